@@ -22,7 +22,8 @@ class TrackClips {
 
   delete(clip: ClipRecord): void {
     this.names.delete(clip.name);
-    this.#byStart.splice(this.#byStart.indexOf(clip, this.#firstFrom(clip.startBeat)), 1);
+    const place = this.#byStart.indexOf(clip, this.#firstFrom(clip.startBeat));
+    if (place >= 0) this.#byStart.splice(place, 1);
   }
 
   /** All that may reach into the span, and few others. */

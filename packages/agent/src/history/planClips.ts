@@ -1,5 +1,6 @@
 import { type ClipRecord, type ProjectTempo, selectById, withSoundingLength } from "@corvane/project-ops";
 import { mergeNotes } from "../notes/mergedNotes.ts";
+import { besideOthersWindow } from "./besideOthersWindow.ts";
 import { CLIP_GROUPS, unchangedSince } from "./fieldGroups.ts";
 import { planEntities, type RestoreStep, type Wanted } from "./planEntities.ts";
 import { type Tally, threeWay } from "./threeWay.ts";
@@ -29,7 +30,7 @@ export function planClips({ live, from, to, tally }: RestoreStep, surroundings: 
         const step = mayWriteNotes
           ? besideOthersNotes(current, expected, target, meter)
           : withoutRavoscript(current, expected, target, tally);
-        const merged = threeWay(current, ...step, CLIP_GROUPS, tally);
+        const merged = threeWay(current, ...besideOthersWindow(current, step, tally), CLIP_GROUPS, tally);
         return onLiveTrack(merged, current, trackIds, tally);
       },
       recreate: (clip) => {

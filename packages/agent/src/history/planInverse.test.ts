@@ -7,6 +7,7 @@ import {
   type ProjectOperation,
   validateOps,
 } from "@corvane/project-ops";
+import { testAudioClip } from "@corvane/project-ops/testing/audioClips.ts";
 import { applyWish, batchWishes, hasOverlaps, projects } from "@corvane/project-ops/testing/generatedProjects.ts";
 import { testLane } from "@corvane/project-ops/testing/lane.ts";
 import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
@@ -105,6 +106,17 @@ describe("taking a batch back", () => {
     const theirs = turn("oscA.fineCents", 20);
     const { snapshot } = takeBack([turn("filter.cutoffHz", 500)], () => [theirs]);
     expect(soundContent(snapshot.tracks[0]!)).toEqual(soundContent(after(song, theirs).tracks[0]!));
+  });
+
+  it("leaves a clip where others have moved it, and its fades as they have set them", () => {
+    const clip = testAudioClip(3, {}, { trackId: pad });
+    const before = testSnapshot({ tracks: [testTrack(3, { trackKind: "audio" })], clips: [clip] });
+    const louder = { ...clip.audioState!, gainDb: 6 };
+    const result = applyProjectOperations(before, [updateClip(clip.id, { audioState: louder })]);
+    const inverse = buildGuardedProjectInverse(before, result.snapshot, affectedEntityIds(result));
+    const others = updateClip(clip.id, { startBeat: 40, audioState: { ...louder, fadeInSeconds: 1 } });
+    const { snapshot } = planInverseOn(after(result.snapshot, others), inverse);
+    expect(snapshot.clips).toMatchObject([{ startBeat: 40, audioState: { gainDb: 0, fadeInSeconds: 1 } }]);
   });
 
   it("deletes a new track with all that others have put on it", () => {

@@ -54,8 +54,8 @@ export function planInverseOn(
   };
 
   // Notes mean something else in another meter, and the recorded operations know only the one of their time. They can also
-  // write an instrument's settings whole, where others have turned some of them since.
-  const isAsThen = meter.before === liveMeter && meter.after === liveMeter && hasSoundsAsLeft(live, inverse);
+  // write all settings of an instrument or an audio clip, of which others have changed some since.
+  const isAsThen = meter.before === liveMeter && meter.after === liveMeter && hasSettingsAsLeft(live, inverse);
   if (inverse.supported && isAsThen) {
     try {
       return apply(inverse.inverseOps);
@@ -77,15 +77,20 @@ export function planInverseOn(
   return plan;
 }
 
-function hasSoundsAsLeft(
-  { tracks }: EngineProjectSnapshot,
-  { beforeSnapshots, afterSnapshots }: GuardedProjectInverse,
-) {
-  return tracks.every(({ id, instrumentSource }) => {
-    const [before, after] = [beforeSnapshots.tracks[id], afterSnapshots.tracks[id]];
-    const isChanged = before && after && !valuesEqual(before.instrumentSource, after.instrumentSource);
-    return !isChanged || valuesEqual(after.instrumentSource, instrumentSource);
-  });
+function hasSettingsAsLeft({ tracks, clips }: EngineProjectSnapshot, inverse: GuardedProjectInverse): boolean {
+  const { beforeSnapshots: before, afterSnapshots: after } = inverse;
+  const isAsLeft = (earlier: unknown, later: unknown, live: unknown) =>
+    valuesEqual(earlier, later) || valuesEqual(later, live);
+  return (
+    tracks.every(({ id, instrumentSource: sound }) => {
+      const [one, other] = [before.tracks[id], after.tracks[id]];
+      return !one || !other || isAsLeft(one.instrumentSource, other.instrumentSource, sound);
+    }) &&
+    clips.every(({ id, audioState }) => {
+      const [one, other] = [before.clips[id], after.clips[id]];
+      return !one || !other || isAsLeft(one.audioState, other.audioState, audioState);
+    })
+  );
 }
 
 function meterOf({ beforeSnapshots, afterSnapshots }: GuardedProjectInverse): HistoryMeter | undefined {

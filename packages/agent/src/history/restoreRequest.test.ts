@@ -9,7 +9,7 @@ import {
   type ProjectOperation,
   type TrackRecord,
 } from "@corvane/project-ops";
-import { soundContent } from "@corvane/project-ops/testing/projectContent.ts";
+import { projectContent, soundContent } from "@corvane/project-ops/testing/projectContent.ts";
 import { describe, expect, it } from "vitest";
 import { historyMeterOf } from "./historyMeter.ts";
 import { type HistoryDirection, planHistoryRestore } from "./planHistoryRestore.ts";
@@ -192,6 +192,46 @@ describe("clips that come back", () => {
   });
 });
 
+describe("clips that others change as well", () => {
+  const asset = { assetId: id("d", 1), contentHash: "0".repeat(64), byteLength: 9, durationSeconds: 100 };
+  const state = { version: 1, sourceStartSeconds: 9, sourceDurationSeconds: 4, gainDb: 0, reversed: false } as const;
+  const setSound = (fields: object): ProjectOperation => ({
+    type: "clip.update",
+    clipId: z,
+    patch: { audioState: { ...state, fadeInSeconds: 0, fadeOutSeconds: 0, ...fields } },
+  });
+  const start = edit(song, track(voice, "Voice", { trackKind: "audio" }), clip(z, 0, { trackId: voice, asset })).now;
+  const before = edit(start, setSound({})).now;
+  const resize = { type: "clip.resize", clipId: y, lengthBeats: 3 } as const;
+
+  it.each<[string, ProjectOperation, ProjectOperation, ProjectOperation]>([
+    ["moved, and are shorter by now", move(y, 20), resize, resize],
+    ["shortened, and are elsewhere by now", resize, move(y, 20), move(y, 20)],
+    ["moved, and are louder by now", move(z, 20), setSound({ gainDb: 6 }), setSound({ gainDb: 6 })],
+    [
+      "made louder, and fade in by now",
+      setSound({ gainDb: 6 }),
+      setSound({ gainDb: 6, fadeInSeconds: 1 }),
+      setSound({ fadeInSeconds: 1 }),
+    ],
+  ])("are taken back to where they were %s", (_, mine, theirs, onlyTheirs) => {
+    const own = edit(before, mine);
+    const both = edit(own.now, theirs);
+    const undone = undo(both.now, own.step);
+    expect(undone).toMatchObject({ restored: 1, skipped: 0 });
+    const contentOf = ({ now }: Pick<Session, "now">) => projectContent(now).clips;
+    expect(contentOf(undone)).toEqual(contentOf(edit(before, onlyTheirs)));
+    expect(contentOf(restore("redo", undone.now, own.step))).toEqual(contentOf(both));
+  });
+
+  it("stay where others have cut their beginning", () => {
+    const moved = edit(before, move(y, 20));
+    const trim = { startBeat: 21, lengthBeats: 3, contentOffsetBeats: 1 };
+    const trimmed = edit(moved.now, { type: "clip.update", clipId: y, patch: trim });
+    expect(undo(trimmed.now, moved.step)).toMatchObject({ ops: [], skipped: 1 });
+  });
+});
+
 describe("moved clips", () => {
   it("swap their places again", () => {
     const { now, step } = edit(song, move(x, 40), move(y, 0), move(x, 4));
@@ -248,6 +288,21 @@ describe("the steps of one gesture", () => {
     const first = edit(song, clip(z, 8));
     const last = edit(edit(first.now, operation).now, move(z, 20));
     expect(undo(last.now, first.step, last.step)).toMatchObject({ ops: [], skipped: 1 });
+  });
+
+  it("give an instrument that others have chosen between them nothing of the former one", () => {
+    const before = edit(song, {
+      type: "device.setParam",
+      trackId: bass,
+      path: "instrument.synth.filter.q",
+      value: 3,
+    }).now;
+    const first = edit(before, { type: "device.clearPatch", trackId: bass });
+    const violin = { type: "device.assign", trackId: bass, presetId: "Violin", deviceKind: "sampler" } as const;
+    const last = edit(edit(first.now, violin).now, { type: "track.delete", trackId: bass });
+    const restored = trackIn(undo(last.now, first.step, last.step).now, bass);
+    expect(restored).toMatchObject({ presetId: "Violin" });
+    expect(restored.instrumentSource).not.toHaveProperty("synthPatch");
   });
 
   it("leave the effects and the automation that others have added", () => {

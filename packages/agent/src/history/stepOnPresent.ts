@@ -13,6 +13,7 @@ import {
   type TrackRecord,
   valuesEqual,
 } from "@corvane/project-ops";
+import { withWindowTakenBack } from "./besideOthersWindow.ts";
 import {
   CLIP_GROUPS,
   changedGroup,
@@ -27,6 +28,8 @@ import {
 } from "./fieldGroups.ts";
 import { normalizeHistoryMeter, reencodeNotes } from "./historyMeter.ts";
 import { restoreEffects } from "./restoreEffects.ts";
+
+const PLAIN_CLIP_GROUPS = CLIP_GROUPS.filter(({ fields }) => !fields.includes("startBeat"));
 
 /**
  * The step that a batch would have been, had it only just led to the project as it is now. Undoing it also takes back
@@ -55,7 +58,10 @@ export function stepOnPresent(
     trackId !== null && Object.hasOwn(tracks.after, trackId) && !Object.hasOwn(tracks.before, trackId);
 
   const clips = onPresent<ClipRecord>(live.clips, before.clips, after.clips, (clip, earlier, later) => {
-    const restored = withChangesTakenBack(clip, earlier, later, CLIP_GROUPS);
+    const restored = withWindowTakenBack(withChangesTakenBack(clip, earlier, later, PLAIN_CLIP_GROUPS), [
+      later,
+      earlier,
+    ]);
     // A text that the batch left alone can read the same in both of its meters.
     const isAsFound = finalMeter !== liveMeter && clip.ravoscript === later.ravoscript;
     const isRewritten = earlier.ravoscript !== later.ravoscript;

@@ -103,8 +103,8 @@ function fieldsOf(snapshot: EngineProjectSnapshot): Map<string, string> {
           if (field === "points") return partsOf(`${id}.points`, value, (point: AutomationPoint) => point.timeBeats);
           if (field === "ravoscript")
             return partsOf(`${id}.notes`, value.split("\n").filter(Boolean), (note: string) => note);
-          const own = field === "audioState" ? { ...value, crossfadeToNext: undefined } : value;
-          const text = JSON.stringify(field === "name" ? value.replace(/( \d+)+$/, "") : own);
+          if (field === "audioState") return knobsOf(`${id}.${field}`, { ...value, crossfadeToNext: undefined });
+          const text = JSON.stringify(field === "name" ? value.replace(/( \d+)+$/, "") : value);
           return [[`${id}.${field}`, text] as const];
         }),
     ),

@@ -5,6 +5,7 @@ import type { TrackRecord } from "../records.ts";
 import { buildDeviceDeltaOps } from "./deviceRestoreOps.ts";
 import { playedPatch } from "./playedPatch.ts";
 import { trackAfter } from "./trackAfter.ts";
+import { normalizedSource } from "./trackRestoreOps.ts";
 
 type Sound = TrackRecord["instrumentSource"];
 
@@ -19,6 +20,8 @@ interface SoundChange {
  * is what plays, for a track keeps no more than what was changed of its preset. All of them must be of its instrument.
  */
 export function carrySound(track: TrackRecord, { before, mine, theirs }: SoundChange, keepsTurned?: boolean): Sound {
+  // What can't be read can't be taken apart.
+  if ([track.instrumentSource, before, mine, theirs].some((sound) => !normalizedSource(sound))) return mine;
   const read = (instrumentSource: Sound) => readSound({ ...track, instrumentSource });
   const wanted = carryChange(read(before), read(mine), read(theirs), keepsTurned);
   const operations = buildDeviceDeltaOps(track.id, read(track.instrumentSource), wanted);

@@ -108,7 +108,7 @@ function identityRestore(before: TrackRecord, after: TrackRecord): ProjectOperat
 /** Parameter by parameter where that leads to the very same settings, else whole. */
 function sourceRestore(before: TrackRecord, reached: TrackRecord): ProjectOperation[] {
   const { instrumentSource } = before;
-  if (normalized(reached.instrumentSource) && valuesEqual(instrumentSource, normalized(instrumentSource))) {
+  if (normalizedSource(reached.instrumentSource) && valuesEqual(instrumentSource, normalizedSource(instrumentSource))) {
     const changes = buildDeviceDeltaOps(before.id, { ...before, instrumentSource: reached.instrumentSource }, before);
     if (valuesEqual(trackAfter(reached, changes)?.instrumentSource, instrumentSource)) return changes;
   }
@@ -118,7 +118,7 @@ function sourceRestore(before: TrackRecord, reached: TrackRecord): ProjectOperat
 }
 
 /** None for the settings of an older track that hold a sample which tracks may no longer have. */
-function normalized(source: TrackRecord["instrumentSource"]): TrackRecord["instrumentSource"] {
+export function normalizedSource(source: TrackRecord["instrumentSource"]): TrackRecord["instrumentSource"] {
   try {
     return normalizeTrackInstrumentSource(source);
   } catch (error) {

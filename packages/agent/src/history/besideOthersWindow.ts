@@ -1,0 +1,46 @@
+import { type ClipRecord, valuesEqual } from "@corvane/project-ops";
+import { CLIP_GROUPS, fieldOf, same, withFields } from "./fieldGroups.ts";
+import { type LeafWrite, leafKeys, nestedLeaves, writeLeaf } from "./historyLeaves.ts";
+import type { Tally } from "./threeWay.ts";
+
+type Step = readonly [expected: ClipRecord, target: ClipRecord];
+
+const WINDOW_FIELDS = CLIP_GROUPS.find(({ fields }) => fields.includes("startBeat"))!.fields;
+
+/** What is set of an audio clip wherever it lies. All else says where it begins and ends, in the song and in its sound. */
+const SETTING = /^audioState\.(reversed|gainDb|fadeInSeconds|fadeOutSeconds|crossfadeToNext)$/;
+
+const windowOf = (clip: ClipRecord) =>
+  Object.fromEntries(WINDOW_FIELDS.map((field) => [field, fieldOf(clip, field) ?? undefined]));
+
+/** What the change of a clip from one state to another takes back, as far as it lies in the clip's window. */
+function changesOf([from, to]: Step): LeafWrite[] {
+  const [earlier, later] = [nestedLeaves(windowOf(from)), nestedLeaves(windowOf(to))];
+  return leafKeys(earlier, later)
+    .filter((leaf) => !same(earlier.get(leaf), later.get(leaf)))
+    .map((leaf) => [leaf, later.get(leaf)]);
+}
+
+/** The present clip with what a step has changed of its window taken to the step's other side. */
+export function withWindowTakenBack(present: ClipRecord, step: Step): ClipRecord {
+  return withFields(present, changesOf(step).reduce(writeLeaf, windowOf(present)));
+}
+
+/**
+ * The step on either side as if what others have since made of the clip's window had been so, so that it stays: a clip
+ * can be moved back that is louder by now, or ends later.
+ */
+export function besideOthersWindow(current: ClipRecord, step: Step, tally: Tally): Step {
+  const [expected, target] = step;
+  if (step.some((side) => valuesEqual(windowOf(current), windowOf(side)))) return step;
+  const [live, from] = [nestedLeaves(windowOf(current)), nestedLeaves(windowOf(expected))];
+  const parts = Map.groupBy(changesOf(step), ([leaf]) => (SETTING.test(leaf) ? leaf : "place"));
+  const free = [...parts.values()].filter((part) => part.every(([leaf]) => same(live.get(leaf), from.get(leaf))));
+  if (free.length === 0) return step;
+  if (free.length < parts.size) tally.skipped += 1;
+  const restored = free.flat().reduce(writeLeaf, windowOf(current));
+  return [
+    { ...expected, ...windowOf(current) },
+    { ...target, ...restored },
+  ];
+}
