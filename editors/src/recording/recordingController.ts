@@ -386,7 +386,7 @@ export function createRecordingController(notify: Notify) {
         if (hasOtherLoop) followTake();
       }),
       subscribeEngineRestartEvents({
-        // The next host records nothing, and the song doesn't go on by itself. What has been recorded is kept.
+        // The next host records nothing, and only a song that played before the take goes on. What was recorded is kept.
         onExited() {
           if (start?.audio) notify("error", "The audio engine stopped before the take began. Press Record again.");
           else if (running) notify("warn", "The audio engine stopped, and the take ended with it.");

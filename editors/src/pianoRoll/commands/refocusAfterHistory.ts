@@ -4,7 +4,10 @@ import { selectTrack } from "@corvane/page/project/read";
 import { editingStore, NO_TRANSFORMS } from "../model/selection/editingSlice.ts";
 import { EMPTY_NOTE_SELECTION } from "../model/selection/noteSelection.ts";
 
-/** Shows the clip whose notes an undo or redo has changed, or that it brought back. Once for the life of the page; answers how to stop it. */
+/**
+ * Shows the clip whose notes an undo or redo has changed, or that it brought back. Once for the life of the page; answers
+ * how to stop it.
+ */
 export const installNoteEditHistoryRefocus = (): (() => void) =>
   onHistoryApplied(({ label, scope, createdClipIds, hasReopened }) => {
     if (label !== "note-edit" && label !== "arrangement") return;
