@@ -3,6 +3,7 @@ export { getMidiInputAccess, hasMidiInputs } from "./midi/midiInputAccess.ts";
 export { midiSlice, midiStore } from "./midi/midiSlice.ts";
 export { requestMidiInputPermission } from "./midi/waitForMidiInputs.ts";
 export { getRecordingCommands, type RecordingCommands, recordingCommands } from "./recordingCommands.ts";
+export { UNSAVED_TAKE } from "./recordingController.ts";
 export {
   isRecordingBusy,
   isTakeRunning,

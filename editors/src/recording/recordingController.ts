@@ -67,7 +67,7 @@ type Running = { readonly projectId: string; readonly trackIds: readonly string[
 /** Often enough to meet the jumps of a fast loop. Animation frames stop when the window is hidden; a timer doesn't. */
 const FOLLOW_MS = 33;
 const TRANSPORT_START_GRACE_MS = 500;
-const UNSAVED = "The take couldn't be saved. It is kept, and comes back when the project is opened again.";
+export const UNSAVED_TAKE = "The take couldn't be saved. It is kept, and comes back when the project is opened again.";
 
 export function createRecordingController(notify: Notify) {
   const transport = transportStore.getState;
@@ -269,7 +269,7 @@ export function createRecordingController(notify: Notify) {
           // Of a project that has been left nobody can say more. It looks for its takes when it is opened again.
           if (getAppView().projectId !== finished.projectId) return;
           pageLogger.error("[useRecordingController] Failed to commit recording", error);
-          notify("error", UNSAVED);
+          notify("error", UNSAVED_TAKE);
         }),
       );
     } else if (ended.kind === "audio") {
@@ -283,7 +283,7 @@ export function createRecordingController(notify: Notify) {
       await handlers.stopAudioRecording({ trackId, startBeat, ...line });
     } catch (error) {
       pageLogger.error("[useRecordingController] Failed to commit audio recording", error);
-      notify("error", messageOf(error, UNSAVED));
+      notify("error", messageOf(error, UNSAVED_TAKE));
     }
     setStatus("idle");
   }

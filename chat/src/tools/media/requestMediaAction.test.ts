@@ -241,6 +241,23 @@ it("throws a take away only when the user wants it", async () => {
   expect(audioRecording.commitClip).not.toHaveBeenCalled();
 });
 
+it("keeps a take that can't be saved, and says so", async () => {
+  const record = async (whileItRuns = async () => {}) => {
+    const { result, press } = ask({ action: "record_audio", trackName: "Voice" });
+    await press("start");
+    await whileItRuns();
+    await press("stop_accept");
+    return (await result).error;
+  };
+  const message = "The take couldn't be saved, since your disk is full. It is kept, and comes back.";
+  audioRecording.commitClip.mockResolvedValueOnce({ ok: false, error: message } as never);
+  expect(await record()).toMatchObject({ code: "COMMIT_ERROR", message });
+  const deleteTrack = async () => void (await edit({ type: "track.delete", trackId: testId(2) } as never));
+  expect(await record(deleteTrack)).toMatchObject({ message: expect.stringContaining("It is kept") });
+  expect(audioRecording.stopCapture).not.toHaveBeenCalled();
+  expect(audioRecording.forgetTake).not.toHaveBeenCalled();
+});
+
 it("writes what is played into a new clip, or into one that is there", async () => {
   const keys = getLiveNoteSourceHub().acquireSource();
   const play = async (input: object, ...pitches: number[]) => {

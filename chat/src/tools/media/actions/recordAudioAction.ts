@@ -6,9 +6,9 @@ import {
   commitAudioCaptureClip,
   startAudioCapture,
 } from "@corvane/editors/media";
-import { createRecordAudioWorkflow } from "@corvane/editors/recording";
+import { createRecordAudioWorkflow, mediaWorkflowError, UNSAVED_TAKE } from "@corvane/editors/recording";
 import { desktopBridge } from "@corvane/page/desktop";
-import { pageLogger } from "@corvane/page/log";
+import { errorMessageOf, pageLogger } from "@corvane/page/log";
 import { findFreeClipStart } from "@corvane/page/project/edit";
 import { buildToolProjectState } from "../../toolProjectState.ts";
 import type { MediaActionContext, MediaActionHandler } from "../requests/mediaAction.ts";
@@ -67,8 +67,14 @@ export function createRecordAudioAction(context: MediaActionContext, input: Reco
         if ((await started)?.ok) await abortAudioCapture();
       },
       async commitCapture() {
-        take = await commitAudioCaptureClip(destination!);
-        return take;
+        // The user wants this take. When it can't be saved now, the main process keeps it, unless it is told to stop it.
+        capture = undefined;
+        try {
+          take = await commitAudioCaptureClip(destination!);
+          return take;
+        } catch (error) {
+          throw mediaWorkflowError("COMMIT_ERROR", errorMessageOf(error, UNSAVED_TAKE));
+        }
       },
       async commitClip({ importResult }) {
         // With the take's own id, a recovery of the same take can't make a second clip.
@@ -84,7 +90,10 @@ export function createRecordAudioAction(context: MediaActionContext, input: Reco
             ...(startBeat !== undefined && { startBeat }),
             ...(clipName && { clipName }),
           }),
-        );
+        ).catch((error) => {
+          pageLogger.error("[request_media_action] The clip of a recording couldn't be made", error);
+          throw mediaWorkflowError("COMMIT_ERROR", UNSAVED_TAKE);
+        });
         await forgetTake(clipId);
         return { clipId };
       },

@@ -12,6 +12,7 @@ import {
   mediaWorkflowErrorFromCode,
   requestMidiInputPermission,
   type TakeLoop,
+  UNSAVED_TAKE,
 } from "@corvane/editors/recording";
 import { errorMessageOf, pageLogger } from "@corvane/page/log";
 import type { AgentProjectSnapshot } from "@corvane/page/project/read";
@@ -105,7 +106,7 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
             capturedNoteCount: notes.length,
             error: errorMessageOf(error, "unknown"),
           });
-          throw error;
+          throw mediaWorkflowError("COMMIT_ERROR", UNSAVED_TAKE);
         }
         return { trackId: target.trackId, noteCount: committed.noteCount ?? notes.length };
       },
