@@ -1,5 +1,6 @@
 import { parentPort, receiveMessageOnPort, workerData } from "node:worker_threads";
 import type { AudioEngineConfig } from "@corvane/agent/audioEngine";
+import { collectGarbageAlone } from "../device/collectGarbage.ts";
 import { describeError } from "../hostError.ts";
 import type { ThreadReply, ThreadRequest } from "../threads/thread.ts";
 import { SOUND_PRIORITY, setThreadPriority } from "../threads/threadPriority.ts";
@@ -28,6 +29,7 @@ const port = parentPort!;
 const tell = (reply: ThreadReply) => port.postMessage(reply);
 
 setThreadPriority(SOUND_PRIORITY);
+collectGarbageAlone();
 warmUp(config);
 run();
 

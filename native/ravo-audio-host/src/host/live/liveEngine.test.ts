@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { preparePlan } from "../../engine/plan/preparePlan.ts";
 import { planOf, synthNote, trackOf } from "../../engine/testing/plans.ts";
 import { CONFIG, RATE } from "../../engine/testing/playing.ts";
+import { collectGarbage } from "../device/collectGarbage.ts";
 import { LiveEngine } from "./liveEngine.ts";
 import { framesAhead, newSoundRing, readSound, skipSound, writtenFrames } from "./soundRing.ts";
 
@@ -170,4 +171,17 @@ test("the memory of a long sound that was taken away is cleared as soon as nothi
   expect(live.useRest()).toBe(true);
   expect(sound.deref()).toBeUndefined();
   expect(live.useRest()).toBe(false);
+});
+
+test("memory is cleared when a new plan comes, not in the middle of its notes", async () => {
+  const { live, setTempo } = openEngine();
+  let leftBehind: object | null = { notes: 1 };
+  const isKept = new WeakRef(leftBehind);
+  // Now it is among the things that are looked through only now and then, which takes longer than the ring lasts.
+  collectGarbage();
+  leftBehind = null;
+  await setTimeout();
+  setTempo(120);
+  expect(live.isAtRest()).toBe(true);
+  expect(isKept.deref()).toBeUndefined();
 });

@@ -13,7 +13,7 @@ import type { PreparedPlan } from "../../engine/plan/preparePlan.ts";
 import type { EngineDiagnostics } from "../../engine/readout/describeEngine.ts";
 import { beatAt, type TempoMap } from "../../engine/tempoMap.ts";
 import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
-import { collectGarbage, settleMemory } from "../device/collectGarbage.ts";
+import { collectGarbage } from "../device/collectGarbage.ts";
 import { CoreShare } from "./coreShare.ts";
 import { engineFrom, stateOf } from "./engineState.ts";
 import { Pace } from "./pace.ts";
@@ -233,7 +233,7 @@ export class LiveEngine {
     // An edit's plan has the same tracks: their rehearsal goes on.
     if (!plan || newTracks > 0) this.#endRehearsal();
     if (plan && newTracks > 0) {
-      if (this.isAtRest() && !this.#take) this.#settleMemory();
+      if (this.isAtRest() && !this.#take) this.#clearMemory();
       this.#rehearsal = new Rehearsal(plan, [...this.#engine.samples.values()], this.#config, this.#rehearsed);
     }
     return continuity;
@@ -383,25 +383,18 @@ export class LiveEngine {
     before.release();
   }
 
-  /**
-   * Otherwise the garbage collector moves all notes of a new plan soon after its start: with a large one, a dropout.
-   */
-  #settleMemory() {
-    // This may take longer than the ring lasts. Nothing is heard now, so it is no underrun.
-    setFed(this.#ring, false);
-    settleMemory();
-  }
-
   #noteDropped(id: number) {
     for (const { byteLength } of this.#engine.samples.get(id)?.channels ?? []) this.#droppedBytes += byteLength;
   }
 
   /**
    * Sound that threads share is kept until each of them has cleared its memory. It doesn't count as theirs, so that
-   * this one, which makes little else, might not do it for hours.
+   * this one, which makes little else, might not do it for hours. After a new plan, on the other hand, it would do so
+   * soon after the start: with any but the smallest, a dropout.
    */
   #clearMemory() {
     this.#droppedBytes = 0;
+    // This may take longer than the ring lasts. Nothing is heard now, so it is no underrun.
     setFed(this.#ring, false);
     this.#helpers.tell({ task: "clearMemory" });
     collectGarbage();
