@@ -70,7 +70,8 @@ export function limiterPanel(context: EffectPanelContext): EffectPanelModel {
       number({ label: "Ceiling", field: "ceilingDb", text: formatDecibels }),
       number({ label: "Release", field: "releaseMs", text: formatTimeMs }),
       eitherOr("Mode", ["Clip", "Look"], limiter.mode === 1, (looksAhead) => change({ mode: looksAhead ? 1 : 0 })),
-      number({ label: "Look", field: "lookaheadMs", text: formatTimeMs }),
+      // One that clips doesn't look ahead.
+      ...(limiter.mode === 1 ? [number({ label: "Look", field: "lookaheadMs", text: formatTimeMs })] : []),
     ],
     preset: nearestLimiterPreset(limiter),
     presets: effectPresetIdsForKind("limiter"),

@@ -94,14 +94,18 @@ const CONTROLS = {
 test("every control changes its own field and nothing else, and a whole drag is one step to undo", async () => {
   const kinds = Object.keys(EFFECTS) as (keyof typeof EFFECTS)[];
   const page = await openRack({ ...EFFECTS, insertOrder: kinds });
+  // It comes with the mode that it is for.
+  expect(await page.getByRole("slider", { name: "Limiter Look" }).count()).toBe(0);
   for (const [title, controls] of Object.entries(CONTROLS)) {
     const kind = title.toLowerCase() as keyof typeof EFFECTS;
     for (const [label, field] of Object.entries(controls)) {
       const before = await stored(page);
       const number = page.getByRole("slider", { name: `${title} ${label}`, exact: true });
+      const choice = page.getByRole("button", { name: new RegExp(`^${title} ${label} `) });
+      await number.or(choice).first().waitFor();
       if ((await number.count()) > 0) await number.press("Home");
       else {
-        await page.getByRole("button", { name: new RegExp(`^${title} ${label} `) }).click();
+        await choice.click();
         await page.getByRole("option", { selected: false }).first().click();
       }
       await expect.poll(() => stored(page)).not.toEqual(before);
