@@ -37,7 +37,12 @@ function firstFrom(sorted: readonly AutomationPoint[], beat: number): number {
   return low;
 }
 
-function valueBetween(from: AutomationPoint, to: AutomationPoint, beat: number, spec: ParamSpec): number {
+export function valueBetween(
+  from: AutomationPoint,
+  to: AutomationPoint,
+  beat: number,
+  spec: Pick<ParamSpec, "interpolation" | "unit" | "min">,
+): number {
   const span = to.timeBeats - from.timeBeats;
   if (span < Number.EPSILON) return to.value;
   const fraction = (beat - from.timeBeats) / span;

@@ -3,13 +3,14 @@ import type { AutomationLaneRecord } from "@corvane/project-ops";
 import {
   AUTOMATION_MAX_POINTS_PER_LANE,
   type AutomationPoint,
+  type AutomationTarget,
   lookupParamSpec,
   type ParamSpecContext,
 } from "@corvane/sound-catalog";
-import { clampToSpec } from "../lane/laneScale.ts";
-import { automationSampler } from "../sampleAutomationValue.ts";
+import { automationValueToLaneY, clampToSpec, FALLBACK_LANE_SPEC, type LaneSpec } from "../lane/laneScale.ts";
+import { automationSampler, valueBetween } from "../sampleAutomationValue.ts";
 import { HOLD_BEATS, sortAutomationPoints } from "./automationPoints.ts";
-import { thinAutomationPoints } from "./thinAutomationPoints.ts";
+import { type LaneHeights, thinAutomationPoints } from "./thinAutomationPoints.ts";
 
 export interface RecordedSpan {
   readonly from: number;
@@ -73,7 +74,12 @@ export function layRecordedPoints(
   const kept = lane.points.filter((point) => !spans.some((span) => isIn(span)(point)));
   // Half of it is left for the next takes.
   const room = (AUTOMATION_MAX_POINTS_PER_LANE - kept.length) / 2;
-  return sortAutomationPoints([...kept, ...thinAutomationPoints(recorded, room).flat()]);
+  return sortAutomationPoints([...kept, ...thinAutomationPoints(recorded, room, heightsOf(lane.target, spec)).flat()]);
+}
+
+function heightsOf(target: AutomationTarget, spec: LaneSpec = FALLBACK_LANE_SPEC): LaneHeights {
+  const ofValue = (value: number) => 1 - automationValueToLaneY(target, value, spec, 1, 0);
+  return { ofValue, between: (from, to, beat) => ofValue(valueBetween(from, to, beat, spec)) };
 }
 
 /** Of a take that the lane has no room for, as much as there is: from its beginning up to `cutAt`. Null when there is none. */

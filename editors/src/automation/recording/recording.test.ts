@@ -108,6 +108,23 @@ test("a long take is thinned so that the lane has room for another, and the lane
   expect(AUTOMATION_MAX_POINTS_PER_LANE - points.length).toBeGreaterThan(100);
 });
 
+test("a song can be ridden part by part, and the fifth part sounds as it was played, too", () => {
+  const moveAt = (beat: number) => 0.6 * Math.sin(beat * 0.7) + 0.3 * Math.sin(beat * 2.3);
+  let played = lane([0, 0]);
+  const parts = [1, 33, 65, 97, 129];
+  for (const start of parts) {
+    const recorder = recording("touch", played);
+    recorder.beginGesture(KEY, start, moveAt(start));
+    for (let beat = start; beat < start + 30; beat += 1 / 30) recorder.recordGesturePoint(KEY, beat, moveAt(beat));
+    recorder.endGesture(KEY, start + 30, 0, "touch");
+    const [taken] = recorder.collectFinalizedLanes(start + 31);
+    played = { ...played, points: [...layRecordedPoints(played, taken!)] };
+  }
+  const beats = parts.flatMap((start) => Array.from({ length: 290 }, (_, index) => start + index / 10));
+  const errors = beats.map((beat) => Math.abs(sampleAutomationValue(played, beat) - moveAt(beat)));
+  expect(Math.max(...errors)).toBeLessThan(0.04);
+});
+
 test("of five minutes with a move on every beat, the lane gets as much as it holds", () => {
   const drawn = lane([0, 0], [590, 0.5], [700, 1]);
   const recorder = recording("touch", drawn);

@@ -2,48 +2,58 @@ import type { AutomationPoint } from "@corvane/sound-catalog";
 
 type Points = readonly AutomationPoint[];
 
-/** Of the range of what was recorded. Farther off, it would be another curve. */
-const WORST_TOLERANCE = 1 / 4;
+/** How a lane plays. Heights go from 0 to 1: a step of one size is heard alike wherever it is. */
+export interface LaneHeights {
+  ofValue(value: number): number;
+  /** Of what is played between two points. */
+  between(from: AutomationPoint, to: AutomationPoint, beat: number): number;
+}
+
+// Of the range of what was recorded:
+/** Nobody hears in a move that it is so little off. */
+const FINEST_TOLERANCE = 1 / 64;
+/** Farther off, it would be another curve. */
+const WORST_TOLERANCE = 1 / 8;
 
 /**
- * Leaves out the points that are missed least, until all curves together have no more than `room`. Their ends stay. Where
- * there is too little room for the curves to be known again, more points than that are left.
+ * Leaves out the points that nobody would miss, and then those that are missed least, until all curves together have no
+ * more than `room`. Their ends stay. Where there is too little room for the curves to be known again, more points than that
+ * are left.
  */
-export function thinAutomationPoints(curves: readonly Points[], room: number): readonly Points[] {
-  const values = curves.flat().map(({ value }) => value);
-  const highest = values.reduce((a, b) => Math.max(a, b), Number.NEGATIVE_INFINITY);
-  const range = highest - values.reduce((a, b) => Math.min(a, b), Number.POSITIVE_INFINITY);
+export function thinAutomationPoints(curves: readonly Points[], room: number, lane: LaneHeights): readonly Points[] {
+  const heights = curves.flat().map(({ value }) => lane.ofValue(value));
+  const highest = heights.reduce((a, b) => Math.max(a, b), 0);
+  const range = highest - heights.reduce((a, b) => Math.min(a, b), 1);
   let thinned = curves;
-  const worst = range * WORST_TOLERANCE;
-  for (let tolerance = range / 4096; thinned.flat().length > room && tolerance < worst; tolerance *= 1.5) {
-    thinned = curves.map((points) => withinTolerance(points, tolerance));
+  for (let tolerance = FINEST_TOLERANCE; tolerance < WORST_TOLERANCE; tolerance *= 1.5) {
+    thinned = thinned.map((points) => withinTolerance(points, tolerance * range, lane));
+    if (thinned.flat().length <= room) break;
   }
   return thinned;
 }
 
-/** The fewest points whose lines pass all others at no more than the tolerance. */
-function withinTolerance(points: Points, tolerance: number): Points {
-  const kept = new Set<number>([0, points.length - 1]);
-  const pending: (readonly [number, number])[] = [[0, points.length - 1]];
+/** A curve is thinned in pieces of so many points: in one piece, one with many equal swings would take seconds. */
+const PIECE_POINTS = 2000;
+
+/** Few points whose lines pass all others at no more than the tolerance. */
+function withinTolerance(points: Points, tolerance: number, lane: LaneHeights): Points {
+  const heights = points.map(({ value }) => lane.ofValue(value));
+  const pending: (readonly [number, number])[] = [];
+  for (let first = 0; first < points.length; first += PIECE_POINTS) {
+    pending.push([first, Math.min(first + PIECE_POINTS, points.length - 1)]);
+  }
+  const kept = new Set(pending.flat());
   for (let run = pending.pop(); run; run = pending.pop()) {
     const [first, last] = run;
-    const farthest = farthestFromLine(points, first, last);
-    if (!farthest || farthest.distance <= tolerance) continue;
+    let farthest = { index: first, distance: tolerance };
+    for (let index = first + 1; index < last; index += 1) {
+      const played = lane.between(points[first]!, points[last]!, points[index]!.timeBeats);
+      const distance = Math.abs(played - heights[index]!);
+      if (distance > farthest.distance) farthest = { index, distance };
+    }
+    if (farthest.index === first) continue;
     kept.add(farthest.index);
     pending.push([first, farthest.index], [farthest.index, last]);
   }
   return points.filter((_, index) => kept.has(index));
-}
-
-function farthestFromLine(points: Points, first: number, last: number) {
-  const [from, to] = [points[first], points[last]];
-  if (!from || !to) return undefined;
-  const slope = (to.value - from.value) / (to.timeBeats - from.timeBeats || 1);
-  let farthest: { readonly index: number; readonly distance: number } | undefined;
-  for (let index = first + 1; index < last; index += 1) {
-    const { timeBeats, value } = points[index]!;
-    const distance = Math.abs(from.value + slope * (timeBeats - from.timeBeats) - value);
-    if (!farthest || distance > farthest.distance) farthest = { index, distance };
-  }
-  return farthest;
 }
