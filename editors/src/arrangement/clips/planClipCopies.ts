@@ -27,7 +27,9 @@ export function planClipCopies(
   copies: readonly ClipCopy[],
   { tempo, timeSignature }: Omit<ClipMoveContext, "trackOrder">,
 ): { readonly ops: readonly ProjectOperation[]; readonly intent: IntentPatch } {
-  let clips: readonly ClipRecord[] = [...allClips];
+  const tracks = new Set(copies.map(({ trackId }) => trackId));
+  // Each copy reads all of them: of a large song, only the tracks that something is copied to.
+  let clips: readonly ClipRecord[] = [...allClips].filter(({ trackId }) => tracks.has(trackId));
   const ops: ProjectOperation[] = [];
   const add = (operations: readonly ProjectOperation[]) => {
     ops.push(...operations.map(withoutGuardVersion));

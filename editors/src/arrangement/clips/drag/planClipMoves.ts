@@ -32,8 +32,10 @@ export function planClipMoves(
   moves: readonly ClipMove[],
   { trackOrder, tempo, timeSignature }: ClipMoveContext,
 ): { readonly ops: readonly ProjectOperation[]; readonly intent: IntentPatch } {
-  let clips = [...allClips];
   const moving = new Set(moves.map(({ clipId }) => clipId));
+  const tracks = new Set(moves.map(({ trackId }) => trackId));
+  // Each move reads all of them: of a large song, only the tracks that something moves to.
+  let clips = [...allClips].filter(({ id, trackId }) => tracks.has(trackId) || moving.has(id));
   const ops: ProjectOperation[] = [];
   const add = (operations: readonly ProjectOperation[]) => {
     ops.push(...operations.map(withoutGuardVersion));
