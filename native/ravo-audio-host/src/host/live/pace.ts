@@ -2,19 +2,20 @@ import { MAX_BLOCKS_AHEAD } from "../../engine/blocksAhead.ts";
 import { BLOCK_FRAMES } from "../../engine/parts.ts";
 
 /**
- * Several blocks in a row take much less, but what is played by hand is heard later then: up to three blocks in songs
- * that need more than the first part of a core, until they need less than the second.
+ * Several blocks in a row take much less, but what is played by hand is heard up to three blocks later then. So it is
+ * done only in songs that need more than the first part of a core, until they need less than the second.
  */
-const BUSY_SHARE = 0.15;
 const BUSY_BLOCKS = 4;
+const BUSY_SHARE = 0.15;
 const REST_SHARE = 0.05;
 
 /**
- * Songs that need more than this get twice as many, and as much sound ahead as that takes. Where dropouts have led to a
- * longer delay, it is used for still more.
+ * Likewise, songs that need still more get twice as many, and as much sound ahead as that takes. Where dropouts have led
+ * to a longer delay, it is used for even more.
  */
-const CROWDED_SHARE = 0.4;
 const CROWDED_BLOCKS = 8;
+const CROWDED_SHARE = 0.4;
+const UNCROWDED_SHARE = 0.25;
 const ORDERS_AHEAD = 2;
 
 /** The part of a head start that is used up with each frame. */
@@ -31,9 +32,9 @@ export class Pace {
 
   /** `share` is the share of the available time that rendering takes. */
   follow(share: number): void {
-    if (share > CROWDED_SHARE) this.#blocks = CROWDED_BLOCKS;
-    else if (share < REST_SHARE) this.#blocks = 1;
-    else if (share > BUSY_SHARE) this.#blocks = Math.max(this.#blocks, BUSY_BLOCKS);
+    const isCrowded = share > (this.#blocks === CROWDED_BLOCKS ? UNCROWDED_SHARE : CROWDED_SHARE);
+    const isBusy = share > (this.#blocks > 1 ? REST_SHARE : BUSY_SHARE);
+    this.#blocks = isCrowded ? CROWDED_BLOCKS : isBusy ? BUSY_BLOCKS : 1;
   }
 
   /** How much sound is to be ready, where `leadFrames` would do for a small song. */
