@@ -219,9 +219,11 @@ it("loses no take that can't be imported or stopped", async () => {
   expect(await recover()).toMatchObject([{ ok: true, importResult: { durationSeconds: 1 } }]);
 
   await start();
+  host.stopInputCapture.mockClear();
   host.stopInputCapture.mockRejectedValueOnce(new Error("timeout"));
   expect(await commit()).toEqual(failed);
-  // The next start ends it first.
+  // It doesn't record for nobody.
+  await vi.waitFor(() => expect(host.stopInputCapture).toHaveBeenCalledTimes(2));
   expect(await start()).toMatchObject({ ok: true });
   expect(await recover()).toHaveLength(2);
   // The host does what it was asked, but only when nobody waits any more.

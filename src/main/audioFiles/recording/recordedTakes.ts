@@ -49,7 +49,11 @@ export async function commitRecordedAudioClip({
   repo,
   ...destination
 }: TakeDestination & { repo: RecordingRepository }): Promise<CommittedTake> {
-  const take = await stopAudioInputCapture(destination);
+  const take = await stopAudioInputCapture(destination).catch((error) => {
+    // The microphone may still be open. Nobody waits for the second try.
+    void keepTakeLeftRunning();
+    throw error;
+  });
   if (take.capture.frameCount > 0) return importTake(repo, take);
   await removeTake(requireCaptureRoot(getUserDataDirectory()), take);
   throw new AudioRecordingError("Nothing was recorded");
