@@ -28,6 +28,7 @@ import { describeModelFailure } from "./providerErrors.ts";
 import { summarizeConversation, titleOf } from "./smallQuestions.ts";
 import { takenBackOperations } from "./studioState.ts";
 import { SYSTEM_PROMPT } from "./systemPrompt.ts";
+import { failUselessEnds } from "./uselessEnds.ts";
 
 const MAX_CHAT_BYTES = 96 * MIB;
 /** Long thinking sends nothing, and a silent connection may be cut. */
@@ -125,7 +126,7 @@ export function modelRoutes(
               kept.save(present, whole, sessionId);
               void giveTitle(userId, chatId, chosen);
             },
-          }),
+          }).pipeThrough(failUselessEnds(asked.messages.at(-1)?.role === "user")),
         });
         return undefined;
       }),

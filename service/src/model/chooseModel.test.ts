@@ -5,6 +5,7 @@ import { jsonSchema, streamText, tool } from "ai";
 import { expect, test } from "vitest";
 import type { ProviderKeys } from "../settings/providerKeys.ts";
 import { createModelChooser } from "./chooseModel.ts";
+import { describeModelFailure } from "./providerErrors.ts";
 
 /** A server that numbers its calls anew in each conversation. */
 const server = createServer((_, response) => {
@@ -42,4 +43,16 @@ test("a local model's tool calls have ids that no other conversation has", async
   expect(first).toHaveLength(3);
   // What is streamed of a call belongs to it.
   expect([new Set(first).size, new Set(second).size, new Set([...first, ...second]).size]).toEqual([1, 1, 2]);
+});
+
+test("a model whose server has ended since isn't called a fault of the studio's provider", async () => {
+  // Nothing ever answers at this port.
+  const { model } = await createModelChooser({} as ProviderKeys, {
+    baseUrl: "http://127.0.0.1:1/v1",
+    model: "m",
+  }).choose("user", {}, null);
+  let failure: unknown;
+  const answer = streamText({ model, prompt: "Play", maxRetries: 0, onError: ({ error }) => (failure = error) });
+  await answer.consumeStream();
+  expect(describeModelFailure(failure).code).toBe("MODEL_UNREACHABLE");
 });

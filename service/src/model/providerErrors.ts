@@ -9,6 +9,7 @@ interface ModelFailure {
 
 const CONTEXT_FULL = /context.{0,20}(length|window|size)|prompt is too long|too many tokens|maximum.{0,20}tokens/i;
 const NO_CREDIT = /insufficient_quota|quota|billing|credit balance|payment/i;
+const NO_TOOLS = /(not|n't) support.{0,40}\b(tool|function)/i;
 const NO_MODEL = /model.{0,80}(not.{0,5}(found|exist|available|enabled|supported)|does not exist)|model_not_found/i;
 
 /**
@@ -29,6 +30,10 @@ export function describeModelFailure(thrown: unknown): ModelFailure {
     const reason = "Your account at the model's provider has no credit left. Check its billing page.";
     return { code: "BYOK_BILLING_REQUIRED", error: reason };
   }
+  if (statusCode === undefined) return UNREACHABLE;
+  if (NO_TOOLS.test(text)) {
+    return { code: "BYOK_MODEL_NOT_FOUND", error: "This model can't use the studio's tools. Choose another one." };
+  }
   if (statusCode === 404 || NO_MODEL.test(text)) {
     return { code: "BYOK_MODEL_NOT_FOUND", error: "The provider doesn't offer this model to you. Choose another one." };
   }
@@ -45,6 +50,11 @@ export function describeModelFailure(thrown: unknown): ModelFailure {
 const KEY_REFUSED: ModelFailure = {
   code: "BYOK_AUTH_FAILED",
   error: "The model's provider refused your key. Check it in Settings, Models.",
+};
+/** What the studio tells of its own provider would be wrong here: it is the user's, or the user's own server. */
+const UNREACHABLE: ModelFailure = {
+  code: "MODEL_UNREACHABLE",
+  error: "No model answers. Check your internet connection, or the server that the model runs on, then try again.",
 };
 const UNKNOWN: ModelFailure = {
   code: "MODEL_PROVIDER_ERROR",

@@ -23,6 +23,8 @@ export const RUN_ERROR_PATTERNS: readonly RunErrorPattern[] = Object.freeze([
   { text: /agent run timed out/i, headline: "The agent run timed out" },
   { text: /session expired/i, headline: "Session expired" },
   { text: /^(?:enter|switch on) .*key in settings/i, headline: "The agent needs a model" },
+  { text: /^no model answers/i, headline: "The model can't be reached" },
+  { text: /^the answer breaks off/i, headline: "The answer isn't complete" },
   { text: /api key was rejected/i, headline: "Couldn't use that API key" },
   { text: /rate limited/i, headline: "The model is rate limited" },
   { text: /context window is full/i, headline: "This chat is too long" },

@@ -1,0 +1,21 @@
+import type { UIMessageChunk } from "ai";
+import { expect, test } from "vitest";
+import { failUselessEnds } from "./uselessEnds.ts";
+
+const text = { type: "text-delta", id: "1", delta: "I begin with the" };
+const call = { type: "tool-input-available", toolCallId: "1", toolName: "edit_project", input: {} };
+
+test.each([
+  { said: [text], reason: "stop", failure: undefined },
+  { said: [text], reason: "length", failure: "MODEL_ANSWER_CUT" },
+  { said: [text], reason: "content-filter", failure: "MODEL_ANSWER_STOPPED" },
+  { said: [], reason: "stop", failure: "MODEL_ANSWER_EMPTY" },
+  // After its tools a model may have nothing more to say.
+  { said: [], reason: "stop", failure: undefined, isFirst: false },
+  { said: [call], reason: "length", failure: undefined },
+])("a reply that ends with $reason is told as $failure", async ({ said, reason, failure, isFirst = true }) => {
+  const chunks = [...said, { type: "finish", finishReason: reason }] as UIMessageChunk[];
+  let last: UIMessageChunk | undefined;
+  for await (const chunk of ReadableStream.from(chunks).pipeThrough(failUselessEnds(isFirst))) last = chunk;
+  expect(last?.type === "error" ? JSON.parse(last.errorText).code : undefined).toBe(failure);
+});

@@ -1,0 +1,32 @@
+import type { UIMessageChunk } from "ai";
+
+type Finish = Extract<UIMessageChunk, { type: "finish" }>;
+
+/**
+ * Some replies end in peace, and yet the user is left with nothing or with half a sentence: that is a failure, and is
+ * told as one. While tools were called the turn goes on, and what the model lacks it can still say.
+ */
+export function failUselessEnds(isFirstReply: boolean): TransformStream<UIMessageChunk, UIMessageChunk> {
+  let hasText = false;
+  let hasCalls = false;
+  return new TransformStream({
+    transform(chunk, controller) {
+      hasText ||= chunk.type === "text-delta" && chunk.delta.trim() !== "";
+      hasCalls ||= chunk.type === "tool-input-available" || chunk.type === "tool-input-error";
+      const failure = chunk.type === "finish" && !hasCalls && failureOf(chunk, hasText || !isFirstReply);
+      controller.enqueue(failure ? { type: "error", errorText: JSON.stringify(failure) } : chunk);
+    },
+  });
+}
+
+function failureOf({ finishReason }: Finish, hasAnswered: boolean) {
+  if (finishReason === "length") {
+    const error = "The answer breaks off: the model had no room for more. Try again, or start a new chat.";
+    return { code: "MODEL_ANSWER_CUT", error };
+  }
+  if (finishReason === "content-filter") {
+    const error = "The model's provider has stopped this answer. Try again in other words.";
+    return { code: "MODEL_ANSWER_STOPPED", error };
+  }
+  return !hasAnswered && { code: "MODEL_ANSWER_EMPTY", error: "The model gave no answer. Please try again." };
+}
