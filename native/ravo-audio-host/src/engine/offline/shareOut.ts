@@ -28,7 +28,7 @@ interface TrackGroup {
 /** Divides the tracks among threads so that each has about the same work. The group with the least comes first. */
 export function shareOut(tracks: readonly PlannedTrack[], job: OfflineJob, threads: number): TrackGroup[] {
   const units = unitsOf(tracks, job).map((unit) => {
-    return { ids: unit.map(({ id }) => id), cost: unit.reduce((sum, track) => sum + costOf(track, job), 0) };
+    return { ids: unit.map(({ id }) => id), cost: workOf(unit, job) };
   });
   const groups = Array.from({ length: Math.min(threads, units.length) }, (): TrackGroup => ({ ids: [], cost: 0 }));
   for (const { ids, cost } of units.sort((a, b) => b.cost - a.cost)) {
@@ -37,6 +37,11 @@ export function shareOut(tracks: readonly PlannedTrack[], job: OfflineJob, threa
     least.cost += cost;
   }
   return groups.sort((a, b) => a.cost - b.cost);
+}
+
+/** How much work all tracks are. */
+export function workOf(tracks: readonly PlannedTrack[], job: OfflineJob): number {
+  return tracks.reduce((sum, track) => sum + costOf(track, job), 0);
 }
 
 /** Groups the tracks that steal voices from each other, which have to stay together. */

@@ -16,9 +16,6 @@ const MAX_HELPERS = Math.min(3, Math.floor(availableParallelism() / 2) - 1);
 /** When the engine needs more of a core, a single thread has dropouts now and then, and tracks are shared out. */
 const MAX_CORE_SHARE = 0.75;
 
-/** New tracks go to the engine's own thread. After this many, all tracks are shared out anew. */
-const MAX_NEWCOMERS = 16;
-
 /** The most that a plan waits for new threads. On a busy machine they may take longer to start. */
 const MAX_WAIT_MS = 3000;
 
@@ -60,13 +57,11 @@ export class TrackSharing {
    */
   async share(config: AudioEngineConfig): Promise<void> {
     if (MAX_HELPERS < 1 || this.#hasStopped) return;
-    const request = { config, threads: MAX_HELPERS, isTooMuch: this.#isTooMuch };
-    const { groups, trackIds } = await this.#plans.ask("group", request);
-    const ids = new Set(groups.length > 0 ? trackIds : []);
-    const newcomers = trackIds.filter((id) => !this.#sharedIds.has(id)).length;
-    const isShared = this.#sharedIds.size > 0;
-    if (isShared === ids.size > 0 && (!isShared || newcomers <= MAX_NEWCOMERS)) return;
-    this.#sharedIds = ids;
+    const request = { config, threads: MAX_HELPERS, isTooMuch: this.#isTooMuch, sharedIds: this.#sharedIds };
+    const answer = await this.#plans.ask("group", request);
+    if (!answer) return;
+    const { groups, trackIds } = answer;
+    this.#sharedIds = new Set(trackIds);
     this.#isTooMuch = groups.length > 0;
     const isAtRest = await this.#engine.ask("share", groups);
     if (groups.length === 0) return;
