@@ -36,7 +36,7 @@ export function assertSongCanBePlayed(
     if (eventLanes.length <= PLAYBACK_PLAN_MAX_CLIPS_PER_TRACK) continue;
     throw new SongTooLargeError(
       `${nameOf(trackId)} has ${count(eventLanes.length)} clips, and one track can play ` +
-        `${count(PLAYBACK_PLAN_MAX_CLIPS_PER_TRACK)}. Join some of them, or move them to another track.`,
+        `${count(PLAYBACK_PLAN_MAX_CLIPS_PER_TRACK)}. Move some of them to another track.`,
     );
   }
   const sizes = tracks.map(({ trackId, eventLanes }) => ({ trackId, size: countEvents(eventLanes) }));
