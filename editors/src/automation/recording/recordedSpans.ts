@@ -41,8 +41,8 @@ interface RecordedPoints {
 }
 
 /**
- * The lane with what was recorded, in no more points than a lane may have, unless it is full already. Outside the spans
- * it stays as it is.
+ * The lane with what was recorded, in as few points as its room asks for. Where that isn't enough, it has more than a lane
+ * may have. Outside the spans it stays as it is.
  */
 export function layRecordedPoints(
   lane: Pick<AutomationLaneRecord, "target" | "points">,
