@@ -90,8 +90,9 @@ test("the inspector's fields read notes and numbers, and nothing else", () => {
     null,
   ]);
   expect(["0", "127", "128", "", "1.5"].map(parseVelocityInput)).toEqual([0, 127, null, null, null]);
-  expect(["0", "1.5", "", " ", "-1", "x"].map((text) => parseBeatInput(text, 0))).toEqual([
+  expect(["0", "1.5", "1,5", "", " ", "-1", "x"].map((text) => parseBeatInput(text, 0))).toEqual([
     0,
+    1.5,
     1.5,
     null,
     null,

@@ -19,9 +19,9 @@ export function parseVelocityInput(text: string): number | null {
   return /^\d{1,3}$/.test(typed) ? midiValue(Number(typed)) : null;
 }
 
-/** An emptied field isn't a 0. */
+/** An emptied field isn't a 0. Many write 1,5 for one and a half. */
 export function parseBeatInput(text: string, least: number): number | null {
-  const beats = text.trim() === "" ? Number.NaN : Number(text);
+  const beats = text.trim() === "" ? Number.NaN : Number(text.replace(",", "."));
   return Number.isFinite(beats) && beats >= least ? beats : null;
 }
 
