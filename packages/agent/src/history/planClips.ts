@@ -2,6 +2,7 @@ import { type ClipRecord, type ProjectTempo, selectById, withSoundingLength } fr
 import { mergeNotes } from "../notes/mergedNotes.ts";
 import { besideOthersWindow } from "./besideOthersWindow.ts";
 import { CLIP_GROUPS, unchangedSince } from "./fieldGroups.ts";
+import { reencodeNotes } from "./historyMeter.ts";
 import { planEntities, type RestoreStep, type Wanted } from "./planEntities.ts";
 import { type Tally, threeWay } from "./threeWay.ts";
 
@@ -11,14 +12,21 @@ interface ClipSurroundings {
   readonly tempo: ProjectTempo;
   /** Whether the step's notes mean the same in the meter that the project then has. */
   readonly mayWriteNotes: boolean;
-  /** The meter that the project then has, where it is known. */
-  readonly meter: string | undefined;
+  /** Absent where they aren't known. */
+  readonly meters: NoteMeters | undefined;
   /** Whether it is known in which meter they were written, so that they can be brought into another. */
   readonly mayRecreate: boolean;
 }
 
+/** In which notes are written as the step left them, as they are now, and as they are to be. */
+interface NoteMeters {
+  readonly from: string;
+  readonly live: string;
+  readonly final: string;
+}
+
 export function planClips({ live, from, to, tally }: RestoreStep, surroundings: ClipSurroundings): Wanted<ClipRecord> {
-  const { trackIds, tempo, mayWriteNotes, meter, mayRecreate } = surroundings;
+  const { trackIds, tempo, mayWriteNotes, meters, mayRecreate } = surroundings;
   const read = (clip: ClipRecord) => withSoundingLength(clip, tempo);
   return planEntities<ClipRecord>(
     {
@@ -28,7 +36,7 @@ export function planClips({ live, from, to, tally }: RestoreStep, surroundings: 
       isAsRecorded: (current, recorded) => unchangedSince(current, recorded, CLIP_GROUPS),
       merge: (current, expected, target) => {
         const step = mayWriteNotes
-          ? besideOthersNotes(current, expected, target, meter)
+          ? besideOthersNotes(current, expected, target, meters)
           : withoutRavoscript(current, expected, target, tally);
         const merged = threeWay(current, ...besideOthersWindow(current, step, tally), CLIP_GROUPS, tally);
         return onLiveTrack(merged, current, trackIds, tally);
@@ -46,9 +54,21 @@ export function planClips({ live, from, to, tally }: RestoreStep, surroundings: 
 }
 
 /** The step on either side as if the notes that others have written since had been there, so that they stay. */
-function besideOthersNotes(current: ClipRecord, expected: ClipRecord, target: ClipRecord, meter: string | undefined) {
-  const texts = [expected, current, target].map((clip) => clip.ravoscript) as [string, string, string];
-  const merged = meter !== undefined && new Set(texts).size === 3 ? mergeNotes(...texts, meter) : current.ravoscript;
+function besideOthersNotes(
+  current: ClipRecord,
+  expected: ClipRecord,
+  target: ClipRecord,
+  meters: NoteMeters | undefined,
+) {
+  const texts = new Set([expected, current, target].map(({ ravoscript }) => ravoscript));
+  if (!meters || texts.size < 3) return [expected, target] as const;
+  const { from, live, final } = meters;
+  const merged = mergeNotes(
+    reencodeNotes(expected.ravoscript, from, final),
+    reencodeNotes(current.ravoscript, live, final),
+    target.ravoscript,
+    final,
+  );
   if (merged === current.ravoscript) return [expected, target] as const;
   return [
     { ...expected, ravoscript: current.ravoscript },

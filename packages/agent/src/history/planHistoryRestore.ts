@@ -63,7 +63,9 @@ export function planHistoryRestore(
       : undefined;
   const { timeSignature, tempo } = project ?? live.project;
   const finalMeter = meterOf?.(timeSignature);
-  const textMeter = direction === "undo" ? basis.meter?.before : basis.meter?.after;
+  const { before, after } = basis.meter ?? {};
+  const [fromMeter, textMeter] = direction === "undo" ? [after, before] : [before, after];
+  const liveMeter = meterOf?.(live.project.timeSignature);
 
   const trackDefaults = { ...HISTORY_RESTORE_DEFAULTS.track, ...defaults?.track };
   const tracks = planTracks(step, { defaults: trackDefaults, mayNumberNames });
@@ -73,7 +75,10 @@ export function planHistoryRestore(
   const clips = planClips(step, {
     trackIds,
     tempo,
-    meter: finalMeter,
+    meters:
+      fromMeter !== undefined && liveMeter !== undefined && finalMeter !== undefined
+        ? { from: fromMeter, live: liveMeter, final: finalMeter }
+        : undefined,
     mayWriteNotes: !meterOf || (textMeter !== undefined && textMeter === finalMeter),
     mayRecreate: !meterOf || textMeter !== undefined,
   });

@@ -489,6 +489,11 @@ describe("a change of the time signature", () => {
     expect(restored.ops.at(-1)).toMatchObject({ clipId: y, patch: { expectedVersion: clipIn(later, y).version } });
   });
 
+  it("is undone with a note that others have added beside those in its place, too", () => {
+    const later = edit(change.now, notes(x, `${atBar2InThree}\nN: E4 @2:3 → 1`)).now;
+    expect(clipIn(undo(later, change.step).now, x).ravoscript).toBe(`${atBar2}\nN: E4 @2:2 → 1`);
+  });
+
   it("that came with an imported clip leaves the clip's notes in place when that one stays", () => {
     const imported = edit(song, updateProject({ timeSignature: "3/4" }), clip(z, 8, { ravoscript: atBar2 }));
     const renamed = edit(imported.now, { type: "clip.update", clipId: z, patch: { name: "Theirs" } }).now;
