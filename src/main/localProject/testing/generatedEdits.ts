@@ -4,7 +4,7 @@ import * as fc from "fast-check";
 /** What to do, to which of the project's parts, and with which value. */
 export type EditWish = readonly [kind: number, which: number, value: number];
 
-export const editWishes: fc.Arbitrary<EditWish> = fc.tuple(fc.nat(21), fc.nat(5), fc.nat(5));
+export const editWishes: fc.Arbitrary<EditWish> = fc.tuple(fc.nat(27), fc.nat(5), fc.nat(5));
 
 /**
  * The edit that is wished for, as long as the project has something to edit. There are few values, so that edits get into
@@ -79,10 +79,28 @@ export function makeEdit(
     }
     case 20:
       return lane && { type: "automation.lane.setEnabled", laneId: lane.id, enabled: value % 2 > 0 };
+    case 21: {
+      const trackId = tracks[value % tracks.length]?.id;
+      return onClip && trackId ? { type: "clip.transfer", ...onClip, trackId } : undefined;
+    }
+    case 22:
+      return onClip && { type: "clip.resize", ...onClip, lengthBeats: 1 + value };
+    case 23:
+      return onClip && { type: "clip.update", clipId: clip.id, patch: { name: `Clip ${value}` } };
+    case 24:
+      return onTrack && { type: "track.reorder", ...onTrack, toIndex: value % tracks.length };
+    case 25:
+      return onTrack && { type: "device.assign", ...onTrack, ...INSTRUMENTS[value % INSTRUMENTS.length] };
+    case 26:
+      return { type: "project.update", updates: { name: `Song ${value}` } };
     default:
       return { type: "project.update", updates: { tempo: 100 + value } };
   }
 }
 
 const KNOBS = ["instrument.synth.oscA.level", "instrument.synth.sub.level", "instrument.synth.oscB.level"];
+const INSTRUMENTS = [
+  { deviceKind: "synth", instrumentId: "Saw Wave" },
+  { deviceKind: "drums", instrumentId: "Tr808", presetId: "Tr808:default" },
+] as const;
 const GAIN = { kind: "master", param: "gain" } as const;

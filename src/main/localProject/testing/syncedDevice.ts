@@ -1,5 +1,6 @@
 import type { HistoryDirection, OutboxClaim, ProjectState, RecoveryOutcome } from "@corvane/agent";
 import type { HistoryStepBasis, ProjectOperation } from "@corvane/project-ops";
+import type { ProjectAssetReference } from "@corvane/sound-catalog";
 import { applyLocalMutation } from "../repository/edits/localMutation.ts";
 import { applyResolvedCommand } from "../repository/edits/resolvedCommand.ts";
 import { hasConflictedOperations } from "../repository/operationLog.ts";
@@ -18,6 +19,7 @@ import { listOutboxEntries } from "../repository/sync/outboxRows.ts";
 import { applyRemoteCatchUp } from "../repository/sync/remoteCatchUp.ts";
 import { ConfirmNotContiguousError } from "../repository/sync/remoteHistory.ts";
 import { reseedFromCloud } from "../repository/sync/reseedFromCloud.ts";
+import { insertTestAsset } from "./assets.ts";
 import type { HostedService, ServiceAnswer, ServiceEvent } from "./hostedService.ts";
 
 /** One project in a store, with what the studio's page does to keep it in step with the service. */
@@ -57,8 +59,14 @@ export class SyncedDevice {
     return this.#waiting.length === 0 && !this.isInConflict && this.state.confirmedRevision === revision;
   }
 
+  /** What `takeBack` would take. */
+  nextStep(direction: HistoryDirection): HistoryStepBasis | undefined {
+    return this.#steps[direction].at(-1);
+  }
+
   edit(ops: readonly ProjectOperation[], guardPolicy?: "latest"): void {
     const clientOpId = this.#newId();
+    for (const op of ops) if (op.type === "clip.create" && op.clip.asset) this.#importSound(op.clip.asset);
     applyLocalMutation(this.#store, { projectId: this.#projectId, clientOpId, ops, guardPolicy });
     this.edits.push(clientOpId);
     this.#keepStep(clientOpId);
@@ -145,6 +153,12 @@ export class SyncedDevice {
 
   reseed(force: boolean): RecoveryOutcome {
     return this.#note(reseedFromCloud(this.#store, { ...this.#cloudCopy(), pending: "reapply", force }));
+  }
+
+  /** It is uploaded at once. */
+  #importSound({ assetId, contentHash }: ProjectAssetReference): void {
+    const file = { project_id: this.#projectId, content_hash: contentHash, remote_state: "available" } as const;
+    insertTestAsset(this.#store, assetId, file);
   }
 
   #keepStep(clientOpId: string): void {

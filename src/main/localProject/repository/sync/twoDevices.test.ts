@@ -1,10 +1,19 @@
-import { type EngineProjectSnapshot, findClip, operationRefusal, type ProjectOperation } from "@corvane/project-ops";
+import { normalizeHistoryMeter, notesWrittenBy, reencodeNotes, withNotes } from "@corvane/agent";
+import {
+  buildClearSpanOps,
+  type EngineProjectSnapshot,
+  findClip,
+  type HistoryStepBasis,
+  operationRefusal,
+  type ProjectOperation,
+} from "@corvane/project-ops";
 import * as fc from "fast-check";
 import { expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
 import { type EditWish, editWishes, makeEdit } from "../../testing/generatedEdits.ts";
 import { HostedService } from "../../testing/hostedService.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
-import { testClip, testId, testSnapshot } from "../../testing/projects.ts";
+import { testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { SyncedDevice } from "../../testing/syncedDevice.ts";
 import { hasConflictedOperations } from "../operationLog.ts";
 import { seedProjectState } from "../projectSeed.ts";
@@ -17,7 +26,12 @@ const undo: Step = (device) => device.takeBack("undo");
 const redo: Step = (device) => device.takeBack("redo");
 
 const steps: fc.Arbitrary<Step> = fc.oneof(
-  { weight: 3, arbitrary: fc.tuple(fc.boolean(), fc.nat(5)).map(([inLane, which]) => adding(inLane, which)) },
+  {
+    weight: 4,
+    arbitrary: fc
+      .tuple(fc.constantFrom(drawPoint, writeNote, writeNote, moveNote, recordTake, joinClips), fc.nat(5))
+      .map(([make, which]) => working(make, which)),
+  },
   { weight: 5, arbitrary: fc.tuple(editWishes, fc.boolean()).map(([wish, strict]) => editing(wish, strict)) },
   { weight: 3, arbitrary: fc.constantFrom(undo, undo, redo) },
   { weight: 3, arbitrary: fc.constant<Step>((device) => device.send()) },
@@ -57,50 +71,116 @@ function force(device: SyncedDevice): typeof DISCARDED | undefined {
 let ids = 100;
 const newId = () => testId(++ids);
 
-/** Puts a note into a clip, or a point into a lane, that nobody else makes: it can be looked for later. */
-function adding(inLane: boolean, which: number): Step {
-  return (device) => {
-    const { clips, automationLanes = [] } = device.state.workingSnapshot;
-    const number = ++ids;
-    const clip = clips[which % clips.length];
-    const lane = automationLanes[which % automationLanes.length];
-    const note = `N: ${PITCHES[number % PITCHES.length]} @2:1 → 1`;
-    const operation: ProjectOperation | undefined = inLane
-      ? lane && {
-          type: "automation.points.replace",
-          laneId: lane.id,
-          points: [...lane.points, { timeBeats: number, value: 0 }],
-        }
-      : clip && { type: "clip.content.replace", clipId: clip.id, ravoscript: `${clip.ravoscript}\n${note}`.trim() };
-    if (operation) unlessRefused(() => device.edit([operation], "latest"));
-  };
-}
-
-/** None that the other edits write, and nowhere where those do: one could pass for what others made of the other. */
+// Notes that only one step of a story writes, at a place of their own, and likewise points and sounds: they can be looked for
+// later.
+let marks = 0;
+/** Those of which others may have made something: it stays when whoever made them takes them back. */
+const mayStay = new Set<string>();
+const MARKED_NOTES = /^N: [ABD-G].*$/gm;
 const PITCHES = ["D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"].flatMap((name) =>
   [0, 1, 2, 3, 4, 5, 6, 7, 8].map((octave) => name + octave),
 );
+const pitchOf = (line: string) => line.split(" ")[1]!;
 
-const ADDED_NOTES = /^N: [ABD-G].*$/gm;
+/** As they were written, in 4/4. */
+const written = new Set<string>();
 
-function addedWork({ clips, automationLanes = [] }: EngineProjectSnapshot): ReadonlySet<string | number> {
-  const notes = clips.flatMap(
-    ({ ravoscript }) => ravoscript.match(ADDED_NOTES)?.map((line) => line.split(" ")[1]!) ?? [],
-  );
+function noteAt(pitch: string, beat: number, { project }: EngineProjectSnapshot): string {
+  const note = `N: ${pitch} @${1 + Math.floor(beat / 4)}:${1 + (beat % 4)} → 1`;
+  written.add(note);
+  return reencodeNotes(note, "4/4", normalizeHistoryMeter(project.timeSignature));
+}
+
+function notesIn({ clips, project }: EngineProjectSnapshot): ReadonlySet<string> {
+  const meter = normalizeHistoryMeter(project.timeSignature);
+  return new Set(clips.flatMap(({ ravoscript }) => reencodeNotes(ravoscript, meter, "4/4").match(MARKED_NOTES) ?? []));
+}
+
+/** The marked notes, points and sounds of a project, each as often as it is there. */
+function marksOf({ clips, automationLanes = [] }: EngineProjectSnapshot): string[] {
+  const notes = clips.flatMap(({ ravoscript }) => ravoscript.match(MARKED_NOTES)?.map(pitchOf) ?? []);
   // Other automation goes with the track or the effect that it moves.
   const lanes = automationLanes.filter(({ trackId }) => trackId === null);
-  return new Set([...notes, ...lanes.flatMap(({ points }) => points.map(({ timeBeats }) => timeBeats))]);
+  const points = lanes.flatMap((lane) => lane.points.map(({ timeBeats }) => `${timeBeats}`));
+  return [...notes, ...points, ...clips.flatMap(({ asset }) => asset?.assetId ?? [])];
+}
+
+function noteCopies(marked: readonly string[]): void {
+  for (const each of without(marked, [...new Set(marked)])) mayStay.add(each);
+}
+
+type Work = (snapshot: EngineProjectSnapshot, which: number) => readonly ProjectOperation[];
+
+function working(make: Work, which: number): Step {
+  return (device) => {
+    const operations = make(device.state.workingSnapshot, which);
+    if (operations.length > 0) unlessRefused(() => device.edit(operations, "latest"));
+  };
+}
+
+function drawPoint({ automationLanes = [] }: EngineProjectSnapshot, which: number): ProjectOperation[] {
+  const lane = automationLanes[which % automationLanes.length];
+  if (!lane) return [];
+  const points = [...lane.points, { timeBeats: 100 + ++marks, value: 0 }];
+  return [{ type: "automation.points.replace", laneId: lane.id, points }];
+}
+
+function writeNote(snapshot: EngineProjectSnapshot, which: number): ProjectOperation[] {
+  const clip = snapshot.clips[which % snapshot.clips.length];
+  if (!clip) return [];
+  const note = noteAt(PITCHES[++marks]!, marks, snapshot);
+  return [{ type: "clip.content.replace", clipId: clip.id, ravoscript: `${clip.ravoscript}\n${note}`.trim() }];
+}
+
+function moveNote(snapshot: EngineProjectSnapshot, which: number): ProjectOperation[] {
+  const clip = snapshot.clips.find(({ ravoscript }) => ravoscript.match(MARKED_NOTES));
+  const notes = clip?.ravoscript.match(MARKED_NOTES) ?? [];
+  const note = notes[which % notes.length];
+  if (!clip || !note) return [];
+  mayStay.add(pitchOf(note));
+  const ravoscript = clip.ravoscript.replace(note, noteAt(pitchOf(note), 100 + ++marks, snapshot));
+  return [{ type: "clip.content.replace", clipId: clip.id, ravoscript }];
+}
+
+/** What lies where it is recorded is cut first. */
+function recordTake(snapshot: EngineProjectSnapshot, which: number): ProjectOperation[] {
+  const { tracks, clips, project } = snapshot;
+  const track = tracks[which % tracks.length];
+  if (!track) return [];
+  const tempo = project.tempo!;
+  const span = { trackId: track.id, startBeat: which * 2, lengthBeats: track.trackKind === "audio" ? tempo / 15 : 3 };
+  const onTrack = clips.filter(({ trackId }) => trackId === track.id);
+  const room = buildClearSpanOps(onTrack, span, { tempo, normalize: String, createClipId: newId });
+  marks += 1;
+  mayStay.add(PITCHES[marks]!);
+  const content =
+    track.trackKind === "audio"
+      ? { asset: testAsset(marks, { durationSeconds: 4 }), audioState: testAudioClip(marks).audioState! }
+      : { ravoscript: noteAt(PITCHES[marks]!, marks, snapshot) };
+  return [...room, { type: "clip.create", clip: { ...span, id: newId(), name: `Take ${marks}`, ...content } }];
+}
+
+function joinClips({ clips }: EngineProjectSnapshot, which: number): ProjectOperation[] {
+  const clip = clips[which % clips.length];
+  const next = clips.find(({ id, trackId }) => trackId === clip?.trackId && id !== clip.id);
+  if (!clip || !next) return [];
+  for (const note of next.ravoscript.match(MARKED_NOTES) ?? []) mayStay.add(pitchOf(note));
+  const ravoscript = [...new Set(`${clip.ravoscript}\n${next.ravoscript}`.trim().split("\n"))].join("\n");
+  return [
+    { type: "clip.content.replace", clipId: clip.id, ravoscript },
+    { type: "clip.delete", clipId: next.id },
+  ];
 }
 
 function editing(wish: EditWish, strict: boolean): Step {
   return (device) => {
     const { workingSnapshot } = device.state;
-    let operation = makeEdit(workingSnapshot, wish, newId);
-    if (operation?.type === "clip.content.replace") {
-      const added = findClip(workingSnapshot, operation.clipId)?.ravoscript.match(ADDED_NOTES) ?? [];
-      operation = { ...operation, ravoscript: [operation.ravoscript, ...added].join("\n") };
-    }
-    if (operation) unlessRefused(() => device.edit([operation], strict ? undefined : "latest"));
+    const operation = makeEdit(workingSnapshot, wish, newId);
+    if (!operation) return;
+    const notes = operation.type === "clip.content.replace" && notesWrittenBy(operation);
+    const marked = notes ? (findClip(workingSnapshot, notes.clipId!)?.ravoscript.match(MARKED_NOTES) ?? []) : [];
+    const ops = [notes ? withNotes(operation, [notes.text, ...marked].join("\n")) : operation];
+    unlessRefused(() => device.edit(ops, strict ? undefined : "latest"));
   };
 }
 
@@ -112,29 +192,63 @@ function unlessRefused(act: () => void): void {
   }
 }
 
+/** What the first has more of. */
+function without(marked: readonly string[], others: readonly string[]): string[] {
+  const rest = [...others];
+  return marked.filter((each) => {
+    const index = rest.indexOf(each);
+    if (index >= 0) rest.splice(index, 1);
+    return index < 0;
+  });
+}
+
 it("gives two devices the same project, and loses no edit without a word", async () => {
   const stores = [openTestStore(), openTestStore()];
   for (const { db } of stores) db.pragma("synchronous = OFF");
   const stories = fc.array(fc.tuple(fc.nat(1), steps), { minLength: 10, maxLength: 60, size: "max" });
   const decisions = fc.constantFrom("keepLocal", "restoreCloud");
   const property = fc.property(stories, decisions, (story, decision) => {
+    marks = 0;
+    mayStay.clear();
+    written.clear();
     const clips = [testClip(), testClip({ id: testId(4), name: "Other", startBeat: 8 })];
-    const seed = testSnapshot({ projectId: newId(), clips });
+    const tracks = [testTrack(), testTrack({ id: testId(6), name: "Voice", orderIndex: 1, trackKind: "audio" })];
+    const seed = testSnapshot({ projectId: newId(), tracks, clips });
     const service = new HostedService(seed);
     const devices = stores.map((store, index) => {
       seedProjectState(store, seed);
       return new SyncedDevice(`device ${index}`, store, service);
     });
-    const added = new Set<string | number>();
-    const takenAway = new Set<string | number>();
+    const added = new Set<string>();
+    const takenAway = new Set<string>();
+    const takenBack = new Set<string>();
+    const changes = new WeakMap<HistoryStepBasis, { readonly come: string[]; readonly gone: string[] }>();
     /** What the user of a device does themselves, with what they see there. */
-    const asUser = (device: SyncedDevice, act: () => unknown) => {
-      const [count, before] = [device.edits.length, addedWork(device.state.workingSnapshot)];
-      const discards = act() === DISCARDED;
-      const after = addedWork(device.state.workingSnapshot);
+    const asUser = (device: SyncedDevice, act: Step) => {
+      const [count, before] = [device.edits.length, marksOf(device.state.workingSnapshot)];
+      const direction = act === undo ? "undo" : act === redo ? "redo" : undefined;
+      const taken = direction && device.nextStep(direction);
+      const discards = act(device, service) === DISCARDED;
+      const after = marksOf(device.state.workingSnapshot);
       if (!discards && device.edits.length === count) return;
-      for (const each of after.difference(before)) added.add(each);
-      for (const each of before.difference(after)) takenAway.add(each);
+      const change = { come: without(after, before), gone: without(before, after) };
+      for (const each of change.come) takenBack.delete(each);
+      noteCopies(after);
+      for (const each of change.come) added.add(each);
+      for (const each of change.gone) takenAway.add(each);
+      const own = taken && changes.get(taken);
+      if (own) {
+        const takes = direction === "undo" ? own.come : own.gone;
+        // What others have made since stays, and what was made here goes.
+        const vanished = change.gone.filter((each) => !after.includes(each));
+        expect(without(vanished, takes)).toEqual([]);
+        if (direction === "undo") for (const each of vanished) takenBack.add(each);
+        const isOne = (each: string) => before.indexOf(each) === before.lastIndexOf(each);
+        expect(takes.filter((each) => isOne(each) && after.includes(each))).toEqual([]);
+      } else if (!discards && !direction) {
+        const step = device.nextStep("undo");
+        if (step) changes.set(step, change);
+      }
     };
     const standing = (index: number) => ({
       isUndecided: hasConflictedOperations(stores[index]!, seed.projectId),
@@ -143,7 +257,7 @@ it("gives two devices the same project, and loses no edit without a word", async
     });
     for (const [index, step] of story) {
       const before = standing(index);
-      asUser(devices[index]!, () => step(devices[index]!, service));
+      asUser(devices[index]!, step);
       const after = standing(index);
       // As long as the user has to decide, only they change what they see.
       if (before.isUndecided && after.isUndecided && after.editCount === before.editCount) {
@@ -158,15 +272,19 @@ it("gives two devices the same project, and loses no edit without a word", async
       if (round > 100) throw new Error("The devices never come to rest");
       for (const device of devices) {
         device.receive();
-        if (device.isInConflict && decision === "restoreCloud") asUser(device, () => discard(device));
+        if (device.isInConflict && decision === "restoreCloud") asUser(device, discard);
         // What others have made impossible can't be kept.
-        if (device.isInConflict && device.keepLocal().status === "conflict") asUser(device, () => force(device));
+        if (device.isInConflict && device.keepLocal().status === "conflict") asUser(device, force);
         device.catchUp();
         device.send();
+        noteCopies(marksOf(service.snapshot));
       }
     }
-    const lost = added.difference(takenAway).difference(addedWork(service.snapshot));
-    expect([...lost]).toEqual([]);
+    const present = new Set(marksOf(service.snapshot));
+    expect([...added.difference(takenAway).difference(present)]).toEqual([]);
+    expect([...takenBack.difference(mayStay).intersection(present)]).toEqual([]);
+    // Each at the beat at which it was written, in whichever meter.
+    expect([...notesIn(service.snapshot).difference(written)]).toEqual([]);
     const accepted = service.events.map(({ clientOpId }) => clientOpId);
     for (const { state, edits, givenUp } of devices) {
       expect(contentOf(state.workingSnapshot)).toEqual(contentOf(service.snapshot));
