@@ -67,9 +67,10 @@ export function carryNotesOver(
     const theirs = liveClips.get(clipId);
     if (!mine) return undefined;
     const text = reencodeNotes(mine.ravoscript, after, meter);
-    if (!base || !theirs) return text;
-    const baseText = reencodeNotes(base.ravoscript, before, meter);
-    return mergeNotes(baseText, text, reencodeNotes(theirs.ravoscript, liveMeter, meter), meter);
+    if (!theirs) return text;
+    const theirText = reencodeNotes(theirs.ravoscript, liveMeter, meter);
+    const baseText = base ? reencodeNotes(base.ravoscript, before, meter) : commonLines(text, theirText);
+    return mergeNotes(baseText, text, theirText, meter);
   };
   const relabelled = changesMeter ? planMeterChangeOps(live, meter) : [];
   // An earlier plan may have added texts of clips that the entry didn't have when it was made: those are planned anew.
@@ -81,6 +82,15 @@ export function carryNotesOver(
     const text = notes?.clipId ? carried(notes.clipId) : undefined;
     return [text === undefined || text === notes?.text ? op : withNotes(op, text)];
   });
+}
+
+/** What two people have who both made the same clip again, where nobody knows what it was before. */
+function commonLines(text: string, other: string): string {
+  const lines = new Set(other.split(/\r?\n/));
+  return text
+    .split(/\r?\n/)
+    .filter((line) => lines.has(line))
+    .join("\n");
 }
 
 /** The clips that the operations write in, as they are without them. */

@@ -1,9 +1,13 @@
 import type { ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
+import { HostedService } from "../../testing/hostedService.ts";
+import { openTestStore } from "../../testing/openTestStore.ts";
 import { catchUp, edit, present, sentTypes } from "../../testing/otherDevice.ts";
 import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
+import { SyncedDevice } from "../../testing/syncedDevice.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
+import { seedProjectState } from "../projectSeed.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { resolveConflict } from "./conflictResolution.ts";
 
@@ -190,6 +194,33 @@ it("keeps what others have written in a track that was deleted here and is back"
   });
   catchUp(store, write(C, G));
   expect(notes(store)).toEqual({ Other: [], Verse: [C, G] });
+});
+
+it.each([deleteTrack, deleteClip])("keeps the notes of both devices that bring something back: $type", (deletion) => {
+  const seed = testSnapshot({ clips: [clip, other] });
+  const service = new HostedService(seed);
+  const [mine, theirs] = ["mine", "theirs"].map((name) => {
+    const store = openTestStore();
+    seedProjectState(store, seed);
+    return { store, device: new SyncedDevice(name, store, service) };
+  }) as [{ store: LocalProjectStore; device: SyncedDevice }, { store: LocalProjectStore; device: SyncedDevice }];
+  const send = ({ device }: typeof mine) => {
+    device.send();
+    device.receive();
+  };
+  theirs.device.edit([write(C, G)], "latest");
+  for (const operation of [write(C, D), deletion]) {
+    mine.device.edit([operation], "latest");
+    send(mine);
+  }
+  mine.device.takeBack("undo");
+  theirs.device.catchUp();
+  send(theirs);
+  mine.device.catchUp();
+  expect(mine.device.isInConflict).toBe(false);
+  send(mine);
+  theirs.device.catchUp();
+  for (const { store } of [mine, theirs]) expect(notes(store)).toEqual({ Other: [], Verse: [C, D, G] });
 });
 
 it("keeps the first notes of a clip that was deleted here and is back, while others write elsewhere", () => {

@@ -12,6 +12,7 @@ import {
   type EngineProjectSnapshot,
   findClip,
   locallyCreatedIds,
+  type OperationOf,
   type ProjectOperation,
   recreateMissingOps,
   targetsOf,
@@ -19,6 +20,7 @@ import {
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { FOUND_CLIPS_METADATA_KEY, type FoundClips, readNotesMade, type WaitingEntry } from "./carriedNotes.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
+import { isHistoryStep } from "./returnedTracks.ts";
 
 /** The clips that others have deleted while waiting entries write notes in them. */
 export function findLostClips(
@@ -74,8 +76,7 @@ export function returnClipsFor(
   const known = receipt?.revert.beforeSnapshots.clips ?? {};
   const wasDeletedHere = ({ id, trackId }: { id: string; trackId: string }) =>
     deletedHere.has(id) || deletedHere.has(trackId);
-  const isReturning = (clip: { id: string; trackId: string }) =>
-    !deleted.has(clip.id) && (Object.hasOwn(known, clip.id) || wasDeletedHere(clip));
+  const isReturning = (clip: { id: string; trackId: string }) => Object.hasOwn(known, clip.id) || wasDeletedHere(clip);
 
   const clips: ClipRecord[] = [];
   const findFormer = (id: string) => {
@@ -84,8 +85,10 @@ export function returnClipsFor(
     return clip;
   };
   const standing = ops.flatMap((op) => {
-    if (op.type !== "clip.create" || !isReturning(op.clip)) return [op];
-    if (findClip(live, op.clip.id)) return [];
+    if (op.type !== "clip.create" || deleted.has(op.clip.id)) return [op];
+    const isStanding = findClip(live, op.clip.id) !== undefined;
+    if (!isReturning(op.clip)) return isStanding && isHistoryStep(metadata) ? notesOf(op) : [op];
+    if (isStanding) return [];
     // It keeps the place that it was given when it came back.
     // Whoever takes their own deletion back has its last notes, which the others may not have got yet.
     const { ravoscript } = (wasDeletedHere(op.clip) ? undefined : findFormer(op.clip.id)) ?? op.clip;
@@ -101,6 +104,11 @@ export function returnClipsFor(
   const rest = standing.length > 0 || !first ? standing : [leaveTrack(findClip(live, first)!.trackId)];
   const news = returning.map(({ id, name }) => ({ id, name }));
   return { ops: [...back, ...rest], clips, news };
+}
+
+/** Its deletion here has been taken back, and somebody else's notes have brought it back before. */
+function notesOf({ clip: { id, ravoscript } }: OperationOf<"clip.create">): readonly ProjectOperation[] {
+  return ravoscript ? [{ type: "clip.update", clipId: id, patch: { ravoscript } }] : [];
 }
 
 /**

@@ -12,6 +12,7 @@ import {
   withoutMissingTargets,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
 import { leaveTrack } from "./keptWork.ts";
 
 interface WithReturnedTracks {
@@ -69,7 +70,9 @@ export function withoutStandingTracks(
   if (!receipt) return ops;
   // An entry that made the track itself and finds it there has been accepted, and waits for the answer.
   const { tracks: before } = receipt.revert.beforeSnapshots;
-  const falls = new Set([...standing].filter((id) => Object.hasOwn(before, id) || deletedHere.has(id)));
+  const falls = new Set(
+    [...standing].filter((id) => Object.hasOwn(before, id) || deletedHere.has(id) || isHistoryStep(metadata)),
+  );
   const [first] = falls;
   if (!first) return ops;
   const rest = ops.filter((op, index) => {
@@ -87,6 +90,11 @@ export function withoutStandingTracks(
   const deleted = new Set(rest.flatMap((op) => (op.type === "clip.delete" ? op.clipId : [])));
   const back = receipt.deletedClipIds.filter((id) => !deleted.has(id) && findClip(live, id));
   return [...back.map((clipId) => ({ type: "clip.delete", clipId }) as const), ...rest];
+}
+
+/** Undo and redo make nothing new: what they make has been there before, and others may have brought it back. */
+export function isHistoryStep(metadata: OperationMetadata | undefined): boolean {
+  return metadata?.[RESOLVED_COMMAND_METADATA_KEY] !== undefined;
 }
 
 function createdTrackId(op: ProjectOperation): string | undefined {
