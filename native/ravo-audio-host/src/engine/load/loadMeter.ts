@@ -36,11 +36,6 @@ export class LoadMeter {
     return this.#meanMs / this.#budgetMs;
   }
 
-  /** Takes the share to be at least this high, until the next blocks have shown what it is. */
-  expect(share: number): void {
-    this.#meanMs = Math.max(this.#meanMs, share * this.#budgetMs);
-  }
-
   add(ms: number): void {
     this.#meanMs += MEAN_SHARE * (ms - this.#meanMs);
     this.#times[this.#count++ % KEPT_BLOCKS] = ms;

@@ -72,7 +72,7 @@ test("the song stays in step with a take when there was too little sound for a m
 test.each([
   { song: "a small song is rendered as it is taken", lookMs: 0, frames: 128 },
   { song: "one that takes much of a core, four blocks at a time", lookMs: 0.5, frames: 512 },
-  { song: "one that takes half of a core, eight", lookMs: 1, frames: 1024 },
+  { song: "one that takes most of a core, eight", lookMs: 2, frames: 1024 },
 ])("$song", ({ lookMs, frames }) => {
   let ms = 0;
   const { live, ring, start } = openEngine(() => (ms += lookMs));

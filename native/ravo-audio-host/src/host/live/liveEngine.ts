@@ -63,9 +63,6 @@ const MAX_DROPPED_BYTES = 64 * 2 ** 20;
 /** The fewest blocks that are rendered before the engine looks for new requests, while it needs any. */
 const BLOCKS_AT_A_TIME = 4;
 
-/** What a track with effects may take of a core: an estimate for the moment until the load has shown it. */
-const TRACK_SHARE = 0.01;
-
 /** The engine in real time: it keeps the ring filled, a little ahead of the sound card that empties it. */
 export class LiveEngine {
   #engine: AudioEngine;
@@ -127,7 +124,7 @@ export class LiveEngine {
     if (!lead) return true;
     this.#silentCard?.take(this.#options.now());
     this.#adaptLead(lead);
-    this.#pace.follow(this.#engine.load.share);
+    this.#pace.follow(this.#engine.load.share, this.isPlaying);
     const ordered = this.#pace.blocksFor(this.#leadFrames - framesAhead(this.#ring), lead.frames);
     if (ordered > 0) {
       this.#helpers.order(ordered);
@@ -195,9 +192,7 @@ export class LiveEngine {
     batch: AudioEngineCommandBatch;
     previewFile?: SampleBuffer;
   }): CommandBatchResult {
-    const hasStart = batch.commands.some(isStart);
-    const isFirstStart = this.#unplayedTracks > 0 && hasStart;
-    if (hasStart && !this.isPlaying) this.#fillRing();
+    const isFirstStart = this.#unplayedTracks > 0 && batch.commands.some(isStart);
     if (isFirstStart) this.#renderAhead(this.#unplayedTracks * NEW_TRACK_SECONDS);
     for (const command of batch.commands) {
       if (command.type === "reset") this.#fence = undefined;
@@ -212,7 +207,6 @@ export class LiveEngine {
       this.#unplayedTracks = 0;
       // The first blocks after a start take the longest, so they are rendered ahead.
       this.#renderAhead(FIRST_SOUND_SECONDS);
-      this.#pace.beginAhead(framesAhead(this.#ring) - this.#leadFrames);
     }
     return result;
   }
@@ -225,6 +219,7 @@ export class LiveEngine {
   /** New tracks take a while to set up. What is heard meanwhile is rendered before. */
   setPlan({ plan, fence }: { plan: PreparedPlan | null; fence: PlanTransportFence }): PlanContinuity {
     this.#plan = plan;
+    this.#pace.trackCount = plan?.tracks.length ?? 0;
     this.#fence = fence;
     const newTracks = plan?.tracks.filter(({ id }) => !this.#engine.tracks.find(id)?.hasMixer).length ?? 0;
     this.#renderAhead(newTracks * NEW_TRACK_SECONDS);
@@ -337,13 +332,6 @@ export class LiveEngine {
     this.#placeTake();
   }
 
-  /** Renders as much silence as the song will need to have ahead. */
-  #fillRing() {
-    this.#engine.load.expect((this.#plan?.tracks.length ?? 0) * TRACK_SHARE);
-    this.#pace.follow(this.#engine.load.share);
-    while (framesAhead(this.#ring) < this.#leadFrames) this.#renderBlock();
-  }
-
   /** Renders this much sound in addition to what is in the ring. */
   #renderAhead(seconds: number) {
     if (!this.#lead) return;
@@ -357,7 +345,6 @@ export class LiveEngine {
     writeSound(this.#ring, sound.left, sound.right, frames);
     // From here on, a gap would be heard.
     if (!isFed(this.#ring) && this.#engine.isSounding) setFed(this.#ring, true);
-    this.#pace.pass(frames);
     this.#placeTake();
   }
 

@@ -1,27 +1,21 @@
 import { expect, test } from "vitest";
 import { Pace } from "./pace.ts";
 
-test("what is played by hand is heard later only for as long as a song needs much of a core", () => {
+test("what is played by hand is heard later only in songs that need much of a core, until they stop", () => {
   const pace = new Pace();
-  const leads = [0.2, 0.5, 0.3, 0.2, 0.3].map((share) => {
-    pace.follow(share);
+  const leads = [0.2, 0.5, 0.1, 0.1].map((share, index) => {
+    pace.follow(share, index < 3);
     return pace.leadFrom(512);
   });
-  expect(leads).toEqual([512, 2048, 2048, 512, 512]);
+  expect(leads).toEqual([512, 2048, 2048, 512]);
+  // So that nothing has to change when it starts.
+  pace.trackCount = 100;
+  pace.follow(0, false);
+  expect(pace.leadFrom(512)).toBe(2048);
 });
 
 test("a longer delay after dropouts is used to render more blocks in a row", () => {
   const pace = new Pace();
-  pace.follow(0.5);
+  pace.follow(0.5, true);
   expect([512, 3072, 8192].map((leadFrames) => pace.blocksFor(1, leadFrames))).toEqual([8, 12, 16]);
-});
-
-test("the head start of a song's first blocks is given back little by little", () => {
-  const pace = new Pace();
-  pace.beginAhead(4800);
-  const leads = Array.from({ length: 4 }, () => {
-    pace.pass(24_000);
-    return pace.leadFrom(512);
-  });
-  expect(leads).toEqual([3812, 2312, 812, 512]);
 });
