@@ -1,4 +1,4 @@
-import { type AppState, appStorePort, getAppView, setProjectReplica } from "@corvane/page/appState";
+import { type AppState, type AppView, appStorePort, getAppView, setProjectReplica } from "@corvane/page/appState";
 import { parameterInteractionSlice } from "@corvane/page/project/read";
 import { sessionSlice } from "@corvane/page/session";
 import { composeStoreSlices, type RootStore } from "@corvane/page/store";
@@ -10,6 +10,7 @@ import { SidecarPlaybackBridge } from "../bridge/sidecarPlaybackBridge.ts";
 import { transportSlice } from "../host/index.ts";
 import { NativeHostTransport } from "../host/testing/nativeHostTransport.ts";
 import { projectState } from "../plans/testing/projectState.ts";
+import { requestPlaybackAudioRefresh } from "../sampler/index.ts";
 import {
   ensureMonitorTrackReady,
   getPlaybackBridge,
@@ -38,18 +39,23 @@ function openStudio(hand: Partial<TrackRecord> = {}) {
   vi.stubGlobal("corvaneDesktop", { audioSidecar: { onEvent: () => () => {}, getAudioIoPreferences } });
   onTestFinished(composeStoreSlices(transportSlice, parameterInteractionSlice, sessionSlice).bind());
   const tracks = [
-    testTrack(1, { presetId: "Saw Wave" }),
+    testTrack(1, { presetId: "Saw Wave", solo: true }),
     testTrack(2, { presetId: "Sine Wave", recordArmed: true, ...hand }),
   ];
-  const state = { ...projectState(tracks), trackId: "" };
+  let state: AppView;
+  const show = (shown: readonly TrackRecord[]) => {
+    state = { ...projectState(shown), trackId: "" };
+    setProjectReplica({ entities: state.entities, lists: state.lists });
+  };
+  show(tracks);
   onTestFinished(appStorePort.bind({ getState: () => state as AppState } as RootStore<AppState>));
-  setProjectReplica({ entities: state.entities, lists: state.lists });
   const transport = new NativeHostTransport();
   onTestFinished(playbackBridgeFactory.bind((options) => new SidecarPlaybackBridge({ ...options, transport })));
+  return { deleteSong: () => show(tracks.slice(1)) };
 }
 
 it("plays a song and what a hand plays, and shows where the engine is", async () => {
-  openStudio();
+  const { deleteSong } = openStudio();
   const player = new MultiTrackPlayer();
   const { transport, monitorNotes } = player;
   expect(await preparePlaybackSession({ player, store: getAppView(), notesByTrack: NOTES })).toBe(true);
@@ -82,6 +88,9 @@ it("plays a song and what a hand plays, and shows where the engine is", async ()
   stopPlaybackSession();
   await waitForPlaybackStopCleanup();
   await vi.waitFor(() => expect(engine()).toMatchObject({ playing: false, peakOutput: expect.closeTo(0, 3) }));
+  // It has the solo, and must not take it along.
+  deleteSong();
+  await requestPlaybackAudioRefresh({ reason: "adoption", instrumentTrackIds: [], geometry: true });
   expect(await ensureMonitorTrackReady({ player, trackId: HAND, store: getAppView() })).toBe(true);
   await monitorNotes.noteOn(HAND, 60);
   await vi.waitFor(() => expect(engine().rmsOutput).toBeGreaterThan(0.01));

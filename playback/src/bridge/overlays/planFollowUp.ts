@@ -20,7 +20,10 @@ import type { PlanInstallReport } from "../plan/planSender.ts";
 import { effectIdentity, engineEffectDescriptors, isSameEffect } from "../tracks/engineEffects.ts";
 import { volumeFaderToEngineGain } from "../tracks/trackSyncCommands.ts";
 
-type Parts = Pick<BridgeParts, "commandBatch" | "controls" | "options" | "patches" | "planInstaller" | "state">;
+type Parts = Pick<
+  BridgeParts,
+  "commandBatch" | "controls" | "options" | "patches" | "planInstaller" | "state" | "trackSync"
+>;
 
 type TrackTarget = Exclude<PlaybackAutomationTarget, { kind: "master" }>;
 
@@ -42,7 +45,7 @@ export class PlanFollowUp {
   }
 
   onPlaybackPlanInstalled({ plan, project, tempoFromProject }: PlanInstallReport): void {
-    const { options, state } = this.#parts;
+    const { options, state, trackSync } = this.#parts;
     const before = state.plannedPresetIds;
     state.plannedPresetIds = new Map(
       plan.tracks.flatMap(({ trackId, instrument }) =>
@@ -54,6 +57,7 @@ export class PlanFollowUp {
     this.#reassertEffectKindsThePlanReplaced(plan, desired);
     if (!project || desired.projectId !== project.projectId) return;
 
+    trackSync.removeDeletedTracks(plan);
     for (const [trackId, presetId] of state.plannedPresetIds) {
       if (before.get(trackId) !== presetId) this.#reassertInstrumentAfterProgramChange(trackId, project, desired);
     }

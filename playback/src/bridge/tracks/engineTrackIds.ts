@@ -26,7 +26,7 @@ export class EngineTrackIds {
   allocate(trackId: string, wiredWith: ReadonlySet<string> = new Set()): number | undefined {
     const known = this.#idByTrack.get(trackId);
     if (known !== undefined) return known;
-    const isNeeded = (each: string) => each === AUDITION_TRACK_ID || wiredWith.has(each) || this.isProjectTrack(each);
+    const isNeeded = (each: string) => wiredWith.has(each) || this.isInUse(each);
     // The engine has been told of the track, and not yet to forget it.
     const isWired = (each: string) => this.#parts.state.wiredTracks.routingOf(each) !== undefined;
     // What is left of a deleted track may still sound, so its number is the last to be taken.
@@ -35,6 +35,11 @@ export class EngineTrackIds {
     for (const [other, held] of this.#idByTrack) if (held === id) this.#idByTrack.delete(other);
     this.#idByTrack.set(trackId, id);
     return id;
+  }
+
+  /** False for a track that was deleted. */
+  isInUse(trackId: string): boolean {
+    return trackId === AUDITION_TRACK_ID || this.isProjectTrack(trackId);
   }
 
   /** True also for a track that is only proposed so far. */

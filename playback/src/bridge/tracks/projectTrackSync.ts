@@ -1,4 +1,4 @@
-import type { AudioEngineCommand } from "@corvane/agent";
+import type { AudioEngineCommand, PlaybackPlan } from "@corvane/agent";
 import { pageLogger } from "@corvane/page/log";
 import { type EngineTrackRouting, type RoutingBuilder, type RoutingRequest, trackRouting } from "../../plans/index.ts";
 import type { BridgeParts } from "../bridgeParts.ts";
@@ -79,6 +79,16 @@ export class ProjectTrackSync implements RoutingBuilder {
       planFollowUp.clear();
     }
     return true;
+  }
+
+  /** For a plan that has come without them. One that had the solo would go on silencing what hands play. */
+  removeDeletedTracks({ tracks }: Pick<PlaybackPlan, "tracks">): void {
+    const { commandBatch, engineTrackIds, monitorInput, state } = this.#parts;
+    const { wiredTracks } = state;
+    const used = new Set([...tracks.map(({ trackId }) => trackId), ...monitorInput.heldTrackIds]);
+    const before = wiredTracks.routings;
+    wiredTracks.routings = before.filter(({ trackId }) => used.has(trackId) || engineTrackIds.isInUse(trackId));
+    commandBatch.send(removalsOf(before, wiredTracks.routings));
   }
 
   /** An engine that begins anew has neither the samples nor the schedule that it had. */

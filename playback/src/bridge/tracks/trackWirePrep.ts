@@ -194,7 +194,9 @@ export class TrackWirePrep {
     if (isSamplerRouting(routing)) this.routeSamplerTrack(player, routing, "monitor-command-batch");
 
     const others = [...player.states].flatMap(([id, other]) =>
-      id === trackId ? [] : (this.routingFromPlayerState(player, id, other.presetId) ?? []),
+      id === trackId || !engineTrackIds.isInUse(id)
+        ? []
+        : (this.routingFromPlayerState(player, id, other.presetId) ?? []),
     );
     const routings = state.wiredTracks.withKept([routing, ...others], (id) => engineTrackIds.isProjectTrack(id));
     const request = { routings, resetEngine: false, masterGain, tempoBpm, muteOutput };

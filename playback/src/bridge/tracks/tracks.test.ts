@@ -123,6 +123,17 @@ it("takes away what the project no longer has, but never a track on which a key 
   expect(state.masterGain).toBe(0.6);
 });
 
+it("wires no deleted track again for a hand on another one, which its solo would silence", async () => {
+  const { wirePrep, player, commands, project } = await startTracks();
+  project.trackIds = ["hand", "other"];
+  for (const trackId of ["gone", "other"]) player.setMix(trackId, { solo: trackId === "gone" });
+  const sound = { presetId: "Sine Wave", effects: {}, tempoBpm: 120, masterGain: 1, muteOutput: false };
+  const request = { player, trackId: "hand", notesByTrack: {}, ...sound };
+  expect(await wirePrep.prepareMonitorSamplerTrack(request)).toEqual({ ok: true });
+  const mixes = commands.flatMap((command) => (command.type === "upsert_track" ? command.track.solo : []));
+  expect(mixes).toEqual([false, false]);
+});
+
 it("lets a control that was turned during a preparation have its way", async () => {
   const { routingsOf } = await startTracks();
   const routings = routingsOf({ a: { volume: 0.2 }, b: { volume: 0.3 } });
