@@ -20,10 +20,7 @@ export function projectContent({ project, tracks, clips, automationLanes = [] }:
 }
 
 /** All that the track's instrument plays, also where its preset says it. */
-export function soundContent(track: TrackRecord) {
-  const { synthPatch, ...others } = readSound(track).instrumentSource ?? {};
-  return playedInstrument(track).deviceKind === "synth" ? { ...others, synthPatch } : others;
-}
+export const soundContent = (track: TrackRecord) => readSound(track).instrumentSource;
 
 function trackContent(track: TrackRecord) {
   const { trackKind = "midi", effects } = track;
