@@ -4,6 +4,9 @@ import {
   buildHistoryStepBasis,
   currentInsertOrder,
   type EngineProjectSnapshot,
+  findTrack,
+  isSameDevice,
+  playedInstrument,
 } from "@corvane/project-ops";
 import { applyWish, batchWishes, OPERATION_TYPES, projects } from "@corvane/project-ops/testing/generatedProjects.ts";
 import { projectContent, soundContent } from "@corvane/project-ops/testing/projectContent.ts";
@@ -71,12 +74,20 @@ it("leaves what others have changed since, or between the steps of one gesture",
       for (const field of new Set([...mine!.keys(), ...theirs!.keys()])) {
         const value = theirs!.get(field);
         const isTheirs = mine!.get(field) !== value && left!.get(field) === value;
-        if (isTheirs) expect([field, now!.get(field)]).toEqual([field, value]);
+        if (isTheirs && !isOfGoneInstrument(field, live, undone))
+          expect([field, now!.get(field)]).toEqual([field, value]);
       }
     }),
     { numRuns: 400 },
   );
 });
+
+/** What was turned at an instrument says nothing of another one. */
+function isOfGoneInstrument(field: string, before: EngineProjectSnapshot, after: EngineProjectSnapshot): boolean {
+  const [trackId = "", part] = field.split(".");
+  const [one, other] = [before, after].map((snapshot) => findTrack(snapshot, trackId));
+  return part === "sound" && !(one && other && isSameDevice(playedInstrument(one), playedInstrument(other)));
+}
 
 /** The order follows from other tracks, and a new track that was only readied for recording goes all the same. */
 const PASSING_FIELDS = ["orderIndex", "effects", "recordArmed", "monitorEnabled", "automationMode", "instrumentSource"];
