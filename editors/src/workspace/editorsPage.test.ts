@@ -117,9 +117,12 @@ it("gives the keys to the notes of the chosen clip when that is shown by its com
 });
 
 it("normalizes a clip by what its recording really holds", async () => {
+  const quiet = tone(1);
+  for (let at = 44; at < quiet.length; at += 2) quiet.writeInt16LE(quiet.readInt16LE(at) >> 7, at);
   for (const [name, file] of [
     ["tone.wav", tone(1)],
     ["silence.wav", tone(1).fill(0, 44)],
+    ["quiet.wav", quiet],
   ] as const) {
     writeFileSync(join(pages.folder, name), file);
   }
@@ -140,6 +143,8 @@ it("normalizes a clip by what its recording really holds", async () => {
   await expect.poll(() => probe(`view().entities.clips.get("${sound}").audioState.gainDb`)).toBeCloseTo(5.02, 1);
   await normalize("silence.wav", 8);
   await page.getByText("No change — the selected source range is silent.").waitFor();
+  await normalize("quiet.wav", 4);
+  await page.getByText(/^A clip's gain ends at \+24\.0 dB: the peak reaches -24\.\d dBFS\.$/).waitFor();
 });
 
 it("lets the notes fall as they are now", async () => {

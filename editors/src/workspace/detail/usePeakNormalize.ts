@@ -41,5 +41,8 @@ async function normalizePeak(clip: ClipRecord, isCurrent: () => boolean): Promis
   const gainDb = operations[0]?.patch.audioState?.gainDb;
   if (gainDb === undefined) return NO_CHANGE;
   await applyClipUpdate(clip.id, validateAudioClipEdit(clip.id, operations));
-  return `Peak normalized to -1 dBFS (${gainDb >= 0 ? "+" : ""}${gainDb.toFixed(1)} dB).`;
+  const gain = `${gainDb >= 0 ? "+" : ""}${gainDb.toFixed(1)} dB`;
+  const reachedDb = (peakDb ?? 0) + gainDb;
+  if (reachedDb < -1.05) return `A clip's gain ends at ${gain}: the peak reaches ${reachedDb.toFixed(1)} dBFS.`;
+  return `Peak normalized to -1 dBFS (${gain}).`;
 }
