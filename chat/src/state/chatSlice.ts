@@ -35,6 +35,7 @@ import {
   saveLocalChatMessages,
   updateLocalChat,
 } from "./localChatClient.ts";
+import { keepUnsentTexts, readUnsentTexts } from "./unsentTexts.ts";
 
 interface LoadChatsOptions {
   /** Also when the chats are known. */
@@ -181,6 +182,7 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
 
     return {
       ...NO_DRAFTS,
+      ...readUnsentTexts(),
       ...drafts,
       chatLoading: false,
       availableChats: [],
@@ -354,11 +356,16 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
       },
     };
   },
-  { connect: serveProjects },
+  { connect },
 );
 
-function serveProjects(): () => void {
-  return projectChatsPort.bind(chatStore);
+function connect(): () => void {
+  const forget = keepUnsentTexts(chatStore);
+  const unbind = projectChatsPort.bind(chatStore);
+  return () => {
+    forget();
+    unbind();
+  };
 }
 
 function openWorkspacePanel(): void {

@@ -5,6 +5,8 @@ import { isSendableFollowUp, normalizeQueuedFollowUp, type QueuedFollowUp } from
  * goes back: whoever sends a text clears it, or brings it back, only when nobody has changed it since.
  */
 export interface ComposerDrafts {
+  /** What stands in the field that begins a chat. */
+  startPrompt: string;
   /** Written while no chat was open: a project is there before its chat. It goes to the next one that opens. */
   draftBeforeChat: string;
   /** Sent while a project was there before its chat. */
@@ -13,6 +15,15 @@ export interface ComposerDrafts {
   composerDraftRevisionsByChatId: ReadonlyMap<string, number>;
   queuedFollowUpByChatId: ReadonlyMap<string, QueuedFollowUp>;
   queuedFollowUpRevisionsByChatId: ReadonlyMap<string, number>;
+  /** On their way from the composer to the stored conversation. */
+  sendingByMessageId: ReadonlyMap<string, SendingMessage>;
+}
+
+export interface SendingMessage {
+  readonly chatId: string;
+  readonly text: string;
+  /** By a page that has ended meanwhile. */
+  readonly isLeftBehind?: boolean;
 }
 
 export interface ComposerDraftActions {
@@ -29,15 +40,21 @@ export interface ComposerDraftActions {
   restoreQueuedFollowUpIfRevision(chatId: string, revision: number, followUp: QueuedFollowUp): boolean;
   /** With the revision at which it can be put back. */
   takeQueuedFollowUp(chatId: string): { readonly followUp: QueuedFollowUp; readonly restoreRevision: number } | null;
+  /** To be called before the text leaves the composer or the queue. */
+  beginSending(messageId: string, message: SendingMessage): void;
+  /** The conversation holds it, or the user has it back. */
+  endSending(messageId: string): void;
 }
 
 export const NO_DRAFTS: ComposerDrafts = {
+  startPrompt: "",
   draftBeforeChat: "",
   messageBeforeChat: null,
   composerDraftsByChatId: new Map(),
   composerDraftRevisionsByChatId: new Map(),
   queuedFollowUpByChatId: new Map(),
   queuedFollowUpRevisionsByChatId: new Map(),
+  sendingByMessageId: new Map(),
 };
 
 export function composerDraftActions(
@@ -74,6 +91,12 @@ export function composerDraftActions(
     return true;
   }
 
+  function putSending(messageId: string, message: SendingMessage | null): void {
+    const { sendingByMessageId } = get();
+    if (!message && !sendingByMessageId.has(messageId)) return;
+    set({ sendingByMessageId: withEntry(sendingByMessageId, messageId, message) });
+  }
+
   return {
     setComposerDraft(chatId, text) {
       if (chatId) putDraft(chatId, text);
@@ -83,6 +106,9 @@ export function composerDraftActions(
     invalidateComposerDraft(chatId) {
       putDraft(chatId, null);
       putFollowUp(chatId, null);
+      for (const [messageId, sending] of get().sendingByMessageId) {
+        if (sending.chatId === chatId) putSending(messageId, null);
+      }
     },
     setQueuedFollowUp(chatId, followUp) {
       if (!chatId || !isSendableFollowUp(normalizeQueuedFollowUp(followUp))) return false;
@@ -103,6 +129,8 @@ export function composerDraftActions(
       putFollowUp(chatId, null);
       return { followUp, restoreRevision: followUpRevision(chatId) };
     },
+    beginSending: putSending,
+    endSending: (messageId) => putSending(messageId, null),
   };
 }
 

@@ -16,6 +16,7 @@ export interface SteerHandlers {
 }
 
 export interface SteerMessage {
+  readonly messageId?: string;
   readonly text: string;
   readonly attachments?: readonly ChatMessagePart[];
 }
@@ -58,13 +59,16 @@ export class Steering {
   }
 
   /** False when there is no turn that the message could reach. */
-  request({ text, attachments = [] }: SteerMessage, handlers: SteerHandlers = {}): boolean {
+  request(
+    { messageId = crypto.randomUUID(), text, attachments = [] }: SteerMessage,
+    handlers: SteerHandlers = {},
+  ): boolean {
     const { core, isAsking } = this.#parts;
     const said = text.trim();
     if (!said && attachments.length === 0) return false;
     if (core.turn.isStopped || core.turn.run?.terminalRequested) return false;
     if (!core.turn.runId && !isAsking()) return false;
-    this.#pending = { text: said, attachments, messageId: crypto.randomUUID(), handlers };
+    this.#pending = { text: said, attachments, messageId, handlers };
     core.notify();
     this.inject();
     return true;
@@ -125,7 +129,10 @@ export class Steering {
       core.messages = [...core.messages, message];
       handlers.onInjected?.();
       const modelRequest = core.config.getModelRequest();
-      await listener.prepare(token, core.chatId, attachments, modelRequest.resolvedModel);
+      await Promise.all([
+        listener.prepare(token, core.chatId, attachments, modelRequest.resolvedModel),
+        core.persistMessages(),
+      ]);
       if (core.turn.isCurrent(token)) {
         await requests.send({ modelRequest });
         if (core.chat.error || core.work.isRenewingSignIn) await auth().run();

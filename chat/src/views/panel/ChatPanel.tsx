@@ -34,7 +34,7 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
   const isLoading = chat.isLoadingMessages || isBootstrapping || isNew;
   const needsModel = useNeedsModel();
   const isEmpty = !isLoading && messages.length === 0 && !isAssistantBusy && !chat.queuedFollowUp;
-  const [prompt, setPrompt] = useState("");
+  const prompt = chatStore.use.startPrompt();
   const { scroller, onScroll, follow } = useStickToEnd(currentChatId, messages, !isEmpty);
   const send: SendMessage = (text, options) => {
     follow();
@@ -53,7 +53,7 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
         ),
     },
   );
-  useDraftOfEmptyChat(isEmpty, setPrompt);
+  useDraftOfEmptyChat(isEmpty);
   const followStart = useFocusAfterStart(isEmpty);
   const intake = useChatAttachmentIntake();
   const { isDragging, dropProps } = useChatFileDrop(intake.addFiles, { enabled: !isEmpty && !needsModel });
@@ -123,6 +123,10 @@ interface PanelComposerProps {
   readonly intake: ChatAttachmentIntake;
 }
 
+function setPrompt(next: string | ((prompt: string) => string)): void {
+  chatStore.setState(({ startPrompt }) => ({ startPrompt: typeof next === "string" ? next : next(startPrompt) }));
+}
+
 /** By itself, so that typing draws no messages. */
 function PanelComposer({ modelControl, isLoading, onSendMessage, intake }: PanelComposerProps) {
   const { messages, appendEphemeralError } = useChatContext();
@@ -151,11 +155,11 @@ function PanelComposer({ modelControl, isLoading, onSendMessage, intake }: Panel
 }
 
 /** A message that comes back unsent lies in the chat's draft, which an empty chat doesn't show. */
-function useDraftOfEmptyChat(isEmpty: boolean, setPrompt: (change: (prompt: string) => string) => void): void {
+function useDraftOfEmptyChat(isEmpty: boolean): void {
   const { input, setInput } = useComposerDraft();
   useEffect(() => {
     if (!isEmpty || !input.trim()) return;
     setPrompt((prompt) => (!prompt.trim() || prompt.trim() === input.trim() ? input : `${prompt}\n${input}`));
     setInput("");
-  }, [isEmpty, input, setInput, setPrompt]);
+  }, [isEmpty, input, setInput]);
 }

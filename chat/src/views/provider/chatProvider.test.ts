@@ -29,6 +29,8 @@ import { chatActivitySlice } from "../../state/chatActivitySlice.ts";
 import { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
 import { chatSlice, chatStore } from "../../state/chatSlice.ts";
 import { composerAttachmentsSlice, composerAttachmentsStore } from "../../state/composerAttachmentsSlice.ts";
+import { NO_DRAFTS } from "../../state/composerDrafts.ts";
+import { readUnsentTexts } from "../../state/unsentTexts.ts";
 import { getOperationConfirmationRegistry } from "../../tools/ports/operationConfirmations.ts";
 import { setCurrentComposerDraft } from "../composer/useComposerDraft.ts";
 import { withOptimisticMessage } from "./bootstrapMessage.ts";
@@ -518,7 +520,10 @@ it("sends what was written during a turn when the turn has ended", async () => {
   const { stepId, payloadFingerprint } = await approval();
   await followUps.steer("On the piano");
   expect(chatStore.getState().queuedFollowUpByChatId.get(chatId)?.delivery).toBe("steer");
+  const release = holdReplies();
   getOperationConfirmationRegistry().approve(stepId, payloadFingerprint);
+  await vi.waitUntil(async () => (await stored(chatId)).includes("On the piano"), { timeout: 10_000 });
+  release();
   await vi.waitUntil(() => shown(chatId).length === 7, { timeout: 30_000 });
   expect([shown(chatId).slice(4, 6), chatStore.getState().queuedFollowUpByChatId.size]).toEqual([
     ["waltz", "On the piano"],
@@ -582,6 +587,43 @@ it("gives a message back that was stopped, or left behind, before it was sent", 
   expect(await send("Suggested", { attachments, messageId: "first" })).toBe(false);
   expect([draft(chatId), draft(other), restore.mock.calls.length]).toEqual(["Next\n\nMine\n\nSuggested", undefined, 1]);
   expect(shown(chatId)).toEqual(["Old"]);
+});
+
+it("has what was written and stands in no conversation yet when the page is loaded anew", async () => {
+  const kept = new Map<string, string>();
+  const setItem = (key: string, value: string) => void kept.set(key, value);
+  vi.stubGlobal("localStorage", { getItem: (key: string) => kept.get(key) ?? null, setItem });
+  const reload = () => {
+    loadPageAnew();
+    chatStore.setState({ ...NO_DRAFTS, ...readUnsentTexts() });
+  };
+  const chatId = await storedChat("Old");
+  await open(chatId);
+  const created = Promise.withResolvers<void>();
+  page.intercept(async (name, _, call) => {
+    if (name.endsWith("create-agent-run")) await created.promise;
+    return call();
+  });
+  write(chatId, "On its way");
+  const sending = send();
+  await vi.waitUntil(() => page.calls.at(-1) === "create-agent-run");
+  await send("Waiting");
+  write(chatId, "Half a");
+  reload();
+  await open(chatId);
+  expect(draft(chatId)).toBe("On its way\n\nWaiting\n\nHalf a");
+  page.intercept(null);
+  created.resolve();
+  await sending;
+
+  write(chatId, "");
+  const release = holdReplies();
+  void send("slow");
+  await vi.waitUntil(async () => (await stored(chatId)).includes("slow"));
+  reload();
+  await open(chatId);
+  expect(draft(chatId)).toBeUndefined();
+  release();
 });
 
 it("says why a message couldn't be sent, also one that had waited, and keeps both", async () => {

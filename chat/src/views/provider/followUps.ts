@@ -70,18 +70,24 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
     const isBound = await bindFollowUpAttachments(chatId, followUp, messagesOf(chatId), { queued: true });
     if (!isBound || followUpOf(chatId)?.id !== followUp.id) return "gone";
     const session = registry.getSession(chatId);
-    const clear = () => chats().updateQueuedFollowUpIfId(chatId, followUp.id, null);
+    const { id: messageId, text } = followUp;
+    const clear = () => chats().updateQueuedFollowUpIfId(chatId, messageId, null);
     const isAccepted = session?.requestSteer(
-      { text: followUp.text, attachments: attachmentParts(followUp.attachments) },
+      { messageId, text, attachments: attachmentParts(followUp.attachments) },
       {
-        onInjected: clear,
+        onInjected() {
+          chats().beginSending(messageId, { chatId, text });
+          clear();
+        },
         onDelivered() {
           clear();
+          chats().endSending(messageId);
           trackChatEvent("agent_steer_delivered", followUp.projectId, { chatId, runId: session.runId });
         },
         onFailed() {
           if (queueFollowUpInsteadOfSteer(chatId, followUp)) void start(chatId);
           else returnFollowUpToComposer(chatId, followUp, [], messagesOf(chatId));
+          chats().endSending(messageId);
         },
       },
     );
@@ -114,6 +120,7 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
     const { projectId, text, attachments, queuedAt } = followUp;
     const session = registry.getSession(chatId);
     const messageId = crypto.randomUUID();
+    chats().beginSending(messageId, { chatId, text });
     starting.add(chatId);
     // A chat without messages would show its start for a moment.
     if (messagesOf(chatId).length === 0) session?.setMessages(withOptimisticMessage(text, messageId));
@@ -134,6 +141,7 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
       } else returnFollowUpToComposer(chatId, followUp, [], messagesOf(chatId));
     } finally {
       session?.setMessages(withoutOptimisticMessage(messageId));
+      chats().endSending(messageId);
       starting.delete(chatId);
     }
     // Its turn may have been stopped by now, with the next message waiting.

@@ -57,6 +57,9 @@ export interface OutgoingMessage {
 
 type SendKind = "direct" | "edit" | "followUp";
 
+const kindOf = ({ drainQueuedFollowUp, preparedHistoricalMessage }: SendOptions): SendKind =>
+  drainQueuedFollowUp ? "followUp" : preparedHistoricalMessage ? "edit" : "direct";
+
 const PROJECT_LEFT = {
   edit: "The edited message project is no longer active",
   followUp: "Queued follow-up project is no longer active",
@@ -99,7 +102,7 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
 
   return async function sendChatMessage(text, options = {}) {
     const { preparedHistoricalMessage: edit, drainQueuedFollowUp: followUp } = options;
-    const kind: SendKind = followUp ? "followUp" : edit ? "edit" : "direct";
+    const kind = kindOf(options);
     const chatId = followUp?.chatId ?? edit?.targetChatId ?? openChatId();
     const projectId = followUp?.projectId ?? edit?.targetProjectId ?? openProjectId();
     if (!chatId || !projectId) {
@@ -117,7 +120,25 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
     isStillOpen();
     const message = readOutgoingMessage(text, { chatId, projectId }, options.attachments);
     if (!message) return false;
+    const messageId = edit?.preparedRun.userMessageId ?? options.messageId ?? crypto.randomUUID();
+    const { beginSending, endSending } = chatStore.getState();
+    beginSending(messageId, { chatId, text: message.prompt });
+    try {
+      return await deliver(message, messageId, options, isStillOpen);
+    } finally {
+      endSending(messageId);
+    }
+  };
 
+  async function deliver(
+    message: OutgoingMessage,
+    messageId: string,
+    options: SendOptions,
+    isStillOpen: () => boolean,
+  ): Promise<boolean> {
+    const { chatId } = message;
+    const { preparedHistoricalMessage: edit } = options;
+    const kind = kindOf(options);
     const sessionOf = () => edit?.targetSession ?? registry.getSession(chatId);
     if (kind === "direct" && !(await areMessagesThere(sessionOf(), options))) {
       if (message.draftRevision !== null && !transcripts.hasFailed(sessionOf())) {
@@ -141,17 +162,17 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
         return true;
       }
     }
-    if (kind !== "direct") return send(message, options, sessionOf, isStillOpen);
+    if (kind !== "direct") return send(message, messageId, options, sessionOf, isStillOpen);
 
     if (inFlight.has(chatId)) return false;
     inFlight.add(chatId);
     try {
-      return await send(message, options, sessionOf, isStillOpen);
+      return await send(message, messageId, options, sessionOf, isStillOpen);
     } finally {
       inFlight.delete(chatId);
       void followUps().start(chatId);
     }
-  };
+  }
 
   /** Without the messages before it, a message would replace them. */
   async function areMessagesThere(session: AgentChatSession | undefined, options: SendOptions): Promise<boolean> {
@@ -161,7 +182,8 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
 
   async function send(
     message: OutgoingMessage,
-    { messageId = crypto.randomUUID(), preparedHistoricalMessage: edit, drainQueuedFollowUp: followUp }: SendOptions,
+    messageId: string,
+    { preparedHistoricalMessage: edit, drainQueuedFollowUp: followUp }: SendOptions,
     sessionOf: () => AgentChatSession | undefined,
     isStillOpen: () => boolean,
   ): Promise<boolean> {

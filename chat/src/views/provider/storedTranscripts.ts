@@ -139,6 +139,7 @@ export class StoredTranscripts {
       await this.#registry.awaitProjectReconciliation(projectId);
       if (this.#visit !== visit) return;
       const stored = await chatStore.getState().loadChatMessages(chatId);
+      giveBackUnsentMessages(chatId, stored);
       const wasInterrupted = await wasInterruptedHere(chatId, stored);
       if (this.#visit !== visit) return;
       const hasWorked = session.isBusy() || session.runId !== runId;
@@ -189,6 +190,18 @@ export class StoredTranscripts {
     if (!hasOpenCalls(messages) || mayGoOnElsewhere(session)) return;
     session.setMessages(repairInterruptedChatMessages(messages, chatId, "always").messages as ChatMessage[]);
     this.save(session);
+  }
+}
+
+/** What an earlier page was about to send as it ended is the user's to send again. */
+function giveBackUnsentMessages(chatId: string, stored: readonly ChatMessage[]): void {
+  const { sendingByMessageId, endSending, setComposerDraft } = chatStore.getState();
+  for (const [messageId, { text, isLeftBehind, ...sending }] of sendingByMessageId) {
+    if (sending.chatId !== chatId || !isLeftBehind) continue;
+    const draft = chatStore.getState().composerDraftsByChatId.get(chatId) ?? "";
+    const isThere = draft.includes(text.trim()) || stored.some(({ id }) => id === messageId);
+    if (!isThere) setComposerDraft(chatId, [text, draft].filter(Boolean).join("\n\n"));
+    endSending(messageId);
   }
 }
 

@@ -1,0 +1,61 @@
+import { pageLogger } from "@corvane/page/log";
+import type { RootStore } from "@corvane/page/store";
+import { isRecord } from "@corvane/sound-catalog";
+import type { ComposerDrafts, SendingMessage } from "./composerDrafts.ts";
+
+const STORAGE_KEY = "ravo.agent.unsentTexts";
+const WRITTEN = [
+  "draftBeforeChat",
+  "messageBeforeChat",
+  "startPrompt",
+  "composerDraftsByChatId",
+  "queuedFollowUpByChatId",
+  "sendingByMessageId",
+] as const satisfies (keyof ComposerDrafts)[];
+
+type Texts = Pick<ComposerDrafts, "draftBeforeChat" | "composerDraftsByChatId" | "sendingByMessageId">;
+
+/** A page can be reloaded or end at any moment. What was written there and stands in no conversation yet is kept for the next one. */
+export function keepUnsentTexts(store: Pick<RootStore<ComposerDrafts>, "subscribe">): () => void {
+  return store.subscribe((state, previous) => {
+    if (WRITTEN.every((key) => state[key] === previous[key])) return;
+    try {
+      localStorage.setItem(STORAGE_KEY, JSON.stringify(unsentTexts(state)));
+    } catch (error) {
+      pageLogger.debug("[ChatSlice] What is written in the composer could not be kept", error);
+    }
+  });
+}
+
+/** What waited to be sent is a draft again: the agent begins nothing by itself. */
+function unsentTexts(state: ComposerDrafts): Record<keyof Texts, object | string> {
+  const { queuedFollowUpByChatId: queued, composerDraftsByChatId: drafts, messageBeforeChat } = state;
+  const chatIds = new Set([...queued.keys(), ...drafts.keys()]);
+  return {
+    draftBeforeChat: joined(messageBeforeChat?.text, state.draftBeforeChat, state.startPrompt),
+    composerDraftsByChatId: [...chatIds].map((id) => [id, joined(queued.get(id)?.text, drafts.get(id))]),
+    sendingByMessageId: [...state.sendingByMessageId],
+  };
+}
+
+const joined = (...texts: readonly (string | undefined)[]): string => texts.filter((text) => text?.trim()).join("\n\n");
+
+/** What an earlier page has kept. */
+export function readUnsentTexts(): Partial<Texts> {
+  try {
+    const stored: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "null");
+    if (!isRecord(stored)) return {};
+    const { draftBeforeChat, composerDraftsByChatId, sendingByMessageId } = stored as unknown as {
+      draftBeforeChat: string;
+      composerDraftsByChatId: [string, string][];
+      sendingByMessageId: [string, SendingMessage][];
+    };
+    return {
+      draftBeforeChat,
+      composerDraftsByChatId: new Map(composerDraftsByChatId),
+      sendingByMessageId: new Map(sendingByMessageId.map(([id, message]) => [id, { ...message, isLeftBehind: true }])),
+    };
+  } catch {
+    return {};
+  }
+}
