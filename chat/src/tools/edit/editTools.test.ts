@@ -341,11 +341,15 @@ it("sets a clip's peak by its source, measured again when the user has edited me
   await runEditArrangement({ operations }, port, { clientOpId, measurePeak });
   expect(measurePeak).toHaveBeenCalledTimes(2);
 
-  const again = { operations: [{ ...operations[0], expectedVersion: clipOf(4).version }] };
-  const silent = runEditArrangement(again, port, { measurePeak: async () => null });
+  expect(extras).not.toHaveProperty("unreachedPeaks");
+
+  const again = () => ({ operations: [{ ...operations[0], expectedVersion: clipOf(4).version }] });
+  const quiet = await runEditArrangement(again(), port, { measurePeak: async () => -40 });
+  expect(quiet.extras).toMatchObject({ unreachedPeaks: [{ clipName }] });
+  const silent = runEditArrangement(again(), port, { measurePeak: async () => null });
   await expect(silent).rejects.toThrow("the selected source range is silent");
   let isCurrent = true;
-  const stopped = runEditArrangement(again, port, {
+  const stopped = runEditArrangement(again(), port, {
     isCurrent: () => isCurrent,
     async measurePeak() {
       isCurrent = false;

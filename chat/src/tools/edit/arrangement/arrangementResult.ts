@@ -1,6 +1,7 @@
 import type { EditArrangementOperation } from "@corvane/agent-contracts";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import {
+  AUDIO_CLIP_GAIN_MAX_DB,
   AUDIO_CLIP_TIME_EPSILON_SECONDS,
   type ClipRecord,
   type EngineProjectSnapshot,
@@ -27,6 +28,9 @@ export function arrangementResultExtras(
   const crossfadeAdjustments = edits.flatMap((edit) =>
     edit.op === "audio_set_crossfade" ? crossfadeAdjustment(edit, after, before) : [],
   );
+  const unreachedPeaks = edits.flatMap((edit) =>
+    edit.op === "audio_peak_normalize" ? unreachedPeak(edit, after, before) : [],
+  );
   return {
     trackNames: limited(trackNames),
     clipNames: limited(clipNames),
@@ -34,6 +38,7 @@ export function arrangementResultExtras(
     audioClips: limited(audioClips),
     crossfadeAdjustments: limited(crossfadeAdjustments),
     ...(edits.some(({ op }) => op === "audio_peak_normalize") && { analyzedAudio: true }),
+    ...(unreachedPeaks.length > 0 && { unreachedPeaks }),
     heardAudio: false,
   };
 }
@@ -55,10 +60,8 @@ function crossfadeAdjustment(
   after: State,
   before: State,
 ) {
-  const [found] = [after, before].map(({ tracks, clips }) => resolveClipByName(tracks, clips, edit)).filter(isFound);
-  const clip = found && findClip(after, found.entity.id);
-  const track = clip && findTrack(after, clip.trackId);
-  if (!track) return [];
+  const { clip, track } = findEdited(edit, after, before);
+  if (!clip || !track) return [];
 
   const requestedDurationSeconds = edit.durationSeconds;
   const appliedDurationSeconds = clip.audioState?.crossfadeToNext?.durationSeconds ?? 0;
@@ -75,6 +78,23 @@ function crossfadeAdjustment(
       appliedDurationSeconds,
     },
   ];
+}
+
+/** The recording is so quiet that the peak lies below what it was to be. */
+function unreachedPeak(edit: ClipNames, after: State, before: State) {
+  const { clip, track } = findEdited(edit, after, before);
+  if (!track || clip?.audioState?.gainDb !== AUDIO_CLIP_GAIN_MAX_DB) return [];
+  const reason = `A clip's gain ends at +${AUDIO_CLIP_GAIN_MAX_DB} dB, so its peak stays below -1 dBFS.`;
+  return [{ trackName: track.name, clipName: clip.name, reason }];
+}
+
+type ClipNames = Parameters<typeof resolveClipByName>[2];
+
+/** The batch may have given it another name. */
+function findEdited(names: ClipNames, after: State, before: State) {
+  const [found] = [after, before].map(({ tracks, clips }) => resolveClipByName(tracks, clips, names)).filter(isFound);
+  const clip = found && findClip(after, found.entity.id);
+  return { clip, track: clip && findTrack(after, clip.trackId) };
 }
 
 const isFound = <Resolution extends { readonly ok: boolean }>(
