@@ -26,6 +26,8 @@ interface CommittedClipEdit {
   readonly track: Pick<TrackRecord, "name" | "muted">;
   readonly after: string;
   readonly lengthBeats: number;
+  /** The next clip begins before its last notes end. */
+  readonly isCutOff: boolean;
   readonly version: EntityVersion;
 }
 
@@ -34,12 +36,14 @@ const REINSPECT = ". Re-inspect before further MIDI edits.";
 
 /** With the token for the next edit. */
 export async function committedMidiResult(tool: MidiEditTool, edit: CommittedClipEdit): Promise<MidiMutationExtras> {
-  const { projectId, clip, track, meter, after, lengthBeats, version } = edit;
+  const { projectId, clip, track, meter, after, lengthBeats, isCutOff, version } = edit;
   const names = { trackName: track.name, clipName: clip.name };
   const sourceDiff = diffClipSource(clip.ravoscript, after);
   const summary = summarizeClipEdit(tool, names, sourceDiff);
   const changedBars = changedSongBars({ ...clip, lengthBeats }, clip.ravoscript, after, meter);
-  const silent = [
+  const warnings = [
+    ...(lengthBeats > clip.lengthBeats ? [`The clip has grown to ${lengthBeats} beats, to hold its notes.`] : []),
+    ...(isCutOff ? ["Notes break off at the clip's end: the track's next clip begins there."] : []),
     ...(track.muted ? ["The track is muted."] : []),
     ...(changedBars === "none" ? ["The changed notes lie outside the clip's edges and make no sound."] : []),
     ...(parseRavoScript(after, meter).chords.length > 0 ? [SILENT_CHORDS] : []),
@@ -54,10 +58,10 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
   };
   try {
     const baseSnapshot = await mintBaseSnapshot(projectId, clip.id, version, after);
-    return { ...result, baseSnapshot, ...(silent.length > 0 && { warnings: silent }) };
+    return { ...result, baseSnapshot, ...(warnings.length > 0 && { warnings }) };
   } catch (error) {
     const reason = `Fresh baseSnapshot could not be minted after commit (${messageOf(error, "unknown mint failure")}).`;
-    const warnings = [...silent, `${reason} ${MUTATION_ALREADY_COMMITTED_MESSAGE}`];
+    warnings.push(`${reason} ${MUTATION_ALREADY_COMMITTED_MESSAGE}`);
     return { ...result, musicalSummary: summary + REINSPECT, reinspectRequired: true, warnings };
   }
 }

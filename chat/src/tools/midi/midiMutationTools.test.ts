@@ -47,6 +47,7 @@ beforeEach(async () => {
   const clips = [
     testClip(1, { startBeat: 32, ravoscript: "N: C4 @1:1 → 1" }),
     testClip(2, { trackId: tracks[1]!.id, name: "Vocals", startBeat: 0, asset, audioState }),
+    testClip(3, { startBeat: 48 }),
   ];
   const content = testSnapshot({ tracks, clips });
   await openProject({ ...content, projectId, project: { ...content.project, id: projectId } });
@@ -108,18 +109,31 @@ it("says which bars of the song changed, and what of the change makes no sound",
   // The clip begins with bar 9.
   const written = await rewrite(text, baseSnapshot);
   expect(written).toMatchObject({ changedBars: "bars 10 to 11" });
-  expect(written.warnings).toBeUndefined();
+  expect(written.warnings).toEqual(["The clip has grown to 12 beats, to hold its notes."]);
 
   expect(await rewrite("C: F @1:1 → 4", written.baseSnapshot)).toMatchObject({
     message: expect.stringMatching(/Invalid chord name.*Write each chord as notes\.$/),
   });
   const withChord = await rewrite(`${text}\nC: Am7 @4:1 → 4 [block]`, written.baseSnapshot);
-  expect(withChord).toMatchObject({ warnings: ["Chord lines (C:) make no sound. Write each chord as notes."] });
+  const silent = "Chord lines (C:) make no sound. Write each chord as notes.";
+  expect(withChord).toMatchObject({ warnings: expect.arrayContaining([silent]) });
   expect(withChord.changedBars).toBeUndefined();
   const moved = [{ op: "transpose", target: { kind: "all" }, semitones: 2 }];
   expect(await run(transformMidiToolEntry, moved, withChord.baseSnapshot as string)).toMatchObject({
     message: expect.stringContaining("write each chord as notes instead"),
   });
+});
+
+it("makes a clip longer for its notes, but not into the next one, and says so", async () => {
+  const { baseSnapshot } = (await inspect()).data;
+  const text = "N: C4 @4:4 → 2";
+  expect(await run(editRavoscriptToolEntry, [{ op: "replace_all", text }], baseSnapshot)).toMatchObject({
+    warnings: [
+      "The clip has grown to 16 beats, to hold its notes.",
+      "Notes break off at the clip's end: the track's next clip begins there.",
+    ],
+  });
+  expect(port.getSnapshot().entities.clips.get(testClip(1).id)).toMatchObject({ lengthBeats: 16 });
 });
 
 it("answers a repeated call from what the first one stored, and no other tool's", async () => {

@@ -70,7 +70,7 @@ export async function runMidiMutationTool(
   }
   await requireFreshSnapshot(input.baseSnapshot, verified);
   const { clip, track, state } = verified;
-  const { operation, after, meter } = buildClipEdit(tool, input.operations, verified);
+  const { operation, after, meter, isCutOff } = buildClipEdit(tool, input.operations, verified);
   applyProjectOperations(state, [operation]);
 
   throwIfToolCancelled(isCurrent);
@@ -93,6 +93,7 @@ export async function runMidiMutationTool(
       meter,
       after,
       lengthBeats: operation.lengthBeats,
+      isCutOff,
       version:
         decodeEntityVersion(receipt.revert.afterSnapshots.clips[clip.id]?.version) ?? nextEntityVersion(clip.version),
     }),
@@ -173,14 +174,22 @@ function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { cli
   const meter = state.project.timeSignature?.trim() || "4/4";
   const edited = editSource(tool, clip, operations, meter);
   const after = normalizeRavoScript(edited, meter);
+  const fittingLength = lengthAfterScriptEdit(clip, clip.ravoscript, after, meter);
+  const lengthBeats = Math.min(fittingLength, Math.max(clip.lengthBeats, nextClipStart(clip, state) - clip.startBeat));
   const operation = {
     type: "clip.content.replace" as const,
     clipId: clip.id,
     expectedVersion: clip.version,
     ravoscript: after,
-    lengthBeats: lengthAfterScriptEdit(clip, clip.ravoscript, after, meter),
+    lengthBeats,
   } satisfies ProjectOperation;
-  return { operation, after, meter };
+  return { operation, after, meter, isCutOff: lengthBeats < fittingLength };
+}
+
+/** Infinite behind the track's last clip. */
+function nextClipStart({ trackId, startBeat }: ClipRecord, { clips }: EngineProjectSnapshot): number {
+  const later = clips.filter((clip) => clip.trackId === trackId && clip.startBeat > startBeat);
+  return later.reduce((earliest, clip) => Math.min(earliest, clip.startBeat), Number.POSITIVE_INFINITY);
 }
 
 const MAX_TOLD_ISSUES = 6;
