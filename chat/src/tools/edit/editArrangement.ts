@@ -1,4 +1,4 @@
-import { editArrangementInputSchema } from "@corvane/agent-contracts";
+import { type EditArrangementOperation, editArrangementInputSchema } from "@corvane/agent-contracts";
 import { analyzeSelectedSourcePeak, audioAnalysisServicesPort } from "@corvane/playback/plans";
 import { defineClientTool, type ToolRunContext } from "../clientTool.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
@@ -6,6 +6,7 @@ import { compactReceiptToolResults } from "../results/resultFamilies.ts";
 import { arrangementResultExtras } from "./arrangement/arrangementResult.ts";
 import type { MeasurePeak } from "./arrangement/audioEdits.ts";
 import { arrangementEditToOperations } from "./arrangement/clipEdits.ts";
+import { orderMoves, withMovesTogether } from "./arrangement/moveTogether.ts";
 import { buildEditBatch } from "./editBatch.ts";
 import { type EditOptions, runProjectEdit } from "./runProjectEdit.ts";
 
@@ -26,7 +27,12 @@ export async function runEditArrangement(input: unknown, port: ProjectToolPort, 
     port,
     options,
     (before) =>
-      buildEditBatch(before, edits, (edit, state) => arrangementEditToOperations(edit, state, { ...options, before })),
+      buildEditBatch(before, withMovesTogether(edits), async (together, state) => {
+        const toOperations = (edit: EditArrangementOperation) =>
+          arrangementEditToOperations(edit, state, { ...options, before });
+        const operations = (await Promise.all(together.map(toOperations))).flat();
+        return operations.every(({ type }) => type === "clip.move") ? orderMoves(operations, state) : operations;
+      }),
     (receipt, after, before) => arrangementResultExtras(edits, receipt, after, before),
   );
 }

@@ -67,6 +67,7 @@ beforeEach(async () => {
       testClip(2),
       testAudioClip(3, crossfadeTo(4, 0.5), AUDIO_CLIP),
       testAudioClip(4, {}, { ...AUDIO_CLIP, startBeat: 4 }),
+      testClip(5),
     ],
     automationLanes: [testLane(LANE, { kind: "track", trackId: SYNTH, param: "volume" }, 0, -6)],
   });
@@ -260,7 +261,7 @@ it("edits a track more than once in a batch, by the version that the agent has s
   expect(trackOf(SYNTH)).toMatchObject({ volume: 0.85, pan: -0.5, orderIndex: 2 });
   const { entities } = port.getSnapshot();
   const [copy, bass] = ["Copy", "Bass"].map((wanted) => entities.tracks.values().find(({ name }) => name === wanted)!);
-  expect([...entities.clips.values()].filter(({ trackId }) => trackId === copy!.id)).toHaveLength(2);
+  expect([...entities.clips.values()].filter(({ trackId }) => trackId === copy!.id)).toHaveLength(3);
   expect([...entities.automationLanes.values()].filter(({ trackId }) => trackId === copy!.id)).toHaveLength(1);
 
   const cutoff = { op: "set_param", path: "instrument.synth.filter.cutoffHz", value: 500 };
@@ -313,6 +314,32 @@ it("edits a clip more than once in a batch, also when its crossfade ends on the 
   expect(await call("edit_arrangement", { operations: [stale] })).toMatchObject(
     refusal(`clip version conflict: expected ${first!.expectedVersion}, found ${clipOf(3).version}.`, "P0001"),
   );
+});
+
+it("moves clips to each other's places, and refuses what has no room in the end", async () => {
+  const clips = [1, 2, 5].map((number) => clipOf(number));
+  const starts = () => clips.map(({ id }) => port.getSnapshot().entities.clips.get(id)!.startBeat);
+  const moveTo = (...beats: number[]) => {
+    const versions = clips.map(({ id }) => port.getSnapshot().entities.clips.get(id)!.version);
+    const operations = beats.map((startBeat, index) => ({
+      op: "move",
+      trackName: "Track 1",
+      clipName: clips[index]!.name,
+      expectedVersion: versions[index],
+      startBeat,
+    }));
+    return call("edit_arrangement", { operations });
+  };
+  const [first, second, third] = starts() as [number, number, number];
+  for (const places of [
+    [first + 4, second + 4, third + 4],
+    [first, second, third],
+    [second, third, first],
+  ]) {
+    expect(await moveTo(...places)).toMatchObject({ status: "success" });
+    expect(starts()).toEqual(places);
+  }
+  expect(await moveTo(first, second, second + 1)).toMatchObject(refusal(/^Clip overlaps an existing clip/, "P0001"));
 });
 
 it.each<[object, RegExp]>([
