@@ -3,8 +3,9 @@ import type { FrameDoor } from "./frameDoor.browser.ts";
 import { listenLast } from "./pageGuards.browser.ts";
 
 /**
- * A page may ask for a file's path in the middle of a drop, but a browser tells only its debugger, and not at once. So
- * an event that brings files is held until their paths are known, and then happens again with the same files.
+ * A page may ask for a file's path in the middle of a drop or a paste, but a browser tells only its debugger, and not
+ * at once. So an event that brings files is held until their paths are known, and then happens again with the same
+ * files.
  */
 export function knowFilePaths(channel: DocumentChannel, frame: FrameDoor): (file: object) => string {
   const paths = new WeakMap<object, string>();
@@ -18,7 +19,7 @@ export function knowFilePaths(channel: DocumentChannel, frame: FrameDoor): (file
       | null;
     frame.heldFiles.delete(request);
     await Promise.all(
-      files.map(async (file, index) => paths.set(file, found ? found[index] : await handOver(file, frame.pageKey))),
+      files.map(async (file, index) => paths.set(file, found?.[index] || (await handOver(file, frame.pageKey)))),
     );
   }
 
@@ -32,6 +33,19 @@ export function knowFilePaths(channel: DocumentChannel, frame: FrameDoor): (file
     target?.dispatchEvent(again);
   }
 
+  async function holdPaste(event: ClipboardEvent) {
+    const { target, clipboardData } = event;
+    if (!event.isTrusted || !clipboardData?.files.length) return;
+    event.stopImmediatePropagation();
+    event.preventDefault();
+    const data = copyOf(clipboardData);
+    await findPaths([...data.files]);
+    const again = new ClipboardEvent("paste", { bubbles: true, cancelable: true, composed: true, clipboardData: data });
+    const isFree = target?.dispatchEvent(again);
+    // What a browser does by itself, it does only for events of its own.
+    if (isFree) document.execCommand("insertText", false, data.getData("text/plain"));
+  }
+
   async function holdChoice(event: Event) {
     const field = event.target;
     if (!event.isTrusted || !(field instanceof HTMLInputElement) || !field.files?.length) return;
@@ -41,6 +55,7 @@ export function knowFilePaths(channel: DocumentChannel, frame: FrameDoor): (file
   }
 
   addEventListener("drop", holdDrop, { capture: true });
+  addEventListener("paste", holdPaste, { capture: true });
   addEventListener("change", holdChoice, { capture: true });
 
   // A file that nobody wants must not take the studio's place.
@@ -52,7 +67,7 @@ export function knowFilePaths(channel: DocumentChannel, frame: FrameDoor): (file
   return (file) => paths.get(file) ?? "";
 }
 
-/** Any other browser keeps paths to itself: there the application gets a copy of the file. */
+/** Any other browser keeps paths to itself, and what was never saved has none: the application gets a copy. */
 async function handOver(file: File, pageKey: string): Promise<string> {
   try {
     const address = `/.desktop/file?${new URLSearchParams({ name: file.name })}`;

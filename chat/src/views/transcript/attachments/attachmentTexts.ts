@@ -26,7 +26,8 @@ export function attachmentErrorText(code: string, kind?: ChatAttachmentKind): st
     case "unreadable":
       return "Couldn't read this file";
     case "no_path":
-      return "Paste a file from Finder, or drag it in";
+      // Pasting or dragging is what has just failed.
+      return "Choose it with the paper clip";
     case "failed_to_parse":
       return kind === "audio" ? "Couldn't decode this audio file" : "Couldn't parse this MIDI file";
     default:
