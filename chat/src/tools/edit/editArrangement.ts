@@ -30,8 +30,7 @@ export async function runEditArrangement(input: unknown, port: ProjectToolPort, 
       buildEditBatch(before, withMovesTogether(edits), async (together, state) => {
         const toOperations = (edit: EditArrangementOperation) =>
           arrangementEditToOperations(edit, state, { ...options, before });
-        const operations = (await Promise.all(together.map(toOperations))).flat();
-        return operations.every(({ type }) => type === "clip.move") ? orderMoves(operations, state) : operations;
+        return orderMoves((await Promise.all(together.map(toOperations))).flat(), state);
       }),
     (receipt, after, before) => arrangementResultExtras(edits, receipt, after, before),
   );

@@ -1,7 +1,10 @@
 import type { EditArrangementOperation } from "@corvane/agent-contracts";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 
-type ClipMove = Extract<ProjectOperation, { type: "clip.move" }>;
+type ClipMove = Extract<ProjectOperation, { type: "clip.move" }> & { readonly startBeat: number };
+
+const isMove = (operation: ProjectOperation): operation is ClipMove =>
+  operation.type === "clip.move" && operation.startBeat !== undefined;
 
 /** The edits one by one, but moves that follow on each other together. */
 export function withMovesTogether(
@@ -20,9 +23,13 @@ export function withMovesTogether(
  * Puts moves in an order in which no clip ever lies on another, though they may take each other's places. Where they go in
  * a circle, one of them steps aside behind the track's last clip. What has no room in the end is left for the store to refuse.
  */
-export function orderMoves(moves: readonly ClipMove[], { clips }: EngineProjectSnapshot): readonly ClipMove[] {
+export function orderMoves(
+  operations: readonly ProjectOperation[],
+  { clips }: EngineProjectSnapshot,
+): readonly ProjectOperation[] {
+  const moves = operations.filter(isMove);
   // Who moves a clip twice has thought of an order.
-  if (new Set(moves.map(({ clipId }) => clipId)).size < moves.length) return moves;
+  if (new Set(moves.map(({ clipId }) => clipId)).size < operations.length) return operations;
   const places = new Map(clips.map((clip) => [clip.id, clip]));
   const ordered: ClipMove[] = [];
   const aside = new Set<string>();
