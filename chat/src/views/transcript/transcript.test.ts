@@ -98,6 +98,14 @@ describe("what is shown of a reply", () => {
     ["3 thoughts", [thought, thought, thought]],
     ["Set transport", [tool("set_transport"), thought]],
     ["2 other · 2 tools", [tool("edit_user_preset"), tool("edit_user_preset")]],
+    [
+      "2 failed · 1 other · 3 tools",
+      [
+        tool("edit_tracks", {}, { output: { status: "failure" } }),
+        tool("edit_project", {}, { state: "output-error" }),
+        tool("edit_user_preset"),
+      ],
+    ],
     ["1 inspect", [tool("inspect_transport")]],
     [
       "Edit tracks rejected",

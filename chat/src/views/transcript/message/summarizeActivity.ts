@@ -29,6 +29,8 @@ interface ActivityTally {
   thoughts: number;
   tools: number;
   others: number;
+  /** Among the others. */
+  failed: number;
   otherLabel?: string;
 }
 
@@ -54,6 +56,7 @@ export function summarizeActivity(
     thoughts: 0,
     tools: 0,
     others: 0,
+    failed: 0,
   };
   for (const { part } of entries) {
     if (part.type === "reasoning") tally.thoughts += 1;
@@ -81,7 +84,9 @@ function tallyTool(tally: ActivityTally, part: ToolDisplayPart): void {
   } else {
     tally.others += 1;
     const label = card && card.kind !== "hidden" ? card.label : name;
-    tally.otherLabel = [label, wayOfFailing(part)].filter(Boolean).join(" ");
+    const way = wayOfFailing(part);
+    if (way === "failed") tally.failed += 1;
+    tally.otherLabel = [label, way].filter(Boolean).join(" ");
   }
 }
 
@@ -136,7 +141,7 @@ function tallyEdits(tally: ActivityTally, output: unknown): void {
 const isPresent = (key: unknown): key is string => presentText(key) !== undefined;
 
 function describeTally(tally: ActivityTally): string {
-  const { thoughts, tools, others, otherLabel, inspectFallback, readFallback, editFallback } = tally;
+  const { thoughts, tools, others, failed, otherLabel, inspectFallback, readFallback, editFallback } = tally;
   const hasEdits = tally.editTracks.size + tally.editClips.size > 0;
   const edited = entityCounts(hasEdits ? tally.editTracks.size : editFallback, tally.editClips.size);
   const explored = entityCounts(
@@ -150,7 +155,9 @@ function describeTally(tally: ActivityTally): string {
   return [
     edited && `Edited ${edited}`,
     explored ? `${edited ? "explored" : "Explored"} ${explored}` : uncounted,
-    others > 0 && (others === 1 && otherLabel ? otherLabel : `${others} other`),
+    ...(others === 1 && otherLabel
+      ? [otherLabel]
+      : [failed > 0 && `${failed} failed`, others > failed && `${others - failed} other`]),
     tools >= 2 && `${tools} tools`,
   ]
     .filter(Boolean)
