@@ -6,6 +6,7 @@ const preset = (id: "quick" | "deep", available = true) => {
   return { id, label: id, model, modelLabel: model, available, override: "none" as const };
 };
 const presets = { defaultPreset: "quick" as const, presets: [preset("quick"), preset("deep", false)] };
+const ownServer = { ...presets, presets: [{ ...preset("quick"), model: "local/llama" }] };
 const NOTHING: ModelSettings = { selected_model: null, agent_effort_level: null, agent_effort_preset: null };
 
 it.each([
@@ -35,6 +36,11 @@ it.each([
     "no presets",
     { agent_effort_preset: "deep" as const },
     ...([{ presetsUnavailable: true }, "default", undefined, {}] as const),
+  ],
+  [
+    "another model than the user's own server has",
+    { selected_model: "anthropic/claude-opus-5.5" },
+    ...([{ presets: ownServer }, "default", "local/llama", { effortPreset: "quick" }] as const),
   ],
 ])("asks for the model that the user has chosen: %s", (_, settings, known, mode, resolvedModel, requestFields) => {
   const selection = resolveChatModelSelection({ settings: { ...NOTHING, ...settings }, ...known });

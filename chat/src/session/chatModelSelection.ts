@@ -35,7 +35,7 @@ export function resolveChatModelSelection({
 }: ModelSelectionSource): ChatModelSelection {
   const { presets = [], defaultPreset } = known ?? {};
   const offered = { presets, ...(defaultPreset && { defaultPreset }) };
-  const own = resolveSelectedChatModel(settings.selected_model);
+  const own = hasOwnServer(presets) ? undefined : resolveSelectedChatModel(settings.selected_model);
   if (own) {
     return { mode: "custom", ...offered, ...ownModel(own, settings.agent_effort_level ?? undefined) };
   }
@@ -60,6 +60,10 @@ export function resolveChatModelSelection({
     ? { mode: "preset", preset: wanted, presets: [], ...fallback, requestFields: { effortPreset: wanted } }
     : { mode: "default", ...offered, ...fallback, requestFields: {} };
 }
+
+/** The user's own server has the one model that answers, whichever is asked for. */
+export const hasOwnServer = (presets: readonly ModelPreset[]): boolean =>
+  presets.some(({ model }) => model.startsWith("local/"));
 
 /** The model's own level needs no word. */
 function ownModel(model: string, level: EffortLevel | undefined) {

@@ -74,7 +74,7 @@ export function ModelEffortPopover({ control, trigger, usesPointer, onClose }: M
       >
         <div ref={content} className="model-popover-content">
           {isAdvanced ? <AdvancedModelView control={control} /> : <PresetPickerView control={control} />}
-          {hasPresets && (
+          {hasPresets && control.hasModels && (
             <Button variant="ghost" size="toolbar" onClick={() => control.setAdvanced(!isAdvanced)}>
               {isAdvanced ? "Show simplified" : "Show advanced"}
             </Button>

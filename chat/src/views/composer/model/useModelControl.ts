@@ -2,10 +2,12 @@ import { canonicalModelId, type EffortLevel, getModelEffortSpec } from "@corvane
 import type { AgentPresetId } from "@corvane/api-contracts";
 import { type ModelPreset, modelPresetsStore, useModelPresetsState } from "@corvane/page/models";
 import { useUserSettings } from "@corvane/page/settings";
-import { resolveChatModelSelection } from "../../../session/chatModelSelection.ts";
+import { hasOwnServer, resolveChatModelSelection } from "../../../session/chatModelSelection.ts";
 
 /** The model that the agent will use, and how to choose another. It counts from the next message on. */
 export interface ModelControl {
+  /** False where only one model can answer. */
+  readonly hasModels: boolean;
   /** Whether models are chosen one by one, instead of from the presets. */
   readonly advanced: boolean;
   setAdvanced(advanced: boolean): void;
@@ -31,6 +33,7 @@ export function useModelControl(): ModelControl {
   const isModelKnown = accountSettingsLoaded && presetsStatus !== "idle";
   const { agent_effort_level: storedLevel } = settings;
   const isCustom = mode === "custom";
+  const hasModels = !hasOwnServer(presets);
 
   function choose(id: string, wanted: EffortLevel | undefined): void {
     const level = wanted && wanted !== getModelEffortSpec(id)?.default ? wanted : null;
@@ -41,7 +44,8 @@ export function useModelControl(): ModelControl {
   }
 
   return {
-    advanced: settings.show_advanced_model_options,
+    hasModels,
+    advanced: hasModels && settings.show_advanced_model_options,
     setAdvanced: (advanced) => updateUserSettings({ show_advanced_model_options: advanced }),
     // One that this user can't choose would jump back at once.
     presets: presets.filter(({ id, available }) => id && (available || id === preset)),
