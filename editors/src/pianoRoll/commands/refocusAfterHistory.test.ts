@@ -8,7 +8,7 @@ import {
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
-import { duplicateClip, undoLastChange } from "@corvane/page/project/edit";
+import { applyClipUpdate, duplicateClip, undoLastChange } from "@corvane/page/project/edit";
 import { getSelectedTrackIds, selectTrack } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { beforeAll, expect, test } from "vitest";
@@ -50,4 +50,16 @@ test("an undo of a copy leaves chosen what was copied, not what the copy had tak
   await undoLastChange();
   expect(getAppView().entities.clips.size).toBe(2);
   expect(chosenClipIdOf(selectionStore.getState())).toBe(testId(11));
+});
+
+test("an undo of a move leaves the moved clip chosen, not what it had taken the place of", async () => {
+  const clips = [testClip(11, 1), testClip(12, 2)];
+  await openProject(testProject(testId(920_003), [testTrack(1), testTrack(2)], clips));
+  selectionStore.getState().switchClip(testId(11));
+  await applyClipUpdate(testId(11), { trackId: testId(2) }, { overwrite: true });
+  expect([...getAppView().entities.clips.keys()]).toEqual([testId(11)]);
+  await undoLastChange();
+  expect(getAppView().entities.clips.size).toBe(2);
+  expect(chosenClipIdOf(selectionStore.getState())).toBe(testId(11));
+  expect(getSelectedTrackIds()).toEqual([testId(1)]);
 });

@@ -9,11 +9,11 @@ import { EMPTY_NOTE_SELECTION } from "../model/selection/noteSelection.ts";
  * how to stop it.
  */
 export const installNoteEditHistoryRefocus = (): (() => void) =>
-  onHistoryApplied(({ label, scope, createdClipIds, hasReopened }) => {
+  onHistoryApplied(({ label, scope, createdClipIds, staysOpen }) => {
     if (label !== "note-edit" && label !== "arrangement") return;
     const clipId = label === "note-edit" ? scope?.clipId : createdClipIds.at(-1);
-    // What a copy had taken the place of isn't what the next key is meant for.
-    const clip = !hasReopened && clipId && getAppView().entities.clips.get(clipId);
+    // What a moved clip or a copy had taken the place of isn't what the next key is meant for.
+    const clip = !staysOpen && clipId && getAppView().entities.clips.get(clipId);
     if (clip) {
       const { trackId, switchClip } = selectionStore.getState();
       if (trackId !== clip.trackId) selectTrack(clip.trackId);

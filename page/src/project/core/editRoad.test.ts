@@ -262,6 +262,17 @@ it("follows the store over a gap with one more read, and refuses what is older",
   expect(acceptedSessionState(session)?.workingGeneration).toBe(3);
 });
 
+it("keeps the clip open that somebody works on when it comes to another track", async () => {
+  selectionStore.getState().switchClip(VERSE);
+  await submitClipUpdate(projectId, VERSE, VERSION, { trackId: DRUMS, startBeat: 16 });
+  expect(selectionStore.getState()).toMatchObject({
+    trackId: DRUMS,
+    activeClipId: VERSE,
+    editorTarget: { kind: "clip", trackId: DRUMS },
+    selectedTrackIds: [DRUMS],
+  });
+});
+
 it("selects anew what an edit took from under the editors, and keeps a deleted project closed", async () => {
   selectionStore.getState().switchClip(VERSE);
   await submitClipDelete(projectId, VERSE, VERSION);

@@ -1,5 +1,5 @@
 import { type HistoryDirection, matchEdgeFailure, mutationGivenUp } from "@corvane/agent";
-import type { HistoryStepBasis } from "@corvane/project-ops";
+import type { ClipRecord, HistoryStepBasis } from "@corvane/project-ops";
 import { getAppView } from "../../appState/appView.ts";
 import { messageOf } from "../../log/messageOf.ts";
 import { createEventChannel } from "../../store/eventChannel.ts";
@@ -30,8 +30,8 @@ export interface HistoryApplied {
   readonly scope: HistoryScope | null;
   readonly direction: HistoryDirection;
   readonly createdClipIds: readonly string[];
-  /** It took away the clip that was open, and what was chosen before that is chosen again. */
-  readonly hasReopened: boolean;
+  /** The open clip is the one to go on with: it was only changed back, or chosen anew in place of one that is gone. */
+  readonly staysOpen: boolean;
 }
 
 const historyApplied = createEventChannel<HistoryApplied>("historyApplied");
@@ -94,8 +94,14 @@ export async function runHistoryStep(
   if (result.status !== "accepted") return refuse(history, entry, direction, result.error);
   if (result.rejected) return refuse(history, entry, direction, new Error(result.rejected));
   if (!result.applied) return settleEmpty(history, entry, direction, result);
-  const hasReopened = openClip !== undefined && direction === "undo" && reopenAfterUndo(openClip);
-  return settleApplied(history, entry, press, { ...result, hasReopened });
+  const staysOpen =
+    openClip !== undefined && direction === "undo" && (hasChanged(openClip) || reopenAfterUndo(openClip));
+  return settleApplied(history, entry, press, { ...result, staysOpen });
+}
+
+function hasChanged(clip: ClipRecord): boolean {
+  const current = getAppView().entities.clips.get(clip.id);
+  return current !== undefined && current !== clip;
 }
 
 function refuse(history: UndoHistory, entry: HistoryEntry, direction: HistoryDirection, error: unknown): "done" {
@@ -150,8 +156,8 @@ function settleApplied(
     skipped,
     meterSkipped,
     createdClipIds,
-    hasReopened,
-  }: AcceptedCommand & Pick<HistoryApplied, "hasReopened">,
+    staysOpen,
+  }: AcceptedCommand & Pick<HistoryApplied, "staysOpen">,
 ): "done" {
   if (step) {
     // Kept as the change that it takes back, so that a redo and the undo after it follow the same rules.
@@ -163,7 +169,7 @@ function settleApplied(
   if (meterSkipped > 0) tellHistory("info", "meter", direction);
   else if (skipped > 0) tellHistory("info", "partial", direction);
   if (!step) tellHistory("warn", "noRecord", direction);
-  historyApplied.emit({ label: entry.label, scope: entry.scope, direction, createdClipIds, hasReopened });
+  historyApplied.emit({ label: entry.label, scope: entry.scope, direction, createdClipIds, staysOpen });
   return "done";
 }
 

@@ -133,7 +133,8 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
           fail(error);
           return;
         }
-        selectTrack(placement.trackId);
+        // Several clips arrive there later, and the selection with them.
+        selectTrack(getAppView().entities.clips.get(clip.id)?.trackId ?? placement.trackId);
         selectionStore.getState().switchClip(clip.id);
         selectionStore.getState().setArrangementCursor({ trackId: placement.trackId, beat: placement.startBeat });
       });

@@ -2,10 +2,11 @@ import { type AppView, getAppView } from "../../../appState/appView.ts";
 import {
   clipContentChanged,
   reselectTrackInProject,
+  selectSingleTrack,
   trackClipListChanged,
   trackInstrumentChanged,
 } from "../../../appState/selectionRepair.ts";
-import { focusTrackAndClip } from "../../../appState/selectionSlice.ts";
+import { chosenClipIdOf, focusTrackAndClip, selectionStore } from "../../../appState/selectionSlice.ts";
 import type { AdoptionSource } from "./adoptionSummary.ts";
 
 /** The editors look anew at what was selected, if it changed under them, and let go of what is no longer there. */
@@ -21,6 +22,13 @@ export function repairSelectionAfterAdoption(
   const [oldClip, clip] = [before, after].map(({ entities }) => entities.clips.get(activeClipId ?? ""));
   const select = (clipId: string | null) => focusTrackAndClip(getAppView(), { trackId, activeClipId: clipId });
   const clipChanged = clip !== undefined && clipContentChanged(oldClip, clip);
+
+  // Whoever works on a clip goes on with it on the track that it has been moved to.
+  if (clip && oldClip?.trackId === trackId && clip.trackId !== trackId && chosenClipIdOf(before) === clip.id) {
+    selectSingleTrack(clip.trackId);
+    selectionStore.getState().switchClip(clip.id);
+    return;
+  }
 
   if (source !== "authoritative") {
     if ((oldClip && !clip) || (oldTrack && !track)) {
