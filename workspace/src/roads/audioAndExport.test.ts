@@ -66,6 +66,9 @@ it("takes audio files from the drop to every export, and a bundle back again", a
   await page.keyboard.press("Control+n");
   await button(/Create project/).click();
   await button("Track 1 options").waitFor();
+  await button("Export").click();
+  await studio.getByText("There is nothing to export yet").waitFor();
+  await page.keyboard.press("Escape");
   await ask("Write me a tune");
   await studio.getByText("Here is a tune.").waitFor();
 

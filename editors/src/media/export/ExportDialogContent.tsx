@@ -39,6 +39,8 @@ export function ExportDialogContent(props: ExportDialogContentProps) {
   const { isFormatOnly, availability, settings, onSettingsChange, onClose, onExport } = props;
   const [choice, setChoice] = useState<ExportChoice>(availability.midi && !availability.mix ? "midi" : "mix");
   const showsFormat = isFormatOnly || choice !== "midi";
+  const isEmpty = !isFormatOnly && !availability[choice];
+  const summary = showsFormat ? describeExportAudioSettings(settings) : "One .mid file per track";
   return (
     <>
       {!isFormatOnly && (
@@ -51,7 +53,7 @@ export function ExportDialogContent(props: ExportDialogContentProps) {
       )}
       {showsFormat && <FormatFields settings={settings} onChange={onSettingsChange} />}
       <footer>
-        <span className="cut">{showsFormat ? describeExportAudioSettings(settings) : "One .mid file per track"}</span>
+        <span className="cut">{isEmpty ? "There is nothing to export yet" : summary}</span>
         {isFormatOnly ? (
           <Button variant="primary" onClick={onClose}>
             Done
@@ -59,7 +61,7 @@ export function ExportDialogContent(props: ExportDialogContentProps) {
         ) : (
           <Button
             variant="primary"
-            disabled={!availability[choice]}
+            disabled={isEmpty}
             onClick={() => {
               onClose();
               onExport(choice);
