@@ -311,6 +311,10 @@ it("offers to download what the project lacks, and tells when playback waits for
     ...edit,
     presetId: "Kora:default",
   });
+  await page.route("**/instruments/**", (route) => route.abort());
+  await toast.getByTestId("studio-missing-instruments-download").click();
+  await toast.getByText("The download has failed.").waitFor();
+  await page.unroute("**/instruments/**");
   await toast.getByTestId("studio-missing-instruments-download").click();
   await expect.poll(() => toast.count()).toBe(0);
   await page.getByTestId("sampler-source-card").getByText("Kora").first().waitFor();

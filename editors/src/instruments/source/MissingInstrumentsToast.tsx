@@ -6,11 +6,13 @@ import { formatMissingInstrumentsMessage } from "../../transport/index.ts";
 interface MissingInstrumentsToastProps {
   readonly items: readonly InstrumentDownload[];
   readonly isDownloading: boolean;
+  readonly hasFailed: boolean;
   readonly onDownload: () => void;
   readonly onDismiss: () => void;
 }
 
-export function MissingInstrumentsToast({ items, isDownloading, onDownload, onDismiss }: MissingInstrumentsToastProps) {
+export function MissingInstrumentsToast(props: MissingInstrumentsToastProps) {
+  const { items, isDownloading, hasFailed, onDownload, onDismiss } = props;
   return (
     <div
       role="status"
@@ -22,6 +24,7 @@ export function MissingInstrumentsToast({ items, isDownloading, onDownload, onDi
         <IconButton icon="x" size="toolbar" label="Dismiss" onClick={onDismiss} />
       </header>
       <p>{formatMissingInstrumentsMessage(items.map(({ displayName }) => displayName))}</p>
+      {hasFailed && !isDownloading && <p>The download has failed. Check your connection, then try again.</p>}
       <footer className="dialog-footer">
         <Button variant="ghost" onClick={onDismiss}>
           Not now

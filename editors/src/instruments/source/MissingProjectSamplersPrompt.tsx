@@ -30,6 +30,7 @@ function ProjectPrompt({ isHidden }: { isHidden: boolean }) {
   const [missing, setMissing] = useState<readonly InstrumentDownload[]>([]);
   const [dismissed, setDismissed] = useState("");
   const [isDownloading, setDownloading] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
   const newest = useRef(0);
 
   const refresh = useCallback(async () => {
@@ -58,6 +59,7 @@ function ProjectPrompt({ isHidden }: { isHidden: boolean }) {
     } catch (error) {
       pageLogger.warn("[MissingProjectSamplersPrompt] download failed:", error);
     } finally {
+      setFailed(getProjectSamplerInstrumentStatus().missing.length > 0);
       setDownloading(false);
       await refresh();
     }
@@ -69,6 +71,10 @@ function ProjectPrompt({ isHidden }: { isHidden: boolean }) {
     <MissingInstrumentsToast
       items={missing}
       isDownloading={isDownloading}
+      // Choosing an instrument may have begun a download, too.
+      hasFailed={
+        hasFailed || missing.some(({ instrumentId }) => instrumentInstallService.getStatus(instrumentId) === "failed")
+      }
       onDownload={() => void download()}
       onDismiss={() => setDismissed(key)}
     />
