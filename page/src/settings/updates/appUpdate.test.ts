@@ -50,9 +50,11 @@ test("remembers the version while it is loaded, and no longer", () => {
 });
 
 test("says when one leaves the nightly builds", () => {
-  const ready = { status: "READY", pendingVersion: "1.4.1" } as const;
-  expect(describeUpdateChannel("stable", NO_UPDATE, "1.4.0-rc.2")).toBe(
+  const ready = { status: "READY", pendingVersion: "1.4.1", canInstall: true } as const;
+  expect(describeUpdateChannel("stable", { ...NO_UPDATE, canInstall: true }, "1.4.0-rc.2")).toBe(
     "You'll stay on 1.4.0-rc.2 and move to stable when 1.4.0 is released.",
   );
   expect(describeUpdateChannel("stable", ready, "1.4.0-rc.2")).toBe("You'll get stable releases only.");
+  // Nothing of what is chosen here reaches it.
+  expect(describeUpdateChannel("nightly", { ...NO_UPDATE, canInstall: false }, "1.4.0")).toMatch(/package decides/);
 });

@@ -91,9 +91,10 @@ export function updateButtonLabel({ status, restarting }: Pick<UpdateDescription
 /** What choosing the channel means for who runs this version, or has the next one waiting. */
 export function describeUpdateChannel(
   channel: UpdateChannel | null,
-  { status, pendingVersion }: Pick<UpdateProgress, "status" | "pendingVersion">,
+  { status, pendingVersion, canInstall }: Pick<UpdateDescription, "status" | "pendingVersion" | "canInstall">,
   appVersion: string | null,
 ): string {
+  if (!canInstall) return "This build's package decides which releases you get.";
   if (channel === "nightly") return "You'll get a new build most days, tested less than stable.";
   const version = (status === "READY" && pendingVersion) || appVersion;
   if (!version?.includes("-")) return "You'll get stable releases only.";

@@ -46,6 +46,8 @@ export function useUpdateControls(): UpdateControls {
   }
 
   async function setNightlyBuilds(on: boolean) {
+    // Among these builds nobody has looked yet.
+    setAsked(false);
     try {
       await update.setChannel(on ? "nightly" : "stable");
     } catch (error) {
