@@ -1,5 +1,5 @@
 import type { AppCommand, CommandSource } from "@corvane/agent";
-import { isEditableTarget } from "./focusedElement.ts";
+import { isEditableTarget, selectedPageText } from "./focusedElement.ts";
 import { escapeHandlers, type KeyboardScope, keyboardCommandContext, keyboardRouterState } from "./routerState.ts";
 
 interface CommandCall {
@@ -20,7 +20,7 @@ export function decideBinding(command: AppCommand, call: CommandCall): "reject" 
 function shouldUseNativeEdit({ native }: AppCommand, { source, target }: CommandCall): boolean {
   if (!native) return false;
   if (isEditableTarget(target)) return true;
-  if (["cut", "copy", "paste"].includes(native) && window.getSelection()?.toString()) return true;
+  if (["cut", "copy", "paste"].includes(native) && selectedPageText()) return true;
   // A click on the menu takes the focus away from the text that it is meant for.
   return source !== "key" && isEditableTarget(keyboardRouterState.lastEditable);
 }

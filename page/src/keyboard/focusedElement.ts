@@ -6,6 +6,12 @@ export function isEditableTarget(target: unknown): target is Element {
   return (target as HTMLElement).isContentEditable || target.closest(EDITABLE) !== null;
 }
 
+/** What is selected of the page's texts. The browser also tells what is selected in a field that has been left. */
+export function selectedPageText(): string {
+  const selection = getSelection();
+  return selection && !selection.isCollapsed ? selection.toString() : "";
+}
+
 const ROLES = ["button", "link", "tab", "switch", "checkbox", "radio", "option", "treeitem"];
 const PRESSABLE = `button, a[href], summary, [role^=menuitem], ${ROLES.map((role) => `[role=${role}]`).join(", ")}`;
 

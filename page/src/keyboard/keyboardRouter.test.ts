@@ -133,6 +133,12 @@ test("text is edited by the browser", async () => {
   await dispatch("edit.copy", "menu");
   await press("Control+c");
   expect(await takeLog()).toEqual(["native copy", "edit.copy menu", "native copy"]);
+
+  // What is selected in a field stays so when the field is left.
+  await input.selectText();
+  await page.getByRole("button", { name: "Mute" }).focus();
+  await press("Control+c");
+  expect(await takeLog()).toEqual(["edit.copy key"]);
 });
 
 test("Select All means a text that is edited, or what an editor makes of it, but never the page", async () => {

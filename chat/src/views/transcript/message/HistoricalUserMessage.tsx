@@ -1,4 +1,5 @@
 import { CHAT_ATTACHMENT_PART_TYPE } from "@corvane/agent-contracts";
+import { selectedPageText } from "@corvane/page/keyboard";
 import { sessionStore } from "@corvane/page/session";
 import { Button } from "@corvane/page/ui";
 import { type ReactNode, useEffect, useId, useRef, useState } from "react";
@@ -66,7 +67,7 @@ export function HistoricalUserMessage({ message }: { readonly message: ChatMessa
           aria-labelledby={`${textId}-edit ${textId}`}
           onClick={() => {
             // Who marks a passage wants to copy it.
-            if (!getSelection()?.toString()) chat.startHistoricalMessageEdit(message.id);
+            if (!selectedPageText()) chat.startHistoricalMessageEdit(message.id);
           }}
           onKeyDown={(event) => {
             if (event.target !== event.currentTarget || (event.key !== "Enter" && event.key !== " ")) return;
