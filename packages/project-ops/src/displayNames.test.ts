@@ -42,6 +42,9 @@ describe("names", () => {
     expect(firstAvailableDisplayName("Bass", names)).toBe("Bass 3");
     names.add("Bass 3");
     expect(firstAvailableDisplayName("Bass", names)).toBe("Bass 4");
+    names.add("Bass 1");
+    names.delete("Bass 1");
+    expect(firstAvailableDisplayName("Bass", names)).toBe("Bass 4");
   });
 
   it.each([

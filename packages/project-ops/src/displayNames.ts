@@ -56,7 +56,7 @@ export class NamesInUse {
     else this.#countsByKey.delete(key);
     const [, stem = "", number] = /^(.*) (\d+)$/s.exec(key) ?? [];
     const taken = this.#numbersTaken.get(stem);
-    if (taken !== undefined) this.#numbersTaken.set(stem, Math.min(taken, Number(number) - 1));
+    if (taken !== undefined) this.#numbersTaken.set(stem, Math.max(1, Math.min(taken, Number(number) - 1)));
   }
 
   /** The first comes without a number, so the second is 2. */
