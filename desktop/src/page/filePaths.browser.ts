@@ -42,8 +42,9 @@ export function knowFilePaths(channel: DocumentChannel, frame: FrameDoor): (file
     await findPaths([...data.files]);
     const again = new ClipboardEvent("paste", { bubbles: true, cancelable: true, composed: true, clipboardData: data });
     const isFree = target?.dispatchEvent(again);
-    // What a browser does by itself, it does only for events of its own.
-    if (isFree) document.execCommand("insertText", false, data.getData("text/plain"));
+    const text = data.getData("text/plain");
+    // What a browser does by itself, it does only for events of its own. Without any text, it leaves alone what is selected.
+    if (isFree && text) document.execCommand("insertText", false, text);
   }
 
   async function holdChoice(event: Event) {

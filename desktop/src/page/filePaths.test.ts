@@ -6,7 +6,7 @@ import { debugPage } from "./debugPage.ts";
 
 afterAll(removeTemporaryFolders);
 
-const HTML = `<style>body { margin: 0 } #zone { height: 200px }</style><div id="zone"></div><input type="file" multiple id="field"><textarea></textarea>
+const HTML = `<style>body { margin: 0 } #zone { height: 200px }</style><div id="zone"></div><input type="file" multiple id="field"><textarea>Words</textarea>
 <script>
   const pathsOf = (files) => [...files].map((file) => channel.filePath(file));
   zone.ondragover = (event) => event.preventDefault();
@@ -41,9 +41,10 @@ it("knows the path of a dropped, picked or pasted file at the moment of the even
   await ask("Browser.grantPermissions", { permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"] });
   const copied = await ask("Runtime.evaluate", { expression: copyPicture, awaitPromise: true, userGesture: true });
   expect(copied.exceptionDetails).toBeUndefined();
-  await ask("Runtime.evaluate", { expression: "frames[0].document.querySelector('textarea').focus()" });
+  await ask("Runtime.evaluate", { expression: "frames[0].document.querySelector('textarea').select()" });
   await ask("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: ["paste"] });
   await vi.waitFor(() => expect(heard).toHaveBeenCalledWith("pasted", [expect.stringMatching(/image\.png$/)]));
+  expect(await studio.evaluate("document.querySelector('textarea').value")).toBe("Words");
   expect(await studio.evaluate(`channel.filePath(new File([], "made.wav"))`)).toBe("");
   await studio.quit();
 });
