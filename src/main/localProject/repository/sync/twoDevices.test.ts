@@ -47,8 +47,8 @@ const steps: fc.Arbitrary<Step> = fc.oneof(
       (device) => device.catchUp(1),
       (device) => device.isInConflict && device.keepLocal(),
       (device) => device.isInConflict && discard(device),
-      (device) => device.reseed(false),
-      (device) => device.reseed(true),
+      (device, service) => reseed(device, service, false),
+      (device, service) => reseed(device, service, true),
       (_, service) => service.renumber(),
       (device) => device.takeOver(),
     ),
@@ -61,11 +61,10 @@ function discard(device: SyncedDevice): typeof DISCARDED {
   return DISCARDED;
 }
 
-/** The user is asked first, and told what was given up. */
-function force(device: SyncedDevice): typeof DISCARDED | undefined {
-  const { length } = device.givenUp;
-  device.keepLocal(true);
-  return device.givenUp.length > length ? DISCARDED : undefined;
+/** What the service lacks is made again, also where others have taken it back. */
+function reseed(device: SyncedDevice, { snapshot }: HostedService, force: boolean): void {
+  for (const each of without(marksOf(device.state.confirmedSnapshot), marksOf(snapshot))) mayStay.add(each);
+  device.reseed(force);
 }
 
 let ids = 100;
@@ -163,7 +162,7 @@ function recordTake(snapshot: EngineProjectSnapshot, which: number): ProjectOper
 function joinClips({ clips }: EngineProjectSnapshot, which: number): ProjectOperation[] {
   const clip = clips[which % clips.length];
   const next = clips.find(({ id, trackId }) => trackId === clip?.trackId && id !== clip.id);
-  if (!clip || !next) return [];
+  if (!clip || !next || clip.asset) return [];
   for (const note of next.ravoscript.match(MARKED_NOTES) ?? []) mayStay.add(pitchOf(note));
   const ravoscript = [...new Set(`${clip.ravoscript}\n${next.ravoscript}`.trim().split("\n"))].join("\n");
   return [
@@ -273,8 +272,8 @@ it("gives two devices the same project, and loses no edit without a word", async
       for (const device of devices) {
         device.receive();
         if (device.isInConflict && decision === "restoreCloud") asUser(device, discard);
-        // What others have made impossible can't be kept.
-        if (device.isInConflict && device.keepLocal().status === "conflict") asUser(device, force);
+        // What others have made impossible can't be kept, but no note, point or sound goes with it.
+        if (device.isInConflict && device.keepLocal().status === "conflict") device.keepLocal(true);
         device.catchUp();
         device.send();
         noteCopies(marksOf(service.snapshot));
