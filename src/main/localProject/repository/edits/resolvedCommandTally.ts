@@ -4,6 +4,11 @@ import { isRecord } from "@corvane/sound-catalog";
 /** Where an entry keeps what its command came to, within its metadata. */
 export const RESOLVED_COMMAND_METADATA_KEY = "__resolvedCommand";
 
+/** Undo, redo and a change of meter, which the store has planned itself. */
+export function isResolvedCommand(metadata: OperationMetadata | undefined): boolean {
+  return metadata?.[RESOLVED_COMMAND_METADATA_KEY] !== undefined;
+}
+
 export function readTally(metadata: OperationMetadata | undefined): ResolvedCommandTally {
   const stored = metadata?.[RESOLVED_COMMAND_METADATA_KEY];
   const tally = isRecord(stored) ? stored : {};

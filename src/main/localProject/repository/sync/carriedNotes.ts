@@ -17,7 +17,7 @@ import {
   selectById,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
+import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
 
 /**
  * Where an entry that others may be merged into keeps the meter of its notes, within its metadata. All others have that in
@@ -55,7 +55,7 @@ export function carryNotesOver(
   const { before, after } = made.meter;
   const changesMeter = before !== after;
   // Whoever sets only the time signature means to leave the texts alone.
-  if (changesMeter && !metadata?.[RESOLVED_COMMAND_METADATA_KEY]) return ops;
+  if (changesMeter && !isResolvedCommand(metadata)) return ops;
 
   const liveMeter = normalizeHistoryMeter(live.project.timeSignature);
   const meter = changesMeter ? after : liveMeter;
@@ -86,12 +86,13 @@ export function carryNotesOver(
 
 /** What two people have who both made the same clip again, where nobody knows what it was before. */
 function commonLines(text: string, other: string): string {
-  const lines = new Set(other.split(/\r?\n/));
-  return text
-    .split(/\r?\n/)
+  const lines = new Set(linesOf(other));
+  return linesOf(text)
     .filter((line) => lines.has(line))
     .join("\n");
 }
+
+export const linesOf = (text: string): string[] => text.split(/\r?\n/).filter((line) => line.trim() !== "");
 
 /** The clips that the operations write in, as they are without them. */
 export function findWrittenClips(
@@ -154,7 +155,7 @@ function readNotesMeter(metadata: OperationMetadata | undefined): HistoryMeter |
 
 type ProjectUpdate = Extract<ProjectOperation, { type: "project.update" }>;
 
-function setsMeter(op: ProjectOperation): op is ProjectUpdate {
+export function setsMeter(op: ProjectOperation): op is ProjectUpdate {
   return op.type === "project.update" && op.updates.timeSignature !== undefined;
 }
 

@@ -9,7 +9,7 @@ import {
   type ProjectOperation,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { readNotesMade } from "./carriedNotes.ts";
+import { linesOf, readNotesMade } from "./carriedNotes.ts";
 import { hasNewPoints, keepAutomationOfOthers, mustKeepAutomation, type WithKeptAutomation } from "./keptAutomation.ts";
 
 interface WithKeptWork extends WithKeptAutomation {
@@ -86,8 +86,6 @@ function newNotesSince(live: EngineProjectSnapshot, metadata: OperationMetadata 
     return linesOf(ravoscript).some((line) => !known.has(line));
   };
 }
-
-const linesOf = (text: string) => text.split(/\r?\n/).filter((line) => line.trim() !== "");
 
 /** Whether others have put something into what the waiting operations delete. */
 export function mustKeepWork(

@@ -18,9 +18,15 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { FOUND_CLIPS_METADATA_KEY, type FoundClips, readNotesMade, type WaitingEntry } from "./carriedNotes.ts";
+import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
+import {
+  FOUND_CLIPS_METADATA_KEY,
+  type FoundClips,
+  readNotesMade,
+  setsMeter,
+  type WaitingEntry,
+} from "./carriedNotes.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
-import { isHistoryStep } from "./returnedTracks.ts";
 
 /** The clips that others have deleted while waiting entries write notes in them. */
 export function findLostClips(
@@ -41,8 +47,6 @@ export function findLostClips(
   );
   return new Set(shown.map(({ id }) => id));
 }
-
-const setsMeter = (op: ProjectOperation) => op.type === "project.update" && op.updates.timeSignature !== undefined;
 
 export interface ReturnOptions {
   /** The project before the deletion arrived. */
@@ -87,7 +91,7 @@ export function returnClipsFor(
   const standing = ops.flatMap((op) => {
     if (op.type !== "clip.create" || deleted.has(op.clip.id)) return [op];
     const isStanding = findClip(live, op.clip.id) !== undefined;
-    if (!isReturning(op.clip)) return isStanding && isHistoryStep(metadata) ? notesOf(op) : [op];
+    if (!isReturning(op.clip)) return isStanding && isResolvedCommand(metadata) ? notesOf(op) : [op];
     if (isStanding) return [];
     // It keeps the place that it was given when it came back.
     // Whoever takes their own deletion back has its last notes, which the others may not have got yet.

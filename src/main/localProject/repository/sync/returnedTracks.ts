@@ -12,7 +12,7 @@ import {
   withoutMissingTargets,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
+import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
 import { leaveTrack } from "./keptWork.ts";
 
 interface WithReturnedTracks {
@@ -68,10 +68,11 @@ export function withoutStandingTracks(
   const standing = new Set(ops.flatMap((op) => createdTrackId(op) ?? []).filter((id) => findTrack(live, id)));
   const receipt = standing.size > 0 ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
-  // An entry that made the track itself and finds it there has been accepted, and waits for the answer.
+  // An entry that made the track itself and finds it there has been accepted, and waits for the answer. But what an undo
+  // makes has been there before, and others may have brought it back.
   const { tracks: before } = receipt.revert.beforeSnapshots;
   const falls = new Set(
-    [...standing].filter((id) => Object.hasOwn(before, id) || deletedHere.has(id) || isHistoryStep(metadata)),
+    [...standing].filter((id) => Object.hasOwn(before, id) || deletedHere.has(id) || isResolvedCommand(metadata)),
   );
   const [first] = falls;
   if (!first) return ops;
@@ -90,11 +91,6 @@ export function withoutStandingTracks(
   const deleted = new Set(rest.flatMap((op) => (op.type === "clip.delete" ? op.clipId : [])));
   const back = receipt.deletedClipIds.filter((id) => !deleted.has(id) && findClip(live, id));
   return [...back.map((clipId) => ({ type: "clip.delete", clipId }) as const), ...rest];
-}
-
-/** Undo and redo make nothing new: what they make has been there before, and others may have brought it back. */
-export function isHistoryStep(metadata: OperationMetadata | undefined): boolean {
-  return metadata?.[RESOLVED_COMMAND_METADATA_KEY] !== undefined;
 }
 
 function createdTrackId(op: ProjectOperation): string | undefined {
