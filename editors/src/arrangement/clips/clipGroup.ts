@@ -19,9 +19,11 @@ const store = createStore<{ readonly group: ClipGroup | null }>(() => ({ group: 
 
 function whileChosen(group: ClipGroup | null, chosenClipId: string | null): ReadonlySet<string> {
   if (chosenClipId === null) return NOTHING;
+  const { clips } = getAppView().entities;
+  const isGone = ({ ids }: ClipGroup) => [...ids].every((id) => !clips.has(id));
   let holder = group;
-  while (holder && !holder.ids.has(chosenClipId)) holder = holder.sources;
-  return holder?.ids ?? NOTHING;
+  while (holder && isGone(holder)) holder = holder.sources;
+  return holder?.ids.has(chosenClipId) ? holder.ids : NOTHING;
 }
 
 export const useClipGroup = (): ReadonlySet<string> =>

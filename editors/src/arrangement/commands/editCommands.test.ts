@@ -136,6 +136,11 @@ test("clips that are picked together are edited together, each time as one step 
     [0, 20],
     [16, 36, 64],
   ]);
+  // While they are there, each of the first ones is alone again.
+  selectionStore.getState().switchClip(testId(11));
+  await run("edit.delete");
+  expect(places()).toEqual([[20], [16, 36, 64]]);
+  await undoLastChange();
   await undoLastChange();
   await redoLastChange();
   await run("edit.delete");
