@@ -130,6 +130,19 @@ test("the engine renders further ahead after a dropout, until the song has playe
   expect(leads).toEqual([512, 768, 768]);
 });
 
+test("already the first dropout of a large song lets it be rendered further ahead", () => {
+  const { live, ring, start } = openEngine();
+  const tracks = Array.from({ length: 64 }, (_, index) => trackOf(index + 1, [synthNote(60, 0, 60)]));
+  live.setPlan({ plan: preparePlan(planOf(tracks), RATE), fence: { rendererEpoch: "page-1", audioGeneration: 1 } });
+  start({ positionBeats: 0 });
+  while (!live.play());
+  const before = live.describe().leadSeconds;
+  const missed = framesAhead(ring) + 1000;
+  readSound(ring, new Float32Array(missed), new Float32Array(missed));
+  while (!live.play());
+  expect(live.describe().leadSeconds / before).toBeCloseTo(1.5);
+});
+
 test("a start that is still to come outlives a change of the sample rate", () => {
   const { live, start, play } = openEngine();
   start({ positionBeats: 8, timeSeconds: 0.3 });

@@ -403,7 +403,7 @@ export class LiveEngine {
     if (count !== this.#underruns) {
       this.#underruns = count;
       // What falls into silence is heard by nobody.
-      if (this.#engine.isSounding) lead.growAfterDropout();
+      if (this.#engine.isSounding) lead.growAfterDropout(this.#leadFrames);
     } else if (lead.isTooLong && !this.#take && this.isAtRest()) {
       // A song that still played would fall behind the metronome.
       lead.goBack();

@@ -35,9 +35,10 @@ export class RenderLead {
     if (missingFrames <= frames) this.#isFilling = false;
   }
 
-  growAfterDropout(): void {
-    const most = Math.max(this.#frames, MAX_SECONDS * this.#sampleRate);
-    this.#frames = Math.min(Math.round(this.#frames * GROWTH), most);
+  /** `usedFrames` is how far ahead it was: a large song has more than a small one would need. */
+  growAfterDropout(usedFrames: number): void {
+    const most = Math.max(usedFrames, MAX_SECONDS * this.#sampleRate);
+    this.#frames = Math.min(Math.round(usedFrames * GROWTH), most);
     if (this.#hasGoneBack) this.#calmSeconds *= 2;
     this.#hasGoneBack = false;
     this.#isFilling = true;
