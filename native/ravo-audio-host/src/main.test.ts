@@ -130,7 +130,9 @@ test.runIf(availableParallelism() >= 4)(
     const planFilePath = join(folders.plans, "plan.json");
     writeFileSync(planFilePath, JSON.stringify(plan));
     await client.get("install_playback_plan", { planFilePath, ...envelope });
-    await until(() => said.match(/Another thread plays/g)?.length === Math.min(3, availableParallelism() / 2 - 1));
+    await until(
+      () => said.match(/Another thread plays/g)?.length === Math.min(3, Math.floor(availableParallelism() / 2) - 1),
+    );
     await play(client);
     await until(() => client.events.diagnostics?.some(({ playing, peakOutput }) => playing && peakOutput > 0));
   },
