@@ -22,14 +22,17 @@ test("each file is decoded once, while there is room", async () => {
   } as unknown as FileThreads;
   const engine = { ask: async () => {} } as unknown as EngineLink;
   const samples = new Samples(engine, files, [folder], 200);
-  const register = (assetId: string, bufferId: number) =>
-    samples.register({ assetId, bufferId, absolutePath, format: "wav", usage: "clip" });
+  const register = (assetId: string, bufferId: number, sampleRate = 48_000) =>
+    samples.register({ assetId, bufferId, absolutePath, sampleRate, format: "wav", usage: "clip" });
 
   await register("one", 1);
   await register("one", 2);
   await register("other name", 1);
   expect(loaded).toEqual([1, 2]);
-  await expect(register("three", 3)).rejects.toMatchObject({ code: "sample_buffer_capacity" });
+  // The studio tries again with every edit.
+  for (let edit = 0; edit < 2; edit++) {
+    await expect(register("three", 3, 44_100)).rejects.toMatchObject({ code: "sample_buffer_capacity" });
+  }
 
   utimesSync(absolutePath, 1, 1);
   await register("other name", 1);
@@ -37,6 +40,6 @@ test("each file is decoded once, while there is room", async () => {
 
   samples.unregister("one");
   expect((await samples.all()).map(({ id }) => id)).toEqual([1]);
-  await register("three", 3);
+  await register("three", 3, 44_100);
   expect(() => samples.unregister("one")).toThrow(expect.objectContaining({ code: "unknown_asset" }));
 });

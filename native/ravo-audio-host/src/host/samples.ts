@@ -28,6 +28,8 @@ const MAX_WAIT_MS = 15_000;
 /** The samples that the engine plays, by the ids of their buffers. */
 export class Samples {
   readonly #held = new Map<number, HeldSample>();
+  /** How much memory each file has taken, by its fingerprint: one that there is no room for isn't decoded again. */
+  readonly #sizes = new Map<string, number>();
   readonly #engine: EngineLink;
   readonly #files: FileThreads;
   readonly #folders: readonly string[];
@@ -91,7 +93,12 @@ export class Samples {
     }
     before?.abort.abort();
     const abort = new AbortController();
-    const held: HeldSample = { assetId, fingerprint, abort, loading: this.#load(registration, abort.signal) };
+    const held: HeldSample = {
+      assetId,
+      fingerprint,
+      abort,
+      loading: this.#load(registration, fingerprint, abort.signal),
+    };
     this.#held.set(bufferId, held);
     held.loading.then(
       (sample) => (held.sample = sample),
@@ -104,15 +111,25 @@ export class Samples {
     return held;
   }
 
-  async #load(registration: SampleAssetRegistration, signal: AbortSignal): Promise<InstrumentSample> {
+  async #load(
+    registration: SampleAssetRegistration,
+    fingerprint: string,
+    signal: AbortSignal,
+  ): Promise<InstrumentSample> {
+    this.#assertRoom(registration.bufferId, this.#sizes.get(fingerprint) ?? 0);
     const sample = await this.#files.ask("load", registration, signal);
     signal.throwIfAborted();
-    const others = [...this.#held].flatMap(([id, held]) => (id !== sample.id && held.sample ? [held.sample] : []));
-    if ([...others, sample].reduce((sum, each) => sum + bytesOf(each), 0) > this.#maxBytes) {
-      throw new HostError("sample_buffer_capacity", "The samples need more memory than there is for them.");
-    }
+    this.#sizes.set(fingerprint, bytesOf(sample));
+    this.#assertRoom(sample.id, bytesOf(sample));
     await this.#engine.ask("addSample", sample);
     return sample;
+  }
+
+  #assertRoom(bufferId: number, bytes: number) {
+    const others = [...this.#held].flatMap(([id, { sample }]) => (id !== bufferId && sample ? [sample] : []));
+    if (others.reduce((sum, each) => sum + bytesOf(each), bytes) > this.#maxBytes) {
+      throw new HostError("sample_buffer_capacity", "The samples need more memory than there is for them.");
+    }
   }
 
   #drop(bufferId: number) {
