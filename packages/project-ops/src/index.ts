@@ -165,7 +165,7 @@ export type {
   TrackRecord,
 } from "./records.ts";
 export { type MissingFromCloud, missingCount, missingFromCloud, recreateMissingOps } from "./reseed.ts";
-export { carrySound } from "./restore/carrySound.ts";
+export { carrySound, playsSame } from "./restore/carrySound.ts";
 export { buildClipRestoreOps } from "./restore/clipRestoreOps.ts";
 export { guardedLane } from "./restore/comparableEntities.ts";
 export { buildDeviceDeltaOps } from "./restore/deviceRestoreOps.ts";

@@ -3,6 +3,7 @@ import {
   carrySound,
   type DeviceState,
   isSameDevice,
+  playsSame,
   type TrackRecord,
   valuesEqual,
 } from "@corvane/project-ops";
@@ -28,8 +29,8 @@ function hasSameSound(one: DeviceState, other: DeviceState): boolean {
 function besideOthersKnobs(current: TrackRecord, [expected, target]: Step, tally: Tally): Step {
   const [live, from, to] = [current.instrumentSource, expected.instrumentSource, target.instrumentSource];
   const restored = carrySound(current, { before: from, mine: live, theirs: to }, true);
-  const isWhole = valuesEqual(restored, carrySound(current, { before: from, mine: to, theirs: live }));
-  if (!isWhole) tally.skipped += 1;
+  const undone = carrySound(current, { before: from, mine: to, theirs: live });
+  if (!playsSame(current, restored, undone)) tally.skipped += 1;
   return [
     { ...expected, instrumentSource: live },
     { ...target, instrumentSource: restored },

@@ -365,6 +365,7 @@ describe("an instrument that others turn at as well", () => {
     ({ type: "device.setParam", trackId: bass, path: `instrument.${path}`, value }) as const;
   const patch = (synthPatch: object) => ({ type: "device.applyPatch", trackId: bass, patch: { synthPatch } }) as const;
   const route = (source: string, depth: number) => patch({ modMatrix: [{ source, target: "filterCutoff", depth }] });
+  const withoutRoute = patch({ modMatrix: [{ source: "env2", target: "filterCutoff", remove: true }] });
   const asset = { assetId: id("d", 1), contentHash: "0".repeat(64), byteLength: 9, durationSeconds: 10 };
   const pads = (...notes: number[]) =>
     updateTrack(bass, {
@@ -382,6 +383,7 @@ describe("an instrument that others turn at as well", () => {
       turn("synth.oscA.level", 0.3),
     ],
     ["a modulation", synth, route("lfo1", 0.5), route("env2", 0.3), route("env2", 0.3)],
+    ["a modulation that goes", synth, withoutRoute, route("lfo1", 0.5), route("lfo1", 0.5)],
     [
       "a sampler's knob",
       { presetId: "Violin", deviceKind: "sampler" },

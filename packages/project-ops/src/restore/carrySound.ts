@@ -2,6 +2,7 @@ import { normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
 import { carryChange } from "../carryChange.ts";
 import { type DeviceState, effectiveTrackDeviceKind } from "../deviceIdentity.ts";
 import type { TrackRecord } from "../records.ts";
+import { valuesEqual } from "../valueEqual.ts";
 import { buildDeviceDeltaOps } from "./deviceRestoreOps.ts";
 import { playedPatch } from "./playedPatch.ts";
 import { trackAfter } from "./trackAfter.ts";
@@ -26,6 +27,18 @@ export function carrySound(track: TrackRecord, { before, mine, theirs }: SoundCh
   const wanted = carryChange(read(before), read(mine), read(theirs), keepsTurned);
   const operations = buildDeviceDeltaOps(track.id, read(track.instrumentSource), wanted);
   return trackAfter(track, operations)?.instrumentSource ?? track.instrumentSource;
+}
+
+/** Whether the track's instrument plays the same with either: where a modulation stands among the others can't be heard. */
+export function playsSame(track: TrackRecord, one: Sound, other: Sound): boolean {
+  if (valuesEqual(one, other)) return true;
+  if (!normalizedSource(one) || !normalizedSource(other)) return false;
+  const [first, second] = [one, other].map((instrumentSource) => {
+    const { synthPatch, ...others } = readSound({ ...track, instrumentSource }).instrumentSource ?? {};
+    const routes = synthPatch?.modMatrix?.map((route) => [`${route.source}:${route.target}`, route]) ?? [];
+    return { ...others, synthPatch: { ...synthPatch, modMatrix: Object.fromEntries(routes) } };
+  });
+  return valuesEqual(first, second);
 }
 
 /** The device with everything that it plays, whether it is stored or the preset's. */
