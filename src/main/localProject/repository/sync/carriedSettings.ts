@@ -1,9 +1,9 @@
 import {
   carryChange,
-  type DeviceIdentity,
   type EngineProjectSnapshot,
   findClip,
   findTrack,
+  isSameDevice,
   type ProjectOperation,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
@@ -39,9 +39,6 @@ export function carrySettingsOver(
     return { ...op, patch: { ...patch, ...carried(before.clips[id], after.clips[id], findClip(live, id)) } };
   });
 }
-
-const isSameDevice = (one: DeviceIdentity, other: DeviceIdentity): boolean =>
-  (["presetId", "instrumentId", "deviceKind"] as const).every((field) => one[field] === other[field]);
 
 /** Whether others have changed such settings where the waiting operations write them. */
 export function mustCarrySettingsOver(
