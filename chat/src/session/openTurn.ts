@@ -1,5 +1,6 @@
 import { isRealUserMessage, repairInterruptedChatMessages } from "@corvane/agent-contracts";
-import type { ChatMessage } from "./chatMessage.ts";
+import { type ChatMessage, lastStepParts } from "./chatMessage.ts";
+import { canContinueWithToolResults } from "./turn/toolContinuation.ts";
 
 /** Whether the latest turn has called a tool that hasn't answered yet. */
 export function hasOpenCalls(messages: readonly ChatMessage[]): boolean {
@@ -8,5 +9,10 @@ export function hasOpenCalls(messages: readonly ChatMessage[]): boolean {
 }
 
 /** Whether the latest turn has begun and, for all that the messages say, not ended. */
-export const isTurnOpen = (messages: readonly ChatMessage[]): boolean =>
-  messages.at(-1)?.role === "user" || hasOpenCalls(messages);
+export function isTurnOpen(messages: readonly ChatMessage[]): boolean {
+  const last = messages.at(-1);
+  if (!last) return false;
+  // The service stores the reply before the model has said anything.
+  const isUnanswered = last.role === "user" || lastStepParts(last).length === 0;
+  return isUnanswered || hasOpenCalls(messages) || canContinueWithToolResults(messages);
+}

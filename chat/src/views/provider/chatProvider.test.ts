@@ -480,15 +480,29 @@ it("opens a chat at once while the service doesn't answer whether another one st
   await vi.waitFor(async () => expect(await runs()).toEqual([]));
 });
 
-it("says so when the studio was closed before the agent had answered", async () => {
+it.each<[string, ChatMessage["parts"] | null]>([
+  ["had been asked", null],
+  ["had said anything", []],
+  [
+    "had seen what its tool answered",
+    [
+      { type: "step-start" },
+      { type: "tool-edit_project", toolCallId: "c", state: "output-available", input: {}, output: {} },
+    ],
+  ],
+])("says so when the studio was closed before the agent %s", async (_, parts) => {
   const chatId = await storedChat("Go");
+  const stored = [message("Go", 0), ...(parts ? [{ ...message("", 1), parts }] : [])];
+  await persistChatMessages(chatId, stored);
   const store = requireLocalProjectBridge();
   await store.recordChatUserMessage({ projectId, chatId, messageId: "Go-0", snippet: "Go", at: Date.now() });
-  expect((await open(chatId)).getSnapshot().messages).toHaveLength(1);
+  expect((await open(chatId)).getSnapshot().messages).toHaveLength(stored.length);
   await registry.destroyChatSessionAndDrain(chatId);
-  await store.createAgentRun({ projectId, chatId, runId: uuid("e", 1), userMessageId: "Go-0" });
-  await store.updateAgentRun({ runId: uuid("e", 1), lifecycle: "interrupted" });
-  expect((await open(chatId)).getSnapshot().messages).toMatchObject([{}, { metadata: { cancelledRequest: true } }]);
+  const runId = crypto.randomUUID();
+  await store.createAgentRun({ projectId, chatId, runId, userMessageId: "Go-0" });
+  await store.updateAgentRun({ runId, lifecycle: "interrupted" });
+  const { messages } = (await open(chatId)).getSnapshot();
+  expect(messages).toMatchObject([...stored.map(() => ({})), { metadata: { cancelledRequest: true } }]);
 });
 
 it("ends a turn of this device whose end hasn't reached the service", async () => {

@@ -1,7 +1,6 @@
 import { sessionStore } from "@corvane/page/session";
 import { type ChatMessage, latestUserMessageId } from "../../../session/chatMessage.ts";
 import { isTurnOpen } from "../../../session/openTurn.ts";
-import { canContinueWithToolResults } from "../../../session/turn/toolContinuation.ts";
 import { chatActivityStore } from "../../../state/chatActivitySlice.ts";
 import { chatStore } from "../../../state/chatSlice.ts";
 import { openQuestionOf } from "../../../tools/questions/openQuestion.ts";
@@ -20,8 +19,7 @@ export function useWorkElsewhere(): string | null {
 /** Whether the other device is still on cannot be known. `ownMessageId` began this device's latest turn. */
 export function describeWorkElsewhere(messages: readonly ChatMessage[], ownMessageId: string | null): string | null {
   const isStored = messages.at(-1)?.metadata?.isHistorical;
-  const goesOn = isTurnOpen(messages) || canContinueWithToolResults(messages);
-  if (!isStored || !goesOn || latestUserMessageId(messages) === ownMessageId) return null;
+  if (!isStored || !isTurnOpen(messages) || latestUserMessageId(messages) === ownMessageId) return null;
   const asked = openQuestionOf(messages)?.input.questions.map(({ question }) => `“${question}”`);
   return asked
     ? `The agent has asked ${asked.join(" and ")} on another device, and waits for the answer there.`

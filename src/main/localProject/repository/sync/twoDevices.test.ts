@@ -163,8 +163,8 @@ function joinClips({ clips }: EngineProjectSnapshot, which: number): ProjectOper
   const clip = clips[which % clips.length];
   const next = clips.find(({ id, trackId }) => trackId === clip?.trackId && id !== clip.id);
   if (!clip || !next || clip.asset) return [];
-  for (const note of next.ravoscript.match(MARKED_NOTES) ?? []) mayStay.add(pitchOf(note));
   const ravoscript = [...new Set(`${clip.ravoscript}\n${next.ravoscript}`.trim().split("\n"))].join("\n");
+  for (const note of ravoscript.match(MARKED_NOTES) ?? []) mayStay.add(pitchOf(note));
   return [
     { type: "clip.content.replace", clipId: clip.id, ravoscript },
     { type: "clip.delete", clipId: next.id },
