@@ -60,7 +60,11 @@ describe("an entry that takes the latest versions", () => {
     for (const options of [{ canDrop: () => false }, { conflictedOps: [creation] }, { storedWorking: before }]) {
       expect(rebase(deleted, [entry], options)).toEqual({ rewritten: [], dropped: [], halt });
     }
-    expect(rebase(deleted, [entry, { policy: "latest", ops: [creation] }]).halt).toEqual(halt);
+    // It was deleted here as well, and that was undone.
+    expect(rebase(deleted, [entry, { policy: "latest", ops: [creation] }])).toEqual({
+      rewritten: [],
+      dropped: [dropped],
+    });
   });
 
   it("goes on with what is left of its targets", () => {

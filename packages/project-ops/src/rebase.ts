@@ -64,7 +64,7 @@ export function rebasePendingEntries<Entry extends RebasedEntry>(
   const { policyOf, carryOver, apply, canDrop, conflictedOps = [], storedWorking } = options;
   const rewritten: { entry: Entry; ops: readonly ProjectOperation[] }[] = [];
   const dropped: { entry: Entry; entityKinds: readonly OperationTargetKind[] }[] = [];
-  const remaining = new Map(entries.map((entry) => [entry, entry.ops]));
+  const applied: (readonly ProjectOperation[])[] = [];
   let snapshot = confirmed;
 
   for (const entry of entries) {
@@ -76,11 +76,12 @@ export function rebasePendingEntries<Entry extends RebasedEntry>(
     } catch (error) {
       return { rewritten, dropped, halt: { entry, reason: errorMessage(error) } };
     }
-    remaining.set(entry, carried.ops);
     let attempt = tryEntry(snapshot, carried, mode, apply);
     if ("reason" in attempt) {
-      const ownOps = [...remaining.values()].flat();
-      const facts = { confirmed, createdIds: locallyCreatedIds([...ownOps, ...conflictedOps]), storedWorking };
+      // What only a later entry creates was there when this one was made: its deletion was undone here, and others have
+      // deleted it as well.
+      const ownOps = [...applied.flat(), ...carried.ops, ...conflictedOps];
+      const facts = { confirmed, createdIds: locallyCreatedIds(ownOps), storedWorking };
       // Not by the mode: an entry that insisted on its versions is never given up without asking.
       const entityKinds = policyOf(entry) === "latest" ? remotelyDeletedTargetKinds(snapshot, carried.ops, facts) : [];
       if (entityKinds.length === 0 || !canDrop(entry)) {
@@ -91,15 +92,10 @@ export function rebasePendingEntries<Entry extends RebasedEntry>(
       const ops = withoutMissingTargets(snapshot, carried.ops);
       if (ops.length > 0) attempt = tryEntry(snapshot, { ...carried, ops }, mode, apply);
     }
-    if ("reason" in attempt) {
-      remaining.delete(entry);
-      continue;
-    }
+    if ("reason" in attempt) continue;
     const { appliedOps } = attempt;
-    if (mode === "latest" && !valuesEqual(appliedOps, entry.ops)) {
-      rewritten.push({ entry, ops: appliedOps });
-      remaining.set(entry, appliedOps);
-    }
+    applied.push(appliedOps);
+    if (mode === "latest" && !valuesEqual(appliedOps, entry.ops)) rewritten.push({ entry, ops: appliedOps });
     snapshot = attempt.snapshot;
   }
   return { rewritten, dropped };

@@ -196,18 +196,42 @@ it("keeps what others have written in a track that was deleted here and is back"
   expect(notes(store)).toEqual({ Other: [], Verse: [C, G] });
 });
 
-it.each([deleteTrack, deleteClip])("keeps the notes of both devices that bring something back: $type", (deletion) => {
+interface OpenDevice {
+  readonly store: LocalProjectStore;
+  readonly device: SyncedDevice;
+}
+
+function openDevices(): readonly [mine: OpenDevice, theirs: OpenDevice] {
   const seed = testSnapshot({ clips: [clip, other] });
   const service = new HostedService(seed);
-  const [mine, theirs] = ["mine", "theirs"].map((name) => {
+  const open = (name: string): OpenDevice => {
     const store = openTestStore();
     seedProjectState(store, seed);
     return { store, device: new SyncedDevice(name, store, service) };
-  }) as [{ store: LocalProjectStore; device: SyncedDevice }, { store: LocalProjectStore; device: SyncedDevice }];
-  const send = ({ device }: typeof mine) => {
-    device.send();
-    device.receive();
   };
+  return [open("mine"), open("theirs")];
+}
+
+function send({ device }: OpenDevice): void {
+  device.send();
+  device.receive();
+}
+
+it.each([deleteTrack, deleteClip])("keeps what both devices deleted, and one took back: $type", (deletion) => {
+  const [mine, theirs] = openDevices();
+  for (const operation of [write(C, D), deletion]) mine.device.edit([operation], "latest");
+  mine.device.takeBack("undo");
+  theirs.device.edit([deletion], "latest");
+  send(theirs);
+  mine.device.catchUp();
+  expect(mine.device.isInConflict).toBe(false);
+  while (!mine.device.isInStep) send(mine);
+  theirs.device.catchUp();
+  for (const { store } of [mine, theirs]) expect(notes(store)).toEqual({ Other: [], Verse: [C, D] });
+});
+
+it.each([deleteTrack, deleteClip])("keeps the notes of both devices that bring something back: $type", (deletion) => {
+  const [mine, theirs] = openDevices();
   theirs.device.edit([write(C, G)], "latest");
   for (const operation of [write(C, D), deletion]) {
     mine.device.edit([operation], "latest");

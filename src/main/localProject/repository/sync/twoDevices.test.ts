@@ -45,7 +45,7 @@ const steps: fc.Arbitrary<Step> = fc.oneof(
       (device) => device.restart(),
       (device) => device.catchUp(),
       (device) => device.catchUp(1),
-      (device) => device.isInConflict && device.keepLocal(),
+      keepLocal,
       (device) => device.isInConflict && discard(device),
       (device, service) => reseed(device, service, false),
       (device, service) => reseed(device, service, true),
@@ -59,6 +59,11 @@ const DISCARDED = Symbol();
 function discard(device: SyncedDevice): typeof DISCARDED {
   device.restoreCloud();
   return DISCARDED;
+}
+
+/** What others have made impossible can't be kept, but no note, point or sound goes with it. */
+function keepLocal(device: SyncedDevice): void {
+  if (device.isInConflict && device.keepLocal().status === "conflict") device.keepLocal(true);
 }
 
 /** What the service lacks is made again, also where others have taken it back. */
@@ -272,8 +277,7 @@ it("gives two devices the same project, and loses no edit without a word", async
       for (const device of devices) {
         device.receive();
         if (device.isInConflict && decision === "restoreCloud") asUser(device, discard);
-        // What others have made impossible can't be kept, but no note, point or sound goes with it.
-        if (device.isInConflict && device.keepLocal().status === "conflict") device.keepLocal(true);
+        keepLocal(device);
         device.catchUp();
         device.send();
         noteCopies(marksOf(service.snapshot));
