@@ -1,4 +1,5 @@
 import "./mixer.css";
+import { selectionStore } from "@corvane/page/appState";
 import { useProjectTrackIds } from "@corvane/page/project/read";
 import { DetailEmptyTabState } from "@corvane/page/ui";
 import { useLayoutEffect, useRef } from "react";
@@ -21,6 +22,8 @@ export function MixSection() {
     observer.observe(viewport.current!);
     return () => observer.disconnect();
   }, []);
+  const selectedId = selectionStore.use.trackId();
+  useLayoutEffect(() => revealStrip(viewport.current!, selectedId), [selectedId]);
   return (
     <section ref={section} className="mix-section" data-testid="mix-section">
       <div ref={viewport} className="mix-viewport" data-mix-track-viewport="">
@@ -45,4 +48,13 @@ export function MixSection() {
       </div>
     </section>
   );
+}
+
+/** One that is partly in view stays where it is: it may be under the pointer. */
+function revealStrip(viewport: HTMLElement, trackId: string): void {
+  const strip = viewport.querySelector(`[data-track-id="${CSS.escape(trackId)}"]`);
+  if (!strip) return;
+  const [place, seen] = [strip.getBoundingClientRect(), viewport.getBoundingClientRect()];
+  const isInView = place.right > seen.left && place.left < seen.right;
+  if (!isInView) viewport.scrollLeft += place.left - seen.left - (seen.width - place.width) / 2;
 }

@@ -283,3 +283,16 @@ test("a meter that is scrolled out of view doesn't keep the level at which the s
   await probe("setLevels(() => 0)");
   await expect.poll(height).toBe(0);
 });
+
+test("the strip of a track that is selected elsewhere comes into view", async () => {
+  await studio.page.addStyleTag({ content: ".mix-viewport { max-width: 120px }" });
+  const strips = studio.page.locator(".mix-viewport");
+  await probe(`select("${tracks[2]!.id}")`);
+  const isShown = () =>
+    strips.evaluate((viewport, id) => {
+      const { left, right } = viewport.querySelector(`[data-track-id="${id}"]`)!.getBoundingClientRect();
+      const seen = viewport.getBoundingClientRect();
+      return left >= seen.left && right <= seen.right;
+    }, tracks[2]!.id);
+  await expect.poll(isShown).toBe(true);
+});

@@ -2,7 +2,7 @@
 import "./page.css";
 import { getAppView } from "@corvane/page/appState";
 import { setTrackAutomationMode, undoLastChange } from "@corvane/page/project/edit";
-import { useProjectTracks } from "@corvane/page/project/read";
+import { selectTrack, useProjectTracks } from "@corvane/page/project/read";
 import { mountTestPage } from "@corvane/page/testing/mount";
 import { trackStyle } from "@corvane/page/theme";
 import { bindPlayheadClock, transportStore } from "@corvane/playback/host";
@@ -50,6 +50,7 @@ const changes: number[] = [];
 const probe = {
   changes,
   cutoff: () => filterCutoff,
+  select: selectTrack,
   undo: undoLastChange,
   view: () => {
     const { entities } = getAppView();
