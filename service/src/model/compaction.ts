@@ -53,11 +53,14 @@ export function createCompactor(): Compactor {
       const window = contextWindowTokens(model);
       const estimate = estimateContext({ messages, systemPromptTokens: SYSTEM_PROMPT_TOKEN_ESTIMATE });
       const first = firstKept(messages, window * KEPT_SHARE);
-      const isDue = messages.length > AUTO_COMPACT_MIN_MESSAGES && isNearContextLimit(estimate, window);
+      // Counted as the studio does, which lets the user go on for that.
+      const isDue = given.length > AUTO_COMPACT_MIN_MESSAGES && isNearContextLimit(estimate, window);
       if (!isDue || first <= 0) return { messages, isCompacted: false };
 
       const older = messages.slice(0, first);
       const text = await summarize(older.map((message) => textOf(withShortResults(message, takenBack))).join("\n\n"));
+      // In place of the conversation, nothing would be left of it.
+      if (!text.trim()) throw new Error("The model has written no summary");
       const summary: UIMessage = {
         id: `summary-${randomUUID()}`,
         role: "user",

@@ -115,11 +115,29 @@ it("condenses a long chat without telling of changes that were undone or broken 
     ...Array.from({ length: 8 }, () => long),
   ];
   let told = "";
-  await createCompactor().compact("chat", "model", messages, new Set(["o"]), async (text) => {
-    told = text;
-    return "Short.";
-  });
+  const condense = (summary: string) =>
+    createCompactor().compact("chat", "model", messages, new Set(["o"]), async (text) => {
+      told = text;
+      return summary;
+    });
+  await condense("Short.");
   expect(told).toContain("undone this change");
   expect(told).toContain("Broken off");
   expect(told).not.toContain("error=Cancelled");
+  await expect(condense(" ")).rejects.toThrow("no summary");
+});
+
+it("condenses a long chat again when few messages have filled it since", async () => {
+  const compactor = createCompactor();
+  const say = (id: string, words: number): UIMessage => ({
+    ...asked,
+    id,
+    parts: [{ type: "text", text: "la ".repeat(words) }],
+  });
+  const long = Array.from({ length: 9 }, (_, index) => say(`${index}`, 100_000));
+  const condense = async (messages: readonly UIMessage[]) =>
+    (await compactor.compact("chat", "model", messages, new Set(), async () => "Short.")).messages.length;
+  const kept = await condense(long);
+  expect(kept).toBeLessThan(9);
+  expect(await condense([...long, say("huge", 1_000_000), say("next", 1)])).toBe(2);
 });
