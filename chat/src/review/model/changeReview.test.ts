@@ -91,6 +91,9 @@ it.each([
     [["Sound · Modulation", "None", "LFO 1 → Filter Cutoff: 0.5"]],
   ],
   ["tracks.a.volume", 0.85, 0, [["Volume", "0 dB", "−∞ dB"]]],
+  // A track that nobody has touched says nothing of these.
+  ["tracks.a.volume", undefined, 0, [["Volume", "0 dB", "−∞ dB"]]],
+  ["tracks.a.muted", undefined, true, [["Mute", "Off", "On"]]],
   ["tracks.a.pan", 0, -0.5, [["Pan", "Center", "25L"]]],
   ["tracks.a.recordArmed", false, true, []],
   ["tracks.a.effects.sampleId", "x", "y", []],

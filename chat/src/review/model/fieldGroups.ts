@@ -181,6 +181,14 @@ export function addedEntityFields(
   return field("points", length === 1 ? "1 point" : `${length} points`);
 }
 
+/** What a track has as long as nobody has set it. */
+const USUAL_TRACK_VALUES: Readonly<Record<string, unknown>> = {
+  volume: DEFAULT_TRACK_VOLUME,
+  pan: 0,
+  muted: false,
+  solo: false,
+};
+
 function fieldDiffs(change: EntityChange, diffing: Diffing): readonly FieldDiff[] {
   const { kind, id, path, fieldPath, before, after } = change;
   const key = fieldPath.at(-1) ?? "";
@@ -208,7 +216,8 @@ function fieldDiffs(change: EntityChange, diffing: Diffing): readonly FieldDiff[
     );
   }
   const pointDiffs = key === "points" ? automationPointDiffs(before, after, diffing.meter) : [];
-  const text = (value: unknown) => formatFieldValue(value, key, isOwnField ? kind : null, diffing);
+  const usual = isOwnField && kind === "track" ? USUAL_TRACK_VALUES[key] : undefined;
+  const text = (value: unknown) => formatFieldValue(value ?? usual, key, isOwnField ? kind : null, diffing);
   return [
     {
       path,

@@ -7,14 +7,16 @@ import "./panel.css";
 interface ChatBreadcrumbProps {
   readonly projectName?: string | null;
   readonly chatTitle?: string | null;
+  /** The chat has a title, but nobody knows it yet. */
+  readonly isTitleAwaited?: boolean;
   /** Stands first: whether the project is in the cloud. */
   readonly syncSlot?: ReactNode;
 }
 
 /** Says in the panel's header where one is. */
-export function ChatBreadcrumb({ projectName, chatTitle, syncSlot }: ChatBreadcrumbProps) {
+export function ChatBreadcrumb({ projectName, chatTitle, isTitleAwaited, syncSlot }: ChatBreadcrumbProps) {
   const project = projectName?.trim() || "None";
-  const chat = chatTitle?.trim() || "New Chat";
+  const chat = chatTitle?.trim() || (isTitleAwaited ? "" : "New Chat");
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is for what is filled in.
     <div role="group" className="chat-breadcrumb" aria-label={`Current project ${project}, Current chat ${chat}`}>
@@ -39,8 +41,15 @@ export function CurrentChatBreadcrumb({ syncSlot }: Pick<ChatBreadcrumbProps, "s
     sessionStore.use.projectId(),
     sessionStore.use.projectName(),
   );
-  const chatTitle = availableChats.find(({ id }) => id === currentChatId)?.title;
-  return <ChatBreadcrumb projectName={projectName} chatTitle={chatTitle} syncSlot={syncSlot} />;
+  const chat = availableChats.find(({ id }) => id === currentChatId);
+  return (
+    <ChatBreadcrumb
+      projectName={projectName}
+      chatTitle={chat?.title}
+      isTitleAwaited={Boolean(currentChatId) && !chat}
+      syncSlot={syncSlot}
+    />
+  );
 }
 
 /** The list knows of a new name first. */

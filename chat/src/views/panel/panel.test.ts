@@ -1,6 +1,9 @@
 import type { ModelPreset } from "@corvane/page/models";
+import { createElement } from "react";
+import { renderToStaticMarkup } from "react-dom/server";
 import { expect, it } from "vitest";
 import { modelEffortTriggerLabel, presetLineText } from "../composer/model/modelLabels.ts";
+import { ChatBreadcrumb } from "./ChatBreadcrumb.tsx";
 import { type NewChatSteps, startNewChat } from "./newChat/startNewChat.ts";
 
 function newChatSteps(changes: Partial<NewChatSteps> = {}) {
@@ -66,4 +69,11 @@ it("names the model on the button, and who pays for a preset", () => {
   expect(presetLineText(presets[0]!, { byok_anthropic_enabled: true } as never)).toBe(
     "Hardest problems, most thorough. Billed to your Anthropic API key.",
   );
+});
+
+it("calls no chat new whose title is still on its way", () => {
+  const shown = (isTitleAwaited: boolean) =>
+    renderToStaticMarkup(createElement(ChatBreadcrumb, { projectName: "Song", isTitleAwaited }));
+  expect(shown(true)).not.toContain("New Chat");
+  expect(shown(false)).toContain("New Chat");
 });
