@@ -20,6 +20,7 @@ declare const probe: {
   readonly notices: string[];
   mendStore(): void;
   undo(): Promise<void>;
+  select(clipId: string | null): void;
   clip(clipId: string): ClipRecord | undefined;
   update(clipId: string, change: object): Promise<unknown>;
 };
@@ -197,4 +198,9 @@ test("the editor trims the source, and an emptied number changes nothing", async
   await duration.fill("2.5");
   await duration.press("Enter");
   await expect.poll(source).toBe(2.5);
+
+  // The track isn't empty only because none of its clips is selected.
+  await page.evaluate(() => probe.select(null));
+  await page.getByText("Select a clip in the arrangement to edit its sound.").waitFor();
+  expect(await page.getByText("Empty track").count()).toBe(0);
 });

@@ -351,7 +351,7 @@ it("notes whose host has ended end, and are kept", async () => {
   await sleep(BEAT_MS);
   endHost();
   expect(recordingStore.getState().recordingStatus).toBe("idle");
-  expect(notify.mock.calls).toEqual([["warn", expect.stringContaining("the take ended")]]);
+  expect(notify.mock.calls).toEqual([["warn", expect.stringContaining("What was recorded is kept")]]);
   await until(() => playedNotes().length === 1);
 });
 

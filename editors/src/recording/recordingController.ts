@@ -389,7 +389,8 @@ export function createRecordingController(notify: Notify) {
         // The next host records nothing, and only a song that played before the take goes on. What was recorded is kept.
         onExited() {
           if (start?.audio) notify("error", "The audio engine stopped before the take began. Press Record again.");
-          else if (running) notify("warn", "The audio engine stopped, and the take ended with it.");
+          else if (running)
+            notify("warn", "The audio engine stopped, and the take ended with it. What was recorded is kept.");
           if (start?.audio || running) stopRecording();
         },
         onRestarted() {},

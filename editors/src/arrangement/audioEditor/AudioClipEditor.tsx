@@ -248,6 +248,7 @@ const NO_SOURCE: AudioSourceWindowMetrics = {
 const doNothing = () => {};
 
 function NoClip({ track, showsInspector, normalize }: SharedProps) {
+  const isEmpty = useTrackClips(track.id).length === 0;
   const gridSize = useGridSize();
   const adapter = usePlatformAdapter();
   const { importAudioToTrack, isImporting, error, clearError } = useAudioImport({
@@ -260,6 +261,7 @@ function NoClip({ track, showsInspector, normalize }: SharedProps) {
         <AudioClipInspector
           {...gridSize}
           hasClip={false}
+          isTrackEmpty={isEmpty}
           clipName=""
           source={NO_SOURCE}
           gainDb={0}
@@ -284,8 +286,12 @@ function NoClip({ track, showsInspector, normalize }: SharedProps) {
         />
       )}
       <DetailEmptyState
-        title="No audio clip"
-        description="Import a WAV, AIFF, FLAC, MP3, or OGG file, arm this track and press Record, or ask the agent to generate audio."
+        title={isEmpty ? "No audio clip" : "No clip selected"}
+        description={
+          isEmpty
+            ? "Import a WAV, AIFF, FLAC, MP3, or OGG file, arm this track and press Record, or ask the agent to generate audio."
+            : "Select a clip in the arrangement to edit its sound."
+        }
         testId="audio-editor-no-clip"
         action={
           <>

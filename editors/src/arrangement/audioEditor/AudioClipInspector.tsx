@@ -14,6 +14,8 @@ import { formatSecondsFixed1, formatSecondsFixed3, MIN_INSPECTOR_CROSSFADE_SECON
 
 export interface AudioClipInspectorProps {
   readonly hasClip: boolean;
+  /** Otherwise there is a clip to select. */
+  readonly isTrackEmpty?: boolean;
   readonly clipName: string;
   readonly source: Pick<
     AudioSourceWindowMetrics,
@@ -60,15 +62,8 @@ const NO_CLIP = "Import or select an audio clip first";
 
 /** The numbers of an audio clip, and what can be done with it as a whole. */
 export function AudioClipInspector(props: AudioClipInspectorProps) {
-  const { hasClip, source, quantization, normalizeBusy = false, onGridSizeChange } = props;
-  const range = [source.startSeconds, source.endSeconds].map(formatSecondsFixed3).join("–");
-  const header = (
-    <InspectorPanelHeader
-      title={hasClip ? props.clipName.trim() || "Audio clip" : "No audio clip"}
-      subtitle={hasClip ? `${formatSecondsFixed3(source.durationSeconds)} s selected` : "Empty track"}
-      hint={hasClip ? `Source ${range} seconds` : "Import, record, or ask the agent to generate audio to begin editing"}
-    />
-  );
+  const { quantization, normalizeBusy = false, onGridSizeChange } = props;
+  const header = <InspectorPanelHeader {...describeClip(props)} />;
   return (
     <div className="audio-inspector" aria-busy={normalizeBusy}>
       <InspectorPanel label="Audio clip inspector" header={header}>
@@ -87,6 +82,24 @@ export function AudioClipInspector(props: AudioClipInspectorProps) {
       </InspectorPanel>
     </div>
   );
+}
+
+function describeClip({ hasClip, isTrackEmpty = true, clipName, source }: AudioClipInspectorProps) {
+  if (hasClip) {
+    const range = [source.startSeconds, source.endSeconds].map(formatSecondsFixed3).join("–");
+    return {
+      title: clipName.trim() || "Audio clip",
+      subtitle: `${formatSecondsFixed3(source.durationSeconds)} s selected`,
+      hint: `Source ${range} seconds`,
+    };
+  }
+  return isTrackEmpty
+    ? {
+        title: "No audio clip",
+        subtitle: "Empty track",
+        hint: "Import, record, or ask the agent to generate audio to begin editing",
+      }
+    : { title: "No clip selected", subtitle: "Select one to edit it", hint: "Select a clip in the arrangement" };
 }
 
 function SourceSection(props: AudioClipInspectorProps) {

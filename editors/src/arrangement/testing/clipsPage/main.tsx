@@ -37,7 +37,7 @@ mountTestPage({
   bridge: drawnVoice,
   probe: {
     undo: () => undoLastChange(),
-    select: (clipId: string) => selectionStore.getState().switchClip(clipId),
+    select: (clipId: string | null) => selectionStore.getState().switchClip(clipId),
     clip: (id: string) => getAppView().entities.clips.get(id),
     /** As the agent does it while a hand is on the clip. */
     update: applyClipUpdate,
