@@ -16,6 +16,7 @@ import {
 } from "./storedProjectLayout.ts";
 import {
   initialViewportForNotes,
+  notesToOpenAt,
   openingViewport,
   scrollFromViewport,
   scrollToShow,
@@ -143,6 +144,16 @@ test("a viewport shows the same music at another zoom, down to the lowest row", 
   expect(scroll).toEqual({ scrollX: 28, scrollY: (36 - 5) * 16 });
   expect(viewportFromScroll(scroll, context)).toEqual({ scrollXBeats: 28, centerPitch: 60 });
   expect(scrollFromViewport({ scrollXBeats: 0, centerPitch: 12 }, context).scrollY).toBe(85 * 16 - 160);
+});
+
+test("the second half of a split clip opens at its own notes, and at its beginning when it has none", () => {
+  const context = contextOf();
+  const window = { kind: "midi", startBeat: 100, lengthBeats: 12, contentOffsetBeats: 16 } as const;
+  const opened = (notes: readonly ReturnType<typeof note>[]) =>
+    openingViewport(notesToOpenAt(notes, window, 4), context);
+  const firstHalf = [note(0, 60), note(2, 64)];
+  expect(opened([...firstHalf, note(17, 40), note(18, 50)])).toEqual({ scrollXBeats: 16, centerPitch: 45 });
+  expect(opened(firstHalf)).toEqual({ scrollXBeats: 16, centerPitch: 62 });
 });
 
 test("each clip opens where the user has left it, and a late save stays with its project", () => {

@@ -1,7 +1,7 @@
 // A viewport is kept as a beat and a pitch, so that it shows the same music at another size, zoom or fold.
 
 import type { PianoRollViewport } from "@corvane/api-contracts";
-import type { NoteValues } from "@corvane/page/project/read";
+import { type ClipWindow, clipContentSpan, type NoteValues, visibleClipNotes } from "@corvane/page/project/read";
 import { PIANO_ROLL_HIGHEST_PITCH, PIANO_ROLL_LOWEST_PITCH } from "../geometry/pitches.ts";
 import { maxScrollY, pitchAtRowPosition, type RowLayout, rowPositionOfPitch } from "../geometry/rowLayout.ts";
 
@@ -68,6 +68,22 @@ export function initialViewportForNotes(notes: readonly NoteValues[], context: V
     scrollXBeats: clampToTimeline(middle, context),
     centerPitch: (Math.max(PIANO_ROLL_LOWEST_PITCH, lowest) + Math.min(PIANO_ROLL_HIGHEST_PITCH, highest)) / 2,
   };
+}
+
+/**
+ * The notes that a clip's first view is to show. One half of a split clip has the notes of both, and only its own are
+ * heard; where it has none, its beginning is shown in the height of the others.
+ */
+export function notesToOpenAt(
+  notes: readonly NoteValues[],
+  window: ClipWindow | null,
+  displayedLengthBeats: number,
+): readonly NoteValues[] {
+  if (!window) return notes;
+  const heard = visibleClipNotes(window, notes).notes;
+  if (heard.length > 0) return heard;
+  const { startBeats } = clipContentSpan(window);
+  return notes.map((note) => ({ ...note, startBeats, durationBeats: displayedLengthBeats }));
 }
 
 /** Shows all of the notes, or the first ones where they don't fit: the middle of a song may be empty. */

@@ -9,7 +9,7 @@ import { FOLLOW_SCROLL_EPSILON_BEATS, followPlaybackScrollStart } from "../../..
 import type { MeasuredSize } from "../../../timeline/scroll/useMeasuredSize.ts";
 import { playheadInClip } from "../../model/geometry/clipBeats.ts";
 import { buildRowLayout, type RowLayout } from "../../model/geometry/rowLayout.ts";
-import { type RollScroll, scrollToShow, type ViewportContext } from "../../model/layout/viewport.ts";
+import { notesToOpenAt, type RollScroll, scrollToShow, type ViewportContext } from "../../model/layout/viewport.ts";
 import {
   createViewportKeeper,
   isFollowingPlayback,
@@ -72,7 +72,10 @@ export function useRollViewport(options: RollViewportOptions): RollViewport {
   );
   const target = useShownTarget(options);
   const pads = useFirstPads(content.trackId);
-  const centred = projectedNotes.length > 0 ? projectedNotes : pads;
+  const centred = useMemo(
+    () => notesToOpenAt(projectedNotes.length > 0 ? projectedNotes : pads, clipWindow, displayedLength),
+    [projectedNotes, pads, clipWindow, displayedLength],
+  );
   useLayoutEffect(() => keeper.show(target, size && context, centred), [keeper, target, size, context, centred]);
   useFocusRequest(content, keeper.focus);
 
