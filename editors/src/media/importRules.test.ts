@@ -157,7 +157,10 @@ it("tells the user of a failure without telling of the disk", () => {
     "Track not found: 4f0c2a1e-93b7-4d1c-8a55-0b1f6c7d8e9f",
     "Track version conflict: expected 3, found 5.",
   ];
-  expect(failures.map((text) => describeFailedImport(new Error(text)))).toEqual(["Track not found", "Import failed."]);
+  expect(failures.map((text) => describeFailedImport(new Error(text), 1))).toEqual([
+    "Track not found",
+    "Import failed.",
+  ]);
 });
 
 it("says in the user's words why a recording doesn't begin, end or stay", async () => {

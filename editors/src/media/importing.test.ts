@@ -112,7 +112,8 @@ it("asks about MIDI before it copies any audio", async () => {
 
 it("leaves nothing behind of an import that fails, or whose project is gone", async () => {
   await drop(["tone.wav", "words.wav"], onLane(1));
-  await vi.waitFor(async () => expect(await notices()).toEqual(["“words.wav” couldn't be read as audio."]));
+  const refusal = "“words.wav” couldn't be read as audio. None of the 2 files was imported.";
+  await vi.waitFor(async () => expect(await notices()).toEqual([refusal]));
   await vi.waitFor(() => expect(studio.calls).toEqual([IMPORT_AUDIO, IMPORT_AUDIO, RELEASE]));
 
   const proceed = studio.hold(IMPORT_AUDIO);

@@ -29,8 +29,11 @@ export function describeImportFailure(fileName: string, error: unknown): string 
   }
 }
 
-/** Why a whole import came to nothing. */
-export const describeFailedImport = (error: unknown): string =>
-  matchEdgeFailure(workingGenerationConflict, error)
-    ? "The project changed while importing, so nothing was imported. Try again."
-    : messageOf(error, "Import failed.");
+/** Why a whole import came to nothing. One file that fails leaves out the others, too. */
+export function describeFailedImport(error: unknown, fileCount: number): string {
+  if (matchEdgeFailure(workingGenerationConflict, error)) {
+    return "The project changed while importing, so nothing was imported. Try again.";
+  }
+  const reason = messageOf(error, "Import failed.");
+  return fileCount > 1 ? `${reason} None of the ${fileCount} files was imported.` : reason;
+}

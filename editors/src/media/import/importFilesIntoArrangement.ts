@@ -66,7 +66,9 @@ export async function importFilesIntoArrangement(
     return { status: "imported", result, warnings };
   } catch (error) {
     // Nobody wants to hear of it in another project.
-    return isObsolete() ? { status: "cancelled" } : { status: "failed", message: describeFailedImport(error) };
+    return isObsolete()
+      ? { status: "cancelled" }
+      : { status: "failed", message: describeFailedImport(error, files.length) };
   } finally {
     if (!result) discardImportedAssets(projectId, [...assets.values()]);
   }
