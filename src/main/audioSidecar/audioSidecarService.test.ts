@@ -97,6 +97,26 @@ it("replaces a host that has been silent for too long", async () => {
   expect(records.at(-1)?.event).toBe("audio.host.restarted");
 });
 
+it("gives a long song as much time as it takes a slow computer", async () => {
+  const { service } = openService({ restartPolicy: { baseDelayMs: 10 } });
+  await service.ensureStarted();
+  const host = service.host.processId!;
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  try {
+    process.kill(host, "SIGSTOP");
+    const request = { config, playbackPlan: plan, durationSeconds: 600 };
+    const unanswered = expect(service.renderOfflineToPcmFile(request)).rejects.toMatchObject({
+      code: "sidecar_exited",
+    });
+    await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0));
+    await vi.advanceTimersByTimeAsync(1_200_000);
+    process.kill(host, "SIGKILL");
+    await unanswered;
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 it("sends what is too long for a line through files, which last as long as the request", async () => {
   const { service, userDataPath } = openService();
   const [track] = plan.tracks;
