@@ -23,9 +23,9 @@ export function withoutOrphanedLanes(
   const deletedIds = new Set(ops.flatMap((op) => (op.type === "automation.lane.delete" ? op.laneId : [])));
   const gone: SavedEntity[] = [];
   const fitting = ops.flatMap((op): readonly ProjectOperation[] => {
-    const deviceKind =
-      op.type === "device.assign" ? op.deviceKind : op.type === "track.update" && op.updates.deviceKind;
-    const track = deviceKind ? findTrack(live, (op as { trackId: string }).trackId) : undefined;
+    if (op.type !== "device.assign" && op.type !== "track.update") return [op];
+    const { deviceKind } = op.type === "device.assign" ? op : op.updates;
+    const track = findTrack(live, op.trackId);
     if (!deviceKind || !track) return [op];
     const orphaned = (live.automationLanes ?? []).filter(
       ({ id, trackId, target }) =>
