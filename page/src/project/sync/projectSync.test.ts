@@ -272,6 +272,16 @@ it("offers no way out by the service's copy when that has gone", async () => {
   }
 });
 
+it("doesn't call a project synced that was deleted on another device", async () => {
+  await studio.page.edit([addTrack("Mine")]);
+  await vi.waitFor(async () => expect(await onService()).toEqual(["Mine"]));
+  await account.api.deleteProject(projectId);
+  await studio.page.boot();
+  const reason = "This project was deleted on another device. This device still has it.";
+  expect(await studio.page.conflict()).toMatchObject({ conflictedClientOpIds: [], reason });
+  expect(onPage()).toEqual(["Mine"]);
+});
+
 it("lets a project that is on this device open although the service doesn't answer", async () => {
   const ask = (userId = account.user.id) => studio.page.askForCloudAccess(projectId, userId, { isOnThisDevice: true });
   expect(await ask()).toMatchObject({ access: "allowed", project: { id: projectId } });

@@ -1,3 +1,4 @@
+import { describeApiError } from "../../../api/agentApiError.ts";
 import { refreshWorkingProjection } from "../../core/adoption/adoptTransition.ts";
 import { seedProjectSnapshot } from "../../core/adoption/seedProjection.ts";
 import { sessionForProject } from "../../core/projectSession.ts";
@@ -6,6 +7,8 @@ import { ACTIVE_OUTBOX_STATES } from "../../core/store/opQueueEntry.ts";
 import { isOffline } from "../network.ts";
 import { hasConflictedEntries, isCloudDrainEnabled } from "../outbox/cloudOutbox.ts";
 import { catchUpFromConfirmed } from "./catchUp.ts";
+import { announceConflict } from "./conflicts.ts";
+import { CLOUD_COPY_IS_GONE } from "./newerLocalCopy.ts";
 import { localConfirmedRevision, type ProjectSync } from "./projectSync.ts";
 import { isProjectSyncBlocked } from "./syncBlock.ts";
 
@@ -31,7 +34,14 @@ export async function bootProject(
   const isInConflict = async () =>
     (await hasConflictedEntries(projectId)) || (await store.getConflictContext(projectId)) !== null;
 
-  if (!isOffline() && !(await isInConflict())) await gate(() => takeInMissedHistory(sync, projectId));
+  if (!isOffline() && !(await isInConflict())) {
+    try {
+      await gate(() => takeInMissedHistory(sync, projectId));
+    } catch (error) {
+      if (!(await isOnlyHere(projectId, error))) throw error;
+      await reportLostCloudCopy(sync, projectId);
+    }
+  }
   const hasConflict = await isInConflict();
   if (!hasConflict) worker.resumeProject(projectId);
   const hasWork = async () =>
@@ -47,6 +57,17 @@ export async function bootProject(
     (await hasWork());
   worker.scheduleRetryWakeForProject(projectId);
   await cloud.connect(projectId, eventsOnly);
+}
+
+/** Whether the service has deleted a project that this device still has. */
+const isOnlyHere = async (projectId: string, error: unknown): Promise<boolean> =>
+  describeApiError(error).status === 404 && (await localConfirmedRevision(projectId)) !== null;
+
+/** "Synced" would promise a copy that is gone. */
+async function reportLostCloudCopy(sync: ProjectSync, projectId: string): Promise<void> {
+  const context = { conflictedClientOpIds: [], reason: CLOUD_COPY_IS_GONE, occurredAt: Date.now() };
+  await sync.store.setConflictContext(projectId, context);
+  await announceConflict(sync, projectId, context);
 }
 
 async function takeInMissedHistory(sync: ProjectSync, projectId: string): Promise<void> {

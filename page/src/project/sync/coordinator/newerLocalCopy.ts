@@ -3,6 +3,7 @@ import { getAgentApiService } from "../../../api/agentApiServiceHolder.ts";
 import { storedConfirmedRevision } from "./projectSync.ts";
 
 export const LOCAL_COPY_IS_NEWER = "This device has the newer copy.";
+export const CLOUD_COPY_IS_GONE = "This project was deleted on another device. This device still has it.";
 
 /**
  * "outdated": the hosted service has fallen behind this device, as after a restored backup, or has the project no more. Then
