@@ -1,5 +1,5 @@
 import { Button, Icon, IconButton, type IconName } from "@corvane/page/ui";
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
 import { useStore } from "zustand";
 import { type AppNotification, dismissNotification, notificationStore } from "./notificationStore.ts";
 import "./notices.css";
@@ -33,10 +33,17 @@ function publishRoom(list: HTMLElement | null): void {
   document.documentElement.style.setProperty("--notices-room", `${height}px`);
 }
 
+function onVisibilityChange(listener: () => void): () => void {
+  document.addEventListener("visibilitychange", listener);
+  return () => document.removeEventListener("visibilitychange", listener);
+}
+
 function Toast({ id, type, message, action, revision }: AppNotification) {
   const [isHovered, setHovered] = useState(false);
   const [isFocused, setFocused] = useState(false);
-  const isHeld = isHovered || isFocused;
+  // Whoever lets a long export run and looks at something else meanwhile still hears how it ended.
+  const isUnseen = useSyncExternalStore(onVisibilityChange, () => document.hidden);
+  const isHeld = isHovered || isFocused || isUnseen;
   const { icon, label } = LEVELS[type];
   // Said again, it stays for the whole time again.
   useEffect(() => {

@@ -1,10 +1,15 @@
 import { join } from "node:path";
-import { expect, it, onTestFinished } from "vitest";
+import { stopClock } from "@corvane/page/testing";
+import { afterAll, beforeAll, expect, it } from "vitest";
 import { buildTestPage } from "../../signIn/testing/openTestPage.ts";
 
+let pages: Awaited<ReturnType<typeof buildTestPage>>;
+beforeAll(async () => {
+  pages = await buildTestPage(join(import.meta.dirname, "testing", "statusPage"));
+});
+afterAll(() => pages?.close());
+
 it("keeps the notices in the corner off the engine's details", async () => {
-  const pages = await buildTestPage(join(import.meta.dirname, "testing", "statusPage"));
-  onTestFinished(() => pages.close());
   const page = await pages.open("studio");
   await page.getByTestId("audio-engine-status").click();
   const details = (await page.getByRole("dialog", { name: "Audio engine details" }).boundingBox())!;
@@ -17,4 +22,25 @@ it("keeps the notices in the corner off the engine's details", async () => {
     };
     await expect.poll(isAbove).toBe(true);
   }
+});
+
+it("keeps a notice until somebody could have read it", async () => {
+  const page = await pages.open("studio");
+  const hide = (isHidden: boolean) =>
+    page.evaluate(`Object.defineProperty(document, "hidden", { value: ${isHidden}, configurable: true });
+      document.dispatchEvent(new Event("visibilitychange"))`);
+  const notice = page.getByTestId("studio-notification-toast");
+  await stopClock(page);
+  await hide(true);
+  await page.evaluate("probe.publishNotification('error', 'Not exported.')");
+  await notice.waitFor();
+  await page.clock.runFor(60_000);
+  expect(await notice.count()).toBe(1);
+  await hide(false);
+  await expect
+    .poll(async () => {
+      await page.clock.runFor(8000);
+      return notice.count();
+    })
+    .toBe(0);
 });
