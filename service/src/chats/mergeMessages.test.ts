@@ -31,3 +31,16 @@ it.each([
 ])("%s", (_, stored, sent, merged) => {
   expect(written(mergeMessages(chat(stored), chat(sent), (id) => id[1] === "A"))).toBe(merged);
 });
+
+it.each([
+  ["input-available", "output-error", "output-error"],
+  ["input-available", "output-available", "output-available"],
+  ["output-error", "output-available", "output-available"],
+  ["output-available", "input-available", "output-available"],
+])("of a call sent as %s and stored as %s, the further one counts", (sent, stored, merged) => {
+  const [question, answer, next] = chat("qB1 rB1 qA1") as [UIMessage, UIMessage, UIMessage];
+  const withCall = (state: string) =>
+    ({ ...answer, parts: [{ type: "tool-edit_project", state }] }) as unknown as UIMessage;
+  const kept = mergeMessages([question, withCall(stored)], [question, withCall(sent), next], () => false);
+  expect(kept[1]).toEqual(withCall(merged));
+});

@@ -15,7 +15,10 @@ export function mergeMessages(
   const merged = sent.map((message, index) => {
     const known = storedById.get(message.id);
     // An answer only grows: of somebody else's the sender may have seen just the beginning.
-    const hasGrown = known && (known.parts.length > message.parts.length || resultCount(known) > resultCount(message));
+    const hasGrown =
+      known &&
+      (known.parts.length > message.parts.length ||
+        known.parts.some((part, index) => progressOf(part) > progressOf(message.parts[index]!)));
     const isOlder = hasGrown && index < sent.length - 1;
     return isOlder && !isSenders(message.id) ? known : message;
   });
@@ -37,6 +40,6 @@ export function mergeMessages(
   return merged;
 }
 
-/** A call's result comes into the part that holds the call. */
-const resultCount = ({ parts }: UIMessage): number =>
-  parts.filter((part) => "state" in part && part.state === "output-available").length;
+/** A call's end comes into the part that holds the call. Whoever hadn't seen its result may have taken it for broken off. */
+const progressOf = (part: UIMessage["parts"][number]): number =>
+  "state" in part ? ["output-error", "output-available"].indexOf(part.state ?? "") : -1;
