@@ -87,6 +87,20 @@ it("goes on sending in a project that couldn't be deleted, says so, and tries ag
   await vi.waitFor(() => expect(calls.at(-1)).toBe("open b"));
 });
 
+it("tries only to open a copy again that was made and couldn't be opened", async () => {
+  const duplicateProject = vi.fn(async () => ({ id: "copy", name: "A Copy" }));
+  projectStore.setState({ duplicateProject: duplicateProject as never });
+  const showWorkspace = vi.spyOn(shellStore.getState(), "setActiveDesktopPage").mockImplementationOnce(() => {
+    throw new Error("The disk is full.");
+  });
+  await actions.duplicateProject("a");
+  const [, message, action] = notify.mock.lastCall!;
+  expect(message).toBe("The copy couldn’t be opened. The disk is full.");
+  action!.run();
+  await vi.waitFor(() => expect(showWorkspace).toHaveBeenCalledTimes(2));
+  expect([calls, duplicateProject.mock.calls.length]).toEqual([["open copy", "open copy"], 1]);
+});
+
 it("changes chats where they are, and opens their project only to show them", async () => {
   const metadata = { pinned: false, colour: "red" };
   const chat = { id: "c", projectId: "b", title: "Bass", metadata, userId: "me", createdAt: "", updatedAt: "" };

@@ -19,7 +19,7 @@ const NEW_CHAT_TITLE = "New Chat";
 
 /** What the rows, buttons and menus of the sidebar do. None of it fails: the user is told what went wrong. */
 export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
-  const attempt = (failure: string, work: () => Promise<void>) => attemptOrTell(notify, failure, work);
+  const attempt = (failure: string, work: () => Promise<unknown>) => attemptOrTell(notify, failure, work);
 
   return {
     async handleNewProject(): Promise<void> {
@@ -96,7 +96,8 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
         const project = findProject(projectId);
         if (!project) return;
         const copy = await projectStore.getState().duplicateProject(projectId, `${project.name} Copy`);
-        await navigateToProject(copy.id, copy.name, showWorkspace);
+        // The copy is there, also when it can't be opened: to try all of it again would make another one.
+        await attempt("The copy couldn’t be opened.", () => navigateToProject(copy.id, copy.name, showWorkspace));
       }),
 
     async deleteProject(projectId: string): Promise<void> {
@@ -123,7 +124,9 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
           throw error;
         }
         // The user may have opened another one meanwhile.
-        if (wasOpen && !sessionStore.getState().projectId) await openFirstProject();
+        if (wasOpen && !sessionStore.getState().projectId) {
+          await attempt("The next project couldn’t be opened.", openFirstProject);
+        }
       });
     },
   };
