@@ -46,7 +46,7 @@ export { automationTargetKey, findLaneByTarget, hasAutomationTarget, withLasting
 export { carryChange } from "./carryChange.ts";
 export { buildClearSpanOps } from "./clearSpan.ts";
 export { fitClipLengthToNotes, type NoteSpan } from "./clipLengthFit.ts";
-export { assertClipHasRoom, MIN_CLIP_LENGTH_BEATS } from "./clipRules.ts";
+export { assertClipHasRoom, clipsOverlap, MIN_CLIP_LENGTH_BEATS } from "./clipRules.ts";
 export {
   type AudioGeneration,
   audioGeneration,
@@ -191,6 +191,7 @@ export {
   projectSyncEventWireSchema,
   trackRecordWireSchema,
 } from "./sync.ts";
+export { applyWithFreeNames } from "./takenNames.ts";
 export { deviceChangeOrphansAutomationTarget } from "./trackAutomation.ts";
 export { requireTrack } from "./trackChange.ts";
 export { DEFAULT_INSTRUMENT, playedInstrument, withTrackDefaults } from "./trackDefaults.ts";

@@ -1,6 +1,9 @@
 import { randomUUID } from "node:crypto";
+import type { LocalProjectOperation } from "@corvane/agent";
 import {
+  applyWithFreeNames,
   buildTrackCreateOps,
+  clipsOverlap,
   type EngineProjectSnapshot,
   exists,
   findTrack,
@@ -11,18 +14,24 @@ import {
   targetsOf,
   trackNames,
 } from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { applyOpsToSnapshot } from "../replay.ts";
+import type { WaitingEntry } from "./carriedNotes.ts";
+import { deletedIds } from "./keptWork.ts";
 
 /**
- * The operations with their new clips on tracks of their own, each like the one that the clip was made for: others have
- * taken the place there. Null when they make no clip on a track that is there, or that the user sees (`shown`) since a
- * waiting entry makes it. `waiting` are all that are to be applied.
+ * An entry's operations with their new clips on tracks of their own, each like the one that the clip was made for: others
+ * have taken the place there. Null when they make no clip on a track that is there, or that the user sees (`shown`) since
+ * a waiting entry makes it. `waiting` are all that are to be applied.
  */
 export function onTracksOfTheirOwn(
-  ops: readonly ProjectOperation[],
+  entry: WaitingEntry,
   present: EngineProjectSnapshot,
   shown: EngineProjectSnapshot,
   waiting: readonly ProjectOperation[],
 ): readonly ProjectOperation[] | null {
+  const { ops } = entry;
+  const room = opsMakingRoom(entry);
   const names = trackNames(present);
   const replaced = new Map<string, string>();
   const created: ProjectOperation[] = [];
@@ -31,9 +40,7 @@ export function onTracksOfTheirOwn(
     findTrack(present, clip.trackId) ?? findTrack(shown, clip.trackId);
   // Where the new clip was to replace others, these may be gone already.
   const possible = ops.filter(
-    (op) =>
-      (op.type === "clip.create" && trackOf(op)) ||
-      targetsOf(op).every((target) => made.has(target.id) || exists(present, target)),
+    (op) => !room.has(op) || targetsOf(op).every((target) => made.has(target.id) || exists(present, target)),
   );
   const moved = possible.map((op) => {
     const track = op.type === "clip.create" && trackOf(op);
@@ -54,16 +61,58 @@ export function onTracksOfTheirOwn(
   return created.length > 0 ? [...created, ...moved] : null;
 }
 
-/**
- * The operations without those that cut or delete other clips to make room, which new clips on tracks of their own don't
- * need. Null when there are none.
- */
-export function withoutMakingRoom(ops: readonly ProjectOperation[]): readonly ProjectOperation[] | null {
-  const made = locallyCreatedIds(ops);
-  const rest = ops.filter((op) => !makesRoom(op) || made.has(op.clipId));
-  return rest.length < ops.length ? rest : null;
+interface EntryPart {
+  readonly ops: readonly ProjectOperation[];
+  /** What the user has to hear of. */
+  readonly lost: readonly ProjectOperation[];
 }
 
-function makesRoom(op: ProjectOperation): op is OperationOf<"clip.delete" | "clip.update"> {
-  return op.type === "clip.delete" || (op.type === "clip.update" && op.patch.ravoscript === undefined);
+/**
+ * What applies of an entry whose new clips all have room. Null when they haven't, or there are none: half of another edit
+ * may be worse than nothing.
+ */
+export function partThatApplies(entry: LocalProjectOperation, reached: EngineProjectSnapshot): EntryPart | null {
+  const { ops } = entry;
+  const refused = refusedOps(entry, reached);
+  const makesClip = ({ type }: ProjectOperation) => type === "clip.create";
+  if (refused.size === 0 || !ops.some(makesClip) || [...refused].some(makesClip)) return null;
+  const room = opsMakingRoom(entry);
+  const lost = refused.difference(room);
+  // What was to be deleted may have been meant to go on in what is lost.
+  const deletions = lost.size > 0 ? ops.filter((op) => deletedIds([op]).size > 0 && !room.has(op)) : [];
+  const gone = refused.union(new Set(deletions));
+  return { ops: ops.filter((op) => !gone.has(op)), lost: [...gone.difference(room)] };
+}
+
+function refusedOps({ ops, operationTime }: LocalProjectOperation, reached: EngineProjectSnapshot) {
+  let snapshot = reached;
+  const refused = ops.filter((op) => {
+    try {
+      const apply = (present: EngineProjectSnapshot, operations: readonly ProjectOperation[]) =>
+        applyOpsToSnapshot(present, operations, operationTime, "latest");
+      snapshot = applyWithFreeNames(snapshot, [op], apply).snapshot;
+      return false;
+    } catch {
+      return true;
+    }
+  });
+  return new Set(refused);
+}
+
+/** The operations that cut or delete what lay in the place of the entry's new clips. */
+function opsMakingRoom({ ops, metadata }: WaitingEntry): ReadonlySet<ProjectOperation> {
+  const receipt = readLocalMutationReceipt(metadata);
+  if (!receipt) return new Set();
+  const [before, after] = [receipt.revert.beforeSnapshots.clips, receipt.revert.afterSnapshots.clips];
+  const added = Object.values(after).filter(({ id }) => !Object.hasOwn(before, id));
+  const makesRoom = (op: ProjectOperation) => {
+    const isCut = op.type === "clip.update" && op.patch.lengthBeats !== undefined && op.patch.ravoscript === undefined;
+    const clip = isCut || op.type === "clip.delete" ? before[op.clipId] : undefined;
+    if (!clip) return false;
+    const { trackId, startBeat, lengthBeats } = clip;
+    return added.some(
+      (other) => other.trackId === trackId && clipsOverlap(startBeat, lengthBeats, other.startBeat, other.lengthBeats),
+    );
+  };
+  return new Set(ops.filter(makesRoom));
 }

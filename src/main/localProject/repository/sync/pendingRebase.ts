@@ -44,6 +44,8 @@ export const NO_REBASE_NEWS: RebaseNews = { droppedOperations: [], ...NOTHING_SA
 
 export interface RebasedPendingOperations extends Pick<RebaseOutcome<LocalProjectOperation>, "conflict" | "halt"> {
   readonly news: RebaseNews;
+  /** The project as the last entry found it that was tried. */
+  readonly reached: EngineProjectSnapshot;
 }
 
 export interface PendingRebaseOptions {
@@ -74,9 +76,11 @@ export function rebasePendingOperations(
     lostClips: former ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps) : new Set<string>(),
     deletedHere: deletedIds(pending.flatMap(({ ops }) => ops)),
   };
+  let reached = confirmed;
   const options = {
     policyOf: readEntryGuardPolicy,
     carryOver(snapshot: EngineProjectSnapshot, entry: LocalProjectOperation, policy: GuardPolicy) {
+      reached = snapshot;
       const own = carryEntryOver(snapshot, entry, { ...carryOptions, policy });
       carried.set(entry.id, own);
       return own.ops;
@@ -123,7 +127,7 @@ export function rebasePendingOperations(
       entityKinds,
     })),
   };
-  return { news, ...(conflict && { conflict }), ...(halt && { halt }) };
+  return { news, reached, ...(conflict && { conflict }), ...(halt && { halt }) };
 }
 
 /** The news as outcomes have them: what there is none of is absent. */

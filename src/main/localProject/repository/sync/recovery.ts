@@ -20,7 +20,7 @@ import { setReplayBasis } from "../replayBasis.ts";
 import { inTransaction, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { markOwnOperationConfirmed } from "./acceptedOperations.ts";
-import { onTracksOfTheirOwn, withoutMakingRoom } from "./ownTrack.ts";
+import { onTracksOfTheirOwn, partThatApplies } from "./ownTrack.ts";
 import {
   droppedOperation,
   giveUpEntry,
@@ -39,11 +39,14 @@ export class RecoveryConflict extends Error {
   readonly conflict: ConflictContext;
   /** The one that can't be applied. */
   readonly entry: LocalProjectOperation;
+  /** The project as that one found it. */
+  readonly reached: EngineProjectSnapshot;
 
-  constructor(conflict: ConflictContext, entry: LocalProjectOperation) {
+  constructor(conflict: ConflictContext, entry: LocalProjectOperation, reached: EngineProjectSnapshot) {
     super(conflict.reason);
     this.conflict = conflict;
     this.entry = entry;
+    this.reached = reached;
   }
 }
 
@@ -115,7 +118,10 @@ export function settleWorking(
   const { workingSnapshot, failed } = stopped
     ? { workingSnapshot: confirmed, failed: { operation: stopped.entry, message: stopped.reason } }
     : tryReplayPendingOps(confirmed, loadPendingOperationsForFold(store, projectId));
-  if (failed) throw new RecoveryConflict(conflictOfReplay(confirmed, failed, defaultReason, now), failed.operation);
+  if (failed) {
+    const conflict = conflictOfReplay(confirmed, failed, defaultReason, now);
+    throw new RecoveryConflict(conflict, failed.operation, stopped ? rebase.reached : workingSnapshot);
+  }
   const state: ProjectState = {
     projectId,
     confirmedRevision: confirmedRevision(confirmed.revision),
@@ -131,8 +137,8 @@ export function settleWorking(
 }
 
 /**
- * The same, but gives up each entry that can't be applied, and only those. New clips are tried on a track of their own first:
- * a recording exists nowhere else.
+ * The same, but gives up each entry that can't be applied, and only those. New clips are tried on a track of their own first,
+ * and without what was done together with them and doesn't apply: a recording exists nowhere else.
  */
 export function settleWhatApplies(
   store: LocalProjectStore,
@@ -140,25 +146,34 @@ export function settleWhatApplies(
   confirmed: EngineProjectSnapshot,
   defaultReason: string,
 ): SettledProject {
-  const givenUp: DroppedOperation[] = [];
+  const givenUp = new Map<string, DroppedOperation>();
   const moved = new Set<string>();
+  // How much there was of an entry at its last try: with less each time, this ends.
+  const sizes = new Map<string, number>();
   for (;;) {
     try {
       const { state, news } = inTransaction(store, () => settleWorking(store, before, confirmed, defaultReason));
-      return { state, news: { ...news, droppedOperations: [...givenUp, ...news.droppedOperations] } };
+      return { state, news: { ...news, droppedOperations: [...givenUp.values(), ...news.droppedOperations] } };
     } catch (error) {
       if (!(error instanceof RecoveryConflict)) throw error;
-      const { id, ops } = error.entry;
-      const waiting = loadPendingOperationsForFold(store, before.projectId).flatMap((entry) => entry.ops);
-      const possible = moved.has(id)
-        ? withoutMakingRoom(ops)
-        : onTracksOfTheirOwn(ops, confirmed, before.workingSnapshot, waiting);
-      if (possible) {
+      const { entry, reached } = error;
+      const { id } = entry;
+      const part = partThatApplies(entry, reached);
+      if (part && part.ops.length < (sizes.get(id) ?? Number.POSITIVE_INFINITY)) {
+        sizes.set(id, part.ops.length);
+        rewriteEntry(store, id, part.ops);
+        if (part.lost.length > 0) givenUp.set(id, droppedOperation({ ...entry, ops: part.lost }));
+        continue;
+      }
+      const waiting = loadPendingOperationsForFold(store, before.projectId).flatMap(({ ops }) => ops);
+      const onOwnTracks = moved.has(id) ? null : onTracksOfTheirOwn(entry, confirmed, before.workingSnapshot, waiting);
+      if (onOwnTracks) {
         moved.add(id);
-        rewriteEntry(store, id, possible);
+        sizes.delete(id);
+        rewriteEntry(store, id, onOwnTracks);
       } else {
         giveUpEntry(store, id);
-        givenUp.push(droppedOperation(error.entry));
+        givenUp.set(id, droppedOperation(entry));
       }
     }
   }

@@ -141,3 +141,55 @@ it.each([
     { name: "Best", trackId: tracks[1]!.id },
   ]);
 });
+
+describe("what was done together with a new clip", () => {
+  const [moved, renamed, deleted] = [41, 42, 43].map((number) =>
+    testClip({ id: testId(number), name: `Clip ${number}` }),
+  );
+  const clips = [
+    { ...moved!, startBeat: 12 },
+    { ...renamed!, startBeat: 22 },
+    { ...deleted!, startBeat: 30 },
+  ];
+  const update = (clip: { id: string } | undefined, patch: object): ProjectOperation => ({
+    type: "clip.update",
+    clipId: clip!.id,
+    patch,
+  });
+
+  const clipsOf = (store: LocalProjectStore) => present(store).clips.map(({ name, startBeat }) => [name, startBeat]);
+
+  it("stays where it can when one part of it has no room, and the user hears of the rest", () => {
+    const store = openSeededStore("cloud_backed", testSnapshot({ clips }));
+    const deletion: ProjectOperation = { type: "clip.delete", clipId: deleted!.id };
+    edit(store, "all", newClip(60, 0), update(moved, { startBeat: 40 }), update(renamed, { name: "Verse" }), deletion);
+    expect(catchUp(store, newClip(61, 40))).toHaveProperty("replayConflict");
+    const forced = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+    expect(forced).toMatchObject({ droppedOperations: [{ clientOpId: "all", entityKinds: ["clip"] }] });
+    expect(clipsOf(store)).toEqual([
+      ["Clip 41", 12],
+      ["Verse", 22],
+      ["Clip 43", 30],
+      ["Clip 61", 40],
+      ["Clip 60", 0],
+    ]);
+    expect(present(store).tracks).toHaveLength(1);
+  });
+
+  it("stays when the new clip goes to a track of its own, which needs no room there", () => {
+    const store = openSeededStore("cloud_backed", testSnapshot({ clips }));
+    const room = update(moved, { startBeat: 15, lengthBeats: 1, contentOffsetBeats: 3 });
+    edit(store, "all", room, newClip(60, 7), update(renamed, { name: "Verse" }));
+    const cut = update(moved, { startBeat: 12, lengthBeats: 1 });
+    expect(catchUp(store, cut, newClip(61, 13))).toHaveProperty("replayConflict");
+    const forced = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+    expect(forced).not.toHaveProperty("droppedOperations");
+    expect(clipsOf(store)).toEqual([
+      ["Clip 41", 12],
+      ["Verse", 22],
+      ["Clip 43", 30],
+      ["Clip 61", 13],
+      ["Clip 60", 7],
+    ]);
+  });
+});
