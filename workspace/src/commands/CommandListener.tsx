@@ -6,13 +6,14 @@ import {
   isCommandId,
   subscribeEdgeEvent,
 } from "@corvane/agent";
-import { shellStore } from "@corvane/page/appState";
+import { getAppView, shellStore } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
 import { bindKeyboardCommandContext, dispatchCommand, type KeyboardScope } from "@corvane/page/keyboard";
 import type { PlatformAdapter } from "@corvane/page/session";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { useEffect, useRef } from "react";
 import { commandRegistry } from "./commandRegistry.ts";
+import { editorForKeys } from "./editorForKeys.ts";
 import { isFlagEnabled } from "./isFlagEnabled.ts";
 import { publishMenuState } from "./menuState.ts";
 import { navigateToProject, projectNavigation } from "./projectNavigation.ts";
@@ -68,5 +69,6 @@ function readScope(): KeyboardScope | null {
   if (!projectNavigation.current()) return null;
   const { activeDesktopPage, viewMode, workspaceFocusTarget } = shellStore.getState();
   const workspace = activeDesktopPage === "workspace";
-  return { workspace, editors: workspace && viewMode === "workspace", focusTarget: workspaceFocusTarget };
+  const focusTarget = editorForKeys(workspaceFocusTarget, getAppView());
+  return { workspace, editors: workspace && viewMode === "workspace", focusTarget };
 }

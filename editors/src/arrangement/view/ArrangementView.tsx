@@ -155,6 +155,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     goTo(place) {
       // Moves the focus off the button that was used last, which Enter would press.
       lanesViewportRef.current?.focus({ preventScroll: true });
+      shellStore.getState().setWorkspaceFocusTarget("arrangement");
       reveal(place);
     },
   });
