@@ -395,6 +395,19 @@ it("closes what an earlier page has left open, and drops what was only repeated"
   await vi.waitFor(async () => expect(await stored(chatId)).toEqual(["Go", "User cancelled request"]));
 });
 
+it("ends a turn that was interrupted here also when another device has asked something since", async () => {
+  const chatId = await serviceChat();
+  const call = { type: "tool-edit_project", toolCallId: "call", state: "input-available", input: {} };
+  const reply = { id: "reply", role: "assistant", parts: [call] } as unknown as ChatMessage;
+  await studio.api.saveChatMessages(chatId, [message("Go", 0), reply, message("And?", 2), message("Done", 3)]);
+  const store = requireLocalProjectBridge();
+  await store.createAgentRun({ projectId, chatId, runId: uuid("e", 3), userMessageId: "Go-0" });
+  await store.updateAgentRun({ runId: uuid("e", 3), lifecycle: "interrupted" });
+  await open(chatId);
+  const texts = ["Go", "User cancelled request", "And?", "Done"];
+  await vi.waitFor(async () => expect(await stored(chatId)).toEqual(texts));
+});
+
 it.each([
   ["this device", storedChat, ["Which mood?"]],
   ["the service", serviceChat, ["Which mood?"]],

@@ -1,4 +1,4 @@
-import { repairInterruptedChatMessages } from "@corvane/agent-contracts";
+import { isRealUserMessage, repairInterruptedChatMessages } from "@corvane/agent-contracts";
 import { describeApiError, getAgentApiService } from "@corvane/page/api";
 import { pageLogger } from "@corvane/page/log";
 import { createEventChannel } from "@corvane/page/store";
@@ -159,7 +159,8 @@ export class StoredTranscripts {
 
   #show(session: AgentChatSession, stored: readonly ChatMessage[], wasInterrupted: boolean): void {
     const { chatId, projectId } = session;
-    const distinct = dedupeReplayedAssistantMessages(stored);
+    const replies = dedupeReplayedAssistantMessages(stored);
+    const distinct = endEarlierTurn(chatId, replies);
     if (this.#registry.reopenQuestion(session, distinct)) {
       session.setMessages(historical(distinct));
       return;
@@ -177,7 +178,7 @@ export class StoredTranscripts {
       if (!isOwnSummary || persistenceModeOf(projectId, chatId) !== "client") return;
     } else {
       session.setMessages(withStoredFailure(loaded));
-      if (!hadInProgressTools) return;
+      if (!hadInProgressTools && distinct === replies) return;
     }
     this.#complete.add(session);
     this.save(session);
@@ -207,7 +208,9 @@ function giveBackUnsentMessages(chatId: string, stored: readonly ChatMessage[]):
 
 /** This device has begun the latest turn, and something ended it before the agent was done. */
 async function wasInterruptedHere(chatId: string, stored: readonly ChatMessage[]): Promise<boolean> {
-  if (!isTurnOpen(stored)) return false;
+  // An earlier turn may be open as well.
+  const { hadInProgressTools } = repairInterruptedChatMessages(stored, chatId, "never");
+  if (!hadInProgressTools && !isTurnOpen(stored)) return false;
   await chatActivityStore
     .getState()
     .refreshLatestRuns()
@@ -216,6 +219,21 @@ async function wasInterruptedHere(chatId: string, stored: readonly ChatMessage[]
   if (!run || run.userMessageId !== latestUserMessageId(stored)) return false;
   // That the user had stopped it may not have reached the service.
   return run.lifecycle === "interrupted" || (run.lifecycle !== "running" && hasOpenCalls(stored));
+}
+
+/**
+ * Ends a turn that was interrupted on this device when another one has asked something since: the agent would seem to be at
+ * work on it for ever.
+ */
+function endEarlierTurn(chatId: string, messages: readonly ChatMessage[]): readonly ChatMessage[] {
+  const run = chatActivityStore.getState().activityByChatId.get(chatId)?.latestRun;
+  const start = messages.findIndex(({ id }) => id === run?.userMessageId);
+  const end = messages.findIndex((message, index) => index > start && isRealUserMessage(message));
+  if (!run || run.lifecycle === "running" || start < 0 || end < 0) return messages;
+  const turn = messages.slice(start, end);
+  if (!hasOpenCalls(turn)) return messages;
+  const ended = repairInterruptedChatMessages(turn, chatId, "always").messages as ChatMessage[];
+  return [...messages.slice(0, start), ...ended, ...messages.slice(end)];
 }
 
 const historical = (messages: readonly ChatMessage[]): ChatMessage[] =>
