@@ -108,6 +108,20 @@ describe("taking a batch back", () => {
     expect(soundContent(snapshot.tracks[0]!)).toEqual(soundContent(after(song, theirs).tracks[0]!));
   });
 
+  it("leaves the notes that others have written beside its own, also in another meter", () => {
+    const [c, d, mine, moved] = ["N: C4 @1:4 → 1", "N: D4 @1:1 → 1", "N: G4 @1:2 → 1", "N: D4 @1:3 → 1"];
+    const write = (...notes: string[]) => updateClip(x, { ravoscript: notes.join("\n") });
+    const textOf = ({ clips }: EngineProjectSnapshot) => clips.find(({ id }) => id === x)?.ravoscript;
+    expect(textOf(takeBack([write(c, d)], () => [write(c, d, mine)]).snapshot)).toBe(`${c}\n${mine}`);
+    // The agent's own note goes wherever others have moved it.
+    expect(textOf(takeBack([write(c, d)], () => [write(c, moved)]).snapshot)).toBe(c);
+    const inThreeFour = (live: EngineProjectSnapshot) => {
+      const edited = after(live, write(c, d, mine));
+      return [write(c, d, mine), ...planMeterChangeOps(edited, "3/4")];
+    };
+    expect(textOf(takeBack([write(c, d)], inThreeFour).snapshot)).toBe(`N: C4 @2:1 → 1\n${mine}`);
+  });
+
   it("leaves a clip where others have moved it, and its fades as they have set them", () => {
     const clip = testAudioClip(3, {}, { trackId: pad });
     const before = testSnapshot({ tracks: [testTrack(3, { trackKind: "audio" })], clips: [clip] });

@@ -53,9 +53,9 @@ export function planInverseOn(
     return { operations, snapshot: applyProjectOperations(live, operations, now && { now }).snapshot };
   };
 
-  // Notes mean something else in another meter, and the recorded operations know only the one of their time. They can also
-  // write all settings of an instrument or an audio clip, of which others have changed some since.
-  const isAsThen = meter.before === liveMeter && meter.after === liveMeter && hasSettingsAsLeft(live, inverse);
+  // Notes mean something else in another meter, and the recorded operations know only the one of their time. They also
+  // write all notes of a clip, or all settings of an instrument or an audio clip, of which others have changed some since.
+  const isAsThen = meter.before === liveMeter && meter.after === liveMeter && hasContentAsLeft(live, inverse);
   if (inverse.supported && isAsThen) {
     try {
       return apply(inverse.inverseOps);
@@ -77,7 +77,7 @@ export function planInverseOn(
   return plan;
 }
 
-function hasSettingsAsLeft({ tracks, clips }: EngineProjectSnapshot, inverse: GuardedProjectInverse): boolean {
+function hasContentAsLeft({ tracks, clips }: EngineProjectSnapshot, inverse: GuardedProjectInverse): boolean {
   const { beforeSnapshots: before, afterSnapshots: after } = inverse;
   const isAsLeft = (earlier: unknown, later: unknown, live: unknown) =>
     valuesEqual(earlier, later) || valuesEqual(later, live);
@@ -86,9 +86,12 @@ function hasSettingsAsLeft({ tracks, clips }: EngineProjectSnapshot, inverse: Gu
       const [one, other] = [before.tracks[id], after.tracks[id]];
       return !one || !other || isAsLeft(one.instrumentSource, other.instrumentSource, sound);
     }) &&
-    clips.every(({ id, audioState }) => {
+    clips.every(({ id, audioState, ravoscript }) => {
       const [one, other] = [before.clips[id], after.clips[id]];
-      return !one || !other || isAsLeft(one.audioState, other.audioState, audioState);
+      if (!one || !other) return true;
+      return (
+        isAsLeft(one.audioState, other.audioState, audioState) && isAsLeft(one.ravoscript, other.ravoscript, ravoscript)
+      );
     })
   );
 }

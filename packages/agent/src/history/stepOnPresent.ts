@@ -13,6 +13,7 @@ import {
   type TrackRecord,
   valuesEqual,
 } from "@corvane/project-ops";
+import { mergeNotes } from "../notes/mergedNotes.ts";
 import { withWindowTakenBack } from "./besideOthersWindow.ts";
 import {
   CLIP_GROUPS,
@@ -64,10 +65,13 @@ export function stepOnPresent(
     ]);
     // A text that the batch left alone can read the same in both of its meters.
     const isAsFound = finalMeter !== liveMeter && clip.ravoscript === later.ravoscript;
-    const isRewritten = earlier.ravoscript !== later.ravoscript;
-    return isRewritten || isAsFound
-      ? inFinalMeter({ ...restored, ravoscript: earlier.ravoscript }, meter.before)
-      : inFinalMeter(restored, liveMeter);
+    const earliest = inFinalMeter({ ...restored, ravoscript: earlier.ravoscript }, meter.before);
+    if (isAsFound) return earliest;
+    const present = inFinalMeter({ ...restored, ravoscript: clip.ravoscript }, liveMeter);
+    if (earlier.ravoscript === later.ravoscript) return present;
+    const left = inFinalMeter(later, meter.after);
+    const ravoscript = mergeNotes(left.ravoscript, earliest.ravoscript, present.ravoscript, finalMeter);
+    return { ...restored, ravoscript };
   });
   const returning = Object.entries(clips.before).map(([id, clip]): [string, ClipRecord] => [
     id,
