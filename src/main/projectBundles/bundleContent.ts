@@ -13,7 +13,7 @@ import {
   type ProjectBundleManifest,
 } from "./bundleFormat.ts";
 import { archiveTooLarge, entryName, lowerHash, tooManyEntries } from "./orderedStreamingZip.ts";
-import { estimateJsonBytes, metadataTooLarge, stringifyStable } from "./stableJson.ts";
+import { assertWritable, metadataTooLarge, stringifyStable } from "./stableJson.ts";
 import { PROJECT_BUNDLE_ZIP_MAX_ENTRIES, ZIP_UINT32_MAX, zipByteLength } from "./zipFormat.ts";
 
 const UNSAFE_ASSET_ID = "Bundle asset has an invalid or unsafe assetId";
@@ -41,47 +41,49 @@ export interface BundlePreflight {
 
 /**
  * Finds out whether the bundle can be written, and how large it gets. Reads no file. The text is written and counted: an
- * estimate takes each letter for an escape, and would refuse a song of a hundred tracks at a quarter of the limit.
+ * estimate would take each letter for an escape, and refuse a song of a hundred tracks at a quarter of the limit.
  */
-export const measureProjectBundle = (...content: BundleContent): BundlePreflight =>
-  prepareBundle(content, Number.POSITIVE_INFINITY);
-
-/** For who asks again and again: refuses by the estimate, before any text is written. */
-export const preflightProjectBundle = (...content: BundleContent): BundlePreflight =>
-  prepareBundle(content, PROJECT_BUNDLE_METADATA_BYTE_LIMIT);
-
-function prepareBundle([snapshot, assets, projectName]: BundleContent, estimateLimit: number): BundlePreflight {
+export function measureProjectBundle(...[snapshot, assets, projectName]: BundleContent): BundlePreflight {
   assertEntryCount(assets);
-  const given = { remaining: estimateLimit };
-  for (const part of [
-    snapshot,
-    projectName,
-    ...assets.flatMap(({ mediaType, provenance }) => [mediaType, provenance]),
-  ]) {
-    estimateJsonBytes(part, given);
-  }
   const sorted = sortAssets(assets);
   const manifest = buildProjectBundleManifest(snapshot, sorted, projectName);
-  const written = { remaining: estimateLimit };
-  for (const part of [manifest, snapshot]) estimateJsonBytes(part, written);
-  const [manifestBytes, snapshotBytes] = [manifest, snapshot].map((part) => Buffer.from(`${stringifyStable(part)}\n`));
-  if (manifestBytes.length + snapshotBytes.length > PROJECT_BUNDLE_METADATA_BYTE_LIMIT) throw metadataTooLarge();
+  for (const part of [manifest, snapshot]) assertWritable(part);
+  const [manifestBytes, snapshotBytes] = [textBytes(manifest), textBytes(snapshot)];
+  const byteLength = archiveByteLength(manifest, manifestBytes.length, snapshotBytes.length);
+  const placed = sorted.map((asset, index) => ({ ...asset, archivePath: manifest.assets[index].archivePath }));
+  return { assets: placed, manifestBytes, snapshotBytes, byteLength };
+}
 
+/**
+ * The same size, without the preflight. Whoever chooses among a hundred sounds asks for each of them: the song's own text
+ * is written once.
+ */
+export function projectBundleProjectedByteLength(...[snapshot, assets, projectName]: BundleContent): number {
+  assertEntryCount(assets);
+  const snapshotLength = snapshotLengths.get(snapshot) ?? measureProjectBundle(snapshot, []).snapshotBytes.length;
+  snapshotLengths.set(snapshot, snapshotLength);
+  const manifest = buildProjectBundleManifest(snapshot, assets, projectName);
+  return archiveByteLength(manifest, textBytes(manifest).length, snapshotLength);
+}
+
+const snapshotLengths = new WeakMap<EngineProjectSnapshot, number>();
+
+/** Fails for what doesn't fit into a bundle. */
+function archiveByteLength({ assets }: ProjectBundleManifest, manifestLength: number, snapshotLength: number): number {
+  if (manifestLength + snapshotLength > PROJECT_BUNDLE_METADATA_BYTE_LIMIT) throw metadataTooLarge();
   const entries = [
-    { archivePath: PROJECT_BUNDLE_MANIFEST_PATH, byteLength: manifestBytes.length },
-    { archivePath: PROJECT_BUNDLE_SNAPSHOT_PATH, byteLength: snapshotBytes.length },
-    ...manifest.assets,
+    { archivePath: PROJECT_BUNDLE_MANIFEST_PATH, byteLength: manifestLength },
+    { archivePath: PROJECT_BUNDLE_SNAPSHOT_PATH, byteLength: snapshotLength },
+    ...assets,
   ];
   const byteLength = zipByteLength(
     entries.map((entry) => ({ name: entryName(entry.archivePath), byteLength: entry.byteLength })),
   );
   if (byteLength > ZIP_UINT32_MAX) throw archiveTooLarge();
-  const placed = sorted.map((asset, index) => ({ ...asset, archivePath: manifest.assets[index].archivePath }));
-  return { assets: placed, manifestBytes, snapshotBytes, byteLength };
+  return byteLength;
 }
 
-export const projectBundleProjectedByteLength = (...content: BundleContent): number =>
-  preflightProjectBundle(...content).byteLength;
+const textBytes = (part: object): Uint8Array => Buffer.from(`${stringifyStable(part)}\n`);
 
 export function assertEntryCount(assets: readonly ProjectBundleAsset[]): void {
   if (assets.length + 2 > PROJECT_BUNDLE_ZIP_MAX_ENTRIES) throw tooManyEntries();

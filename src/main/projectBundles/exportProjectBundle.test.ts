@@ -5,7 +5,7 @@ import { workingGeneration } from "@corvane/project-ops";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { type ProjectBundleAsset, type ProjectBundleExport, TrustedExportDestination } from "../export/index.ts";
 import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
-import { extensionForMediaType, preflightProjectBundle } from "./bundleContent.ts";
+import { extensionForMediaType, measureProjectBundle } from "./bundleContent.ts";
 import { buildProjectBundleBytes, exportProjectBundleWithChooser, projectBundleProjectedByteLength } from "./index.ts";
 import { bundleExport, songOf, unchanging, writeSounds } from "./testing/bundles.ts";
 
@@ -94,13 +94,21 @@ it.each([
   expect(extensionForMediaType(mediaType, path)).toBe(extension);
 });
 
-it("refuses a project that is too large or too deep before it writes any text", () => {
+it("refuses a project that is too large or too deep, or goes round in a circle", () => {
+  const measure = (more: object) => () => measureProjectBundle({ ...songOf([]), ...more }, []);
   const nested = (levels: number): object => (levels === 0 ? {} : { in: nested(levels - 1) });
-  const preflight = (more: object) => () => preflightProjectBundle({ ...songOf([]), ...more }, []);
   const cycle: { self?: object } = {};
   cycle.self = cycle;
-  expect(preflight({ nested: nested(255) })).not.toThrow();
-  expect(preflight({ nested: nested(256) })).toThrow("too deeply nested");
-  expect(preflight({ cycle })).toThrow("cycle");
-  expect(preflight({ text: "x".repeat(1_398_101) })).toThrow("size limit");
+  expect(measure({ nested: nested(255) })).not.toThrow();
+  expect(measure({ nested: nested(256) })).toThrow("too deeply nested");
+  expect(measure({ cycle })).toThrow("cycle");
+  expect(measure({ text: "x".repeat(8_400_000) })).toThrow("size limit");
+});
+
+it("says of a long song how large it gets with its sounds", async () => {
+  const song = { ...songOf(sounds), text: "x".repeat(2_000_000) };
+  for (const some of [sounds.slice(1), sounds]) {
+    const bytes = await buildProjectBundleBytes(song, some, "Long");
+    expect(projectBundleProjectedByteLength(song, some, "Long")).toBe(bytes.length);
+  }
 });
