@@ -1,6 +1,7 @@
 import { pageLogger } from "@corvane/page/log";
 import { flushAllProjectSync, syncStore } from "@corvane/page/project/sync";
 import { type IdleState, resumeSyncAfterIdle } from "./resumeSyncAfterIdle.ts";
+import { untilItWorks } from "./untilItWorks.ts";
 
 /** Outlasts the opening of one project: the page may be hidden in one, and shown again in the next. */
 const idle: IdleState = { since: null, resuming: null };
@@ -8,6 +9,7 @@ const idle: IdleState = { since: null, resuming: null };
 /** Sends what waits before the page may be gone, and catches up when somebody is back at it, or the network is. */
 export function followPageLife(boot: () => Promise<void>, signal: AbortSignal): void {
   const { setProjectSyncStatus } = syncStore.getState();
+  let goneOffline = new AbortController();
   const listen = (target: EventTarget, event: string, handle: () => void) =>
     target.addEventListener(event, handle, { signal });
   const resume = () =>
@@ -23,11 +25,17 @@ export function followPageLife(boot: () => Promise<void>, signal: AbortSignal): 
   listen(window, "focus", resume);
   listen(window, "pagehide", flushPendingSync);
   listen(window, "online", () => {
-    setProjectSyncStatus("syncing", 0);
-    boot().catch((error) => pageLogger.warn("[ProjectResourceManager] Failed to catch up back online:", error));
+    const { projectConflictContext: conflict } = syncStore.getState();
+    // Until it is solved nothing is sent, and nobody tells of it anew.
+    if (conflict) setProjectSyncStatus("conflict", conflict.conflictedClientOpIds.length);
+    else setProjectSyncStatus("syncing", 0);
+    // The network is there before it can be used.
+    void untilItWorks(boot, AbortSignal.any([signal, goneOffline.signal]));
     resume();
   });
   listen(window, "offline", () => {
+    goneOffline.abort();
+    goneOffline = new AbortController();
     idle.since = Date.now();
     setProjectSyncStatus("offline", 0);
   });

@@ -11,8 +11,7 @@ import { flushPendingSync, followPageLife } from "./followPageLife.ts";
 import { followProjectSync } from "./followProjectSync.ts";
 import { selectDefaultChat, selectDefaultTrack } from "./selectDefaults.ts";
 import { showSyncStanding } from "./syncStanding.ts";
-
-const MAX_RETRY_PAUSE_MS = 10_000;
+import { untilItWorks } from "./untilItWorks.ts";
 
 /** What the page shows of the exchange with the hosted service while no project is open. */
 export function showNoProject(): void {
@@ -40,24 +39,13 @@ export function openProjectResources(projectId: string): () => void {
     isOnThisDevice || (getAppView().lists.tracksByProject.get(projectId)?.length ?? 0) > 0;
   const boot = () => getProjectSyncCoordinator().bootProject(projectId, { hasLocalOnlyHydration });
 
-  async function bootUntilItWorks(): Promise<void> {
-    for (let attempt = 0; !signal.aborted; attempt += 1) {
-      try {
-        return await boot();
-      } catch (error) {
-        if (signal.aborted) return;
-        // Nothing will ever come of a project that neither this device nor the service has.
-        if (!isOnThisDevice && isGoneFromService(error)) throw error;
-        pageLogger.warn("[ProjectResourceManager] Boot sync failed; retrying in background:", error);
-      }
-      await pause(Math.min(1000 * 2 ** attempt, MAX_RETRY_PAUSE_MS), signal);
-    }
-  }
+  // Nothing will ever come of a project that neither this device nor the service has.
+  const isHopeless = (error: unknown) => !isOnThisDevice && isGoneFromService(error);
 
   async function load(): Promise<void> {
     isOnThisDevice = await refreshWorkingProjection(session, "boot");
     if (signal.aborted) return;
-    const booted = bootUntilItWorks();
+    const booted = untilItWorks(boot, signal, isHopeless);
     if (isOnThisDevice) {
       // It can be worked on at once, also without a network.
       booted.catch((error) =>
@@ -102,14 +90,4 @@ export function openProjectResources(projectId: string): () => void {
 function isGoneFromService(error: unknown): boolean {
   const { status } = describeApiError(error);
   return status === 403 || status === 404;
-}
-
-function pause(ms: number, signal: AbortSignal): Promise<void> {
-  const { promise, resolve } = Promise.withResolvers<void>();
-  const timer = setTimeout(resolve, ms);
-  signal.addEventListener("abort", () => {
-    clearTimeout(timer);
-    resolve();
-  });
-  return promise;
 }
