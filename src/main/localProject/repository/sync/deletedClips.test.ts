@@ -1,4 +1,4 @@
-import type { ProjectOperation } from "@corvane/project-ops";
+import { entityVersion, type ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { HostedService } from "../../testing/hostedService.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
@@ -228,6 +228,22 @@ it.each([deleteTrack, deleteClip])("keeps what both devices deleted, and one too
   while (!mine.device.isInStep) send(mine);
   theirs.device.catchUp();
   for (const { store } of [mine, theirs]) expect(notes(store)).toEqual({ Other: [], Verse: [C, D] });
+});
+
+it.each([deleteTrack, deleteClip])("keeps what is back while its deletion waits for a decision: $type", (deletion) => {
+  const [mine, theirs] = openDevices();
+  mine.device.edit([{ ...deletion, expectedVersion: entityVersion(1) }]);
+  mine.device.takeBack("undo");
+  mine.device.edit([write(C, D)], "latest");
+  for (const name of ["Theirs", "Verse"]) {
+    theirs.device.edit([{ type: "clip.update", clipId: clip.id, patch: { name } }], "latest");
+    theirs.device.edit([{ type: "track.update", trackId: TRACK_ID, updates: { name } }], "latest");
+    for (let sent = 0; sent < 2; sent += 1) send(theirs);
+    mine.device.catchUp();
+    expect(mine.device.isInConflict).toBe(true);
+  }
+  expect(mine.device.keepLocal().status).toBe("resolved");
+  expect(notes(mine.store)).toEqual({ Other: [], Verse: [C, D] });
 });
 
 it.each([deleteTrack, deleteClip])("keeps the notes of both devices that bring something back: $type", (deletion) => {

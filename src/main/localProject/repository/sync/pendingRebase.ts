@@ -1,5 +1,6 @@
 import type { DroppedOperation, LocalProjectOperation, ProjectState, RebasedWork } from "@corvane/agent";
 import {
+  createdIds,
   type EngineProjectSnapshot,
   findClip,
   findTrack,
@@ -76,11 +77,14 @@ export function rebasePendingOperations(
     lostClips: former ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps) : new Set<string>(),
     deletedHere: deletedIds(pending.flatMap(({ ops }) => ops)),
   };
+  const deletedUndecided = deletedIds(conflictedOps);
   let reached = confirmed;
   const options = {
     policyOf: readEntryGuardPolicy,
     carryOver(snapshot: EngineProjectSnapshot, entry: LocalProjectOperation, policy: GuardPolicy) {
       reached = snapshot;
+      // Until the user has decided about a deletion, what it was to delete stands. Its undo has to stay as it is until then.
+      if (entry.ops.flatMap(createdIds).some((id) => deletedUndecided.has(id))) return entry.ops;
       const own = carryEntryOver(snapshot, entry, { ...carryOptions, policy });
       carried.set(entry.id, own);
       return own.ops;
