@@ -75,7 +75,8 @@ export function CloudDeleteChip() {
 function usePendingCloudDeletes() {
   const [pending, setPending] = useState<readonly CatalogEntry[]>([]);
   const projectId = sessionStore.use.projectId();
-  const projectCount = projectStore(({ projects }) => projects.length);
+  // The list is read anew after each deletion, here and in the cloud, also when it is as long as before.
+  const projects = projectStore.use.projects();
   const read = useCallback(async () => {
     if (!hasLocalProjectBridge()) return setPending([]);
     try {
@@ -84,6 +85,6 @@ function usePendingCloudDeletes() {
       pageLogger.warn("[AgentStatusBar] Failed to load pending archived cloud deletes", error);
     }
   }, []);
-  useEffect(() => void read(), [read, projectId, projectCount]);
+  useEffect(() => void read(), [read, projectId, projects]);
   return { pending, read };
 }

@@ -44,3 +44,22 @@ it("keeps a notice until somebody could have read it", async () => {
     })
     .toBe(0);
 });
+
+it("says that a deleted project is still in the cloud, for as long as it is", async () => {
+  const page = await pages.open("studio");
+  const chip = page.getByRole("button", { name: "Cloud delete pending" });
+  // It goes from the list at once, is archived after that, and then the list is read again.
+  await page.evaluate("probe.listProjects([])");
+  await page.waitForTimeout(100);
+  expect(await chip.count()).toBe(0);
+  await page.evaluate(`probe.catalog.push({
+    projectId: "song", name: "Song", lifecycle: "archived",
+    pendingRemoteDelete: true, remoteDeleteCompletedAt: null, remoteRevision: 3,
+  })`);
+  await page.evaluate("probe.listProjects([])");
+  await chip.waitFor();
+
+  await page.evaluate("probe.catalog.pop()");
+  await page.evaluate("probe.listProjects([])");
+  await chip.waitFor({ state: "detached" });
+});
