@@ -1,3 +1,4 @@
+import { projectSlice, projectStore } from "@corvane/page/project/catalog";
 import { syncSlice, syncStore } from "@corvane/page/project/sync";
 import { sessionSlice } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
@@ -7,6 +8,7 @@ import { followPageLife } from "./followPageLife.ts";
 let page: EventTarget;
 let closing: AbortController;
 const tell = (event: string) => page.dispatchEvent(new Event(event));
+const loadProjects = vi.fn(async () => {});
 const status = () => syncStore.getState().projectSyncStatus;
 
 beforeEach(() => {
@@ -16,7 +18,9 @@ beforeEach(() => {
   vi.stubGlobal("window", page);
   vi.stubGlobal("document", new EventTarget());
   closing = new AbortController();
-  return composeStoreSlices(sessionSlice, syncSlice).bind();
+  const unbind = composeStoreSlices(sessionSlice, syncSlice, projectSlice).bind();
+  projectStore.setState({ loadProjects });
+  return unbind;
 });
 afterEach(() => {
   closing.abort();
@@ -46,6 +50,7 @@ it("catches up with the service until that works, since the network is there bef
   isReachable = true;
   await vi.advanceTimersByTimeAsync(20_000);
   expect(boot).toHaveBeenCalledTimes(5);
+  expect(loadProjects).toHaveBeenCalledOnce();
 });
 
 it("goes on showing a conflict once the network is back", () => {

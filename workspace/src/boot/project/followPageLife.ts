@@ -1,4 +1,5 @@
 import { pageLogger } from "@corvane/page/log";
+import { projectStore } from "@corvane/page/project/catalog";
 import { flushAllProjectSync, syncStore } from "@corvane/page/project/sync";
 import { type IdleState, resumeSyncAfterIdle } from "./resumeSyncAfterIdle.ts";
 import { untilItWorks } from "./untilItWorks.ts";
@@ -17,6 +18,12 @@ export function followPageLife(boot: () => Promise<void>, signal: AbortSignal): 
       pageLogger.warn("[ProjectResourceManager] Failed to resume sync after idle:", error),
     );
 
+  async function catchUp(): Promise<void> {
+    await boot();
+    // With the list, the edits and deletions of other projects go to the service, too.
+    void projectStore.getState().loadProjects();
+  }
+
   listen(document, "visibilitychange", () => {
     if (!document.hidden) return resume();
     idle.since = Date.now();
@@ -30,7 +37,7 @@ export function followPageLife(boot: () => Promise<void>, signal: AbortSignal): 
     if (conflict) setProjectSyncStatus("conflict", conflict.conflictedClientOpIds.length);
     else setProjectSyncStatus("syncing", 0);
     // The network is there before it can be used.
-    void untilItWorks(boot, AbortSignal.any([signal, goneOffline.signal]));
+    void untilItWorks(catchUp, AbortSignal.any([signal, goneOffline.signal]));
     resume();
   });
   listen(window, "offline", () => {
