@@ -1,10 +1,13 @@
 import {
   carryChange,
+  carrySound,
   type EngineProjectSnapshot,
   findClip,
   findTrack,
   isSameDevice,
   type ProjectOperation,
+  type TrackRecord,
+  valuesEqual,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
@@ -20,25 +23,41 @@ export function carrySettingsOver(
   const receipt = ops.some((op) => writtenSettings(op).length > 0) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
   const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
+  const sidesOf = (id: string) => [before.tracks[id], after.tracks[id], findTrack(live, id)] as const;
   return ops.map((op): ProjectOperation => {
     const carried = <Entity extends object>(earlier?: Entity, mine?: Entity, theirs?: Entity) => {
       if (!earlier || !mine || !theirs) return {};
       const fields = writtenSettings(op) as (keyof Entity)[];
       return Object.fromEntries(fields.map((name) => [name, carryChange(earlier[name], mine[name], theirs[name])]));
     };
+    if (op.type === "device.clearPatch") {
+      const instrumentSource = carriedSound(undefined, ...sidesOf(op.trackId));
+      return instrumentSource ? { type: "track.update", trackId: op.trackId, updates: { instrumentSource } } : op;
+    }
     if (op.type === "track.update") {
-      const { trackId: id, updates } = op;
-      const [earlier, mine] = [before.tracks[id], after.tracks[id]];
-      const settings = carried(earlier, mine, findTrack(live, id));
-      // A sound comes whole with the instrument that was chosen for it.
-      const { instrumentSource: sound } = earlier && mine && !isSameDevice(earlier, mine) ? updates : {};
-      return { ...op, updates: { ...updates, ...settings, ...(sound && { instrumentSource: sound }) } };
+      const { updates } = op;
+      const sides = sidesOf(op.trackId);
+      const sound = updates.instrumentSource && carriedSound(updates.instrumentSource, ...sides);
+      return { ...op, updates: { ...updates, ...carried(...sides), ...(sound && { instrumentSource: sound }) } };
     }
     if (op.type !== "clip.update") return op;
     const { clipId: id, patch } = op;
     return { ...op, patch: { ...patch, ...carried(before.clips[id], after.clips[id], findClip(live, id)) } };
   });
 }
+
+/** Nothing where the sound is carried over like other settings. */
+function carriedSound(written: Sound, earlier?: TrackRecord, mine?: TrackRecord, theirs?: TrackRecord): Sound {
+  if (!earlier || !mine) return undefined;
+  // A sound comes whole with the instrument that was chosen for it.
+  if (!isSameDevice(earlier, mine)) return written;
+  const [before, live] = [earlier.instrumentSource, theirs?.instrumentSource];
+  if (!theirs || !isSameDevice(mine, theirs) || valuesEqual(before, live)) return undefined;
+  // Undoing the first turn of a knob takes the whole patch away, in which others may have turned another one since.
+  return carrySound(theirs, { before, mine: mine.instrumentSource, theirs: live });
+}
+
+type Sound = TrackRecord["instrumentSource"];
 
 /** Whether others have changed such settings where the waiting operations write them. */
 export function mustCarrySettingsOver(
@@ -50,7 +69,7 @@ export function mustCarrySettingsOver(
     const fields = writtenSettings(op);
     if (fields.length === 0) return false;
     const [earlier, later] = [before, after].map((snapshot): object | undefined =>
-      op.type === "track.update"
+      op.type === "track.update" || op.type === "device.clearPatch"
         ? findTrack(snapshot, op.trackId)
         : findClip(snapshot, (op as { clipId: string }).clipId),
     );
@@ -60,6 +79,7 @@ export function mustCarrySettingsOver(
 
 /** The fields with several settings in one that the operation writes. */
 function writtenSettings(op: ProjectOperation): readonly string[] {
+  if (op.type === "device.clearPatch") return ["instrumentSource"];
   const written = op.type === "track.update" ? op.updates : op.type === "clip.update" ? op.patch : {};
   return ["instrumentSource", "effects", "audioState"].filter((field) => (written as Fields)[field]);
 }

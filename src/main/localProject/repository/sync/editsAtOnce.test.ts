@@ -1,11 +1,14 @@
 import { RECORDED_SPANS_METADATA_KEY } from "@corvane/agent";
 import { type AutomationLaneRecord, confirmedRevision, type ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { catchUp, edit, present } from "../../testing/otherDevice.ts";
 import { PROJECT_ID, TRACK_ID, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
+import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
+import { findOperationByClientOpId } from "../operationLog.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { reseedFromCloud } from "./reseedFromCloud.ts";
 
@@ -375,6 +378,27 @@ it("leaves an instrument that was chosen here with its own sound, and the effect
     { type: "effect.setParams", trackId, effectInstanceId: "reverb", params: { wet: 0.9 } },
   );
   expect(present(store).tracks).toMatchObject([{ ...chosen, effects: { delay: { wet: 0.5 }, reverb: { wet: 0.9 } } }]);
+});
+
+it.each([
+  ["that had nothing of its own yet", {}],
+  ["that had only levels of its own", { levelDb: 0, tone: 0.5, attack: 0.5, release: 0.5, dynamics: 0.5 }],
+])("leaves what others have turned at an oscillator when the first turn at a synth %s is undone here", (_, sound) => {
+  const saw = { presetId: "Saw Wave", instrumentId: "Saw Wave", deviceKind: "synth", instrumentSource: sound };
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack(saw as never)] }));
+  const turn = (name: string, value: number): ProjectOperation => {
+    return { type: "device.setParam", trackId, path: `instrument.synth.oscA.${name}`, value };
+  };
+  edit(store, "turn", turn("fineCents", 20));
+  const { revert } = readLocalMutationReceipt(findOperationByClientOpId(store, PROJECT_ID, "turn")?.metadata)!;
+  const meter = { before: "4/4", after: "4/4" };
+  const bases = [{ before: revert.beforeSnapshots, after: revert.afterSnapshots, meter }];
+  const command = { kind: "history.restore", direction: "undo", bases } as const;
+  applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: "undo", command });
+  catchUp(store, turn("level", 0.3));
+  catchUp(store, turn("octave", 1));
+  const oscA = { fineCents: 0, level: 0.3, octave: 1 };
+  expect(present(store).tracks).toMatchObject([{ instrumentSource: { synthPatch: { oscA } } }]);
 });
 
 it("copies a track with the clips that it had, whatever another device has put on it since", () => {
