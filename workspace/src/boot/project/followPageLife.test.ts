@@ -1,3 +1,4 @@
+import { chatSlice, chatStore } from "@corvane/chat/state";
 import { projectSlice, projectStore } from "@corvane/page/project/catalog";
 import { syncSlice, syncStore } from "@corvane/page/project/sync";
 import { sessionSlice } from "@corvane/page/session";
@@ -9,6 +10,7 @@ let page: EventTarget;
 let closing: AbortController;
 const tell = (event: string) => page.dispatchEvent(new Event(event));
 const loadProjects = vi.fn(async () => {});
+const retryPendingChatCommands = vi.fn(async () => ({ attempted: 0, completed: 0, stillPending: 0 }));
 const status = () => syncStore.getState().projectSyncStatus;
 
 beforeEach(() => {
@@ -18,8 +20,9 @@ beforeEach(() => {
   vi.stubGlobal("window", page);
   vi.stubGlobal("document", new EventTarget());
   closing = new AbortController();
-  const unbind = composeStoreSlices(sessionSlice, syncSlice, projectSlice).bind();
+  const unbind = composeStoreSlices(sessionSlice, syncSlice, projectSlice, chatSlice).bind();
   projectStore.setState({ loadProjects });
+  chatStore.setState({ retryPendingChatCommands });
   return unbind;
 });
 afterEach(() => {
@@ -51,6 +54,7 @@ it("catches up with the service until that works, since the network is there bef
   await vi.advanceTimersByTimeAsync(20_000);
   expect(boot).toHaveBeenCalledTimes(5);
   expect(loadProjects).toHaveBeenCalledOnce();
+  expect(retryPendingChatCommands).toHaveBeenCalledOnce();
 });
 
 it("goes on showing a conflict once the network is back", () => {

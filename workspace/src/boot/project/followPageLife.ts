@@ -1,3 +1,4 @@
+import { chatStore } from "@corvane/chat/state";
 import { pageLogger } from "@corvane/page/log";
 import { projectStore } from "@corvane/page/project/catalog";
 import { flushAllProjectSync, syncStore } from "@corvane/page/project/sync";
@@ -20,8 +21,12 @@ export function followPageLife(boot: () => Promise<void>, signal: AbortSignal): 
 
   async function catchUp(): Promise<void> {
     await boot();
-    // With the list, the edits and deletions of other projects go to the service, too.
+    // With the list, the edits and deletions of other projects go to the service, too. Both log what goes wrong.
     void projectStore.getState().loadProjects();
+    chatStore
+      .getState()
+      .retryPendingChatCommands()
+      .catch(() => {});
   }
 
   listen(document, "visibilitychange", () => {
