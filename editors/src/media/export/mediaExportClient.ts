@@ -23,7 +23,7 @@ const ENGINE_BUSY_MESSAGE =
   "Native audio export requires desktop playback or monitor activity to be stopped before rendering.";
 
 export const PROJECT_CHANGED_MESSAGE =
-  "The project was changed while its export was being prepared. Try the export again.";
+  "The project was changed during its export, so no file was written. Export it again, and edit it only afterwards.";
 const PROJECT_HAS_CHANGED = /project (revision )?changed|export readiness is stale/i;
 
 const ENGINE_IS_BUSY = /render_offline requires (live playback to be stopped|an idle sidecar)|live_playback_active/i;
