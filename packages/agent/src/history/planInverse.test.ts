@@ -122,6 +122,19 @@ describe("taking a batch back", () => {
     expect(textOf(takeBack([write(c, d)], inThreeFour).snapshot)).toBe(`N: C4 @2:1 → 1\n${mine}`);
   });
 
+  it("leaves the automation points that others have drawn beside its own", () => {
+    const lane = testLane("volume", { kind: "track", trackId: bass, param: "volume" });
+    const draw = (...beats: number[]): ProjectOperation => {
+      const points = beats.map((timeBeats) => ({ timeBeats, value: 0.5 }));
+      return { type: "automation.points.replace", laneId: "volume", points };
+    };
+    const before = after(song, { type: "automation.lane.create", lane }, draw(0));
+    const result = applyProjectOperations(before, [draw(0, 4)]);
+    const inverse = buildGuardedProjectInverse(before, result.snapshot, affectedEntityIds(result));
+    const { snapshot } = planInverseOn(after(result.snapshot, draw(0, 4, 8)), inverse);
+    expect(snapshot.automationLanes?.[0]?.points.map(({ timeBeats }) => timeBeats)).toEqual([0, 8]);
+  });
+
   it("leaves a clip where others have moved it, and its fades as they have set them", () => {
     const clip = testAudioClip(3, {}, { trackId: pad });
     const before = testSnapshot({ tracks: [testTrack(3, { trackKind: "audio" })], clips: [clip] });

@@ -54,7 +54,7 @@ export function planInverseOn(
   };
 
   // Notes mean something else in another meter, and the recorded operations know only the one of their time. They also
-  // write all notes of a clip, or all settings of an instrument or an audio clip, of which others have changed some since.
+  // write all notes of a clip, all points of a lane, or all settings of an instrument or an audio clip, of which others have changed some since.
   const isAsThen = meter.before === liveMeter && meter.after === liveMeter && hasContentAsLeft(live, inverse);
   if (inverse.supported && isAsThen) {
     try {
@@ -77,11 +77,18 @@ export function planInverseOn(
   return plan;
 }
 
-function hasContentAsLeft({ tracks, clips }: EngineProjectSnapshot, inverse: GuardedProjectInverse): boolean {
+function hasContentAsLeft(
+  { tracks, clips, automationLanes = [] }: EngineProjectSnapshot,
+  inverse: GuardedProjectInverse,
+): boolean {
   const { beforeSnapshots: before, afterSnapshots: after } = inverse;
   const isAsLeft = (earlier: unknown, later: unknown, live: unknown) =>
     valuesEqual(earlier, later) || valuesEqual(later, live);
   return (
+    automationLanes.every(({ id, points }) => {
+      const [one, other] = [before.automationLanes[id], after.automationLanes[id]];
+      return !one || !other || isAsLeft(one.points, other.points, points);
+    }) &&
     tracks.every(({ id, instrumentSource: sound }) => {
       const [one, other] = [before.tracks[id], after.tracks[id]];
       return !one || !other || isAsLeft(one.instrumentSource, other.instrumentSource, sound);

@@ -13,6 +13,7 @@ import {
   type TrackRecord,
   valuesEqual,
 } from "@corvane/project-ops";
+import { mergePoints } from "../automation/mergedPoints.ts";
 import { mergeNotes } from "../notes/mergedNotes.ts";
 import { withWindowTakenBack } from "./besideOthersWindow.ts";
 import {
@@ -82,9 +83,11 @@ export function stepOnPresent(
   const lanesOf = ({ tracks, automationLanes }: EntitySnapshots) =>
     byId(Object.values(automationLanes).map((lane) => guardedLane(lane, [...Object.values(tracks), ...live.tracks])));
   const presentLanes = (live.automationLanes ?? []).map((lane) => guardedLane(lane, live.tracks));
-  const lanes = onPresent<AutomationLaneRecord>(presentLanes, lanesOf(before), lanesOf(after), (...sides) =>
-    withChangesTakenBack(...sides, LANE_GROUPS),
-  );
+  const lanes = onPresent<AutomationLaneRecord>(presentLanes, lanesOf(before), lanesOf(after), (...sides) => {
+    const [lane, earlier, later] = sides;
+    const points = mergePoints(later.points, earlier.points, lane.points);
+    return { ...withChangesTakenBack(...sides, LANE_GROUPS), points };
+  });
 
   const project =
     before.project &&
