@@ -9,6 +9,7 @@ import { stopWritingTrack } from "../../automation/index.ts";
 import { mixerToggleClassName, PanSlider, TrackOutputMeter, useTrackMixer, VolumeSlider } from "../../mixer/index.ts";
 import { arrangementLayoutStore } from "../layout/arrangementLayoutSlice.ts";
 import { COMPACT_ROW_HEIGHT } from "../layout/trackRows.ts";
+import { revealAutomation } from "./automation/laneEdits.ts";
 import { beginTrackMidiDrag, mayBeginTrackDrag } from "./midiDrag.ts";
 import { TrackInstrument } from "./TrackInstrument.tsx";
 import { TrackNameField } from "./TrackNameField.tsx";
@@ -39,6 +40,7 @@ export function TrackItem({ projectId, track, height, trackListWidth, isAutomati
   function toggleAutomation() {
     if (projectId) arrangementLayoutStore.getState().setTrackAutomationVisible(projectId, trackId, !isAutomationShown);
     if (isAutomationShown) stopWritingTrack(trackId);
+    else revealAutomation(trackId);
     selectTrack(trackId);
   }
 

@@ -251,3 +251,14 @@ test("headers that have been scrolled away show the next tracks, and the Tab key
   }
   expect(await focused()).toMatch(/^Part 27/);
 });
+
+test("the lanes of the last track in view come into view when they are opened", async () => {
+  const height = 240;
+  await page.setViewportSize({ width: 900, height });
+  await header(VOCALS).hover();
+  await header(VOCALS).getByTitle("Show automation lanes").click();
+  const lanes = header(VOCALS).getByTestId("automation-add-target");
+  await expect.poll(async () => (await lanes.boundingBox())?.y).toBeLessThan(height - 15);
+  await header(VOCALS).getByTitle("Hide automation lanes").click();
+  await page.setViewportSize({ width: 900, height: 620 });
+});

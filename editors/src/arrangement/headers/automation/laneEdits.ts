@@ -89,6 +89,14 @@ const contextOf = ({ effectKind, deviceKind }: AutomationTargetOption) => ({ eff
 
 export const laneControlElementId = (controlId: string): string => `automation-lane-control-${controlId}`;
 
+/** For the last track in view, whose lanes open below it. */
+export function revealAutomation(trackId: string): void {
+  requestAnimationFrame(() => {
+    const controls = document.getElementById(laneControlElementId(`new-${trackId}`))?.parentElement;
+    controls?.scrollIntoView({ block: "nearest" });
+  });
+}
+
 function revealLane(projectId: string, laneId: string): void {
   const trackId = getAppView().entities.automationLanes.get(laneId)?.trackId;
   arrangementLayoutStore.getState().setTrackAutomationVisible(projectId, trackId, true);
