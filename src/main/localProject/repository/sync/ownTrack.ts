@@ -3,6 +3,7 @@ import type { LocalProjectOperation } from "@corvane/agent";
 import {
   applyWithFreeNames,
   buildTrackCreateOps,
+  type ClipRecord,
   clipsOverlap,
   type EngineProjectSnapshot,
   exists,
@@ -109,10 +110,11 @@ function opsMakingRoom({ ops, metadata }: WaitingEntry): ReadonlySet<ProjectOper
     const isCut = op.type === "clip.update" && op.patch.lengthBeats !== undefined && op.patch.ravoscript === undefined;
     const clip = isCut || op.type === "clip.delete" ? before[op.clipId] : undefined;
     if (!clip) return false;
-    const { trackId, startBeat, lengthBeats } = clip;
-    return added.some(
-      (other) => other.trackId === trackId && clipsOverlap(startBeat, lengthBeats, other.startBeat, other.lengthBeats),
-    );
+    const isInItsPlace = ({ trackId, startBeat, lengthBeats }: ClipRecord) =>
+      trackId === clip.trackId && clipsOverlap(startBeat, lengthBeats, clip.startBeat, clip.lengthBeats);
+    // One that was moved away is no remainder.
+    const rest = after[clip.id];
+    return added.some(isInItsPlace) && (!rest || isInItsPlace(rest));
   };
   return new Set(ops.filter(makesRoom));
 }

@@ -176,6 +176,15 @@ describe("what was done together with a new clip", () => {
     expect(present(store).tracks).toHaveLength(1);
   });
 
+  it("isn't given up without a word where a clip was moved away for the new one", () => {
+    const store = openSeededStore("cloud_backed", testSnapshot({ clips }));
+    edit(store, "all", update(moved, { startBeat: 40, lengthBeats: 3 }), newClip(60, 10));
+    expect(catchUp(store, newClip(61, 40))).toHaveProperty("replayConflict");
+    const forced = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+    expect(forced).toMatchObject({ droppedOperations: [{ clientOpId: "all" }] });
+    expect(clipsOf(store)).toContainEqual(["Clip 60", 10]);
+  });
+
   it("stays when the new clip goes to a track of its own, which needs no room there", () => {
     const store = openSeededStore("cloud_backed", testSnapshot({ clips }));
     const room = update(moved, { startBeat: 15, lengthBeats: 1, contentOffsetBeats: 3 });
