@@ -160,3 +160,19 @@ it("gives a draft or a waiting message back only when nobody has changed it sinc
   chats().setQueuedFollowUp("chat", { ...followUp, id: "newer" });
   expect(chats().restoreQueuedFollowUpIfRevision("chat", again.restoreRevision, again.followUp)).toBe(false);
 });
+
+it("shows what was written to nobody but who has written it", () => {
+  const kept = new Map<string, string>();
+  const setItem = (key: string, value: string) => void kept.set(key, value);
+  vi.stubGlobal("localStorage", { getItem: (key: string) => kept.get(key) ?? null, setItem });
+  const written = () => [chats().startPrompt, chats().draftBeforeChat];
+  chatStore.setState({ startPrompt: "A secret song", draftBeforeChat: "" });
+  setAuthenticatedUserId(null);
+  setAuthenticatedUserId("another");
+  expect(written()).toEqual(["", ""]);
+  chatStore.setState({ startPrompt: "Another's" });
+  setAuthenticatedUserId(null);
+  setAuthenticatedUserId(account.user.id);
+  expect(written()).toEqual(["", "A secret song"]);
+  vi.unstubAllGlobals();
+});

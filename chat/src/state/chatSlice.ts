@@ -35,7 +35,7 @@ import {
   saveLocalChatMessages,
   updateLocalChat,
 } from "./localChatClient.ts";
-import { keepUnsentTexts, readUnsentTexts } from "./unsentTexts.ts";
+import { keepUnsentTexts } from "./unsentTexts.ts";
 
 interface LoadChatsOptions {
   /** Also when the chats are known. */
@@ -182,7 +182,6 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
 
     return {
       ...NO_DRAFTS,
-      ...readUnsentTexts(),
       ...drafts,
       chatLoading: false,
       availableChats: [],

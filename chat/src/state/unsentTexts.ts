@@ -1,9 +1,10 @@
 import { pageLogger } from "@corvane/page/log";
+import { getAuthenticatedUserId, onAuthenticatedUserChanged } from "@corvane/page/session";
 import type { RootStore } from "@corvane/page/store";
 import { isRecord } from "@corvane/sound-catalog";
-import type { ComposerDrafts, SendingMessage } from "./composerDrafts.ts";
+import { type ComposerDrafts, NO_DRAFTS, type SendingMessage } from "./composerDrafts.ts";
 
-const STORAGE_KEY = "ravo.agent.unsentTexts";
+const storageKey = (userId: string): string => `ravo.agent.unsentTexts:${userId}`;
 const WRITTEN = [
   "draftBeforeChat",
   "messageBeforeChat",
@@ -15,16 +16,33 @@ const WRITTEN = [
 
 type Texts = Pick<ComposerDrafts, "draftBeforeChat" | "composerDraftsByChatId" | "sendingByMessageId">;
 
-/** A page can be reloaded or end at any moment. What was written there and stands in no conversation yet is kept for the next one. */
-export function keepUnsentTexts(store: Pick<RootStore<ComposerDrafts>, "subscribe">): () => void {
-  return store.subscribe((state, previous) => {
-    if (WRITTEN.every((key) => state[key] === previous[key])) return;
-    try {
-      localStorage.setItem(STORAGE_KEY, JSON.stringify(unsentTexts(state)));
-    } catch (error) {
-      pageLogger.debug("[ChatSlice] What is written in the composer could not be kept", error);
-    }
-  });
+/**
+ * A page can be reloaded or end at any moment. What was written there and stands in no conversation yet is kept for the next
+ * one, and for nobody but the user who has written it.
+ */
+export function keepUnsentTexts(store: Pick<RootStore<ComposerDrafts>, "subscribe" | "setState">): () => void {
+  let writerId: string | null = null;
+  function showTextsOf(userId: string | null): void {
+    // Who only signs in again finds all of it as it was.
+    if (userId === null || userId === writerId) return;
+    writerId = userId;
+    store.setState({ ...NO_DRAFTS, ...readUnsentTexts(userId) });
+  }
+  showTextsOf(getAuthenticatedUserId());
+  const stops = [
+    onAuthenticatedUserChanged(showTextsOf),
+    store.subscribe((state, previous) => {
+      if (writerId === null || WRITTEN.every((key) => state[key] === previous[key])) return;
+      try {
+        localStorage.setItem(storageKey(writerId), JSON.stringify(unsentTexts(state)));
+      } catch (error) {
+        pageLogger.debug("[ChatSlice] What is written in the composer could not be kept", error);
+      }
+    }),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
 }
 
 /** What waited to be sent is a draft again: the agent begins nothing by itself. */
@@ -41,9 +59,9 @@ function unsentTexts(state: ComposerDrafts): Record<keyof Texts, object | string
 const joined = (...texts: readonly (string | undefined)[]): string => texts.filter((text) => text?.trim()).join("\n\n");
 
 /** What an earlier page has kept. */
-export function readUnsentTexts(): Partial<Texts> {
+export function readUnsentTexts(userId: string): Partial<Texts> {
   try {
-    const stored: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? "null");
+    const stored: unknown = JSON.parse(localStorage.getItem(storageKey(userId)) ?? "null");
     if (!isRecord(stored)) return {};
     const { draftBeforeChat, composerDraftsByChatId, sendingByMessageId } = stored as unknown as {
       draftBeforeChat: string;

@@ -1,6 +1,11 @@
 export { type AuthContextValue, AuthProvider, useAuth } from "./AuthProvider.tsx";
 export type { AuthClient, AuthClientSession } from "./authClient.ts";
-export { getAuthenticatedUserId, requireAuthenticatedUserId, setAuthenticatedUserId } from "./authenticatedUser.ts";
+export {
+  getAuthenticatedUserId,
+  onAuthenticatedUserChanged,
+  requireAuthenticatedUserId,
+  setAuthenticatedUserId,
+} from "./authenticatedUser.ts";
 export { type CatalogChat, catalogSlice, catalogStore } from "./catalogSlice.ts";
 export { connectAuthClient } from "./connectAuthClient.ts";
 export { initializationSlice, initializationStore } from "./initializationSlice.ts";

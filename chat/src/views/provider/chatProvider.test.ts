@@ -17,7 +17,7 @@ import { projectSlice, projectStore } from "@corvane/page/project/catalog";
 import { onHistoryNotice, requireLocalProjectBridge } from "@corvane/page/project/core";
 import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
 import { createProjectSyncCoordinator, syncSlice, syncStore } from "@corvane/page/project/sync";
-import { sessionStore } from "@corvane/page/session";
+import { sessionStore, setAuthenticatedUserId } from "@corvane/page/session";
 import { USER_SETTINGS_DEFAULTS } from "@corvane/page/settings";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice } from "@corvane/playback/host";
@@ -80,9 +80,11 @@ beforeAll(async () => {
   studio = await signInStudio(service);
   createAgentApiService(service.url, studio.token);
   page = await openStudioPage();
+  setAuthenticatedUserId(studio.user.id);
   createProjectSyncCoordinator();
 });
 afterAll(async () => {
+  setAuthenticatedUserId(null);
   await page.close();
   unbind();
   await stopServiceProgram(service);
@@ -622,7 +624,7 @@ it("has what was written and stands in no conversation yet when the page is load
   vi.stubGlobal("localStorage", { getItem: (key: string) => kept.get(key) ?? null, setItem });
   const reload = () => {
     loadPageAnew();
-    chatStore.setState({ ...NO_DRAFTS, ...readUnsentTexts() });
+    chatStore.setState({ ...NO_DRAFTS, ...readUnsentTexts(studio.user.id) });
   };
   const chatId = await storedChat("Old");
   await open(chatId);
