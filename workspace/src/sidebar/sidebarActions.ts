@@ -2,7 +2,7 @@ import { type ChatSessionRegistry, chatStore } from "@corvane/chat/state";
 import { finalizeActiveGenerationMessages } from "@corvane/chat/views";
 import { selectionStore, shellStore, singleTrackSelection } from "@corvane/page/appState";
 import { attemptOrTell, messageOf, pageLogger } from "@corvane/page/log";
-import { type ProjectChat, type ProjectItem, projectStore } from "@corvane/page/project/catalog";
+import { openOrTell, type ProjectChat, type ProjectItem, projectStore } from "@corvane/page/project/catalog";
 import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
 import { requestConfirm, requestRename } from "@corvane/page/ui";
 import { createAndOpenNewProject, navigateToProject } from "../commands/index.ts";
@@ -24,7 +24,7 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
   return {
     async handleNewProject(): Promise<void> {
       try {
-        await createAndOpenNewProject({ navigateToProject });
+        await createAndOpenNewProject({ navigateToProject: openOrTell(notify, navigateToProject) });
       } catch (error) {
         pageLogger.error("Failed to create project:", error);
         notify("error", messageOf(error, "The project could not be created."));

@@ -57,6 +57,29 @@ it.each<[string, Partial<NewChatSteps>, string[]]>([
   expect(done).toEqual(expected);
 });
 
+it("tries only to open a new project again that was made and couldn't be opened", async () => {
+  const tries: (() => void)[] = [];
+  const { steps, done } = newChatSteps({
+    requestChatProject: async () => ({ action: "create" }),
+    async createAndOpenNewProject({ navigateToProject }) {
+      done.push("made");
+      await navigateToProject("new", "New");
+    },
+    async navigateToProject(id) {
+      done.push(`open ${id}`);
+      if (tries.length === 0) throw new Error("The disk is full.");
+      return "completed";
+    },
+    notify(_, message, action) {
+      done.push(message);
+      tries.push(action!.run);
+    },
+  });
+  await startNewChat(steps);
+  tries[0]?.();
+  expect(done).toEqual(["made", "open new", "The project couldn’t be opened. The disk is full.", "open new"]);
+});
+
 it("names the model on the button, and who pays for a preset", () => {
   const deep = { id: "deep", label: "Deep", model: "anthropic/claude-opus-5.5", modelLabel: "Claude Opus 5.5" };
   const presets = [{ ...deep, effort: "high", available: true } as ModelPreset];

@@ -6,6 +6,7 @@ export {
   summarizeAssetTransfers,
 } from "./assetTransfers.ts";
 export { type CloudDeleteSummary, needsCloudDelete } from "./cloudDeletes.ts";
+export { openOrTell } from "./openOrTell.ts";
 export {
   chatSyncPendingNotice,
   cloudDeletePendingNotice,

@@ -1,9 +1,10 @@
 import { attemptOrTell } from "@corvane/page/log";
-import type {
-  ChatProjectAnswer,
-  CreateAndOpenNewProject,
-  NavigateToProject,
-  ProjectItem,
+import {
+  type ChatProjectAnswer,
+  type CreateAndOpenNewProject,
+  type NavigateToProject,
+  openOrTell,
+  type ProjectItem,
 } from "@corvane/page/project/catalog";
 import type { PlatformAdapter } from "@corvane/page/session";
 
@@ -29,8 +30,9 @@ export async function startNewChat(steps: NewChatSteps): Promise<void> {
   const answer = await chooseProject(steps, openId);
   if (answer.action === "cancel") return;
   if (answer.action === "create") {
-    const { navigateToProject, onProjectSelected } = steps;
+    const { onProjectSelected } = steps;
     const { name } = answer;
+    const navigateToProject = openOrTell(steps.notify, steps.navigateToProject);
     const promptForName = async () => (name ? ({ action: "create", name } as const) : ({ action: "skip" } as const));
     await attempt("The project couldn’t be created.", () =>
       steps.createAndOpenNewProject({ navigateToProject, onProjectSelected, promptForName }),
