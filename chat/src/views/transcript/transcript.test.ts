@@ -223,14 +223,15 @@ it("says that another device's turn isn't over there", () => {
   const asked = message("user", [text("Go")], stored, "go");
   const open = { state: "input-available", input: { questions: [{ id: "mood", question: "Which mood?" }] } };
   const after = (...parts: object[]) => [asked, message("assistant", parts, stored)];
-  expect(describeWorkElsewhere([asked], "mine")).toContain("at work");
-  expect(describeWorkElsewhere(after(tool("edit_tracks", {}, open)), "mine")).toContain("at work");
-  expect(describeWorkElsewhere(after(tool("edit_tracks")), "mine")).toContain("at work");
-  expect(describeWorkElsewhere(after(tool("ask_question", {}, open)), null)).toContain(
-    "asked “Which mood?” on another device",
-  );
-  expect(describeWorkElsewhere(after(text("Done.")), null)).toBeNull();
-  expect(describeWorkElsewhere([asked], "go")).toBeNull();
+  const describe = (messages: ChatMessage[], ownId: string | null, isSilent = false) =>
+    describeWorkElsewhere(messages, ownId, isSilent);
+  expect(describe([asked], "mine")).toContain("at work");
+  expect(describe([asked], "mine", true)).toContain("Nothing more has come of this");
+  expect(describe(after(tool("edit_tracks", {}, open)), "mine")).toContain("at work");
+  expect(describe(after(tool("edit_tracks")), "mine")).toContain("at work");
+  expect(describe(after(tool("ask_question", {}, open)), null)).toContain("asked “Which mood?” on another device");
+  expect(describe(after(text("Done.")), null)).toBeNull();
+  expect(describe([asked], "go")).toBeNull();
 });
 
 it("cuts Markdown only where each piece keeps its meaning", () => {

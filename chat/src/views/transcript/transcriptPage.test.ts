@@ -88,6 +88,22 @@ it("says in full why an answer has failed, and tries again from where it stopped
   await page.getByRole("button", { name: "Open settings" }).waitFor();
 });
 
+it("no longer says that another device may be at work when nothing has come from there for long", async () => {
+  const { page, show } = opened;
+  const time = (minutesAgo: number) => new Date(Date.now() - minutesAgo * 60_000).toISOString();
+  let updatedAt = time(1);
+  await page.route("**/service/**", (route) => {
+    const chat = { id: "chat", userId: "me", projectId: "song", title: "Waltz", metadata: {}, createdAt: time(60) };
+    return route.fulfill({ json: { ...chat, updatedAt } });
+  });
+  const asked = { ...message("u", "user", text("A waltz")), metadata: { isHistorical: true } };
+  await show({ messages: [asked] });
+  await page.getByText("The agent may still be at work on this on another device.").waitFor();
+  updatedAt = time(11);
+  await show({ messages: [asked] });
+  await page.getByText("Nothing more has come of this on another device.", { exact: false }).waitFor();
+});
+
 it("folds a long message, and edits it on a click", async () => {
   const { page, show, calls } = opened;
   const long = "Make it breathe. ".repeat(60).trim();

@@ -1,4 +1,5 @@
 // The list of messages as the chat's panel shows it, over messages that the test writes.
+import { createAgentApiService } from "@corvane/page/api";
 import { projectSlice } from "@corvane/page/project/catalog";
 import { sessionStore } from "@corvane/page/session";
 import { mountTestPage } from "@corvane/page/testing/mount";
@@ -69,6 +70,7 @@ mountTestPage({
   slices: [projectSlice, chatSlice, chatActivitySlice, composerAttachmentsSlice],
   adapter: { openExternal: note("open") },
   prepare() {
+    createAgentApiService(`${location.origin}/service`, () => "token");
     sessionStore.setState({ projectId: "6d1f3c1e-3f53-4b6e-9a5e-0a4a5e4f2c11" });
     chatStore.setState({ currentChatId: "chat" });
   },
