@@ -102,10 +102,18 @@ it("takes in new projects on top, drops deleted ones, and forgets who hasn't wri
 });
 
 it("shows no agent at work where the end of the studio has broken it off", () => {
-  const run = { runId: "r", lifecycle: "running", needsApproval: true, startedAt: "", terminalAt: null } as const;
+  const run = {
+    runId: "r",
+    lifecycle: "running",
+    needsApproval: true,
+    isAsking: false,
+    startedAt: "",
+    terminalAt: null,
+  } as const;
   const card = { projectId: "p", latestRun: run };
   expect(presentRun(card, "p")).toBe(run);
   expect(presentRun(card, "another")).toMatchObject({ lifecycle: "interrupted", needsApproval: false });
+  expect(presentRun({ ...card, latestRun: { ...run, isAsking: true } }, "another")).toBeNull();
   const ended = { ...run, lifecycle: "completed" } as const;
   expect(presentRun({ ...card, latestRun: ended }, "another")).toBe(ended);
 });

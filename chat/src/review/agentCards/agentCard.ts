@@ -26,6 +26,7 @@ export interface AgentRunState {
   readonly runId: string;
   readonly lifecycle: AgentRunLifecycle;
   readonly needsApproval: boolean;
+  readonly isAsking: boolean;
   readonly startedAt: string;
   readonly terminalAt: string | null;
 }

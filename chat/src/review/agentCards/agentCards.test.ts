@@ -31,6 +31,7 @@ it("shows how an agent is doing", () => {
     runId: "run",
     lifecycle: "running",
     needsApproval: false,
+    isAsking: false,
     startedAt: ago(75),
     terminalAt: null,
     ...fields,

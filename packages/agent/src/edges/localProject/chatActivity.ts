@@ -22,6 +22,8 @@ export interface ChatLatestRun {
   readonly lifecycle: AgentRunLifecycle;
   /** Whether one of its steps waits for the user. */
   readonly needsApproval: boolean;
+  /** Whether it has asked the user something and waits for the answer, also over a restart. */
+  readonly isAsking: boolean;
   readonly createdAt: number;
   readonly terminalAt: number | null;
 }

@@ -60,9 +60,13 @@ it("lists each chat with its latest run, also one that is known only by its runs
   addRun(store, "4", "gone", 4);
   const step = store.db.prepare(
     `INSERT INTO agent_run_steps
-     VALUES (?, ?, 1, 1, 'awaiting_confirmation', 'tool', NULL, 1, NULL, '[]', NULL, NULL, 'pending', 1, 1, NULL)`,
+     VALUES (?, ?, ?, 1, ?, ?, NULL, 1, NULL, '[]', NULL, NULL, 'pending', 1, 1, NULL)`,
   );
-  step.run("step", "3");
+  step.run("step", "3", 1, "awaiting_confirmation", "edit_tracks");
+  const isAsking = () => listChatActivity(store).at(-1)!.latestRun!.isAsking;
+  expect(isAsking()).toBe(false);
+  step.run("question", "3", 2, "running", "ask_question");
+  expect(isAsking()).toBe(true);
   const activity = listChatActivity(store);
   expect(activity.map(({ chatId }) => chatId)).toEqual(["z", "a", "B", "gone"]);
   const latestRun = { runId: "3", lifecycle: "running", needsApproval: true, createdAt: 5, terminalAt: null };

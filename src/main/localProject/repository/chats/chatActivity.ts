@@ -19,7 +19,11 @@ const CHAT_ACTIVITY_SQL = `
     EXISTS (
       SELECT 1 FROM agent_run_steps AS step
       WHERE step.run_id = run.run_id AND step.lifecycle = 'awaiting_confirmation'
-    ) AS needs_approval
+    ) AS needs_approval,
+    EXISTS (
+      SELECT 1 FROM agent_run_steps AS step
+      WHERE step.run_id = run.run_id AND step.tool_name = 'ask_question' AND step.lifecycle IN ('pending', 'running')
+    ) AS is_asking
   FROM (
     SELECT project_id, chat_id FROM local_chat_activity UNION SELECT project_id, chat_id FROM agent_runs
   ) AS chat

@@ -14,6 +14,7 @@ interface RunColumns {
   readonly user_message_id: string;
   readonly lifecycle: ChatLatestRun["lifecycle"];
   readonly needs_approval: 0 | 1;
+  readonly is_asking: 0 | 1;
   readonly created_at: number;
   readonly terminal_at: number | null;
 }
@@ -39,6 +40,7 @@ function latestRunOf(row: RunColumns): ChatLatestRun {
     userMessageId: row.user_message_id,
     lifecycle: row.lifecycle,
     needsApproval: row.needs_approval === 1,
+    isAsking: row.is_asking === 1,
     createdAt: row.created_at,
     terminalAt: row.terminal_at,
   };
