@@ -355,22 +355,37 @@ it("notes whose host has ended end, and are kept", async () => {
   await until(() => playedNotes().length === 1);
 });
 
-it.each(["midi", "audio"] as const)("a take ends before its engine is reloaded, and is kept: %s", async (trackKind) => {
-  const known = testClip(11, 1, { startBeat: 64, ...(trackKind === "audio" && { asset: knownSound }) });
-  const { controller, start } = await openRecording([known], [testTrack(1, { trackKind })]);
-  const host = standInCapture();
-  onTestFinished(audioRecordingHandlers.bind(createAudioTakes(vi.fn())));
-  transportStore.setState({ countInEnabled: false });
-  await start();
-  controller.handleLiveNoteOn(60, 90, performance.now());
-  await sleep(BEAT_MS);
-  const isReloaded = getPlaybackControls()!.debug.recoverAudioEngine();
-  await until(() => transportStore.getState().playbackReadiness !== "ready");
-  expect(recordingStore.getState().recordingStatus).toBe("idle");
-  if (trackKind === "midi") await until(() => playedNotes().length === 1);
-  else expect(getAppView().entities.clips.get(host.requestKey)).toMatchObject({ trackId: testId(1) });
-  await isReloaded;
-});
+it.each([
+  ["midi", false],
+  ["audio", false],
+  ["audio", true],
+] as const)(
+  "a take ends before its engine is reloaded, and is kept: %s, stopped before: %s",
+  async (trackKind, isStopped) => {
+    const known = testClip(11, 1, { startBeat: 64, ...(trackKind === "audio" && { asset: knownSound }) });
+    const { controller, start } = await openRecording([known], [testTrack(1, { trackKind })]);
+    const host = standInCapture();
+    onTestFinished(audioRecordingHandlers.bind(createAudioTakes(vi.fn())));
+    transportStore.setState({ countInEnabled: false });
+    await start();
+    controller.handleLiveNoteOn(60, 90, performance.now());
+    await sleep(BEAT_MS);
+    if (isStopped) {
+      const commit = host.commitClip.getMockImplementation()!;
+      host.commitClip.mockImplementationOnce(async () => {
+        await sleep(BEAT_MS);
+        return commit();
+      });
+      controller.stopRecording();
+    }
+    const isReloaded = getPlaybackControls()!.debug.recoverAudioEngine();
+    await until(() => transportStore.getState().playbackReadiness !== "ready");
+    expect(recordingStore.getState().recordingStatus).toBe("idle");
+    if (trackKind === "midi") await until(() => playedNotes().length === 1);
+    else expect(getAppView().entities.clips.get(host.requestKey)).toMatchObject({ trackId: testId(1) });
+    await isReloaded;
+  },
+);
 
 it("a sound whose host has ended ends, and is kept; before it has begun, it doesn't begin", async () => {
   const tracks = [testTrack(1, { trackKind: "audio" })];

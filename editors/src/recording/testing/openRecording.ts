@@ -179,7 +179,7 @@ export function standInCapture() {
     stopCapture: vi.fn(ok),
     forgetTake: vi.fn(ok),
     recoverTakes: vi.fn(async () => ({ ok: true, takes: [] as never[] })),
-    async commitClip() {
+    commitClip: vi.fn(async () => {
       const { transport } = getSharedMultiTrackPlayer()!;
       const durationSeconds = audioClockNow() - startSeconds;
       if (anchor) countedInSeconds = anchor.audioTimeSeconds - startSeconds;
@@ -201,7 +201,7 @@ export function standInCapture() {
           missingFrames: 0,
         },
       };
-    },
+    }),
   };
   Object.assign(globalThis.corvaneDesktop!, { audioRecording: host });
   return { ...host, requestKey, countedInSeconds: () => countedInSeconds };

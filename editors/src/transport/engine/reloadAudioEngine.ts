@@ -33,8 +33,9 @@ async function reload(player: MultiTrackPlayer): Promise<boolean> {
   if (!projectId) return false;
   const isOpen = () => getAppView().projectId === projectId && !engineLife.getState().isSwitching;
   const { setAudioEngineHealth, setPlaybackReadiness } = transportStore.getState();
-  // The engine that goes has the sound of a take, and the song that the take is measured by.
-  if (recordingStore.getState().recordingStatus === "recording") await stopRecordingAndWait(MAX_SAVE_MS);
+  // The engine that goes has the sound of a take, also while that is being saved, and the song that it is measured by.
+  const { recordingStatus } = recordingStore.getState();
+  if (recordingStatus === "recording" || recordingStatus === "committing") await stopRecordingAndWait(MAX_SAVE_MS);
   takeIdlePreloadInFlight();
   try {
     const isReady = await disposeTransportRuntimeThen(async () => {
