@@ -26,12 +26,23 @@ export async function runEditArrangement(input: unknown, port: ProjectToolPort, 
   return runProjectEdit(
     port,
     options,
-    (before) =>
-      buildEditBatch(before, withMovesTogether(edits), async (together, state) => {
-        const toOperations = (edit: EditArrangementOperation) =>
-          arrangementEditToOperations(edit, state, { ...options, before });
-        return orderMoves((await Promise.all(together.map(toOperations))).flat(), state);
-      }),
+    async (before) => {
+      const build = (...together: EditArrangementOperation["op"][]) =>
+        buildEditBatch(before, withMovesTogether(edits, together), async (step, state) => {
+          const toOperations = (edit: EditArrangementOperation) =>
+            arrangementEditToOperations(edit, state, { ...options, before });
+          return orderMoves((await Promise.all(step.map(toOperations))).flat(), state);
+        });
+      try {
+        return await build("move");
+      } catch (refusal) {
+        if (!edits.some(({ op }) => op === "retarget")) throw refusal;
+        // One by one, clips can't trade places between tracks. But a later edit may name a clip by its new track.
+        return build("move", "retarget").catch(() => {
+          throw refusal;
+        });
+      }
+    },
     (receipt, after, before) => arrangementResultExtras(edits, receipt, after, before),
   );
 }

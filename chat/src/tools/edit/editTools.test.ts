@@ -16,6 +16,7 @@ import { bindProjectToolPort } from "../ports/projectBoundToolPort.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
 import { runClientToolCall, type ToolExecutionContext } from "../runClientToolCall.ts";
+import { orderMoves } from "./arrangement/moveTogether.ts";
 import { runEditArrangement } from "./editArrangement.ts";
 
 const [SYNTH, AUDIO, DRUMS] = [uuid("a", 1), uuid("a", 2), uuid("a", 3)];
@@ -340,6 +341,30 @@ it("moves clips to each other's places, and refuses what has no room in the end"
     expect(starts()).toEqual(places);
   }
   expect(await moveTo(first, second, second + 1)).toMatchObject(refusal(/^Clip overlaps an existing clip/, "P0001"));
+});
+
+it("lets clips of two tracks trade places, also when they have the same name", async () => {
+  const clipAt = (id: string) => port.getSnapshot().entities.clips.get(id)!;
+  const { id: first, name: clipName, startBeat } = clipOf(1);
+  const trackName = port.getSnapshot().entities.tracks.get(DRUMS)!.name;
+  const copy = { op: "duplicate", trackName: "Track 1", clipName, destinationTrackName: trackName, name: clipName };
+  await call("edit_arrangement", { operations: [{ ...copy, startBeat, expectedVersion: clipAt(first).version }] });
+  const second = [...port.getSnapshot().entities.clips.values()].find(({ trackId }) => trackId === DRUMS)!.id;
+  const operations = [
+    { trackName: "Track 1", destinationTrackName: trackName, expectedVersion: clipAt(first).version },
+    { trackName, destinationTrackName: "Track 1", expectedVersion: clipAt(second).version },
+  ].map((edit) => ({ op: "retarget", clipName, ...edit }));
+  expect(await call("edit_arrangement", { operations })).toMatchObject({ status: "success" });
+  expect([clipAt(first), clipAt(second)]).toMatchObject([
+    { trackId: DRUMS, name: clipName, startBeat },
+    { trackId: SYNTH, name: clipName, startBeat },
+  ]);
+});
+
+it("lets a clip that lies on another one stay there when it gets a new name", () => {
+  const clips = [testClip(1), testClip(2, { startBeat: testClip(1).startBeat + 1 })];
+  const rename = { type: "clip.update", clipId: clips[0]!.id, patch: { name: "Verse" } } as const;
+  expect(orderMoves([rename], testSnapshot({ clips }))).toEqual([rename]);
 });
 
 it.each<[object, RegExp]>([
