@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import {
   type ServiceProgram,
   type Studio,
@@ -76,6 +76,20 @@ it("learns of a success whose answer was lost, and doesn't take it back", async 
   studio.page.signIn(account.user.id);
   const [{ resume }] = await publications.recoverPublicationUploadAttempts();
   expect(resume).toMatchObject({ projectId, outcome: "recovered_finalized" });
+  expect([await lifecycle(), await published()]).toEqual(["cloud_backed", ["Bass"]]);
+});
+
+it("goes on as soon as the service can be reached, which may be later than the network is back", async () => {
+  after("capture-publication-fence", () => studio.network.set("down"));
+  await expect(publications.startOrResumePublication({ projectId })).rejects.toThrow();
+  studio.intercept = null;
+  const outcomes: (string | undefined)[] = [];
+  const stop = studio.page.keepRecoveringPublications((entries) => {
+    outcomes.push(...entries.map(({ resume }) => resume?.outcome));
+    studio.network.set("up");
+  });
+  onTestFinished(stop);
+  await vi.waitFor(() => expect(outcomes).toEqual([undefined, "finalized"]), 10_000);
   expect([await lifecycle(), await published()]).toEqual(["cloud_backed", ["Bass"]]);
 });
 

@@ -8,6 +8,8 @@ import { belongsToSignedInUser } from "../../core/catalog/catalogClient.ts";
 import { createProjectQueue } from "../../core/projectQueue.ts";
 import { hasLocalProjectBridge, requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
 import { onBackOnline } from "../network.ts";
+import { outboxRetryDelayMs } from "../outbox/retryDelay.ts";
+import { isServiceUnreachable } from "../outbox/sendFailure.ts";
 import { cancelPublication } from "./cancelPublication.ts";
 import { blockedByService, cutOverLocally, finalizePublication } from "./finalizePublication.ts";
 import {
@@ -33,8 +35,10 @@ interface StartInput extends AttemptInput {
 export interface PublicationRecoveryEntry {
   readonly projectId: string;
   readonly attemptId: string;
-  /** Null when there was nothing to do. */
+  /** Null when there was nothing to do, or nothing could be done. */
   readonly resume: PublicationResult | null;
+  /** The service couldn't be reached, so the attempt still has to go on. */
+  readonly isWaiting?: boolean;
 }
 
 /**
@@ -157,6 +161,7 @@ async function recoverPublicationUploadAttempts(): Promise<PublicationRecoveryEn
     } catch (error) {
       const reason = errorMessageOf(error, "unknown error");
       pageLogger.warn("[localProjectPublication] An attempt could not go on:", projectId, reason);
+      if (isServiceUnreachable(error)) recovered.push({ projectId, attemptId, resume: null, isWaiting: true });
     }
   }
   return recovered;
@@ -190,12 +195,30 @@ export async function recoverBootPublications(): Promise<PublicationRecoveryEntr
   }
 }
 
-/** Recovers for whoever is signed in, after every sign-in and whenever the network comes back. */
+/**
+ * Recovers for whoever is signed in, after every sign-in and whenever the network comes back. That is there before it can be
+ * used, so what didn't reach the service is tried again until it does.
+ */
 export function keepRecoveringPublications(apply: (entries: PublicationRecoveryEntry[]) => unknown): () => void {
-  const recover = () => void recoverBootPublications().then(apply);
-  recover();
-  const stops = [onAuthenticatedUserChanged(recover), onBackOnline(recover)];
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let latest = 0;
+  async function recover(run: number, retry: number): Promise<void> {
+    const entries = await recoverBootPublications();
+    if (run === latest && entries.some(({ isWaiting }) => isWaiting)) {
+      timer = setTimeout(() => void recover(run, retry + 1), outboxRetryDelayMs(retry));
+    }
+    await apply(entries);
+  }
+  function beginAnew(): void {
+    clearTimeout(timer);
+    latest += 1;
+    void recover(latest, 1);
+  }
+  beginAnew();
+  const stops = [onAuthenticatedUserChanged(beginAnew), onBackOnline(beginAnew)];
   return () => {
     for (const stop of stops) stop();
+    clearTimeout(timer);
+    latest += 1;
   };
 }

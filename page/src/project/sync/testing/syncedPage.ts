@@ -13,7 +13,7 @@ import { listProjectClips, listProjectTracks } from "../../read/selectors/projec
 import { askForCloudAccess } from "../cloudAccess.ts";
 import { createProjectSyncCoordinator, getProjectSyncCoordinator } from "../coordinator/projectSyncCoordinator.ts";
 import { defaultSyncCloud, type SyncCloud } from "../coordinator/syncCloud.ts";
-import { getPublicationCoordinator } from "../publication/publicationCoordinator.ts";
+import { getPublicationCoordinator, keepRecoveringPublications } from "../publication/publicationCoordinator.ts";
 import { getProjectRealtimeClient } from "../realtime/realtimeClientHolder.ts";
 
 // One studio's page without its views, as its workspace drives it. Every studio of a test has modules of its own.
@@ -62,6 +62,7 @@ export function startSyncedPage({ serviceUrl, userId, token, refreshSession, sta
     shownClips: () => listProjectClips(getAppView()),
     queue: getOpQueueStore,
     publications: getPublicationCoordinator,
+    keepRecoveringPublications,
     bridge: requireLocalProjectBridge,
     conflict: () => getOpQueueStore().getConflictContext(openProjectId()),
     /** The user decides for the local work, and at last to give up what can't be kept. */
