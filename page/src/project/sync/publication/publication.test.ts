@@ -79,17 +79,19 @@ it("learns of a success whose answer was lost, and doesn't take it back", async 
   expect([await lifecycle(), await published()]).toEqual(["cloud_backed", ["Bass"]]);
 });
 
-it("goes on as soon as the service can be reached, which may be later than the network is back", async () => {
+it("goes on as soon as the service can be reached, also when the network never seemed to be gone", async () => {
+  const outcomes: (string | undefined)[] = [];
+  const stop = studio.page.keepRecoveringPublications((entries) =>
+    outcomes.push(...entries.map(({ resume }) => resume?.outcome)),
+  );
+  onTestFinished(stop);
   after("capture-publication-fence", () => studio.network.set("down"));
   await expect(publications.startOrResumePublication({ projectId })).rejects.toThrow();
   studio.intercept = null;
-  const outcomes: (string | undefined)[] = [];
-  const stop = studio.page.keepRecoveringPublications((entries) => {
-    outcomes.push(...entries.map(({ resume }) => resume?.outcome));
-    studio.network.set("up");
-  });
-  onTestFinished(stop);
-  await vi.waitFor(() => expect(outcomes).toEqual([undefined, "finalized"]), 10_000);
+  const warnings = vi.mocked(console.warn).mock.calls.length;
+  await vi.waitFor(() => expect(vi.mocked(console.warn).mock.calls.length).toBeGreaterThan(warnings), 10_000);
+  studio.network.set("up");
+  await vi.waitFor(() => expect(outcomes).toEqual(["finalized"]), 10_000);
   expect([await lifecycle(), await published()]).toEqual(["cloud_backed", ["Bass"]]);
 });
 

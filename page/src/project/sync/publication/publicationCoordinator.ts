@@ -4,6 +4,7 @@ import { getAgentApiService } from "../../../api/agentApiServiceHolder.ts";
 import { errorMessageOf } from "../../../log/logText.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { getAuthenticatedUserId, onAuthenticatedUserChanged } from "../../../session/authenticatedUser.ts";
+import { createEventChannel } from "../../../store/eventChannel.ts";
 import { belongsToSignedInUser } from "../../core/catalog/catalogClient.ts";
 import { createProjectQueue } from "../../core/projectQueue.ts";
 import { hasLocalProjectBridge, requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
@@ -35,10 +36,8 @@ interface StartInput extends AttemptInput {
 export interface PublicationRecoveryEntry {
   readonly projectId: string;
   readonly attemptId: string;
-  /** Null when there was nothing to do, or nothing could be done. */
+  /** Null when there was nothing to do. */
   readonly resume: PublicationResult | null;
-  /** The service couldn't be reached, so the attempt still has to go on. */
-  readonly isWaiting?: boolean;
 }
 
 /**
@@ -54,11 +53,25 @@ export const getPublicationCoordinator = (): ProjectPublicationCoordinator | nul
 /** The user, a finished upload and a recovery may ask at the same time. */
 const inOrder = createProjectQueue();
 
+/** A step didn't reach the service, whoever had asked for it. */
+const interrupted = createEventChannel<void>("publicationInterrupted");
+
+async function tellingInterruption<Result>(step: Promise<Result>): Promise<Result> {
+  try {
+    return await step;
+  } catch (error) {
+    if (isServiceUnreachable(error)) interrupted.emit();
+    throw error;
+  }
+}
+
 const coordinator = {
-  startOrResumePublication: (input: StartInput) => inOrder(input.projectId, () => startOrResume(input)),
+  startOrResumePublication: (input: StartInput) =>
+    tellingInterruption(inOrder(input.projectId, () => startOrResume(input))),
 
   /** Null when the project has no attempt that could go on. */
-  resumePublicationAfterUploads: (input: AttemptInput) => inOrder(input.projectId, () => resume(input)),
+  resumePublicationAfterUploads: (input: AttemptInput) =>
+    tellingInterruption(inOrder(input.projectId, () => resume(input))),
 
   cancelActivePublication: ({ projectId, attemptId }: Pick<AttemptInput, "projectId" | "attemptId">) =>
     inOrder(projectId, () => cancelPublication(projectId, attemptId)),
@@ -161,7 +174,6 @@ async function recoverPublicationUploadAttempts(): Promise<PublicationRecoveryEn
     } catch (error) {
       const reason = errorMessageOf(error, "unknown error");
       pageLogger.warn("[localProjectPublication] An attempt could not go on:", projectId, reason);
-      if (isServiceUnreachable(error)) recovered.push({ projectId, attemptId, resume: null, isWaiting: true });
     }
   }
   return recovered;
@@ -197,28 +209,29 @@ export async function recoverBootPublications(): Promise<PublicationRecoveryEntr
 
 /**
  * Recovers for whoever is signed in, after every sign-in and whenever the network comes back. That is there before it can be
- * used, so what didn't reach the service is tried again until it does.
+ * used, and the service may be away without it: what was interrupted is tried again until it goes on.
  */
 export function keepRecoveringPublications(apply: (entries: PublicationRecoveryEntry[]) => unknown): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let latest = 0;
-  async function recover(run: number, retry: number): Promise<void> {
-    const entries = await recoverBootPublications();
-    if (run === latest && entries.some(({ isWaiting }) => isWaiting)) {
-      timer = setTimeout(() => void recover(run, retry + 1), outboxRetryDelayMs(retry));
-    }
-    await apply(entries);
+  let retries = 0;
+  function recover(): void {
+    clearTimeout(timer);
+    timer = undefined;
+    void recoverBootPublications().then(apply);
   }
   function beginAnew(): void {
-    clearTimeout(timer);
-    latest += 1;
-    void recover(latest, 1);
+    retries = 0;
+    recover();
+  }
+  function retryLater(): void {
+    if (timer) return;
+    retries += 1;
+    timer = setTimeout(recover, outboxRetryDelayMs(retries));
   }
   beginAnew();
-  const stops = [onAuthenticatedUserChanged(beginAnew), onBackOnline(beginAnew)];
+  const stops = [onAuthenticatedUserChanged(beginAnew), onBackOnline(beginAnew), interrupted.on(retryLater)];
   return () => {
     for (const stop of stops) stop();
     clearTimeout(timer);
-    latest += 1;
   };
 }
