@@ -1,6 +1,7 @@
 import { projectStore } from "@corvane/page/project/catalog";
 import { hasLocalProjectBridge, initOpQueueStore } from "@corvane/page/project/core";
 import { createProjectSyncCoordinator, keepRecoveringPublications } from "@corvane/page/project/sync";
+import { followNetwork } from "./project/followNetwork.ts";
 
 let isStarted = false;
 
@@ -13,4 +14,5 @@ export function startProjectClient(): void {
   createProjectSyncCoordinator();
   isStarted = true;
   keepRecoveringPublications((entries) => projectStore.getState().applyBootPublicationRecoveryResults(entries));
+  followNetwork();
 }

@@ -1,5 +1,3 @@
-import { chatSlice, chatStore } from "@corvane/chat/state";
-import { projectSlice, projectStore } from "@corvane/page/project/catalog";
 import { syncSlice, syncStore } from "@corvane/page/project/sync";
 import { sessionSlice } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
@@ -9,8 +7,6 @@ import { followPageLife } from "./followPageLife.ts";
 let page: EventTarget;
 let closing: AbortController;
 const tell = (event: string) => page.dispatchEvent(new Event(event));
-const loadProjects = vi.fn(async () => {});
-const retryPendingChatCommands = vi.fn(async () => ({ attempted: 0, completed: 0, stillPending: 0 }));
 const status = () => syncStore.getState().projectSyncStatus;
 
 beforeEach(() => {
@@ -20,10 +16,7 @@ beforeEach(() => {
   vi.stubGlobal("window", page);
   vi.stubGlobal("document", new EventTarget());
   closing = new AbortController();
-  const unbind = composeStoreSlices(sessionSlice, syncSlice, projectSlice, chatSlice).bind();
-  projectStore.setState({ loadProjects });
-  chatStore.setState({ retryPendingChatCommands });
-  return unbind;
+  return composeStoreSlices(sessionSlice, syncSlice).bind();
 });
 afterEach(() => {
   closing.abort();
@@ -53,8 +46,6 @@ it("catches up with the service until that works, since the network is there bef
   isReachable = true;
   await vi.advanceTimersByTimeAsync(20_000);
   expect(boot).toHaveBeenCalledTimes(5);
-  expect(loadProjects).toHaveBeenCalledOnce();
-  expect(retryPendingChatCommands).toHaveBeenCalledOnce();
 });
 
 it("goes on showing a conflict once the network is back", () => {

@@ -1,6 +1,4 @@
-import { chatStore } from "@corvane/chat/state";
 import { pageLogger } from "@corvane/page/log";
-import { projectStore } from "@corvane/page/project/catalog";
 import { flushAllProjectSync, syncStore } from "@corvane/page/project/sync";
 import { type IdleState, resumeSyncAfterIdle } from "./resumeSyncAfterIdle.ts";
 import { untilItWorks } from "./untilItWorks.ts";
@@ -19,16 +17,6 @@ export function followPageLife(boot: () => Promise<void>, signal: AbortSignal): 
       pageLogger.warn("[ProjectResourceManager] Failed to resume sync after idle:", error),
     );
 
-  async function catchUp(): Promise<void> {
-    await boot();
-    // With the list, the edits and deletions of other projects go to the service, too. Both log what goes wrong.
-    void projectStore.getState().loadProjects();
-    chatStore
-      .getState()
-      .retryPendingChatCommands()
-      .catch(() => {});
-  }
-
   listen(document, "visibilitychange", () => {
     if (!document.hidden) return resume();
     idle.since = Date.now();
@@ -42,7 +30,7 @@ export function followPageLife(boot: () => Promise<void>, signal: AbortSignal): 
     if (conflict) setProjectSyncStatus("conflict", conflict.conflictedClientOpIds.length);
     else setProjectSyncStatus("syncing", 0);
     // The network is there before it can be used.
-    void untilItWorks(catchUp, AbortSignal.any([signal, goneOffline.signal]));
+    void untilItWorks(boot, AbortSignal.any([signal, goneOffline.signal]));
     resume();
   });
   listen(window, "offline", () => {
