@@ -2,6 +2,7 @@ import {
   carryChange,
   carrySound,
   type EngineProjectSnapshot,
+  effectiveTrackDeviceKind,
   findClip,
   findTrack,
   isSameDevice,
@@ -52,7 +53,8 @@ function carriedSound(written: Sound, earlier?: TrackRecord, mine?: TrackRecord,
   // A sound comes whole with the instrument that was chosen for it.
   if (!isSameDevice(earlier, mine)) return written;
   const [before, live] = [earlier.instrumentSource, theirs?.instrumentSource];
-  if (!theirs || !isSameDevice(mine, theirs) || valuesEqual(before, live)) return undefined;
+  if (!theirs || valuesEqual(before, live)) return undefined;
+  if (effectiveTrackDeviceKind(mine) !== effectiveTrackDeviceKind(theirs)) return undefined;
   // Undoing the first turn of a knob takes the whole patch away, in which others may have turned another one since.
   return carrySound(theirs, { before, mine: mine.instrumentSource, theirs: live });
 }

@@ -380,10 +380,15 @@ it("leaves an instrument that was chosen here with its own sound, and the effect
   expect(present(store).tracks).toMatchObject([{ ...chosen, effects: { delay: { wet: 0.5 }, reverb: { wet: 0.9 } } }]);
 });
 
-it.each([
-  ["that had nothing of its own yet", {}],
-  ["that had only levels of its own", { levelDb: 0, tone: 0.5, attack: 0.5, release: 0.5, dynamics: 0.5 }],
-])("leaves what others have turned at an oscillator when the first turn at a synth %s is undone here", (_, sound) => {
+it.each<[string, object, ProjectOperation[]]>([
+  ["that had nothing of its own yet", {}, []],
+  ["that had only levels of its own", { levelDb: 0, tone: 0.5, attack: 0.5, release: 0.5, dynamics: 0.5 }, []],
+  [
+    "in whose place they have chosen another",
+    {},
+    [{ type: "device.assign", trackId, presetId: "Sine Wave", instrumentId: "Sine Wave", deviceKind: "synth" }],
+  ],
+])("leaves what others have turned when the first turn at a synth %s is undone here", (_, sound, chosen) => {
   const saw = { presetId: "Saw Wave", instrumentId: "Saw Wave", deviceKind: "synth", instrumentSource: sound };
   const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack(saw as never)] }));
   const turn = (name: string, value: number): ProjectOperation => {
@@ -395,7 +400,7 @@ it.each([
   const bases = [{ before: revert.beforeSnapshots, after: revert.afterSnapshots, meter }];
   const command = { kind: "history.restore", direction: "undo", bases } as const;
   applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: "undo", command });
-  catchUp(store, turn("level", 0.3));
+  catchUp(store, ...chosen, turn("level", 0.3));
   catchUp(store, turn("octave", 1));
   const oscA = { fineCents: 0, level: 0.3, octave: 1 };
   expect(present(store).tracks).toMatchObject([{ instrumentSource: { synthPatch: { oscA } } }]);
