@@ -178,6 +178,20 @@ it("lets an upload whose connection keeps breaking hold up nobody, and gives it 
   expect(transferOf(take.assetId)).toMatchObject({ state: "failed", attempt_count: 8 });
 });
 
+it("keeps an upload for as long as something else answers in the service's place that it is away", async () => {
+  const { apiClient, worker, addProject, importSound, transferOf } = openDevice();
+  const { id } = await service.createProject();
+  await addProject(id);
+  const { assetId } = await importSound(id, randomBytes(1000));
+  const reserve = vi.spyOn(apiClient, "reserveProjectAsset");
+  reserve.mockRejectedValue(new AssetApiError("Service Unavailable", 503));
+  for (let hour = 1; hour <= 10; hour++) await worker.tick(Date.now() + hour * HOUR);
+  expect(transferOf(assetId)).toMatchObject({ state: "pending", attempt_count: 0 });
+  reserve.mockRestore();
+  await worker.tick(Date.now() + 11 * HOUR);
+  expect(transferOf(assetId).state).toBe("completed");
+});
+
 it("doesn't blame an upload that gets further with each connection", async () => {
   const { line } = service;
   const { worker, addProject, importSound, transferOf } = openDevice();

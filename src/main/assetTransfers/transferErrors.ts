@@ -12,8 +12,12 @@ export function getErrorStatus(error: unknown): number {
   return error instanceof DetailedError ? (error.originalResponse?.getStatus() ?? 0) : 0;
 }
 
-/** Whether the connection failed, rather than the transfer. */
+/** Too busy, away for a moment, or something on the way there that is out of order. */
+const PASSING_STATUSES = [429, 502, 503, 504];
+
+/** Whether the way to the hosted service failed, rather than the transfer. */
 export function isConnectionFailure(error: unknown): boolean {
+  if (PASSING_STATUSES.includes(getErrorStatus(error))) return true;
   if (error instanceof DetailedError) return !error.originalResponse && error.causingError !== null;
   return error instanceof StalledTransferError || isUnansweredRequest(error);
 }
