@@ -80,6 +80,22 @@ describe("notes that wait to be sent", () => {
     expect(sent.every((ops) => ops.includes("G4 @4:1"))).toBe(true);
   });
 
+  it("in a copy follow what others write in its original, and take back", () => {
+    const store = openSong();
+    edit(store, "copy", { type: "clip.duplicate", sourceClipId: clipId, newClipId: testId(20), startBeat: 40 });
+    edit(store, "add", write("N: C4 @1:1 → 1\nN: C4 @2:1 → 1\nN: D4 @2:2 → 1", testId(20)));
+    catchUp(store, [write("N: C4 @1:1 → 1\nN: C4 @2:1 → 1\nN: G4 @3:1 → 1")]);
+    expect(beats(store).clips).toEqual([
+      [0, 4, 8],
+      [0, 4, 5, 8],
+    ]);
+    catchUp(store, [write("N: C4 @1:1 → 1\nN: C4 @2:1 → 1")]);
+    expect(beats(store).clips).toEqual([
+      [0, 4],
+      [0, 4, 5],
+    ]);
+  });
+
   it("stay where they are when others change the meter, and change it back", () => {
     const store = openSong();
     edit(store, "new", newClip(20, "N: C4 @2:3 → 1"));

@@ -10,11 +10,13 @@ import {
 } from "@corvane/agent";
 import {
   type ClipRecord,
+  createdIds,
   type EngineProjectSnapshot,
   type EntitySnapshots,
   type HistoryMeter,
   type ProjectOperation,
   selectById,
+  targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
@@ -115,6 +117,11 @@ export function mustCarryNotesOver(
   const written = new Set(operations.flatMap((op) => notesWrittenBy(op)?.clipId ?? []));
   const areRelabelled = operations.some(setsMeter);
   if (written.size === 0 && !areRelabelled) return false;
+  // A copy that isn't sent yet is made anew of its original, with what others have written there or taken back.
+  for (const op of operations.toReversed()) {
+    if (!createdIds(op).some((id) => written.has(id))) continue;
+    for (const { kind, id } of targetsOf(op)) if (kind === "clip") written.add(id);
+  }
   if (normalizeHistoryMeter(before.project.timeSignature) !== normalizeHistoryMeter(after.project.timeSignature))
     return true;
   const known = new Map(before.clips.map((clip) => [clip.id, clip]));
