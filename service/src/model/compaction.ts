@@ -4,6 +4,7 @@ import {
   contextWindowTokens,
   estimateContext,
   estimateMessageTokens,
+  isCompactionSummaryMessage,
   isNearContextLimit,
   isRealUserMessage,
   messagePartToTextLines,
@@ -55,7 +56,9 @@ export function createCompactor(): Compactor {
       const first = firstKept(messages, window * KEPT_SHARE);
       // Counted as the studio does, which lets the user go on for that.
       const isDue = given.length > AUTO_COMPACT_MIN_MESSAGES && isNearContextLimit(estimate, window);
-      if (!isDue || first <= 0) return { messages, isCompacted: false };
+      // Of a summary alone another one would only be poorer.
+      const isCondensable = first > (isCompactionSummaryMessage(messages[0]) ? 1 : 0);
+      if (!isDue || !isCondensable) return { messages, isCompacted: false };
 
       const older = messages.slice(0, first);
       const text = await summarize(older.map((message) => textOf(withShortResults(message, takenBack))).join("\n\n"));

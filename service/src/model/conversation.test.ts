@@ -1,5 +1,5 @@
 import type { UIMessage } from "ai";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { createCompactor } from "./compaction.ts";
 import { modelMessagesOf } from "./conversation.ts";
 
@@ -135,9 +135,15 @@ it("condenses a long chat again when few messages have filled it since", async (
     parts: [{ type: "text", text: "la ".repeat(words) }],
   });
   const long = Array.from({ length: 9 }, (_, index) => say(`${index}`, 100_000));
+  const summarize = vi.fn(async () => "Short.");
   const condense = async (messages: readonly UIMessage[]) =>
-    (await compactor.compact("chat", "model", messages, new Set(), async () => "Short.")).messages.length;
+    (await compactor.compact("chat", "model", messages, new Set(), summarize)).messages.length;
   const kept = await condense(long);
   expect(kept).toBeLessThan(9);
   expect(await condense([...long, say("huge", 1_000_000), say("next", 1)])).toBe(2);
+
+  // A newest message that fills the model by itself leaves only the summary to condense.
+  const filled = [...long, say("huge", 1_000_000), say("next", 1_000_000)];
+  for (const _ of [1, 2]) expect(await condense(filled)).toBe(2);
+  expect(summarize).toHaveBeenCalledTimes(2);
 });
