@@ -231,6 +231,8 @@ it("says that another device's turn isn't over there", () => {
   expect(describe(after(tool("edit_tracks")), "mine")).toContain("at work");
   expect(describe(after(tool("ask_question", {}, open)), null)).toContain("asked “Which mood?” on another device");
   expect(describe(after(text("Done.")), null)).toBeNull();
+  expect(describe(after(tool("edit_tracks"), { type: "step-start" }), null)).toBeNull();
+  expect(describe(after({ type: "step-start" }), null)).toContain("at work");
   expect(describe([asked], "go")).toBeNull();
 });
 

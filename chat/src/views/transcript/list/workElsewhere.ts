@@ -57,8 +57,10 @@ export function describeWorkElsewhere(
   ownMessageId: string | null,
   isSilent: boolean,
 ): string | null {
-  const isStored = messages.at(-1)?.metadata?.isHistorical;
-  if (!isStored || !isTurnOpen(messages) || latestUserMessageId(messages) === ownMessageId) return null;
+  const { metadata, parts = [] } = messages.at(-1) ?? {};
+  if (!metadata?.isHistorical || !isTurnOpen(messages) || latestUserMessageId(messages) === ownMessageId) return null;
+  // After its tools a model may have nothing more to say.
+  if (parts.length > 1 && parts.at(-1)?.type === "step-start") return null;
   const asked = openQuestionOf(messages)?.input.questions.map(({ question }) => `“${question}”`);
   if (asked) return `The agent has asked ${asked.join(" and ")} on another device, and waits for the answer there.`;
   return isSilent
