@@ -95,6 +95,21 @@ it("goes on as soon as the service can be reached, also when the network never s
   expect([await lifecycle(), await published()]).toEqual(["cloud_backed", ["Bass"]]);
 });
 
+it("goes on after the service has failed over a step", async () => {
+  const outcomes: (string | undefined)[] = [];
+  onTestFinished(
+    studio.page.keepRecoveringPublications((entries) => outcomes.push(...entries.map(({ resume }) => resume?.outcome))),
+  );
+  const send = globalThis.fetch;
+  const fetching = vi.spyOn(globalThis, "fetch").mockImplementation(async (...request) => {
+    if (!String(request[0]).endsWith("/publication/finalize")) return send(...request);
+    fetching.mockRestore();
+    return Response.json({ error: "Internal error" }, { status: 500 });
+  });
+  await expect(publications.startOrResumePublication({ projectId })).rejects.toMatchObject({ status: 500 });
+  await vi.waitFor(() => expect(outcomes).toEqual(["finalized"]), 10_000);
+});
+
 it("begins anew once the project no longer plays what held it up", async () => {
   // The first fence holds a sound that this device doesn't have.
   let firstAttemptId: string | null = null;

@@ -10,7 +10,7 @@ import { createProjectQueue } from "../../core/projectQueue.ts";
 import { hasLocalProjectBridge, requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
 import { onBackOnline } from "../network.ts";
 import { outboxRetryDelayMs } from "../outbox/retryDelay.ts";
-import { isServiceUnreachable } from "../outbox/sendFailure.ts";
+import { isServiceUnreachable, mayHaveBeenAccepted } from "../outbox/sendFailure.ts";
 import { cancelPublication } from "./cancelPublication.ts";
 import { blockedByService, cutOverLocally, finalizePublication } from "./finalizePublication.ts";
 import {
@@ -53,14 +53,14 @@ export const getPublicationCoordinator = (): ProjectPublicationCoordinator | nul
 /** The user, a finished upload and a recovery may ask at the same time. */
 const inOrder = createProjectQueue();
 
-/** A step didn't reach the service, whoever had asked for it. */
+/** The service has neither done a step nor refused it, whoever had asked for that. */
 const interrupted = createEventChannel<void>("publicationInterrupted");
 
 async function tellingInterruption<Result>(step: Promise<Result>): Promise<Result> {
   try {
     return await step;
   } catch (error) {
-    if (isServiceUnreachable(error)) interrupted.emit();
+    if (isServiceUnreachable(error) || mayHaveBeenAccepted(error)) interrupted.emit();
     throw error;
   }
 }
