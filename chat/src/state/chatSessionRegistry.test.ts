@@ -1,5 +1,5 @@
 import type { HistoricalEditRequest } from "@corvane/agent";
-import { createAgentApiService } from "@corvane/page/api";
+import { AgentApiError, createAgentApiService, getAgentApiService } from "@corvane/page/api";
 import { requireLocalProjectBridge } from "@corvane/page/project/core";
 import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
 import { composeStoreSlices } from "@corvane/page/store";
@@ -43,6 +43,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   page.intercept(null);
+  vi.restoreAllMocks();
   await registry.shutdown();
 });
 
@@ -62,6 +63,21 @@ it("lets only some chats work at a time, and tells when that changes", () => {
   expect([registry.reserveStream("f"), registry.getActiveStreamCount()]).toEqual([true, 0]);
 });
 
+/** As a page does that ends between a change and its result. */
+async function leaveRun(chatId: string, stepId: string): Promise<string> {
+  const recorder = new AgentRunRecorder(requireLocalProjectBridge());
+  const runId = crypto.randomUUID();
+  await recorder.createRun({ runId, projectId, chatId, userMessageId: "m" });
+  await recorder.createNextStep({ runId, stepId, toolName: "edit_project" });
+  const operations = [{ type: "project.update" as const, updates: { tempo: 99 } }];
+  const clientOpId = `key-${stepId}`;
+  const operation = { operationId: `operation-${stepId}`, idempotencyKey: clientOpId, confirmationRequired: false };
+  await recorder.createOperation({ ...operation, runId, stepId, operations });
+  const expectedWorkingGeneration = defaultProjectToolPort.getWorkingGeneration();
+  await defaultProjectToolPort.applyProjectOperations({ operations, expectedWorkingGeneration, clientOpId });
+  return runId;
+}
+
 it("brings the result of a change that did land into its chat, once for all chats of the project", async () => {
   const chat = await createLocalChat({ projectId, title: "Chat" });
   chatStore.setState({ chatsByProjectId: new Map([[projectId, [chat]]]) });
@@ -69,16 +85,8 @@ it("brings the result of a change that did land into its chat, once for all chat
   const reply = { id: "reply", role: "assistant", parts: [call] };
   await chatStore.getState().saveChatMessages(chat.id, [reply as never]);
 
-  const recorder = new AgentRunRecorder(requireLocalProjectBridge());
-  const [runId, stepId] = [crypto.randomUUID(), "landed"];
-  await recorder.createRun({ runId, projectId, chatId: chat.id, userMessageId: "m" });
-  await recorder.createNextStep({ runId, stepId, toolName: "edit_project" });
-  const operations = [{ type: "project.update" as const, updates: { tempo: 99 } }];
-  const operation = { operationId: "operation", idempotencyKey: "key", operations, confirmationRequired: false };
-  await recorder.createOperation({ ...operation, runId, stepId });
-  const expectedWorkingGeneration = defaultProjectToolPort.getWorkingGeneration();
-  await defaultProjectToolPort.applyProjectOperations({ operations, expectedWorkingGeneration, clientOpId: "key" });
-
+  const stepId = "landed";
+  await leaveRun(chat.id, stepId);
   const listed = page.calls.length;
   for (const chatId of ["x", "y"]) open(chatId);
   await registry.awaitProjectReconciliation(projectId);
@@ -87,6 +95,27 @@ it("brings the result of a change that did land into its chat, once for all chat
     { parts: [{ state: "output-available", output: { status: "success", stepId } }] },
   ]);
   expect(registry.getStreamSnapshot().runLedgerTerminalVersion).toBe(1);
+});
+
+it("ends the runs of an earlier page also when a chat is gone, and those of one that can't be read yet later", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const unreadRunId = await leaveRun("unread", "first");
+  await leaveRun("deleted", "second");
+  const openRunIds = async () =>
+    (await requireLocalProjectBridge().listNonterminalAgentRuns(projectId)).map(({ runId }) => runId);
+  const service = getAgentApiService();
+  const loadMessages = vi.spyOn(service, "loadChatMessages").mockImplementation(async (chatId) => {
+    throw chatId === "deleted" ? new AgentApiError("Chat not found", { status: 404 }) : new TypeError("fetch failed");
+  });
+  await registry.awaitProjectReconciliation(projectId);
+  expect(await openRunIds()).toEqual([unreadRunId]);
+
+  const call = { type: "tool-edit_project", toolCallId: "first", state: "input-available", input: {} };
+  loadMessages.mockResolvedValue({ messages: [{ id: "reply", role: "assistant", parts: [call] }] } as never);
+  const saveMessages = vi.spyOn(service, "saveChatMessages").mockResolvedValue(undefined as never);
+  await registry.awaitProjectReconciliation(projectId);
+  expect(await openRunIds()).toEqual([]);
+  expect(saveMessages.mock.lastCall).toMatchObject(["unread", [{ parts: [{ output: { status: "success" } }] }]]);
 });
 
 it("keeps a chat at rest while an earlier message is being edited", async () => {

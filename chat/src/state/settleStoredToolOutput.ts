@@ -1,13 +1,18 @@
+import { describeApiError } from "@corvane/page/api";
 import type { ChatMessage } from "../session/chatMessage.ts";
 import { isChatToolPart } from "../session/chatMessage.ts";
 import { settledToolPart } from "../session/turn/toolContinuation.ts";
 import { type SettledCall, ToolCallSettlementRouter } from "../tools/dispatch/toolCallSettlementRouter.ts";
 import { chatStore } from "./chatSlice.ts";
 
-/** Writes a tool's result into a chat that isn't open, wherever that is kept. False when the chat has no such call. */
+/** Writes a tool's result into a chat that isn't open, wherever that is kept. False when there is no such call any more. */
 export async function settleStoredToolOutput(chatId: string, call: SettledCall, output: unknown): Promise<boolean> {
   const { loadChatMessages, saveChatMessages } = chatStore.getState();
-  let messages = await loadChatMessages(chatId);
+  let messages = await loadChatMessages(chatId).catch((error): ChatMessage[] => {
+    // The chat was deleted.
+    if (describeApiError(error).status === 404) return [];
+    throw error;
+  });
   const router = new ToolCallSettlementRouter({
     getMessages: () => messages,
     addToolOutput({ toolCallId, output: result }) {

@@ -212,7 +212,10 @@ export class AgentRunRecorder {
   failRun = (runId: string, end: RunEnd = {}) => this.#endRun(runId, "failed", end);
   cancelRun = (runId: string, end: RunEnd = {}) => this.#endRun(runId, "canceled", end);
 
-  /** Closes what earlier pages left open, and brings the results of changes that did land into the conversation. */
+  /**
+   * Closes what earlier pages left open, and brings the results of changes that did land into the conversation. Fails when a
+   * run can't be closed yet; the others are.
+   */
   async reconcileProject(
     projectId: string,
     port: ProjectToolPort,
@@ -220,13 +223,15 @@ export class AgentRunRecorder {
     isAsking?: IsStepAsking,
   ): Promise<void> {
     const runs = await this.#store.listNonterminalAgentRuns(projectId);
+    const failures: unknown[] = [];
     for (const run of runs.toSorted((a, b) => a.createdAt - b.createdAt)) {
       if (this.#ownRuns.has(run.runId)) continue;
       const steps = await this.#store.listAgentRunSteps(run.runId);
       const [open, ...others] = steps.filter(({ lifecycle }) => !STEP_TERMINAL_LIFECYCLES.has(lifecycle));
       if (open && others.length === 0 && (await isAsking?.(run, open))) this.noteOwnRun(run);
-      else await this.#reconcileRun(run, port, settle);
+      else await this.#reconcileRun(run, port, settle).catch((error) => failures.push(error));
     }
+    if (failures.length > 0) throw failures[0];
   }
 
   async #reconcileRun(run: AgentRun, port: ProjectToolPort, settle?: SettleReconciledStep): Promise<void> {
@@ -235,10 +240,10 @@ export class AgentRunRecorder {
     const receipts = new Map<string, ProjectMutationReceipt>();
     for (const operation of await this.#store.listAgentRunOperations(runId)) {
       const { operationId, stepId, lifecycle, idempotencyKey } = operation;
-      if (lifecycle !== "prepared" && lifecycle !== "committed") continue;
+      if (lifecycle === "rejected" || lifecycle === "canceled") continue;
       const receipt = await port.replayProjectMutation?.(idempotencyKey);
       if (receipt) receipts.set(stepId, receipt);
-      if (lifecycle === "committed") continue;
+      if (lifecycle !== "prepared") continue;
       if (receipt) await this.recordCommittedOperation(operationId, stepId, receipt, "reconciled");
       else await this.#cancelPrepared(operation);
     }
