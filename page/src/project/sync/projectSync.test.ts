@@ -1,5 +1,5 @@
 import type { ProjectOperation, ProjectSyncEvent } from "@corvane/project-ops";
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import {
   type ServiceProgram,
   type Studio,
@@ -280,6 +280,10 @@ it("doesn't call a project synced that was deleted on another device", async () 
   const reason = "This project was deleted on another device. This device still has it.";
   expect(await studio.page.conflict()).toMatchObject({ conflictedClientOpIds: [], reason });
   expect(onPage()).toEqual(["Mine"]);
+  const statuses: string[] = [];
+  onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => statuses.push(status)));
+  await studio.page.edit([addTrack("More")]);
+  await vi.waitFor(() => expect(statuses).toEqual(["conflict"]));
 });
 
 it("lets a project that is on this device open although the service doesn't answer", async () => {
