@@ -94,6 +94,7 @@ it.each([
   // A track that nobody has touched says nothing of these.
   ["tracks.a.volume", undefined, 0, [["Volume", "0 dB", "−∞ dB"]]],
   ["tracks.a.muted", undefined, true, [["Mute", "Off", "On"]]],
+  ["tracks.a.automationMode", undefined, "touch", [["Automation mode", "read", "touch"]]],
   ["tracks.a.pan", 0, -0.5, [["Pan", "Center", "25L"]]],
   ["tracks.a.recordArmed", false, true, []],
   ["tracks.a.effects.sampleId", "x", "y", []],

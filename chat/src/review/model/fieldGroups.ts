@@ -1,6 +1,6 @@
 import { formatPresetLabel } from "@corvane/editors/instruments";
 import { DEFAULT_TRACK_VOLUME } from "@corvane/page/project/read";
-import { type NormalizedChange, valuesEqual } from "@corvane/project-ops";
+import { type NormalizedChange, type TrackRecord, valuesEqual, withTrackDefaults } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
 import type { EntityNames } from "./changeGroups.ts";
 import {
@@ -181,13 +181,8 @@ export function addedEntityFields(
   return field("points", length === 1 ? "1 point" : `${length} points`);
 }
 
-/** What a track has as long as nobody has set it. */
-const USUAL_TRACK_VALUES: Readonly<Record<string, unknown>> = {
-  volume: DEFAULT_TRACK_VOLUME,
-  pan: 0,
-  muted: false,
-  solo: false,
-};
+/** What a track plays at as long as nobody has set it. */
+const UNTOUCHED_TRACK: Readonly<Record<string, unknown>> = { ...withTrackDefaults({} as TrackRecord) };
 
 function fieldDiffs(change: EntityChange, diffing: Diffing): readonly FieldDiff[] {
   const { kind, id, path, fieldPath, before, after } = change;
@@ -216,7 +211,7 @@ function fieldDiffs(change: EntityChange, diffing: Diffing): readonly FieldDiff[
     );
   }
   const pointDiffs = key === "points" ? automationPointDiffs(before, after, diffing.meter) : [];
-  const usual = isOwnField && kind === "track" ? USUAL_TRACK_VALUES[key] : undefined;
+  const usual = isOwnField && kind === "track" ? UNTOUCHED_TRACK[key] : undefined;
   const text = (value: unknown) => formatFieldValue(value ?? usual, key, isOwnField ? kind : null, diffing);
   return [
     {
