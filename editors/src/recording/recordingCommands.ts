@@ -1,7 +1,7 @@
 import type { ImportedAudio } from "@corvane/page/project/edit";
 import { createCurrentValue } from "@corvane/page/store";
 import type { TakeLine } from "./audio/takeLine.ts";
-import { isRecordingBusy, recordingStore } from "./recordingSlice.ts";
+import { isRecordingBusy, isTakeRunning, recordingStore } from "./recordingSlice.ts";
 
 export interface RecordingCommands {
   startRecording(): void;
@@ -38,7 +38,10 @@ export const RECORDING_STOP_WAIT_MS = 30_000;
 export async function stopRecordingAndWait(limitMs = RECORDING_STOP_WAIT_MS): Promise<boolean> {
   const isBusy = () => isRecordingBusy(recordingStore.getState().recordingStatus);
   if (!isBusy()) return true;
-  getRecordingCommands()?.stopRecording({ stopTransport: true });
+  // While a take is only being saved, the song that plays isn't its own.
+  if (isTakeRunning(recordingStore.getState().recordingStatus)) {
+    getRecordingCommands()?.stopRecording({ stopTransport: true });
+  }
   if (!isBusy()) return true;
   const { promise, resolve } = Promise.withResolvers<boolean>();
   const stopWatching = recordingStore.subscribe(() => !isBusy() && resolve(true));

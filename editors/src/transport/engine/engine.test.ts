@@ -2,6 +2,9 @@ import { getSharedMultiTrackPlayer, SidecarPlaybackBridge } from "@corvane/playb
 import { getPlaybackControls, transportStore } from "@corvane/playback/host";
 import { SYNTH_FACTORY_PRESET_CATALOG } from "@corvane/sound-catalog";
 import { expect, it, onTestFinished, vi } from "vitest";
+import { recordingCommands } from "../../recording/recordingCommands.ts";
+import { recordingStore } from "../../recording/recordingSlice.ts";
+import { stopTransportPlayback } from "../commands/sharedTransport.ts";
 import { PLAYBACK_SCENARIOS } from "../controls/playbackScenarios.ts";
 import { getTransportCommandSnapshot, initPlaybackEngine, runTransportCommand } from "../index.ts";
 import { holdStart, openSong } from "../testing/openSong.ts";
@@ -74,6 +77,21 @@ it("plays on where the host broke off, unless the user wants something else", as
   await vi.waitFor(() => expect(state().playbackReadiness).toBe("ready"));
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect([player.isPlaying, state().isPlaying]).toEqual([false, false]);
+});
+
+it("plays on also when a take was being saved as the host ended", async () => {
+  const { host, tellOfHost } = await openStudio();
+  const stopRecording = () => void stopTransportPlayback();
+  onTestFinished(recordingCommands.bind({ startRecording() {}, stopRecording, toggleRecording() {} }));
+  await runTransportCommand({ action: "play" });
+  const before = host();
+  recordingStore.setState({ recordingStatus: "committing" });
+  tellOfHost("sidecar_exited", { generation: 1, recoverable: true, attempt: 1, maxAttempts: 3 });
+  tellOfHost("sidecar_restarted", { generation: 2, replayed: {} });
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  recordingStore.setState({ recordingStatus: "idle" });
+  await vi.waitFor(() => expect(host()).not.toBe(before));
+  await vi.waitFor(() => expect(host().last("set_transport")?.playing).toBe(true));
 });
 
 it("makes up for a tempo that a playing song couldn't take over", async () => {
