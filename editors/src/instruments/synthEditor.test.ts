@@ -313,8 +313,17 @@ it("offers to download what the project lacks, and tells when playback waits for
   });
   await page.route("**/instruments/**", (route) => route.abort());
   await toast.getByTestId("studio-missing-instruments-download").click();
-  await toast.getByText("The download has failed.").waitFor();
+  const failure = toast.getByText("The download has failed.");
+  await failure.waitFor();
   await page.unroute("**/instruments/**");
+  // That says nothing of another instrument.
+  const choose = (presetId: string) =>
+    page.evaluate((given) => probe.room.persistDeviceEdit(probe.track().id, given), { ...edit, presetId });
+  await choose("Harp:default");
+  await toast.getByText("Harp is missing").waitFor();
+  expect(await failure.count()).toBe(0);
+  await choose("Kora:default");
+  await toast.getByText("Kora is missing").waitFor();
   await toast.getByTestId("studio-missing-instruments-download").click();
   await expect.poll(() => toast.count()).toBe(0);
   await page.getByTestId("sampler-source-card").getByText("Kora").first().waitFor();

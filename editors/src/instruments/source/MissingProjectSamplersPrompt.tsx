@@ -30,7 +30,8 @@ function ProjectPrompt({ isHidden }: { isHidden: boolean }) {
   const [missing, setMissing] = useState<readonly InstrumentDownload[]>([]);
   const [dismissed, setDismissed] = useState("");
   const [isDownloading, setDownloading] = useState(false);
-  const [hasFailed, setFailed] = useState(false);
+  /** What was still missing after a download. Anything else hasn't been tried. */
+  const [failed, setFailed] = useState("");
   const newest = useRef(0);
 
   const refresh = useCallback(async () => {
@@ -59,13 +60,13 @@ function ProjectPrompt({ isHidden }: { isHidden: boolean }) {
     } catch (error) {
       pageLogger.warn("[MissingProjectSamplersPrompt] download failed:", error);
     } finally {
-      setFailed(getProjectSamplerInstrumentStatus().missing.length > 0);
+      setFailed(keyOf(getProjectSamplerInstrumentStatus().missing));
       setDownloading(false);
       await refresh();
     }
   }
 
-  const key = missing.map(({ instrumentId }) => instrumentId).join(",");
+  const key = keyOf(missing);
   if (isHidden || key === "" || key === dismissed) return null;
   return (
     <MissingInstrumentsToast
@@ -73,10 +74,13 @@ function ProjectPrompt({ isHidden }: { isHidden: boolean }) {
       isDownloading={isDownloading}
       // Choosing an instrument may have begun a download, too.
       hasFailed={
-        hasFailed || missing.some(({ instrumentId }) => instrumentInstallService.getStatus(instrumentId) === "failed")
+        key === failed ||
+        missing.some(({ instrumentId }) => instrumentInstallService.getStatus(instrumentId) === "failed")
       }
       onDownload={() => void download()}
       onDismiss={() => setDismissed(key)}
     />
   );
 }
+
+const keyOf = (items: readonly InstrumentDownload[]): string => items.map(({ instrumentId }) => instrumentId).join(",");
