@@ -286,6 +286,22 @@ it("doesn't call a project synced that was deleted on another device", async () 
   await vi.waitFor(() => expect(statuses).toEqual(["conflict"]));
 });
 
+it("goes on with a project that the service didn't find for a while", async () => {
+  studio.network.set("down");
+  await editElsewhere(addTrack("Theirs"));
+  changeHistory = () => {
+    throw new Error("API request failed (404)");
+  };
+  studio.network.set("up");
+  await studio.page.boot();
+  expect(await studio.page.conflict()).not.toBeNull();
+  await studio.page.edit([addTrack("Mine")]);
+  changeHistory = null;
+  await studio.page.boot();
+  expect(await studio.page.conflict()).toBeNull();
+  await vi.waitFor(async () => expect((await onService()).sort()).toEqual(["Mine", "Theirs"]));
+});
+
 it("lets a project that is on this device open although the service doesn't answer", async () => {
   const ask = (userId = account.user.id) => studio.page.askForCloudAccess(projectId, userId, { isOnThisDevice: true });
   expect(await ask()).toMatchObject({ access: "allowed", project: { id: projectId } });

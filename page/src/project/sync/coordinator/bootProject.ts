@@ -7,7 +7,7 @@ import { ACTIVE_OUTBOX_STATES } from "../../core/store/opQueueEntry.ts";
 import { isOffline } from "../network.ts";
 import { hasConflictedEntries, isCloudDrainEnabled } from "../outbox/cloudOutbox.ts";
 import { catchUpFromConfirmed } from "./catchUp.ts";
-import { announceConflict } from "./conflicts.ts";
+import { announceConflict, resumeAfterResolvedConflict } from "./conflicts.ts";
 import { CLOUD_COPY_IS_GONE } from "./newerLocalCopy.ts";
 import { localConfirmedRevision, type ProjectSync } from "./projectSync.ts";
 import { isProjectSyncBlocked } from "./syncBlock.ts";
@@ -34,12 +34,15 @@ export async function bootProject(
   const isInConflict = async () =>
     (await hasConflictedEntries(projectId)) || (await store.getConflictContext(projectId)) !== null;
 
-  if (!isOffline() && !(await isInConflict())) {
+  const isKnownAsGone = async () => (await store.getConflictContext(projectId))?.reason === CLOUD_COPY_IS_GONE;
+  if (!isOffline() && ((await isKnownAsGone()) || !(await isInConflict()))) {
     try {
       await gate(() => takeInMissedHistory(sync, projectId));
+      // The service may have been without it for a while only.
+      if (await isKnownAsGone()) await resumeAfterResolvedConflict(sync, projectId);
     } catch (error) {
       if (!(await isOnlyHere(projectId, error))) throw error;
-      await reportLostCloudCopy(sync, projectId);
+      if (!(await isKnownAsGone())) await reportLostCloudCopy(sync, projectId);
     }
   }
   const hasConflict = await isInConflict();
