@@ -1,4 +1,4 @@
-import { AgentApiError } from "../api/agentApiError.ts";
+import { AgentApiContractError, AgentApiError } from "../api/agentApiError.ts";
 import type { AgentApiService } from "../api/agentApiService.ts";
 import { getAgentApiService } from "../api/agentApiServiceHolder.ts";
 import { pageLogger } from "../log/pageLogger.ts";
@@ -23,12 +23,14 @@ interface ModelPresetsState {
   fetchModelPresets(userId: string | null): Promise<ModelPresets | null>;
 }
 
+const RETRY_MS = 5000;
+
 /** Answers to any other request are dropped. */
 let latestRequest: { readonly userId: string } | null = null;
 
 export const { slice: modelPresetsSlice, store: modelPresetsStore } = defineStoreSlice<ModelPresetsState>(
   "modelPresets",
-  (set) => ({
+  (set, get) => ({
     modelPresetsSnapshot: null,
     modelPresetsStatus: "idle",
     async fetchModelPresets(userId) {
@@ -45,14 +47,28 @@ export const { slice: modelPresetsSlice, store: modelPresetsStore } = defineStor
         if (error instanceof AgentApiError && error.status === 404) {
           set({ modelPresetsSnapshot: null, modelPresetsStatus: "unavailable" });
         } else {
-          pageLogger.warn("[ModelPresets] Unable to fetch model presets:", error);
+          // Told once: without a network this goes on for hours.
+          if (get().modelPresetsStatus !== "stale") {
+            pageLogger.warn("[ModelPresets] Unable to fetch model presets:", error);
+          }
           set({ modelPresetsStatus: "stale" });
+          // Nobody else asks again before the settings change. What can't be read now can't be read later either.
+          const retry = () => latestRequest === request && void get().fetchModelPresets(userId);
+          if (!(error instanceof AgentApiContractError)) setTimeout(retry, RETRY_MS);
         }
         return null;
       }
     },
   }),
-  { connect: () => onAuthenticatedUserChanged(forgetOtherUsers) },
+  {
+    connect() {
+      const stopListening = onAuthenticatedUserChanged(forgetOtherUsers);
+      return () => {
+        stopListening();
+        latestRequest = null;
+      };
+    },
+  },
 );
 
 function forgetOtherUsers(userId: string | null): void {

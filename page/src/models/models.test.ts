@@ -66,6 +66,7 @@ describe("the presets of the service", () => {
   });
   afterEach(() => {
     close();
+    vi.useRealTimers();
     vi.restoreAllMocks();
   });
 
@@ -79,6 +80,22 @@ describe("the presets of the service", () => {
     ask.mockRejectedValueOnce(new AgentApiError("", { status: 404 }));
     await fetchModelPresets("ann");
     expect(readModelPresetsState()).toEqual({ presets: null, presetsUnavailable: true });
+  });
+
+  it("are asked for until the service can be reached, for the same user", async () => {
+    vi.useFakeTimers();
+    const ask = vi.spyOn(service, "getModelPresets").mockRejectedValue(new TypeError("Failed to fetch"));
+    await modelPresetsStore.getState().fetchModelPresets("ann");
+    await vi.advanceTimersByTimeAsync(5000);
+    ask.mockResolvedValue(presets);
+    await vi.advanceTimersByTimeAsync(5000);
+    expect([status(), readModelPresetsState().presets]).toEqual(["ready", presets]);
+
+    ask.mockClear().mockRejectedValue(new TypeError("Failed to fetch"));
+    await modelPresetsStore.getState().fetchModelPresets("ann");
+    setAuthenticatedUserId("bob");
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(ask).toHaveBeenCalledOnce();
   });
 
   it("are those of the latest request, and never another user's", async () => {
