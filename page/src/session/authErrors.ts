@@ -9,9 +9,12 @@ const SESSION_IS_GONE = [
   "user from sub claim in jwt does not exist",
 ];
 
+/** Browsers have words of their own for a request that was cut off, or never got through. */
+const TRANSIENT_NAMES = ["AbortError", "TimeoutError", "TypeError"];
+
 /** Whether the same request may well succeed in a while. */
 export const isTransientAuthError = (error: Error): boolean =>
-  error.name === "AbortError" || error.name === "TypeError" || says(error, TRANSIENT);
+  TRANSIENT_NAMES.includes(error.name) || says(error, TRANSIENT);
 
 /** Whether the session can't be renewed any more: the user has to sign in again. */
 export const isInvalidRefreshTokenError = (error: Error): boolean => says(error, SESSION_IS_GONE);

@@ -92,14 +92,17 @@ it("answers all who ask meanwhile with one run", async () => {
   expect((await ensureSession({ forceRefresh: true }))?.access_token).toBe("access renewed");
 });
 
-it("leaves the service alone for ten seconds after a failure that may pass, and no longer", async () => {
+it.each([
+  new Error("Network request failed"),
+  new DOMException("signal timed out", "TimeoutError"),
+])("leaves the service alone for ten seconds after a failure that may pass, and no longer: %s", async (error) => {
   const client = createClient(EXPIRED);
   const { ensureSession } = await start(client);
-  client.refreshSession.mockResolvedValue(failure("Network request failed"));
+  client.refreshSession.mockResolvedValue({ data: null, error });
   const ask = () => ensureSession({ forceRefresh: true });
-  await expect(ask()).rejects.toThrow("Network");
+  await expect(ask()).rejects.toThrow(error.message);
   vi.advanceTimersByTime(5000);
-  await expect(ask()).rejects.toThrow("Network");
+  await expect(ask()).rejects.toThrow(error.message);
   client.currentSession.mockResolvedValueOnce(answer(session("one")));
   expect((await ask())?.access_token).toBe("access one");
   expect(client.refreshSession).toHaveBeenCalledTimes(1);
