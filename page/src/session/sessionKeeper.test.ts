@@ -92,24 +92,24 @@ it("answers all who ask meanwhile with one run", async () => {
   expect((await ensureSession({ forceRefresh: true }))?.access_token).toBe("access renewed");
 });
 
-it.each([
-  new Error("Network request failed"),
-  new DOMException("signal timed out", "TimeoutError"),
-])("leaves the service alone for ten seconds after a failure that may pass, and no longer: %s", async (error) => {
-  const client = createClient(EXPIRED);
-  const { ensureSession } = await start(client);
-  client.refreshSession.mockResolvedValue({ data: null, error });
-  const ask = () => ensureSession({ forceRefresh: true });
-  await expect(ask()).rejects.toThrow(error.message);
-  vi.advanceTimersByTime(5000);
-  await expect(ask()).rejects.toThrow(error.message);
-  client.currentSession.mockResolvedValueOnce(answer(session("one")));
-  expect((await ask())?.access_token).toBe("access one");
-  expect(client.refreshSession).toHaveBeenCalledTimes(1);
-  vi.advanceTimersByTime(6000);
-  client.refreshSession.mockResolvedValue(answer(session("renewed")));
-  expect((await ask())?.access_token).toBe("access renewed");
-});
+it.each([new Error("Network request failed"), new DOMException("signal timed out", "TimeoutError")])(
+  "leaves the service alone for ten seconds after a failure that may pass, and no longer: %s",
+  async (error) => {
+    const client = createClient(EXPIRED);
+    const { ensureSession } = await start(client);
+    client.refreshSession.mockResolvedValue({ data: null, error });
+    const ask = () => ensureSession({ forceRefresh: true });
+    await expect(ask()).rejects.toThrow(error.message);
+    vi.advanceTimersByTime(5000);
+    await expect(ask()).rejects.toThrow(error.message);
+    client.currentSession.mockResolvedValueOnce(answer(session("one")));
+    expect((await ask())?.access_token).toBe("access one");
+    expect(client.refreshSession).toHaveBeenCalledTimes(1);
+    vi.advanceTimersByTime(6000);
+    client.refreshSession.mockResolvedValue(answer(session("renewed")));
+    expect((await ask())?.access_token).toBe("access renewed");
+  },
+);
 
 it("signs out when the session is gone for good", async () => {
   const client = createClient(session("one"));
