@@ -74,8 +74,8 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
     transcripts.open(chatId && projectId && session ? { chatId, projectId, session } : null);
   }, [transcripts, chatId, projectId, session, bootstrapStatus]);
   useEffect(() => getProjectRealtimeClient().onChatChanged((id) => void transcripts.takeInNews(id)), [transcripts]);
-  // Each connection begins with it: what could not be loaded without one can be now.
-  useEffect(() => getProjectRealtimeClient().onSnapshotRevision(() => void transcripts.ensureLoaded()), [transcripts]);
+  // Each connection begins with it.
+  useEffect(() => getProjectRealtimeClient().onSnapshotRevision(() => void transcripts.catchUp()), [transcripts]);
   const isFetching = useSyncExternalStore(transcripts.subscribe, transcripts.getIsLoading);
   const isLoadingMessages = isFetching || (bootstrapStatus === "loading" && !transcripts.isComplete(session));
 

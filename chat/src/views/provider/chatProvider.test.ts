@@ -364,6 +364,18 @@ it("shows what was written in the open chat on another device, once the agent is
   await vi.waitFor(() => expect(new Set(shown(chatId))).toEqual(all));
 });
 
+it("shows what was written in the open chat on another device while there was no connection", async () => {
+  const chatId = await serviceChat("before", "yes");
+  const session = await open(chatId);
+  const { messages } = session.getSnapshot();
+  await transcripts.catchUp();
+  expect(session.getSnapshot().messages).toBe(messages);
+  const other = await signInStudio(service);
+  await other.api.saveChatMessages(chatId, ["before", "yes", "elsewhere"].map(message));
+  await transcripts.catchUp();
+  expect(shown(chatId)).toEqual(["before", "yes", "elsewhere"]);
+});
+
 it("leaves a turn that is under way on another device as it is, also when something is asked here meanwhile", async () => {
   const chatId = await serviceChat();
   const other = await signInStudio(service);
@@ -599,8 +611,9 @@ it("gives a message back that was stopped, or left behind, before it was sent", 
     return call();
   });
   write(chatId, "Mine");
+  const called = page.calls.length;
   const sending = send();
-  await vi.waitUntil(() => page.calls.at(-1) === "create-agent-run");
+  await vi.waitUntil(() => page.calls.includes("create-agent-run", called));
   write(chatId, "Next");
   session.stop();
   created.resolve();

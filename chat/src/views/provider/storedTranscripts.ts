@@ -111,6 +111,31 @@ export class StoredTranscripts {
     }
   }
 
+  /**
+   * For each new connection to the service: what could not be loaded without one can be now, and nobody has told what was
+   * written elsewhere meanwhile.
+   */
+  async catchUp(): Promise<void> {
+    const visit = this.#visit;
+    if (!visit || visit.loading || !this.isComplete(visit.session)) {
+      await this.ensureLoaded();
+      return;
+    }
+    const { projectId, chatId, session } = visit;
+    if (session.isBusy() || persistenceModeOf(projectId, chatId) !== "server") return;
+    try {
+      const stored = (await getAgentApiService().loadChatMessages(chatId)).messages as ChatMessage[];
+      const shown = new Map(session.getSnapshot().messages.map((message) => [message.id, message]));
+      const isNew = ({ id, parts }: ChatMessage) => {
+        const known = shown.get(id);
+        return !known || (known.metadata?.isHistorical === true && known.parts.length < parts.length);
+      };
+      if (!session.isBusy() && stored.some(isNew)) await this.takeInNews(chatId);
+    } catch (error) {
+      pageLogger.warn("[ChatProvider] Failed to ask for what was written on another device:", error);
+    }
+  }
+
   /** The agent's turn in the chat has ended. */
   rest(chatId: string): void {
     if (this.#outdated.has(chatId)) void this.takeInNews(chatId);
