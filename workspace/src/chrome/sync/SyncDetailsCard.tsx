@@ -14,7 +14,7 @@ import { Button, usePlatformAdapter } from "@corvane/page/ui";
 import { type ReactNode, type RefObject, useState } from "react";
 import type { CardPlace } from "../status/placeFloatingCard.ts";
 import { StatusDetailsCard, type StatusDetailsCardProps } from "../status/StatusDetailsCard.tsx";
-import { publishProjectWithNotices } from "./publishProjectWithNotices.ts";
+import { cancelPublicationWithNotices, publishProjectWithNotices } from "./publishProjectWithNotices.ts";
 import { usePendingChatSync } from "./usePendingChatSync.ts";
 
 interface SyncDetailsCardProps {
@@ -76,15 +76,9 @@ function usePublicationContent({
   }
   async function cancel() {
     setCancelling(true);
-    try {
-      const result = await projectStore.getState().cancelProjectPublication(projectId);
-      if (result?.outcome === "cancelled") notify("info", "Publication cancelled. Project remains local only.");
-      onClose();
-    } catch (error) {
-      pageLogger.warn("[AgentStatusBar] Cancel publish failed:", error);
-    } finally {
-      setCancelling(false);
-    }
+    const isCancelled = await cancelPublicationWithNotices(projectId, notify);
+    setCancelling(false);
+    if (isCancelled) onClose();
   }
   async function fix() {
     try {

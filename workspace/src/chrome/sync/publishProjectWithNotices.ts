@@ -42,3 +42,19 @@ export async function publishProjectWithNotices({
   }
   return "started";
 }
+
+/** Answers whether that worked. The project may be published already, or nobody can say without the hosted service. */
+export async function cancelPublicationWithNotices(
+  projectId: string,
+  notify: PlatformAdapter["notify"],
+): Promise<boolean> {
+  try {
+    const result = await projectStore.getState().cancelProjectPublication(projectId);
+    if (result?.outcome === "cancelled") notify("info", "Publication cancelled. Project remains local only.");
+    return true;
+  } catch (error) {
+    pageLogger.warn("[AgentStatusBar] Cancel publish failed:", error);
+    notify("warn", messageOf(error, "Publishing couldn't be cancelled"));
+    return false;
+  }
+}
