@@ -2,7 +2,6 @@ import type { PlaybackPlan } from "@corvane/agent";
 import { reportPlaybackAssets } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { getLocalProjectBridge, getWorkingAppView } from "@corvane/page/project/core";
-import { discoverTrackInstrumentAssets } from "@corvane/project-ops";
 import type { NotesByTrack, PlaybackPlanNotesMode } from "../../host/transport/playbackControls.ts";
 import {
   buildPlaybackPlanFromProject,
@@ -17,9 +16,7 @@ import {
 } from "../../plans/project/buildPlaybackProjectSnapshot.ts";
 import { type PlaybackStateOwners, readPlaybackStateOwners } from "../../plans/project/playbackStateOwners.ts";
 import type { OscillatorBufferIds } from "../../plans/synth/engineSynthPatch.ts";
-import { projectAssetRegistration } from "../../sampler/hostSamples/sampleRegistration.ts";
 import { isProjectSampleKey } from "../../sampler/index.ts";
-import { collectProjectAudioAssets, type ProjectAudioAsset } from "../../sampler/projectAudio/projectAudioAssets.ts";
 import {
   type LeftOutAssets,
   type ProjectAudioRegistration,
@@ -60,8 +57,6 @@ export const generationOf = (state: PlaybackProjectState): number | null =>
 /** Makes plans of the open project, from what the host, the player and the project hold at that moment. */
 export class LivePlans {
   readonly #parts: LivePlansParts;
-  /** What the host was given for clips, by the ids of the recordings. */
-  readonly #heldAudio = new Map<string, ProjectAudioAsset>();
 
   constructor(parts: LivePlansParts) {
     this.#parts = parts;
@@ -79,34 +74,12 @@ export class LivePlans {
     return latest.projectId === given.projectId ? latest : null;
   }
 
-  async registerAudio(state: PlaybackProjectState): Promise<ProjectAudioRegistration> {
-    const audio = await this.#registerAudio(state);
-    if (audio.overCapacityAssetIds.length === 0 || !(await this.#releaseDeletedAudio(state))) return audio;
-    return this.#registerAudio(state);
-  }
-
-  #registerAudio(state: PlaybackProjectState): Promise<ProjectAudioRegistration> {
-    for (const recording of collectProjectAudioAssets(state)) this.#heldAudio.set(recording.assetId, recording);
+  registerAudio(state: PlaybackProjectState): Promise<ProjectAudioRegistration> {
     return registerProjectAudioAssets({
       store: state,
       registerSampleAsset: this.#parts.sampleSession.createRegisterSampleAssetHandler(),
       isOmittable: async (assetId) => !(await this.#isAssetPresent(state.projectId || "local", assetId)),
     });
-  }
-
-  /** The host still holds every take that was deleted. One that an undo brings back is registered anew. */
-  async #releaseDeletedAudio(state: PlaybackProjectState): Promise<boolean> {
-    const inClips = collectProjectAudioAssets(state).map(({ assetId }) => assetId);
-    const inInstruments = Array.from(state.entities.tracks.values()).flatMap(({ id, instrumentSource }) =>
-      discoverTrackInstrumentAssets(id, instrumentSource).map(({ asset }) => asset.assetId),
-    );
-    const played = new Set([...inClips, ...inInstruments]);
-    const deleted = [...this.#heldAudio.values()].filter(({ assetId }) => !played.has(assetId));
-    for (const { assetId } of deleted) this.#heldAudio.delete(assetId);
-    await this.#parts.sampleSession.unregisterAssets(
-      deleted.map((recording) => projectAssetRegistration(recording, "clip").assetId),
-    );
-    return deleted.length > 0;
   }
 
   async build({ state, owners, notesMode, installedPlan, ...source }: LivePlanSource): Promise<LivePlan> {

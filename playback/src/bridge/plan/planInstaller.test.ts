@@ -2,7 +2,7 @@ import type { PlaybackPlan } from "@corvane/agent";
 import { parameterInteractionSlice } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { audioGeneration } from "@corvane/project-ops";
-import { testAsset, testAudioClip } from "@corvane/project-ops/testing/audioClips.ts";
+import { testAudioClip } from "@corvane/project-ops/testing/audioClips.ts";
 import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { SidecarClient } from "../../host/client/sidecarClient.ts";
@@ -40,13 +40,8 @@ const request = (reason: string, more: Partial<PlaybackAudioRequest> = {}) => ({
 async function startInstaller({
   whileBuilding = () => {},
   isRegistered = true,
-  sampleSession = {},
   ...options
-}: Partial<BridgeParts["options"]> & {
-  whileBuilding?: () => void;
-  isRegistered?: boolean;
-  sampleSession?: Partial<BridgeParts["sampleSession"]>;
-} = {}) {
+}: Partial<BridgeParts["options"]> & { whileBuilding?: () => void; isRegistered?: boolean } = {}) {
   const transport = new MockSidecarTransport();
   const client = new SidecarClient({ transport });
   await client.configure(buildAudioEngineConfig(48_000));
@@ -71,7 +66,6 @@ async function startInstaller({
         whileBuilding();
         return new Map();
       },
-      ...sampleSession,
     },
     wirePrep: { routeUnroutedSamplerTracks: () => {} },
   });
@@ -226,36 +220,6 @@ it("plays without a recording that isn't here, and tells of it", async () => {
     ok: false,
     reason: `Failed to register project audio asset "${assetId}" with the native host.`,
   });
-});
-
-it("plays a new take also when the host is full of deleted ones", async () => {
-  const held = new Set<string>();
-  const full = { ok: false, decoded: false, error: { code: "sample_buffer_capacity", message: "full" } };
-  const reportAssets = vi.fn();
-  const { refresh, studio } = await startInstaller({
-    reportAssets,
-    sampleSession: {
-      createRegisterSampleAssetHandler:
-        () =>
-        async ({ assetId }) => {
-          if (held.size > 0 && !held.has(assetId)) return full;
-          held.add(assetId);
-          return { ok: true, decoded: true };
-        },
-      async unregisterAssets(assetIds) {
-        for (const assetId of assetIds) held.delete(assetId);
-      },
-    },
-  });
-  for (const take of [1, 2]) {
-    const assetId = uuid("d", take);
-    const clip = testAudioClip(1, {}, { asset: { ...testAsset, assetId } });
-    const song = projectState([testTrack(1, { trackKind: "audio" })], [clip]);
-    studio.project = { ...song, audioGeneration: audioGeneration(take) };
-    await refresh();
-    expect([...held]).toEqual([`project-audio-${assetId}`]);
-  }
-  expect(reportAssets).toHaveBeenLastCalledWith({ projectId: "song", omittedAssetIds: [], overCapacityAssetIds: [] });
 });
 
 it("lets the song that plays take over an edit, but never a tempo that the edit waits for", async () => {

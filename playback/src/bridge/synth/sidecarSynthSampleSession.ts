@@ -1,5 +1,5 @@
 import { pageLogger } from "@corvane/page/log";
-import { getLocalProjectBridge } from "@corvane/page/project/core";
+import { getLocalProjectBridge, getWorkingAppView } from "@corvane/page/project/core";
 import { assetPlayability } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
 import { sleep } from "@corvane/page/time";
@@ -16,6 +16,7 @@ import {
   SynthSampleBufferRegistry,
   type SynthSampleContext,
 } from "../../sampler/index.ts";
+import { collectProjectAudioAssets } from "../../sampler/projectAudio/projectAudioAssets.ts";
 import type { BridgeParts } from "../bridgeParts.ts";
 import type { MultiTrackPlayer } from "../player/multiTrackPlayer.ts";
 import { oscillatorBufferIds } from "./sampleOscillators.ts";
@@ -48,6 +49,10 @@ export class SidecarSynthSampleSession {
   #generation = 0;
   /** The ids of the assets that the host holds for the bridge. */
   readonly #registered = new Set<string>();
+  /** The recordings among them that only clips play, by the same ids. */
+  readonly #recordings = new Map<string, string>();
+  #releasedRecordings = 0;
+  #release = Promise.resolve();
   /** Those that the current session has asked the host for, whatever it has answered so far. */
   #requested = new Set<string>();
   readonly #monitorPreloads = new Map<string, number>();
@@ -87,12 +92,14 @@ export class SidecarSynthSampleSession {
       if (!this.isSessionCurrent(generation)) return STALE;
       const { assetId } = registration;
       this.#requested.add(assetId);
-      const result = await (isProjectAssetRegistration(registration)
-        ? registerProjectAsset(projectId, registration)
-        : this.#registerFile(registration));
+      const ask = () =>
+        isProjectAssetRegistration(registration)
+          ? registerProjectAsset(projectId, registration)
+          : this.#registerFile(registration);
+      const result = await this.#askWithRoom(ask);
       if (!result.ok) return result;
       if (this.isSessionCurrent(generation)) {
-        this.#registered.add(assetId);
+        this.#noteRegistered(registration);
         return result;
       }
       // A newer session may have asked for the same sample meanwhile, and needs it.
@@ -118,6 +125,36 @@ export class SidecarSynthSampleSession {
     await this.unregisterAssets([...this.#registered]);
   }
 
+  /** Asks once more when deleted takes were all that filled the host. */
+  async #askWithRoom(ask: () => Promise<SampleRegistrationResult>): Promise<SampleRegistrationResult> {
+    const releasedBefore = this.#releasedRecordings;
+    const result = await ask();
+    if (result.error?.code !== "sample_buffer_capacity") return result;
+    // Many samples may find no room at once: what was released for one of them is there for all.
+    this.#release = this.#release.then(() => this.#releaseDeletedTakes());
+    await this.#release;
+    return this.#releasedRecordings > releasedBefore ? ask() : result;
+  }
+
+  /** The host still holds every take that was deleted. One that an undo brings back is registered anew. */
+  async #releaseDeletedTakes(): Promise<void> {
+    const { readProjectState = getWorkingAppView } = this.#parts.options;
+    const played = new Set(collectProjectAudioAssets(readProjectState()).map(({ assetId }) => assetId));
+    const deleted = [...this.#recordings].filter(([, recordingId]) => !played.has(recordingId));
+    await this.unregisterAssets(deleted.map(([assetId]) => assetId));
+    this.#releasedRecordings += deleted.length;
+  }
+
+  #noteRegistered(registration: SampleRegistration): void {
+    const { assetId, usage } = registration;
+    // An oscillator that has played it relies on it.
+    if (usage !== "clip") this.#recordings.delete(assetId);
+    else if (isProjectAssetRegistration(registration) && !this.#registered.has(assetId)) {
+      this.#recordings.set(assetId, registration.projectAssetId);
+    }
+    this.#registered.add(assetId);
+  }
+
   async #registerFile(
     registration: Exclude<SampleRegistration, ProjectAssetRegistration>,
   ): Promise<SampleRegistrationResult> {
@@ -129,6 +166,7 @@ export class SidecarSynthSampleSession {
 
   async #unregister(assetId: string): Promise<void> {
     this.#registered.delete(assetId);
+    this.#recordings.delete(assetId);
     this.#requested.delete(assetId);
     try {
       const answer = await this.#parts.client.unregisterSampleAsset(assetId);

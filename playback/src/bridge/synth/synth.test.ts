@@ -2,9 +2,13 @@ import type { AudioEngineCommand } from "@corvane/agent";
 import { pageLogger } from "@corvane/page/log";
 import { sessionSlice, sessionStore } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
+import { testAsset, testAudioClip } from "@corvane/project-ops/testing/audioClips.ts";
+import { testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { normalizeSynthPatch, type SynthSampleReference } from "@corvane/sound-catalog";
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { SidecarClient } from "../../host/index.ts";
+import { projectState } from "../../plans/testing/projectState.ts";
+import { projectAssetRegistration } from "../../sampler/hostSamples/sampleRegistration.ts";
 import { type SampleRegistration, SynthSampleBufferRegistry, synthSampleBufferKey } from "../../sampler/index.ts";
 import { BridgeState } from "../bridgeState.ts";
 import { partsWith } from "../testing/partsWith.ts";
@@ -125,12 +129,12 @@ it("starts a note once its samples are there, if its key is still down", async (
   expect(voices.hasLiveMonitorInput()).toBe(false);
 });
 
-function startSampleSession() {
+function startSampleSession(song = projectState([])) {
   const client = new SidecarClient();
   const unregister = vi.spyOn(client, "unregisterSampleAsset");
   onTestFinished(composeStoreSlices(sessionSlice).bind());
   sessionStore.setState({ projectId: "song" });
-  const options = { resolveSamplePath: async () => null };
+  const options = { resolveSamplePath: async () => null, readProjectState: () => song };
   const readiness = { reportCommandBatchFailure: vi.fn() };
   const session = new SidecarSynthSampleSession(partsWith({ client, options, readiness, state: new BridgeState() }));
   return { client, session, unregister };
@@ -162,6 +166,48 @@ it("undoes what comes too late, unless the new session needs it as well", async 
   expect(session.registeredAssetCount).toBe(1);
   await session.unregisterSessionAssets();
   expect(unregister.mock.calls).toEqual([["a"], ["b"]]);
+});
+
+it("makes room for new takes and for instruments by releasing deleted takes", async () => {
+  const ids = [1, 2, 3].map((take) => uuid("d", take));
+  const [played, deleted, oscillators] = ids as [string, string, string];
+  const clip = testAudioClip(1, {}, { asset: { ...testAsset, assetId: played } });
+  const { client, session, unregister } = startSampleSession(
+    projectState([testTrack(1, { trackKind: "audio" })], [clip]),
+  );
+  const held = new Set<string>();
+  const hold = (assetId: string) => {
+    const isHeld = held.size < 3 || held.has(assetId);
+    if (isHeld) held.add(assetId);
+    return isHeld;
+  };
+  const error = { code: "sample_buffer_capacity", message: "full", recoverable: true } as const;
+  const full = { ok: false, error } as const;
+  const registerProjectSampleAsset = async ({ assetId }: { assetId: string }) =>
+    hold(`project-audio-${assetId}`) ? { ok: true } : full;
+  vi.stubGlobal("corvaneDesktop", { audioSidecar: { registerProjectSampleAsset } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const answer = client.registerSampleAsset.bind(client);
+  vi.spyOn(client, "registerSampleAsset").mockImplementation(async (sample) =>
+    hold(sample.assetId) ? answer(sample) : full,
+  );
+  unregister.mockImplementation(async (assetId) => {
+    held.delete(assetId);
+    return { ok: true } as never;
+  });
+
+  const register = session.createRegisterSampleAssetHandler();
+  const recording = (assetId: string, usage: "clip" | "instrument") =>
+    projectAssetRegistration({ asset: { ...testAsset, assetId }, bufferId: 1 }, usage);
+  await register(recording(played, "clip"));
+  await register(recording(deleted, "clip"));
+  await register(recording(oscillators, "instrument"));
+  await register(recording(oscillators, "clip"));
+  expect(held.size).toBe(3);
+  // Both find no room, and there is some for one.
+  const results = await Promise.all([register(registration("piano")), register(registration("strings"))]);
+  expect(results).toMatchObject([{ ok: true }, { ok: false, error: { code: error.code } }]);
+  expect([...held]).toEqual([`project-audio-${played}`, `project-audio-${oscillators}`, "piano"]);
 });
 
 it.each<[string, SynthSampleReference, string, string?]>([
