@@ -105,7 +105,7 @@ export class StoredTranscripts {
       // What had been stored and is no longer was taken back where it was written.
       const isUnsaved = ({ id, metadata }: ChatMessage) => !storedIds.has(id) && !metadata?.isHistorical;
       if (withoutEphemeralErrors(shown).some(isUnsaved)) return;
-      session.setMessages(withStoredFailure(historical(stored)));
+      session.setMessages(withStoredFailure(historical(dedupeReplayedAssistantMessages(stored))));
     } catch (error) {
       pageLogger.warn("[ChatProvider] Failed to load what was written on another device:", error);
     }
@@ -124,7 +124,8 @@ export class StoredTranscripts {
     const { projectId, chatId, session } = visit;
     if (session.isBusy() || persistenceModeOf(projectId, chatId) !== "server") return;
     try {
-      const stored = (await getAgentApiService().loadChatMessages(chatId)).messages as ChatMessage[];
+      const { messages } = await getAgentApiService().loadChatMessages(chatId);
+      const stored = dedupeReplayedAssistantMessages(messages as ChatMessage[]);
       const shown = new Map(session.getSnapshot().messages.map((message) => [message.id, message]));
       const isNew = ({ id, parts }: ChatMessage) => {
         const known = shown.get(id);
