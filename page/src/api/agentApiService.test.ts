@@ -3,7 +3,7 @@ import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { safeParseDiagnosticEvent } from "@corvane/diagnostics";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { describeApiError } from "./agentApiError.ts";
+import { AgentApiError, describeApiError } from "./agentApiError.ts";
 import { AgentApiService } from "./agentApiService.ts";
 import {
   clearStudioUpdateRecommendation,
@@ -85,6 +85,19 @@ describe("a request", () => {
     await expect(service.getUserSettings()).rejects.toThrow("API request failed (401)");
     await expect(service.refreshAuthSession()).rejects.toThrow("Session recovery is unavailable");
   });
+
+  it.each([new TypeError("Failed to fetch"), new AgentApiError("Be back soon", { status: 503 })])(
+    "asks nobody to sign in again because the network or the service is away: %s",
+    async (error) => {
+      const service = new AgentApiService(
+        baseUrl,
+        () => "old",
+        () => Promise.reject(error),
+      );
+      answers = [[401, ""]];
+      await expect(service.getUserSettings()).rejects.toBe(error);
+    },
+  );
 
   it("carries what was changed of a project, and isn't sent for nothing", async () => {
     const service = new AgentApiService(baseUrl, () => null);

@@ -1,4 +1,5 @@
 import { type ApiContract, apiContracts, buildContractPath, type ContractPathOptions } from "@corvane/api-contracts";
+import { isTransientAuthError, toError } from "../session/authErrors.ts";
 import { AgentApiError, apiErrorMessage } from "./agentApiError.ts";
 import { parseApiErrorPayload } from "./errorPayload.ts";
 import { readContractResponse } from "./readContractResponse.ts";
@@ -91,6 +92,8 @@ export class ServiceTransport {
       await this.#refreshSession();
     } catch (error) {
       console.error("[AgentApiService] Token refresh failed:", error);
+      // Who is told to sign in again signs out first, and can't come back without a network.
+      if (isTransientAuthError(toError(error))) throw error;
       throw new Error("Authentication failed: Token refresh unsuccessful. Please log in again.");
     }
   }

@@ -2,6 +2,7 @@ import { authSessionSchema, authUserSchema, BACKEND_KEY_HEADER, SESSION_ROUTES }
 import type { DesktopBridge } from "@corvane/bridge";
 import { clampNumber } from "@corvane/sound-catalog";
 import { z } from "zod";
+import { AgentApiError } from "../api/agentApiError.ts";
 import { parseApiErrorPayload } from "../api/errorPayload.ts";
 import { fetchFromService } from "../api/serviceGate.ts";
 import { createEventChannel } from "../store/eventChannel.ts";
@@ -127,8 +128,9 @@ export function createAuthClient({ backendUrl, backendAnonKey, secrets, onNotKep
       signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
     });
     if (response.ok) return response;
+    const { status } = response;
     const { payloadMessage } = parseApiErrorPayload(await response.text());
-    throw new Error(payloadMessage ?? `The sign-in service refused the request (${response.status}).`);
+    throw new AgentApiError(payloadMessage ?? `The sign-in service refused the request (${status}).`, { status });
   }
 
   return {
