@@ -1,5 +1,6 @@
 export { type AuthContextValue, AuthProvider, useAuth } from "./AuthProvider.tsx";
 export type { AuthClient, AuthClientSession } from "./authClient.ts";
+export { isTransientAuthError, toError } from "./authErrors.ts";
 export {
   getAuthenticatedUserId,
   onAuthenticatedUserChanged,

@@ -104,6 +104,8 @@ it.each([new Error("Network request failed"), new DOMException("signal timed out
     await expect(ask()).rejects.toThrow(error.message);
     client.currentSession.mockResolvedValueOnce(answer(session("one")));
     expect((await ask())?.access_token).toBe("access one");
+    client.currentSession.mockResolvedValueOnce(answer({ ...session("one"), expires_at: Date.now() / 1000 - 1 }));
+    await expect(ask()).rejects.toThrow(error.message);
     expect(client.refreshSession).toHaveBeenCalledTimes(1);
     vi.advanceTimersByTime(6000);
     client.refreshSession.mockResolvedValue(answer(session("renewed")));

@@ -118,7 +118,8 @@ export function createSessionKeeper(): SessionKeeper {
       if (session?.access_token && !forceRefresh) return adoptUnlessLate(session);
       if (!session?.refresh_token) return adoptUnlessLate(null);
       if (isPaused()) {
-        if (session.access_token) return adoptUnlessLate(session);
+        // One that has run out would only be refused, as if nobody were signed in.
+        if (session.access_token && !hasRunOut(session)) return adoptUnlessLate(session);
         throw lastFailure?.error;
       }
       const renewed = await authClient.refreshSession();
@@ -161,5 +162,8 @@ export function toSessionRecord(session: AuthClientSession | null): AuthSession 
   const { access_token, user, expires_at } = session;
   return { access_token, user, ...(expires_at !== undefined && { expires_at }) };
 }
+
+const hasRunOut = ({ expires_at = Number.POSITIVE_INFINITY }: AuthClientSession): boolean =>
+  expires_at * 1000 <= Date.now();
 
 const logFailure = (step: string) => (error: unknown) => console.error(`[auth] Failed to ${step}:`, error);

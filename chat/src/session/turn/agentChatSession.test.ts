@@ -463,6 +463,18 @@ it("renews an expired sign-in once, and says when that doesn't help", async () =
   expect([texts().at(-1), session.getSnapshot().authError, ends.at(-1)]).toEqual([text, text, "failed"]);
 });
 
+it("goes on when the network is back while an expired sign-in couldn't be renewed", async () => {
+  let token = "expired";
+  const refreshSession = vi.fn().mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  refreshSession.mockImplementation(async () => {
+    token = studio.token();
+  });
+  session = openSession({ getAuthToken: async () => token, refreshSession });
+  await session.ask({ prompt: "Hi" });
+  await settled();
+  expect([texts(), ends, session.getSnapshot().authError]).toEqual([["Hi", "Hello!"], ["completed"], null]);
+});
+
 it.each([
   [409, { code: "CONCURRENT_GENERATION_LIMIT", concurrencyLimit: 3 }, /^You already have 3 agent generations running/],
   [409, { code: "ACTIVE_INVOCATION_LEASE" }, /^Another model request is still active/],

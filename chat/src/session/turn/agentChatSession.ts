@@ -119,6 +119,7 @@ export class AgentChatSession {
       runs: this.#runs,
       failSteerDelivery: () => this.#steering.failDelivery(),
       resumeNetwork: () => this.#resume.schedule(),
+      awaitNetwork: () => this.#resume.enter(),
     });
     this.#titlePoll = new TitlePoll(core);
     this.#router = new ToolCallSettlementRouter(this.#settlementTarget());

@@ -1,4 +1,5 @@
 import { pageLogger } from "@corvane/page/log";
+import { isTransientAuthError, toError } from "@corvane/page/session";
 import type { ChatRunHandle } from "./agentChatSessionConfig.ts";
 import { describeRequestError, isSignInError } from "./requestErrors.ts";
 import type { RunLedger } from "./runLedger.ts";
@@ -13,6 +14,8 @@ interface RecoveryParts {
   /** The steering message that was on its way comes back to the user. */
   failSteerDelivery(): void;
   resumeNetwork(): void;
+  /** Sends the request again once the service can be reached. */
+  awaitNetwork(): void;
 }
 
 /** Renews a sign-in that has run out, and sends the request once more. */
@@ -49,9 +52,13 @@ export class AuthRecovery {
     last.isAuthRetried = true;
     this.#isRenewing = true;
     try {
-      const isRenewed = await this.#renewSignIn();
+      const renewal = await this.#renewSignIn();
       if (!core.turn.isCurrent(token)) return;
-      if (!isRenewed) return this.#giveUp(run);
+      if (renewal === "refused") return this.#giveUp(run);
+      if (renewal === "unreachable") {
+        last.isAuthRetried = false;
+        return this.#parts.awaitNetwork();
+      }
       if (!core.reserveStream(token)) {
         last.isAuthRetried = false;
         core.addEphemeralError(STREAM_LIMIT_MESSAGE);
@@ -70,14 +77,14 @@ export class AuthRecovery {
     }
   }
 
-  async #renewSignIn(): Promise<boolean> {
+  async #renewSignIn(): Promise<"renewed" | "refused" | "unreachable"> {
     const { refreshSession, getAuthToken } = this.#core.config;
     try {
       await refreshSession();
-      return Boolean(await getAuthToken());
+      return (await getAuthToken()) ? "renewed" : "refused";
     } catch (error) {
       pageLogger.error("[AgentChatSession] Token refresh failed:", error);
-      return false;
+      return isTransientAuthError(toError(error)) ? "unreachable" : "refused";
     }
   }
 
