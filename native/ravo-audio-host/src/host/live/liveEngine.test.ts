@@ -130,17 +130,22 @@ test("the engine renders further ahead after a dropout, until the song has playe
   expect(leads).toEqual([512, 768, 768]);
 });
 
-test("already the first dropout of a large song lets it be rendered further ahead", () => {
+test("already the first dropout of a large song lets it be rendered further ahead, but no small one", () => {
   const { live, ring, start } = openEngine();
-  const tracks = Array.from({ length: 64 }, (_, index) => trackOf(index + 1, [synthNote(60, 0, 60)]));
-  live.setPlan({ plan: preparePlan(planOf(tracks), RATE), fence: { rendererEpoch: "page-1", audioGeneration: 1 } });
+  const leadOf = (trackCount: number) => {
+    const tracks = Array.from({ length: trackCount }, (_, index) => trackOf(index + 1, [synthNote(60, 0, 60)]));
+    live.setPlan({ plan: preparePlan(planOf(tracks), RATE), fence: { rendererEpoch: "page-1", audioGeneration: 1 } });
+    while (!live.play());
+    return Math.round(live.describe().leadSeconds * RATE);
+  };
+  const before = leadOf(64);
   start({ positionBeats: 0 });
   while (!live.play());
-  const before = live.describe().leadSeconds;
   const missed = framesAhead(ring) + 1000;
   readSound(ring, new Float32Array(missed), new Float32Array(missed));
   while (!live.play());
-  expect(live.describe().leadSeconds / before).toBeCloseTo(1.5);
+  start({ playing: false });
+  expect([before, leadOf(64), leadOf(1), leadOf(64)]).toEqual([2048, 3072, 512, 3072]);
 });
 
 test("a start that is still to come outlives a change of the sample rate", () => {

@@ -16,7 +16,7 @@ import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
 import { collectGarbage } from "../device/collectGarbage.ts";
 import { CoreShare } from "./coreShare.ts";
 import { engineFrom, stateOf } from "./engineState.ts";
-import { Pace } from "./pace.ts";
+import { CROWDED_LEAD_FRAMES, Pace } from "./pace.ts";
 import { Rehearsal } from "./rehearsal.ts";
 import { RenderLead } from "./renderLead.ts";
 import { SilentCard } from "./silentCard.ts";
@@ -41,6 +41,12 @@ interface OpenOutput {
   leadFrames: number;
   /** There is no sound card, so a `SilentCard` empties the ring. */
   isSilent: boolean;
+}
+
+/** A large song's dropouts aren't to delay what is played by hand in a small one. */
+interface RenderLeads {
+  readonly usual: RenderLead;
+  readonly crowded: RenderLead;
 }
 
 export interface LiveDiagnostics extends EngineDiagnostics {
@@ -70,7 +76,7 @@ export class LiveEngine {
   readonly #helpers = new TrackHelpers();
   readonly #ring: SoundRing;
   readonly #options: LiveOptions;
-  #lead: RenderLead | null = null;
+  #leads: RenderLeads | null = null;
   #silentCard: SilentCard | null = null;
   #underruns = 0;
   /** Tracks of the plan that have never been played: their first blocks take longer. */
@@ -110,7 +116,7 @@ export class LiveEngine {
   }
 
   get isOpen(): boolean {
-    return this.#lead !== null;
+    return this.#leads !== null;
   }
 
   /** The longest wait for news of the ring. A silent card gives none, so the ring is looked at more often. */
@@ -120,12 +126,11 @@ export class LiveEngine {
 
   /** Renders a few blocks if the ring needs them. False when it needs more right away. */
   play(): boolean {
-    const lead = this.#lead;
-    if (!lead) return true;
+    if (!this.#leads) return true;
     this.#silentCard?.take(this.#options.now());
-    this.#adaptLead(lead);
+    this.#adaptLead(this.#leads);
     this.#pace.follow(this.#engine.load.share, this.isPlaying);
-    const ordered = this.#pace.blocksFor(this.#leadFrames - framesAhead(this.#ring), lead.frames);
+    const ordered = this.#pace.blocksFor(this.#leadFrames - framesAhead(this.#ring), this.#leadFrames);
     if (ordered > 0) {
       this.#helpers.order(ordered);
       this.#engine.order(ordered);
@@ -137,7 +142,10 @@ export class LiveEngine {
         this.#catchUp();
         return false;
       }
-      if (this.isPlaying) this.#noteUse(lead);
+      // Large songs keep their delay: a longer one lets them be rendered in less time.
+      if (this.isPlaying && !this.#pace.isCrowded) {
+        this.#leads.usual.notePlay(BLOCK_FRAMES, this.#leadFrames - framesAhead(this.#ring));
+      }
       this.#renderBlock();
     }
     return false;
@@ -145,13 +153,16 @@ export class LiveEngine {
 
   open({ leadFrames, isSilent }: OpenOutput): void {
     const { sampleRate } = this.#engine;
-    this.#lead = new RenderLead(leadFrames, sampleRate);
+    this.#leads = {
+      usual: new RenderLead(leadFrames, sampleRate),
+      crowded: new RenderLead(CROWDED_LEAD_FRAMES, sampleRate),
+    };
     this.#silentCard = isSilent ? new SilentCard(this.#ring, sampleRate, this.#options.now()) : null;
   }
 
   close(): void {
     setFed(this.#ring, false);
-    this.#lead = null;
+    this.#leads = null;
     this.#silentCard = null;
   }
 
@@ -294,7 +305,9 @@ export class LiveEngine {
 
   /** How much sound is to be in the ring. */
   get #leadFrames(): number {
-    return this.#lead ? this.#pace.leadFrom(this.#lead.frames) : 0;
+    if (!this.#leads) return 0;
+    const { usual, crowded } = this.#leads;
+    return this.#pace.isCrowded ? Math.max(usual.frames, crowded.frames) : usual.frames;
   }
 
   #takeStart(): TakeStart | null {
@@ -334,7 +347,7 @@ export class LiveEngine {
 
   /** Renders this much sound in addition to what is in the ring. */
   #renderAhead(seconds: number) {
-    if (!this.#lead) return;
+    if (!this.#leads) return;
     const end = this.#engine.clock + Math.min(seconds, MAX_AHEAD_SECONDS) * this.#engine.sampleRate;
     while (this.#engine.clock < end && framesAhead(this.#ring) < RING_FRAMES / 2) this.#renderBlock();
   }
@@ -392,21 +405,15 @@ export class LiveEngine {
     this.#rehearsal = null;
   }
 
-  #noteUse(lead: RenderLead) {
-    // A longer delay lets such a song be rendered in less time.
-    if (this.#pace.isCrowded) lead.startAnew();
-    else lead.notePlay(BLOCK_FRAMES, this.#leadFrames - framesAhead(this.#ring));
-  }
-
-  #adaptLead(lead: RenderLead) {
+  #adaptLead({ usual, crowded }: RenderLeads) {
     const count = underruns(this.#ring);
     if (count !== this.#underruns) {
       this.#underruns = count;
       // What falls into silence is heard by nobody.
-      if (this.#engine.isSounding) lead.growAfterDropout(this.#leadFrames);
-    } else if (lead.isTooLong && !this.#take && this.isAtRest()) {
+      if (this.#engine.isSounding) (this.#pace.isCrowded ? crowded : usual).growAfterDropout(this.#leadFrames);
+    } else if (usual.isTooLong && !this.#take && this.isAtRest()) {
       // A song that still played would fall behind the metronome.
-      lead.goBack();
+      usual.goBack();
     }
   }
 }

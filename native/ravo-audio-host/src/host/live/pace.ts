@@ -17,6 +17,8 @@ const CROWDED_BLOCKS = 8;
 const CROWDED_SHARE = 0.4;
 const CROWDED_TRACKS = 64;
 const ORDERS_AHEAD = 2;
+/** The least sound that is to be ready in such songs. */
+export const CROWDED_LEAD_FRAMES = ORDERS_AHEAD * CROWDED_BLOCKS * BLOCK_FRAMES;
 
 /** How many blocks the engine renders in a row, and how far ahead, by what it has to do. */
 export class Pace {
@@ -38,16 +40,11 @@ export class Pace {
     this.#blocks = isCrowded ? CROWDED_BLOCKS : isBusy ? BUSY_BLOCKS : 1;
   }
 
-  /** How much sound is to be ready, where `leadFrames` would do for a small song. */
-  leadFrom(leadFrames: number): number {
-    return this.isCrowded ? Math.max(leadFrames, ORDERS_AHEAD * CROWDED_BLOCKS * BLOCK_FRAMES) : leadFrames;
-  }
-
-  /** How many blocks to render in a row when so many frames are missing. */
+  /** How many blocks to render in a row when so many frames are missing of those that are to be ready. */
   blocksFor(missingFrames: number, leadFrames: number): number {
     if (missingFrames <= 0) return 0;
     if (this.#blocks === 1) return Math.min(Math.ceil(missingFrames / BLOCK_FRAMES), BUSY_BLOCKS);
     if (this.#blocks < CROWDED_BLOCKS) return this.#blocks;
-    return Math.min(Math.floor(this.leadFrom(leadFrames) / ORDERS_AHEAD / BLOCK_FRAMES), MAX_BLOCKS_AHEAD);
+    return Math.min(Math.floor(leadFrames / ORDERS_AHEAD / BLOCK_FRAMES), MAX_BLOCKS_AHEAD);
   }
 }

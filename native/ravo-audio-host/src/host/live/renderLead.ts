@@ -35,14 +35,14 @@ export class RenderLead {
     if (missingFrames <= frames) this.#isFilling = false;
   }
 
-  /** `usedFrames` is how far ahead it was: a large song has more than a small one would need. */
+  /** `usedFrames` is how far ahead it was: perhaps more than this one asks for. */
   growAfterDropout(usedFrames: number): void {
     const most = Math.max(usedFrames, MAX_SECONDS * this.#sampleRate);
     this.#frames = Math.min(Math.round(usedFrames * GROWTH), most);
     if (this.#hasGoneBack) this.#calmSeconds *= 2;
     this.#hasGoneBack = false;
     this.#isFilling = true;
-    this.startAnew();
+    this.#startAnew();
   }
 
   /** True when less would have done for long. */
@@ -55,11 +55,11 @@ export class RenderLead {
     const enough = Math.max(this.#leastFrames, Math.ceil(this.#mostUsedFrames * GROWTH));
     this.#hasGoneBack ||= enough < this.#frames;
     this.#frames = Math.min(this.#frames, enough);
-    this.startAnew();
+    this.#startAnew();
   }
 
   /** What has been played so far doesn't say that less would do. */
-  startAnew(): void {
+  #startAnew() {
     this.#playedFrames = 0;
     this.#mostUsedFrames = 0;
   }
