@@ -161,6 +161,10 @@ it("tells the user of a failure without telling of the disk", () => {
     "Track not found",
     "Import failed.",
   ]);
+  expect(failures.map((text) => describeFailedImport(new Error(text), 2))).toEqual([
+    "Track not found. None of the 2 files was imported.",
+    "Import failed. None of the 2 files was imported.",
+  ]);
 });
 
 it("says in the user's words why a recording doesn't begin, end or stay", async () => {

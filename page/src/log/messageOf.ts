@@ -6,6 +6,9 @@ export function messageOf(error: unknown, otherwise: string): string {
   return error.message.replaceAll(INTERNAL_ID, "").trim() || otherwise;
 }
 
+/** For a text that another sentence follows. */
+export const withFullStop = (text: string): string => (/[.!?…]$/.test(text) ? text : `${text}.`);
+
 /** The one of the system's errors that only the user can do something about. */
 const DISK_IS_FULL = /^(?:ENOSPC|EDQUOT): /;
 

@@ -1,5 +1,5 @@
 import { EdgeError, matchEdgeFailure, workingGenerationConflict } from "@corvane/agent";
-import { messageOf } from "@corvane/page/log";
+import { messageOf, withFullStop } from "@corvane/page/log";
 
 /** Its text names the file and is for the user. */
 export class ImportFileError extends Error {
@@ -35,5 +35,5 @@ export function describeFailedImport(error: unknown, fileCount: number): string 
     return "The project changed while importing, so nothing was imported. Try again.";
   }
   const reason = messageOf(error, "Import failed.");
-  return fileCount > 1 ? `${reason} None of the ${fileCount} files was imported.` : reason;
+  return fileCount > 1 ? `${withFullStop(reason)} None of the ${fileCount} files was imported.` : reason;
 }

@@ -1,6 +1,6 @@
 import { getToolDefinition, isRealUserMessage, toolNameOfPart } from "@corvane/agent-contracts";
 import { shellStore } from "@corvane/page/appState";
-import { pageLogger } from "@corvane/page/log";
+import { pageLogger, withFullStop } from "@corvane/page/log";
 import { Button, Icon } from "@corvane/page/ui";
 import { type ChatMessage, isChatToolPart, withoutEphemeralErrors } from "../../../session/chatMessage.ts";
 import { recordOf } from "../../cards/resultData.ts";
@@ -67,5 +67,3 @@ const hasEdited = ({ parts }: ChatMessage): boolean =>
       getToolDefinition(toolNameOfPart(part.type, { ...part }))?.writes === "project" &&
       recordOf(part.output)?.status === "success",
   );
-
-const withFullStop = (text: string): string => (/[.!?…]$/.test(text) ? text : `${text}.`);
