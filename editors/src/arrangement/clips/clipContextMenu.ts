@@ -11,6 +11,7 @@ import { requestRename } from "@corvane/page/ui";
 import type { ContextMenuItem, ContextMenuSection } from "@corvane/page/ui/menu/contextMenu";
 import { type ClipRecord, checkDisplayNameAvailable } from "@corvane/project-ops";
 import type { Warn } from "../useWarning.ts";
+import { leaveClipGroupFor } from "./clipGroup.ts";
 import { copyClips, cutClips, deleteClips, duplicateClips, pasteClips } from "./clipGroupEdits.ts";
 import { canSplitClipAt } from "./clipNeighbours.ts";
 
@@ -116,6 +117,7 @@ function laneItems(
 
 function openClipView(clipId: string): void {
   const shell = shellStore.getState();
+  leaveClipGroupFor(clipId);
   batchAppViewUpdates(() => {
     const clip = getAppView().entities.clips.get(clipId);
     if (clip) selectTrack(clip.trackId);

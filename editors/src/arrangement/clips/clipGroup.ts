@@ -34,6 +34,11 @@ export const useClipGroup = (): ReadonlySet<string> =>
 
 export const clearClipGroup = (): void => store.setState({ group: null });
 
+/** For a clip that is about to be chosen: it goes alone, unless it is picked already. */
+export function leaveClipGroupFor(clipId: string): void {
+  if (!whileChosen(store.getState().group, readChosenClipId()).has(clipId)) clearClipGroup();
+}
+
 export const pickCopies = (clipIds: readonly string[]): void =>
   store.setState(({ group }) => ({ group: { ids: new Set(clipIds), sources: group } }));
 

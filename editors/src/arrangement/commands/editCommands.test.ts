@@ -16,7 +16,8 @@ import { beforeAll, beforeEach, expect, test } from "vitest";
 import { installNoteEditHistoryRefocus } from "../../pianoRoll/commands/refocusAfterHistory.ts";
 import { editingSlice } from "../../pianoRoll/model/selection/editingSlice.ts";
 import { readChosenClipId } from "../clips/chosenClip.ts";
-import { toggleInClipGroup } from "../clips/clipGroup.ts";
+import { clipContextMenuSections } from "../clips/clipContextMenu.ts";
+import { clearClipGroup, toggleInClipGroup } from "../clips/clipGroup.ts";
 import { arrangementEditCommands } from "./useArrangementEditCommands.ts";
 
 const [BASS, KEYS] = [1, 2].map(testId) as [string, string];
@@ -37,6 +38,7 @@ beforeEach(async () => {
   await openProject(testProject(testId(projectNumber), [testTrack(1), testTrack(2)], [testClip(11, 1)]));
   selectionStore.setState({ trackId: BASS, activeClipId: null, arrangementCursor: null, arrangementClipboard: null });
   shellStore.getState().setSelectedContextArea("arrangement");
+  clearClipGroup();
 });
 
 const commands = arrangementEditCommands({
@@ -158,6 +160,35 @@ test("clips that are picked together are edited together, each time as one step 
   expect(places()).toEqual([[], [64]]);
   for (let step = 0; step < 3; step++) await undoLastChange();
   expect(places()).toEqual(before);
+});
+
+test("a clip that is opened from its menu after the copies of several were deleted is alone", async () => {
+  projectNumber += 1;
+  const clips = [testClip(11, 1), testClip(12, 2)];
+  await openProject(testProject(testId(projectNumber), [testTrack(1), testTrack(2)], clips));
+  selectionStore.getState().switchClip(testId(11));
+  toggleInClipGroup(testId(12));
+  const openFromMenu = (clipId: string) => {
+    const [menu] = clipContextMenuSections({
+      payload: { clipId },
+      cursor: null,
+      selectedTrackId: null,
+      clips: getProjectView().clips,
+      hasClipboard: false,
+      warn: (error) => expect.fail(String(error)),
+      createClipAt: () => {},
+    });
+    menu?.items.find(({ label }) => label === "Open clip view")?.onSelect?.();
+    shellStore.getState().setSelectedContextArea("arrangement");
+  };
+  // One that is picked already stays so, with the others.
+  openFromMenu(testId(12));
+  await run("edit.duplicate");
+  expect(counts()).toEqual([2, 4]);
+  await run("edit.delete");
+  openFromMenu(testId(11));
+  await run("edit.delete");
+  expect([11, 12].map((id) => getProjectView().clips.has(testId(id)))).toEqual([false, true]);
 });
 
 test("a track that was selected gives the keys no clip, though its only one is open", async () => {

@@ -6,7 +6,7 @@ import { type ClipRecord, type ProjectTempo, valuesEqual } from "@corvane/projec
 import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useMemo, useRef } from "react";
 import { useWarning } from "../../useWarning.ts";
 import { type AudioClipEdit, AudioClipEditQueue } from "../AudioClipEditQueue.ts";
-import { clipsPickedWith } from "../clipGroup.ts";
+import { clipsPickedWith, leaveClipGroupFor } from "../clipGroup.ts";
 import { computeClipDragPreview, laneBeatAtClientX } from "./clipDrag.ts";
 import type { ClipDragMode, ClipDragPreview, ClipDragRecord, ClipDragState, ClipPlacement } from "./clipDragState.ts";
 import { commitClipDrag } from "./commitClipDrag.ts";
@@ -125,6 +125,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
       const [{ clip, placement }] = preview;
       const fail = (error: unknown) => warn(error, "Failed to move clip");
       drag.cancelClipDrag();
+      leaveClipGroupFor(clip.id);
       batchAppViewUpdates(() => {
         try {
           // First, so that the clip lies on its new track when that is selected.
