@@ -62,7 +62,11 @@ it("signs in with a one-time code, is still signed in after a restart without ne
   expect(requests).toEqual(['/auth/verify key {"kind":"magiclink","token":"123","email":"me@example.com"}']);
   expect((await first.currentSession()).data).toBeNull();
   await first.installSession(data!);
-  expect(JSON.parse(stored.get("refresh")!)).toEqual({ refresh_token: "refresh 1", user: USER });
+  expect(JSON.parse(stored.get("refresh")!)).toEqual({
+    refresh_token: "refresh 1",
+    user: USER,
+    expires_at: data!.expires_at,
+  });
 
   stored.set("access", "access 1");
   isOffline = true;
@@ -71,6 +75,7 @@ it("signs in with a one-time code, is still signed in after a restart without ne
     access_token: "access 1",
     refresh_token: "refresh 1",
     user: USER,
+    expires_at: data!.expires_at,
   });
   expect((await next.refreshSession()).error).toBeInstanceOf(TypeError);
   isOffline = false;

@@ -27,7 +27,14 @@ export interface AuthClientOptions {
 }
 
 /** What is kept beside the refresh token, so that the studio also knows its user where there is no network. */
-const keptSessionSchema = z.object({ refresh_token: z.string().min(1), user: authUserSchema });
+const keptSessionSchema = z.object({
+  refresh_token: z.string().min(1),
+  user: authUserSchema,
+  expires_at: z.number().optional(),
+});
+
+/** The access token has its own place. */
+const keptPartOf = ({ refresh_token, user, expires_at }: AuthClientSession) => ({ refresh_token, user, expires_at });
 
 function readKeptSession(text: string): AuthClientSession | null {
   try {
@@ -66,7 +73,7 @@ export function createAuthClient({ backendUrl, backendAnonKey, secrets, onNotKep
   }
 
   async function keep(): Promise<void> {
-    const kept = session && JSON.stringify({ refresh_token: session.refresh_token, user: session.user });
+    const kept = session && JSON.stringify(keptPartOf(session));
     try {
       const answer = await secrets.setRefreshToken(kept);
       if (!answer.success && kept) tellLoss(answer.error ?? "");
