@@ -90,8 +90,18 @@ test("clips that are picked together keep their distance, over several tracks", 
   await expect.poll(() => places(...picked)).toEqual(moved);
   await undo();
   await expect.poll(() => places(...picked)).toEqual(before);
+  // They are let go when another one is dragged.
+  const other = page.getByRole("button", { name: "Select Verse 1 take 3" });
+  const { x, y } = (await other.boundingBox())!;
+  await drag([x + 40, y + 5], [BEAT, 0]);
+  await undo();
+  await page.evaluate((clipId) => probe.select(clipId), VERSE_BASS);
+  await drag(title(1, 25), [0, 2 * LANE]);
+  await expect.poll(() => places(VERSE_BASS, BASS_ANSWER)).toEqual([[RHODES, 16, 16], before[1]]);
+  await undo();
+  await expect.poll(() => places(...picked)).toEqual(before);
   expect(await notices()).toEqual([]);
-  await page.getByRole("button", { name: "Select Verse 1 take 3" }).click();
+  await other.click();
 });
 
 test("a drag writes only what it changed, and gives way where another hand was faster", async () => {
