@@ -7,6 +7,7 @@ import {
   clipsOverlap,
   type EngineProjectSnapshot,
   exists,
+  findClip,
   findTrack,
   firstAvailableDisplayName,
   locallyCreatedIds,
@@ -33,6 +34,11 @@ export function onTracksOfTheirOwn(
 ): readonly ProjectOperation[] | null {
   const { ops } = entry;
   const room = opsMakingRoom(entry);
+  // A take that was undone needs no track: its deletion may not apply any more, and then it would be back.
+  const deleted = deletedIds(waiting);
+  const isTakenBack = (op: ProjectOperation) =>
+    op.type === "clip.create" && deleted.has(op.clip.id) && !findClip(shown, op.clip.id);
+  if (ops.every((op) => room.has(op) || isTakenBack(op))) return null;
   const names = trackNames(present);
   const replaced = new Map<string, string>();
   const created: ProjectOperation[] = [];

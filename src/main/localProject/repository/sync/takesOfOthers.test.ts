@@ -4,6 +4,7 @@ import { testAudioClip } from "../../testing/audioClips.ts";
 import { catchUp, edit, present, sentTypes } from "../../testing/otherDevice.ts";
 import { PROJECT_ID, TRACK_ID, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
+import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { resolveConflict } from "./conflictResolution.ts";
 import { markOutboxConflict } from "./outboxReports.ts";
@@ -140,6 +141,20 @@ it.each([
     { id: testId(61), trackId: TRACK_ID },
     { name: "Best", trackId: tracks[1]!.id },
   ]);
+});
+
+it("a take that was undone stays away when others have taken its place", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip({ lengthBeats: 12 })] }));
+  const shorten = (lengthBeats: number): ProjectOperation => ({ type: "clip.update", clipId, patch: { lengthBeats } });
+  edit(store, "take", shorten(4), newClip(60, 4));
+  const bases = [store.historySteps.recall(PROJECT_ID, "take")!];
+  const command = { kind: "history.restore", direction: "undo", bases } as const;
+  applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: "undo", command });
+  const split: ProjectOperation = { type: "clip.split", clipId, splitBeat: 6, createdClipId: testId(61) };
+  expect(catchUp(store, split)).toHaveProperty("replayConflict");
+  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+  expect(clipIds(store)).toEqual([clipId, testId(61)]);
+  expect(present(store).tracks).toHaveLength(1);
 });
 
 describe("what was done together with a new clip", () => {
