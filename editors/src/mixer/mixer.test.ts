@@ -287,6 +287,8 @@ test("a meter that is scrolled out of view doesn't keep the level at which the s
 test("the strip of a track that is selected elsewhere comes into view", async () => {
   await studio.page.addStyleTag({ content: ".mix-viewport { max-width: 120px }" });
   const strips = studio.page.locator(".mix-viewport");
+  await probe(`select("${tracks[0]!.id}")`);
+  await strips.evaluate((viewport) => viewport.scrollTo({ left: 0 }));
   await probe(`select("${tracks[2]!.id}")`);
   const isShown = () =>
     strips.evaluate((viewport, id) => {

@@ -1,11 +1,22 @@
 import { join } from "node:path";
 import type { MachinePreferences } from "@corvane/agent";
 import type { ScriptLine } from "@corvane/page/api/service/testing";
+import type { Page } from "playwright-core";
 import { openChatPage } from "../../provider/testing/openChatPage.ts";
 
 /** The chat's own test page, with the panel in its place. */
 export const openPanelPage = (lines: readonly ScriptLine[], preferences: Partial<MachinePreferences> = {}) =>
-  openChatPage(lines, join(import.meta.dirname, "panelPage"), (page) => page.addInitScript(provideFiles, preferences));
+  openChatPage(lines, join(import.meta.dirname, "panelPage"), async (page) => {
+    await page.addInitScript(provideFiles, preferences);
+    await offerModels(page);
+  });
+
+/** The scripted model passes for the user's own server, where there is nothing to choose. */
+const offerModels = (page: Page) =>
+  page.route("**/agent/model-presets", async (route) => {
+    const response = await route.fetch();
+    await route.fulfill({ response, body: (await response.text()).replaceAll('"local/', '"hosted/') });
+  });
 
 /** Runs in the page: files have a path, and the main process takes them. */
 function provideFiles(preferences: object) {
