@@ -86,18 +86,19 @@ describe("a request", () => {
     await expect(service.refreshAuthSession()).rejects.toThrow("Session recovery is unavailable");
   });
 
-  it.each([new TypeError("Failed to fetch"), new AgentApiError("Be back soon", { status: 503 })])(
-    "asks nobody to sign in again because the network or the service is away: %s",
-    async (error) => {
-      const service = new AgentApiService(
-        baseUrl,
-        () => "old",
-        () => Promise.reject(error),
-      );
-      answers = [[401, ""]];
-      await expect(service.getUserSettings()).rejects.toBe(error);
-    },
-  );
+  it.each([
+    new TypeError("Failed to fetch"),
+    new AgentApiError("Be back soon", { status: 503 }),
+    new AgentApiError("Something went wrong in the service.", { status: 500 }),
+  ])("asks nobody to sign in again because the network or the service is away, or has failed: %s", async (error) => {
+    const service = new AgentApiService(
+      baseUrl,
+      () => "old",
+      () => Promise.reject(error),
+    );
+    answers = [[401, ""]];
+    await expect(service.getUserSettings()).rejects.toBe(error);
+  });
 
   it("carries what was changed of a project, and isn't sent for nothing", async () => {
     const service = new AgentApiService(baseUrl, () => null);

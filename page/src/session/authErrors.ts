@@ -14,14 +14,12 @@ const SESSION_IS_GONE = [
 /** Browsers have words of their own for a request that was cut off, or never got through. */
 const TRANSIENT_NAMES = ["AbortError", "TimeoutError", "TypeError"];
 
-/** Too busy, or a gateway whose service is away. */
-const TRANSIENT_STATUSES = [429, 502, 503, 504];
+/** Too busy, or the service has failed or is away: it has said nothing about the session. */
+const isTransientStatus = (status = 0): boolean => status === 429 || status >= 500;
 
 /** Whether the same request may well succeed in a while. */
 export const isTransientAuthError = (error: Error): boolean =>
-  TRANSIENT_NAMES.includes(error.name) ||
-  TRANSIENT_STATUSES.includes(describeApiError(error).status ?? 0) ||
-  says(error, TRANSIENT);
+  TRANSIENT_NAMES.includes(error.name) || isTransientStatus(describeApiError(error).status) || says(error, TRANSIENT);
 
 /** Whether the session can't be renewed any more: the user has to sign in again. */
 export const isInvalidRefreshTokenError = (error: Error): boolean => says(error, SESSION_IS_GONE);
