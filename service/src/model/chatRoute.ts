@@ -81,14 +81,10 @@ export function modelRoutes(
         const saved = chat && kept.save(chat, asked.messages, sessionId);
         const conversation = saved ? upTo(asked.messages.at(-1)!, saved.messages) : asked.messages;
         const chosen = await models.choose(userId, asked, readUserSettings(db, userId));
-        const { messages, isCompacted } = await compactor
-          .compact(chatId, chosen.id, conversation, takenBackOperations(asked.clientContext), (text) =>
-            summarizeConversation(chosen, text),
-          )
-          .catch((error) => {
-            console.warn("A long chat couldn't be condensed:", describeModelFailure(error).error);
-            return { messages: conversation, isCompacted: false };
-          });
+        const takenBack = takenBackOperations(asked.clientContext);
+        const { messages, isCompacted } = await compactor.compact(chatId, chosen.id, conversation, takenBack, (text) =>
+          summarizeConversation(chosen, text),
+        );
         if (stopped.aborted) return undefined;
         const turnAudio = modelAcceptsAudioInput(chosen.id) ? (asked.turnAudio ?? []) : [];
 

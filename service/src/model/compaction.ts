@@ -11,6 +11,7 @@ import {
   SYSTEM_PROMPT_TOKEN_ESTIMATE,
 } from "@corvane/agent-contracts";
 import type { UIMessage } from "ai";
+import { describeModelFailure } from "./providerErrors.ts";
 import { withShortResults } from "./shortResults.ts";
 
 /** So much of the window the newest messages may keep. */
@@ -61,9 +62,13 @@ export function createCompactor(): Compactor {
       if (!isDue || !isCondensable) return { messages, isCompacted: false };
 
       const older = messages.slice(0, first);
-      const text = await summarize(older.map((message) => textOf(withShortResults(message, takenBack))).join("\n\n"));
-      // In place of the conversation, nothing would be left of it.
-      if (!text.trim()) throw new Error("The model has written no summary");
+      const conversation = older.map((message) => textOf(withShortResults(message, takenBack))).join("\n\n");
+      const text = await summarize(conversation).catch((error) => {
+        console.warn("A long chat couldn't be condensed:", describeModelFailure(error).error);
+        return "";
+      });
+      // An empty summary would leave nothing of the conversation. What an earlier one stands for may not fit any more.
+      if (!text.trim()) return { messages, isCompacted: false };
       const summary: UIMessage = {
         id: `summary-${randomUUID()}`,
         role: "user",

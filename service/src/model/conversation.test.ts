@@ -124,7 +124,7 @@ it("condenses a long chat without telling of changes that were undone or broken 
   expect(told).toContain("undone this change");
   expect(told).toContain("Broken off");
   expect(told).not.toContain("error=Cancelled");
-  await expect(condense(" ")).rejects.toThrow("no summary");
+  expect(await condense(" ")).toEqual({ messages, isCompacted: false });
 });
 
 it("condenses a long chat again when few messages have filled it since", async () => {
@@ -140,10 +140,15 @@ it("condenses a long chat again when few messages have filled it since", async (
     (await compactor.compact("chat", "model", messages, new Set(), summarize)).messages.length;
   const kept = await condense(long);
   expect(kept).toBeLessThan(9);
-  expect(await condense([...long, say("huge", 1_000_000), say("next", 1)])).toBe(2);
+  const filledAgain = [...long, say("huge", 1_000_000), say("next", 1)];
+  // Without a new summary, the one before still stands for what it has condensed.
+  vi.spyOn(console, "warn").mockReturnValueOnce();
+  summarize.mockRejectedValueOnce(new Error("Too many requests"));
+  expect(await condense(filledAgain)).toBe(kept + 2);
+  expect(await condense(filledAgain)).toBe(2);
 
   // A newest message that fills the model by itself leaves only the summary to condense.
   const filled = [...long, say("huge", 1_000_000), say("next", 1_000_000)];
   for (const _ of [1, 2]) expect(await condense(filled)).toBe(2);
-  expect(summarize).toHaveBeenCalledTimes(2);
+  expect(summarize).toHaveBeenCalledTimes(3);
 });
