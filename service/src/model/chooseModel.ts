@@ -141,6 +141,6 @@ async function firstListedModel({ baseUrl, apiKey }: LocalModel): Promise<string
     const { data } = (await answer.json()) as { data: { id: string }[] };
     return data[0].id;
   } catch {
-    throw new Refusal(400, "MODEL_UNREACHABLE", `No model answers at ${baseUrl}. Is its server running?`);
+    throw new Refusal(400, "MODEL_UNREACHABLE", `No model answers at ${baseUrl}. Start its server, then try again.`);
   }
 }
