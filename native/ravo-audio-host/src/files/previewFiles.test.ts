@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { loadSampleBuffer } from "./loadSample.ts";
 import { PreviewFiles } from "./previewFiles.ts";
+import { SoundFileError } from "./soundFileError.ts";
 import { TONE_FILES, testFile, wav } from "./testing/soundFiles.ts";
 
 const [absolutePath] = TONE_FILES;
@@ -45,6 +46,10 @@ test("refusals carry the codes that the file browser knows, and a failed file ca
   const damaged = { absolutePath: testFile(new Uint8Array(100)) };
   await expect(load(damaged)).rejects.toMatchObject({ code: "undecodable" });
   await expect(load(damaged)).rejects.toMatchObject({ code: "undecodable" });
+  const long = new PreviewFiles(async () => {
+    throw new SoundFileError("sample_buffer_capacity", "The sound needs more memory than there is for it.");
+  });
+  await expect(long.load({ ...options, previewId: "fb-1" })).rejects.toMatchObject({ code: "too_large" });
 
   const loading = [1, 2, 3].map((modifiedMs) => load({ modifiedMs }));
   await expect(load({ modifiedMs: 4 })).rejects.toMatchObject({ code: "preview_busy" });

@@ -1,4 +1,5 @@
 import {
+  type AudioHostErrorCode,
   isSampleAssetFormat,
   type PreviewLoadFileOptions,
   type SidecarPreviewLoadedPayload,
@@ -17,6 +18,12 @@ interface KeptFile {
 const MAX_LOADING = 3;
 /** Enough for a folder of loops. */
 const MAX_KEPT_BYTES = 256 * 1024 * 1024;
+
+/** What the file browser calls the failures to load a sample. */
+const PREVIEW_CODES = new Map<unknown, AudioHostErrorCode>([
+  ["decode_failed", "undecodable"],
+  ["sample_buffer_capacity", "too_large"],
+]);
 
 /** Keeps the decoded files that were previewed last. */
 export class PreviewFiles {
@@ -50,8 +57,8 @@ export class PreviewFiles {
       return { previewId, cached, channels: channels.length, sampleRate, frameCount, durationSeconds };
     } catch (error) {
       this.#drop(key, file);
-      const isDamaged = error instanceof Error && "code" in error && error.code === "decode_failed";
-      throw isDamaged ? new SoundFileError("undecodable", error.message, error) : error;
+      const code = error instanceof Error && "code" in error ? PREVIEW_CODES.get(error.code) : undefined;
+      throw code ? new SoundFileError(code, (error as Error).message, error) : error;
     }
   }
 
