@@ -90,13 +90,21 @@ export function fitRecordedPoints(
 ): (RecordedPoints & { readonly cutAt: number | null }) | null {
   const whole = layRecordedPoints(lane, recorded, context);
   if (whole.length <= AUTOMATION_MAX_POINTS_PER_LANE) return { points: whole, spans: recorded.spans, cutAt: null };
-  for (const { timeBeats: cutAt } of whole.slice(0, AUTOMATION_MAX_POINTS_PER_LANE).reverse()) {
+  let fitted: (RecordedPoints & { readonly cutAt: number }) | null = null;
+  // To try one cut after the other would take seconds, in which nothing moves.
+  let [first, end] = [0, AUTOMATION_MAX_POINTS_PER_LANE];
+  while (first < end) {
+    const middle = Math.floor((first + end) / 2);
+    const cutAt = whole[middle]!.timeBeats;
     const spans = recorded.spans
       .filter(({ from }) => from < cutAt)
       .map((span) => (span.to > cutAt ? { ...span, to: cutAt, joinsAfter: true } : span));
-    if (spans.length === 0) return null;
     const points = layRecordedPoints(lane, { points: whole, spans }, context);
-    if (points.length <= AUTOMATION_MAX_POINTS_PER_LANE) return { points, spans, cutAt };
+    if (points.length > AUTOMATION_MAX_POINTS_PER_LANE) end = middle;
+    else {
+      first = middle + 1;
+      if (spans.length > 0) fitted = { points, spans, cutAt };
+    }
   }
-  return null;
+  return fitted;
 }

@@ -156,3 +156,15 @@ test("a take that a full lane has no room for is too long to be saved, and not c
     expect(fitRecordedPoints(full, taken!)).toBeNull();
   }
 });
+
+test("a take at the beginning of a nearly full lane is cut at once", { timeout: 5000 }, () => {
+  const drawn = lane(...Array.from({ length: 500 }, (_, index) => [1000 + index, 0] as const));
+  const recorder = recording("touch", drawn);
+  recorder.beginGesture(KEY, 0, -1);
+  for (let step = 1; step < 300; step++) recorder.recordGesturePoint(KEY, step / 8, step % 2 ? 1 : -1);
+  recorder.endGesture(KEY, 37.5, 0, "touch");
+  const [taken] = recorder.collectFinalizedLanes(38);
+  const { points, cutAt } = fitRecordedPoints(drawn, taken!)!;
+  expect(points).toHaveLength(AUTOMATION_MAX_POINTS_PER_LANE);
+  expect(points.filter(({ timeBeats }) => timeBeats > cutAt!)).toEqual(drawn.points);
+});
