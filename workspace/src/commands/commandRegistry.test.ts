@@ -1,14 +1,34 @@
+import type { CommandContext } from "@corvane/agent";
+import { newProjectNameHost, projectSlice, projectStore } from "@corvane/page/project/catalog";
 import { sessionSlice } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { commandRegistry } from "./commandRegistry.ts";
+import { projectNavigation } from "./projectNavigation.ts";
 
 it("has an answer to everything that the main menu offers", () => {
-  composeStoreSlices(sessionSlice).bind();
+  onTestFinished(composeStoreSlices(sessionSlice).bind());
   const offered = Object.values(commandRegistry).filter(
     // The menu greys out only what tells it of its state. What is native, the browser does as well.
     ({ menu, native, stateful, enabled }) => menu && !native && !(stateful && enabled?.() === false),
   );
   expect(offered.length).toBeGreaterThan(0);
   expect(offered.filter(({ run }) => !run).map(({ id }) => id)).toEqual([]);
+});
+
+it("tries only to open a new project again that was made and couldn't be opened", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  onTestFinished(composeStoreSlices(sessionSlice, projectSlice).bind());
+  const createProject = vi.fn(async () => ({ id: "new", name: "New" }));
+  projectStore.setState({ createProject: createProject as never });
+  onTestFinished(newProjectNameHost.bind({ request: async () => ({ action: "create", name: "New" }) }));
+  const navigate = vi.fn(async () => "opened" as never).mockRejectedValueOnce(new Error("The disk is full."));
+  onTestFinished(projectNavigation.bind(navigate));
+  const notify = vi.fn<CommandContext["notify"]>();
+  await commandRegistry["project.new"].run!({ notify } as unknown as CommandContext);
+  const [, message, action] = notify.mock.lastCall!;
+  expect(message).toBe("The project couldn’t be opened. The disk is full.");
+  action!.run();
+  await vi.waitFor(() => expect(navigate).toHaveBeenCalledTimes(2));
+  expect(createProject).toHaveBeenCalledOnce();
 });

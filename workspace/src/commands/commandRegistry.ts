@@ -2,6 +2,7 @@ import {
   type AppCommand,
   COMMAND_IDS,
   COMMANDS,
+  type CommandContext,
   type CommandHandler,
   type CommandId,
   type SurfaceCommandId,
@@ -12,6 +13,7 @@ import { transportCommandBehaviours } from "@corvane/editors/transport";
 import { viewCommandBehaviours } from "@corvane/editors/workspace";
 import { shellStore } from "@corvane/page/appState";
 import { isModalOpen } from "@corvane/page/keyboard";
+import { openOrTell } from "@corvane/page/project/catalog";
 import { getHistoryAvailability } from "@corvane/page/project/core";
 import { isRestoringHistory, redoLastChange, undoLastChange } from "@corvane/page/project/edit";
 import { sessionStore } from "@corvane/page/session";
@@ -27,6 +29,8 @@ const oneAtATime =
   (step: () => Promise<void>): CommandHandler =>
   ({ isRepeat }) =>
     isRepeat && isRestoringHistory() ? undefined : step();
+
+const openingNew = ({ notify }: CommandContext) => ({ navigateToProject: openOrTell(notify, navigateToProject) });
 
 /** Commands that an editor handles while it has the focus may have nothing to do elsewhere. */
 type EditorCommandId = SurfaceCommandId<"arrangement"> | SurfaceCommandId<"piano-roll">;
@@ -47,9 +51,9 @@ const BEHAVIOURS: Behaviours = {
   "file-browser.search": searchFileBrowserCommand,
   "help.send-feedback": { run: () => void shellStore.getState().openModal("support-report") },
   "help.shortcuts": { run: () => void shellStore.getState().openModal("keyboard-shortcuts") },
-  "project.import-bundle": { run: () => importProjectBundle({ navigateToProject }) },
+  "project.import-bundle": { run: (context) => importProjectBundle(openingNew(context)) },
   // Its question would come up behind another one.
-  "project.new": { enabled: () => !isModalOpen(), run: () => createAndOpenNewProject({ navigateToProject }) },
+  "project.new": { enabled: () => !isModalOpen(), run: (context) => createAndOpenNewProject(openingNew(context)) },
   "view.toggle-chat": {
     checked() {
       const { chatPanelVisible, rightPanelOpen } = shellStore.getState();
