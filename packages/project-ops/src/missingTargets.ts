@@ -6,6 +6,7 @@ import type { ProjectOperation } from "./operationForms.ts";
 import {
   automationPointId,
   createdIds,
+  isCreated,
   type OperationTarget,
   type OperationTargetKind,
   TARGET_KIND_ORDER,
@@ -37,7 +38,7 @@ export function remotelyDeletedTargetKinds(
   const areDeleted = missing.every(
     (target) =>
       !exists(local.confirmed, target) &&
-      !local.createdIds.has(target.id) &&
+      !isCreated(local.createdIds, target) &&
       !(local.storedWorking && exists(local.storedWorking, target)),
   );
   return areDeleted ? TARGET_KIND_ORDER.filter((kind) => missing.some((target) => target.kind === kind)) : [];
@@ -50,7 +51,7 @@ export function missingTargets(
 ): OperationTarget[] {
   const created = new Set<string>();
   return operations.flatMap((operation) => {
-    const missing = targetsOf(operation).filter((target) => !created.has(target.id) && !exists(snapshot, target));
+    const missing = targetsOf(operation).filter((target) => !isCreated(created, target) && !exists(snapshot, target));
     for (const id of createdIds(operation)) created.add(id);
     return missing;
   });
@@ -63,7 +64,7 @@ export function withoutMissingTargets(
 ): ProjectOperation[] {
   const created = new Set<string>();
   return operations.filter((operation) => {
-    const lacksNothing = targetsOf(operation).every((target) => created.has(target.id) || exists(snapshot, target));
+    const lacksNothing = targetsOf(operation).every((target) => isCreated(created, target) || exists(snapshot, target));
     if (lacksNothing) for (const id of createdIds(operation)) created.add(id);
     return lacksNothing;
   });

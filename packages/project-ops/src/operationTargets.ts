@@ -96,6 +96,8 @@ export function createdIds(op: ProjectOperation): string[] {
       return [op.lane.id];
     case "effect.add":
       return [effectId(op.trackId, op.effectInstanceId ?? op.kind)];
+    case "device.assign":
+      return [instrumentId(op.trackId, "")];
     case "automation.point.add":
       return [automationPointId(op.laneId, op.point.timeBeats)];
     case "automation.point.move": {
@@ -107,6 +109,12 @@ export function createdIds(op: ProjectOperation): string[] {
   }
 }
 
+/** Whether operations that create these ids also make the target: what is on something new comes with that. */
+export function isCreated(created: ReadonlySet<string>, { kind, id }: OperationTarget): boolean {
+  const [ownerId = ""] = id.split("\0");
+  return created.has(id) || created.has(ownerId) || (kind === "instrument" && created.has(instrumentId(ownerId, "")));
+}
+
 export function locallyCreatedIds(operations: readonly ProjectOperation[]): Set<string> {
   return new Set(operations.flatMap(createdIds));
 }
@@ -115,7 +123,10 @@ function effectId(trackId: string, effectInstanceId: string): string {
   return `${trackId}\0${effectInstanceId}`;
 }
 
-/** With the parameter that is automated, or the path of one that is set, which begins with the kind of its device. */
+/**
+ * With the parameter that is automated, or the path of one that is set, which begins with the kind of its device. Without
+ * either for an instrument that is chosen, whatever it has.
+ */
 function instrumentId(trackId: string, param: string): string {
   return `${trackId}\0${param}`;
 }

@@ -79,6 +79,32 @@ describe("an entry that takes the latest versions", () => {
     });
   });
 
+  it("keeps the sound and the automation of instruments that it has brought itself", () => {
+    const [added, present] = [uuid("a", 8), uuid("a", 1)];
+    const turn = (trackId: string): ProjectOperation[] => [
+      { type: "device.assign", trackId, presetId: "Saw Wave", deviceKind: "synth" },
+      { type: "device.setParam", trackId, path: "instrument.synth.filter.q", value: 2 },
+    ];
+    const kit: ProjectOperation = { type: "device.assign", trackId: present, presetId: "Tr808", deviceKind: "drums" };
+    const { snapshot } = applyProjectOperations(testSnapshot(), [kit]);
+    const target = { kind: "instrument", trackId: added, param: "filter.cutoffHz" } as const;
+    const ops: ProjectOperation[] = [
+      { type: "track.create", track: { id: added, name: "New" } },
+      ...turn(added),
+      { type: "automation.lane.create", lane: { id: uuid("e", 1), trackId: added, target, points: [] } },
+      ...turn(present),
+    ];
+    const entry: Entry = { policy: "latest", ops: [...ops, ...rename("latest", 7).ops] };
+    expect(rebase(snapshot, [entry])).toEqual({
+      rewritten: [{ entry, ops }],
+      dropped: [{ entry, entityKinds: ["clip"] }],
+    });
+    // While the choice of the instrument waits for a decision, so does what was turned at it.
+    const [choice, turned] = turn(present);
+    const later: Entry = { policy: "latest", ops: [turned!] };
+    expect(rebase(snapshot, [later], { conflictedOps: [choice!] })).toMatchObject({ dropped: [], halt: {} });
+  });
+
   it("keeps the notes of a new track that can't be made for now", () => {
     const track = { id: uuid("a", 9), name: "Track 9", initialClipId: uuid("c", 9) };
     const conflictedOps: ProjectOperation[] = [{ type: "track.create", track }];
