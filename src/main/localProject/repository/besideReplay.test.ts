@@ -91,6 +91,15 @@ it("gives what a replay gives, wherever it answers at all", async () => {
   expect(answers).toBeGreaterThan(100);
 });
 
+it("needs no replay for a knob that was turned while others worked on another track", () => {
+  const entries = [
+    entryOf([{ type: "device.setParam", trackId: testId(10), path: "instrument.synth.filter.q", value: 0.5 }], 1),
+  ];
+  const theirs: ProjectOperation = { type: "track.update", trackId: testId(11), updates: { volume: 0.5 } };
+  const confirmed = pinSnapshotRevision(applyOpsToSnapshot(song, [theirs], 1).snapshot, 6);
+  expect(placeBeside(song, confirmed, entries, pinSnapshotRevision(replay(song, entries), 5))).not.toBeNull();
+});
+
 it("leaves a clip that was deleted and is back to the replay, which puts it behind those of others", () => {
   const last = song.clips.filter(({ audioState }) => !audioState).at(-1)!;
   const start = { ...song, clips: [...song.clips.filter(({ id }) => id !== last.id), last] };

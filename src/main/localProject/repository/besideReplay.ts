@@ -98,9 +98,9 @@ function tracksOf(
   const newLanes = operations.flatMap((op) => (op.type === "automation.lane.create" ? op.lane.trackId : []));
   const found = new Set<string | null>(newLanes);
   const created = new Set(operations.flatMap(createdIds));
-  for (const { kind, id } of operations.flatMap(targetsOf)) {
-    // An effect's or a point's id begins with that of what it is in.
-    const home = homes.get(kind === "effect" || kind === "automationPoint" ? id.split("\0")[0]! : id);
+  for (const { id } of operations.flatMap(targetsOf)) {
+    // The id of an effect, an instrument or a point begins with that of what it is in.
+    const home = homes.get(id.split("\0")[0]!);
     // What was made and deleted since was on a track that the entry that made it names.
     if (!home && !created.has(id)) return null;
     for (const trackId of home ?? []) found.add(trackId);
