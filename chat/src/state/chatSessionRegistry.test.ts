@@ -109,6 +109,7 @@ it("ends the runs of an earlier page also when a chat is gone, and those of one 
   });
   await registry.awaitProjectReconciliation(projectId);
   expect(await openRunIds()).toEqual([unreadRunId]);
+  expect(registry.getStreamSnapshot().runLedgerTerminalVersion).toBe(1);
 
   const call = { type: "tool-edit_project", toolCallId: "first", state: "input-available", input: {} };
   loadMessages.mockResolvedValue({ messages: [{ id: "reply", role: "assistant", parts: [call] }] } as never);

@@ -335,10 +335,12 @@ export class ChatSessionRegistry {
     if (known) return known;
     const reconciliation = recorder
       .reconcileProject(projectId, this.getProjectStatePort(projectId), this.#settle, this.#isAsking)
-      .then(this.#streams.noteRunEnd, (error) => {
+      .catch((error) => {
         if (this.#reconciliations.get(projectId) === reconciliation) this.#reconciliations.delete(projectId);
         throw error;
-      });
+      })
+      // Also when one run can't be closed yet: the others are.
+      .finally(this.#streams.noteRunEnd);
     this.#reconciliations.set(projectId, reconciliation);
     return reconciliation;
   }
