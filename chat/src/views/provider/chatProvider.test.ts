@@ -374,6 +374,17 @@ it("shows what was written in the open chat on another device while there was no
   await other.api.saveChatMessages(chatId, ["before", "yes", "elsewhere"].map(message));
   await transcripts.catchUp();
   expect(shown(chatId)).toEqual(["before", "yes", "elsewhere"]);
+
+  const turn = session.ask({ prompt: "slow" });
+  await vi.waitFor(() => expect(shown(chatId)).toContain("slow"));
+  await other.api.saveChatMessages(chatId, ["before", "yes", "elsewhere", "meanwhile"].map(message));
+  await transcripts.catchUp();
+  expect(shown(chatId)).not.toContain("meanwhile");
+  await turn;
+  await vi.waitFor(() => expect(session.isBusy()).toBe(false));
+  transcripts.rest(chatId);
+  await vi.waitFor(() => expect(shown(chatId)).toContain("meanwhile"));
+  expect(shown(chatId)).toContain("I am thinking about it.");
 });
 
 it("leaves a turn that is under way on another device as it is, also when something is asked here meanwhile", async () => {

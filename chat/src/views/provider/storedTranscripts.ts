@@ -51,6 +51,8 @@ export class StoredTranscripts {
   #visit: Visit | null = null;
   /** Chats in which somebody has written elsewhere while the agent was at work in them here. */
   readonly #outdated = new Set<string>();
+  /** Chats in which the agent was at work here as a new connection began. */
+  readonly #unasked = new Set<string>();
 
   constructor(registry: ChatSessionRegistry, liveToolChatIds: () => readonly string[] = () => []) {
     this.#registry = registry;
@@ -122,7 +124,11 @@ export class StoredTranscripts {
       return;
     }
     const { projectId, chatId, session } = visit;
-    if (session.isBusy() || persistenceModeOf(projectId, chatId) !== "server") return;
+    if (persistenceModeOf(projectId, chatId) !== "server") return;
+    if (session.isBusy()) {
+      this.#unasked.add(chatId);
+      return;
+    }
     try {
       const { messages } = await getAgentApiService().loadChatMessages(chatId);
       const stored = dedupeReplayedAssistantMessages(messages as ChatMessage[]);
@@ -131,7 +137,9 @@ export class StoredTranscripts {
         const known = shown.get(id);
         return !known || (known.metadata?.isHistorical === true && known.parts.length < parts.length);
       };
-      if (!session.isBusy() && stored.some(isNew)) await this.takeInNews(chatId);
+      // Once the turn that has begun meanwhile has ended.
+      if (session.isBusy()) this.#unasked.add(chatId);
+      else if (stored.some(isNew)) await this.takeInNews(chatId);
     } catch (error) {
       pageLogger.warn("[ChatProvider] Failed to ask for what was written on another device:", error);
     }
@@ -140,6 +148,7 @@ export class StoredTranscripts {
   /** The agent's turn in the chat has ended. */
   rest(chatId: string): void {
     if (this.#outdated.has(chatId)) void this.takeInNews(chatId);
+    else if (this.#unasked.delete(chatId)) void this.catchUp();
   }
 
   /** Saves what the session shows, as far as it may. */
