@@ -148,6 +148,39 @@ test("already the first dropout of a large song lets it be rendered further ahea
   expect([before, leadOf(64), leadOf(1), leadOf(64)]).toEqual([2048, 3072, 512, 3072]);
 });
 
+test("a song that is crowded only while it plays starts as far ahead as its dropouts have led to", () => {
+  let ms = 0;
+  let lookMs = 2;
+  const { live, ring, start } = openEngine(() => (ms += lookMs));
+  const leadAfter = (seconds: number) => {
+    for (let taken = 0; taken < seconds * RATE; taken += 256) {
+      while (!live.play());
+      skipSound(ring, 256);
+    }
+    return Math.round(live.describe().leadSeconds * RATE);
+  };
+  start({ positionBeats: 0 });
+  live.applyBatch({
+    batch: {
+      version: 4,
+      sequence: 2,
+      commands: [
+        { type: "set_synthetic_source", trackId: 1, enabled: true, waveform: "sine", frequencyHz: 440, gain: 1 },
+      ],
+    },
+  });
+  expect(leadAfter(1)).toBe(2048);
+  const missed = framesAhead(ring) + 1000;
+  readSound(ring, new Float32Array(missed), new Float32Array(missed));
+  expect(leadAfter(1)).toBe(3072);
+  start({ playing: false });
+  lookMs = 0;
+  expect(leadAfter(5)).toBe(3072);
+  lookMs = 2;
+  start({ positionBeats: 0 });
+  expect([leadAfter(0.01), leadAfter(1)]).toEqual([3072, 3072]);
+});
+
 test("a start that is still to come outlives a change of the sample rate", () => {
   const { live, start, play } = openEngine();
   start({ positionBeats: 8, timeSeconds: 0.3 });

@@ -43,10 +43,14 @@ interface OpenOutput {
   isSilent: boolean;
 }
 
-/** A large song's dropouts aren't to delay what is played by hand in a small one. */
+/**
+ * A large song's dropouts aren't to delay what is played by hand in a small one. What others have led to counts for all
+ * of them: a song that turns out to be crowded only while it plays would get more sound ahead then, and leave the
+ * metronome behind at every start.
+ */
 interface RenderLeads {
   readonly usual: RenderLead;
-  readonly crowded: RenderLead;
+  readonly large: RenderLead;
 }
 
 export interface LiveDiagnostics extends EngineDiagnostics {
@@ -155,7 +159,7 @@ export class LiveEngine {
     const { sampleRate } = this.#engine;
     this.#leads = {
       usual: new RenderLead(leadFrames, sampleRate),
-      crowded: new RenderLead(CROWDED_LEAD_FRAMES, sampleRate),
+      large: new RenderLead(CROWDED_LEAD_FRAMES, sampleRate),
     };
     this.#silentCard = isSilent ? new SilentCard(this.#ring, sampleRate, this.#options.now()) : null;
   }
@@ -306,8 +310,9 @@ export class LiveEngine {
   /** How much sound is to be in the ring. */
   get #leadFrames(): number {
     if (!this.#leads) return 0;
-    const { usual, crowded } = this.#leads;
-    return this.#pace.isCrowded ? Math.max(usual.frames, crowded.frames) : usual.frames;
+    const { usual, large } = this.#leads;
+    if (this.#pace.isLarge) return Math.max(usual.frames, large.frames);
+    return this.#pace.isCrowded ? Math.max(usual.frames, CROWDED_LEAD_FRAMES) : usual.frames;
   }
 
   #takeStart(): TakeStart | null {
@@ -405,12 +410,12 @@ export class LiveEngine {
     this.#rehearsal = null;
   }
 
-  #adaptLead({ usual, crowded }: RenderLeads) {
+  #adaptLead({ usual, large }: RenderLeads) {
     const count = underruns(this.#ring);
     if (count !== this.#underruns) {
       this.#underruns = count;
       // What falls into silence is heard by nobody.
-      if (this.#engine.isSounding) (this.#pace.isCrowded ? crowded : usual).growAfterDropout(this.#leadFrames);
+      if (this.#engine.isSounding) (this.#pace.isLarge ? large : usual).growAfterDropout(this.#leadFrames);
     } else if (usual.isTooLong && !this.#take && this.isAtRest()) {
       // A song that still played would fall behind the metronome.
       usual.goBack();

@@ -12,6 +12,12 @@ test("what is played by hand is heard later only in songs that need much of a co
   pace.trackCount = 100;
   pace.follow(0, false);
   expect(pace.isCrowded).toBe(true);
+  pace.trackCount = 10;
+  const areLarge = [true, false].map((isPlaying) => {
+    pace.follow(0, isPlaying);
+    return pace.isLarge;
+  });
+  expect(areLarge).toEqual([true, false]);
 });
 
 test("a longer delay after dropouts is used to render more blocks in a row", () => {

@@ -23,8 +23,14 @@ export const CROWDED_LEAD_FRAMES = ORDERS_AHEAD * CROWDED_BLOCKS * BLOCK_FRAMES;
 /** How many blocks the engine renders in a row, and how far ahead, by what it has to do. */
 export class Pace {
   #blocks = 1;
+  #isLarge = false;
   /** How many tracks the song has. Large ones are known before they have been played. */
   trackCount = 0;
+
+  /** True for a song that is crowded before it is played, too. */
+  get isLarge(): boolean {
+    return this.#isLarge;
+  }
 
   get isCrowded(): boolean {
     return this.#blocks === CROWDED_BLOCKS;
@@ -35,7 +41,8 @@ export class Pace {
    * again: it would fall behind the metronome.
    */
   follow(share: number, isPlaying: boolean): void {
-    const isCrowded = share > CROWDED_SHARE || this.trackCount >= CROWDED_TRACKS || (this.isCrowded && isPlaying);
+    this.#isLarge = this.trackCount >= CROWDED_TRACKS || (this.isLarge && isPlaying);
+    const isCrowded = share > CROWDED_SHARE || this.isLarge || (this.isCrowded && isPlaying);
     const isBusy = share > (this.#blocks > 1 ? REST_SHARE : BUSY_SHARE);
     this.#blocks = isCrowded ? CROWDED_BLOCKS : isBusy ? BUSY_BLOCKS : 1;
   }
