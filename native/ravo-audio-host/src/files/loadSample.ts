@@ -1,8 +1,11 @@
 import type { SampleAssetRegistration } from "@corvane/agent/audioEngine";
 import type { SampleBuffer } from "../engine/parts.ts";
 import type { InstrumentSample } from "../sampler/samplerVoice.ts";
-import { sharedChannels } from "./sharedChannels.ts";
+import { type LoadLimits, MAX_SAMPLE_BYTES, sharedChannels } from "./sharedChannels.ts";
 import { openSoundFile } from "./soundFile.ts";
+
+/** Several previews are loaded at once, beside all that the song plays. This is enough for 90 minutes in stereo. */
+const MAX_PREVIEW_BYTES = Math.min(2 ** 31, MAX_SAMPLE_BYTES);
 
 /**
  * Reads a registered sample. The registration gives frame numbers at the sample rate that it names, which may not be
@@ -13,7 +16,7 @@ export async function loadRegisteredSample(
   signal?: AbortSignal,
 ): Promise<InstrumentSample> {
   const { bufferId, absolutePath, loopStartFrame, loopEndFrame } = registration;
-  const buffer = await loadSampleBuffer(bufferId, absolutePath, signal);
+  const buffer = await loadSampleBuffer(bufferId, absolutePath, { signal });
   const layerSampleRate = registration.sampleRate || buffer.sampleRate;
   const ownFrame = (frame: number) => Math.round((frame * buffer.sampleRate) / layerSampleRate);
   return {
@@ -24,8 +27,12 @@ export async function loadRegisteredSample(
   };
 }
 
+export function loadPreview(path: string): Promise<SampleBuffer> {
+  return loadSampleBuffer(0, path, { maxBytes: MAX_PREVIEW_BYTES });
+}
+
 /** Reads a whole file, at its own sample rate. */
-export async function loadSampleBuffer(id: number, path: string, signal?: AbortSignal): Promise<SampleBuffer> {
+export async function loadSampleBuffer(id: number, path: string, limits?: LoadLimits): Promise<SampleBuffer> {
   const { channels, sampleRate, frameCount, blocks } = await openSoundFile(path);
-  return { id, channels: await sharedChannels(blocks(), channels, frameCount, signal), sampleRate, frameCount };
+  return { id, channels: await sharedChannels(blocks(), channels, frameCount, limits), sampleRate, frameCount };
 }

@@ -1,5 +1,5 @@
 import { decodeListeningPcm } from "../../files/decodeListeningPcm.ts";
-import { loadRegisteredSample, loadSampleBuffer } from "../../files/loadSample.ts";
+import { loadPreview, loadRegisteredSample } from "../../files/loadSample.ts";
 import { normalizeSoundCandidate } from "../../files/normalizeSoundCandidate.ts";
 import { probeSampleFile } from "../../files/probeSampleFile.ts";
 import { collectGarbage } from "../device/collectGarbage.ts";
@@ -13,7 +13,7 @@ let uncleared = 0;
 const tasks = {
   probe: probeSampleFile,
   load: async (...args: Parameters<typeof loadRegisteredSample>) => thenClear(await loadRegisteredSample(...args)),
-  loadPreview: async (path: string) => thenClear(await loadSampleBuffer(0, path)),
+  loadPreview: async (path: string) => thenClear(await loadPreview(path)),
   normalize: normalizeSoundCandidate,
   decodeListening: decodeListeningPcm,
 };
