@@ -406,6 +406,20 @@ it("leaves a turn that is under way on another device as it is, also when someth
   expect((await studio.api.loadChatMessages(chatId)).messages[1]).toMatchObject({ parts: [result] });
 });
 
+it("shows in a chat that is opened again what has come of another device's turn meanwhile", async () => {
+  const chatId = await serviceChat();
+  const other = await signInStudio(service);
+  const call = { type: "tool-edit_project", toolCallId: "call", state: "input-available", input: {} };
+  const result = { ...call, state: "output-available", output: { status: "success" } };
+  const reply = (...parts: object[]) => ({ id: "reply", role: "assistant", parts }) as unknown as ChatMessage;
+  await other.api.saveChatMessages(chatId, [message("Go", 0), reply(call)]);
+  await open(chatId);
+  await open(await storedChat());
+  await other.api.saveChatMessages(chatId, [message("Go", 0), reply(result, { type: "text", text: "Done." })]);
+  await open(chatId);
+  expect(shown(chatId)).toEqual(["Go", "Done."]);
+});
+
 it("closes what an earlier page has left open, and drops what was only repeated", async () => {
   const chatId = await storedChat();
   const part = { type: "tool-edit_project", toolCallId: "call", state: "input-available", input: {} };

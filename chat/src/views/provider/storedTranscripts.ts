@@ -133,9 +133,9 @@ export class StoredTranscripts {
       const { messages } = await getAgentApiService().loadChatMessages(chatId);
       const stored = dedupeReplayedAssistantMessages(messages as ChatMessage[]);
       const shown = new Map(session.getSnapshot().messages.map((message) => [message.id, message]));
-      const isNew = ({ id, parts }: ChatMessage) => {
-        const known = shown.get(id);
-        return !known || (known.metadata?.isHistorical === true && known.parts.length < parts.length);
+      const isNew = (message: ChatMessage) => {
+        const known = shown.get(message.id);
+        return !known || hasGrown(known, message);
       };
       // Once the turn that has begun meanwhile has ended.
       if (session.isBusy()) this.#unasked.add(chatId);
@@ -280,6 +280,10 @@ const mayGoOnElsewhere = ({ projectId, chatId, getSnapshot }: AgentChatSession):
 
 const isSummary = ({ metadata }: ChatMessage): boolean => metadata?.isCompactionSummary === true;
 
+/** Whether another device's turn has gone on since its message was loaded. */
+const hasGrown = (known: ChatMessage, stored: ChatMessage): boolean =>
+  known.metadata?.isHistorical === true && known.parts.length < stored.parts.length;
+
 /** Whether what is shown of the chat is to stay. */
 function holdsMore(session: AgentChatSession, shown: readonly ChatMessage[], loaded: readonly ChatMessage[]): boolean {
   if (keepsOptimisticBootstrap(loaded, shown)) return true;
@@ -287,6 +291,7 @@ function holdsMore(session: AgentChatSession, shown: readonly ChatMessage[], loa
   const last = withoutEphemeralErrors(shown).at(-1);
   // The end of a turn may have been shown before it was stored.
   if (last && session.runId !== null && !loaded.some(({ id }) => id === last.id)) return true;
-  if (loaded.length === shown.length && loaded[0]?.id === shown[0]?.id) return true;
+  const isSame = loaded.length === shown.length && loaded[0]?.id === shown[0]?.id;
+  if (isSame && !shown.some((message, index) => hasGrown(message, loaded[index]!))) return true;
   return hasEphemeralErrorOfSameChat(shown, loaded);
 }
