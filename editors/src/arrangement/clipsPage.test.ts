@@ -205,7 +205,8 @@ test("the editor trims the source, and an emptied number changes nothing", async
   // As long as the file goes on after the clip's start, unless that would cover the next clip.
   await expect.poll(async () => (await notices()).at(-1)).toContain("Clip overlaps an existing clip on this track.");
   expect(await duration.inputValue()).toBe(shown);
-  await duration.fill("2.5");
+  await duration.fill("");
+  await duration.pressSequentially("2,5");
   await duration.press("Enter");
   await expect.poll(source).toBe(2.5);
 

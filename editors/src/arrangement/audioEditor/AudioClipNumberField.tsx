@@ -71,7 +71,11 @@ export function AudioClipNumberField(props: AudioClipNumberFieldProps) {
           if (!isEscaping.current) commit();
         }}
         onKeyDown={(event) => {
-          if (event.key === "Enter") {
+          if (event.key === "," && !event.ctrlKey && !event.metaKey) {
+            // The browser would leave it out, and take 1,5 for 15.
+            event.preventDefault();
+            document.execCommand("insertText", false, ".");
+          } else if (event.key === "Enter") {
             event.preventDefault();
             commit();
           } else if (event.key === "Escape") {
