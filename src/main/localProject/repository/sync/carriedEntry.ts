@@ -38,7 +38,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const notes = carryNotesOver(present, { metadata, ops: tracks.ops });
   const settings = carrySettingsOver(live, { metadata, ops: notes });
   const lanes = carryLanesOver(live, { metadata, ops: settings }, options.deletedHere);
-  const instruments = withoutOrphanedLanes(live, lanes.ops);
+  const instruments = withoutOrphanedLanes(live, lanes.ops, options.former?.workingSnapshot);
   const goneIds = new Set(instruments.gone.map(({ id }) => id));
   return {
     ops: fitEffects(live, instruments.ops),

@@ -2,9 +2,11 @@ import type { SavedEntity } from "@corvane/agent";
 import {
   deviceChangeOrphansAutomationTarget,
   type EngineProjectSnapshot,
+  effectiveTrackDeviceKind,
   findTrack,
   type ProjectOperation,
 } from "@corvane/project-ops";
+import { leaveTrack } from "./keptWork.ts";
 
 interface WithoutOrphanedLanes {
   readonly ops: readonly ProjectOperation[];
@@ -14,11 +16,13 @@ interface WithoutOrphanedLanes {
 
 /**
  * Somebody chooses another instrument while another person automates the former one. The choice holds, with all that was
- * done at the new instrument since: what moved the former one goes.
+ * done at the new instrument since: what moved the former one goes. But a choice that was taken back since, as the user sees
+ * it (`shown`), costs nobody anything.
  */
 export function withoutOrphanedLanes(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
+  shown: EngineProjectSnapshot | undefined,
 ): WithoutOrphanedLanes {
   const deletedIds = new Set(ops.flatMap((op) => (op.type === "automation.lane.delete" ? op.laneId : [])));
   const gone: SavedEntity[] = [];
@@ -33,6 +37,12 @@ export function withoutOrphanedLanes(
         !deletedIds.has(id) &&
         deviceChangeOrphansAutomationTarget(target, deviceKind, track.trackKind),
     );
+    const present = shown && findTrack(shown, track.id);
+    const kindNow = present && effectiveTrackDeviceKind(present);
+    const isTakenBack = orphaned.some(
+      ({ target }) => kindNow && !deviceChangeOrphansAutomationTarget(target, kindNow, track.trackKind),
+    );
+    if (isTakenBack && op.type === "device.assign") return [leaveTrack(track.id)];
     for (const { id } of orphaned) {
       deletedIds.add(id);
       gone.push({ id, name: track.name });

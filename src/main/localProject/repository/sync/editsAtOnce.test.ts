@@ -349,6 +349,28 @@ describe("an instrument that one device replaces", () => {
     expect(present(store)).toMatchObject({ tracks: [violin], automationLanes: [wheel] });
   });
 
+  it("takes nothing with it when the choice was undone before it was sent", () => {
+    const store = openSynth();
+    const takeBack = (direction: "undo" | "redo", clientOpId: string) => {
+      const bases = [store.historySteps.recall(PROJECT_ID, "choose")!];
+      const command = { kind: "history.restore", direction, bases } as const;
+      applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId, command });
+    };
+    edit(store, "choose", choose);
+    takeBack("undo", "undo");
+    takeBack("redo", "redo");
+    takeBack("undo", "undo again");
+    const outcome = catchUp(store, create(lane));
+    expect(outcome).not.toHaveProperty("goneLanes");
+    expect(outcome).not.toHaveProperty("replayConflict");
+    catchUp(store, draw);
+    const points = [{ timeBeats: 4, value: 900 }];
+    expect(present(store)).toMatchObject({
+      tracks: [{ presetId: "Saw Wave" }],
+      automationLanes: [{ ...lane, points }],
+    });
+  });
+
   it.each<[string, ProjectOperation[], string]>([
     ["automated here", [create(lane), draw], "instrument"],
     ["turned at here", [turn], "instrument"],
