@@ -33,6 +33,7 @@ import { NO_DRAFTS } from "../../state/composerDrafts.ts";
 import { readUnsentTexts } from "../../state/unsentTexts.ts";
 import { getOperationConfirmationRegistry } from "../../tools/ports/operationConfirmations.ts";
 import { setCurrentComposerDraft } from "../composer/useComposerDraft.ts";
+import { ensureProject } from "../panel/start/useEnsureProject.ts";
 import { withOptimisticMessage } from "./bootstrapMessage.ts";
 import { persistenceModeOf } from "./chatLookup.ts";
 import { cancelGeneration, questionContinuation } from "./chatOperations.ts";
@@ -752,6 +753,26 @@ it("asks before a project is left at work, and keeps what the agent has said", a
   expect([registry.isFollowUpDrainSuppressed(projectId), state.getState()]).toEqual([
     ...[false, { request: null, isSwitching: false }],
   ]);
+});
+
+it("offers to open the project again that was made for a first message and couldn't be opened", async () => {
+  sessionStore.setState({ projectId: "" });
+  const done: string[] = [];
+  let tryAgain = () => {};
+  const answer = await ensureProject({
+    createAndOpenNewProject: async ({ navigateToProject }) => void (await navigateToProject("new", "New")),
+    async navigateToProject(id) {
+      done.push(id);
+      if (done.length === 1) throw new Error("The disk is full.");
+      return "completed";
+    },
+    notify(_, text, action) {
+      done.push(text);
+      tryAgain = action!.run;
+    },
+  });
+  tryAgain();
+  expect([answer, done]).toEqual(["", ["new", "The project couldn’t be opened. The disk is full.", "new"]]);
 });
 
 it("tells who asked why a project couldn't be left, and stays in it", async () => {

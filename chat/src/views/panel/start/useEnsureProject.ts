@@ -2,11 +2,13 @@ import { messageOf, pageLogger } from "@corvane/page/log";
 import {
   type CreateAndOpenNewProject,
   type NavigateToProject,
+  openOrTell,
   projectStore,
   useCreateAndOpenNewProject,
 } from "@corvane/page/project/catalog";
 import { hasLocalProjectBridge } from "@corvane/page/project/core";
-import { sessionStore } from "@corvane/page/session";
+import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
+import { usePlatformAdapter } from "@corvane/page/ui";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
 import { chatStore } from "../../../state/chatSlice.ts";
@@ -21,6 +23,7 @@ const preparation = createStore<{ readonly running: Promise<string> | null; read
 interface ProjectOpeners {
   readonly navigateToProject: NavigateToProject;
   readonly createAndOpenNewProject: CreateAndOpenNewProject;
+  readonly notify: PlatformAdapter["notify"];
 }
 
 interface EnsureProject {
@@ -33,9 +36,10 @@ interface EnsureProject {
 export function useEnsureProject(): EnsureProject {
   const { navigateToProject } = useProjectNavigation();
   const createAndOpenNewProject = useCreateAndOpenNewProject();
+  const { notify } = usePlatformAdapter();
   const { running, error } = useStore(preparation);
   return {
-    ensureProject: () => ensureProject({ navigateToProject, createAndOpenNewProject }),
+    ensureProject: () => ensureProject({ navigateToProject, createAndOpenNewProject, notify }),
     isBootstrapping: running !== null,
     bootstrapError: error,
   };
@@ -65,11 +69,10 @@ export async function ensureProject(openers: ProjectOpeners): Promise<string> {
 const openProjectId = (): string => sessionStore.getState().projectId || "";
 const readyProjectId = (): string => (chatStore.getState().currentChatId ? openProjectId() : "");
 
-async function resolveWorkspaceProject({
-  navigateToProject,
-  createAndOpenNewProject,
-}: ProjectOpeners): Promise<string> {
+async function resolveWorkspaceProject(openers: ProjectOpeners): Promise<string> {
   if (openProjectId()) return ensureCurrentChat();
+  const { createAndOpenNewProject } = openers;
+  const navigateToProject = openOrTell(openers.notify, openers.navigateToProject);
   if (hasLocalProjectBridge()) {
     await createAndOpenNewProject({ navigateToProject });
     return ensureCurrentChat();
