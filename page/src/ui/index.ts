@@ -1,5 +1,6 @@
 export { Button, type ButtonVariant, IconButton } from "./Button.tsx";
 export { type ConfirmRequest, confirmPromptHost, requestConfirm } from "./confirmPromptHost.ts";
+export { typesDecimalComma } from "./decimalComma.ts";
 export { type FrameStep, startFrameStep, useFrameStep } from "./frameLoop.ts";
 export {
   type BeginGesture,

@@ -1,4 +1,4 @@
-import { InspectorField } from "@corvane/page/ui";
+import { InspectorField, typesDecimalComma } from "@corvane/page/ui";
 import { useRef, useState } from "react";
 import { formatSecondsFixed3 } from "./clipView.ts";
 
@@ -71,11 +71,8 @@ export function AudioClipNumberField(props: AudioClipNumberFieldProps) {
           if (!isEscaping.current) commit();
         }}
         onKeyDown={(event) => {
-          if (event.key === "," && !event.ctrlKey && !event.metaKey) {
-            // The browser would leave it out, and take 1,5 for 15.
-            event.preventDefault();
-            document.execCommand("insertText", false, ".");
-          } else if (event.key === "Enter") {
+          if (typesDecimalComma(event)) return;
+          if (event.key === "Enter") {
             event.preventDefault();
             commit();
           } else if (event.key === "Escape") {

@@ -1,5 +1,6 @@
 import "./values.css";
 import { type KeyboardEvent, useRef, useState } from "react";
+import { typesDecimalComma } from "../decimalComma.ts";
 
 interface ExactEntryProps {
   readonly label: string;
@@ -29,6 +30,7 @@ export function ExactEntry({ label, value, min, max, step, onCommit, onClose }: 
   }
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
     event.stopPropagation();
+    if (typesDecimalComma(event)) return;
     if (event.key !== "Enter" && event.key !== "Escape") return;
     event.preventDefault();
     const input = event.currentTarget;

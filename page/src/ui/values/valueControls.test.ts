@@ -68,6 +68,10 @@ test("a click opens a field to type in, a double click resets, and a disabled va
   await page.keyboard.type("7");
   await page.keyboard.press("Escape");
   expect(await attack.getAttribute("aria-valuetext")).toBe("95 ms");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("62,5");
+  await page.keyboard.press("Enter");
+  expect(await attack.getAttribute("aria-valuetext")).toMatch(/^6[23](\.5)? ms$/);
 
   await attack.dblclick();
   await page.clock.runFor(1000);

@@ -1,4 +1,5 @@
 import { clampRecordingOffsetMs, MAX_RECORDING_OFFSET_MS } from "@corvane/agent";
+import { typesDecimalComma } from "@corvane/page/ui";
 import { type KeyboardEvent, useState } from "react";
 
 interface RecordingOffsetFieldProps {
@@ -18,6 +19,7 @@ export function RecordingOffsetField({ stored, disabled, onCommit }: RecordingOf
     if (offset !== stored) onCommit(offset);
   }
   function onKeyDown(event: KeyboardEvent) {
+    if (typesDecimalComma(event)) return;
     if (event.key === "Enter") commit();
     if (event.key !== "Escape" || text === String(stored)) return;
     // Otherwise the page would close too.
