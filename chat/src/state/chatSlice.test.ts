@@ -165,11 +165,14 @@ it("shows what was written to nobody but who has written it", () => {
   const kept = new Map<string, string>();
   const setItem = (key: string, value: string) => void kept.set(key, value);
   vi.stubGlobal("localStorage", { getItem: (key: string) => kept.get(key) ?? null, setItem });
+  const removeItem = vi.fn();
+  vi.stubGlobal("sessionStorage", { removeItem });
   const written = () => [chats().startPrompt, chats().draftBeforeChat];
   chatStore.setState({ startPrompt: "A secret song", draftBeforeChat: "" });
   setAuthenticatedUserId(null);
+  expect(removeItem).not.toHaveBeenCalled();
   setAuthenticatedUserId("another");
-  expect(written()).toEqual(["", ""]);
+  expect([written(), removeItem.mock.calls]).toEqual([["", ""], [["ravo-agent.pendingPrompt"]]]);
   chatStore.setState({ startPrompt: "Another's" });
   setAuthenticatedUserId(null);
   setAuthenticatedUserId(account.user.id);

@@ -4,6 +4,8 @@ import type { RootStore } from "@corvane/page/store";
 import { isRecord } from "@corvane/sound-catalog";
 import { type ComposerDrafts, NO_DRAFTS, type SendingMessage } from "./composerDrafts.ts";
 
+/** Holds, for the page's session, what was written while the user signs in again. */
+export const PENDING_PROMPT_KEY = "ravo-agent.pendingPrompt";
 const storageKey = (userId: string): string => `ravo.agent.unsentTexts:${userId}`;
 const WRITTEN = [
   "draftBeforeChat",
@@ -25,6 +27,7 @@ export function keepUnsentTexts(store: Pick<RootStore<ComposerDrafts>, "subscrib
   function showTextsOf(userId: string | null): void {
     // Who only signs in again finds all of it as it was.
     if (userId === null || userId === writerId) return;
+    if (writerId !== null) sessionStorage.removeItem(PENDING_PROMPT_KEY);
     writerId = userId;
     store.setState({ ...NO_DRAFTS, ...readUnsentTexts(userId) });
   }

@@ -2,10 +2,8 @@ import { pageLogger } from "@corvane/page/log";
 import { useAuth } from "@corvane/page/session";
 import { Button } from "@corvane/page/ui";
 import { useEffect } from "react";
+import { PENDING_PROMPT_KEY } from "../../state/unsentTexts.ts";
 import { setCurrentComposerDraft } from "./useComposerDraft.ts";
-
-/** Holds what was written while the user signs in again. */
-const PENDING_PROMPT_KEY = "ravo-agent.pendingPrompt";
 
 export function SignInAgainBanner({ text, draft }: { readonly text: string; readonly draft: string }) {
   const { logout } = useAuth();
@@ -33,7 +31,7 @@ export function useDraftFromBeforeSignIn(): void {
     const pending = sessionStorage.getItem(PENDING_PROMPT_KEY);
     if (!pending) return;
     setCurrentComposerDraft((draft) => {
-      if (draft.trim()) return draft;
+      if (draft.trim() && draft !== pending) return draft;
       sessionStorage.removeItem(PENDING_PROMPT_KEY);
       return pending;
     });

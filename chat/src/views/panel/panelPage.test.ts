@@ -43,6 +43,21 @@ it("chooses a model with the keys", async () => {
     .toMatch(/^Model and effort: Quick/);
 });
 
+it("puts what was written before a sign-in into no second chat, when it is still where it was", async () => {
+  await button("2").click();
+  await messages().last().waitFor();
+  await area().fill("Mine");
+  await page.evaluate("sessionStorage.setItem('ravo-agent.pendingPrompt', 'Mine')");
+  await button("1").click();
+  await page.getByTestId("studio-empty-chat-drop-zone").waitFor();
+  await button("2").click();
+  await expect.poll(() => page.evaluate("sessionStorage.getItem('ravo-agent.pendingPrompt')")).toBeNull();
+  expect(await area().inputValue()).toBe("Mine");
+  await area().fill("");
+  await button("1").click();
+  await page.getByTestId("studio-empty-chat-drop-zone").waitFor();
+});
+
 it("sends the first message of a chat once, with its files, and not while one of them can't go", async () => {
   const zone = page.getByTestId("studio-empty-chat-drop-zone");
   const transfer = await page.evaluateHandle(`(() => {
