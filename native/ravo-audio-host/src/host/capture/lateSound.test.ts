@@ -24,8 +24,10 @@ test.each([
   expect(late.lostFrames).toBe(lost);
 });
 
-test("a rest into which the sound has faded stays, however long it is", () => {
+test("a rest into which the sound has faded stays, however long it is, but not a gap where a wave passes through nothing", () => {
   const sound = soundOf(500, -256, 500);
   sound[499] = 1e-4;
+  expect(new LateSound().join([sound])[0]).toHaveLength(1000);
+  sound.fill(1e-4, 400, 500);
   expect(new LateSound().join([sound])[0]).toEqual(sound);
 });

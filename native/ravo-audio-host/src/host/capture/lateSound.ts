@@ -9,6 +9,9 @@ const SILENT_BLOCK_FRAMES = 128;
 const MAX_GAP_FRAMES = 4096;
 const MIN_BROKEN_LEVEL = 1e-3;
 
+/** From one frame to the next: a wave passes through nothing twice in each turn, and can break off there too. */
+const LEVEL_FADE = 0.9;
+
 /**
  * Late sound follows after the silence that was given in its place, as long as the library has room to keep it.
  * Whatever is later than this is lost, and the silence stays in its place.
@@ -27,7 +30,7 @@ export class LateSound {
   #silentFrames = MAX_GAP_FRAMES + 1;
   /** How many of these frames are held back, since they may turn out to be a gap. */
   #heldFrames = 0;
-  /** The level of the last frame that wasn't silent. */
+  /** The level of the last frames that weren't silent. */
   #level = 0;
 
   /**
@@ -46,7 +49,7 @@ export class LateSound {
       if (this.#silentFrames > 0) length += this.#endSilence(isBroken);
       for (let channel = 0; channel < sound.length; channel++) joined[channel][length] = sound[channel][frame];
       length++;
-      this.#level = Math.max(Math.abs(left[frame]), Math.abs(right[frame]));
+      this.#level = Math.max(Math.abs(left[frame]), Math.abs(right[frame]), LEVEL_FADE * this.#level);
     }
     if (this.#silentFrames > MAX_GAP_FRAMES) length += this.takeSilence();
     return joined.map((channel) => channel.subarray(0, length));
