@@ -58,6 +58,35 @@ it("asks the model to go on with a reply that broke off", async () => {
   expect(await rolesOf(asked, answered({ status: "success" }))).toEqual(["user", "assistant", "tool"]);
 });
 
+it("puts each attached sound that the model can hear behind the words that announce it", async () => {
+  const ids = Array.from({ length: 3 }, () => crypto.randomUUID());
+  const attached = (attachmentId: string) => {
+    const summary = { format: "wav", durationSeconds: 754, sampleRate: 48_000, channels: 2 };
+    const file = { fileName: "Take.wav", mediaType: "audio/wav", byteLength: 1024, kind: "audio", summary };
+    return { type: "data-attachment", data: { version: 1, attachmentId, assetId: attachmentId, ...file } } as const;
+  };
+  const heard = (attachmentId: string, sentSeconds: number) =>
+    ({ attachmentId, mediaType: "audio/mpeg", data: btoa(attachmentId), sentSeconds, totalSeconds: 754 }) as const;
+  const messages: UIMessage[] = [
+    { ...asked, parts: [...asked.parts, attached(ids[0]!), attached(ids[1]!)] },
+    { id: "s", role: "user", metadata: { isSteerGuidance: true }, parts: [attached(ids[2]!)] },
+  ];
+  const turnAudio = [heard(ids[1]!, 600), heard(ids[2]!, 754)];
+  const told = await modelMessagesOf(messages, { clientContext: {}, turnAudio });
+  const sound = (id: string) => ({ type: "file", mediaType: "audio/mpeg", data: btoa(id) });
+  const words = (text: RegExp) => ({ type: "text", text: expect.stringMatching(text) });
+  expect(told.map(({ content }) => content)).toEqual([
+    [
+      words(/^<studio-state>/),
+      words(/^Louder$/),
+      words(/contents not shown/),
+      words(/audio follows.*the first 10:00 of 12:34/s),
+      sound(ids[1]!),
+    ],
+    [words(/audio follows.*stereo$/s), sound(ids[2]!)],
+  ]);
+});
+
 it("says of a call that was broken off that its change may have been made", async () => {
   const call = { type: "tool-edit_tracks", toolCallId: "c", state: "output-error", input: {} } as const;
   const resultOf = async (errorText: string) =>

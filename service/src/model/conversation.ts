@@ -1,5 +1,6 @@
 import {
   type ChatTurnAudioEntry,
+  chatAttachmentDataOfPart,
   chatAttachmentPartAgentText,
   isCompactionSummaryMessage,
   isSteerGuidanceMessage,
@@ -28,6 +29,7 @@ export async function modelMessagesOf(
     (message) => message.role === "user" && !isSteerGuidanceMessage(message) && !isCompactionSummaryMessage(message),
   );
   const takenBack = takenBackOperations(clientContext);
+  const sounds = new Map<unknown, FilePart>();
   const converted: ModelMessage[] = [];
   for (const message of messages) {
     // What the service itself tells the model comes from nobody else.
@@ -35,12 +37,18 @@ export async function modelMessagesOf(
     const own = await convertToModelMessages([withShortResults(message, takenBack)], {
       tools: ALL_TOOLS,
       ignoreIncompleteToolCalls: true,
-      convertDataPart: (part) => {
-        const text = chatAttachmentPartAgentText(part);
-        return text ? { type: "text", text } : undefined;
+      convertDataPart(part) {
+        const id = chatAttachmentDataOfPart(part)?.attachmentId;
+        const listening = turnAudio.find(({ attachmentId }) => attachmentId === id);
+        const text = chatAttachmentPartAgentText(part, { listening });
+        if (!text) return undefined;
+        const told: TextPart = { type: "text", text };
+        if (listening) sounds.set(told, { type: "file", data: listening.data, mediaType: listening.mediaType });
+        return told;
       },
     });
-    converted.push(...(message === asked ? own.map((each) => withFacts(each, clientContext, turnAudio)) : own));
+    const heard = own.map((each) => withSounds(each, sounds));
+    converted.push(...(message === asked ? heard.map((each) => withFacts(each, clientContext)) : heard));
   }
   const told = converted.filter(({ content }) => content.length > 0);
   // Some models refuse a conversation that ends with their own words, and others take the reply for finished.
@@ -50,11 +58,17 @@ export async function modelMessagesOf(
 const BROKEN_OFF =
   "(The studio: the connection broke here, in the middle of your reply. The person sees what you have written. Go on from there, without repeating it.)";
 
-function withFacts(
-  message: ModelMessage,
-  clientContext: object | undefined,
-  turnAudio: readonly ChatTurnAudioEntry[],
-): ModelMessage {
+/** Each sound behind the words that announce it: with several of them, the model couldn't tell which is which. */
+function withSounds(message: ModelMessage, sounds: ReadonlyMap<unknown, FilePart>): ModelMessage {
+  if (message.role !== "user" || typeof message.content === "string") return message;
+  const content = message.content.flatMap((part) => {
+    const sound = sounds.get(part);
+    return sound ? [part, sound] : part;
+  });
+  return { ...message, content };
+}
+
+function withFacts(message: ModelMessage, clientContext: object | undefined): ModelMessage {
   if (message.role !== "user") return message;
   const { content } = message;
   const said = typeof content === "string" ? [{ type: "text", text: content } satisfies TextPart] : content;
@@ -66,6 +80,5 @@ function withFacts(
         },
       ]
     : [];
-  const sounds = turnAudio.map(({ data, mediaType }): FilePart => ({ type: "file", data, mediaType }));
-  return { ...message, content: [...state, ...said, ...sounds] };
+  return { ...message, content: [...state, ...said] };
 }

@@ -50,9 +50,9 @@ export function chatAttachmentAgentText(
 }
 
 /** The text of any message part, or nothing when the part is no attachment. */
-export function chatAttachmentPartAgentText(part: unknown): string | undefined {
+export function chatAttachmentPartAgentText(part: unknown, options?: ChatAttachmentTextOptions): string | undefined {
   const data = chatAttachmentDataOfPart(part);
-  if (data) return chatAttachmentAgentText(data);
+  if (data) return chatAttachmentAgentText(data, options);
   if (chatAttachmentAssetIdOf(part) === undefined || !isObjectValue(part) || !isObjectValue(part.data))
     return undefined;
   const attachmentId = uuidText.safeParse(part.data.attachmentId).data;
