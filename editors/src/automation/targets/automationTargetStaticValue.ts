@@ -4,6 +4,8 @@ import type { TrackRecord } from "@corvane/project-ops";
 import {
   type AutomationTarget,
   type FieldRule,
+  isRecord,
+  lookupInstrumentParamSpec,
   normalizeTrackEffects,
   normalizeTrackInstrumentSource,
   TRACK_EFFECT_FIELDS,
@@ -44,24 +46,16 @@ function effectValue(kind: TrackEffectKind, param: string, effects: unknown): nu
   return rule.kind === "choice" ? rule.choices.indexOf(value as string | number) : Number(value);
 }
 
+/** The agent makes lanes for all that an instrument has, also for what no menu offers. */
 function instrumentValue(param: string, track: TrackRecord): number {
   const { deviceKind, instrumentSource, presetId, instrumentId } = track;
-  if (deviceKind === "sampler") {
-    const { levelDb, tone, attack, release } = normalizeTrackInstrumentSource(instrumentSource);
-    return new Map(Object.entries({ levelDb, tone, attack, release })).get(param) ?? 0;
-  }
-  if (deviceKind !== "synth") return 0;
-  const { filter, oscA, lfo1, modMatrix } = resolveTrackSynthPatch(presetId || instrumentId, instrumentSource);
-  switch (param) {
-    case "filter.cutoffHz":
-      return filter.cutoffHz;
-    case "oscA.level":
-      return oscA.level;
-    case "lfo1.rateHz":
-      return lfo1.rateHz;
-    case "lfo1.depth":
-      return modMatrix.find(({ source }) => source === "lfo1")?.depth ?? 0;
-    default:
-      return 0;
-  }
+  const spec = deviceKind && lookupInstrumentParamSpec(deviceKind, param);
+  if (!spec) return 0;
+  const device =
+    deviceKind === "synth"
+      ? resolveTrackSynthPatch(presetId || instrumentId, instrumentSource)
+      : normalizeTrackInstrumentSource(instrumentSource);
+  const value = param.split(".").reduce<unknown>((part, key) => (isRecord(part) ? part[key] : undefined), device);
+  // An oscillator that plays a sample has no waveform.
+  return typeof value === "number" ? value : spec.default;
 }

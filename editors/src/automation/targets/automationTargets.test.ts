@@ -1,4 +1,5 @@
 import type { AppView } from "@corvane/page/appState";
+import type { TrackRecord } from "@corvane/project-ops";
 import { testLane } from "@corvane/project-ops/testing/lane.ts";
 import { testTrack } from "@corvane/project-ops/testing/project.ts";
 import type { AutomationTarget, TrackEffects } from "@corvane/sound-catalog";
@@ -60,6 +61,16 @@ test("all that an effect can have a lane for stands where the track has it", () 
   const valueAt = (effectInstanceId: string, param: string) =>
     automationTargetStaticValue({ kind: "effectInstance", trackId, effectInstanceId, param }, track(effects));
   expect([valueAt("reverb", "decaySeconds"), valueAt("limiter", "ceilingDb")]).toEqual([4, -2]);
+});
+
+test("all that an instrument can have a lane for stands where the track has it", () => {
+  const valueAt = (param: string, instrument: Partial<TrackRecord>) =>
+    automationTargetStaticValue({ kind: "instrument", trackId, param }, { ...track(), ...instrument });
+  const oscA = { source: { mode: "sample" } } as const;
+  const synth = { deviceKind: "synth", instrumentSource: { synthPatch: { oscA, filter: { q: 3 } } } } as const;
+  const heard = ["masterLevel", "filter.q", "amp.envelope.releaseMs", "oscA.source.waveformPosition"];
+  expect(heard.map((param) => valueAt(param, synth))).toEqual([0.2, 3, 150, 0]);
+  expect(valueAt("dynamics", { deviceKind: "sampler", instrumentSource: { dynamics: 0.9 } })).toBe(0.9);
 });
 
 test("without a value of its own, a parameter stands where it has no effect on the sound", () => {
