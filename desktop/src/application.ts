@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
+import { crashFolder } from "./browser/browserProcess.ts";
 import type { AppEvents, DesktopApp, DesktopPage, DesktopPath } from "./desktop.ts";
 import { createEventEmitter } from "./eventEmitter.ts";
 import { type InstanceLock, type LaunchAnswer, takeInstanceLock } from "./singleInstance.ts";
@@ -171,7 +172,7 @@ function placeOf(name: DesktopPath, { userData, resources }: ApplicationIdentity
     case "home":
       return homedir();
     case "crashDumps":
-      return join(userData, "browser", "Crashpad", process.platform === "win32" ? "reports" : "pending");
+      return join(crashFolder(join(userData, "browser")), process.platform === "win32" ? "reports" : "pending");
     case "resources":
       if (resources) return resources;
   }

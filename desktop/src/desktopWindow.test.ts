@@ -1,3 +1,4 @@
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, describe, expect, it, vi } from "vitest";
 import { startBrowser } from "./browser/browserProcess.ts";
@@ -111,13 +112,15 @@ describe("a window and the end of things", () => {
     printed.mockRestore();
   });
 
-  it("tells when the page's process has ended, and shows the page again", async () => {
+  it("tells when the page's process has ended, leaves its dump where the application looks, and shows the page again", async () => {
     const studio = await startStudio("<h1>Studio</h1>");
     const crashed = new Promise((resolve) => studio.window.page.once("crashed", resolve));
     void debugPage(studio.window.page)
       .ask("Page.crash")
       .catch(() => {});
     expect(await crashed).toMatch(/page's process has ended/);
+    const dumps = studio.desktop.app.path("crashDumps");
+    await vi.waitFor(() => expect(readdirSync(dumps)).toContainEqual(expect.stringMatching(/\.dmp$/)));
     const loaded = new Promise<void>((resolve) => studio.window.page.once("load-finished", resolve));
     studio.window.page.reload();
     await loaded;

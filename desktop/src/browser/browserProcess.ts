@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 
 export interface BrowserProcess {
@@ -94,6 +95,8 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
     ],
     {
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+      // Otherwise its crashes would lie among those of the browser that the user reads with.
+      env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashFolder(profile) },
       // Ctrl+C in the terminal must leave the page alone until the application has asked it for what it holds.
       detached: process.platform !== "win32",
     },
@@ -171,6 +174,9 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
     },
   };
 }
+
+/** Where the browser writes down its crashes and those of its pages. */
+export const crashFolder = (profile: string): string => join(profile, "Crashpad");
 
 /** Chromium refuses its sandbox to root, and only to root. */
 export const asRoot = (): string[] => (process.getuid?.() === 0 ? ["--no-sandbox"] : []);

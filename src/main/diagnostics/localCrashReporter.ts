@@ -1,6 +1,6 @@
 /**
- * Writes the dump of a crashed process to disk, where support reports find it. The desktop layer has nothing that does,
- * so there are no dumps until a shell comes along that brings a recorder.
+ * Writes the dump of a crashed process to disk, where support reports find it. The browser does so by itself. Nothing does
+ * for this process, so there are no dumps of it until a shell comes along that brings a recorder.
  */
 export interface CrashDumpRecorder {
   start(options: { upload: boolean; parameters: Record<string, string> }): void;
