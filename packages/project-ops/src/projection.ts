@@ -66,6 +66,12 @@ export function buildProjectProjectionPatch(
   const ordersOf = (ids: readonly string[], idsByTrack: ReadonlyMap<string, readonly string[]>) =>
     Object.fromEntries(ids.filter((id) => trackIds.has(id)).map((id) => [id, idsByTrack.get(id) ?? []]));
   const reordered = change.clipOrderTrackIds.length > 0 ? change.clipOrderTrackIds : change.affectedTrackIds;
+  const upsertedAutomationLanes = selectById(automationLanes, change.affectedAutomationLaneIds);
+  // A new lane changes nothing of its track's own record.
+  const withOtherLanes = [
+    ...change.affectedTrackIds,
+    ...upsertedAutomationLanes.flatMap(({ trackId }) => trackId ?? []),
+  ];
   return {
     projectId,
     workingGeneration,
@@ -73,11 +79,11 @@ export function buildProjectProjectionPatch(
     ...change,
     trackOrder: [...trackIds],
     clipOrderByTrack: ordersOf(reordered, clipIds),
-    automationLaneOrderByTrack: ordersOf(change.affectedTrackIds, lanes.byTrack),
+    automationLaneOrderByTrack: ordersOf(withOtherLanes, lanes.byTrack),
     masterAutomationLaneIds: lanes.master,
     upsertedTracks: selectById(tracks, change.affectedTrackIds),
     upsertedClips: selectById(clips, change.affectedClipIds),
-    upsertedAutomationLanes: selectById(automationLanes, change.affectedAutomationLaneIds),
+    upsertedAutomationLanes,
     ...(change.projectUpdated && { projectMetadata: project }),
   };
 }

@@ -12,7 +12,7 @@ export function applyProjectionPatch(state: AcceptedWorkingState, patch: Project
   if (!patch.workingProjectionChanged) return settled;
 
   const tracks = changedCopy(state.tracks, patch.deletedTrackIds, patch.upsertedTracks, (track, previous) =>
-    projectTrackWithInstrument(patch.projectId, track, previous),
+    projectTrackWithInstrument(patch.projectId, track, previous?.orderIndex),
   );
   const clips = changedCopy(state.clips, patch.deletedClipIds, patch.upsertedClips, projectClipRecord);
   const automationLanes = changedCopy(

@@ -25,18 +25,14 @@ export function buildWorkingProjection(
   previous?: AcceptedWorkingState | null,
 ): AcceptedWorkingState {
   const tracks = indexById(
-    inDisplayOrder(snapshot.tracks).map((track, position) => {
-      const before = previous?.tracks.get(track.id);
-      return keepEqual(before, projectTrackWithInstrument(projectId, track, before, position));
-    }),
+    inDisplayOrder(snapshot.tracks).map((track, position) =>
+      keepEqual(previous?.tracks.get(track.id), projectTrackWithInstrument(projectId, track, position)),
+    ),
   );
   const clips = indexById(
     snapshot.clips
       .filter(({ trackId }) => tracks.has(trackId))
-      .map((clip) => {
-        const before = previous?.clips.get(clip.id);
-        return keepEqual(before, projectClipRecord(clip, before));
-      }),
+      .map((clip) => keepEqual(previous?.clips.get(clip.id), projectClipRecord(clip))),
   );
   const clipsOf = Map.groupBy(clips.values(), ({ trackId }) => trackId);
   const clipsByTrack = listsOf(tracks.keys(), (trackId) =>

@@ -1,20 +1,24 @@
-import type { ClipRecord } from "@corvane/project-ops";
+import type { ClipRecord, ProvisionalPreview } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
-import { previewFieldsOf, withPrevious } from "./previousFields.ts";
 
-/** The store's record, with what it leaves out as it was. An empty text is one: notes can be deleted. */
-export function projectClipRecord(record: ClipRecord, previous?: ClipRecord): ClipRecord {
-  const had = withPrevious(record, previous);
-  return {
-    ...previous,
-    ...pickDefined(record),
-    ravoscript: had("ravoscript") ?? "",
-    contentOffsetBeats: had("contentOffsetBeats") ?? 0,
-    ...previewFieldsOf(had),
-    asset: had("asset") ?? null,
-    audioState: had("audioState") ?? null,
-  };
-}
+/** The store's record, with all fields that views ask for. What the record leaves out, the clip doesn't have. */
+export const projectClipRecord = (record: ClipRecord): ClipRecord => ({
+  ...pickDefined(record),
+  ravoscript: record.ravoscript ?? "",
+  contentOffsetBeats: record.contentOffsetBeats ?? 0,
+  ...proposalOf(record),
+  asset: record.asset ?? null,
+  audioState: record.audioState ?? null,
+});
+
+export const proposalOf = (record: ProvisionalPreview): ProvisionalPreview => ({
+  provisionalRavoscript: record.provisionalRavoscript ?? null,
+  provisionalBaseVersion: record.provisionalBaseVersion ?? null,
+  provisionalPatchId: record.provisionalPatchId ?? null,
+  provisionalCreatedAt: record.provisionalCreatedAt ?? null,
+  provisionalAddedLines: record.provisionalAddedLines ?? null,
+  provisionalRemovedLines: record.provisionalRemovedLines ?? null,
+});
 
 /** As they follow each other on the timeline. Each id counts once, and only while its clip exists. */
 export function orderTrackClipIds(

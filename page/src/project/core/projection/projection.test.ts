@@ -1,12 +1,15 @@
 import {
   applyProjectOperations,
   buildProjectProjectionPatch,
+  computeWorkingSnapshotChange,
   confirmedRevision,
   type EngineProjectSnapshot,
   type ProjectOperation,
   projectionChangeFromMutation,
   workingGeneration,
 } from "@corvane/project-ops";
+import { applyWish, batchWishes, projects } from "@corvane/project-ops/testing/generatedProjects.ts";
+import * as fc from "fast-check";
 import { describe, expect, it } from "vitest";
 import type { IntentPatch } from "../changeIntent.ts";
 import { testClip, testId, testProject, testTrack } from "../testing/projects.ts";
@@ -93,11 +96,29 @@ it("shows the tracks of old projects newest first, and drops clips without a tra
   expect(orderTrackClipIds(["a", "c", "gone", "b", "a"], clips)).toEqual(["b", "c", "a"]);
 });
 
-it("takes a null for an answer, and an absent field for none", () => {
-  const preview = { provisionalRavoscript: "N: C4 @1:1 → 1", createdAt: "1" };
-  const state = build({ ...snapshot, clips: [testClip(11, 1, preview)] });
-  const cleared = build({ ...snapshot, clips: [testClip(11, 1, { provisionalRavoscript: null })] }, state);
-  expect(cleared.clips.get(testId(11))).toMatchObject({ provisionalRavoscript: null, createdAt: "1" });
+it("shows what others have changed, and no more of what was given up, as a page that is just opened", async () => {
+  const settled = (live: EngineProjectSnapshot) => ({
+    ...live,
+    revision: 5,
+    project: { ...live.project, revision: 5, updatedAt: undefined },
+  });
+  await fc.assert(
+    fc.property(projects(), batchWishes(), (earlier, wish) => {
+      const edited = applyWish(earlier, wish);
+      if (!edited) return;
+      const [one, other] = [settled(earlier), settled(edited.snapshot)];
+      for (const [before, after] of [[one, other] as const, [other, one] as const]) {
+        const change = computeWorkingSnapshotChange(before, after);
+        const state = { ...clocks, projectId: PROJECT, workingSnapshot: after };
+        const expected = plain(build(after));
+        expect(plain(applyProjectionPatch(build(before), buildProjectProjectionPatch(state, change)))).toEqual(
+          expected,
+        );
+        expect(plain(build(after, build(before)))).toEqual(expected);
+      }
+    }),
+    { numRuns: 150 },
+  );
 });
 
 it("shows a track without an instrument as what it plays", () => {
