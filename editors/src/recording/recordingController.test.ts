@@ -171,6 +171,11 @@ it("a take is saved when its page goes, and what could not be saved comes back",
   await recoverTakes(projectId, notify);
   expect(notify.mock.calls).toEqual([["info", expect.stringContaining('"Track 1"')]]);
   expect(playedNotes().map(([pitch]) => pitch)).toEqual([60, 72]);
+
+  keepMidiTake({ ...place, notes: [{ pitch: 11, startBeats: 24, durationBeats: 1, velocity: 80 }] });
+  await recoverTakes(projectId, notify);
+  expect(notify).toHaveBeenCalledWith("info", expect.stringContaining("below C0"));
+  expect(playedNotes().map(([pitch]) => pitch)).toEqual([60, 72, 23]);
 });
 
 it("a take never gets into another project, and waits for its own", async () => {

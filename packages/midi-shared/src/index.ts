@@ -27,7 +27,7 @@ export {
   normalizeRavoScriptLines,
   parseRavoScript,
 } from "./ravoscript/normalize.ts";
-export { midiToNoteName, NOTE_TO_SEMITONE } from "./ravoscript/noteName.ts";
+export { LOWEST_WRITTEN_NOTE, midiToNoteName, NOTE_TO_SEMITONE } from "./ravoscript/noteName.ts";
 export { RAVOSCRIPT_MIN_OVERLAP_TRIM_BEATS, resolveRavoScriptNoteOverlaps } from "./ravoscript/overlaps.ts";
 export { DEFAULT_VELOCITY, parseRavoScriptLine, type RavoScriptNote } from "./ravoscript/parser.ts";
 export { serializePitchNote } from "./ravoscript/serializer.ts";

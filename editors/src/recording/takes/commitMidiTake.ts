@@ -12,6 +12,7 @@ import type { Notify } from "../notify.ts";
 import { assembleMidiTake, type MidiTakeCommit } from "./assembleMidiTake.ts";
 import { forgetMidiTake, type KeptMidiTake, keepMidiTake } from "./keptMidiTakes.ts";
 import type { FinishedMidiTake } from "./midiTake.ts";
+import { isBelowClips } from "./takeNotes.ts";
 
 const SAME_PLACE_BEATS = 0.02;
 
@@ -31,7 +32,7 @@ export async function commitMidiTake(take: FinishedMidiTake, notify: Notify): Pr
   if (commit) {
     // As they will stand in the clip: whoever finds them later sees that they are there.
     if (take.notes.length > 0) keepMidiTake({ ...take, notes: commit.processed });
-    await writeTake(take, trackId, commit);
+    await writeTake(take, trackId, commit, notify);
   }
   forgetMidiTake(take.id);
 }
@@ -65,7 +66,7 @@ export async function commitKeptMidiTake(take: KeptMidiTake, notify: Notify): Pr
     replaced: [],
     clips: listTrackClips(getAppView(), trackId),
   });
-  if (commit) await writeTake(take, trackId, commit);
+  if (commit) await writeTake(take, trackId, commit, notify);
   forgetMidiTake(take.id);
   return trackId;
 }
@@ -76,7 +77,12 @@ async function createTakeTrack(notify: Notify): Promise<string> {
   return track.id;
 }
 
-async function writeTake(take: KeptMidiTake, trackId: string, { edits, newClips }: MidiTakeCommit): Promise<void> {
+async function writeTake(
+  take: KeptMidiTake,
+  trackId: string,
+  { edits, newClips }: MidiTakeCommit,
+  notify: Notify,
+): Promise<void> {
   const { projectId, activeClipId } = getAppView();
   const created = newClips.map((clip) => ({ ...clip, requestKey: crypto.randomUUID() }));
   const clipId = edits[0]?.clip.id ?? created[0]?.requestKey ?? null;
@@ -99,6 +105,9 @@ async function writeTake(take: KeptMidiTake, trackId: string, { edits, newClips 
   const outcomes = await Promise.allSettled(writes);
   const failure = outcomes.find((outcome) => outcome.status === "rejected");
   if (failure) throw failure.reason;
+  if (take.notes.some(isBelowClips)) {
+    notify("info", "No clip can hold a note below C0. Those of your take are an octave higher.");
+  }
 
   for (const { clip, script, addedCount, removedCount } of edits) {
     trackLiveRecordingCommit({

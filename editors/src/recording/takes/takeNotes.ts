@@ -1,4 +1,5 @@
 // The notes of a take as they are written down: on the grid when that is wanted, and none on top of another.
+import { LOWEST_WRITTEN_NOTE } from "@corvane/midi-shared";
 import type { BeatSpan, NoteValues } from "@corvane/page/project/read";
 import { quantizeNoteLength, snapStartToGrid } from "../../timeline/grid/gridSnapping.ts";
 
@@ -31,6 +32,9 @@ interface TakeNoteOptions {
 export const takeGrid = ({ quantize, quantization = 0 }: TakeNoteOptions): number =>
   quantize === true && quantization > 0 ? quantization : 0;
 
+/** Written an octave higher, for no clip can hold it as it was played. */
+export const isBelowClips = ({ pitch }: Pick<NoteValues, "pitch">): boolean => pitch < LOWEST_WRITTEN_NOTE;
+
 export function finalizeTakeNotes(
   notes: readonly MidiTakeNote[],
   options: TakeNoteOptions = {},
@@ -39,7 +43,9 @@ export function finalizeTakeNotes(
   const grid = takeGrid(options);
   const offset = Number.isFinite(startBeatOffset) ? Math.max(0, startBeatOffset) : 0;
   const lengthOf = (beats: number) => Math.max(quantizeNoteLength(beats, grid), grid || MIN_RECORDED_NOTE_BEATS);
-  const finalized = notes.map(({ pitch, velocity, startBeats, durationBeats, heldBeats = durationBeats, loop }) => {
+  const finalized = notes.map((note) => {
+    const { velocity, startBeats, durationBeats, heldBeats = durationBeats, loop } = note;
+    const pitch = isBelowClips(note) ? note.pitch + 12 : note.pitch;
     const start = snapStartToGrid(startBeats + offset, grid);
     // A song that is on its way to the loop has notes before it.
     const isInLoop = loop && start >= loop.startBeats - MIN_RECORDED_NOTE_BEATS && startBeats + offset < loop.endBeats;

@@ -128,6 +128,11 @@ describe("the notes of a take go", () => {
       [16, 4, "N: C4 @1:1 → 1"],
     ]);
   });
+  it("an octave higher when no clip can hold them", () => {
+    expect(summary([note(4, 1, 11), note(5, 1, 12)], { clips: [] })).toEqual([
+      [0, 8, "N: B0 @2:1 → 1\nN: C0 @2:2 → 1"],
+    ]);
+  });
   it("in place of those that they were played over, and of no others", () => {
     const replace = (startBeats: number, endBeats: number) => ({
       startBeat: 8,

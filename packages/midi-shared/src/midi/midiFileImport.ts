@@ -1,3 +1,4 @@
+import { LOWEST_WRITTEN_NOTE } from "../ravoscript/noteName.ts";
 import { serializeNoteAt } from "../ravoscript/serializer.ts";
 import { type MeterSegment, meterSegments, positionAt, segmentAt } from "./fileTimeline.ts";
 import { mainTempo } from "./mainTempo.ts";
@@ -35,7 +36,6 @@ export interface MidiFileImport extends MidiFileTiming {
 /** A file's bytes, or the file itself as a page gets it from the user. */
 export type MidiFileSource = Uint8Array | ArrayBuffer | { arrayBuffer(): Promise<ArrayBuffer> };
 
-const LOWEST_WRITTEN_NOTE = 12;
 /** About a tick of the files that the studio writes: a shorter note couldn't be exported. */
 const SHORTEST_WRITTEN_BEATS = 0.002;
 
@@ -114,7 +114,6 @@ export function writtenNoteCount(part: MidiPartFacts): number {
   return writtenNotes(part).length;
 }
 
-/** The notation's octaves begin at 0; a line with a note below would make the whole clip uneditable. */
 function writtenNotes(part: MidiPartFacts | undefined): PairedNote[] {
   return part ? unpackedNotes(part.notes).filter(({ note }) => note >= LOWEST_WRITTEN_NOTE) : [];
 }

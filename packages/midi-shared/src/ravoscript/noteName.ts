@@ -20,6 +20,9 @@ export const NOTE_TO_SEMITONE: Readonly<Record<string, number | undefined>> = {
 
 export const NOTE_NAME_REGEX = /^([A-G][b#]?)(\d+)$/;
 
+/** C0: an octave has no sign in the notation. A line with a note below can't be read, and nobody hears it. */
+export const LOWEST_WRITTEN_NOTE = 12;
+
 const SHARP_NAMES = ["C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"];
 
 /** `noteNameToMidi("C4")` is 60. Names above G9 give numbers above 127, which the note edits refuse. */

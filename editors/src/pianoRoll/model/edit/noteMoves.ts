@@ -1,6 +1,7 @@
 // The arrow keys commit at every press. Were each press to start from what the one before left behind, a note that
 // moves across others would swallow them: of two equal pitches on one beat, the text keeps one.
 
+import { LOWEST_WRITTEN_NOTE } from "@corvane/midi-shared";
 import { getAppView } from "@corvane/page/appState";
 import type { HistoryGesture } from "@corvane/page/project/core";
 import { trackManualMidiEdit } from "@corvane/page/project/edit";
@@ -19,10 +20,7 @@ import { editNotesByAddress } from "./editNotesByAddress.ts";
 import { noteAddressesById, type ScriptProjection } from "./scriptProjection.ts";
 import { type NoteEditorOptions, type TellUser, useNoteEditor } from "./useNoteEditor.ts";
 
-/** The notation has no names for lower pitches. */
-const LOWEST_NOTE_PITCH = 12;
-
-export const clampNotePitch = (pitch: number): number => Math.min(MIDI_NOTE_MAX, Math.max(LOWEST_NOTE_PITCH, pitch));
+export const clampNotePitch = (pitch: number): number => Math.min(MIDI_NOTE_MAX, Math.max(LOWEST_WRITTEN_NOTE, pitch));
 
 export interface NoteStep {
   readonly pitch: number;
@@ -34,13 +32,13 @@ function limitNoteStep(
   notes: readonly Pick<NoteValues, "pitch" | "startBeats">[],
   { pitch, beats }: NoteStep,
 ): NoteStep {
-  let [lowest, highest, earliest] = [MIDI_NOTE_MAX, LOWEST_NOTE_PITCH, Number.POSITIVE_INFINITY];
+  let [lowest, highest, earliest] = [MIDI_NOTE_MAX, LOWEST_WRITTEN_NOTE, Number.POSITIVE_INFINITY];
   for (const note of notes) {
     lowest = Math.min(lowest, note.pitch);
     highest = Math.max(highest, note.pitch);
     earliest = Math.min(earliest, note.startBeats);
   }
-  const [down, up] = [Math.min(0, LOWEST_NOTE_PITCH - lowest), Math.max(0, MIDI_NOTE_MAX - highest)];
+  const [down, up] = [Math.min(0, LOWEST_WRITTEN_NOTE - lowest), Math.max(0, MIDI_NOTE_MAX - highest)];
   return { pitch: Math.min(up, Math.max(down, pitch)), beats: Math.max(beats, Math.min(0, -earliest)) };
 }
 
