@@ -1,6 +1,7 @@
 import { normalizeChatTitle } from "@corvane/agent-contracts";
 import { generateText } from "ai";
 import type { ChosenModel } from "./chooseModel.ts";
+import { describeModelFailure } from "./providerErrors.ts";
 
 // What the service itself asks the model beside the conversation.
 
@@ -14,13 +15,15 @@ export async function summarizeConversation({ model }: ChosenModel, conversation
   return text;
 }
 
+/** The message itself, if the model has nothing better: a chat without a title looks like all others. */
 export async function titleOf({ model }: ChosenModel, firstMessage: string): Promise<string> {
-  const { text } = await generateText({
+  const answer = await generateText({
     model,
     instructions:
       "Give a conversation in a music studio a title: two to five words, in the language of the message, without quotation marks or a full stop. Answer with the title alone.",
     prompt: firstMessage.slice(0, 2000),
     maxRetries: 1,
-  });
-  return normalizeChatTitle(text.replace(/^["'“„]+|["'”.]+$/g, ""));
+  }).catch((error) => console.warn("The model found no title for a chat:", describeModelFailure(error).error));
+  const title = answer?.text.replace(/^["'“„]+|["'”.]+$/g, "") ?? "";
+  return normalizeChatTitle(title) || normalizeChatTitle(firstMessage);
 }

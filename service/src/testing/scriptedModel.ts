@@ -70,9 +70,9 @@ function isPlainObject(parameters: Record<string, unknown>): boolean {
 function chooseLine({ messages, tools }: ChatRequest): ScriptLine {
   const last = messages.at(-1)!;
   const said = `${last.role}: ${typeof last.content === "string" ? last.content : JSON.stringify(last.content)}`;
-  // Questions without tools are the service's own: for a title, or for a summary.
-  if (!tools) return { text: "A scripted title" };
   const index = script.findIndex(({ when }) => when === undefined || new RegExp(when, "s").test(said));
+  // Questions without tools are the service's own: for a title, or for a summary.
+  if (!tools) return script[index]?.status ? script[index] : { text: "A scripted title" };
   if (index < 0) return { text: "The script has nothing to say to this." };
   return script[index].once ? script.splice(index, 1)[0] : script[index];
 }

@@ -153,6 +153,15 @@ it.each(REFUSALS)("tells a provider's refusal in its own words: %s", async (text
   expect(whole).not.toMatch(/unauthorized|authentication|\b401\b/i);
 });
 
+it("names a chat after its first message when the model finds no title", async () => {
+  const { id } = await studio.api.createChat({
+    projectId: (await studio.api.createProject("Poor")).id,
+    title: "New Chat",
+  });
+  await ask(studio, { chatId: id, messages: [user("u", "There is  no credit")] });
+  await vi.waitFor(async () => expect((await studio.api.getChat(id)).title).toBe("There is no credit"));
+});
+
 it("condenses a long conversation before the model's limit, and says so", async () => {
   const long = Array.from({ length: 12 }, (_, index) => user(`m${index}`, `${index} ${"la ".repeat(25_000)}`));
   const messages = [...long, user("last", "And now?")];
