@@ -62,13 +62,17 @@ function sourceChanges(
   if (!valuesEqual(before.drumPads, after.drumPads) || !valuesEqual(before.samplerSample, after.samplerSample)) {
     return setSource(to.instrumentSource);
   }
+  const kind = to.deviceKind ?? from.deviceKind ?? inferredKind(to, from);
+  const keepsVoice = valuesEqual(before.synthVoice, after.synthVoice);
+  // A track that leaves the synthesizer has another device by now, and that takes no patch.
+  if (!keepsVoice && kind !== "synth") return setSource(to.instrumentSource);
 
   const operations: ProjectOperation[] = [];
   const applyPatch = (patch: Readonly<Record<string, unknown>>) => {
     if (Object.keys(patch).length > 0) operations.push({ type: "device.applyPatch", trackId, patch });
   };
-  const params = macroParams(to.deviceKind ?? from.deviceKind ?? inferredKind(to, from), before, after);
-  const voice = valuesEqual(before.synthVoice, after.synthVoice) ? {} : { synthVoice: after.synthVoice ?? null };
+  const params = macroParams(kind, before, after);
+  const voice = keepsVoice ? {} : { synthVoice: after.synthVoice ?? null };
 
   if (!after.synthPatch) {
     if (before.synthPatch) operations.push({ type: "device.clearPatch", trackId });

@@ -84,8 +84,10 @@ export function resolveInstrumentChange(
     if (!update?.synthPatch) return {};
     return changed(mergeTrackInstrumentSource(base, { synthVoice: null, ...update }));
   }
-  const hadPatch = isSynthFactoryPresetId(before.presetId) || isUserPresetId(before.presetId) || base.synthPatch;
-  if (asksForPreset && !update && hadPatch) {
+  // Older tracks keep the sound of their waveform apart from its name.
+  const hasOwnSound = base.synthPatch || base.synthVoice;
+  const hadOwnSound = isSynthFactoryPresetId(before.presetId) || isUserPresetId(before.presetId) || hasOwnSound;
+  if (asksForPreset && !update && hadOwnSound) {
     return changed(mergeTrackInstrumentSource(base, { synthPatch: null, synthVoice: null }));
   }
   // A change of one knob lies over what the preset says of the others.

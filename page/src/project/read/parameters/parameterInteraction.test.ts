@@ -1,5 +1,5 @@
 import type { AutomationLaneRecord, ProjectOperation, TrackRecord } from "@corvane/project-ops";
-import { defaultSynthPatchForPreset, type SynthPatch } from "@corvane/sound-catalog";
+import { defaultSynthPatchForPreset, SYNTH_WAVEFORM_VOICE_PARAMS, type SynthPatch } from "@corvane/sound-catalog";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { getAppView } from "../../../appState/appView.ts";
 import { composeStoreSlices } from "../../../store/composeStoreSlices.ts";
@@ -152,6 +152,18 @@ it("never brings an instrument back that others have replaced", async () => {
   expect(await commitParameterInteraction(device, generation)).toBe("committed");
   expect(track()).toMatchObject({ presetId: "Piano:default", instrumentSource: { levelDb: -6 } });
   expect(track().instrumentSource?.synthPatch).toBeUndefined();
+});
+
+// A synthesizer that was reset has a voice, and a patch as soon as a knob of it is turned.
+it.each([
+  ["Sine Wave", {}],
+  ["Piano:default", { synthPatch: { filter: { q: 3 } } }],
+])("gives the track %s alone after a synthesizer with a voice", async (presetId, turned) => {
+  const instrumentSource = { levelDb: -3, synthVoice: SYNTH_WAVEFORM_VOICE_PARAMS.saw, ...turned };
+  await open({ presetId: "Saw Wave", instrumentId: "Saw Wave", deviceKind: "synth", instrumentSource });
+  expect(await applyParameterEdit(device, { presetId })).toBe("committed");
+  const { levelDb, synthVoice, synthPatch } = track().instrumentSource!;
+  expect([track().presetId, levelDb, synthVoice, synthPatch]).toEqual([presetId, -3, undefined, undefined]);
 });
 
 it("sends of an oscillator only what was turned", async () => {
