@@ -196,6 +196,21 @@ it("adds effects that are heard, by names in any letter case", async () => {
   expect(await edit(dry)).toMatchObject({ data: { warnings: ["reverb makes no difference while its wet is 0."] } });
 });
 
+it("says which part of a synthesizer is off, when only its settings were changed", async () => {
+  const edit = (...operations: object[]) => call("edit_device", { trackId: SYNTH, operations });
+  const off =
+    "filter is off and isn't heard: in edit_device, apply_patch { filter: { enabled: true } } switches it on.";
+  const cutoff = { op: "set_param", path: "instrument.synth.filter.cutoffHz", value: 500 };
+  expect(await edit(cutoff)).toMatchObject({ data: { warnings: [off] } });
+  expect(await edit({ op: "apply_patch", patch: { filter: { q: 2 }, oscA: { level: 1 } } })).toMatchObject({
+    data: { warnings: [off] },
+  });
+  const lane = target({ kind: "instrument", param: "filter.cutoffHz" });
+  expect(await call("edit_automation", { operations: [lane] })).toMatchObject({ data: { warnings: [off] } });
+  const on = await edit({ op: "apply_patch", patch: { filter: { enabled: true } } }, { ...cutoff, value: 900 });
+  expect((on as { data: object }).data).not.toHaveProperty("warnings");
+});
+
 it("stores one name for a parameter, whichever clear one a lane was made with", async () => {
   const create = (fields: object) => call("edit_automation", { operations: [target(fields)] });
   const paramOf = () => port.getSnapshot().entities.automationLanes.get(uuid("e", 9))?.target;

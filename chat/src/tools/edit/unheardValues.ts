@@ -1,4 +1,5 @@
 import { isLaneEnabled } from "@corvane/editors/automation";
+import { resolveTrackSynthPatch } from "@corvane/playback/plans";
 import {
   type AutomationLaneRecord,
   type EngineProjectSnapshot,
@@ -26,6 +27,7 @@ export function unheardValues(operations: readonly ProjectOperation[], after: En
       return laneId ? `${name} is automated and stays as its lane has it: edit the points of lane "${laneId}".` : [];
     }),
     ...dryEffect(operation, after, laneOf),
+    ...silentParts(operation, after),
   ]);
   return [...new Set(warnings)];
 }
@@ -83,4 +85,33 @@ function dryEffect(
   if (!kind || laneOf({ kind: "effectInstance", trackId, effectInstanceId: kind, param: "wet" })) return [];
   const effect: unknown = findTrack(after, trackId)?.effects?.[kind];
   return isRecord(effect) && effect.wet === 0 ? [`${kind} makes no difference while its wet is 0.`] : [];
+}
+
+/** The parts of a synthesizer that can be off. A plain one has its filter off, and all but one of its oscillators. */
+const SWITCHED = ["oscA", "oscB", "sub", "noise", "filter", "lfo1", "lfo2"] as const;
+
+function silentParts(operation: ProjectOperation, after: EngineProjectSnapshot): string[] {
+  const trackId =
+    operation.type === "automation.lane.create" ? operation.lane.trackId : "trackId" in operation && operation.trackId;
+  const track = trackId ? findTrack(after, trackId) : undefined;
+  if (track?.deviceKind !== "synth") return [];
+  const turned = partsTurnedBy(operation);
+  const patch = resolveTrackSynthPatch(track.presetId || track.instrumentId, track.instrumentSource);
+  return SWITCHED.filter((part) => turned.includes(part) && !patch[part].enabled).map(
+    (part) =>
+      `${part} is off and isn't heard: in edit_device, apply_patch { ${part}: { enabled: true } } switches it on.`,
+  );
+}
+
+/** Whoever uses a part's switch knows whether it is on. */
+function partsTurnedBy(operation: ProjectOperation): string[] {
+  if (operation.type === "device.applyPatch") {
+    const { synthPatch, ...parts } = operation.patch;
+    return Object.entries({ ...(isRecord(synthPatch) && synthPatch), ...parts }).flatMap(([part, settings]) =>
+      isRecord(settings) && "enabled" in settings ? [] : [part],
+    );
+  }
+  const isLane = operation.type === "automation.lane.create";
+  const targets = isLane ? [operation.lane.target] : valuesSetBy(operation).map(([target]) => target);
+  return targets.flatMap((target) => (target.kind === "instrument" ? [target.param.split(".", 1)[0]!] : []));
 }
