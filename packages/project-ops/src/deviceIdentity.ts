@@ -1,6 +1,7 @@
 // Which instrument a track plays, and what of its settings goes when that changes.
 import { type DeviceKind, inferDeviceKindFromAssignment } from "@corvane/sound-catalog";
 import type { TrackRecord } from "./records.ts";
+import { valuesEqual } from "./valueEqual.ts";
 
 export type DeviceIdentity = Pick<TrackRecord, "instrumentId" | "presetId" | "deviceKind">;
 
@@ -11,6 +12,10 @@ export function isSameDevice(one: DeviceIdentity, other: DeviceIdentity): boolea
   return (["presetId", "instrumentId", "deviceKind"] as const).every(
     (field) => (one[field] ?? null) === (other[field] ?? null),
   );
+}
+
+export function hasSameSound(one: DeviceState, other: DeviceState): boolean {
+  return isSameDevice(one, other) && valuesEqual(one.instrumentSource ?? {}, other.instrumentSource ?? {});
 }
 
 /** As the track says, or else as its preset or instrument implies. */

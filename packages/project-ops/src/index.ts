@@ -74,7 +74,13 @@ export {
 } from "./clocks.ts";
 export { mergeCoalescedOperations } from "./coalescing.ts";
 export { collator } from "./collation.ts";
-export { type DeviceIdentity, type DeviceState, effectiveTrackDeviceKind, isSameDevice } from "./deviceIdentity.ts";
+export {
+  type DeviceIdentity,
+  type DeviceState,
+  effectiveTrackDeviceKind,
+  hasSameSound,
+  isSameDevice,
+} from "./deviceIdentity.ts";
 export { assertPatchMatchesDeviceKind, assertPathsMatchDeviceKind } from "./deviceParams.ts";
 export {
   checkDisplayNameAvailable,
@@ -109,6 +115,7 @@ export {
 } from "./guards.ts";
 export { buildHistoryStepBasis, type HistoryMeter, type HistoryStepBasis } from "./historyStep.ts";
 export { uuidSchema } from "./identifiers.ts";
+export { macrosOf, withMacros } from "./instrumentMacros.ts";
 export { exists, withoutMissingTargets } from "./missingTargets.ts";
 export { buildNormalizedProjectChanges, type NormalizedChange } from "./normalizedChanges.ts";
 export { findEnumDrift, knownOrAbsent } from "./openEnum.ts";

@@ -1,16 +1,15 @@
 import {
   carryChange,
   carrySound,
-  type DeviceState,
+  hasSameSound,
   isSameDevice,
+  macrosOf,
   playsSame,
   type TrackRecord,
-  valuesEqual,
+  withMacros,
 } from "@corvane/project-ops";
-import { DEFAULT_TRACK_INSTRUMENT_SOURCE, INSTRUMENT_MACRO_KEYS } from "@corvane/sound-catalog";
 import type { Tally } from "./threeWay.ts";
 
-type Sound = TrackRecord["instrumentSource"];
 type Step = readonly [expected: TrackRecord, target: TrackRecord];
 
 /** The step on either side as if what others have turned at the instrument since had been so, so that it stays. */
@@ -20,10 +19,6 @@ export function besideOthersSound(current: TrackRecord, step: Step, tally: Tally
   if (isPlain) return step;
   const isOneInstrument = step.every((side) => isSameDevice(current, side));
   return isOneInstrument ? besideOthersKnobs(current, step, tally) : besideOthersInstrument(current, step, tally);
-}
-
-function hasSameSound(one: DeviceState, other: DeviceState): boolean {
-  return isSameDevice(one, other) && valuesEqual(one.instrumentSource, other.instrumentSource);
 }
 
 function besideOthersKnobs(current: TrackRecord, [expected, target]: Step, tally: Tally): Step {
@@ -42,9 +37,9 @@ function besideOthersKnobs(current: TrackRecord, [expected, target]: Step, tally
  * another since.
  */
 function besideOthersInstrument(current: TrackRecord, [expected, target]: Step, tally: Tally): Step {
-  const [live, from, to] = [current.instrumentSource, expected.instrumentSource, target.instrumentSource];
-  const macros = carryChange(macrosOf(from), macrosOf(live), macrosOf(to));
-  if (hasSameSound({ ...current, instrumentSource: withMacros(live, macrosOf(from)) }, expected)) {
+  const [live, to] = [current.instrumentSource, target.instrumentSource];
+  const macros = carryChange(macrosOf(expected), macrosOf(current), macrosOf(target));
+  if (hasSameSound({ ...current, instrumentSource: withMacros(live, macrosOf(expected)) }, expected)) {
     return [
       { ...expected, instrumentSource: live },
       { ...target, instrumentSource: withMacros(to, macros) },
@@ -57,14 +52,4 @@ function besideOthersInstrument(current: TrackRecord, [expected, target]: Step, 
     { ...expected, ...device, instrumentSource: live },
     { ...target, ...device, instrumentSource: withMacros(live, macros) },
   ];
-}
-
-/** What is the track's, whatever it plays. */
-function macrosOf(sound: Sound) {
-  const complete = { ...DEFAULT_TRACK_INSTRUMENT_SOURCE, ...sound };
-  return Object.fromEntries(INSTRUMENT_MACRO_KEYS.map((key) => [key, complete[key]]));
-}
-
-function withMacros(sound: Sound, macros: ReturnType<typeof macrosOf>): Sound {
-  return valuesEqual(macrosOf(sound), macros) ? sound : { ...sound, ...macros };
 }

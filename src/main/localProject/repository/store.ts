@@ -6,6 +6,7 @@ import { AgentRunRepository } from "./agent/agentRunRepository.ts";
 import { HistoryStepCache } from "./edits/historyStepCache.ts";
 import { PendingOperationCache } from "./pendingOperationCache.ts";
 import { ProjectStateCache } from "./projectStateCache.ts";
+import type { ReplacedInstrument } from "./sync/replacedInstruments.ts";
 
 /**
  * Fetches an asset's file now, whatever waits besides. "gone" says that the hosted service doesn't have it any more,
@@ -27,6 +28,7 @@ export class LocalProjectStore {
   readonly historySteps = new HistoryStepCache();
   readonly resolvedCommandOutcomes = new Map<string, ResolvedCommandTally>();
   readonly recoveryOutcomes = new Map<string, RecoveryCounts>();
+  readonly replacedInstruments = new Map<string, ReplacedInstrument>();
   /** Set by whoever transfers files; until then none can be fetched. */
   fetchAsset: FetchAsset | null = null;
   v16MigrationReport: V16MigrationReport | null = null;

@@ -18,6 +18,7 @@ import { findOperationByClientOpId } from "../operationLog.ts";
 import { withFreeProjectName } from "../projects/projectRename.ts";
 import { inTransaction } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
 import { recordNewMutation } from "./localMutation.ts";
 import { withoutLostClips } from "./lostSounds.ts";
 import { assertValidOperations } from "./mutationRequest.ts";
@@ -103,7 +104,8 @@ function planCommand(
   live: EngineProjectSnapshot,
 ): ResolvedCommandTally & { readonly ops: readonly ProjectOperation[] } {
   if (command.kind === "history.restore") {
-    const { step, lostCount } = withoutLostClips(store, live, command);
+    const asLeft = withInstrumentsOfOthers(store, live.projectId, command);
+    const { step, lostCount } = withoutLostClips(store, live, asLeft);
     const plan = planRestoreRequest(step, live);
     return { ...plan, skipped: plan.skipped + lostCount };
   }

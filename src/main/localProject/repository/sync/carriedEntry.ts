@@ -2,7 +2,7 @@ import type { RebasedWork } from "@corvane/agent";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { withCopiesOfTheirOwn } from "./carriedCopies.ts";
 import { fitEffects } from "./carriedEffects.ts";
-import { withoutOrphanedLanes } from "./carriedInstruments.ts";
+import { carryInstrumentsOver, type InstrumentOptions } from "./carriedInstruments.ts";
 import { carryLanesOver } from "./carriedLanes.ts";
 import { carryNotesOver, type FoundClips, findWrittenClips, type WaitingEntry } from "./carriedNotes.ts";
 import { carrySettingsOver } from "./carriedSettings.ts";
@@ -10,7 +10,7 @@ import { keepWorkOfOthers } from "./keptWork.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
 import { returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
 
-interface CarryOptions extends ReturnOptions {
+interface CarryOptions extends ReturnOptions, Pick<InstrumentOptions, "met"> {
   /** An entry that insists on its versions ("strict") loses no part without the user being asked. */
   readonly policy: "strict" | "latest";
 }
@@ -22,6 +22,8 @@ export interface CarriedEntry {
   readonly ops: readonly ProjectOperation[];
   readonly saved: SavedWork;
   readonly foundClips: FoundClips | undefined;
+  /** See `carryInstrumentsOver`. */
+  readonly isSoundLost: boolean;
 }
 
 /** A waiting entry as it is to be applied to a project that others have changed since it was made. */
@@ -38,11 +40,14 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const notes = carryNotesOver(present, { metadata, ops: tracks.ops });
   const settings = carrySettingsOver(live, { metadata, ops: notes });
   const lanes = carryLanesOver(live, { metadata, ops: settings }, options.deletedHere);
-  const instruments = withoutOrphanedLanes(live, lanes.ops, options.former?.workingSnapshot);
-  const goneIds = new Set(instruments.gone.map(({ id }) => id));
+  const { policy, former, met } = options;
+  const instrumentOptions = { policy, shown: former?.workingSnapshot, met };
+  const instruments = carryInstrumentsOver(live, { metadata, ops: lanes.ops }, instrumentOptions);
+  const goneIds = new Set(instruments.goneLanes.map(({ id }) => id));
   return {
     ops: fitEffects(live, instruments.ops),
     foundClips: findWrittenClips(present, notes),
+    isSoundLost: instruments.isSoundLost,
     saved: {
       returnedTracks: tracks.tracks,
       returnedClips: clips.news,
@@ -51,7 +56,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
       keptClips: kept.clips,
       keptLanes: kept.lanes.filter(({ id }) => !goneIds.has(id)),
       keptEffects: kept.effects,
-      goneLanes: instruments.gone,
+      goneLanes: instruments.goneLanes,
     },
   };
 }

@@ -1,53 +1,177 @@
 import type { SavedEntity } from "@corvane/agent";
 import {
+  carryChange,
   deviceChangeOrphansAutomationTarget,
   type EngineProjectSnapshot,
-  effectiveTrackDeviceKind,
   findTrack,
+  hasSameSound,
+  isSameDevice,
+  macrosOf,
   type ProjectOperation,
+  playedInstrument,
+  playsSame,
+  type TrackRecord,
+  withMacros,
 } from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import type { WaitingEntry } from "./carriedNotes.ts";
 import { leaveTrack } from "./keptWork.ts";
 
-interface WithoutOrphanedLanes {
+/** What became of a track's instrument while entries wait that are about it. */
+export interface MetInstrument {
+  /** As the first of them found it. */
+  readonly known: TrackRecord;
+  /** As the first that chooses another one found it, and as others have left it by now. */
+  readonly replaced?: { readonly known: TrackRecord; readonly theirs: TrackRecord } | undefined;
+}
+
+export interface InstrumentOptions {
+  readonly policy: "strict" | "latest";
+  /** The project as the user has seen it until now. */
+  readonly shown: EngineProjectSnapshot | undefined;
+  /** By track, of the entries before this one. */
+  readonly met: Map<string, MetInstrument>;
+}
+
+interface WithCarriedInstruments {
   readonly ops: readonly ProjectOperation[];
-  /** What others have automated, each under its track's name. */
-  readonly gone: readonly SavedEntity[];
+  /** Whether the user loses what was turned at an instrument that others have replaced. */
+  readonly isSoundLost: boolean;
+  /** What others have automated of an instrument that was replaced here, each under its track's name. */
+  readonly goneLanes: readonly SavedEntity[];
 }
 
 /**
- * Somebody chooses another instrument while another person automates the former one. The choice holds, with all that was
- * done at the new instrument since: what moved the former one goes. But a choice that was taken back since, as the user sees
- * it (`shown`), costs nobody anything.
+ * The entry's operations for the instruments that the tracks have by now. Name and sound belong together: when two people
+ * choose at once, the track gets the later one's instrument with all that was set of it, and what was turned at one that
+ * others have replaced goes with that. Its level and tone are the track's, whatever it plays.
  */
-export function withoutOrphanedLanes(
+export function carryInstrumentsOver(
   live: EngineProjectSnapshot,
+  { ops, metadata }: WaitingEntry,
+  { policy, shown, met }: InstrumentOptions,
+): WithCarriedInstruments {
+  const trackIds = new Set(ops.flatMap((op) => (isOfInstrument(op) ? op.trackId : [])));
+  const receipt = trackIds.size > 0 ? readLocalMutationReceipt(metadata) : null;
+  if (!receipt) return { ...withoutOrphanedLanes(live, ops), isSoundLost: false };
+  const { beforeSnapshots, afterSnapshots } = receipt.revert;
+  const carried = new Map<string, readonly ProjectOperation[]>();
+  let isSoundLost = false;
+  for (const id of trackIds) {
+    const [earlier, mine, theirs] = [beforeSnapshots.tracks[id], afterSnapshots.tracks[id], findTrack(live, id)];
+    if (!earlier || !mine || !theirs) continue;
+    const isChosen = !isSameDevice(earlier, mine);
+    const { known, replaced } = met.get(id) ?? { known: earlier };
+    met.set(id, { known, replaced: replaced ?? (isChosen ? { known: earlier, theirs } : undefined) });
+    const seen = (shown && findTrack(shown, id)) ?? mine;
+    const macros = carryChange(macrosOf(earlier), macrosOf(mine), macrosOf(theirs));
+    if (!isChosen) {
+      if (policy === "strict" || isSameDevice(mine, theirs)) continue;
+      const sound = withMacros(theirs.instrumentSource, macros);
+      carried.set(id, [sound === theirs.instrumentSource ? leaveTrack(id) : setSound(id, sound)]);
+      const asFound = withMacros(known.instrumentSource, macrosOf(seen));
+      isSoundLost ||= isSameDevice(seen, mine) && !playsSame(seen, seen.instrumentSource, asFound);
+    } else if (!hasSameSound(earlier, theirs) || orphanedLanes(live, mine).length > 0) {
+      // A choice that was taken back since, or replaced in its turn, costs nobody anything.
+      const isTakenBack = !isSameDevice(seen, mine) || isSameDevice(seen, known);
+      const sound = withMacros(mine.instrumentSource, macros);
+      carried.set(id, isTakenBack ? [leaveTrack(id)] : [setDevice(mine), setSound(id, sound)]);
+    }
+  }
+  return { ...withoutOrphanedLanes(live, withInstruments(ops, carried)), isSoundLost };
+}
+
+/** The operations with others, by track, for all that they do to its instrument. */
+function withInstruments(
   ops: readonly ProjectOperation[],
-  shown: EngineProjectSnapshot | undefined,
-): WithoutOrphanedLanes {
+  carried: ReadonlyMap<string, readonly ProjectOperation[]>,
+): readonly ProjectOperation[] {
+  const placed = new Set<string>();
+  return ops.flatMap((op) => {
+    const own = isOfInstrument(op) && carried.get(op.trackId);
+    if (!own) return [op];
+    const rest = withoutInstrument(op);
+    if (placed.has(op.trackId)) return rest;
+    placed.add(op.trackId);
+    return [...rest, ...own];
+  });
+}
+
+type OfInstrument = Extract<ProjectOperation, { type: `device.${string}` | "track.update" }>;
+
+/** Also what was left of one that came to nothing. */
+function isOfInstrument(op: ProjectOperation): op is OfInstrument {
+  if (op.type !== "track.update") return op.type.startsWith("device.");
+  return choosesInstrument(op) || "instrumentSource" in op.updates || Object.keys(op.updates).length === 0;
+}
+
+function choosesInstrument(op: ProjectOperation): boolean {
+  if (op.type !== "track.update") return op.type === "device.assign";
+  return ["presetId", "instrumentId", "deviceKind"].some((field) => field in op.updates);
+}
+
+function withoutInstrument(op: OfInstrument): ProjectOperation[] {
+  if (op.type !== "track.update") return [];
+  const { presetId, instrumentId, deviceKind, instrumentSource, ...updates } = op.updates;
+  return Object.keys(updates).length > 0 ? [{ ...op, updates }] : [];
+}
+
+/** Another kit takes the pads along, so its sound comes after it. */
+function setDevice(track: TrackRecord): ProjectOperation {
+  const { presetId, instrumentId } = track;
+  const deviceKind = track.deviceKind ?? playedInstrument(track).deviceKind;
+  const updates = { presetId: presetId || null, instrumentId: instrumentId || null, ...(deviceKind && { deviceKind }) };
+  return { type: "track.update", trackId: track.id, updates };
+}
+
+function setSound(trackId: string, instrumentSource: TrackRecord["instrumentSource"] = {}): ProjectOperation {
+  return { type: "track.update", trackId, updates: { instrumentSource } };
+}
+
+/** Whether others have changed an instrument that the waiting operations choose or set. */
+export function mustCarryInstrumentsOver(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  operations: readonly ProjectOperation[],
+): boolean {
+  const ofInstruments = operations.filter(isOfInstrument);
+  const trackIds = new Set(ofInstruments.map(({ trackId }) => trackId));
+  const chosen = new Set(ofInstruments.filter(choosesInstrument).map(({ trackId }) => trackId));
+  return [...trackIds].some((id) => {
+    const [earlier, later] = [findTrack(before, id), findTrack(after, id)];
+    if (!earlier || !later || earlier === later) return false;
+    return chosen.has(id) ? !hasSameSound(earlier, later) : !isSameDevice(earlier, later);
+  });
+}
+
+/**
+ * The operations with the lanes deleted first that would move nothing at an instrument which they choose: the choice holds,
+ * whatever others have automated of the former one.
+ */
+function withoutOrphanedLanes(live: EngineProjectSnapshot, ops: readonly ProjectOperation[]) {
   const deletedIds = new Set(ops.flatMap((op) => (op.type === "automation.lane.delete" ? op.laneId : [])));
-  const gone: SavedEntity[] = [];
+  const goneLanes: SavedEntity[] = [];
   const fitting = ops.flatMap((op): readonly ProjectOperation[] => {
     if (op.type !== "device.assign" && op.type !== "track.update") return [op];
     const { deviceKind } = op.type === "device.assign" ? op : op.updates;
     const track = findTrack(live, op.trackId);
     if (!deviceKind || !track) return [op];
-    const orphaned = (live.automationLanes ?? []).filter(
-      ({ id, trackId, target }) =>
-        trackId === track.id &&
-        !deletedIds.has(id) &&
-        deviceChangeOrphansAutomationTarget(target, deviceKind, track.trackKind),
-    );
-    const present = shown && findTrack(shown, track.id);
-    const kindNow = present && effectiveTrackDeviceKind(present);
-    const isTakenBack = orphaned.some(
-      ({ target }) => kindNow && !deviceChangeOrphansAutomationTarget(target, kindNow, track.trackKind),
-    );
-    if (isTakenBack && op.type === "device.assign") return [leaveTrack(track.id)];
+    const orphaned = orphanedLanes(live, { ...track, deviceKind }).filter(({ id }) => !deletedIds.has(id));
     for (const { id } of orphaned) {
       deletedIds.add(id);
-      gone.push({ id, name: track.name });
+      goneLanes.push({ id, name: track.name });
     }
     return [...orphaned.map(({ id }) => ({ type: "automation.lane.delete", laneId: id }) as const), op];
   });
-  return { ops: fitting, gone };
+  return { ops: fitting, goneLanes };
+}
+
+/** Those of the track that would move nothing if it had this instrument. */
+export function orphanedLanes(
+  { automationLanes = [] }: EngineProjectSnapshot,
+  { id, deviceKind, trackKind }: TrackRecord,
+) {
+  return automationLanes.filter(
+    ({ trackId, target }) => trackId === id && deviceChangeOrphansAutomationTarget(target, deviceKind, trackKind),
+  );
 }

@@ -2,7 +2,6 @@ import {
   carryChange,
   carrySound,
   type EngineProjectSnapshot,
-  effectiveTrackDeviceKind,
   findClip,
   findTrack,
   isSameDevice,
@@ -50,11 +49,10 @@ export function carrySettingsOver(
 /** Nothing where the sound is carried over like other settings. */
 function carriedSound(written: Sound, earlier?: TrackRecord, mine?: TrackRecord, theirs?: TrackRecord): Sound {
   if (!earlier || !mine) return undefined;
-  // A sound comes whole with the instrument that was chosen for it.
-  if (!isSameDevice(earlier, mine)) return written;
+  // A sound comes whole with the instrument that it belongs to.
+  if (!isSameDevice(earlier, mine) || (theirs && !isSameDevice(mine, theirs))) return written;
   const [before, live] = [earlier.instrumentSource, theirs?.instrumentSource];
   if (!theirs || valuesEqual(before, live)) return undefined;
-  if (effectiveTrackDeviceKind(mine) !== effectiveTrackDeviceKind(theirs)) return undefined;
   // Undoing the first turn of a knob takes the whole patch away, in which others may have turned another one since.
   return carrySound(theirs, { before, mine: mine.instrumentSource, theirs: live });
 }

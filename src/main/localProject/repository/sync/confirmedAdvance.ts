@@ -20,6 +20,7 @@ import { takeInCloudName } from "../projects/cloudDiscovery.ts";
 import { hasReplay, moveReplay, type ReplayResult, rebuildWorkingSnapshot, tryReplayPendingOps } from "../replay.ts";
 import { clearReplayBasisWhenSettled, retainsStoredWorkingSnapshot } from "../replayBasis.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { mustCarryInstrumentsOver } from "./carriedInstruments.ts";
 import { mustCarryLanesOver } from "./carriedLanes.ts";
 import { mustCarryNotesOver } from "./carriedNotes.ts";
 import { mustCarrySettingsOver } from "./carriedSettings.ts";
@@ -84,6 +85,8 @@ export function advanceConfirmedSnapshot(
   return { project, ...(replayConflict && { replayConflict }) };
 }
 
+const MUSTS = [mustCarryNotesOver, mustCarryLanesOver, mustCarrySettingsOver, mustCarryInstrumentsOver, mustKeepWork];
+
 /**
  * Mostly the entries apply as they are, and a rebase would only find that out: after a day without a connection there are
  * thousands, and each confirmation comes by here. Versions that match tell nothing when they were given anew.
@@ -99,9 +102,7 @@ function carryPendingOver(
   if (pending.length > 0 && !hasReplay(confirmed)) moveReplay(confirmedSnapshot, confirmed, pending);
   const mustChange = () => {
     const ops = pending.flatMap(opsOf);
-    return [mustCarryNotesOver, mustCarryLanesOver, mustCarrySettingsOver, mustKeepWork].some((must) =>
-      must(confirmedSnapshot, confirmed, ops),
-    );
+    return MUSTS.some((must) => must(confirmedSnapshot, confirmed, ops));
   };
   const applyAsTheyAre = !previousConfirmed && (hasReplay(confirmed) || !mustChange());
   if (applyAsTheyAre) {

@@ -1,5 +1,11 @@
 import { RECORDED_SPANS_METADATA_KEY } from "@corvane/agent";
-import { type AutomationLaneRecord, confirmedRevision, type ProjectOperation } from "@corvane/project-ops";
+import {
+  type AutomationLaneRecord,
+  confirmedRevision,
+  type ProjectOperation,
+  type TrackRecord,
+} from "@corvane/project-ops";
+import { pickDefined } from "@corvane/sound-catalog";
 import { describe, expect, it } from "vitest";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { testAudioClip } from "../../testing/audioClips.ts";
@@ -317,6 +323,20 @@ describe("settings that are written together", () => {
   });
 });
 
+function takeBack(
+  store: LocalProjectStore,
+  edited: string,
+  direction: "undo" | "redo",
+  clientOpId: string = direction,
+) {
+  const command = {
+    kind: "history.restore",
+    direction,
+    bases: [store.historySteps.recall(PROJECT_ID, edited)!],
+  } as const;
+  return applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId, command });
+}
+
 describe("an instrument that one device replaces", () => {
   const target = { kind: "instrument", trackId, param: "filter.cutoffHz" } as const;
   const lane = { id: testId(70), trackId, target, points: [{ timeBeats: 0, value: 500 }] };
@@ -325,12 +345,10 @@ describe("an instrument that one device replaces", () => {
     type: "automation.lane.create",
     lane: created as never,
   });
-  const draw: ProjectOperation = {
-    type: "automation.points.replace",
-    laneId: lane.id,
-    points: [{ timeBeats: 4, value: 900 }],
-  };
+  const points = [{ timeBeats: 4, value: 900 }];
+  const draw = { type: "automation.points.replace", laneId: lane.id, points } as const;
   const turn = { type: "device.setParam", trackId, path: "instrument.synth.filter.q", value: 2 } as const;
+  const turned = { synthPatch: { filter: { q: 2 } } };
   const violin = { presetId: "Violin", instrumentId: "Violin", deviceKind: "sampler" } as const;
   const choose: ProjectOperation = { type: "device.assign", trackId, ...violin };
   const deleteLane: ProjectOperation = { type: "automation.lane.delete", laneId: lane.id };
@@ -349,24 +367,66 @@ describe("an instrument that one device replaces", () => {
     expect(present(store)).toMatchObject({ tracks: [violin], automationLanes: [wheel] });
   });
 
+  const sine = { presetId: "Sine Wave", instrumentId: "Sine Wave", deviceKind: "synth" } as const;
+  const chooseSine: ProjectOperation = { type: "device.assign", trackId, ...sine };
+  const setTone: ProjectOperation = { type: "track.update", trackId, updates: { instrumentSource: { tone: 0.2 } } };
+
+  it.each<[string, ProjectOperation[][], ProjectOperation[], object, number]>([
+    ["here, whatever was set there of another", [[choose]], [chooseSine, turn], { ...violin, instrumentSource: {} }, 0],
+    [
+      "here, with what was set of it",
+      [[chooseSine], [turn]],
+      [choose, setTone],
+      { ...sine, instrumentSource: { ...turned, tone: 0.2 } },
+      0,
+    ],
+    ["there, whatever was set here of the former one", [[turn]], [chooseSine], { ...sine, instrumentSource: {} }, 1],
+    [
+      "there, with the tone that the track was given here",
+      [[setTone]],
+      [choose],
+      { ...violin, instrumentSource: { tone: 0.2 } },
+      0,
+    ],
+  ])("comes whole from %s", (_, here, there, track, lostCount) => {
+    const store = openSynth();
+    for (const [index, ops] of here.entries()) edit(store, `here ${index}`, ...ops);
+    const { replayConflict, droppedOperations = [] } = catchUp(store, ...there);
+    expect([replayConflict, droppedOperations.length]).toEqual([undefined, lostCount]);
+    const [{ presetId, instrumentId, deviceKind, instrumentSource = {} }] = present(store).tracks as [TrackRecord];
+    const { synthPatch, tone } = instrumentSource;
+    const source = pickDefined({ synthPatch, tone: tone === 0.5 ? undefined : tone });
+    expect({ presetId, instrumentId, deviceKind, instrumentSource: source }).toEqual(track);
+  });
+
+  it("comes back with what the other has made of it when the choice is undone", () => {
+    const store = openSynth(lane);
+    const wheelOfOther = { ...lane, id: testId(72), target: { ...target, param: "filter.q" }, points: [] };
+    edit(store, "choose", deleteLane, choose);
+    catchUp(store, create(wheelOfOther), draw);
+    catchUp(store, turn);
+    expect(present(store)).toMatchObject({ tracks: [violin], automationLanes: [] });
+    takeBack(store, "choose", "undo");
+    const lanes = [{ points: draw.points }, wheelOfOther];
+    const restored = { tracks: [{ presetId: "Saw Wave", instrumentSource: turned }], automationLanes: lanes };
+    expect(present(store)).toMatchObject(restored);
+    catchUp(store, { type: "project.update", updates: { tempo: 90 } });
+    expect(present(store)).toMatchObject(restored);
+  });
+
   it("takes nothing with it when the choice was undone before it was sent", () => {
     const store = openSynth();
-    const takeBack = (direction: "undo" | "redo", clientOpId: string) => {
-      const bases = [store.historySteps.recall(PROJECT_ID, "choose")!];
-      const command = { kind: "history.restore", direction, bases } as const;
-      applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId, command });
-    };
     edit(store, "choose", choose);
-    takeBack("undo", "undo");
-    takeBack("redo", "redo");
-    takeBack("undo", "undo again");
-    const outcome = catchUp(store, create(lane));
+    takeBack(store, "choose", "undo");
+    takeBack(store, "choose", "redo");
+    takeBack(store, "choose", "undo", "undo again");
+    const outcome = catchUp(store, create(lane), turn);
     expect(outcome).not.toHaveProperty("goneLanes");
     expect(outcome).not.toHaveProperty("replayConflict");
     catchUp(store, draw);
     const points = [{ timeBeats: 4, value: 900 }];
     expect(present(store)).toMatchObject({
-      tracks: [{ presetId: "Saw Wave" }],
+      tracks: [{ presetId: "Saw Wave", instrumentSource: turned }],
       automationLanes: [{ ...lane, points }],
     });
   });

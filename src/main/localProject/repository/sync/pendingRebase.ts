@@ -22,8 +22,10 @@ import { readReplayBasis } from "../replayBasis.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
+import type { MetInstrument } from "./carriedInstruments.ts";
 import { FOUND_CLIPS_METADATA_KEY, type FoundClips } from "./carriedNotes.ts";
 import { deletedIds } from "./keptWork.ts";
+import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips } from "./returnedClips.ts";
 import { unsettledOps } from "./unsettledOps.ts";
 
@@ -76,6 +78,7 @@ export function rebasePendingOperations(
     former,
     lostClips: former ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps) : new Set<string>(),
     deletedHere: deletedIds(pending.flatMap(({ ops }) => ops)),
+    met: new Map<string, MetInstrument>(),
   };
   const deletedUndecided = deletedIds(conflictedOps);
   let reached = confirmed;
@@ -105,17 +108,20 @@ export function rebasePendingOperations(
     outcome = rebasePendingEntries(confirmed, pending, { ...options, canDrop: (entry) => !displaced.has(entry) });
   }
   const { dropped, conflict, halt } = outcome;
+  if (former) rememberReplacedInstruments(store, confirmed, former.workingSnapshot, carryOptions.met);
   const gone = entriesGone(outcome);
   for (const { id } of gone) giveUpEntry(store, id);
 
   const stoppedAt = (conflict ?? halt)?.entry.id;
   const saved: SavedWork[] = [];
+  const lostSounds: DroppedOperation[] = [];
   for (const entry of pending) {
     if (entry.id === stoppedAt) break;
     const [own, ops] = [carried.get(entry.id), appliedOps.get(entry.id)];
     if (!own || !ops || gone.has(entry) || valuesEqual(ops, entry.ops)) continue;
     rewriteEntry(store, entry.id, ops, own.foundClips);
     saved.push(own.saved);
+    if (own.isSoundLost) lostSounds.push({ clientOpId: entry.clientOpId ?? entry.id, entityKinds: ["instrument"] });
     addOperationAssetDependencies(store, entry.id, projectId, extractAssetIdsFromOps(ops), Date.now());
   }
   // Nobody has deleted a track that the service hasn't got yet.
@@ -126,10 +132,10 @@ export function rebasePendingOperations(
   ]);
   const news: RebaseNews = {
     ...(Object.fromEntries(allSaved) as SavedWork),
-    droppedOperations: dropped.map(({ entry, entityKinds }) => ({
-      clientOpId: entry.clientOpId ?? entry.id,
-      entityKinds,
-    })),
+    droppedOperations: [
+      ...dropped.map(({ entry, entityKinds }) => ({ clientOpId: entry.clientOpId ?? entry.id, entityKinds })),
+      ...lostSounds,
+    ],
   };
   return { news, reached, ...(conflict && { conflict }), ...(halt && { halt }) };
 }
