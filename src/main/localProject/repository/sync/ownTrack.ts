@@ -33,7 +33,8 @@ export function onTracksOfTheirOwn(
   waiting: readonly ProjectOperation[],
 ): readonly ProjectOperation[] | null {
   const { ops } = entry;
-  const room = opsMakingRoom(entry);
+  const divisions = opsDividingClips(entry, waiting);
+  const room = opsMakingRoom(entry).union(divisions);
   // A take that was undone needs no track: its deletion may not apply any more, and then it would be back.
   const deleted = deletedIds(waiting);
   const isTakenBack = (op: ProjectOperation) =>
@@ -47,7 +48,9 @@ export function onTracksOfTheirOwn(
     findTrack(present, clip.trackId) ?? findTrack(shown, clip.trackId);
   // Where the new clip was to replace others, these may be gone already.
   const possible = ops.filter(
-    (op) => !room.has(op) || targetsOf(op).every((target) => made.has(target.id) || exists(present, target)),
+    (op) =>
+      !divisions.has(op) &&
+      (!room.has(op) || targetsOf(op).every((target) => made.has(target.id) || exists(present, target))),
   );
   const moved = possible.map((op) => {
     const track = op.type === "clip.create" && trackOf(op);
@@ -104,6 +107,36 @@ function refusedOps({ ops, operationTime }: LocalProjectOperation, reached: Engi
     }
   });
   return new Set(refused);
+}
+
+/**
+ * The operations that divide a clip so that a new one has room in its middle. Without that, the clip goes on as others have
+ * left it, and its end would be there twice, unless `waiting` ones have done something with it since.
+ */
+function opsDividingClips(entry: WaitingEntry, waiting: readonly ProjectOperation[]): ReadonlySet<ProjectOperation> {
+  const { ops, metadata } = entry;
+  const receipt = readLocalMutationReceipt(metadata);
+  if (!receipt) return new Set();
+  const [before, after] = [receipt.revert.beforeSnapshots.clips, receipt.revert.afterSnapshots.clips];
+  const used = new Set(waiting.flatMap(targetsOf).map(({ id }) => id));
+  const cuts = [...opsMakingRoom(entry)].filter((op) => op.type === "clip.update");
+  const divided = ops.flatMap((op) => {
+    const end = op.type === "clip.create" && !used.has(op.clip.id) && after[op.clip.id];
+    const clip = end && Object.values(before).find((each) => isEndOf(end, each, after[each.id]));
+    return clip ? [op, ...cuts.filter(({ clipId }) => clipId === clip.id)] : [];
+  });
+  return new Set(divided);
+}
+
+/** Whether it plays the end of what the clip was, of which the front is left. */
+function isEndOf(end: ClipRecord, clip: ClipRecord, front: ClipRecord | undefined): boolean {
+  const endsAt = ({ startBeat, lengthBeats }: ClipRecord) => startBeat + lengthBeats;
+  const beginsAt = ({ startBeat, contentOffsetBeats }: ClipRecord) => startBeat - contentOffsetBeats;
+  if (front?.trackId !== end.trackId || front.startBeat !== clip.startBeat || endsAt(front) > end.startBeat)
+    return false;
+  if (Math.abs(endsAt(end) - endsAt(clip)) > 1e-6) return false;
+  if (clip.asset) return clip.asset.assetId === end.asset?.assetId;
+  return clip.ravoscript === end.ravoscript && beginsAt(clip) === beginsAt(end);
 }
 
 /** The operations that cut or delete what lay in the place of the entry's new clips. */

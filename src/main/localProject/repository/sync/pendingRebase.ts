@@ -1,4 +1,4 @@
-import type { DroppedOperation, LocalProjectOperation, ProjectState, RebasedWork } from "@corvane/agent";
+import type { DroppedOperation, LocalProjectOperation, ProjectState, RebasedWork, SavedEntity } from "@corvane/agent";
 import {
   createdIds,
   type EngineProjectSnapshot,
@@ -49,6 +49,8 @@ export interface RebasedPendingOperations extends Pick<RebaseOutcome<LocalProjec
   readonly news: RebaseNews;
   /** The project as the last entry found it that was tried. */
   readonly reached: EngineProjectSnapshot;
+  /** What the user is to be told of the entry that stopped it, should that go on after all. */
+  readonly savedByStopped: SavedWork;
 }
 
 export interface PendingRebaseOptions {
@@ -126,18 +128,29 @@ export function rebasePendingOperations(
   }
   // Nobody has deleted a track that the service hasn't got yet.
   const undecided = locallyCreatedIds(conflictedOps);
-  const allSaved = Object.keys(NOTHING_SAVED).map((kind) => [
-    kind,
-    saved.flatMap((work) => work[kind as keyof SavedWork]).filter(({ id }) => !undecided.has(id)),
-  ]);
+  const isTold = ({ id }: SavedEntity) => !undecided.has(id);
   const news: RebaseNews = {
-    ...(Object.fromEntries(allSaved) as SavedWork),
+    ...allSaved(saved, isTold),
     droppedOperations: [
       ...dropped.map(({ entry, entityKinds }) => ({ clientOpId: entry.clientOpId ?? entry.id, entityKinds })),
       ...lostSounds,
     ],
   };
-  return { news, reached, ...(conflict && { conflict }), ...(halt && { halt }) };
+  const savedByStopped = allSaved([carried.get(stoppedAt ?? "")?.saved ?? NOTHING_SAVED], isTold);
+  return { news, reached, savedByStopped, ...(conflict && { conflict }), ...(halt && { halt }) };
+}
+
+/** All of it in one, each entity once. */
+export function allSaved(
+  works: readonly SavedWork[],
+  isTold: (entity: SavedEntity) => boolean = () => true,
+): SavedWork {
+  const entries = Object.keys(NOTHING_SAVED).map((kind) => {
+    const entities = works.flatMap((work) => work[kind as keyof SavedWork]).filter(isTold);
+    // An effect's id tells only its kind.
+    return [kind, [...new Map(entities.map((entity) => [`${entity.id} ${entity.name}`, entity])).values()]] as const;
+  });
+  return Object.fromEntries(entries) as unknown as SavedWork;
 }
 
 /** The news as outcomes have them: what there is none of is absent. */

@@ -6,7 +6,13 @@ import type {
   ProjectState,
   ReseedFromCloudInput,
 } from "@corvane/agent";
-import { confirmedRevision, EMPTY_PROJECT_PROJECTION_CHANGE, type EngineProjectSnapshot } from "@corvane/project-ops";
+import {
+  confirmedRevision,
+  EMPTY_PROJECT_PROJECTION_CHANGE,
+  type EngineProjectSnapshot,
+  type ProjectOperation,
+  TARGET_KIND_ORDER,
+} from "@corvane/project-ops";
 import { reconcileSnapshotAssets } from "../assets/reconcileSnapshotAssets.ts";
 import { GUARD_POLICY_METADATA_KEY } from "../edits/guardPolicy.ts";
 import { findOperationByClientOpId, loadPendingOperationsForFold } from "../operationLog.ts";
@@ -20,8 +26,10 @@ import { setReplayBasis } from "../replayBasis.ts";
 import { inTransaction, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { markOwnOperationConfirmed } from "./acceptedOperations.ts";
+import type { SavedWork } from "./carriedEntry.ts";
 import { onTracksOfTheirOwn, partThatApplies } from "./ownTrack.ts";
 import {
+  allSaved,
   droppedOperation,
   giveUpEntry,
   type PendingRebaseOptions,
@@ -41,9 +49,17 @@ export class RecoveryConflict extends Error {
   readonly entry: LocalProjectOperation;
   /** The project as that one found it. */
   readonly reached: EngineProjectSnapshot;
+  /** What its operations in `entry` do for others' work, of which the user is to be told should they go on. */
+  readonly saved: SavedWork | undefined;
 
-  constructor(conflict: ConflictContext, entry: LocalProjectOperation, reached: EngineProjectSnapshot) {
+  constructor(
+    conflict: ConflictContext,
+    entry: LocalProjectOperation,
+    reached: EngineProjectSnapshot,
+    saved?: SavedWork,
+  ) {
     super(conflict.reason);
+    this.saved = saved;
     this.conflict = conflict;
     this.entry = entry;
     this.reached = reached;
@@ -120,7 +136,10 @@ export function settleWorking(
     : tryReplayPendingOps(confirmed, loadPendingOperationsForFold(store, projectId));
   if (failed) {
     const conflict = conflictOfReplay(confirmed, failed, defaultReason, now);
-    throw new RecoveryConflict(conflict, failed.operation, stopped ? rebase.reached : workingSnapshot);
+    const { reached, savedByStopped } = rebase;
+    throw stopped
+      ? new RecoveryConflict(conflict, failed.operation, reached, savedByStopped)
+      : new RecoveryConflict(conflict, failed.operation, workingSnapshot);
   }
   const state: ProjectState = {
     projectId,
@@ -146,23 +165,29 @@ export function settleWhatApplies(
   confirmed: EngineProjectSnapshot,
   defaultReason: string,
 ): SettledProject {
-  const givenUp = new Map<string, DroppedOperation>();
+  const givenUp: DroppedOperation[] = [];
+  const saved: SavedWork[] = [];
   const moved = new Set<string>();
   // How much there was of an entry at its last try: with less each time, this ends.
   const sizes = new Map<string, number>();
   for (;;) {
     try {
       const { state, news } = inTransaction(store, () => settleWorking(store, before, confirmed, defaultReason));
-      return { state, news: { ...news, droppedOperations: [...givenUp.values(), ...news.droppedOperations] } };
+      const droppedOperations = byEntry([...givenUp, ...news.droppedOperations]);
+      return { state, news: { ...allSaved([...saved, news]), droppedOperations } };
     } catch (error) {
       if (!(error instanceof RecoveryConflict)) throw error;
       const { entry, reached } = error;
       const { id } = entry;
+      const goOnWith = (ops: readonly ProjectOperation[]) => {
+        rewriteEntry(store, id, ops);
+        if (error.saved) saved.push(error.saved);
+      };
       const part = partThatApplies(entry, reached);
       if (part && part.ops.length < (sizes.get(id) ?? Number.POSITIVE_INFINITY)) {
         sizes.set(id, part.ops.length);
-        rewriteEntry(store, id, part.ops);
-        if (part.lost.length > 0) givenUp.set(id, droppedOperation({ ...entry, ops: part.lost }));
+        goOnWith(part.ops);
+        if (part.lost.length > 0) givenUp.push(droppedOperation({ ...entry, ops: part.lost }));
         continue;
       }
       const waiting = loadPendingOperationsForFold(store, before.projectId).flatMap(({ ops }) => ops);
@@ -170,11 +195,22 @@ export function settleWhatApplies(
       if (onOwnTracks) {
         moved.add(id);
         sizes.delete(id);
-        rewriteEntry(store, id, onOwnTracks);
+        goOnWith(onOwnTracks);
       } else {
         giveUpEntry(store, id);
-        givenUp.set(id, droppedOperation(entry));
+        givenUp.push(droppedOperation(entry));
       }
     }
   }
+}
+
+/** Once for each entry, with all that it has lost on the way. */
+function byEntry(dropped: readonly DroppedOperation[]): DroppedOperation[] {
+  return Array.from(
+    Map.groupBy(dropped, ({ clientOpId }) => clientOpId),
+    ([clientOpId, parts]) => {
+      const kinds = new Set(parts.flatMap(({ entityKinds }) => entityKinds));
+      return { clientOpId, entityKinds: TARGET_KIND_ORDER.filter((kind) => kinds.has(kind)) };
+    },
+  );
 }

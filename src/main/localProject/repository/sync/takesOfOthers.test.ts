@@ -122,6 +122,37 @@ it("two takes that cut into the same clip can both be kept", () => {
   expect(clipIds(store)).toEqual([clipId, testId(61), testId(60)]);
 });
 
+it("two takes in the middle of the same clip leave one end of it, unless somebody has worked in the other", () => {
+  const ravoscript = "N: C4 @1:1 → 1";
+  const [left, write] = [testClip({ lengthBeats: 12, ravoscript }), "N: D4 @3:2 → 1"];
+  const takeAt = (startBeat: number, take: number, rest: number): ProjectOperation[] => [
+    { type: "clip.update", clipId, patch: { lengthBeats: startBeat } },
+    {
+      type: "clip.create",
+      clip: {
+        id: testId(rest),
+        trackId: TRACK_ID,
+        name: `Rest ${rest}`,
+        ravoscript,
+        startBeat: startBeat + 2,
+        lengthBeats: 10 - startBeat,
+        contentOffsetBeats: startBeat + 2,
+      },
+    },
+    { type: "clip.create", clip: { id: testId(take), trackId: TRACK_ID, name: "Take", startBeat, lengthBeats: 2 } },
+  ];
+  for (const isUsed of [false, true]) {
+    const store = openSeededStore("cloud_backed", testSnapshot({ clips: [left] }));
+    edit(store, "take", ...takeAt(4, 60, 61));
+    if (isUsed) edit(store, "write", { type: "clip.content.replace", clipId: testId(61), ravoscript: write });
+    catchUp(store, ...takeAt(5, 70, 71));
+    const forced = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+    expect(forced).not.toHaveProperty("droppedOperations");
+    const others = [clipId, testId(71), testId(70)];
+    expect(clipIds(store)).toEqual([...others, ...(isUsed ? [testId(61)] : []), testId(60)]);
+  }
+});
+
 it.each([
   ["an empty place", []],
   ["the place of the same clip", [{ type: "clip.delete", clipId } as const]],
@@ -189,6 +220,16 @@ describe("what was done together with a new clip", () => {
       ["Clip 60", 0],
     ]);
     expect(present(store).tracks).toHaveLength(1);
+  });
+
+  it("is told of also when the new clip has to go to another track first", () => {
+    const store = openSeededStore("cloud_backed", testSnapshot({ clips }));
+    const deletion: ProjectOperation = { type: "clip.delete", clipId: deleted!.id };
+    edit(store, "all", newClip(60, 0), deletion);
+    const write: ProjectOperation = { type: "clip.content.replace", clipId: deleted!.id, ravoscript: "N: C4 @1:1 → 1" };
+    expect(catchUp(store, newClip(61, 0), write)).toHaveProperty("replayConflict");
+    const forced = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+    expect(forced).toMatchObject({ keptClips: [{ id: deleted!.id, name: "Clip 43" }] });
   });
 
   it("isn't given up without a word where a clip was moved away for the new one", () => {
