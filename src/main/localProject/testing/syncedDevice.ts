@@ -1,4 +1,4 @@
-import type { HistoryDirection, OutboxClaim, ProjectState, RecoveryOutcome } from "@corvane/agent";
+import type { HistoryDirection, OutboxClaim, ProjectState, RebasedWork, RecoveryOutcome } from "@corvane/agent";
 import type { HistoryStepBasis, ProjectOperation } from "@corvane/project-ops";
 import type { ProjectAssetReference } from "@corvane/sound-catalog";
 import { applyLocalMutation } from "../repository/edits/localMutation.ts";
@@ -35,7 +35,7 @@ export class SyncedDevice {
   readonly edits: string[] = [];
   /** What the user can undo and redo here, the latest last. */
   readonly #steps: Record<HistoryDirection, HistoryStepBasis[]> = { undo: [], redo: [] };
-  /** Those that were given up since, by the user's decision or with word to the user. */
+  /** Those that were given up since, by the user's decision or with word to the user, or that were undone. */
   readonly givenUp: string[] = [];
 
   constructor(name: string, store: LocalProjectStore, service: HostedService) {
@@ -198,8 +198,8 @@ export class SyncedDevice {
   }
 
   #note<Outcome extends object>(outcome: Outcome): Outcome {
-    const { droppedOperations = [] } = outcome as { droppedOperations?: readonly { readonly clientOpId: string }[] };
-    this.givenUp.push(...droppedOperations.map(({ clientOpId }) => clientOpId));
+    const { droppedOperations = [], undoneClientOpIds = [] }: RebasedWork = outcome;
+    this.givenUp.push(...droppedOperations.map(({ clientOpId }) => clientOpId), ...undoneClientOpIds);
     return outcome;
   }
 }

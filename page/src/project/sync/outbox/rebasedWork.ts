@@ -5,11 +5,11 @@ import { getOpQueueStore } from "../../core/store/opQueueStore.ts";
 
 export async function reportRebasedWork(
   projectId: string,
-  { droppedOperations, ...saved }: RebasedWork,
+  { droppedOperations, undoneClientOpIds, ...saved }: RebasedWork,
 ): Promise<void> {
   showDroppedOperationsNotice(droppedOperations);
   // The page's copy of the outbox still has them.
-  if (droppedOperations) await getOpQueueStore().refreshDurableEntries(projectId);
+  if (droppedOperations || undoneClientOpIds) await getOpQueueStore().refreshDurableEntries(projectId);
   const { returnedTracks = [], returnedClips = [], returnedLanes = [] } = saved;
   const { keptTracks = [], keptClips = [], keptLanes = [], keptEffects = [], goneLanes = [] } = saved;
   const tell = (message: string) => postHistoryNotice({ type: "info", message });

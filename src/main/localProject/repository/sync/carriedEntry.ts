@@ -16,7 +16,7 @@ interface CarryOptions extends ReturnOptions, Pick<InstrumentOptions, "met"> {
 }
 
 /** What is back, or stays, because somebody else has worked in it. */
-export type SavedWork = Required<Omit<RebasedWork, "droppedOperations">>;
+export type SavedWork = Required<Omit<RebasedWork, "droppedOperations" | "undoneClientOpIds">>;
 
 export interface CarriedEntry {
   readonly ops: readonly ProjectOperation[];

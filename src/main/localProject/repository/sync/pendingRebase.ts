@@ -27,6 +27,7 @@ import { FOUND_CLIPS_METADATA_KEY, type FoundClips } from "./carriedNotes.ts";
 import { deletedIds } from "./keptWork.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips } from "./returnedClips.ts";
+import { findUndoneWith } from "./undoneTake.ts";
 import { unsettledOps } from "./unsettledOps.ts";
 
 /** What the user is to be told of a rebase. */
@@ -43,7 +44,7 @@ const NOTHING_SAVED: SavedWork = {
   goneLanes: [],
 };
 
-export const NO_REBASE_NEWS: RebaseNews = { droppedOperations: [], ...NOTHING_SAVED };
+export const NO_REBASE_NEWS: RebaseNews = { droppedOperations: [], undoneClientOpIds: [], ...NOTHING_SAVED };
 
 export interface RebasedPendingOperations extends Pick<RebaseOutcome<LocalProjectOperation>, "conflict" | "halt"> {
   readonly news: RebaseNews;
@@ -69,18 +70,76 @@ export function rebasePendingOperations(
   store: LocalProjectStore,
   projectId: string,
   confirmed: EngineProjectSnapshot,
-  { previousConfirmed, allowDrops = true, former }: PendingRebaseOptions = {},
+  options: PendingRebaseOptions = {},
 ): RebasedPendingOperations {
+  const { former } = options;
+  let pending = loadPendingOperations(store, projectId);
+  let attempt = tryPending(store, projectId, confirmed, pending, options);
+  const undoneClientOpIds: string[] = [];
+  // Nobody needs to decide about a recording that was undone before anybody else got it.
+  for (;;) {
+    const stopped = attempt.outcome.conflict ?? attempt.outcome.halt;
+    const shown = former?.workingSnapshot;
+    const undone = stopped && shown ? findUndoneWith(stopped.entry, pending, confirmed, shown) : new Set<string>();
+    if (undone.size === 0) break;
+    for (const { id, clientOpId = id } of pending.filter((entry) => undone.has(entry.id))) {
+      giveUpEntry(store, id);
+      undoneClientOpIds.push(clientOpId);
+    }
+    pending = pending.filter(({ id }) => !undone.has(id));
+    attempt = tryPending(store, projectId, confirmed, pending, options);
+  }
+  const { outcome, carried, appliedOps, met, reached, conflictedOps } = attempt;
+  const { dropped, conflict, halt } = outcome;
+  if (former) rememberReplacedInstruments(store, confirmed, former.workingSnapshot, met);
+  const gone = entriesGone(outcome);
+  for (const { id } of gone) giveUpEntry(store, id);
+
+  const stoppedAt = (conflict ?? halt)?.entry.id;
+  const saved: SavedWork[] = [];
+  const lostSounds: DroppedOperation[] = [];
+  for (const entry of pending) {
+    if (entry.id === stoppedAt) break;
+    const [own, ops] = [carried.get(entry.id), appliedOps.get(entry.id)];
+    if (!own || !ops || gone.has(entry) || valuesEqual(ops, entry.ops)) continue;
+    rewriteEntry(store, entry.id, ops, own.foundClips);
+    saved.push(own.saved);
+    if (own.isSoundLost) lostSounds.push({ clientOpId: entry.clientOpId ?? entry.id, entityKinds: ["instrument"] });
+    addOperationAssetDependencies(store, entry.id, projectId, extractAssetIdsFromOps(ops), Date.now());
+  }
+  // Nobody has deleted a track that the service hasn't got yet.
+  const undecided = locallyCreatedIds(conflictedOps);
+  const isTold = ({ id }: SavedEntity) => !undecided.has(id);
+  const news: RebaseNews = {
+    ...allSaved(saved, isTold),
+    droppedOperations: [
+      ...dropped.map(({ entry, entityKinds }) => ({ clientOpId: entry.clientOpId ?? entry.id, entityKinds })),
+      ...lostSounds,
+    ],
+    undoneClientOpIds,
+  };
+  const savedByStopped = allSaved([carried.get(stoppedAt ?? "")?.saved ?? NOTHING_SAVED], isTold);
+  return { news, reached, savedByStopped, ...(conflict && { conflict }), ...(halt && { halt }) };
+}
+
+/** Writes nothing. */
+function tryPending(
+  store: LocalProjectStore,
+  projectId: string,
+  confirmed: EngineProjectSnapshot,
+  pending: readonly LocalProjectOperation[],
+  { previousConfirmed, allowDrops = true, former }: PendingRebaseOptions,
+) {
   const standsForItself = readReplayBasis(store, projectId) === "stored_snapshot";
-  const pending = loadPendingOperations(store, projectId);
   const carried = new Map<string, CarriedEntry>();
   const appliedOps = new Map<string, readonly ProjectOperation[]>();
+  const met = new Map<string, MetInstrument>();
   const conflictedOps = unsettledOps(store, projectId, ["conflict"]);
   const carryOptions = {
     former,
     lostClips: former ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps) : new Set<string>(),
     deletedHere: deletedIds(pending.flatMap(({ ops }) => ops)),
-    met: new Map<string, MetInstrument>(),
+    met,
   };
   const deletedUndecided = deletedIds(conflictedOps);
   let reached = confirmed;
@@ -109,35 +168,7 @@ export function rebasePendingOperations(
   if (displaced.size > 0) {
     outcome = rebasePendingEntries(confirmed, pending, { ...options, canDrop: (entry) => !displaced.has(entry) });
   }
-  const { dropped, conflict, halt } = outcome;
-  if (former) rememberReplacedInstruments(store, confirmed, former.workingSnapshot, carryOptions.met);
-  const gone = entriesGone(outcome);
-  for (const { id } of gone) giveUpEntry(store, id);
-
-  const stoppedAt = (conflict ?? halt)?.entry.id;
-  const saved: SavedWork[] = [];
-  const lostSounds: DroppedOperation[] = [];
-  for (const entry of pending) {
-    if (entry.id === stoppedAt) break;
-    const [own, ops] = [carried.get(entry.id), appliedOps.get(entry.id)];
-    if (!own || !ops || gone.has(entry) || valuesEqual(ops, entry.ops)) continue;
-    rewriteEntry(store, entry.id, ops, own.foundClips);
-    saved.push(own.saved);
-    if (own.isSoundLost) lostSounds.push({ clientOpId: entry.clientOpId ?? entry.id, entityKinds: ["instrument"] });
-    addOperationAssetDependencies(store, entry.id, projectId, extractAssetIdsFromOps(ops), Date.now());
-  }
-  // Nobody has deleted a track that the service hasn't got yet.
-  const undecided = locallyCreatedIds(conflictedOps);
-  const isTold = ({ id }: SavedEntity) => !undecided.has(id);
-  const news: RebaseNews = {
-    ...allSaved(saved, isTold),
-    droppedOperations: [
-      ...dropped.map(({ entry, entityKinds }) => ({ clientOpId: entry.clientOpId ?? entry.id, entityKinds })),
-      ...lostSounds,
-    ],
-  };
-  const savedByStopped = allSaved([carried.get(stoppedAt ?? "")?.saved ?? NOTHING_SAVED], isTold);
-  return { news, reached, savedByStopped, ...(conflict && { conflict }), ...(halt && { halt }) };
+  return { outcome, carried, appliedOps, met, reached, conflictedOps };
 }
 
 /** All of it in one, each entity once. */

@@ -174,7 +174,7 @@ export function settleWhatApplies(
     try {
       const { state, news } = inTransaction(store, () => settleWorking(store, before, confirmed, defaultReason));
       const droppedOperations = byEntry([...givenUp, ...news.droppedOperations]);
-      return { state, news: { ...allSaved([...saved, news]), droppedOperations } };
+      return { state, news: { ...news, ...allSaved([...saved, news]), droppedOperations } };
     } catch (error) {
       if (!(error instanceof RecoveryConflict)) throw error;
       const { entry, reached } = error;

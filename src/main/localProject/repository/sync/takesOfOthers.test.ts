@@ -8,6 +8,7 @@ import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { resolveConflict } from "./conflictResolution.ts";
 import { markOutboxConflict } from "./outboxReports.ts";
+import { listOutboxEntries } from "./outboxRows.ts";
 
 const clipId = testClip().id;
 const newClip = (number: number, startBeat: number): ProjectOperation => ({
@@ -174,18 +175,38 @@ it.each([
   ]);
 });
 
-it("a take that was undone stays away when others have taken its place", () => {
-  const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip({ lengthBeats: 12 })] }));
-  const shorten = (lengthBeats: number): ProjectOperation => ({ type: "clip.update", clipId, patch: { lengthBeats } });
-  edit(store, "take", shorten(4), newClip(60, 4));
-  const bases = [store.historySteps.recall(PROJECT_ID, "take")!];
-  const command = { kind: "history.restore", direction: "undo", bases } as const;
-  applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: "undo", command });
+describe("a take whose place others have taken", () => {
   const split: ProjectOperation = { type: "clip.split", clipId, splitBeat: 6, createdClipId: testId(61) };
-  expect(catchUp(store, split)).toHaveProperty("replayConflict");
-  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
-  expect(clipIds(store)).toEqual([clipId, testId(61)]);
-  expect(present(store).tracks).toHaveLength(1);
+  function openWithTake(): LocalProjectStore {
+    const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip({ lengthBeats: 12 })] }));
+    edit(store, "take", { type: "clip.update", clipId, patch: { lengthBeats: 4 } }, newClip(60, 4));
+    edit(store, "name", { type: "clip.update", clipId: testId(60), patch: { name: "Best" } });
+    return store;
+  }
+
+  it("is no question when it was undone before it was sent", () => {
+    const store = openWithTake();
+    for (const edited of ["name", "take"]) {
+      const bases = [store.historySteps.recall(PROJECT_ID, edited)!];
+      const command = { kind: "history.restore", direction: "undo", bases } as const;
+      applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: `undo ${edited}`, command });
+    }
+    edit(store, "tempo", { type: "project.update", updates: { tempo: 90 } });
+    const outcome = catchUp(store, split);
+    expect(outcome).not.toHaveProperty("replayConflict");
+    expect(outcome).not.toHaveProperty("droppedOperations");
+    expect(clipIds(store)).toEqual([clipId, testId(61)]);
+    expect(listOutboxEntries(store, PROJECT_ID).map(({ outbox }) => outbox.clientOpId)).toEqual(["tempo"]);
+  });
+
+  it("stays away when it was deleted since", () => {
+    const store = openWithTake();
+    edit(store, "delete", { type: "clip.delete", clipId: testId(60) });
+    expect(catchUp(store, split)).toHaveProperty("replayConflict");
+    resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+    expect(clipIds(store)).toEqual([clipId, testId(61)]);
+    expect(present(store).tracks).toHaveLength(1);
+  });
 });
 
 describe("what was done together with a new clip", () => {
