@@ -59,7 +59,7 @@ export async function startService(settings: ServiceSettings): Promise<RunningSe
   const server = createHttpServer(
     [
       ...accountRoutes(db, forUsers, { ownerKey, password }, (sessionId) => hub?.endSession(sessionId)),
-      ...projectRoutes(db, projects, files, forUsers),
+      ...projectRoutes(db, projects, files, forUsers, (id, deletedBy) => hub?.tellOfDeletion(id, deletedBy)),
       ...assetRoutes(db, files, forUsers),
       ...chatRoutes(db, messages, forUsers),
       ...settingsRoutes(db, providerKeys, forUsers),

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { apiContracts } from "@corvane/api-contracts";
 import { projectOperationSchema } from "@corvane/project-ops";
 import { z } from "zod";
+import type { SignedIn } from "../accounts/sessions.ts";
 import type { ForUsers, SignedInAsk } from "../accounts/signedIn.ts";
 import { createChat } from "../chats/chatRows.ts";
 import type { StoredFiles } from "../files/storedFiles.ts";
@@ -42,6 +43,7 @@ export function projectRoutes(
   projects: EditedProjects,
   files: StoredFiles,
   forUsers: ForUsers,
+  onDeleted: (projectId: string, deletedBy: SignedIn) => void,
 ): Route[] {
   const routes = apiContracts.projects;
   const { prepare, status, finalize, cancel } = apiContracts.publication;
@@ -107,7 +109,7 @@ export function projectRoutes(
     ),
     contractRoute(
       routes.remove,
-      forUsers(async ({ userId, params }) => {
+      forUsers(async ({ userId, sessionId, params }) => {
         const { id } = ownProject(db, userId, params.projectId);
         db.transaction(() => {
           for (const table of ["chats", "publications"]) {
@@ -116,6 +118,7 @@ export function projectRoutes(
           statement(db, "DELETE FROM projects WHERE id = ?").run(id);
         })();
         projects.snapshots.forget(id);
+        onDeleted(id, { userId, sessionId });
         await removeProjectFiles(db, files, id);
         return OK;
       }),

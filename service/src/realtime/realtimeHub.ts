@@ -40,6 +40,7 @@ export interface RealtimeHub {
   endSession(sessionId: string): void;
   /** Tells the user's other studios. */
   tellOfChat(news: ChatNews): void;
+  tellOfDeletion(projectId: string, deletedBy: SignedIn): void;
   close(): void;
 }
 
@@ -151,6 +152,15 @@ export function openRealtimeHub(
       for (const listener of listeners) {
         const isOther = listener.userId === userId && listener.sessionId !== sessionId;
         if (isOther && listener.projectId === projectId) send(listener, text);
+      }
+    },
+    tellOfDeletion(projectId, { sessionId, userId }) {
+      const snapshot = projects.snapshotOrNothing(userId, projectId);
+      const end = { type: "reject", projectId, clientOpId: "", reason: "This project was deleted.", snapshot };
+      for (const listener of listeners) {
+        if (listener.projectId !== projectId || listener.sessionId === sessionId) continue;
+        listener.projectId = undefined;
+        send(listener, JSON.stringify(end));
       }
     },
     close() {

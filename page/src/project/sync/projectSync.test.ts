@@ -276,9 +276,10 @@ it("doesn't call a project synced that was deleted on another device", async () 
   await studio.page.edit([addTrack("Mine")]);
   await vi.waitFor(async () => expect(await onService()).toEqual(["Mine"]));
   await account.api.deleteProject(projectId);
-  await studio.page.boot();
   const reason = "This project was deleted on another device. This device still has it.";
-  expect(await studio.page.conflict()).toMatchObject({ conflictedClientOpIds: [], reason });
+  await vi.waitFor(async () =>
+    expect(await studio.page.conflict()).toMatchObject({ conflictedClientOpIds: [], reason }),
+  );
   expect(onPage()).toEqual(["Mine"]);
   const statuses: string[] = [];
   onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => statuses.push(status)));

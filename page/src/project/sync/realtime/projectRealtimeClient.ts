@@ -379,6 +379,11 @@ export class ProjectRealtimeClient {
       this.#failConnection(pending.socket, refusal);
       return;
     }
+    // Without an edit, it is the project that can't be followed any more.
+    if (clientOpId === "") {
+      if (projectId === this.#projectId) this.#resyncs.emit(projectId);
+      return;
+    }
     this.#pendingOps.reject(clientOpId, refusal);
     this.#rejections.emit(rejection);
   }

@@ -41,6 +41,8 @@ export function startSyncedPage({ serviceUrl, userId, token, refreshSession, sta
   client.onEvent((event) => void coordinator.handleRealtimeEvent(event).catch(() => {}));
   client.onReject((rejection) => void coordinator.handleRealtimeReject(rejection).catch(() => {}));
 
+  client.onResyncNeeded(() => void boot().catch(() => {}));
+
   const openProjectId = () => currentProjectSession()?.projectId ?? "";
   const boot = () => coordinator.bootProject(openProjectId(), { hasLocalOnlyHydration: () => true });
   const storedState = () => requireLocalProjectBridge().getProjectState(openProjectId());
