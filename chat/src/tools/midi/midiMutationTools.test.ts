@@ -101,6 +101,15 @@ it("edits the notes as they were read, and hands out the token for the next edit
   expect(await run(transformMidiToolEntry, [moved], baseSnapshot)).toMatchObject({ code: "SNAPSHOT_STALE" });
 });
 
+it("transforms a text with empty lines, as every recorded take has one at its end", async () => {
+  const text = "N: C4 @1:1.02 → 0.5\n\nN: E4 @1:2 → 0.5\n";
+  const { baseSnapshot } = (await inspect()).data;
+  const written = await run(editRavoscriptToolEntry, [{ op: "replace_all", text }], baseSnapshot);
+  const quantize = { op: "quantize", target: { kind: "all" }, gridBeats: 0.25 };
+  await run(transformMidiToolEntry, [quantize], (written as { baseSnapshot: string }).baseSnapshot);
+  expect(textOf(1)).toBe("N: C4 @1:1 → 0.5\nN: E4 @1:2 → 0.5");
+});
+
 it("says which bars of the song changed, and what of the change makes no sound", async () => {
   const { baseSnapshot } = (await inspect()).data;
   const text = ["N: C4 @1:1 → 1", "N: E4 @2:1 → 1", "N: G4 @3:2 → 1"].join("\n");

@@ -199,7 +199,10 @@ function editSource(tool: MidiEditTool, clip: ClipRecord, operations: readonly u
   const isPatch = tool === "edit_ravoscript";
   const result = isPatch
     ? applyRavoScriptPatch(clip.ravoscript, operations, options)
-    : applyMidiTransform(clip.ravoscript, operations, { ...options, snapshotId: `midi:${clip.id}:v${clip.version}` });
+    : applyMidiTransform(withoutEmptyLines(clip.ravoscript), operations, {
+        ...options,
+        snapshotId: `midi:${clip.id}:v${clip.version}`,
+      });
   if (result.ok) return result.source;
 
   const issues = result.errors
@@ -219,3 +222,10 @@ function editSource(tool: MidiEditTool, clip: ClipRecord, operations: readonly u
       return throwMidiMutationError(reason, isPatch ? "PATCH_FAILED" : "TRANSFORM_FAILED");
   }
 }
+
+/** A transform refuses what it would lose, and an empty line is nothing to lose. Every recorded take ends with one. */
+const withoutEmptyLines = (script: string): string =>
+  script
+    .split("\n")
+    .filter((line) => line.trim())
+    .join("\n");
