@@ -43,6 +43,13 @@ it.skipIf(process.platform !== "linux")("opens in any browser with a link that w
   const tab = await open(link);
   await shows(tab, "frames[0].document.title", "hello");
   expect(studio.window.page.address()).toBe("testapp://app/");
+  // That browser shows nobody its console, so the page itself does.
+  const said = vi.fn();
+  studio.window.page.on("console", ({ level, text }) => said(level, text));
+  const expression = `frames[0].eval("console.warn('low', new Error('disk')); setTimeout(() => { throw new Error('lost') })")`;
+  await tab("Runtime.evaluate", { expression });
+  await vi.waitFor(() => expect(said).toHaveBeenCalledWith("error", expect.stringContaining("lost")));
+  expect(said).toHaveBeenCalledWith("warning", "low Error: disk");
   await shows(await open(link), "document.body.textContent", "This link has been used");
   expect(gone).not.toHaveBeenCalled();
 

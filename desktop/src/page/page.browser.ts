@@ -3,6 +3,7 @@ import type { PageChannel } from "../pageChannel.ts";
 import { dragFilesOut } from "./fileDrag.browser.ts";
 import { knowFilePaths } from "./filePaths.browser.ts";
 import type { FrameDoor } from "./frameDoor.browser.ts";
+import { tellConsole } from "./pageConsole.browser.ts";
 import { guardPage } from "./pageGuards.browser.ts";
 import { obeyOrders } from "./pageOrders.browser.ts";
 
@@ -14,6 +15,7 @@ export function startPage(bridgeScripts: Record<string, (channel: PageChannel) =
   const { pageId, pageKey } = door;
   const channel = openChannel("page", pageId, pageKey);
   const filePath = knowFilePaths(channel, door);
+  tellConsole(channel);
   guardPage(channel, door);
   obeyOrders(channel);
   dragFilesOut(channel, door);

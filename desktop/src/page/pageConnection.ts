@@ -128,6 +128,7 @@ export function createPageConnection(id: number, around: PageSurroundings, open:
       address = around.toSchemeAddress(target);
     },
     loaded: finishLoads,
+    console: announceConsole,
     "new-window": (target: string) => events.emit("new-window", around.toSchemeAddress(target)),
     navigate(target: string) {
       const wanted = around.toSchemeAddress(target);
@@ -205,6 +206,7 @@ export function createPageConnection(id: number, around: PageSurroundings, open:
     });
     content = peer;
     if (isMuted) peer.send(`${OWN_CHANNEL}mute`, true);
+    if (!tab) peer.send(`${OWN_CHANNEL}tell-console`);
     socket.on("close", () => {
       if (content !== peer) return;
       content = null;
