@@ -41,6 +41,22 @@ describe("a window and the end of things", () => {
     expect(order).toEqual(["ready-to-show", "load-finished", ...quitting]);
   });
 
+  it("is maximized again after full screen when it was before", async () => {
+    const studio = await startStudio("<h1>Studio</h1>");
+    const { desktop, window } = studio;
+    desktop.menu.set([{ label: "View", submenu: [{ role: "togglefullscreen" }] }]);
+    const button = `[...top.document.querySelectorAll("#menu-bar button")].find(({ innerText }) => innerText.startsWith("Full"))`;
+    for (const isMaximized of [true, false]) {
+      if (isMaximized) window.maximize();
+      else window.unmaximize();
+      await vi.waitFor(() => studio.evaluate(`${button}.click()`));
+      await vi.waitFor(() => expect(window.isFullScreen()).toBe(true));
+      await studio.evaluate(`${button}.click()`);
+      await vi.waitFor(() => expect([window.isFullScreen(), window.isMaximized()]).toEqual([false, isMaximized]));
+    }
+    await studio.quit();
+  });
+
   it("knows where its page is on the screen, also when it is zoomed", async () => {
     const studio = await startStudio("<h1>Studio</h1><script>onpointermove = (event) => (window.at = event)</script>");
     const { page } = studio.window;

@@ -56,6 +56,7 @@ export function createDesktopWindow(
   let tab: { browser: BrowserProcess; targetId: string; session: string; windowId: number } | null = null;
   let state: WindowState = "normal";
   let stateBefore: WindowState = "normal";
+  let stateBeforeFullScreen: WindowState = "normal";
   let announcedState: WindowState = "normal";
   let bounds = options.bounds;
   let normalBounds = options.bounds;
@@ -250,7 +251,11 @@ export function createDesktopWindow(
     tab: () => tab,
     hasFocus: () => hasFocus && stage !== "closed",
     title: () => title,
-    toggleFullScreen: () => void setState(state === "fullscreen" ? "normal" : "fullscreen"),
+    toggleFullScreen() {
+      const isFull = state === "fullscreen";
+      if (!isFull) stateBeforeFullScreen = state;
+      void setState(isFull ? stateBeforeFullScreen : "fullscreen");
+    },
     openDevTools() {
       if (tab) void tab.browser.ask("Target.openDevTools", { targetId: tab.targetId }).catch(() => {});
     },
