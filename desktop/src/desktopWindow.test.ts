@@ -22,6 +22,11 @@ describe("a window and the end of things", () => {
     expect(window.bounds()).toEqual({ x: 0, y: 0, width: 900, height: 600 });
     window.maximize();
     expect(window.isMaximized()).toBe(true);
+    // Who quits from there finds it maximized the next time.
+    window.minimize();
+    expect([window.isMinimized(), window.isMaximized()]).toEqual([true, true]);
+    window.restore();
+    expect([window.isMinimized(), window.isMaximized()]).toEqual([false, true]);
     window.unmaximize();
     expect([window.isMaximized(), window.normalBounds().width]).toEqual([false, 900]);
     window.setTitle("Søng");

@@ -117,6 +117,11 @@ export function createDesktopWindow(
     setTimeout(refresh, SETTLE_MS + 10);
   }
 
+  function noteState(next: WindowState) {
+    if (next === "minimized" && state !== "minimized") stateBefore = state;
+    state = next;
+  }
+
   const setBounds = async (next: object) => {
     if (tab) await tab.browser.ask("Browser.setWindowBounds", { windowId: tab.windowId, bounds: next }).catch(() => {});
   };
@@ -125,12 +130,13 @@ export function createDesktopWindow(
     // The windows of other browsers are their users' own.
     if (!around.browser) return;
     const previous = state;
-    if (next === "minimized" && previous !== "minimized") stateBefore = previous;
-    state = next;
+    noteState(next);
     if (!tab) return;
     settledAt = performance.now() + SETTLE_MS;
-    // The browser goes from one special state to another only by way of the normal one.
-    if (previous !== "normal") await setBounds({ windowState: "normal" });
+    // The browser goes from one special state to another only by way of the normal one. A window that is minimized at once
+    // comes back as large as it was.
+    const isDirect = previous === "maximized" && next === "minimized";
+    if (previous !== "normal" && !isDirect) await setBounds({ windowState: "normal" });
     await setBounds(next === "normal" ? boundsFor(normalBounds) : { windowState: next });
     setTimeout(refresh, SETTLE_MS + 10);
   }
@@ -145,7 +151,7 @@ export function createDesktopWindow(
   function takeBounds(next: Rectangle, nextState: WindowState) {
     const before = bounds;
     bounds = next;
-    state = nextState;
+    noteState(nextState);
     if (state === "normal" && !hasBeenNormal) {
       hasBeenNormal = true;
       // It was opened maximized, and the browser doesn't know yet how large it is otherwise.
@@ -218,7 +224,7 @@ export function createDesktopWindow(
     },
     isDestroyed: () => stage === "closed",
     isMinimized: () => state === "minimized",
-    isMaximized: () => state === "maximized",
+    isMaximized: () => (state === "minimized" ? stateBefore : state) === "maximized",
     isFullScreen: () => state === "fullscreen",
     bounds: () => bounds,
     normalBounds: () => normalBounds,
@@ -243,7 +249,8 @@ export function createDesktopWindow(
       contentBounds = report.content;
       hasFocus = report.hasFocus;
       const frame = JSON.stringify(report.frame);
-      if (frame === lastFrame) return;
+      // Its frame is the same when it comes back from the taskbar.
+      if (frame === lastFrame && state !== "minimized") return;
       lastFrame = frame;
       if (around.browser) void refresh();
       else takeBounds(report.frame, "normal");
