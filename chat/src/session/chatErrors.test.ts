@@ -31,6 +31,7 @@ describe("what a user reads of an error", () => {
 
   it.each([
     ["Busy", "Busy. Please retry."],
+    ["Is it running?", "Is it running? Please retry."],
     ["Try again later", "Try again later"],
     [" ", "Please retry."],
   ])("hints that another try is worth it: %s", (text, hinted) => expect(withRetryHint(text)).toBe(hinted));

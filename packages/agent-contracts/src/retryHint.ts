@@ -3,5 +3,5 @@ export function withRetryHint(text: string): string {
   const sentence = text.trim();
   if (!sentence) return "Please retry.";
   if (/retry|try again/i.test(sentence)) return text;
-  return `${sentence}${sentence.endsWith(".") ? "" : "."} Please retry.`;
+  return `${sentence}${/[.?!…]$/.test(sentence) ? "" : "."} Please retry.`;
 }

@@ -1,3 +1,4 @@
+import { withRetryHint } from "@corvane/agent-contracts";
 import { formatPresetLabel, normalizePresetKey } from "./presetNames.ts";
 
 export interface PresetCandidate {
@@ -45,11 +46,4 @@ export function unknownInstrumentMessage(request: string, suggestions: readonly 
   const usable = suggestions.map((each) => each.trim()).filter(Boolean);
   const advice = usable.length > 0 ? `. Try one of: ${usable.slice(0, MAX_SUGGESTIONS).join(", ")}` : "";
   return withRetryHint(`Unknown instrument: ${name}${advice}`);
-}
-
-export function withRetryHint(text: string): string {
-  const trimmed = text.trim();
-  if (!trimmed) return "Please retry.";
-  if (/retry|try again/i.test(trimmed)) return text;
-  return `${trimmed}${trimmed.endsWith(".") ? "" : "."} Please retry.`;
 }
