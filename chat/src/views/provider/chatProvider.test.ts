@@ -33,7 +33,7 @@ import { NO_DRAFTS } from "../../state/composerDrafts.ts";
 import { readUnsentTexts } from "../../state/unsentTexts.ts";
 import { getOperationConfirmationRegistry } from "../../tools/ports/operationConfirmations.ts";
 import { setCurrentComposerDraft } from "../composer/useComposerDraft.ts";
-import { ensureProject } from "../panel/start/useEnsureProject.ts";
+import { ensureProject, preparationFailureIn } from "../panel/start/useEnsureProject.ts";
 import { withOptimisticMessage } from "./bootstrapMessage.ts";
 import { persistenceModeOf } from "./chatLookup.ts";
 import { cancelGeneration, questionContinuation } from "./chatOperations.ts";
@@ -755,24 +755,39 @@ it("asks before a project is left at work, and keeps what the agent has said", a
   ]);
 });
 
-it("offers to open the project again that was made for a first message and couldn't be opened", async () => {
+it("says why the first message of a project couldn't be sent only in that project", async () => {
+  chatStore.setState({ currentChatId: null });
+  const createChat = vi.spyOn(chatStore.getState(), "createChat");
+  createChat.mockRejectedValue(new Error("This project was not found."));
+  await expect(ensureProject({} as never)).rejects.toThrow();
+  expect([projectId, "another"].map(preparationFailureIn)).toEqual(["This project was not found.", null]);
+  createChat.mockRestore();
+});
+
+it("opens the project that was made for a first message at the next try when it couldn't be opened", async () => {
   sessionStore.setState({ projectId: "" });
   const done: string[] = [];
   let tryAgain = () => {};
-  const answer = await ensureProject({
-    createAndOpenNewProject: async ({ navigateToProject }) => void (await navigateToProject("new", "New")),
+  const openers: Parameters<typeof ensureProject>[0] = {
+    async createAndOpenNewProject({ navigateToProject }) {
+      done.push("made");
+      projectStore.setState({ projects: [{ id: "new", name: "New" }] });
+      await navigateToProject("new", "New");
+    },
     async navigateToProject(id) {
       done.push(id);
-      if (done.length === 1) throw new Error("The disk is full.");
+      if (done.length === 2) throw new Error("The disk is full.");
       return "completed";
     },
     notify(_, text, action) {
       done.push(text);
       tryAgain = action!.run;
     },
-  });
+  };
+  expect(await ensureProject(openers)).toBe("");
   tryAgain();
-  expect([answer, done]).toEqual(["", ["new", "The project couldn’t be opened. The disk is full.", "new"]]);
+  await ensureProject(openers);
+  expect(done).toEqual(["made", "new", "The project couldn’t be opened. The disk is full.", "new", "new"]);
 });
 
 it("tells who asked why a project couldn't be left, and stays in it", async () => {

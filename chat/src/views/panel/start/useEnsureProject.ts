@@ -14,11 +14,17 @@ import { createStore } from "zustand/vanilla";
 import { chatStore } from "../../../state/chatSlice.ts";
 import { useProjectNavigation } from "../../provider/ProjectSwitchProvider.tsx";
 
+interface Preparation {
+  readonly running: Promise<string> | null;
+  /** Why it failed, in the project that was open then. */
+  readonly failure: { readonly text: string; readonly projectId: string } | null;
+}
+
 /** Outlives the view, which goes away and comes back while a project opens. */
-const preparation = createStore<{ readonly running: Promise<string> | null; readonly error: string | null }>(() => ({
-  running: null,
-  error: null,
-}));
+const preparation = createStore<Preparation>(() => ({ running: null, failure: null }));
+
+/** The latest project that was made here. When it couldn't be opened, the next try is about that one. */
+let madeId = "";
 
 interface ProjectOpeners {
   readonly navigateToProject: NavigateToProject;
@@ -37,12 +43,19 @@ export function useEnsureProject(): EnsureProject {
   const { navigateToProject } = useProjectNavigation();
   const createAndOpenNewProject = useCreateAndOpenNewProject();
   const { notify } = usePlatformAdapter();
-  const { running, error } = useStore(preparation);
+  const { running } = useStore(preparation);
+  const projectId = sessionStore.use.projectId();
   return {
     ensureProject: () => ensureProject({ navigateToProject, createAndOpenNewProject, notify }),
     isBootstrapping: running !== null,
-    bootstrapError: error,
+    bootstrapError: preparationFailureIn(projectId),
   };
+}
+
+/** Another project has nothing to do with it. */
+export function preparationFailureIn(projectId: string): string | null {
+  const { failure } = preparation.getState();
+  return failure?.projectId === projectId ? failure.text : null;
 }
 
 /** Whoever asks while a project is being prepared waits for that one. */
@@ -55,11 +68,12 @@ export async function ensureProject(openers: ProjectOpeners): Promise<string> {
     return readyProjectId();
   }
   const started = resolveWorkspaceProject(openers);
-  preparation.setState({ running: started, error: null });
+  preparation.setState({ running: started, failure: null });
   try {
     return await started;
   } catch (error) {
-    preparation.setState({ error: messageOf(error, "Failed to prepare workspace") });
+    const failure = { text: messageOf(error, "Failed to prepare workspace"), projectId: openProjectId() };
+    preparation.setState({ failure });
     throw error;
   } finally {
     preparation.setState({ running: null });
@@ -72,7 +86,15 @@ const readyProjectId = (): string => (chatStore.getState().currentChatId ? openP
 async function resolveWorkspaceProject(openers: ProjectOpeners): Promise<string> {
   if (openProjectId()) return ensureCurrentChat();
   const { createAndOpenNewProject } = openers;
-  const navigateToProject = openOrTell(openers.notify, openers.navigateToProject);
+  const navigateToProject = openOrTell(openers.notify, async (id, name, afterOpen) => {
+    madeId = id;
+    return openers.navigateToProject(id, name, afterOpen);
+  });
+  const unopened = projectStore.getState().projects.find(({ id, openedAt }) => id === madeId && !openedAt);
+  if (unopened) {
+    await navigateToProject(unopened.id, unopened.name);
+    return ensureCurrentChat();
+  }
   if (hasLocalProjectBridge()) {
     await createAndOpenNewProject({ navigateToProject });
     return ensureCurrentChat();
