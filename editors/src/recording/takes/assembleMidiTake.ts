@@ -1,5 +1,5 @@
 // Decides which clips take the notes of a take. Each note goes where it was played, or nobody would hear it.
-import { resolveMeter } from "@corvane/midi-shared";
+import { normalizeRavoScriptLines, resolveMeter } from "@corvane/midi-shared";
 import {
   type BeatSpan,
   midiClipWindow,
@@ -9,7 +9,7 @@ import {
 } from "@corvane/page/project/read";
 import { clipLoopWindowBeats } from "@corvane/playback/plans";
 import type { ClipRecord } from "@corvane/project-ops";
-import { finalizeTakeNotes, MIN_RECORDED_NOTE_BEATS, type MidiTakeNote } from "./takeNotes.ts";
+import { finalizeTakeNotes, MIN_RECORDED_NOTE_BEATS, type MidiTakeNote, SHORTEST_STROKE_BEATS } from "./takeNotes.ts";
 import { insertNotesIntoScript, removeNotesStartingInRange } from "./takeScript.ts";
 
 export interface MidiTakeAssembly {
@@ -151,7 +151,9 @@ function editClip(
   const mustGrow = !looping || notes.some(({ startBeats }) => startBeats >= endOf(clip));
   return {
     clip,
-    script: insertNotesIntoScript(script, content, meter),
+    // What was there before stays, also where a roll is played in between.
+    script: normalizeRavoScriptLines(insertNotesIntoScript(script, content, meter), meter, SHORTEST_STROKE_BEATS)
+      .source,
     ...(mustGrow && lengthBeats > clip.lengthBeats && { lengthBeats }),
     addedCount: notes.length,
     removedCount,

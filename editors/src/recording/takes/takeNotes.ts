@@ -20,6 +20,8 @@ export interface TakeLoop {
 export const MIN_RECORDED_NOTE_BEATS = 0.125;
 /** Of two notes of one pitch that begin closer together, only the later one is kept where they overlap. */
 const SHORTEST_CUT_BEATS = 0.25;
+/** The same key again so soon is the same stroke, played in another pass. Later than that, it is a roll. */
+export const SHORTEST_STROKE_BEATS = 1 / 16;
 const TOLERANCE = 1e-6;
 
 interface TakeNoteOptions {
@@ -57,10 +59,13 @@ export function finalizeTakeNotes(
     const length = lengthOf(isNextPass ? heldBeats : durationBeats);
     return { pitch, velocity, startBeats: loopedStart, durationBeats: Math.min(length, room) };
   });
-  return resolveSamePitchOverlaps(finalized);
+  return resolveSamePitchOverlaps(finalized, SHORTEST_STROKE_BEATS);
 }
 
-export function resolveSamePitchOverlaps(notes: readonly NoteValues[]): readonly NoteValues[] {
+export function resolveSamePitchOverlaps(
+  notes: readonly NoteValues[],
+  shortestBeats = SHORTEST_CUT_BEATS,
+): readonly NoteValues[] {
   const nextStarts = new Map<number, number>();
   const fromTheEnd = notes.toSorted((a, b) => a.startBeats - b.startBeats).reverse();
   return fromTheEnd
@@ -68,7 +73,7 @@ export function resolveSamePitchOverlaps(notes: readonly NoteValues[]): readonly
       const gap = (nextStarts.get(note.pitch) ?? Number.POSITIVE_INFINITY) - note.startBeats;
       nextStarts.set(note.pitch, note.startBeats);
       if (note.durationBeats <= gap + TOLERANCE) return [note];
-      return gap >= SHORTEST_CUT_BEATS ? [{ ...note, durationBeats: gap }] : [];
+      return gap >= shortestBeats ? [{ ...note, durationBeats: gap }] : [];
     })
     .reverse();
 }

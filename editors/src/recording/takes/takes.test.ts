@@ -27,6 +27,9 @@ test("notes near the grid are pulled onto it, and one pitch never sounds twice a
     [0, 0.5],
     [0.5, 1],
   ]);
+  // A roll of thirty-seconds, played by a hand.
+  const roll = Array.from({ length: 32 }, (_, stroke) => note(stroke / 8 + (stroke % 3) / 100, 0.125));
+  expect([finalizeTakeNotes(roll), finalizeTakeNotes(roll, quantized)].map((notes) => notes.length)).toEqual([32, 32]);
   const loop = { startBeats: 0, endBeats: 16 };
   const struckEarly = { ...note(15.97, 0.125), heldBeats: 2, loop };
   expect(times(finalizeTakeNotes([struckEarly], quantized))).toEqual([[0, 2]]);
@@ -126,6 +129,12 @@ describe("the notes of a take go", () => {
     expect(summary([note(16), note(31.95, 2)], before)).toEqual([
       ["Clip 12", 16, "N: C4 @2:1 → 2"],
       [16, 4, "N: C4 @1:1 → 1"],
+    ]);
+  });
+  it("between those of their pitch that were there before", () => {
+    const clips = [testClip(15, 1, { ravoscript: "N: C4 @1:1 → 0.125\nN: C4 @1:1.25 → 0.125\n" })];
+    expect(summary([note(0.11, 0.125)], { clips })).toEqual([
+      ["Clip 15", 4, "N: C4 @1:1 → 0.11\nN: C4 @1:1.11 → 0.125\nN: C4 @1:1.25 → 0.125"],
     ]);
   });
   it("an octave higher when no clip can hold them", () => {

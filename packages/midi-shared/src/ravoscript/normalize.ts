@@ -35,12 +35,16 @@ export function normalizeRavoScript(source: string, meterOrUnits: MeterOrUnits =
   return joinKept(normalizeLines(source, resolveMeter(meterOrUnits)));
 }
 
-/** Resolves the overlaps in a clip's text and keeps everything else of it as it was written. */
+/**
+ * Resolves the overlaps in a clip's text and keeps everything else of it as it was written. Short notes that came to
+ * overlap by an edit are kept with a `shortestPiece` of their own, in beats.
+ */
 export function normalizeRavoScriptLines(
   source: string,
   meterOrUnits: MeterOrUnits = DEFAULT_BEATS_PER_BAR,
+  shortestPiece?: number,
 ): NormalizedRavoScript {
-  const lines = normalizeLines(source, resolveMeter(meterOrUnits));
+  const lines = normalizeLines(source, resolveMeter(meterOrUnits), shortestPiece);
   const lineMap = new Map<number, number>();
   lines.forEach((line, number) => {
     if (line !== null) lineMap.set(number, lineMap.size);
@@ -52,7 +56,7 @@ export function normalizeRavoScriptLines(
 export const EMPTY_RAVOSCRIPT = normalizeRavoScript("");
 
 /** Each line of the text as it will be; null for one that is dropped. */
-function normalizeLines(source: string, meter: MeterInfo): (string | null)[] {
+function normalizeLines(source: string, meter: MeterInfo, shortestPiece?: number): (string | null)[] {
   // A carriage return stays with its line and so comes out as it went in.
   const lines = source.split("\n");
   const notes: RavoScriptNote[] = [];
@@ -64,7 +68,7 @@ function normalizeLines(source: string, meter: MeterInfo): (string | null)[] {
     lineOfNote.push(line);
   });
 
-  const changes = changesByOverlaps(notes);
+  const changes = changesByOverlaps(notes, shortestPiece);
   const rewritten = (line: number, duration: number | undefined) =>
     duration === undefined ? lines[line]! : rewriteDuration(lines[line]!, duration);
   const result: (string | null)[] = [...lines];

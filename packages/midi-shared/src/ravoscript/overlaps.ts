@@ -25,7 +25,10 @@ export function resolveRavoScriptNoteOverlaps<Note extends RavoScriptNote>(notes
 }
 
 /** The notes that don't stay as they are, by their index: how long each then lasts, or null for one that is dropped. */
-export function changesByOverlaps(notes: readonly RavoScriptNote[]): Map<number, number | null> {
+export function changesByOverlaps(
+  notes: readonly RavoScriptNote[],
+  shortestPiece?: number,
+): Map<number, number | null> {
   // The few numbers that count, side by side: the notes of a long clip lie far apart in memory.
   const spans = notes
     .map(({ pitch, startBeats, durationBeats }, index) => ({ index, pitch, startBeats, durationBeats }))
@@ -35,7 +38,7 @@ export function changesByOverlaps(notes: readonly RavoScriptNote[]): Map<number,
   for (const span of spans.reverse()) {
     if (span.pitch === undefined) continue;
     const next = nextStart.get(span.pitch);
-    const duration = next === undefined ? span.durationBeats : durationBefore(next, span);
+    const duration = next === undefined ? span.durationBeats : durationBefore(next, span, shortestPiece);
     if (duration !== span.durationBeats) changes.set(span.index, duration);
     nextStart.set(span.pitch, span.startBeats);
   }
@@ -43,14 +46,18 @@ export function changesByOverlaps(notes: readonly RavoScriptNote[]): Map<number,
 }
 
 /** How long a note lasts when one of the same pitch starts at `nextStart`; null when nothing worth keeping is left. */
-export function durationBefore(nextStart: number, { startBeats, durationBeats }: Span): number | null {
+export function durationBefore(
+  nextStart: number,
+  { startBeats, durationBeats }: Span,
+  shortestPiece = RAVOSCRIPT_MIN_OVERLAP_TRIM_BEATS,
+): number | null {
   const end = normalizeEngineTimingBeats(startBeats + durationBeats);
   const overlap = normalizeEngineTimingBeats(end - normalizeEngineTimingBeats(nextStart));
   if (!(overlap > 0)) return durationBeats;
   const piece = normalizeEngineTimingBeats(nextStart - startBeats);
   // Notes that touched before they were written down may overlap by the rounding: those are never dropped.
   const touched = piece > 0 && overlap <= WRITTEN_ROUNDING_BEATS;
-  return touched || piece >= RAVOSCRIPT_MIN_OVERLAP_TRIM_BEATS ? piece : null;
+  return touched || piece >= shortestPiece ? piece : null;
 }
 
 /** A note without length must not drop a real one that starts with it, so it goes before that one. */

@@ -25,6 +25,12 @@ import {
 import type { ScriptEditResult } from "./editNotesByAddress.ts";
 import { projectScriptRevision, type ScriptProjection } from "./scriptProjection.ts";
 
+/**
+ * Of a note that reaches into the next one of its pitch, this much is enough to keep. The text's own limit is a sixteenth:
+ * half of a hi-hat's notes would be gone when they are humanized, or a roll's when they are made longer.
+ */
+const SHORTEST_PIECE_BEATS = 1 / 32;
+
 export type ScriptEditOutcome =
   | { readonly kind: "unchanged" }
   /** The notes aren't as they were when the edit began. Nothing is written. */
@@ -65,7 +71,9 @@ export function commitActiveScriptEdit(
       return current;
     }
     const { edited, keptLines, createdLines, notesTouched } = built.edit;
-    const normalized = normalizeRavoScriptLines(edited.source, timeSignature);
+    // Notes that the text has left out until now mustn't come back.
+    const shortestPiece = before.notes.some(({ collapsed }) => collapsed) ? undefined : SHORTEST_PIECE_BEATS;
+    const normalized = normalizeRavoScriptLines(edited.source, timeSignature, shortestPiece);
     if (normalized.source === current) return current;
 
     const after = projectScriptRevision(entityId, normalized.source, timeSignature);

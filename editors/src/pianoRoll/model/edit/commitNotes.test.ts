@@ -180,6 +180,21 @@ it("moves notes step by step without harm to those that they pass, as one step t
   expect(script()).toEqual(["N: C4 @1:3 → 0.5", repeated[1]]);
 });
 
+it("keeps short notes that an edit lets reach into the next one of their pitch", async () => {
+  const hats = Array.from({ length: 8 }, (_, step) => `N: F#2 @1:${1 + step / 4} → 0.25`);
+  await open(hats.join("\n"));
+  const later = (step: number) => ({ startBeats: step / 4 + (step % 2 ? -0.03 : 0.03) });
+  const move = (step: number) => ({ type: "moveNote" as const, noteId: idAt(step), changes: later(step) });
+  pipeline.commitOperationsImmediately(hats.map((_, step) => move(step)));
+  expect(script()).toHaveLength(8);
+  expect(script()?.slice(0, 2)).toEqual(["N: F#2 @1:1.03 → 0.19", "N: F#2 @1:1.22 → 0.25"]);
+
+  // One that the text leaves out stays away.
+  await open("N: C4 @1:1 → 1\nN: C4 @1:1.1 → 1\nN: E4 @1:1 → 1");
+  pipeline.commitOperationsImmediately([{ type: "moveNote", noteId: idAt(2), changes: { pitch: 65 } }]);
+  expect(script()).toEqual(["N: C4 @1:1.1 → 1", "N: F4 @1:1 → 1"]);
+});
+
 it("edits in the project's meter, and in a clip that isn't open as one step of a gesture", async () => {
   await open("N: C4 @1:1 → 1");
   compositionStore.getState().setCompositionSettings({ timeSignature: "3/4" });
