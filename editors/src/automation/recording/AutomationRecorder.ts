@@ -135,8 +135,7 @@ export class AutomationRecorder {
     const isContinued = (gestureActive || session.hasWriteActivity) && beat >= recordedBeat;
     if (isContinued && beat - recordedBeat <= PAUSE_BEATS) return;
     if (latchHold && latchHold.beat < until) {
-      session.basePoints = applyLatchHold(session.basePoints, latchHold, until);
-      markRecorded(session, latchHold.beat, until);
+      layLatchHold(session, latchHold, until);
       return;
     }
     const value = automationPointsValueAt(points, until);
@@ -160,10 +159,10 @@ export class AutomationRecorder {
       session.latchHold = null;
       markRecorded(session, start, end, oldValue !== undefined);
     } else if (mode === "latch") {
-      const release = releaseBeat ?? end;
-      session.basePoints = spliceLatchedGesture(basePoints, gesturePoints, { start, end, release }, value);
+      const release = Math.max(end, releaseBeat ?? end);
+      const latched = spliceLatchedGesture(basePoints, gesturePoints, { start, end, release }, value);
+      layLatched(session, latched, { start, end: release, value });
       session.latchHold = releaseBeat === undefined ? { beat: end, value } : null;
-      markRecorded(session, start, Math.max(end, release));
     }
     endActiveGesture(session);
   }
@@ -177,9 +176,8 @@ export class AutomationRecorder {
         const held = session.gesturePoints.at(-1)?.value ?? session.basePoints[0]?.value ?? 0;
         this.endGesture(key, stopBeat, held, mode, stopBeat);
       } else if (mode === "latch" && latchHold) {
-        session.basePoints = applyLatchHold(session.basePoints, latchHold, stopBeat);
+        layLatchHold(session, latchHold, stopBeat);
         session.latchHold = null;
-        markRecorded(session, latchHold.beat, stopBeat);
       }
     }
     if (mode === "write" && !session.hasWriteActivity && !gestureActive) return null;
@@ -233,6 +231,33 @@ function endActiveGesture(session: RecordingSession): void {
   session.gestureActive = false;
   session.gestureStartBeat = null;
   session.gesturePoints = [];
+}
+
+const layLatchHold = (
+  session: RecordingSession,
+  hold: { readonly beat: number; readonly value: number },
+  until: number,
+) =>
+  layLatched(session, applyLatchHold(session.basePoints, hold, until), {
+    start: hold.beat,
+    end: until,
+    value: hold.value,
+  });
+
+function layLatched(
+  session: RecordingSession,
+  latched: RecordingSession["basePoints"],
+  { start, end, value }: { readonly start: number; readonly end: number; readonly value: number },
+): void {
+  // A straight line to what follows may pass through the end, and have made it needless. The next move would bend it.
+  let points = upsertAutomationPoint(latched, end, value);
+  // In a loop, what was recorded the time before goes on right after it, and not on a slide from here.
+  const next = end + HOLD_BEATS;
+  const earlier = automationPointsValueAt(session.basePoints, next);
+  const isRecorded = session.spans.some(({ from, to }) => from < next && to > next);
+  if (isRecorded && earlier !== undefined) points = upsertAutomationPoint(points, next, earlier);
+  session.basePoints = points;
+  markRecorded(session, start, end);
 }
 
 function markRecorded(session: RecordingSession, start: number, end: number, joinsAfter = false): void {

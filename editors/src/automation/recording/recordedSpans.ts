@@ -9,7 +9,7 @@ import {
 } from "@corvane/sound-catalog";
 import { automationValueToLaneY, clampToSpec, FALLBACK_LANE_SPEC, type LaneSpec } from "../lane/laneScale.ts";
 import { automationSampler, valueBetween } from "../sampleAutomationValue.ts";
-import { HOLD_BEATS, sortAutomationPoints } from "./automationPoints.ts";
+import { automationPointsValueAt, HOLD_BEATS, linearPoint, sortAutomationPoints } from "./automationPoints.ts";
 import { type LaneHeights, thinAutomationPoints } from "./thinAutomationPoints.ts";
 
 export interface RecordedSpan {
@@ -60,7 +60,7 @@ export function layRecordedPoints(
     point.timeBeats >= span.from && point.timeBeats <= span.to;
 
   const recorded = spans.map((span) => {
-    const taken = points.filter(isIn(span)).map((point) => {
+    const taken = pointsOfSpan(points, span).map((point) => {
       const { timeBeats } = point;
       const isJoin = (span.joinsBefore && timeBeats === span.from) || (span.joinsAfter && timeBeats === span.to);
       return isJoin && lane.points.length > 0 ? oldPointAt(timeBeats) : point;
@@ -75,6 +75,17 @@ export function layRecordedPoints(
   // Half of it is left for the next takes.
   const room = (AUTOMATION_MAX_POINTS_PER_LANE - kept.length) / 2;
   return sortAutomationPoints([...kept, ...thinAutomationPoints(recorded, room, heightsOf(lane.target, spec)).flat()]);
+}
+
+/** With its ends, also where a straight line to a point beyond them has made them needless: that point may not stay. */
+function pointsOfSpan(points: readonly AutomationPoint[], { from, to }: RecordedSpan): readonly AutomationPoint[] {
+  const inside = points.filter(({ timeBeats }) => timeBeats >= from && timeBeats <= to);
+  const ends = [from, to].flatMap((beat) => {
+    const value = automationPointsValueAt(points, beat);
+    const isThere = value === undefined || inside.some(({ timeBeats }) => timeBeats === beat);
+    return isThere || !Number.isFinite(beat) ? [] : linearPoint(beat, value);
+  });
+  return sortAutomationPoints([...inside, ...ends]);
 }
 
 function heightsOf(target: AutomationTarget, spec: LaneSpec = FALLBACK_LANE_SPEC): LaneHeights {

@@ -71,6 +71,39 @@ test("a write pass that comes round the loop replaces only what it plays over ag
   ]);
 });
 
+test("what a latch holds is no slide to the next move, also where the lane has the same value later", () => {
+  const centred = lane([0, -1], [32, 0]);
+  const recorder = recording("latch", centred);
+  const move = (beat: number, value: number) => {
+    recorder.holdValue(KEY, beat);
+    recorder.beginGesture(KEY, beat, value);
+    recorder.endGesture(KEY, beat, value, "latch");
+  };
+  move(4, 0);
+  move(8, 0.8);
+  move(12, 0);
+  recorder.closeGestures(16);
+  const [taken] = recorder.collectFinalizedLanes(16);
+  const played = { ...centred, points: layRecordedPoints(centred, taken!) };
+  const valueAt = (beat: number) => Number(sampleAutomationValue(played, beat).toFixed(2));
+  expect([5, 7.9, 9, 11.9, 13, 15.9, 24, 40].map(valueAt)).toEqual([0, 0, 0.8, 0.8, 0, 0, -0.25, 0]);
+});
+
+test("a latch that stops within the loop leaves the rest of the round before as it was recorded", () => {
+  const recorder = recording("latch", lane([0, 0]));
+  recorder.beginGesture(KEY, 0, 0.5);
+  recorder.endGesture(KEY, 1, 0.5, "latch");
+  recorder.continueAt(0, 16);
+  recorder.holdValue(KEY, 2);
+  recorder.beginGesture(KEY, 2, -0.5);
+  recorder.endGesture(KEY, 3, -0.5, "latch");
+  recorder.closeGestures(6);
+  const [taken] = recorder.collectFinalizedLanes(6);
+  const points = layRecordedPoints(lane([0, 0]), taken!);
+  const valueAt = (beat: number) => Number(sampleAutomationValue({ ...rising, points }, beat).toFixed(2));
+  expect([1, 5.9, 6.1, 10, 15.9].map(valueAt)).toEqual([0.5, -0.5, 0.5, 0.5, 0.5]);
+});
+
 test("after a take, the lane goes on as it was drawn", () => {
   const { target: moved, points } = lane([0, 0.2], [16, 0.8], [32, 0]);
   const stepped = { target: moved, points: points.map((point) => ({ ...point, curveToNext: "step" as const })) };
