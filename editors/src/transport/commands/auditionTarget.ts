@@ -7,7 +7,7 @@ import {
   selectNotesByTrack,
   toClipLocalNotes,
 } from "@corvane/page/project/read";
-import type { NotesByTrack, PlaybackNote } from "@corvane/playback/host";
+import type { NotesByTrack } from "@corvane/playback/host";
 import { isFiniteNumber } from "@corvane/sound-catalog";
 import { clampBeatPosition } from "./clampBeatPosition.ts";
 import type { AuditionCommand, AuditionTarget, TransportError } from "./transportCommand.ts";
@@ -44,20 +44,15 @@ function auditionOfClip(view: AppView, clipId: string): Audition | TransportErro
 function auditionOfRange(view: AppView, from: number, to: number, trackId: string | undefined): Audition {
   const startBeats = clampBeatPosition(from);
   const endBeats = Math.max(startBeats + MIN_PERFORMED_NOTE_BEATS, to);
-  const cut = (note: PlaybackNote): readonly PlaybackNote[] => {
-    const start = Math.max(note.startBeats, startBeats);
-    const end = Math.min(note.startBeats + note.durationBeats, endBeats);
-    if (end <= start) return [];
-    const durationBeats = Math.max(MIN_PERFORMED_NOTE_BEATS, end - start);
-    return [{ ...note, startBeats: start - startBeats, durationBeats }];
-  };
+  const lengthBeats = endBeats - startBeats;
+  const window = midiClipWindow({ startBeat: startBeats, lengthBeats, contentOffsetBeats: startBeats });
   const tracks = Object.entries(selectNotesByTrack(view))
     .filter(([id]) => !trackId || id === trackId)
-    .map(([id, notes]) => [id, notes.flatMap(cut)] as const);
+    .map(([id, notes]) => [id, toClipLocalNotes(performedClipNotes(window, notes))] as const);
   return {
     target: { kind: "range", ...(trackId && { trackId }), startBeats, endBeats },
     notesByTrack: Object.fromEntries(tracks.filter(([, notes]) => notes.length > 0)),
-    lengthBeats: endBeats - startBeats,
+    lengthBeats,
   };
 }
 

@@ -3,6 +3,11 @@ import { type BeatSpan, type ClipWindow, clipContentSpan, clipToTimelineBeat } f
 
 /** However little of a note the window leaves, it is heard. */
 export const MIN_PERFORMED_NOTE_BEATS = 1 / 64;
+/**
+ * Places are written with three decimals of a felt beat, which is up to one and a half beats long. What comes over an edge
+ * by that alone would be a hit too many: in 6/8, the last eighth of a bar reaches into the next one.
+ */
+const ROUNDING_BEATS = 0.0008;
 
 interface SourceNoteView<Note> {
   readonly policy: "source";
@@ -69,7 +74,8 @@ function cutNotes<Note extends NoteValues>(
   if (to <= from) return [];
   return notes.flatMap((note) => {
     const end = note.startBeats + note.durationBeats;
-    if (end <= from || note.startBeats >= to) return [];
+    if (end <= from || note.startBeats >= to - ROUNDING_BEATS) return [];
+    if (note.startBeats < from - ROUNDING_BEATS && end <= from + ROUNDING_BEATS) return [];
     if (note.startBeats >= from && end <= to && note.durationBeats >= shortest) return [note];
     const startBeats = Math.max(note.startBeats, from);
     return [{ ...note, startBeats, durationBeats: Math.max(Math.min(end, to) - startBeats, shortest) }];

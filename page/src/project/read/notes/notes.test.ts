@@ -113,6 +113,14 @@ it("cuts notes to the clip's window, and never to nothing when they are played",
   });
 });
 
+it("plays no note twice where a clip was split: the text rounds their places", () => {
+  const eighths = ["1:2.667", "2:1", "3:2.333"].map((place, step) => `N: ${"CDE"[step]}4 @${place} → 0.5`).join("\n");
+  const notes = projectRavoScriptToNotesWithId(eighths, "clip", "6/8");
+  const heard = (from: number, to: number) =>
+    performedClipNotes(window(from, to - from, from), notes).notes.map(({ pitch }) => pitch);
+  expect([heard(0, 3), heard(3, 7), heard(7, 9)]).toEqual([[60], [62], [64]]);
+});
+
 it("gives a note its key by pitch and time, and tells equal ones apart", () => {
   const [later, earlier, twin] = assignPlaybackKeys([
     { id: "b", window: window(4, 4), notes: [note(0.1, 1), note(0, 1)] },
