@@ -8,7 +8,7 @@ import {
   type SoundRing,
   writeSound,
 } from "../live/soundRing.ts";
-import { SOUND_PRIORITY, setThreadPriority } from "../threads/threadPriority.ts";
+import { SOUND_PRIORITY, setRealTime, setThreadPriority } from "../threads/threadPriority.ts";
 import { CardPauses } from "./cardPauses.ts";
 
 // Runs where the sound card asks for sound, 128 frames at a time.
@@ -45,6 +45,7 @@ const REST_MS = 0.3;
 
 const bed = new Int32Array(new SharedArrayBuffer(Int32Array.BYTES_PER_ELEMENT));
 let isAsked = false;
+let isRealTime = false;
 
 class CardProcessor extends AudioWorkletProcessor {
   readonly #ring: SoundRing;
@@ -69,6 +70,10 @@ class CardProcessor extends AudioWorkletProcessor {
 
   process([input]: Float32Array[][], [output]: Float32Array[][]): boolean {
     isAsked = true;
+    if (!isRealTime) {
+      isRealTime = true;
+      setRealTime(true);
+    }
     if (this.#input && input.length > 0) this.#record(this.#input, input);
     readSound(this.#ring, output[0], output[1]);
     if (this.#isMuted) for (const channel of output) channel.fill(0);
@@ -92,6 +97,8 @@ class CardProcessor extends AudioWorkletProcessor {
 }
 
 setThreadPriority(SOUND_PRIORITY);
+// The library takes this back before it first asks for sound. The first call takes longer than there is time then.
+setRealTime(true);
 registerProcessor("card", CardProcessor);
 rest();
 

@@ -1,7 +1,9 @@
+import { readdirSync, readFileSync } from "node:fs";
 import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
-import { newSoundRing, readFrames, writeSound } from "../live/soundRing.ts";
+import { newSoundRing, newsCount, readFrames, writeSound } from "../live/soundRing.ts";
 import { until } from "../testing/client.ts";
+import { setRealTime } from "../threads/threadPriority.ts";
 import { openCard } from "./nodeSoundCards.ts";
 
 test("the sound is taken out of the ring, with a sound card or without", async () => {
@@ -25,3 +27,33 @@ test("an open sound card leaves the processor alone while it waits", async () =>
     return (user + system) / 1000 / (performance.now() - start) < 0.35;
   });
 });
+
+/** The names of this process's threads that never wait for others. */
+function realTimeThreads(): string[] {
+  const fifo = "1";
+  return readdirSync("/proc/self/task").flatMap((id) => {
+    try {
+      const [, name, fields] = /\((.*)\) (.*)/.exec(readFileSync(`/proc/self/task/${id}/stat`, "latin1"))!;
+      return fields.split(" ")[38] === fifo ? [name] : [];
+    } catch {
+      // It has ended.
+      return [];
+    }
+  });
+}
+
+test.runIf(process.platform === "linux")(
+  "the thread that gives a card its sound never waits for others, where this user may ask for that",
+  async ({ skip }) => {
+    setRealTime(true);
+    const isAllowed = realTimeThreads().length > 0;
+    setRealTime(false);
+    if (!isAllowed) skip();
+    const ring = newSoundRing();
+    const card = await openCard({ type: "none" }, { bufferFrames: 256 }, ring);
+    await until(() => newsCount(ring) > 1);
+    expect(realTimeThreads()).toContain("WorkerThread");
+    await card.close();
+    await until(() => realTimeThreads().length === 0);
+  },
+);

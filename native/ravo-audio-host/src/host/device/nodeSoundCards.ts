@@ -1,5 +1,5 @@
 import type { SoundRing } from "../live/soundRing.ts";
-import { listCardThreads, makeSoundThreads, putLast } from "../threads/threadPriority.ts";
+import { listCardThreads, makeSoundThreads, putLast, setRealTime } from "../threads/threadPriority.ts";
 import type { InputStarted, ProcessorOptions } from "./cardProcessor.ts";
 import { collectGarbage } from "./collectGarbage.ts";
 import type { CardInfo, CardKind, CardRequest, OpenCard, OpenInput, SoundCards } from "./soundCards.ts";
@@ -113,6 +113,8 @@ export async function openCard(
 
 async function closeCard(context: AudioContext): Promise<void> {
   const threads = listCardThreads();
+  // Those of a lost card are busy all the time, and would let nobody else use their cores.
+  for (const thread of threads) setRealTime(false, thread);
   const timer = setTimeout(putLast, LOST_CARD_MS, threads);
   await context.close();
   clearTimeout(timer);

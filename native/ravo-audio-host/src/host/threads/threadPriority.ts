@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync } from "node:fs";
+import { createRequire } from "node:module";
 import { setPriority } from "node:os";
 
 /** As for `nice`: below 0 goes first. */
@@ -20,15 +21,53 @@ export function setThreadPriority(priority: number, thread = 0): void {
   }
 }
 
+/** Linux's names for how a thread gets its turn, and the lowest place among those that never wait for others. */
+const SCHED_OTHER = 0;
+const SCHED_FIFO = 1;
+const LOWEST_FIFO_PLACE = 1;
+
+/** What is used of the library that calls the system's own functions. */
+interface Koffi {
+  load(program: null): { func(name: string, result: string, parameters: string[]): SetScheduler };
+}
+type SetScheduler = (thread: number, policy: number, place: [number]) => number;
+
+/** Undefined before the first use, and null where it can't be had. */
+let setScheduler: SetScheduler | null | undefined;
+
+/**
+ * Lets this thread run the moment it is woken. On a busy machine even one that goes before others waits for up to 15 ms
+ * otherwise, and a sound card's buffer doesn't last for so long. It is for threads that work for a fraction of a ms at a
+ * time: nothing else gets a turn on their core meanwhile. Only some users may ask for it, as members of the group "audio"
+ * where music is made.
+ */
+export function setRealTime(isRealTime: boolean, thread = 0): void {
+  if (process.platform !== "linux") return;
+  if (setScheduler === undefined) setScheduler = loadSetScheduler();
+  if (isRealTime) setScheduler?.(thread, SCHED_FIFO, [LOWEST_FIFO_PLACE]);
+  else setScheduler?.(thread, SCHED_OTHER, [0]);
+}
+
+function loadSetScheduler(): SetScheduler | null {
+  try {
+    const koffi: Koffi = createRequire(import.meta.url)("koffi");
+    return koffi.load(null).func("sched_setscheduler", "int", ["int", "int", "int *"]);
+  } catch {
+    return null;
+  }
+}
+
 /**
  * Threads begin with the priority of the one that makes them: those of a library go first too when it makes them in
  * here.
  */
 export function makeSoundThreads<Made>(make: () => Made): Made {
   setThreadPriority(SOUND_PRIORITY);
+  setRealTime(true);
   try {
     return make();
   } finally {
+    setRealTime(false);
     setThreadPriority(0);
   }
 }
