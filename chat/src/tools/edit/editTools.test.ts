@@ -1,5 +1,6 @@
 import type { ToolName } from "@corvane/agent-contracts";
 import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
+import { queueAgentRevert } from "@corvane/page/project/edit";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice } from "@corvane/playback/host";
 import { instrumentInstallService } from "@corvane/playback/library";
@@ -285,6 +286,15 @@ it("edits a track more than once in a batch, by the version that the agent has s
 
   const stale = { op: "delete", ...seen };
   expect(await call("edit_tracks", { operations: [stale] })).toMatchObject(refusal(/^track version conflict/, "P0001"));
+});
+
+it("says of a deleted track that it can be brought back, as the review does", async () => {
+  const { revert } = await call("edit_tracks", { operations: [{ op: "delete", trackName: "Track 3" }] });
+  expect(revert).toEqual({ supported: true, operationIds: [expect.any(String)] });
+  const { projectId } = port.getSnapshot();
+  const receiptReferences = revert!.operationIds!;
+  const { status } = await queueAgentRevert({ projectId, receiptReferences, mode: "guarded", forceOnConflict: false });
+  expect([status, trackOf(DRUMS).name]).toEqual(["reverted", "Track 3"]);
 });
 
 it("edits a clip more than once in a batch, also when its crossfade ends on the way", async () => {

@@ -1,3 +1,4 @@
+import { isRevertible } from "@corvane/agent";
 import { type ProjectMutationReceipt, receiptRevisions } from "@corvane/page/project/core";
 import type { NormalizedChange } from "@corvane/project-ops";
 import { deepFreeze, isRecord } from "@corvane/sound-catalog";
@@ -137,7 +138,9 @@ export function receiptAffectedEntities({ affected, projectId }: ProjectMutation
 }
 
 export function receiptRevert({ revert, canonicalClientOpId, clientOpId }: ProjectMutationReceipt): ToolRevert {
-  const { supported, reason } = revert;
+  // Deleted tracks come back, too, though no list of operations says how.
+  const supported = isRevertible(revert);
+  const reason = supported === revert.supported && revert.reason;
   return {
     supported,
     ...(reason && { reason }),
