@@ -1,4 +1,5 @@
 // What a control that can be automated does with its moves: they are recorded, or they end its automation.
+import { getAppView } from "@corvane/page/appState";
 import {
   type AutomationGesturePolicy,
   resolveAutomationGesturePolicy,
@@ -14,6 +15,7 @@ import { automationRecorder } from "./AutomationRecorder.ts";
 import { automationRecordingStore } from "./automationRecordingSlice.ts";
 import { punchOutLane } from "./punchOut.ts";
 import { readRecordingBeat } from "./recordingBeat.ts";
+import { heardLane } from "./writePasses.ts";
 
 interface AutomatedControl {
   readonly trackId: string;
@@ -54,9 +56,9 @@ export function createAutomationControlBinding(input: AutomationControlInput): A
 
   function ensureSession() {
     const { projectId } = sessionStore.getState();
-    if (lane && projectId) {
-      automationRecorder.ensureSession({ targetKey, laneId: lane.id, trackId, mode, projectId }, lane);
-    }
+    if (!lane || !projectId) return;
+    const track = getAppView().entities.tracks.get(trackId);
+    automationRecorder.ensureSession({ targetKey, laneId: lane.id, trackId, mode, projectId }, heardLane(lane, track));
   }
   function nextBeat() {
     const beat = readRecordingBeat();

@@ -5,10 +5,14 @@ import { openProject, openStudioPage, testId, testProject, testTrack } from "@co
 import { parameterInteractionSlice } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice, transportStore } from "@corvane/playback/host";
+import { testLane } from "@corvane/project-ops/testing/lane.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { createAutomationLane, replaceAutomationLaneTarget } from "../laneOperations.ts";
+import { createAutomationLane, replaceAutomationLaneTarget, submitAutomationOps } from "../laneOperations.ts";
+import { sampleAutomationValue } from "../sampleAutomationValue.ts";
 import { automationRecorder } from "./AutomationRecorder.ts";
 import { automationRecordingSlice } from "./automationRecordingSlice.ts";
+import { createAutomationControlBinding } from "./controlBinding.ts";
+import { restartRecordingBeat } from "./recordingBeat.ts";
 import { finishAutomationRecording, followTransportForRecording } from "./transportRecorder.ts";
 
 test("what was recorded is saved when the studio goes while the song plays, but not in a lane of other values", async () => {
@@ -16,7 +20,7 @@ test("what was recorded is saved when the studio goes while the song plays, but 
   onTestFinished(() => page.close());
   onTestFinished(composeStoreSlices(parameterInteractionSlice, transportSlice, automationRecordingSlice).bind());
   const [projectId, trackId, laneId] = [testId(815_001), testId(1), "volume"];
-  await openProject(testProject(projectId, [testTrack(1)], []));
+  await openProject(testProject(projectId, [testTrack(1), testTrack(2, { pan: -0.5 })], []));
   const target = { kind: "track", trackId, param: "volume" } as const;
   await createAutomationLane({ projectId, laneId, target, staticValue: -6, playheadBeat: 0 });
   const lane = () => getAppView().entities.automationLanes.get(laneId)!;
@@ -48,4 +52,28 @@ test("what was recorded is saved when the studio goes while the song plays, but 
   onTestFinished(() => error.mockRestore());
   await finishAutomationRecording();
   expect(lane().points).toEqual(points);
+
+  // The agent makes lanes without points, which leave the track as it is.
+  const pan = testLane("pan", { kind: "track", trackId: testId(2), param: "pan" });
+  await submitAutomationOps(projectId, [{ type: "automation.lane.create", lane: pan }]);
+  const state = { mode: "touch", isPlaying: true, isWriteEnabled: true, gestureActiveRef: { current: false } } as const;
+  const control = createAutomationControlBinding({
+    ...state,
+    trackId: testId(2),
+    target: pan.target,
+    lane: pan,
+    liveApply: () => {},
+  });
+  const moveAt = (beat: number, move: () => void) => {
+    transportStore.setState({ playheadPosition: beat });
+    move();
+  };
+  restartRecordingBeat();
+  moveAt(4, () => control.onGestureStart(1));
+  moveAt(8, () => control.onGestureEnd(1));
+  await finishAutomationRecording();
+  const recorded = getAppView().entities.automationLanes.get("pan")!;
+  expect([0, 3.9, 5, 7.9, 8, 20].map((beat) => sampleAutomationValue(recorded, beat))).toEqual([
+    -0.5, -0.5, 1, 1, -0.5, -0.5,
+  ]);
 });

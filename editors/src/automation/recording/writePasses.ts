@@ -7,6 +7,7 @@ import { automationTargetKey, effectKindOfAutomationTarget } from "../targets/au
 import { automationTargetStaticValue } from "../targets/automationTargetStaticValue.ts";
 import { isLaneEnabled } from "../targets/findLanes.ts";
 import { automationRecorder, type RecordingTarget } from "./AutomationRecorder.ts";
+import { linearPoint } from "./automationPoints.ts";
 import { automationRecordingStore } from "./automationRecordingSlice.ts";
 import { readRecordingBeat } from "./recordingBeat.ts";
 
@@ -50,11 +51,15 @@ export function stopWritingTrack(trackId: string): void {
 /** Cuts the lane where the song starts, and goes on from the value that it has there. */
 export function seedWritePass(view: AppView, { lane, ...target }: WritePassTarget): void {
   const track = view.entities.tracks.get(target.trackId);
-  automationRecorder.ensureSession(target, lane);
+  const heard = heardLane(lane, track);
+  automationRecorder.ensureSession(target, heard);
   const beat = readRecordingBeat();
-  const value =
-    lane.points.length > 0
-      ? sampleAutomationValue(lane, beat, laneContext(lane, track))
-      : automationTargetStaticValue(lane.target, track);
+  const value = sampleAutomationValue(heard, beat, laneContext(lane, track));
   automationRecorder.recordWritePoint(target.targetKey, beat, value);
+}
+
+/** While a lane is empty, the track's own value is heard. It goes on before and after what is recorded. */
+export function heardLane(lane: AutomationLaneRecord, track: TrackRecord | undefined): AutomationLaneRecord {
+  if (lane.points.length > 0) return lane;
+  return { ...lane, points: [linearPoint(0, automationTargetStaticValue(lane.target, track))] };
 }

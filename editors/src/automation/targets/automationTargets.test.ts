@@ -10,7 +10,13 @@ import {
   instrumentAutomationTarget,
 } from "./automationTargetKey.ts";
 import { automationTargetStaticValue } from "./automationTargetStaticValue.ts";
-import { findEffectAutomationLane, findInstrumentAutomationLane, findLaneForTargetOption } from "./findLanes.ts";
+import {
+  automationLaneFaderPosition,
+  automationLaneValueOr,
+  findEffectAutomationLane,
+  findInstrumentAutomationLane,
+  findLaneForTargetOption,
+} from "./findLanes.ts";
 import { listAutomationLanes, summarizeAutomationLane } from "./laneListings.ts";
 import { listAutomationTargets } from "./listAutomationTargets.ts";
 
@@ -92,6 +98,12 @@ describe("the lane behind a control", () => {
     expect(findLaneForTargetOption([disabled], option!)).toBe(disabled);
     expect(findEffectAutomationLane([disabled, lane], trackId, ["eq", "filter"], "filter", "q")).toBe(lane);
     expect(findEffectAutomationLane([lane], trackId, ["filter"], "eq", "q")).toBeUndefined();
+  });
+
+  test("moves nothing while it is empty", () => {
+    const lane = testLane("v", volume);
+    expect(automationLaneValueOr(lane, 4, {}, -9)).toBe(-9);
+    expect(automationLaneFaderPosition(lane, 4, 0.3)).toBe(0.3);
   });
 
   test("of an instrument has to be switched on", () => {

@@ -77,13 +77,17 @@ export const findInstrumentAutomationLane = <L extends Lane>(
       lane.target.param === param,
   );
 
+/** An empty lane moves nothing. */
+const isMoving = (lane: Lane | null | undefined): lane is Lane =>
+  lane != null && isLaneEnabled(lane) && lane.points.length > 0;
+
 export const automationLaneValueOr = (
   lane: Lane | null | undefined,
   beat: number,
   context: ParamSpecContext,
   fallback: number,
-): number => (lane && isLaneEnabled(lane) ? sampleAutomationValue(lane, beat, context) : fallback);
+): number => (isMoving(lane) ? sampleAutomationValue(lane, beat, context) : fallback);
 
 /** Where a fader stands that follows the lane: lanes of levels hold decibels. */
 export const automationLaneFaderPosition = (lane: Lane | null | undefined, beat: number, fallback: number): number =>
-  lane && isLaneEnabled(lane) ? dbToFaderPosition(sampleAutomationValue(lane, beat)) : fallback;
+  isMoving(lane) ? dbToFaderPosition(sampleAutomationValue(lane, beat)) : fallback;

@@ -15,8 +15,8 @@ import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import {
   type AutomationPresence,
   automationLaneFaderPosition,
+  automationLaneValueOr,
   isLaneEnabled,
-  sampleAutomationValue,
   setAutomationLaneEnabled,
   useAutomationControlBinding,
   useUnsavedWarning,
@@ -64,7 +64,7 @@ const PARAMS = {
   pan: {
     resetValue: 0,
     toLaneValue: undefined,
-    positionAt: (lane: AutomationLaneRecord, beat: number) => sampleAutomationValue(lane, beat),
+    positionAt: (lane: AutomationLaneRecord, beat: number, pan: number) => automationLaneValueOr(lane, beat, {}, pan),
   },
 } as const;
 
