@@ -185,7 +185,11 @@ export class AgentChatSession {
     this.#core.notify();
   }
 
-  saveMessages = (): Promise<void> => this.#core.saveMessages();
+  /** Never fails: what couldn't be kept is told below the conversation. */
+  async saveMessages(): Promise<void> {
+    await this.#core.persistMessages(true);
+    this.#core.tellIfUnsaved();
+  }
 
   appendEphemeralError = (text: string, errorCode?: string): void => this.#core.addEphemeralError(text, errorCode);
 

@@ -249,15 +249,16 @@ export class SessionCore {
    * For the service's own chats each request is a save. It doesn't know why the page calls a turn failed, and what was
    * saved besides has to reach it before the next request.
    */
-  async persistMessages(): Promise<void> {
-    const isSaveDue = this.storesMessages || this.messages.some(({ metadata }) => metadata?.endsTurn);
+  async persistMessages(
+    isSaveDue = this.storesMessages || this.messages.some(({ metadata }) => metadata?.endsTurn),
+  ): Promise<void> {
     try {
       await (isSaveDue ? this.saveMessages() : this.#saves.drain("messages"));
       this.#saveError = null;
     } catch (error) {
       this.#saveError = error;
       const message = errorMessage(error);
-      pageLogger.error("[AgentChatSession] failed to persist client messages", { message });
+      pageLogger.error("[AgentChatSession] failed to persist messages", { message });
     }
   }
 

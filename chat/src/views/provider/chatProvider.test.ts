@@ -273,6 +273,20 @@ it("keeps a message that follows at once on a stopped one, though the notice of 
   expect(await stored(chatId)).toEqual(all);
 });
 
+it("says why what the agent had said when it was stopped isn't kept", async () => {
+  const chatId = await storedChat("Old", "Reply");
+  const session = await open(chatId);
+  const turn = send("slow");
+  await vi.waitUntil(() => shown(chatId).length === 3);
+  page.intercept(async (name, _, call) => {
+    if (name.endsWith("save-local-chat-messages")) throw new Error("Your disk is full, so this couldn’t be saved.");
+    return call();
+  });
+  cancelGeneration(session, transcripts);
+  await turn;
+  await vi.waitFor(() => expect(shown(chatId).at(-1)).toBe("Your disk is full, so this couldn’t be saved."));
+});
+
 it("keeps each chat's messages while the user goes to and fro between chats at work", async () => {
   const [one, other] = [await storedChat("One", "1"), await storedChat("Other", "2")];
   await open(one);

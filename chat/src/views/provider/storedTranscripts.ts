@@ -153,8 +153,7 @@ export class StoredTranscripts {
 
   /** Saves what the session shows, as far as it may. */
   save(session: AgentChatSession): void {
-    if (!this.isComplete(session)) return;
-    session.saveMessages().catch((error) => pageLogger.error("[ChatProvider] Failed to persist chat messages:", error));
+    if (this.isComplete(session)) void session.saveMessages();
   }
 
   #load(visit: Visit): void {
