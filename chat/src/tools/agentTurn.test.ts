@@ -168,6 +168,29 @@ it("asks the user, and goes on in the same turn with the answer", async () => {
   expect(await stepsOf(chat.runId)).toMatchObject([{ lifecycle: "succeeded", settlementState: "attached" }]);
 });
 
+it("closes what an earlier page left open in one chat while the service takes its time over another", async () => {
+  const store = requireLocalProjectBridge();
+  const lost = new AgentRunRecorder(store);
+  const operations = [{ type: "project.update" as const, updates: { tempo: 99 } }];
+  for (const chatId of ["one", "other"]) {
+    const [runId, stepId, idempotencyKey] = [crypto.randomUUID(), `step ${chatId}`, `key ${chatId}`];
+    await lost.createRun({ projectId, chatId, runId, userMessageId: "m" });
+    await lost.createNextStep({ runId, stepId, toolName: "edit_project" });
+    const operation = { operationId: `operation ${chatId}`, idempotencyKey, operations, confirmationRequired: false };
+    await lost.createOperation({ ...operation, runId, stepId });
+    const expectedWorkingGeneration = chat.port.getWorkingGeneration();
+    await chat.port.applyProjectOperations({ operations, expectedWorkingGeneration, clientOpId: idempotencyKey });
+  }
+  const both = Promise.withResolvers<boolean>();
+  let asked = 0;
+  await chat.recorder.reconcileProject(projectId, chat.port, () => {
+    asked += 1;
+    if (asked === 2) both.resolve(true);
+    return both.promise;
+  });
+  expect(await store.listNonterminalAgentRuns(projectId)).toEqual([]);
+});
+
 it("closes what an earlier page left open, and brings back the result of a change that did land", async () => {
   const store = requireLocalProjectBridge();
   const [runId, ownRunId] = [crypto.randomUUID(), crypto.randomUUID()];

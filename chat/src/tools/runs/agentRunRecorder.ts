@@ -224,13 +224,21 @@ export class AgentRunRecorder {
   ): Promise<void> {
     const runs = await this.#store.listNonterminalAgentRuns(projectId);
     const failures: unknown[] = [];
-    for (const run of runs.toSorted((a, b) => a.createdAt - b.createdAt)) {
-      if (this.#ownRuns.has(run.runId)) continue;
-      const steps = await this.#store.listAgentRunSteps(run.runId);
-      const [open, ...others] = steps.filter(({ lifecycle }) => !STEP_TERMINAL_LIFECYCLES.has(lifecycle));
-      if (open && others.length === 0 && (await isAsking?.(run, open))) this.noteOwnRun(run);
-      else await this.#reconcileRun(run, port, settle).catch((error) => failures.push(error));
-    }
+    const reconcileInOrder = async (chatRuns: readonly AgentRun[]) => {
+      for (const run of chatRuns.toSorted((a, b) => a.createdAt - b.createdAt)) {
+        if (this.#ownRuns.has(run.runId)) continue;
+        const steps = await this.#store.listAgentRunSteps(run.runId);
+        const [open, ...others] = steps.filter(({ lifecycle }) => !STEP_TERMINAL_LIFECYCLES.has(lifecycle));
+        if (open && others.length === 0 && (await isAsking?.(run, open))) this.noteOwnRun(run);
+        else await this.#reconcileRun(run, port, settle).catch((error) => failures.push(error));
+      }
+    };
+    // All chats wait for this, and the service may take its time over each.
+    await Promise.all(
+      Map.groupBy(runs, ({ chatId }) => chatId)
+        .values()
+        .map(reconcileInOrder),
+    );
     if (failures.length > 0) throw failures[0];
   }
 

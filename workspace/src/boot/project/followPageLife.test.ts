@@ -48,6 +48,14 @@ it("catches up with the service until that works, since the network is there bef
   expect(boot).toHaveBeenCalledTimes(5);
 });
 
+it("doesn't ask again for a project that the service has refused", async () => {
+  const boot = vi.fn(() => Promise.reject(new Error("API request failed (403)")));
+  followPageLife(boot, closing.signal, () => true);
+  tell("online");
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(boot).toHaveBeenCalledTimes(1);
+});
+
 it("goes on showing a conflict once the network is back", () => {
   const { setProjectConflictContext, setProjectSyncStatus } = syncStore.getState();
   setProjectConflictContext({ conflictedClientOpIds: ["a", "b"], reason: "why", occurredAt: 1 });

@@ -7,7 +7,11 @@ import { untilItWorks } from "./untilItWorks.ts";
 const idle: IdleState = { since: null, resuming: null };
 
 /** Sends what waits before the page may be gone, and catches up when somebody is back at it, or the network is. */
-export function followPageLife(boot: () => Promise<void>, signal: AbortSignal): void {
+export function followPageLife(
+  boot: () => Promise<void>,
+  signal: AbortSignal,
+  isHopeless?: (error: unknown) => boolean,
+): void {
   const { setProjectSyncStatus } = syncStore.getState();
   let goneOffline = new AbortController();
   const listen = (target: EventTarget, event: string, handle: () => void) =>
@@ -30,7 +34,9 @@ export function followPageLife(boot: () => Promise<void>, signal: AbortSignal): 
     if (conflict) setProjectSyncStatus("conflict", conflict.conflictedClientOpIds.length);
     else setProjectSyncStatus("syncing", 0);
     // The network is there before it can be used.
-    void untilItWorks(boot, AbortSignal.any([signal, goneOffline.signal]));
+    untilItWorks(boot, AbortSignal.any([signal, goneOffline.signal]), isHopeless).catch((error) =>
+      pageLogger.warn("[ProjectResourceManager] The project can't be synchronised:", error),
+    );
     resume();
   });
   listen(window, "offline", () => {

@@ -69,7 +69,7 @@ export function openProjectResources(projectId: string): () => void {
   }
 
   followProjectSync(session, boot, signal);
-  followPageLife(boot, signal);
+  followPageLife(boot, signal, isHopeless);
   const { refreshSummary } = followAssetTransfers(projectId, signal);
   setBootstrapStatus("loading");
   void instrumentLibrary.ensureManifestInstruments();

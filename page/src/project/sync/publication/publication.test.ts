@@ -95,6 +95,24 @@ it("goes on as soon as the service can be reached, also when the network never s
   expect([await lifecycle(), await published()]).toEqual(["cloud_backed", ["Bass"]]);
 });
 
+it("is taken up by one recovery at a time, however often that is due", async () => {
+  let [running, most, asked] = [0, 0, 0];
+  studio.intercept = async (channel, _, send) => {
+    if (channel !== "localproject/list-pending-publication-attempts") return send();
+    asked += 1;
+    running += 1;
+    most = Math.max(most, running);
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    running -= 1;
+    return send();
+  };
+  onTestFinished(studio.page.keepRecoveringPublications(() => {}));
+  await vi.waitUntil(() => running === 1);
+  for (const id of ["somebody else", account.user.id]) studio.page.signIn(id);
+  await vi.waitUntil(() => asked === 2 && running === 0);
+  expect(most).toBe(1);
+});
+
 it("goes on after the service has failed over a step", async () => {
   const outcomes: (string | undefined)[] = [];
   onTestFinished(

@@ -214,10 +214,18 @@ export async function recoverBootPublications(): Promise<PublicationRecoveryEntr
 export function keepRecoveringPublications(apply: (entries: PublicationRecoveryEntry[]) => unknown): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let retries = 0;
+  let latest: Promise<unknown> = Promise.resolve();
+  let isDue = false;
+  /** One after the other, and at most one that waits: a service that hangs isn't asked ever more. */
   function recover(): void {
     clearTimeout(timer);
     timer = undefined;
-    void recoverBootPublications().then(apply);
+    if (isDue) return;
+    isDue = true;
+    latest = latest.then(() => {
+      isDue = false;
+      return recoverBootPublications().then(apply);
+    });
   }
   function beginAnew(): void {
     retries = 0;
