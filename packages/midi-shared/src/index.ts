@@ -28,7 +28,11 @@ export {
   parseRavoScript,
 } from "./ravoscript/normalize.ts";
 export { LOWEST_WRITTEN_NOTE, midiToNoteName, NOTE_TO_SEMITONE } from "./ravoscript/noteName.ts";
-export { RAVOSCRIPT_MIN_OVERLAP_TRIM_BEATS, resolveRavoScriptNoteOverlaps } from "./ravoscript/overlaps.ts";
+export {
+  RAVOSCRIPT_MIN_OVERLAP_TRIM_BEATS,
+  resolveRavoScriptNoteOverlaps,
+  SHORTEST_EDITED_PIECE_BEATS,
+} from "./ravoscript/overlaps.ts";
 export { DEFAULT_VELOCITY, parseRavoScriptLine, type RavoScriptNote } from "./ravoscript/parser.ts";
 export { serializePitchNote } from "./ravoscript/serializer.ts";
 export { beatsToBarBeatParts, parseTimePosition, TIME_POSITION_REGEX } from "./ravoscript/timePosition.ts";

@@ -278,6 +278,8 @@ it("writes what is played into a new clip, or into one that is there", async () 
   expect(clipsOf(1)).toEqual(["Recording 0+4", "Verse 4+4"]);
   const verse = port.getSnapshot().entities.clips.get(testId(11))!.ravoscript;
   expect(verse).toMatch(/^N: C4 @1:1 .*\nN: G4 @1:3/);
+  await play({ clipName: "Verse", startBeat: 6.15 }, 67);
+  expect(port.getSnapshot().entities.clips.get(testId(11))!.ravoscript.match(/G4/g)).toHaveLength(2);
 
   expect((await play({}, ...[])).error).toMatchObject({ code: "CAPTURE_ERROR", retryable: true });
   keys.release();

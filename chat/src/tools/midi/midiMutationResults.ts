@@ -28,6 +28,8 @@ interface CommittedClipEdit {
   readonly lengthBeats: number;
   /** The next clip begins before its last notes end. */
   readonly isCutOff: boolean;
+  /** Notes that the clip can't hold beside others of their pitch. */
+  readonly leftOutCount: number;
   readonly version: EntityVersion;
 }
 
@@ -36,7 +38,7 @@ const REINSPECT = ". Re-inspect before further MIDI edits.";
 
 /** With the token for the next edit. */
 export async function committedMidiResult(tool: MidiEditTool, edit: CommittedClipEdit): Promise<MidiMutationExtras> {
-  const { projectId, clip, track, meter, after, lengthBeats, isCutOff, version } = edit;
+  const { projectId, clip, track, meter, after, lengthBeats, isCutOff, leftOutCount, version } = edit;
   const names = { trackName: track.name, clipName: clip.name };
   const sourceDiff = diffClipSource(clip.ravoscript, after);
   const summary = summarizeClipEdit(tool, names, sourceDiff);
@@ -44,6 +46,7 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
   const warnings = [
     ...(lengthBeats > clip.lengthBeats ? [`The clip has grown to ${lengthBeats} beats, to hold its notes.`] : []),
     ...(isCutOff ? ["Notes break off at the clip's end: the track's next clip begins there."] : []),
+    ...(leftOutCount > 0 ? [leftOutText(leftOutCount)] : []),
     ...(track.muted ? ["The track is muted."] : []),
     ...(changedBars === "none" ? ["The changed notes lie outside the clip's edges and make no sound."] : []),
     ...(parseRavoScript(after, meter).chords.length > 0 ? [SILENT_CHORDS] : []),
@@ -65,6 +68,9 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
     return { ...result, musicalSummary: summary + REINSPECT, reinspectRequired: true, warnings };
   }
 }
+
+const leftOutText = (count: number): string =>
+  `${count === 1 ? "1 note was" : `${count} notes were`} left out: another of the same pitch begins at the same time, or right after.`;
 
 /** For a call that comes a second time: told from what the store kept of the first. */
 export function replayedMidiResult(tool: MidiEditTool, receipt: ProjectMutationReceipt): MidiMutationExtras {

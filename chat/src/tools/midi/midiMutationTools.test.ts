@@ -133,6 +133,26 @@ it("says which bars of the song changed, and what of the change makes no sound",
   });
 });
 
+it("keeps the notes of a loose hi-hat, and says which ones a clip can't hold", async () => {
+  const hats = Array.from({ length: 16 }, (_, step) => `N: F#2 @1:${1 + step / 4 + (step % 2 ? -0.03 : 0.03)} → 0.25`);
+  const rewrite = async (lines: string[]) => {
+    const { baseSnapshot } = (await inspect()).data;
+    return run(editRavoscriptToolEntry, [{ op: "replace_all", text: lines.join("\n") }], baseSnapshot);
+  };
+  expect(await rewrite(hats)).not.toHaveProperty("warnings");
+  expect(textOf(1).split("\n")).toHaveLength(16);
+  expect(await rewrite([...hats, "N: F#2 @1:1.03 → 1", "N: C2 @1:1 → 1"])).toMatchObject({
+    warnings: [expect.stringMatching(/^1 note was left out: another of the same pitch/)],
+  });
+  expect(textOf(1).split("\n")).toHaveLength(17);
+
+  const { baseSnapshot } = (await inspect()).data;
+  const quantize = [{ op: "quantize", target: { kind: "all" }, gridBeats: 1 }];
+  expect(await run(transformMidiToolEntry, quantize, baseSnapshot)).toMatchObject({
+    message: expect.stringMatching(/take a finer grid, or delete all but one/),
+  });
+});
+
 it("makes a clip longer for its notes, but not into the next one, and says so", async () => {
   const { baseSnapshot } = (await inspect()).data;
   const text = "N: C4 @4:4 → 2";

@@ -1,4 +1,10 @@
-import { applyMidiTransform, applyRavoScriptPatch, normalizeRavoScript } from "@corvane/midi-shared";
+import {
+  applyMidiTransform,
+  applyRavoScriptPatch,
+  normalizeRavoScript,
+  normalizeRavoScriptLines,
+  SHORTEST_EDITED_PIECE_BEATS,
+} from "@corvane/midi-shared";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { lengthAfterScriptEdit } from "@corvane/page/project/read";
 import {
@@ -70,7 +76,7 @@ export async function runMidiMutationTool(
   }
   await requireFreshSnapshot(input.baseSnapshot, verified);
   const { clip, track, state } = verified;
-  const { operation, after, meter, isCutOff } = buildClipEdit(tool, input.operations, verified);
+  const { operation, after, meter, isCutOff, leftOutCount } = buildClipEdit(tool, input.operations, verified);
   applyProjectOperations(state, [operation]);
 
   throwIfToolCancelled(isCurrent);
@@ -94,6 +100,7 @@ export async function runMidiMutationTool(
       after,
       lengthBeats: operation.lengthBeats,
       isCutOff,
+      leftOutCount,
       version:
         decodeEntityVersion(receipt.revert.afterSnapshots.clips[clip.id]?.version) ?? nextEntityVersion(clip.version),
     }),
@@ -173,7 +180,13 @@ async function requireFreshSnapshot(token: string, { clip, track, state }: Found
 function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { clip, state }: FoundClip) {
   const meter = state.project.timeSignature?.trim() || "4/4";
   const edited = editSource(tool, clip, operations, meter);
-  const after = normalizeRavoScript(edited, meter);
+  // Notes that the text has left out until now mustn't come back.
+  const isWhole = normalizeRavoScript(clip.ravoscript, meter) === clip.ravoscript;
+  const { source: after, lineMap } = normalizeRavoScriptLines(
+    edited,
+    meter,
+    isWhole ? SHORTEST_EDITED_PIECE_BEATS : undefined,
+  );
   const fittingLength = lengthAfterScriptEdit(clip, clip.ravoscript, after, meter);
   const lengthBeats = Math.min(fittingLength, Math.max(clip.lengthBeats, nextClipStart(clip, state) - clip.startBeat));
   const operation = {
@@ -183,7 +196,8 @@ function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { cli
     ravoscript: after,
     lengthBeats,
   } satisfies ProjectOperation;
-  return { operation, after, meter, isCutOff: lengthBeats < fittingLength };
+  const leftOutCount = edited.split("\n").length - lineMap.size;
+  return { operation, after, meter, isCutOff: lengthBeats < fittingLength, leftOutCount };
 }
 
 /** Infinite behind the track's last clip. */
@@ -210,7 +224,9 @@ function editSource(tool: MidiEditTool, clip: ClipRecord, operations: readonly u
     .map(({ code, path, message }) => `${code} at ${path}: ${message}`);
   // A better chord name would be taken, and not be heard.
   const isChordMeant = result.errors.some(({ message }) => message.startsWith("Invalid chord name"));
-  const reason = `${tool} rejected: ${issues.join("; ")}${isChordMeant ? `. ${SILENT_CHORDS}` : ""}`;
+  const isCollision = result.errors.some(({ message }) => message.endsWith("same-pitch/onset collisions"));
+  const advice = isChordMeant ? `. ${SILENT_CHORDS}` : isCollision ? `. ${COLLIDING_NOTES}` : "";
+  const reason = `${tool} rejected: ${issues.join("; ")}${advice}`;
   switch (result.errors[0]?.code) {
     case "no_op":
       return throwMidiMutationError(reason, "NO_OP");
@@ -222,6 +238,9 @@ function editSource(tool: MidiEditTool, clip: ClipRecord, operations: readonly u
       return throwMidiMutationError(reason, isPatch ? "PATCH_FAILED" : "TRANSFORM_FAILED");
   }
 }
+
+const COLLIDING_NOTES =
+  "Notes of one pitch would begin together: take a finer grid, or delete all but one of them with edit_ravoscript first.";
 
 /** A transform refuses what it would lose, and an empty line is nothing to lose. Every recorded take ends with one. */
 const withoutEmptyLines = (script: string): string =>

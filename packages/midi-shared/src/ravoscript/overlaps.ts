@@ -4,6 +4,12 @@ import { normalizeEngineTimingBeats } from "./timingGrid.ts";
 /** The shortest piece that stays of a note when a later one of the same pitch cuts it. */
 export const RAVOSCRIPT_MIN_OVERLAP_TRIM_BEATS = 0.25;
 
+/**
+ * Of a note that an edit lets reach into the next one of its pitch, this much is enough to keep. By the text's own limit,
+ * half of a hi-hat's notes would be gone when they are humanized, or a roll's when they are made longer.
+ */
+export const SHORTEST_EDITED_PIECE_BEATS = 1 / 32;
+
 // Two places and a length, each written with three decimals of a felt beat or a beat, can be off by this much together.
 const WRITTEN_ROUNDING_BEATS = 0.002;
 

@@ -1,5 +1,5 @@
 import { insertNotesIntoScript } from "@corvane/editors/recording";
-import { normalizeRavoScript } from "@corvane/midi-shared";
+import { normalizeRavoScriptLines, SHORTEST_EDITED_PIECE_BEATS } from "@corvane/midi-shared";
 import { errorMessageOf } from "@corvane/page/log";
 import { findFreeClipStart, scriptTakeLengthBeats } from "@corvane/page/project/edit";
 import {
@@ -146,7 +146,9 @@ function planNewClip(
 
 function writeNotes(script: string, notes: readonly NoteValues[], meter: string): string {
   validateRecordedNotes(notes);
-  const written = normalizeRavoScript(insertNotesIntoScript(script, notes, meter), meter);
+  // What was there before stays, also where the same key is struck right after.
+  const inserted = insertNotesIntoScript(script, notes, meter);
+  const { source: written } = normalizeRavoScriptLines(inserted, meter, SHORTEST_EDITED_PIECE_BEATS);
   const heard = readWritten(written, meter);
   if (heard.length === 0) throw new Error("RavoScript projection produced no notes");
   const isSound = ({ startBeats, durationBeats }: NoteValues) =>

@@ -3,6 +3,7 @@ import {
   parseRavoScriptLine,
   RAVOSCRIPT_MIN_OVERLAP_TRIM_BEATS,
   resolveMeter,
+  SHORTEST_EDITED_PIECE_BEATS,
 } from "@corvane/midi-shared";
 import { type EditorTarget, getAppView } from "@corvane/page/appState";
 import { beginHistoryGesture, type HistoryGesture } from "@corvane/page/project/core";
@@ -24,12 +25,6 @@ import {
 } from "../selection/noteSelection.ts";
 import type { ScriptEditResult } from "./editNotesByAddress.ts";
 import { projectScriptRevision, type ScriptProjection } from "./scriptProjection.ts";
-
-/**
- * Of a note that reaches into the next one of its pitch, this much is enough to keep. The text's own limit is a sixteenth:
- * half of a hi-hat's notes would be gone when they are humanized, or a roll's when they are made longer.
- */
-const SHORTEST_PIECE_BEATS = 1 / 32;
 
 export type ScriptEditOutcome =
   | { readonly kind: "unchanged" }
@@ -72,7 +67,7 @@ export function commitActiveScriptEdit(
     }
     const { edited, keptLines, createdLines, notesTouched } = built.edit;
     // Notes that the text has left out until now mustn't come back.
-    const shortestPiece = before.notes.some(({ collapsed }) => collapsed) ? undefined : SHORTEST_PIECE_BEATS;
+    const shortestPiece = before.notes.some(({ collapsed }) => collapsed) ? undefined : SHORTEST_EDITED_PIECE_BEATS;
     const normalized = normalizeRavoScriptLines(edited.source, timeSignature, shortestPiece);
     if (normalized.source === current) return current;
 
