@@ -5,6 +5,7 @@ import {
   type ExportRenderPlan,
   type MediaExportRequest,
   type MediaExportResult,
+  type MediaExportSummary,
   type MixSampleRegistration,
   type ProjectMixSampleRegistration,
 } from "@corvane/agent";
@@ -115,6 +116,27 @@ describe("an export", () => {
     expect(renderDifference).toBeLessThan(-90);
     expect(stemDifference).toBeLessThan(-90);
     expect(leftovers()).toHaveLength(1);
+  });
+
+  it("says which of its files are silent", async () => {
+    const muted = renderPlan(0);
+    const [bass] = muted.playbackPlan.tracks;
+    const stemPlans = [
+      {
+        trackId: "bass",
+        name: "Bass",
+        plan: { ...muted, playbackPlan: { ...muted.playbackPlan, tracks: [{ ...bass, mute: true }] } },
+      },
+      { trackId: "lead", name: "Lead", plan: renderPlan(1) },
+    ];
+    const stems = await studio.run(exportRequest("export_stems", "stems", { stemPlans }));
+    const levels = { peakDbfs: expect.any(Number), clippedSamples: 0 };
+    const byteLength = expect.any(Number);
+    expect(stems).toMatchObject({ status: "success" });
+    expect((stems as { export: MediaExportSummary }).export.files).toEqual([
+      { fileName: "Bass.wav", byteLength, isSilent: true },
+      { fileName: "Lead.wav", byteLength, levels },
+    ]);
   });
 
   it("plays the project's own sounds, and leaves them with the audio host no longer than that", async () => {

@@ -139,5 +139,5 @@ export function stageRenderedFile(
 
 /** What the user is told of a file beside its name and size. */
 export function fileInformation({ levels }: EncodedRender, { tailWasCut }: PcmRender) {
-  return { ...(levels && { levels }), ...(tailWasCut && { tailWasCut }) };
+  return { ...(levels ? { levels } : { isSilent: true as const }), ...(tailWasCut && { tailWasCut }) };
 }

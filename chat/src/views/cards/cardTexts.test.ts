@@ -146,7 +146,7 @@ test("measured sound is told in the order of its path", () => {
   );
 });
 
-test("an export tells of clipping and of a cut tail", () => {
+test("an export tells of clipping, of a cut tail and of silence", () => {
   const clipped = { fileName: "a.wav", byteLength: 1, levels: { peakDbfs: 1.24, clippedSamples: 1200 } };
   const cut = { fileName: "b.wav", byteLength: 1, levels: { peakDbfs: -3, clippedSamples: 0 }, tailWasCut: true };
   const data = { action: "export_stems", export: { destination: { displayName: "Stems" }, files: [clipped, cut, {}] } };
@@ -161,4 +161,15 @@ test("an export tells of clipping and of a cut tail", () => {
     detail: "Peaks reach +0.5 dB, so it may clip when played back.",
   });
   expect(exportFileNotice([])).toBeUndefined();
+
+  const silent = { fileName: "d.wav", byteLength: 1, isSilent: true } as const;
+  expect(exportFileNotice([silent])).toEqual({
+    type: "warn",
+    detail: "It is silent: look whether something is muted or turned down.",
+  });
+  const stems = { action: "export_stems", export: { files: [silent, { fileName: "e.wav", byteLength: 1 }] } };
+  expect(describeMediaResult({ status: "success", data: stems })).toEqual({
+    summary: "Export stems complete · silent",
+    details: "Export stems · ok · 2 files · Silence in 1 of 2 files: d.wav.",
+  });
 });

@@ -1,6 +1,7 @@
 export interface ExportedFile {
   readonly fileName: string;
   readonly levels?: { readonly peakDbfs: number; readonly clippedSamples: number };
+  readonly isSilent?: true;
   readonly tailWasCut?: true;
 }
 
@@ -9,12 +10,13 @@ interface ExportFileNotice {
   readonly detail: string;
 }
 
-/** What the user should hear about files that were written: that they clip, or end too early. */
+/** What the user should hear about files that were written: that they clip, end too early, or hold nothing. */
 export function exportFileNotice(files: readonly ExportedFile[]): ExportFileNotice | undefined {
   const clipping = clippingText(files);
   const tails = tailText(files);
-  const detail = [clipping ?? peakWarning(files), tails].filter(Boolean).join(" ");
-  return detail ? { type: clipping || tails ? "warn" : "info", detail } : undefined;
+  const silence = silenceText(files);
+  const detail = [clipping ?? peakWarning(files), tails, silence].filter(Boolean).join(" ");
+  return detail ? { type: clipping || tails || silence ? "warn" : "info", detail } : undefined;
 }
 
 function clippingText(files: readonly ExportedFile[]): string | undefined {
@@ -33,6 +35,14 @@ function tailText(files: readonly ExportedFile[]): string | undefined {
   return files.length > 1
     ? `Effect tails were still ringing at the 60 second limit in ${cut.length} of ${files.length} files: ${nameList(cut)}.`
     : "An effect tail was still ringing at the 60 second limit, so the end of the file is cut off.";
+}
+
+function silenceText(files: readonly ExportedFile[]): string | undefined {
+  const silent = files.filter(({ isSilent }) => isSilent);
+  if (silent.length === 0) return undefined;
+  return files.length > 1
+    ? `Silence in ${silent.length} of ${files.length} files: ${nameList(silent)}.`
+    : "It is silent: look whether something is muted or turned down.";
 }
 
 export const hasClipped = ({ levels }: ExportedFile): boolean => (levels?.clippedSamples ?? 0) > 0;

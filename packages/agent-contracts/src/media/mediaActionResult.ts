@@ -46,6 +46,7 @@ export const publicMediaExportFileSchema = z.strictObject({
   fileName: text,
   byteLength: count,
   levels: publicMediaExportLevelsSchema.optional(),
+  isSilent: z.literal(true).optional(),
   tailWasCut: z.literal(true).optional(),
 });
 

@@ -26,8 +26,9 @@ export function describeMediaResult(envelope: ToolEnvelope): { readonly summary:
   ];
   const clipped = files.some(hasClipped) ? " · clipped" : "";
   const cut = files.some(({ tailWasCut }) => tailWasCut) ? " · tail cut" : "";
+  const silent = files.some(({ isSilent }) => isSilent) ? " · silent" : "";
   return {
-    summary: `${mediaActionLabel(action)} complete${clipped}${cut}`,
+    summary: `${mediaActionLabel(action)} complete${clipped}${cut}${silent}`,
     details: details.filter(Boolean).join(" · "),
   };
 }

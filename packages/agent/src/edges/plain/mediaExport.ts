@@ -118,6 +118,8 @@ export interface MediaExportSummary {
     fileName: string;
     byteLength: number;
     levels?: { peakDbfs: number; clippedSamples: number };
+    /** There is nothing to be heard in it, and no level to be told. */
+    isSilent?: true;
     tailWasCut?: true;
   }[];
   /** The answer joined or repeats an earlier run. */
