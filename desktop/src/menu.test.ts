@@ -64,6 +64,9 @@ describe("the menu in the window", () => {
       "Chat",
     ]);
     expect(await studio.evaluate(`top.document.querySelector("[role=menuitemcheckbox]").ariaChecked`)).toBe("true");
+    const color = (state: string) =>
+      studio.evaluate(`top.getComputedStyle(top.document.querySelector("[role=menu] button:${state}")).color`);
+    expect(await color("disabled")).not.toBe(await color("enabled"));
     await click("Chat");
     await vi.waitFor(() => expect(chosen.mock.calls).toEqual([["Chat", false]]));
   });
