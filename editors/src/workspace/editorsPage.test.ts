@@ -141,8 +141,15 @@ it("normalizes a clip by what its recording really holds", async () => {
   const sound = await normalize("tone.wav", 0);
   await page.getByText("Peak normalized to -1 dBFS (+5.0 dB).").waitFor();
   await expect.poll(() => probe(`view().entities.clips.get("${sound}").audioState.gainDb`)).toBeCloseTo(5.02, 1);
-  await normalize("silence.wav", 8);
+  const silence = await normalize("silence.wav", 8);
   await page.getByText("No change — the selected source range is silent.").waitFor();
+  // Another clip is opened before the answer is there.
+  await clip(sound).click();
+  const button = page.getByRole("button", { name: /normalize/i });
+  await button.evaluate((element: HTMLElement) => element.click());
+  await probe(`selection().switchClip("${silence}")`);
+  await expect.poll(() => button.isEnabled()).toBe(true);
+  expect(await page.getByText(/^Peak normalized/).count()).toBe(0);
   await normalize("quiet.wav", 4);
   await page.getByText(/^A clip's gain ends at \+24\.0 dB: the peak reaches -24\.\d dBFS\.$/).waitFor();
 });

@@ -11,9 +11,9 @@ const NO_CHANGE = "No change — the selected source range is silent.";
 /** Sets a clip's gain so that its highest sample reaches -1 dBFS, and tells how it goes. */
 export function usePeakNormalize(activeClipId: string | null): AudioNormalize {
   const [busy, setBusy] = useState(false);
-  const [status, setStatus] = useState<string | null>(null);
+  const [told, setTold] = useState<{ readonly clipId: string; readonly text: string } | null>(null);
   const isRunning = useRef(false);
-  useEffect(() => setStatus(null), [activeClipId]);
+  useEffect(() => setTold((told) => (told?.clipId === activeClipId ? told : null)), [activeClipId]);
 
   const onNormalize = useCallback(async (clipId: string) => {
     const { projectId, entities } = getAppView();
@@ -22,12 +22,14 @@ export function usePeakNormalize(activeClipId: string | null): AudioNormalize {
     const isCurrent = () => getAppView().projectId === projectId;
     isRunning.current = true;
     setBusy(true);
-    setStatus("Analyzing the selected source range…");
-    const result = await normalizePeak(clip, isCurrent).catch((error) => messageOf(error, "Peak Normalize failed."));
+    setTold({ clipId, text: "Analyzing the selected source range…" });
+    const text = await normalizePeak(clip, isCurrent).catch((error) => messageOf(error, "Peak Normalize failed."));
     isRunning.current = false;
     setBusy(false);
-    setStatus(isCurrent() ? result : null);
+    setTold(isCurrent() ? { clipId, text } : null);
   }, []);
+  // Another clip may have been opened meanwhile.
+  const status = told?.clipId === activeClipId ? told.text : null;
   return useMemo(() => ({ busy, status, onNormalize }), [busy, status, onNormalize]);
 }
 
