@@ -1,4 +1,5 @@
 import { getAppView } from "@corvane/page/appState";
+import { onClipFixShown } from "@corvane/page/project/sync";
 import type { ClipRecord } from "@corvane/project-ops";
 import { createStore, useStore } from "zustand";
 import { readChosenClipId, useChosenClipId } from "./chosenClip.ts";
@@ -33,6 +34,7 @@ export const useClipGroup = (): ReadonlySet<string> =>
   );
 
 export const clearClipGroup = (): void => store.setState({ group: null });
+onClipFixShown(clearClipGroup);
 
 /** For a clip that is about to be chosen: it goes alone, unless it is picked already. */
 export function leaveClipGroupFor(clipId: string): void {

@@ -1,5 +1,6 @@
 import type { CommandContext } from "@corvane/agent";
 import { compositionStore, getAppView, selectionStore, shellStore } from "@corvane/page/appState";
+import { projectSlice, projectStore } from "@corvane/page/project/catalog";
 import {
   openProject,
   openStudioPage,
@@ -56,6 +57,22 @@ const counts = () => {
   const { trackOrder, clipsByTrack } = getProjectView();
   return [trackOrder.length, trackOrder.flatMap((id) => clipsByTrack.get(id) ?? []).length];
 };
+
+test("a clip that the link to an unpublished sound chooses is alone", async () => {
+  projectNumber += 1;
+  const projectId = testId(projectNumber);
+  await openProject(testProject(projectId, [testTrack(1), testTrack(2)], [testClip(11, 1), testClip(12, 2)]));
+  selectionStore.getState().switchClip(testId(11));
+  toggleInClipGroup(testId(12));
+  const target = { kind: "clip", assetId: "a", clipId: testId(12), trackId: KEYS, startBeat: 0 } as const;
+  const unbind = composeStoreSlices(projectSlice).bind();
+  projectStore.setState({ pendingPublicationBlockedFix: { projectId, target } });
+  projectStore.getState().consumePendingPublicationBlockedFix(projectId);
+  unbind();
+  shellStore.getState().setSelectedContextArea("arrangement");
+  await run("edit.delete");
+  expect([11, 12].map((id) => getProjectView().clips.has(testId(id)))).toEqual([true, false]);
+});
 
 test("Escape ends a drag first, and only then closes the clip", () => {
   selectionStore.getState().switchClip(testId(11));
