@@ -100,6 +100,12 @@ describe("the lane behind a control", () => {
     expect(findEffectAutomationLane([lane], trackId, ["filter"], "eq", "q")).toBeUndefined();
   });
 
+  test("stays the same when the effect is moved to the shared bus", () => {
+    const lane = testLane("m", { kind: "effectInstance", trackId, effectInstanceId: "delay", param: "wet" }, 1);
+    expect(findEffectAutomationLane([lane], trackId, ["delay"], "delay", "sendLevel")).toBe(lane);
+    expect(findEffectAutomationLane([lane], trackId, ["delay"], "delay", "feedback")).toBeUndefined();
+  });
+
   test("moves nothing while it is empty", () => {
     const lane = testLane("v", volume);
     expect(automationLaneValueOr(lane, 4, {}, -9)).toBe(-9);

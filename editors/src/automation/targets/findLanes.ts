@@ -56,12 +56,15 @@ export function findEffectAutomationLane<L extends Lane>(
   return lanes.find((lane) => {
     const { target } = lane;
     if (!isLaneEnabled(lane) || !isEffectTarget(target)) return false;
-    if (target.trackId !== trackId || target.param !== param) return false;
+    if (target.trackId !== trackId || fieldOf(target.param) !== fieldOf(param)) return false;
     return target.kind === "effect"
       ? target.slot === slot
       : effectKindFromInstanceId(target.effectInstanceId) === effectKind;
   });
 }
+
+/** A lane of the mix goes on as one of the send level when the effect is moved to the shared bus, and the other way round. */
+const fieldOf = (param: string): string => (param === "sendLevel" ? "wet" : param);
 
 /** The lane that a control of the instrument follows. */
 export const findInstrumentAutomationLane = <L extends Lane>(
