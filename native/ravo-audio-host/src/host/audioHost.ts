@@ -21,7 +21,7 @@ import type { Serve } from "./lines/connection.ts";
 import { startEngine } from "./live/engineLink.ts";
 import type { LiveDiagnostics } from "./live/liveEngine.ts";
 import { LivePlans } from "./live/livePlans.ts";
-import { underruns } from "./live/soundRing.ts";
+import { dropouts } from "./live/soundRing.ts";
 import { Cancellable } from "./requests/cancellable.ts";
 import { captureRequests } from "./requests/captureRequests.ts";
 import { deviceRequests } from "./requests/deviceRequests.ts";
@@ -100,7 +100,7 @@ export function startAudioHost(options: AudioHostOptions): AudioHost {
       device,
       configured: state.isConfigured,
       lastCommandBatchSequence: state.lastBatchSequence,
-      underrunCount: underruns(engine.ring),
+      underrunCount: dropouts(engine.ring),
       inputDroppedFrames: capture.droppedFrames,
       lastError: capture.lastError ?? device.lastError,
       mailboxSupersedes: plans.supersededCount,

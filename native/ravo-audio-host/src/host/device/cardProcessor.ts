@@ -1,5 +1,6 @@
 import {
   framesAhead,
+  noteCardGap,
   noteLacking,
   noteMissing,
   RING_FRAMES,
@@ -10,6 +11,7 @@ import {
 } from "../live/soundRing.ts";
 import { SOUND_PRIORITY, setRealTime, setThreadPriority } from "../threads/threadPriority.ts";
 import { CardPauses } from "./cardPauses.ts";
+import { CardSupply } from "./cardSupply.ts";
 
 // Runs where the sound card asks for sound, 128 frames at a time.
 
@@ -20,6 +22,7 @@ interface ProcessorPort {
 
 export interface ProcessorOptions {
   ring: SoundRing;
+  bufferFrames: number;
   isMuted: boolean;
 }
 
@@ -55,9 +58,13 @@ class CardProcessor extends AudioWorkletProcessor {
   #settledFrames = 0;
   #hasStarted = false;
   #pauses = new CardPauses();
+  readonly #supply: CardSupply;
+  /** Nobody hears a gap in silence. */
+  #isSounding = false;
 
   constructor({ processorOptions }: { processorOptions: ProcessorOptions }) {
     super();
+    this.#supply = new CardSupply((1000 * processorOptions.bufferFrames) / sampleRate);
     this.#ring = processorOptions.ring;
     this.#isMuted = processorOptions.isMuted;
     this.port.on("message", (input) => {
@@ -75,7 +82,11 @@ class CardProcessor extends AudioWorkletProcessor {
       setRealTime(true);
     }
     if (this.#input && input.length > 0) this.#record(this.#input, input);
-    readSound(this.#ring, output[0], output[1]);
+    const [left, right] = output;
+    const hasRunOut = this.#supply.hasRunOut(performance.now(), (1000 * left.length) / sampleRate);
+    if (hasRunOut && this.#isSounding) noteCardGap(this.#ring);
+    readSound(this.#ring, left, right);
+    this.#isSounding = left.at(-1) !== 0 || right.at(-1) !== 0;
     if (this.#isMuted) for (const channel of output) channel.fill(0);
     return true;
   }

@@ -92,7 +92,7 @@ export async function openCard(
   const context = makeSoundThreads(() => new AudioContext({ sampleRate, latencyHint, sinkId }));
   try {
     await context.audioWorklet.addModule(processorUrl());
-    const processorOptions: ProcessorOptions = { ring, isMuted };
+    const processorOptions: ProcessorOptions = { ring, bufferFrames, isMuted };
     const node = new AudioWorkletNode(context, "card", { outputChannelCount: [2], processorOptions });
     node.connect(context.destination);
     return {

@@ -26,7 +26,7 @@ import {
   isFed,
   lackingFrames,
   RING_FRAMES,
-  resetUnderruns,
+  resetDropouts,
   type SoundRing,
   setFed,
   underruns,
@@ -212,7 +212,7 @@ export class LiveEngine {
     for (const command of batch.commands) {
       if (command.type === "reset") this.#fence = undefined;
       if (command.type === "reset_diagnostics" || (command.type === "reset" && command.resetDiagnostics !== false)) {
-        resetUnderruns(this.#ring);
+        resetDropouts(this.#ring);
         this.#underruns = 0;
       }
     }

@@ -21,7 +21,9 @@ const FED = 4;
 const MISSING = 5;
 /** Frames of silence that the reader got because the ring was empty. */
 const LACKING = 6;
-const COUNTERS = 7;
+/** How often the card ran out of sound that was in the ring: what it asked for came too late. */
+const CARD_GAPS = 7;
+const COUNTERS = 8;
 
 export function newSoundRing(): SoundRing {
   const channel = () => new Float32Array(new SharedArrayBuffer(RING_FRAMES * Float32Array.BYTES_PER_ELEMENT));
@@ -124,8 +126,18 @@ export function underruns({ counters }: SoundRing): number {
   return Atomics.load(counters, UNDERRUNS);
 }
 
-export function resetUnderruns({ counters }: SoundRing): void {
+export function noteCardGap({ counters }: SoundRing): void {
+  Atomics.add(counters, CARD_GAPS, 1);
+}
+
+/** All gaps that somebody has heard, whatever they came from. */
+export function dropouts(ring: SoundRing): number {
+  return underruns(ring) + Atomics.load(ring.counters, CARD_GAPS);
+}
+
+export function resetDropouts({ counters }: SoundRing): void {
   Atomics.store(counters, UNDERRUNS, 0);
+  Atomics.store(counters, CARD_GAPS, 0);
 }
 
 export function tellNews({ counters }: SoundRing): void {
