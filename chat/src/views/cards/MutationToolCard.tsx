@@ -1,8 +1,9 @@
 import type { AgentClipPreview } from "@corvane/agent";
-import { useTrack } from "@corvane/page/project/read";
+import { getProjectView, useTrack } from "@corvane/page/project/read";
 import { trackStyle } from "@corvane/page/theme";
 import { useMemo } from "react";
 import { useChatDisplayOptions } from "../../session/chatDisplayOptions.ts";
+import { changedEntityName } from "./changedEntityName.ts";
 import { describeMutationResult, type MutationPresentation } from "./describeMutationResult.ts";
 import { mutationPreviewNotes } from "./mutationClipPreview.ts";
 import { NoteThumbnail } from "./NoteThumbnail.tsx";
@@ -20,7 +21,7 @@ interface MutationToolCardProps extends ToolCallResult {
 export function MutationToolCard({ presentation, toolCallId: _, clipPreview, ...call }: MutationToolCardProps) {
   const { expandMutationPreviews } = useChatDisplayOptions();
   const notes = useMemo(() => mutationPreviewNotes(clipPreview), [clipPreview]);
-  const outcome = describeMutationResult(presentation, call);
+  const outcome = describeMutationResult(presentation, call, (id) => changedEntityName(getProjectView(), id));
   const hasNotes = notes.length > 0;
   return (
     <ToolCardRow

@@ -12,10 +12,13 @@ import {
   trackResult,
 } from "@corvane/agent-contracts/audioEvidence/testing/evidence.ts";
 import { exportFileNotice } from "@corvane/editors/media/export";
+import { testLane } from "@corvane/project-ops/testing/lane.ts";
+import { testClip, testTrack } from "@corvane/project-ops/testing/project.ts";
 import { createElement } from "react";
 import { renderToStaticMarkup } from "react-dom/server";
 import { expect, test } from "vitest";
 import { describeAudioEvidence } from "./audio/describeAudioEvidence.ts";
+import { changedEntityName } from "./changedEntityName.ts";
 import { describeInspectResult } from "./describeInspectResult.ts";
 import { describeMutationResult } from "./describeMutationResult.ts";
 import { describeTransportResult } from "./describeTransportResult.ts";
@@ -108,6 +111,26 @@ test.each<[ToolName, ToolCallResult, string]>([
     "line: Couldn't control playback",
   ],
 ])("%s %o reads %s", (tool, call, expected) => expect(lineOf(tool, call)).toBe(expected));
+
+test("what a change says only by its id is called by its name", () => {
+  const lane = testLane("l1", { kind: "track", trackId: "t1", param: "volume" }, 0);
+  const clip = { ...testClip(1), id: "c1", name: "Verse" };
+  const tracks = new Map([["t1", { ...testTrack(1), id: "t1", name: "Bass" }]]);
+  const view = {
+    tracks,
+    clips: new Map([["c1", clip]]),
+    automationLanes: new Map([["l1", { ...lane, trackId: "t1" }]]),
+  };
+  const summaryOf = (summary: "lanes" | undefined, ...affected: [string, string][]) => {
+    const call = success({}, { affected: affected.map(([kind, id]) => ({ kind, id })) });
+    const presentation = { tool: "edit_automation", label: "Edit", progress: "Editing", summary };
+    return describeMutationResult(presentation, call, (id) => changedEntityName(view, id));
+  };
+  expect(summaryOf(undefined, ["track", "t1"])).toMatchObject({ summary: "1 track (Bass)" });
+  expect(summaryOf(undefined, ["clip", "c1"], ["clip", "gone"])).toMatchObject({ summary: "2 clips (Verse)" });
+  expect(summaryOf("lanes", ["automationLane", "l1"])).toMatchObject({ summary: "1 lane (Bass/Volume)" });
+  expect(summaryOf("lanes", ["automationLane", "gone"])).toMatchObject({ summary: "1 lane" });
+});
 
 test.each<[RetiredToolName, ToolCallResult, string]>([
   ["read_track", { state: "input-streaming" }, "Preparing to read track"],

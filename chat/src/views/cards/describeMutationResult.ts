@@ -14,9 +14,13 @@ export interface MutationPresentation extends ToolCardNames {
   readonly summary?: "musical" | "lanes";
 }
 
+type NameOfEntity = (id: string) => string | undefined;
+
+/** Some tools say only by its id what they have changed: `nameOf` tells what that is called. */
 export function describeMutationResult(
   presentation: MutationPresentation,
   call: ToolCallResult,
+  nameOf: NameOfEntity = (id) => id,
 ): ToolCardOutcome<ToolResultSummary> {
   const outcome = readToolCall(presentation, call);
   if (outcome.kind !== "success") return outcome;
@@ -24,7 +28,7 @@ export function describeMutationResult(
   return {
     kind: "success",
     label: presentation.label,
-    summary: summarizeMutation(envelope, presentation.summary),
+    summary: summarizeMutation(envelope, presentation.summary, nameOf),
     warningText: warningTextOf(envelope),
     revertText: revertTextOf(recordOf(envelope.revert)?.supported),
   };
@@ -35,13 +39,17 @@ function revertTextOf(isSupported: unknown): string | undefined {
   return isSupported ? " · revertable" : " · not revertable";
 }
 
-function summarizeMutation(envelope: ToolEnvelope, mode: MutationPresentation["summary"]): string {
+function summarizeMutation(
+  envelope: ToolEnvelope,
+  mode: MutationPresentation["summary"],
+  nameOf: NameOfEntity,
+): string {
   const data = recordOf(envelope.data) ?? envelope;
   if (data.locallyApplied === false || data.queued === true) return withOperation("queued", data);
   const { length: changeCount } = listOf(envelope.changes);
   const revision = finiteNumber(data.resultingRevision) ?? finiteNumber(data.projectRevision);
   const pieces = [
-    ...changedEntities(envelope, data, mode),
+    ...changedEntities(envelope, data, mode, nameOf),
     changeCount > 0 && countOf(changeCount, "change"),
     revision !== undefined && `rev ${revision}`,
   ].filter(Boolean);
@@ -51,50 +59,45 @@ function summarizeMutation(envelope: ToolEnvelope, mode: MutationPresentation["s
 const withOperation = (word: string, { clientOpId }: ResultData): string =>
   typeof clientOpId === "string" ? `${word} (${clientOpId})` : word;
 
-function changedEntities(envelope: ToolEnvelope, data: ResultData, mode: MutationPresentation["summary"]): string[] {
+function changedEntities(
+  envelope: ToolEnvelope,
+  data: ResultData,
+  mode: MutationPresentation["summary"],
+  nameOf: NameOfEntity,
+): string[] {
   const musical = mode === "musical" && presentText(data.musicalSummary);
   if (musical) return [musical];
-  const lanes = nameList(distinct(affected(envelope, "automationLane").map(({ id }) => id)), "lane");
+  const affectedNames = (kind: string) =>
+    affected(envelope, kind).map(({ displayName, id }) => presentText(displayName) ?? nameOf(String(id)));
+  const lanes = nameList(affectedNames("automationLane"), "lane");
   if (mode === "lanes" && lanes) return [lanes];
-  const names = nameList(trackNames(envelope, data), "track") || nameList(clipNames(envelope, data), "clip");
+  const names =
+    nameList(firstFilled(trackNames(data), affectedNames("track")), "track") ||
+    nameList(firstFilled(clipNames(data), affectedNames("clip")), "clip");
   return mode === "lanes" ? [names] : [names, lanes];
 }
 
 const LISTED_NAMES = 3;
 
-function nameList(names: readonly string[], noun: string): string {
+/** What has no name, since it is gone, still counts. */
+function nameList(names: readonly (string | undefined)[], noun: string): string {
   if (names.length === 0) return "";
   const count = countOf(names.length, noun);
-  return names.length > LISTED_NAMES ? count : `${count} (${names.join(", ")})`;
+  const known = names.filter((name) => name !== undefined);
+  return names.length > LISTED_NAMES || known.length === 0 ? count : `${count} (${known.join(", ")})`;
 }
 
-function trackNames(envelope: ToolEnvelope, data: ResultData): string[] {
-  return firstFilled(
-    () => listOf(data.trackNames),
-    () => [data.trackName],
-    () => affectedNames(envelope, "track"),
+const trackNames = (data: ResultData) => firstFilled(distinct(listOf(data.trackNames)), distinct([data.trackName]));
+
+const clipNames = (data: ResultData) =>
+  firstFilled(
+    distinct(listOf(data.clipSelectors).map(clipKeyOf)),
+    distinct(listOf(data.clipNames)),
+    distinct([presentText(data.clipName) && clipKeyOf(data)]),
   );
-}
 
-function clipNames(envelope: ToolEnvelope, data: ResultData): string[] {
-  return firstFilled(
-    () => listOf(data.clipSelectors).map(clipKeyOf),
-    () => listOf(data.clipNames),
-    () => [presentText(data.clipName) && clipKeyOf(data)],
-    () => affectedNames(envelope, "clip"),
-  );
-}
-
-function firstFilled(...sources: readonly (() => readonly unknown[])[]): string[] {
-  for (const source of sources) {
-    const names = distinct(source());
-    if (names.length > 0) return names;
-  }
-  return [];
-}
-
-const affectedNames = (envelope: ToolEnvelope, kind: string) =>
-  affected(envelope, kind).map(({ displayName, id }) => presentText(displayName) ?? id);
+const firstFilled = <Name>(...lists: readonly (readonly Name[])[]): readonly Name[] =>
+  lists.find((names) => names.length > 0) ?? [];
 
 const affected = (envelope: ToolEnvelope, kind: string): ResultData[] =>
   listOf(envelope.affected).flatMap((value) => {
