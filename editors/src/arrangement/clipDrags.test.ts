@@ -1,4 +1,5 @@
 import { applyProjectOperations, type ClipRecord, entityVersion, type ProjectOperation } from "@corvane/project-ops";
+import { testAudioClip } from "@corvane/project-ops/testing/audioClips.ts";
 import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { expect, test, vi } from "vitest";
 import { songProject } from "../pianoRoll/testing/song.ts";
@@ -94,6 +95,25 @@ test("clips that touch go on touching, wherever a rounded sum puts them", () => 
   for (const { ops } of [planClipMoves(clips, placed, context), planClipCopies(clips, copies, context)]) {
     expect(() => applyProjectOperations(before, ops)).not.toThrow();
   }
+});
+
+test("clips can be moved and copied together where a faster tempo has laid them over one another", () => {
+  const tracks = [testTrack(1, { trackKind: "audio" })];
+  const clips = [0, 4, 8].map((startBeat, index) => testAudioClip(index + 1, {}, { startBeat, lengthBeats: 5 }));
+  const before = testSnapshot({ tracks, clips }, { tempo: 150 });
+  const context = { trackOrder: [tracks[0]!.id], tempo: 150, timeSignature: "4/4" };
+  const shifted = clips.map(({ id: clipId, trackId, startBeat }) => ({ clipId, trackId, startBeat: startBeat + 2 }));
+  const copies = clips.map((source, index) => {
+    const { trackId, startBeat } = source;
+    return { id: uuid("d", index), source, timeSignature: "4/4", trackId, startBeat: startBeat + 13 };
+  });
+  const places = ({ ops }: { readonly ops: readonly ProjectOperation[] }) =>
+    applyProjectOperations(before, ops)
+      .snapshot.clips.map(({ startBeat, lengthBeats }) => [startBeat, lengthBeats])
+      .sort(([one], [other]) => one! - other!);
+  const touching = (from: number) => [0, 4, 8].map((beat) => [from + beat, beat === 8 ? 5 : 4]);
+  expect(places(planClipMoves(clips, shifted, context))).toEqual(touching(2));
+  expect(places(planClipCopies(clips, copies, context)).slice(3)).toEqual(touching(13));
 });
 
 test("a clip that is cut in two leaves the placed ones their names", () => {

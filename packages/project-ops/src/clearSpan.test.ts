@@ -1,5 +1,6 @@
 import * as fc from "fast-check";
 import { expect, it } from "vitest";
+import { audioWindowLengthBeats } from "./audioTime.ts";
 import { buildClearSpanOps } from "./clearSpan.ts";
 import { clipsOverlap } from "./clipRules.ts";
 import { applyProjectOperations } from "./engine.ts";
@@ -43,7 +44,7 @@ it("cuts sound in its source, and keeps shorter pieces of it", () => {
   });
 });
 
-it("makes room for any clip, and the engine agrees", async () => {
+it("makes room for any clip, and the engine agrees, also where a faster tempo has laid sounds over one another", async () => {
   const beats = fc.double({ min: 0.01, max: 40, noNaN: true });
   const lengths = fc.array(fc.double({ min: 0.25, max: 12, noNaN: true }), { minLength: 1, maxLength: 6 });
   await fc.assert(
@@ -53,7 +54,9 @@ it("makes room for any clip, and the engine agrees", async () => {
       beats,
       fc.integer({ min: 30, max: 300 }),
       fc.boolean(),
-      (list, start, length, tempo, sounds) => {
+      fc.constantFrom(1, 1.02, 1.5, 3),
+      (list, start, length, recordedTempo, sounds, faster) => {
+        const tempo = recordedTempo * faster;
         let end = 0;
         const clips = list.map((lengthBeats, index) => {
           const startBeat = end;
@@ -61,12 +64,16 @@ it("makes room for any clip, and the engine agrees", async () => {
           const made = sounds
             ? testAudioClip(
                 index + 1,
-                { sourceStartSeconds: 0, sourceDurationSeconds: (lengthBeats * 60) / tempo },
+                { sourceStartSeconds: 0, sourceDurationSeconds: (lengthBeats * 60) / recordedTempo },
                 fields,
               )
             : testClip(index + 1, fields);
           end = startBeat + lengthBeats;
-          return sounds ? { ...made, asset: { ...made.asset!, durationSeconds: 100 } } : made;
+          if (!sounds) return made;
+          const asset = { ...made.asset!, durationSeconds: 100 };
+          return faster === 1
+            ? { ...made, asset }
+            : { ...made, asset, lengthBeats: audioWindowLengthBeats(made.audioState!, tempo) };
         });
         const track = testTrack(1, { trackKind: sounds ? "audio" : "midi" });
         const snapshot = testSnapshot({ tracks: [track], clips }, { tempo });

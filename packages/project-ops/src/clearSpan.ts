@@ -21,7 +21,12 @@ interface ClearSpanOptions {
 
 type ClearSpanOperation = OperationOf<"clip.delete" | "clip.update" | "clip.create">;
 
-/** Makes room for a clip: deletes, trims or splits what lies there. To be applied before the clip is placed. */
+/**
+ * Makes room for a clip: deletes, trims or splits what lies there. To be applied before the clip is placed.
+ *
+ * A faster tempo lets sounds overlap that touched before, and the engine takes no change of a clip's place that leaves an
+ * overlap. So those that have to change end where the next one begins.
+ */
 export function buildClearSpanOps(
   clips: readonly ClipRecord[],
   { trackId, startBeat, lengthBeats }: Pick<ClipRecord, "trackId" | "startBeat" | "lengthBeats">,
@@ -30,37 +35,60 @@ export function buildClearSpanOps(
   const endBeat = startBeat + lengthBeats;
   const onTrack = clips.filter((clip) => clip.trackId === trackId);
   const takenNames = [...onTrack.map(({ name }) => name), ...reservedNames];
+  const isCovered = (clip: ClipRecord) => clipsOverlap(startBeat, lengthBeats, clip.startBeat, clip.lengthBeats);
+  const standing = onTrack.filter((clip) => clip.id !== excludeClipId);
+  if (!standing.some(isCovered)) return [];
 
-  return onTrack
-    .filter((clip) => clip.id !== excludeClipId)
-    .filter((clip) => clipsOverlap(startBeat, lengthBeats, clip.startBeat, clip.lengthBeats))
-    .sort((a, b) => a.startBeat - b.startBeat)
-    .flatMap((clip): ClearSpanOperation[] => {
-      const clipEnd = clip.startBeat + clip.lengthBeats;
-      const minimum = clip.audioState ? MIN_AUDIO_CLIP_LENGTH_BEATS : MIN_MIDI_PIECE_BEATS;
-      const left =
-        startBeat - clip.startBeat >= minimum &&
-        sliceWindow(clip, { startBeats: clip.startBeat, endBeats: startBeat }, tempo);
-      const right =
-        clipEnd - endBeat >= minimum && sliceWindow(clip, { startBeats: endBeat, endBeats: clipEnd }, tempo);
+  return changingClips(standing, isCovered).flatMap(({ clip, clipEnd }): ClearSpanOperation[] => {
+    if (!isCovered(clip)) {
+      return [keepWindow(clip, sliceWindow(clip, { startBeats: clip.startBeat, endBeats: clipEnd }, tempo))];
+    }
+    const minimum = clip.audioState ? MIN_AUDIO_CLIP_LENGTH_BEATS : MIN_MIDI_PIECE_BEATS;
+    const leftEnd = Math.min(startBeat, clipEnd);
+    const left =
+      leftEnd - clip.startBeat >= minimum &&
+      sliceWindow(clip, { startBeats: clip.startBeat, endBeats: leftEnd }, tempo);
+    const right = clipEnd - endBeat >= minimum && sliceWindow(clip, { startBeats: endBeat, endBeats: clipEnd }, tempo);
 
-      if (left && right) {
-        const name = firstAvailableDisplayName(clip.name, takenNames);
-        takenNames.push(name);
-        const piece = {
-          id: createClipId(),
-          trackId,
-          name,
-          ravoscript: normalize(clip.ravoscript),
-          ...placeOf(right),
-          ...(clip.asset && { asset: clip.asset }),
-        };
-        return [keepWindow(clip, left), { type: "clip.create", clip: piece }];
-      }
-      const kept = left || right;
-      if (kept) return [keepWindow(clip, kept)];
-      return [{ type: "clip.delete", clipId: clip.id, expectedVersion: clip.version }];
-    });
+    if (left && right) {
+      const name = firstAvailableDisplayName(clip.name, takenNames);
+      takenNames.push(name);
+      const piece = {
+        id: createClipId(),
+        trackId,
+        name,
+        ravoscript: normalize(clip.ravoscript),
+        ...placeOf(right),
+        ...(clip.asset && { asset: clip.asset }),
+      };
+      return [keepWindow(clip, left), { type: "clip.create", clip: piece }];
+    }
+    const kept = left || right;
+    if (kept) return [keepWindow(clip, kept)];
+    return [{ type: "clip.delete", clipId: clip.id, expectedVersion: clip.version }];
+  });
+}
+
+interface ChangingClip {
+  readonly clip: ClipRecord;
+  /** Where it ends, or the next one begins. */
+  readonly clipEnd: number;
+}
+
+/** The covered clips, and those before them that reach into one that changes. In the order of the timeline. */
+function changingClips(clips: readonly ClipRecord[], isCovered: (clip: ClipRecord) => boolean): ChangingClip[] {
+  const changing: ChangingClip[] = [];
+  let nextStart = Number.POSITIVE_INFINITY;
+  let changedFrom = Number.POSITIVE_INFINITY;
+  for (const clip of clips.toSorted((a, b) => b.startBeat - a.startBeat)) {
+    const clipEnd = clip.startBeat + clip.lengthBeats;
+    if (isCovered(clip) || clipEnd > changedFrom) {
+      changing.push({ clip, clipEnd: Math.min(clipEnd, nextStart) });
+      changedFrom = clip.startBeat;
+    }
+    nextStart = clip.startBeat;
+  }
+  return changing.reverse();
 }
 
 function keepWindow(clip: ClipRecord, window: ClipWindow): ClearSpanOperation {

@@ -7,6 +7,7 @@ import { type ClipRecord, type ProjectOperation, withoutGuardVersion } from "@co
 import {
   type ClipMoveContext,
   clearSpanBetween,
+  cutTo,
   keepTouching,
   playedBeats,
   withClipPatch,
@@ -44,7 +45,8 @@ export function planClipCopies(
     const namesThere = clips.filter((clip) => clip.trackId === trackId).map(({ name }) => name);
     const notes = reencodeNotes(source.ravoscript, normalizeHistoryMeter(writtenIn), timeSignature);
     const ravoscript = normalizeRavoScript(notes, timeSignature);
-    add([clipCreateOp(copyOfClip(source, { id, trackId, startBeat, ravoscript }, namesThere))]);
+    const window = cutTo(span.lengthBeats, { ...source, startBeat }, tempo);
+    add([clipCreateOp(copyOfClip({ ...source, ...window }, { id, trackId, startBeat, ravoscript }, namesThere))]);
   }
   return { ops, intent: { clips: previewClipPatchFromOps(ops) } };
 }

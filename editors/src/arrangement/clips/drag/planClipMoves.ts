@@ -8,6 +8,7 @@ import {
   nextCopyDisplayName,
   type ProjectOperation,
   type ProjectTempo,
+  sliceWindow,
   withoutGuardVersion,
 } from "@corvane/project-ops";
 
@@ -47,6 +48,12 @@ export function planClipMoves(
     const clip = byId.get(move.clipId);
     return clip ? [{ ...move, clip, lengthBeats: playedBeats(clip, tempo) }] : [];
   });
+  // Where a faster tempo has laid sounds over one another, none could change its place among the others.
+  const stepAside = haveOverlaps(clips);
+  for (const { clip } of stepAside ? found : []) {
+    const startBeat = endOf([...clips, ...found]);
+    add([{ type: "clip.update", clipId: clip.id, patch: { startBeat } }]);
+  }
   for (const { trackId, startBeat, lengthBeats, clip } of inOrderOfTravel(keepTouching(found), trackOrder)) {
     add(clearSpanBetween(clips, moving, { trackId, startBeat, lengthBeats }, { tempo, timeSignature }));
     const namesThere = clips
@@ -55,8 +62,9 @@ export function planClipMoves(
     const name = trackId === clip.trackId ? clip.name : nextCopyDisplayName(clip.name, namesThere);
     const patch = {
       ...(trackId !== clip.trackId && { trackId }),
-      ...(startBeat !== clip.startBeat && { startBeat }),
+      ...((stepAside || startBeat !== clip.startBeat) && { startBeat }),
       ...(name !== clip.name && { name }),
+      ...cutTo(lengthBeats, { ...clip, startBeat }, tempo),
     };
     add([{ type: "clip.update", clipId: clip.id, patch }]);
   }
@@ -87,12 +95,28 @@ export const playedBeats = (
   tempo: ProjectTempo,
 ): number => (audioState ? audioWindowLengthBeats(audioState, tempo) : lengthBeats);
 
+const endOf = (clips: readonly Span[]): number =>
+  clips.reduce((end, { startBeat, lengthBeats }) => Math.max(end, startBeat + lengthBeats), 0);
+
+function haveOverlaps(clips: readonly Span[]): boolean {
+  const ends = new Map<string, number>();
+  return clips
+    .toSorted((one, other) => one.startBeat - other.startBeat)
+    .some(({ trackId, startBeat, lengthBeats }) => {
+      const end = ends.get(trackId) ?? 0;
+      ends.set(trackId, Math.max(end, startBeat + lengthBeats));
+      return startBeat < end;
+    });
+}
+
 /**
  * For clips that have all been shifted by the same way. The sums are rounded: of two that touched, the later one may now
- * begin a hair too early, and the store refuses the smallest overlap.
+ * begin a hair too early, and the store refuses the smallest overlap. Of two that lay over one another, the earlier one
+ * ends where the later one begins.
  */
 export function keepTouching<Shifted extends Span>(shifted: readonly Shifted[]): readonly Shifted[] {
   const ends = new Map<string, number>();
+  const nextStarts = new Map<string, number>();
   return shifted
     .toSorted((one, other) => one.startBeat - other.startBeat)
     .map((clip) => {
@@ -101,7 +125,27 @@ export function keepTouching<Shifted extends Span>(shifted: readonly Shifted[]):
       const startBeat = overlap > 0 && overlap <= AUDIO_CLIP_BEAT_EPSILON ? end : clip.startBeat;
       ends.set(clip.trackId, startBeat + clip.lengthBeats);
       return { ...clip, startBeat };
-    });
+    })
+    .reverse()
+    .map((clip) => {
+      const { trackId, startBeat } = clip;
+      const nextStart = nextStarts.get(trackId) ?? Number.POSITIVE_INFINITY;
+      nextStarts.set(trackId, startBeat);
+      return startBeat + clip.lengthBeats > nextStart ? { ...clip, lengthBeats: nextStart - startBeat } : clip;
+    })
+    .reverse();
+}
+
+/** What a clip that lay over the next one keeps of itself; nothing changes for any other. */
+export function cutTo(
+  lengthBeats: number,
+  clip: Pick<ClipRecord, "startBeat" | "lengthBeats" | "contentOffsetBeats" | "audioState">,
+  tempo: ProjectTempo,
+): Partial<Pick<ClipRecord, "lengthBeats" | "contentOffsetBeats" | "audioState">> {
+  if (lengthBeats >= playedBeats(clip, tempo)) return {};
+  const range = { startBeats: clip.startBeat, endBeats: clip.startBeat + lengthBeats };
+  const { startBeat, audioState, ...window } = sliceWindow(clip, range, tempo);
+  return { ...window, ...(audioState && { audioState }) };
 }
 
 function inOrderOfTravel<Move extends ClipMove & { readonly clip: ClipRecord }>(

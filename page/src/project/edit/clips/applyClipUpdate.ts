@@ -1,4 +1,11 @@
-import { type ClipRecord, type EntityVersion, finiteOr, nextCopyDisplayName, valuesEqual } from "@corvane/project-ops";
+import {
+  type ClipRecord,
+  type EntityVersion,
+  finiteOr,
+  nextCopyDisplayName,
+  nextEntityVersion,
+  valuesEqual,
+} from "@corvane/project-ops";
 import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
 import { submitClipUpdate } from "../../core/commands/clipCommands.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
@@ -8,6 +15,7 @@ import { requireClip, requireOpenProjectId } from "../openEntities.ts";
 import { clearSpanOps } from "./clearSpanOps.ts";
 import { clipNamesOf, finiteBeat, inActiveMeter, SHORTEST_MIDI_CLIP_BEATS } from "./clipEditContext.ts";
 import { activateClip, isActiveClip, isCursorAt, placeCursorAt } from "./openClip.ts";
+import { endBeforeCovered, isShortenedSound, liesOnOthers, stepAsideOp } from "./overlappingSounds.ts";
 
 const EDITED_FIELDS = [
   ...(["trackId", "name", "ravoscript"] as const),
@@ -29,15 +37,29 @@ export async function applyClipUpdate(
 ): Promise<ClipRecord> {
   const projectId = requireOpenProjectId();
   const clip = requireClip(clipId);
-  const next = updatedClip(clip, update);
+  const wanted = updatedClip(clip, update);
+  const isShortened = isShortenedSound(wanted, clip);
+  const next = isShortened ? endBeforeCovered(wanted) : wanted;
   const fields = EDITED_FIELDS.filter((field) => !valuesEqual(next[field] ?? null, clip[field] ?? null));
   if (fields.length === 0) return clip;
 
   const isMoved = next.trackId !== clip.trackId || next.startBeat !== clip.startBeat;
-  const leadingOps = overwrite && (isMoved || next.lengthBeats !== clip.lengthBeats) ? clearSpanOps(next) : [];
+  const isPlacedAnew = (overwrite || isShortened) && (isMoved || next.lengthBeats !== clip.lengthBeats);
+  const roomOps = isPlacedAnew ? clearSpanOps(next) : [];
   const changes = Object.fromEntries(fields.map((field) => [field, next[field] ?? null]));
   const history = { label: "arrangement" } as const;
-  const submission = submitClipUpdate(projectId, clipId, version ?? clip.version, changes, { history }, leadingOps);
+  const expectedVersion = version ?? clip.version;
+  const submission =
+    roomOps.length > 0 && next.trackId === clip.trackId && liesOnOthers(clip)
+      ? submitClipUpdate(
+          projectId,
+          clipId,
+          nextEntityVersion(expectedVersion),
+          { ...changes, startBeat: next.startBeat },
+          { history },
+          [stepAsideOp(clip, expectedVersion), ...roomOps],
+        )
+      : submitClipUpdate(projectId, clipId, expectedVersion, changes, { history }, roomOps);
   batchAppViewUpdates(() => {
     placeCursorAt(next);
     showAnew(clipId);

@@ -280,6 +280,41 @@ describe("a clip that goes", () => {
   });
 });
 
+describe("sounds that a faster tempo has laid over one another", () => {
+  const loops = [0, 4, 8].map((startBeat, index) =>
+    testClip(13 + index, 3, {
+      startBeat,
+      lengthBeats: 5,
+      asset: { ...asset, assetId: testId(50) },
+      audioState: { ...audioState, sourceDurationSeconds: 2.5, fadeOutSeconds: 0 },
+    }),
+  );
+  const places = () => onTrack(VOICE).map(([, start, length]) => [start, length]);
+
+  it("give way to the next one when they are made shorter", async () => {
+    await open(loops);
+    await applyClipUpdate(TAKE, { name: "Loop", audioState: { ...loops[0]!.audioState!, gainDb: -3 } });
+    expect(places()[0]).toEqual([0, 5]);
+    const shorter = { ...loops[0]!.audioState!, sourceDurationSeconds: 2.25 };
+    await applyClipUpdate(TAKE, { lengthBeats: 4.5, audioState: shorter }, { overwrite: true });
+    expect(places()).toEqual([
+      [0, 4],
+      [4, 5],
+      [8, 5],
+    ]);
+  });
+
+  it("can be moved onto one another", async () => {
+    await open(loops);
+    await applyClipUpdate(TAKE, { startBeat: 6 }, { overwrite: true });
+    expect(places()).toEqual([
+      [4, 2],
+      [6, 5],
+      [11, 2],
+    ]);
+  });
+});
+
 describe("notes", () => {
   it("go to the clip that is open, and can be undone there", async () => {
     const warn = vi.spyOn(console, "warn").mockReturnValue();
