@@ -133,10 +133,9 @@ export function createDesktopWindow(
     noteState(next);
     if (!tab) return;
     settledAt = performance.now() + SETTLE_MS;
-    // The browser goes from one special state to another only by way of the normal one. A window that is minimized at once
-    // comes back as large as it was.
-    const isDirect = previous === "maximized" && next === "minimized";
-    if (previous !== "normal" && !isDirect) await setBounds({ windowState: "normal" });
+    // The browser goes from one special state to another only by way of the normal one, but for a maximized window. That
+    // one then comes back as large as it was, also when the user brings it back without us.
+    if (previous !== "normal" && previous !== "maximized") await setBounds({ windowState: "normal" });
     await setBounds(next === "normal" ? boundsFor(normalBounds) : { windowState: next });
     setTimeout(refresh, SETTLE_MS + 10);
   }
