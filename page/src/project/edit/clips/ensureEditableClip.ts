@@ -10,7 +10,6 @@ interface EditableClipRequest {
   /** A clip that is made for generated notes is named after its track. */
   readonly reason: "generation" | "manual";
   readonly preferredClipId?: string | null;
-  readonly initialRavoscript?: string;
   readonly initialStartBeat?: number;
   /** Undoes a clip that is made together with its notes. */
   readonly gesture?: HistoryGesture;
@@ -19,7 +18,7 @@ interface EditableClipRequest {
 /** Opens the clip that notes for the track go to; an empty track gets one. */
 export async function ensureEditableClip(
   trackId: string,
-  { reason, preferredClipId, initialRavoscript, initialStartBeat, gesture }: EditableClipRequest,
+  { reason, preferredClipId, initialStartBeat, gesture }: EditableClipRequest,
 ): Promise<ClipRecord> {
   const track = requireTrack(trackId);
   const view = getAppView();
@@ -35,9 +34,10 @@ export async function ensureEditableClip(
     activateClip(clipId);
     return clip;
   }
+  // An older project may have notes on the track itself, from its beginning on. They are silent once there is a clip.
+  const hasOwnNotes = track.ravoscript.trim() !== "";
   const fields = {
-    ravoscript: initialRavoscript,
-    startBeat: initialStartBeat,
+    ...(hasOwnNotes ? { ravoscript: track.ravoscript } : { startBeat: initialStartBeat }),
     ...(reason === "generation" && { name: `${track.name} Clip` }),
   };
   return createMidiClip(trackId, fields, { gesture });
