@@ -1,6 +1,6 @@
+import { getAppView } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
 import { pageLogger } from "@corvane/page/log";
-import { getWorkingAppView } from "@corvane/page/project/core";
 import {
   getActiveTimeSignature,
   notesToMidiFile,
@@ -37,7 +37,8 @@ export function beginTrackMidiDrag(track: TrackRecord, event: DragEvent): void {
 }
 
 function storeTrackMidi(track: TrackRecord): { readonly name: string; readonly path: string } | null {
-  const view = getWorkingAppView();
+  // As it is shown: a drag can't wait for the store.
+  const view = getAppView();
   const notes = trackProjectedNotes(view, track.id);
   if (notes.length === 0) {
     pageLogger.warn("[TrackItem] No notes to drag for track", track.id);

@@ -6,6 +6,7 @@ import { useMemo } from "react";
 import { loadExportAudioSettings, notifyExportResult, notifySavedMidi } from "../../media/export/exportAndTell.ts";
 import { runTrackBounceExport } from "../../media/export/exportAudio.ts";
 import { exportTrackMidi } from "../../media/export/exportMidi.ts";
+import { waitForQueuedChanges } from "../../media/export/settleProject.ts";
 
 /** What both menus of a track offer: its own and the track list's. Nobody waits: the user is told when one fails. */
 export interface TrackActions {
@@ -31,9 +32,9 @@ export function useTrackActions(menu: "TrackItem" | "DawWorkspace"): TrackAction
       duplicate: (trackId) => tellOfFailure(duplicateTrack(trackId), "warn", "Failed to duplicate track"),
       remove: (trackId) => tellOfFailure(deleteTrack(trackId), "warn", "Failed to delete track"),
       downloadMidi(trackId, trackName) {
-        const written = exportTrackMidi({ state: getWorkingAppView(), trackId, trackName }).then((saved) =>
-          notifySavedMidi(notify, saved),
-        );
+        const written = waitForQueuedChanges()
+          .then(() => exportTrackMidi({ state: getWorkingAppView(), trackId, trackName }))
+          .then((saved) => notifySavedMidi(notify, saved));
         const level = menu === "TrackItem" ? "error" : "warn";
         tellOfFailure(written, level, "Failed to export track MIDI", `[${menu}] Failed to export MIDI`);
       },

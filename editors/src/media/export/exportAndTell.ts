@@ -12,6 +12,7 @@ import { getProjectSamplerInstrumentStatus, withListedNames } from "../../transp
 import { type ExportOutcome, runMixExport, runStemsExport } from "./exportAudio.ts";
 import { exportFileNotice } from "./exportFileNotice.ts";
 import { exportProjectMidi, MIDI_EXPORT_FAILED_MESSAGE, type SavedMidiFiles } from "./exportMidi.ts";
+import { waitForQueuedChanges } from "./settleProject.ts";
 
 export const EXPORT_KINDS = ["mix", "stems", "midi"] as const;
 export type ExportChoice = (typeof EXPORT_KINDS)[number];
@@ -32,6 +33,7 @@ export async function exportAndTell(
       return notifyExportResult(notify, await runStemsExport(settings), "Stems exported to");
     case "midi":
       try {
+        await waitForQueuedChanges();
         return notifySavedMidi(notify, await exportProjectMidi(getWorkingAppView()));
       } catch (error) {
         pageLogger.error("[DawWorkspace] Failed to export MIDI:", error);

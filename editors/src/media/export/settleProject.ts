@@ -24,7 +24,7 @@ export async function settleProject(): Promise<void> {
 }
 
 /** Takes its turn after all changes that were asked for before, and changes nothing. */
-async function waitForQueuedChanges(projectId: string): Promise<void> {
+export async function waitForQueuedChanges(projectId = getAppView().projectId): Promise<void> {
   await submitPlannedProjectMutation(projectId, () => {
     throw new Error("There is nothing to change");
   });

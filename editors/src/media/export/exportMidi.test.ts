@@ -1,0 +1,43 @@
+// Over the real store; only the folder is played.
+import type { MidiFile } from "@corvane/agent";
+import {
+  openProject,
+  openStudioPage,
+  testClip,
+  testId,
+  testProject,
+  testTrack,
+} from "@corvane/page/project/core/testing";
+import { writeClipScript } from "@corvane/page/project/edit";
+import { composeStoreSlices } from "@corvane/page/store";
+import { transportSlice } from "@corvane/playback/host";
+import { parseMidi } from "midi-file";
+import { expect, onTestFinished, test } from "vitest";
+import { exportAndTell } from "./exportAndTell.ts";
+
+test("a MIDI file has what was written right before, also while the store is still at it", async () => {
+  const page = await openStudioPage();
+  onTestFinished(() => page.close());
+  onTestFinished(composeStoreSlices(transportSlice).bind());
+  const clip = testClip(11, 1, { ravoscript: "N: C4 @1:1 → 1" });
+  await openProject(testProject(testId(760_001), [testTrack(1)], [clip]));
+  const files: MidiFile[] = [];
+  Object.assign(globalThis.corvaneDesktop!, {
+    exportMidiFiles: async (given: readonly MidiFile[]) => {
+      files.push(...given);
+      return { success: true, count: given.length, destination: "songs", exportId: "midi" };
+    },
+  });
+  const { promise: isFree, resolve: proceed } = Promise.withResolvers<void>();
+  page.intercept((_, __, send) => isFree.then(send));
+  const edited = writeClipScript(clip.id, "N: D4 @1:1 → 1");
+  const notices: string[] = [];
+  const exported = exportAndTell("midi", {} as never, (_, message) => notices.push(message));
+  proceed();
+  await Promise.all([edited, exported]);
+  expect(notices).toEqual(["MIDI file exported to “songs”"]);
+  const notes = parseMidi(files[0]!.bytes)
+    .tracks.flat()
+    .flatMap((event) => (event.type === "noteOn" ? event.noteNumber : []));
+  expect(notes).toEqual([62]);
+});
