@@ -47,3 +47,14 @@ it("keeps both first notes of an empty clip", () => {
 it("lets no two notes of one pitch sound over each other", () => {
   expect(mergeNotes("", "N: C4 @1:1 → 4", "N: C4 @1:3 → 1", "4/4")).toBe("N: C4 @1:3 → 1\nN: C4 @1:1 → 2");
 });
+
+it("keeps a short note that I changed, where somebody else added one right behind it", () => {
+  const [loud, added] = ["N: F#2 @1:1 → 0.25 ~120", "N: F#2 @1:1.125 → 0.125"];
+  const theirs = `N: F#2 @1:1 → 0.125\n${added}`;
+  expect(mergeNotes("N: F#2 @1:1 → 0.25", loud, theirs, "4/4")).toBe(`${added}\nN: F#2 @1:1 → 0.125 ~120`);
+});
+
+it("brings back no note that a text has left out", () => {
+  const left = "N: C4 @1:1 → 1\nN: C4 @1:1.1 → 1";
+  expect(mergeNotes("", `${left}\nN: E4 @1:3 → 1`, "N: D4 @1:2 → 1", "4/4")).not.toContain("C4 @1:1 ");
+});

@@ -1,4 +1,4 @@
-import { normalizeRavoScript } from "@corvane/midi-shared";
+import { normalizeRavoScript, normalizeRavoScriptLines, SHORTEST_EDITED_PIECE_BEATS } from "@corvane/midi-shared";
 
 /**
  * A clip's text with the lines that two people have changed in it, each without knowing of the other. Where both changed
@@ -24,7 +24,9 @@ export function mergeNotes(base: string, mine: string, theirs: string, meter: st
   }
   const lastLine = merged.findLastIndex((line) => line.trim() !== "");
   merged.splice(lastLine + 1, 0, ...added);
-  return normalizeRavoScript(merged.join("\n"), meter);
+  // Notes that a text has left out until now mustn't come back.
+  const isWhole = [mine, theirs].every((text) => normalizeRavoScript(text, meter) === text);
+  return normalizeRavoScriptLines(merged.join("\n"), meter, isWhole ? SHORTEST_EDITED_PIECE_BEATS : undefined).source;
 }
 
 function linesOf(text: string): string[] {
