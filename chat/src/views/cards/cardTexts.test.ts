@@ -114,12 +114,13 @@ test.each<[ToolName, ToolCallResult, string]>([
 
 test("what a change says only by its id is called by its name", () => {
   const lane = testLane("l1", { kind: "track", trackId: "t1", param: "volume" }, 0);
+  const master = testLane("l2", { kind: "master", param: "gain" }, 0);
   const clip = { ...testClip(1), id: "c1", name: "Verse" };
   const tracks = new Map([["t1", { ...testTrack(1), id: "t1", name: "Bass" }]]);
   const view = {
     tracks,
     clips: new Map([["c1", clip]]),
-    automationLanes: new Map([["l1", { ...lane, trackId: "t1" }]]),
+    automationLanes: new Map([lane, master].map((each) => [each.id, each])),
   };
   const summaryOf = (summary: "lanes" | undefined, ...affected: [string, string][]) => {
     const call = success({}, { affected: affected.map(([kind, id]) => ({ kind, id })) });
@@ -129,6 +130,7 @@ test("what a change says only by its id is called by its name", () => {
   expect(summaryOf(undefined, ["track", "t1"])).toMatchObject({ summary: "1 track (Bass)" });
   expect(summaryOf(undefined, ["clip", "c1"], ["clip", "gone"])).toMatchObject({ summary: "2 clips (Verse)" });
   expect(summaryOf("lanes", ["automationLane", "l1"])).toMatchObject({ summary: "1 lane (Bass/Volume)" });
+  expect(summaryOf("lanes", ["automationLane", "l2"])).toMatchObject({ summary: "1 lane (Master Gain)" });
   expect(summaryOf("lanes", ["automationLane", "gone"])).toMatchObject({ summary: "1 lane" });
 });
 
