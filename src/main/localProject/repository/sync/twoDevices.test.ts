@@ -25,13 +25,12 @@ type Step = (device: SyncedDevice, service: HostedService) => unknown;
 const undo: Step = (device) => device.takeBack("undo");
 const redo: Step = (device) => device.takeBack("redo");
 
+const works = (...makes: readonly Work[]) =>
+  fc.tuple(fc.constantFrom(...makes), fc.nat(5)).map(([make, which]) => working(make, which));
+
 const steps: fc.Arbitrary<Step> = fc.oneof(
-  {
-    weight: 4,
-    arbitrary: fc
-      .tuple(fc.constantFrom(drawPoint, writeNote, writeNote, moveNote, recordTake, joinClips), fc.nat(5))
-      .map(([make, which]) => working(make, which)),
-  },
+  { weight: 4, arbitrary: works(drawPoint, writeNote, writeNote, moveNote, recordTake, joinClips) },
+  { weight: 2, arbitrary: works(chooseSynth, turnKnob, turnKnob) },
   { weight: 5, arbitrary: fc.tuple(editWishes, fc.boolean()).map(([wish, strict]) => editing(wish, strict)) },
   { weight: 3, arbitrary: fc.constantFrom(undo, undo, redo) },
   { weight: 3, arbitrary: fc.constant<Step>((device) => device.send()) },
@@ -164,6 +163,37 @@ function recordTake(snapshot: EngineProjectSnapshot, which: number): ProjectOper
   return [...room, { type: "clip.create", clip: { ...span, id: newId(), name: `Take ${marks}`, ...content } }];
 }
 
+const SYNTHS = ["Sine Wave", "Square Wave", "Triangle Wave"];
+
+/** As the studio does it: what was turned goes with the former one. */
+function chooseSynth({ tracks }: EngineProjectSnapshot, which: number): ProjectOperation[] {
+  const track = tracks.find(({ trackKind }) => trackKind !== "audio");
+  const name = SYNTHS[which % SYNTHS.length]!;
+  if (!track || track.instrumentId === name) return [];
+  const device = { presetId: name, instrumentId: name, deviceKind: "synth" } as const;
+  return [
+    { type: "device.assign", trackId: track.id, ...device },
+    { type: "device.clearPatch", trackId: track.id },
+  ];
+}
+
+/** To a value that tells at which synthesizer that was. */
+function turnKnob({ tracks }: EngineProjectSnapshot, which: number): ProjectOperation[] {
+  const track = tracks.find(({ instrumentId }) => SYNTHS.includes(instrumentId ?? ""));
+  if (!track) return [];
+  const value = 5000 + 100 * SYNTHS.indexOf(track.instrumentId!) + which;
+  return [{ type: "device.setParam", trackId: track.id, path: "instrument.synth.filter.cutoffHz", value }];
+}
+
+/** The synthesizers with a knob where it was turned at another one. */
+function mixedSynths({ tracks }: EngineProjectSnapshot): unknown[] {
+  return tracks.flatMap(({ instrumentId, instrumentSource }) => {
+    const value = instrumentSource?.synthPatch?.filter?.cutoffHz ?? 0;
+    const owner = SYNTHS[Math.floor((value - 5000) / 100)];
+    return SYNTHS.includes(instrumentId ?? "") && owner && owner !== instrumentId ? [[instrumentId, value]] : [];
+  });
+}
+
 function joinClips({ clips }: EngineProjectSnapshot, which: number): ProjectOperation[] {
   const clip = clips[which % clips.length];
   const next = clips.find(({ id, trackId }) => trackId === clip?.trackId && id !== clip.id);
@@ -288,6 +318,7 @@ it("gives two devices the same project, and loses no edit without a word", async
     expect([...takenBack.difference(mayStay).intersection(present)]).toEqual([]);
     // Each at the beat at which it was written, in whichever meter.
     expect([...notesIn(service.snapshot).difference(written)]).toEqual([]);
+    expect(mixedSynths(service.snapshot)).toEqual([]);
     const accepted = service.events.map(({ clientOpId }) => clientOpId);
     for (const { state, edits, givenUp } of devices) {
       expect(contentOf(state.workingSnapshot)).toEqual(contentOf(service.snapshot));
