@@ -135,7 +135,8 @@ export function createDesktopWindow(
     settledAt = performance.now() + SETTLE_MS;
     // The browser goes from one special state to another only by way of the normal one, but for a maximized window. That
     // one then comes back as large as it was, also when the user brings it back without us.
-    if (previous !== "normal" && previous !== "maximized") await setBounds({ windowState: "normal" });
+    const isDirect = previous === "normal" || (previous === "maximized" && next !== "normal");
+    if (!isDirect) await setBounds({ windowState: "normal" });
     await setBounds(next === "normal" ? boundsFor(normalBounds) : { windowState: next });
     setTimeout(refresh, SETTLE_MS + 10);
   }
