@@ -402,10 +402,14 @@ describe("an instrument that one device replaces", () => {
   it("comes back with what the other has made of it when the choice is undone", () => {
     const store = openSynth(lane);
     const wheelOfOther = { ...lane, id: testId(72), target: { ...target, param: "filter.q" }, points: [] };
+    edit(store, "louder", { type: "track.update", trackId, updates: { volume: 0.9 } });
     edit(store, "choose", deleteLane, choose);
     catchUp(store, create(wheelOfOther), draw);
     catchUp(store, turn);
     expect(present(store)).toMatchObject({ tracks: [violin], automationLanes: [] });
+    // A step that left the instrument alone goes on doing so.
+    takeBack(store, "louder", "undo", "softer");
+    expect(takeBack(store, "louder", "redo")).toMatchObject({ restored: 1, skipped: 0 });
     takeBack(store, "choose", "undo");
     const lanes = [{ points: draw.points }, wheelOfOther];
     const restored = { tracks: [{ presetId: "Saw Wave", instrumentSource: turned }], automationLanes: lanes };

@@ -43,12 +43,14 @@ export function withInstrumentsOfOthers<Request extends HistoryRestoreRequest>(
   projectId: string,
   request: Request,
 ): Request {
-  const side = request.direction === "undo" ? "before" : "after";
+  const [side, other] = request.direction === "undo" ? (["before", "after"] as const) : (["after", "before"] as const);
   const bases = request.bases.map((basis) => {
     const { tracks, automationLanes } = basis[side];
     const replaced = Object.values(tracks).flatMap((track) => {
       const found = store.replacedInstruments.get(keyOf(projectId, track));
-      return found && hasSameSound(found.known, track) ? [{ ...found, track }] : [];
+      const left = basis[other].tracks[track.id];
+      const isBroughtBack = left && !isSameDevice(left, track);
+      return found && isBroughtBack && hasSameSound(found.known, track) ? [{ ...found, track }] : [];
     });
     if (replaced.length === 0) return basis;
     const restored = replaced.map(({ track, theirs: { presetId, instrumentId, deviceKind, instrumentSource } }) => {
