@@ -153,6 +153,22 @@ test("a take or a move that can't be saved is told", async () => {
   expect([(await volumes())[1], (await view()).masterVolumeDb]).toEqual([0.5, 0]);
 });
 
+test("a take whose lane somebody has deleted meanwhile is told", async () => {
+  await arm("touch");
+  await probe("at(4)");
+  await probe("play()");
+  const drag = await press(1);
+  await drag.up(-42);
+  await probe(`submit({ type: "automation.lane.delete", laneId: "${LANE}" })`);
+  await probe("at(6)");
+  await probe("stop()");
+  await drag.release();
+  await probe("finish()");
+  expect(await probe("notices")).toContain(
+    "What was recorded isn't saved: its automation lane was deleted while the song played.",
+  );
+});
+
 test("a latch goes on through a loop, and its mode ends with the song", async () => {
   await arm("latch");
   await probe("loop(0, 16)");

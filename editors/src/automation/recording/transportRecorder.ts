@@ -19,6 +19,7 @@ import { laneContext, listWritePassTargets, seedWritePass } from "./writePasses.
 
 const UNSAVED_MESSAGE = "The recorded automation couldn't be saved. The lane is as it was before.";
 const FULL_LANE = `The lane is full: it holds ${AUTOMATION_MAX_POINTS_PER_LANE} points.`;
+const DELETED_LANE = "What was recorded isn't saved: its automation lane was deleted while the song played.";
 
 /** What the user has to know of a take that isn't in its lane, or not all of it. */
 const writeNotices = createEventChannel<string>("automationWriteNotices");
@@ -46,8 +47,12 @@ export async function commitFinalizedAutomation(projectId: string): Promise<void
 async function writeLane({ laneId, projectId, target, ...recorded }: FinalizedLane): Promise<void> {
   const { automationLanes, tracks } = getAppView().entities;
   const lane = automationLanes.get(laneId);
-  // Somebody may have deleted it while the song played.
-  if (!lane || recorded.spans.length === 0) return;
+  if (recorded.spans.length === 0) return;
+  if (!lane) {
+    // Nobody misses it when its track has gone, too.
+    if (target && target.kind !== "master" && tracks.has(target.trackId)) writeNotices.emit(DELETED_LANE);
+    return;
+  }
   if (target && automationTargetKey(target) !== automationTargetKey(lane.target)) {
     throw new Error("The lane moves something else by now, which has other values");
   }
