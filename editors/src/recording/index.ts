@@ -14,7 +14,7 @@ export {
 export { keepMidiTake } from "./takes/keptMidiTakes.ts";
 export { createMidiInputRecorder, type MidiInputRecorder } from "./takes/midiInputRecorder.ts";
 export { finalizeTakeNotes, type TakeLoop } from "./takes/takeNotes.ts";
-export { insertNotesIntoScript } from "./takes/takeScript.ts";
+export { addTakeToScript } from "./takes/takeScript.ts";
 export { getLiveNoteSourceHub } from "./typing/liveNoteSourceHub.ts";
 export { useAudioRecordingController, useRecordingController } from "./useRecordingController.ts";
 export { createImportAudioWorkflow } from "./workflow/importAudioWorkflow.ts";

@@ -1,5 +1,5 @@
 // Decides which clips take the notes of a take. Each note goes where it was played, or nobody would hear it.
-import { normalizeRavoScriptLines, resolveMeter } from "@corvane/midi-shared";
+import { resolveMeter } from "@corvane/midi-shared";
 import {
   type BeatSpan,
   midiClipWindow,
@@ -9,8 +9,8 @@ import {
 } from "@corvane/page/project/read";
 import { clipLoopWindowBeats } from "@corvane/playback/plans";
 import type { ClipRecord } from "@corvane/project-ops";
-import { finalizeTakeNotes, MIN_RECORDED_NOTE_BEATS, type MidiTakeNote, SHORTEST_STROKE_BEATS } from "./takeNotes.ts";
-import { insertNotesIntoScript, removeNotesStartingInRange } from "./takeScript.ts";
+import { finalizeTakeNotes, MIN_RECORDED_NOTE_BEATS, type MidiTakeNote } from "./takeNotes.ts";
+import { addTakeToScript, removeNotesStartingInRange } from "./takeScript.ts";
 
 export interface MidiTakeAssembly {
   readonly buffered: readonly MidiTakeNote[];
@@ -151,9 +151,7 @@ function editClip(
   const mustGrow = !looping || notes.some(({ startBeats }) => startBeats >= endOf(clip));
   return {
     clip,
-    // What was there before stays, also where a roll is played in between.
-    script: normalizeRavoScriptLines(insertNotesIntoScript(script, content, meter), meter, SHORTEST_STROKE_BEATS)
-      .source,
+    script: addTakeToScript(script, content, meter),
     ...(mustGrow && lengthBeats > clip.lengthBeats && { lengthBeats }),
     addedCount: notes.length,
     removedCount,
@@ -176,7 +174,7 @@ function newTakeClip(
   return {
     startBeat,
     lengthBeats: endBeat - startBeat,
-    ravoscript: insertNotesIntoScript("", content, meter),
+    ravoscript: addTakeToScript("", content, meter),
     addedCount: notes.length,
   };
 }

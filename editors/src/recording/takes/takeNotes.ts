@@ -1,5 +1,5 @@
 // The notes of a take as they are written down: on the grid when that is wanted, and none on top of another.
-import { LOWEST_WRITTEN_NOTE } from "@corvane/midi-shared";
+import { LOWEST_WRITTEN_NOTE, SHORTEST_EDITED_PIECE_BEATS } from "@corvane/midi-shared";
 import type { BeatSpan, NoteValues } from "@corvane/page/project/read";
 import { quantizeNoteLength, snapStartToGrid } from "../../timeline/grid/gridSnapping.ts";
 
@@ -20,8 +20,6 @@ export interface TakeLoop {
 export const MIN_RECORDED_NOTE_BEATS = 0.125;
 /** Of two notes of one pitch that begin closer together, only the later one is kept where they overlap. */
 const SHORTEST_CUT_BEATS = 0.25;
-/** The same key again so soon is the same stroke, played in another pass. Later than that, it is a roll. */
-export const SHORTEST_STROKE_BEATS = 1 / 16;
 const TOLERANCE = 1e-6;
 
 interface TakeNoteOptions {
@@ -59,7 +57,7 @@ export function finalizeTakeNotes(
     const length = lengthOf(isNextPass ? heldBeats : durationBeats);
     return { pitch, velocity, startBeats: loopedStart, durationBeats: Math.min(length, room) };
   });
-  return resolveSamePitchOverlaps(finalized, SHORTEST_STROKE_BEATS);
+  return resolveSamePitchOverlaps(finalized, SHORTEST_EDITED_PIECE_BEATS);
 }
 
 export function resolveSamePitchOverlaps(

@@ -1,9 +1,19 @@
 // Puts the notes of a take into a clip's text, and takes out those that they replace.
-import { parseRavoScriptLine, resolveMeter, serializePitchNote } from "@corvane/midi-shared";
+import {
+  normalizeRavoScriptLines,
+  parseRavoScriptLine,
+  resolveMeter,
+  SHORTEST_EDITED_PIECE_BEATS,
+  serializePitchNote,
+} from "@corvane/midi-shared";
 import { type NoteValues, projectRavoScriptToNotesWithId } from "@corvane/page/project/read";
 
+/** What was there before stays, also where the same key is struck right after. */
+export const addTakeToScript = (script: string, notes: readonly NoteValues[], meter = "4/4"): string =>
+  normalizeRavoScriptLines(insertNotesIntoScript(script, notes, meter), meter, SHORTEST_EDITED_PIECE_BEATS).source;
+
 /** Notes at one place keep the order in which they came, after the lines that are there. */
-export function insertNotesIntoScript(script: string, notes: readonly NoteValues[], meter = "4/4"): string {
+function insertNotesIntoScript(script: string, notes: readonly NoteValues[], meter = "4/4"): string {
   if (notes.length === 0) return script;
   const { absoluteUnitsPerBar } = resolveMeter(meter);
   const lines = linesOf(script).map((text) => ({ text, startBeats: noteStart(text, meter) }));

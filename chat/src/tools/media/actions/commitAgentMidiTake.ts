@@ -1,5 +1,4 @@
-import { insertNotesIntoScript } from "@corvane/editors/recording";
-import { normalizeRavoScriptLines, SHORTEST_EDITED_PIECE_BEATS } from "@corvane/midi-shared";
+import { addTakeToScript } from "@corvane/editors/recording";
 import { errorMessageOf } from "@corvane/page/log";
 import { findFreeClipStart, scriptTakeLengthBeats } from "@corvane/page/project/edit";
 import {
@@ -146,9 +145,7 @@ function planNewClip(
 
 function writeNotes(script: string, notes: readonly NoteValues[], meter: string): string {
   validateRecordedNotes(notes);
-  // What was there before stays, also where the same key is struck right after.
-  const inserted = insertNotesIntoScript(script, notes, meter);
-  const { source: written } = normalizeRavoScriptLines(inserted, meter, SHORTEST_EDITED_PIECE_BEATS);
+  const written = addTakeToScript(script, notes, meter);
   const heard = readWritten(written, meter);
   if (heard.length === 0) throw new Error("RavoScript projection produced no notes");
   const isSound = ({ startBeats, durationBeats }: NoteValues) =>
