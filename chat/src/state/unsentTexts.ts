@@ -1,6 +1,6 @@
 import { pageLogger } from "@corvane/page/log";
 import { getAuthenticatedUserId, onAuthenticatedUserChanged } from "@corvane/page/session";
-import type { RootStore } from "@corvane/page/store";
+import { keepText, type RootStore } from "@corvane/page/store";
 import { isRecord } from "@corvane/sound-catalog";
 import { type ComposerDrafts, NO_DRAFTS, type SendingMessage } from "./composerDrafts.ts";
 
@@ -37,7 +37,7 @@ export function keepUnsentTexts(store: Pick<RootStore<ComposerDrafts>, "subscrib
     store.subscribe((state, previous) => {
       if (writerId === null || WRITTEN.every((key) => state[key] === previous[key])) return;
       try {
-        localStorage.setItem(storageKey(writerId), JSON.stringify(unsentTexts(state)));
+        keepText(storageKey(writerId), JSON.stringify(unsentTexts(state)));
       } catch (error) {
         pageLogger.debug("[ChatSlice] What is written in the composer could not be kept", error);
       }

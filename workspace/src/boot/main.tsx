@@ -1,5 +1,6 @@
 import "./strictPage.ts";
 import { desktopBridge } from "@corvane/page/desktop";
+import { restoreKeptTexts } from "@corvane/page/store";
 import { applyStoredTheme } from "@corvane/page/theme";
 import { createRoot } from "react-dom/client";
 import { bindAgentStore } from "./agentStore.ts";
@@ -9,6 +10,7 @@ import { DesktopWindow } from "./window/DesktopWindow.tsx";
 import { followViewportHeight } from "./window/followViewportHeight.ts";
 
 startCrashReports();
+await restoreKeptTexts();
 bindAgentStore();
 applyStoredTheme();
 // Whatever the window shows by then: before the studio ends, it waits for this answer.

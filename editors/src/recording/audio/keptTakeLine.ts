@@ -1,6 +1,7 @@
 // A take may be longer than its clip. Whoever finds one that was left behind has to know.
 import type { TakeDestination } from "@corvane/agent";
 import { pageLogger } from "@corvane/page/log";
+import { forgetText, keepText } from "@corvane/page/store";
 import { z } from "zod";
 import type { TakeLine } from "./takeLine.ts";
 
@@ -18,7 +19,7 @@ const keyOf = ({ projectId, trackId, clipName }: TakeDestination) => `${PREFIX}$
 
 export function keepTakeLine(take: TakeDestination, { loop, endSeconds }: TakeLine): void {
   try {
-    localStorage.setItem(keyOf(take), JSON.stringify({ startBeat: take.startBeat, ...loop, endSeconds }));
+    keepText(keyOf(take), JSON.stringify({ startBeat: take.startBeat, ...loop, endSeconds }));
   } catch (error) {
     pageLogger.warn("[recording] The loop of the running take can't be kept for the case of a crash", error);
   }
@@ -26,7 +27,7 @@ export function keepTakeLine(take: TakeDestination, { loop, endSeconds }: TakeLi
 
 export function forgetTakeLine(take: TakeDestination): void {
   try {
-    localStorage.removeItem(keyOf(take));
+    forgetText(keyOf(take));
   } catch (error) {
     pageLogger.warn("[recording] The loop of a take that has been saved can't be forgotten", error);
   }

@@ -1,5 +1,6 @@
 // Notes that aren't in their project yet. They lie where a page that comes later finds them.
 import { pageLogger } from "@corvane/page/log";
+import { forgetText, keepText } from "@corvane/page/store";
 import { z } from "zod";
 import type { MidiTakeNote } from "./takeNotes.ts";
 
@@ -36,7 +37,7 @@ const keptTake = z.object({
 export function keepMidiTake({ version, id, projectId, trackId, clipId, startBeat, notes }: KeptMidiTake): void {
   const take = { version, id, projectId, trackId, clipId, startBeat, notes };
   try {
-    localStorage.setItem(PREFIX + id, JSON.stringify(take));
+    keepText(PREFIX + id, JSON.stringify(take));
   } catch (error) {
     pageLogger.warn("[recording] The running take can't be kept for the case of a crash", error);
   }
@@ -44,7 +45,7 @@ export function keepMidiTake({ version, id, projectId, trackId, clipId, startBea
 
 export function forgetMidiTake(id: string): void {
   try {
-    localStorage.removeItem(PREFIX + id);
+    forgetText(PREFIX + id);
   } catch (error) {
     pageLogger.warn("[recording] A take that has been saved can't be forgotten", error);
   }

@@ -1,0 +1,43 @@
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { buildTestPages } from "../testing/buildTestPages.ts";
+import type { forgetText, keepText, restoreKeptTexts } from "./keptTexts.ts";
+
+declare const probe: {
+  keepText: typeof keepText;
+  forgetText: typeof forgetText;
+  restoreKeptTexts: typeof restoreKeptTexts;
+};
+
+it("what was written just before the browser was killed is there again", async () => {
+  const pages = await buildTestPages(join(import.meta.dirname, "testing", "keptTextsPage"));
+  const page = await pages.open();
+  const restored = async () => {
+    await page.reload();
+    return page.evaluate(async () => {
+      await probe.restoreKeptTexts();
+      return [localStorage.take, localStorage.saved, localStorage.draft];
+    });
+  };
+  const write = (text: string) => page.evaluate((text) => probe.keepText("take", text), text);
+
+  await page.evaluate(() => {
+    probe.keepText("saved", "a take");
+    probe.keepText("draft", "Hel");
+  });
+  const onDisk = await page.evaluate(() => ({ ...localStorage }));
+  await page.evaluate(() => probe.forgetText("saved"));
+  await write("one note");
+  await write("two notes");
+  expect(await restored()).toEqual(["two notes", undefined, "Hel"]);
+
+  // The browser writes late: after it was killed, this is all that there is.
+  await page.evaluate((onDisk) => {
+    localStorage.clear();
+    Object.assign(localStorage, onDisk);
+  }, onDisk);
+  expect(await restored()).toEqual(["two notes", undefined, "Hel"]);
+  await write("three notes");
+  expect(await restored()).toEqual(["three notes", undefined, "Hel"]);
+  await pages.close();
+});

@@ -1,0 +1,3 @@
+import { forgetText, keepText, restoreKeptTexts } from "../../keptTexts.ts";
+
+Object.assign(globalThis, { probe: { forgetText, keepText, restoreKeptTexts } });
