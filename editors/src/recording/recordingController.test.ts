@@ -122,6 +122,20 @@ it("a take stays on its track, whatever is chosen meanwhile, and is one step to 
   expect([playedNotes(), getAppView().entities.clips.size]).toEqual([[], 3]);
 });
 
+it("a take goes on where the song would have ended, and may begin there", { timeout: 30_000 }, async () => {
+  const { controller, start } = await openRecording([testClip(11, 1, { lengthBeats: 4 })]);
+  transportStore.setState({ countInEnabled: false });
+  for (const startBeat of [2047, 2100]) {
+    await runTransportCommand({ action: "seek", positionBeats: startBeat });
+    await start();
+    await sleep(6 * BEAT_MS);
+    expect(transportStore.getState().isPlaying).toBe(true);
+    expect(readPlayheadBeats()).toBeGreaterThan(startBeat + 3);
+    controller.stopRecording();
+    await until(() => !transportStore.getState().isPlaying);
+  }
+});
+
 it("a pass over a loop takes the place of the one before", async () => {
   const ravoscript = "N: C3 @1:1 → 0.5\nN: D3 @1:3 → 0.5\nN: E3 @2:1 → 0.5";
   const { controller, start } = await openRecording([testClip(11, 1, { lengthBeats: 8, ravoscript })]);

@@ -10,6 +10,7 @@ import {
   stopPlaybackSession,
   waitForPlaybackStopCleanup,
 } from "@corvane/playback/player";
+import { isTakeRunning, recordingStore } from "../../recording/recordingSlice.ts";
 import type { TransportClicks } from "../clicks/transportClicks.ts";
 import type { TransportError, TransportWarning } from "../commands/transportCommand.ts";
 import { waitForProjectSamplers } from "./samplerReadiness.ts";
@@ -141,6 +142,8 @@ export class PlaybackRuns {
       stopAtEnd,
       startPosition: startBeats,
       scheduleAnchorSeconds: startSeconds,
+      // A take may be longer than any song, or begin behind its end.
+      isHeldOpen: () => !isAudition && isTakeRunning(recordingStore.getState().recordingStatus),
       onTimeUpdate: (currentTime) => {
         if (isValid() && this.#hasStarted)
           transportStore.getState().setTransportState({ isPlaying: true, currentTime });

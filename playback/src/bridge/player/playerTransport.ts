@@ -19,6 +19,8 @@ export interface RunOptions {
   readonly startPosition?: number;
   readonly lengthBeats?: number;
   readonly stopAtEnd?: boolean;
+  /** The run doesn't end for as long as this answers true. */
+  readonly isHeldOpen?: () => boolean;
   /** On the page's audio clock: when the first beat is to sound. */
   readonly scheduleAnchorSeconds?: number;
   readonly onTimeUpdate?: (beats: number) => void;
@@ -28,7 +30,7 @@ export interface RunOptions {
   readonly onStartFailed?: (message: string) => void;
 }
 
-interface Run extends Pick<RunOptions, "onTimeUpdate" | "onComplete" | "onStartFailed"> {
+interface Run extends Pick<RunOptions, "isHeldOpen" | "onTimeUpdate" | "onComplete" | "onStartFailed"> {
   readonly notesByTrack: NotesByTrack;
   /** Where the run ends; infinite when it began in a loop. */
   readonly completionBeats: number;
@@ -108,9 +110,9 @@ export class PlayerTransport {
     const diagnostics = bridge.getDiagnostics();
     this.#awaitsHost = !diagnostics?.playing;
     this.#droppedStarts = diagnostics?.playIntentsDropped ?? 0;
-    const { onTimeUpdate, onComplete, onStartFailed } = options;
+    const { isHeldOpen, onTimeUpdate, onComplete, onStartFailed } = options;
     const completionBeats = this.#completionBeats(options, startBeats);
-    const run: Run = { notesByTrack, completionBeats, onTimeUpdate, onComplete, onStartFailed };
+    const run: Run = { notesByTrack, completionBeats, isHeldOpen, onTimeUpdate, onComplete, onStartFailed };
     this.#run = run;
     this.#playhead.runFrom(startBeats, startSeconds);
 
@@ -232,6 +234,7 @@ export class PlayerTransport {
     if (!run || !this.#confirmStart(run)) return;
     run.onTimeUpdate?.(this.getCurrentTimeBeats());
     if (this.#run !== run || this.#loop.isEnabled || this.getSchedulingTimeBeats() < run.completionBeats) return;
+    if (run.isHeldOpen?.()) return;
     this.#end(run.completionBeats);
     run.onComplete?.();
   }
