@@ -107,6 +107,22 @@ it("lets a part be heard, and is then as it was before", async () => {
   expect(state()).toMatchObject({ isLooping: true, playheadPosition: 9 });
 });
 
+it("plays recordings to their end, however long they are", async () => {
+  const sound = { assetId: uuid("e", 1), contentHash: "a".repeat(64), byteLength: 1000, mediaType: "audio/wav" };
+  const asset = { ...sound, durationSeconds: 2000, sampleRate: 48_000 };
+  const take = testClip(1, { startBeat: 2000, lengthBeats: 52, ravoscript: "", asset });
+  openTransport({ tracks: [testTrack(1, { trackKind: "audio" })], clips: [take] });
+  const registerProjectSampleAsset = async () => ({ ok: true, data: {} });
+  Object.assign(globalThis.corvaneDesktop!.audioSidecar!, { registerProjectSampleAsset });
+  await runTransportCommand({ action: "tempo", tempo: 300 });
+  const endings: number[] = [];
+  const onComplete = () => endings.push(state().playheadPosition);
+  state().setReturnPlayheadOnStop(false);
+  await runTransportCommand({ action: "play", startPositionBeats: 2048, onComplete });
+  await vi.waitFor(() => expect(endings).toHaveLength(1), 5000);
+  expect(endings[0]).toBeGreaterThan(2051);
+});
+
 it("applies only the last of the tempos that come together, within what can be played", async () => {
   const { player } = openTransport();
   await runTransportCommand({ action: "play" });

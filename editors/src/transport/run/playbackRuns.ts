@@ -1,6 +1,7 @@
 import { getAppView } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
+import { listProjectClips } from "@corvane/page/project/read";
 import type { MultiTrackPlayer } from "@corvane/playback/bridge";
 import { audioClockNow, type NotesByTrack, type PlaybackStartPhase, transportStore } from "@corvane/playback/host";
 import {
@@ -142,8 +143,7 @@ export class PlaybackRuns {
       stopAtEnd,
       startPosition: startBeats,
       scheduleAnchorSeconds: startSeconds,
-      // A take may be longer than any song, or begin behind its end.
-      isHeldOpen: () => !isAudition && isTakeRunning(recordingStore.getState().recordingStatus),
+      isHeldOpen: (beats) => !isAudition && goesOnAfterNotes(beats),
       onTimeUpdate: (currentTime) => {
         if (isValid() && this.#hasStarted)
           transportStore.getState().setTransportState({ isPlaying: true, currentTime });
@@ -186,6 +186,13 @@ export class PlaybackRuns {
     await waitForSilence();
   }
 }
+
+/** Recordings may be longer than all notes, and a take longer than the song. */
+const goesOnAfterNotes = (beats: number): boolean =>
+  isTakeRunning(recordingStore.getState().recordingStatus) ||
+  listProjectClips(getWorkingAppView()).some(
+    ({ asset, startBeat, lengthBeats }) => asset && beats < startBeat + lengthBeats,
+  );
 
 async function waitForSilence(): Promise<void> {
   try {

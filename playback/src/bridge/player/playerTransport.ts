@@ -19,8 +19,8 @@ export interface RunOptions {
   readonly startPosition?: number;
   readonly lengthBeats?: number;
   readonly stopAtEnd?: boolean;
-  /** The run doesn't end for as long as this answers true. */
-  readonly isHeldOpen?: () => boolean;
+  /** Asked where the run would end: it goes on for as long as this answers true. */
+  readonly isHeldOpen?: (beats: number) => boolean;
   /** On the page's audio clock: when the first beat is to sound. */
   readonly scheduleAnchorSeconds?: number;
   readonly onTimeUpdate?: (beats: number) => void;
@@ -233,8 +233,12 @@ export class PlayerTransport {
     const run = this.#run;
     if (!run || !this.#confirmStart(run)) return;
     run.onTimeUpdate?.(this.getCurrentTimeBeats());
-    if (this.#run !== run || this.#loop.isEnabled || this.getSchedulingTimeBeats() < run.completionBeats) return;
-    if (run.isHeldOpen?.()) return;
+    const beats = this.getSchedulingTimeBeats();
+    if (this.#run !== run || this.#loop.isEnabled || beats < run.completionBeats) return;
+    if (run.isHeldOpen?.(beats)) {
+      this.#run = { ...run, completionBeats: beats };
+      return;
+    }
     this.#end(run.completionBeats);
     run.onComplete?.();
   }
