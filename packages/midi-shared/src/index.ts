@@ -14,7 +14,7 @@ export {
 export { renderMidiFileRavoScript } from "./midi/midiFileReading.ts";
 export { summarizeMidiFile } from "./midi/midiFileSummary.ts";
 export { PERCUSSION_CHANNEL } from "./midi/midiPartTrack.ts";
-export { applyRavoScriptPatch } from "./midi/ravoscriptPatch.ts";
+export { applyRavoScriptPatch, MAX_PATCH_EVENTS } from "./midi/ravoscriptPatch.ts";
 export { applyMidiTransform } from "./midi/transformAdapter.ts";
 export {
   reencodeLegacySixEightRavoscript,

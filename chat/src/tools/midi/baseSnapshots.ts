@@ -8,12 +8,14 @@ const MAX_BASE_SNAPSHOTS = 512;
 const TOKEN_PREFIX = "mbs1.";
 const MIN_TOKEN_CHARS = 8;
 
-interface BaseSnapshotClaims {
+export interface BaseSnapshotClaims {
   readonly projectId: string;
   readonly clipId: string;
   readonly clipVersion: number;
   /** Of the clip's text. */
   readonly sourceHash: string;
+  /** The agent has read only some of its bars. */
+  readonly isPartlyRead: boolean;
 }
 
 interface MintedSnapshot extends BaseSnapshotClaims {
@@ -28,6 +30,7 @@ export async function mintBaseSnapshot(
   clipId: string,
   clipVersion: number,
   source: string,
+  isPartlyRead = false,
 ): Promise<string> {
   if (!projectId || !clipId) throw new Error("Cannot mint baseSnapshot without project and clip identity");
   if (!Number.isInteger(clipVersion) || clipVersion < 0) {
@@ -37,7 +40,7 @@ export async function mintBaseSnapshot(
   const token = newBaseSnapshotToken();
   const sourceHash = await hashClipSource(source);
   evictBaseSnapshots();
-  snapshots.set(token, { projectId, clipId, clipVersion, sourceHash, mintedAt: Date.now() });
+  snapshots.set(token, { projectId, clipId, clipVersion, sourceHash, isPartlyRead, mintedAt: Date.now() });
   return token;
 }
 

@@ -31,6 +31,8 @@ interface CommittedClipEdit {
   /** Notes that the clip can't hold beside others of their pitch. */
   readonly leftOutCount: number;
   readonly version: EntityVersion;
+  /** The next edit can't know more of the clip than this one. */
+  readonly isPartlyRead: boolean;
 }
 
 export const SILENT_CHORDS = "Chord lines (C:) make no sound. Write each chord as notes.";
@@ -38,7 +40,7 @@ const REINSPECT = ". Re-inspect before further MIDI edits.";
 
 /** With the token for the next edit. */
 export async function committedMidiResult(tool: MidiEditTool, edit: CommittedClipEdit): Promise<MidiMutationExtras> {
-  const { projectId, clip, track, meter, after, lengthBeats, isCutOff, leftOutCount, version } = edit;
+  const { projectId, clip, track, meter, after, lengthBeats, isCutOff, leftOutCount, version, isPartlyRead } = edit;
   const names = { trackName: track.name, clipName: clip.name };
   const sourceDiff = diffClipSource(clip.ravoscript, after);
   const summary = summarizeClipEdit(tool, names, sourceDiff);
@@ -60,7 +62,7 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
     ...pickDefined({ changedBars }),
   };
   try {
-    const baseSnapshot = await mintBaseSnapshot(projectId, clip.id, version, after);
+    const baseSnapshot = await mintBaseSnapshot(projectId, clip.id, version, after, isPartlyRead);
     return { ...result, baseSnapshot, ...(warnings.length > 0 && { warnings }) };
   } catch (error) {
     const reason = `Fresh baseSnapshot could not be minted after commit (${messageOf(error, "unknown mint failure")}).`;

@@ -153,6 +153,45 @@ it("keeps the notes of a loose hi-hat, and says which ones a clip can't hold", a
   });
 });
 
+const oneNoteEachBar = (bars: number) => Array.from({ length: bars }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`).join("\n");
+function write(ravoscript: string) {
+  const { id: clipId, version: expectedVersion } = testClip(1);
+  return port.applyProjectOperations({
+    operations: [{ type: "clip.content.replace", clipId, expectedVersion, ravoscript, lengthBeats: 4 }],
+    expectedWorkingGeneration: port.getWorkingGeneration(),
+  });
+}
+
+it("reads a long clip in pieces, and lets nobody rewrite it who has read only one", async () => {
+  await write(oneNoteEachBar(2000));
+  const { ravoscript, ...first } = (await inspect()).data;
+  expect(ravoscript.length).toBeLessThanOrEqual(24_000);
+  const through = ravoscript.split("\n").length;
+  expect(first).toMatchObject({ shownBars: { start: 1, end: through, last: 2000 } });
+  const { data } = await inspect({ bars: { start: 1999, end: 2400 } });
+  expect(data).toMatchObject({
+    ravoscript: "N: C4 @1999:1 → 1\nN: C4 @2000:1 → 1",
+    shownBars: { start: 1999, end: 2000 },
+  });
+
+  const rewrite = { op: "replace_all", text: "N: D4 @1999:1 → 1" };
+  const refused = { code: "PATCH_FAILED", message: expect.stringContaining("would delete the others") };
+  expect(await run(editRavoscriptToolEntry, [rewrite], data.baseSnapshot)).toMatchObject(refused);
+  const replace = { op: "replace", oldText: "N: C4 @1999:1", newText: "N: D4 @1999:1" };
+  const edited = (await run(editRavoscriptToolEntry, [replace], data.baseSnapshot)) as { baseSnapshot: string };
+  expect(textOf(1).match(/C4/g)).toHaveLength(1999);
+  expect(await run(editRavoscriptToolEntry, [rewrite], edited.baseSnapshot)).toMatchObject(refused);
+});
+
+it("edits the part of a split clip that it plays, when the whole text is too long for that", async () => {
+  await write(oneNoteEachBar(9000));
+  const { baseSnapshot } = (await inspect({ bars: { start: 1, end: 1 } })).data;
+  const moved = { op: "transpose", target: { kind: "all" }, semitones: 2 };
+  expect(await run(transformMidiToolEntry, [moved], baseSnapshot)).toMatchObject({ changedBars: "bar 9" });
+  expect(textOf(1).match(/C4/g)).toHaveLength(8999);
+  expect(textOf(1)).toContain("N: D4 @1:1 → 1");
+});
+
 it("makes a clip longer for its notes, but not into the next one, and says so", async () => {
   const { baseSnapshot } = (await inspect()).data;
   const text = "N: C4 @4:4 → 2";

@@ -19,12 +19,14 @@ import {
   type TrackRecord,
   unwrapNameResolution,
 } from "@corvane/project-ops";
+import { isRecord } from "@corvane/sound-catalog";
 import type { EditOptions } from "../edit/runProjectEdit.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import type { ReceiptOutcome } from "../results/receiptNames.ts";
 import { throwIfToolCancelled } from "../toolCancellation.ts";
 import { buildToolProjectState } from "../toolProjectState.ts";
-import { verifyBaseSnapshot } from "./baseSnapshots.ts";
+import { type BaseSnapshotClaims, verifyBaseSnapshot } from "./baseSnapshots.ts";
+import { editablePart } from "./clipTextWindow.ts";
 import { throwMidiMutationError } from "./midiMutationError.ts";
 import {
   committedMidiResult,
@@ -74,7 +76,10 @@ export async function runMidiMutationTool(
   if (verified.clip.version !== selected.clip.version) {
     refuseStale("Clip version changed during baseSnapshot verification.");
   }
-  await requireFreshSnapshot(input.baseSnapshot, verified);
+  const { isPartlyRead } = await requireFreshSnapshot(input.baseSnapshot, verified);
+  if (isPartlyRead && input.operations.some((operation) => isRecord(operation) && operation.op === "replace_all")) {
+    throwMidiMutationError(PARTLY_READ, "PATCH_FAILED");
+  }
   const { clip, track, state } = verified;
   const { operation, after, meter, isCutOff, leftOutCount } = buildClipEdit(tool, input.operations, verified);
   applyProjectOperations(state, [operation]);
@@ -101,6 +106,7 @@ export async function runMidiMutationTool(
       lengthBeats: operation.lengthBeats,
       isCutOff,
       leftOutCount,
+      isPartlyRead,
       version:
         decodeEntityVersion(receipt.revert.afterSnapshots.clips[clip.id]?.version) ?? nextEntityVersion(clip.version),
     }),
@@ -165,7 +171,10 @@ function findClip(port: ProjectToolPort, names: Pick<MidiMutationInput, "trackNa
 const refuseStale = (reason: string): never =>
   throwMidiMutationError(`${reason} Re-inspect and retry.`, "SNAPSHOT_STALE");
 
-async function requireFreshSnapshot(token: string, { clip, track, state }: FoundClip): Promise<void> {
+const PARTLY_READ =
+  "You have read only some bars of this clip, and replace_all would delete the others. Use replace, or read the clip without bars. To write a long clip anew, create another one.";
+
+async function requireFreshSnapshot(token: string, { clip, track, state }: FoundClip): Promise<BaseSnapshotClaims> {
   const verdict = await verifyBaseSnapshot(token, {
     projectId: state.projectId,
     clipId: clip.id,
@@ -174,7 +183,7 @@ async function requireFreshSnapshot(token: string, { clip, track, state }: Found
     trackName: track.name,
     clipName: clip.name,
   });
-  if (!verdict.ok) throwMidiMutationError(verdict.message, verdict.code);
+  return verdict.ok ? verdict.claims : throwMidiMutationError(verdict.message, verdict.code);
 }
 
 function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { clip, state }: FoundClip) {
@@ -211,13 +220,14 @@ const MAX_TOLD_ISSUES = 6;
 function editSource(tool: MidiEditTool, clip: ClipRecord, operations: readonly unknown[], meter: string): string {
   const options = { meter, toolName: tool };
   const isPatch = tool === "edit_ravoscript";
+  const { text, rest } = editablePart(clip, meter);
   const result = isPatch
-    ? applyRavoScriptPatch(clip.ravoscript, operations, options)
-    : applyMidiTransform(withoutEmptyLines(clip.ravoscript), operations, {
+    ? applyRavoScriptPatch(text, operations, options)
+    : applyMidiTransform(withoutEmptyLines(text), operations, {
         ...options,
         snapshotId: `midi:${clip.id}:v${clip.version}`,
       });
-  if (result.ok) return result.source;
+  if (result.ok) return rest ? `${result.source}\n${rest}` : result.source;
 
   const issues = result.errors
     .slice(0, MAX_TOLD_ISSUES)

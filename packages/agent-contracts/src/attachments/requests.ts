@@ -13,12 +13,14 @@ export const IMPORT_ATTACHMENT_MAX_START_BEAT = 100_000;
 export const barSchema = wholeNumber.min(1);
 export const barRangeSchema = z.strictObject({ start: barSchema, end: barSchema });
 
+export const barsSchema = barRangeSchema.refine(({ start, end }) => end >= start, "bars.end must be ≥ bars.start");
+
 const partNumberSchema = wholeNumber.min(1).max(CHAT_ATTACHMENT_MAX_MIDI_PARTS);
 export const attachmentPartIndexesSchema = listOf(partNumberSchema, 1, CHAT_ATTACHMENT_MAX_MIDI_PARTS);
 
 const readingShape = {
   part: partNumberSchema.optional(),
-  bars: barRangeSchema.refine(({ start, end }) => end >= start, "bars.end must be ≥ bars.start").optional(),
+  bars: barsSchema.optional(),
 };
 
 export const readAttachmentInputSchema = z.strictObject({ attachmentId: uuidText, ...readingShape });

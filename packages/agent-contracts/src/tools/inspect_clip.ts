@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { barsSchema } from "../attachments/requests.ts";
 import { defineTool } from "../toolKit.ts";
 import { TOOL } from "../toolNames.ts";
 
@@ -6,6 +7,7 @@ export const inspectClipInputSchema = z.strictObject({
   trackName: z.string().min(1).regex(/\S/, "trackName is required"),
   clipName: z.string().min(1).regex(/\S/, "clipName is required"),
   includeRavoscript: z.boolean().optional(),
+  bars: barsSchema.optional(),
 });
 
 export const inspectClipTool = defineTool({
@@ -18,6 +20,7 @@ export const inspectClipTool = defineTool({
   description: [
     "Read one clip, named by trackName and clipName; clip ids and track ids are not accepted.",
     "For a MIDI clip, includeRavoscript adds its committed RavoScript and an opaque baseSnapshot. A clip that was split or trimmed plays only lengthBeats of its text, from contentOffsetBeats on.",
+    "bars {start, end} picks bars of the text, counted as it counts them: one bar is enough to get a baseSnapshot. A long text comes in pieces; shownBars then says which bars these are, and which is the last.",
     "For an audio clip the result has the asset's metadata and the source-time fields sourceStartSeconds, sourceDurationSeconds, gain, reverse, fades and nextClipName.",
     `Call this immediately before ${TOOL.edit_ravoscript}, ${TOOL.transform_midi} or an audio operation of ${TOOL.edit_arrangement}, and copy the baseSnapshot or expectedVersion that it returned exactly. Every edit of the clip, also a move or a resize of yours, makes them out of date: inspect it again after that.`,
   ].join("\n"),

@@ -1,0 +1,56 @@
+import { type BarRange, READ_ATTACHMENT_MAX_RAVOSCRIPT_CHARS } from "@corvane/agent-contracts";
+import { MAX_PATCH_EVENTS, resolveMeter } from "@corvane/midi-shared";
+import type { ClipRecord } from "@corvane/project-ops";
+
+type ClipText = Pick<ClipRecord, "ravoscript" | "contentOffsetBeats" | "lengthBeats">;
+
+interface ClipTextWindow {
+  readonly ravoscript: string;
+  /** Missing when this is the whole text. */
+  readonly shownBars?: BarRange & { readonly last: number };
+}
+
+const barOfLine = (line: string): number => Number(line.match(/@(\d+)/)?.[1] ?? 0);
+
+/** What the agent reads of a clip's text: these bars, or else all. A long text ends early, with a whole bar. */
+export function clipTextWindow(clip: ClipText, meter: string, bars?: BarRange): ClipTextWindow {
+  const { ravoscript } = clip;
+  if (!bars && ravoscript.length <= READ_ATTACHMENT_MAX_RAVOSCRIPT_CHARS) return { ravoscript };
+  const lines = ravoscript.split("\n").map((line) => ({ line, bar: barOfLine(line) }));
+  const last = lines.reduce((latest, { bar }) => Math.max(latest, bar), 1);
+  const start = bars?.start ?? Math.min(playedBars(clip, meter).start, last);
+  const wanted = lines.filter(({ bar }) => bar >= start && bar <= (bars?.end ?? last));
+
+  let length = 0;
+  const byBar = [...wanted].sort((one, other) => one.bar - other.bar);
+  const overflowing = byBar.find(({ line, bar }) => {
+    length += line.length + 1;
+    return length > READ_ATTACHMENT_MAX_RAVOSCRIPT_CHARS && bar > byBar[0]!.bar;
+  });
+  const end = overflowing ? overflowing.bar - 1 : Math.max(start, Math.min(bars?.end ?? last, last));
+  const shown = wanted.filter(({ bar }) => bar <= end).map(({ line }) => line);
+  return { ravoscript: shown.join("\n"), shownBars: { start, end, last } };
+}
+
+/**
+ * The part of a clip's text that an edit is made in, and what stays as it is. Both halves of a split clip keep the whole
+ * text; when that has more notes than an edit can hold, only the bars that the clip plays are edited.
+ */
+export function editablePart(clip: ClipText, meter: string): { readonly text: string; readonly rest: string } {
+  const lines = clip.ravoscript.split("\n");
+  if (lines.length <= MAX_PATCH_EVENTS) return { text: clip.ravoscript, rest: "" };
+  const { start, end } = playedBars(clip, meter);
+  const isPlayed = (line: string) => barOfLine(line) >= start && barOfLine(line) <= end;
+  return {
+    text: lines.filter(isPlayed).join("\n"),
+    rest: lines.filter((line) => !isPlayed(line)).join("\n"),
+  };
+}
+
+function playedBars({ contentOffsetBeats, lengthBeats }: ClipText, meter: string): BarRange {
+  const { absoluteUnitsPerBar } = resolveMeter(meter);
+  return {
+    start: Math.floor(contentOffsetBeats / absoluteUnitsPerBar) + 1,
+    end: Math.ceil((contentOffsetBeats + lengthBeats) / absoluteUnitsPerBar),
+  };
+}
