@@ -42,7 +42,9 @@ it("estimates how full the model's context is", () => {
   expect(estimateChatContextUsage(0, 0)).toMatchObject({ percent: 0, estimatedTokens: 30_192, isWarning: false });
   const history = Math.ceil((256_000 - 30_192) * 0.8);
   expect([8, 9].map((count) => estimateChatContextUsage(history, count).canAutoCompact)).toEqual([false, true]);
-  expect(estimateChatContextUsage(256_000, 1)).toMatchObject({ percent: 100, isFull: true });
+  expect(estimateChatContextUsage(256_000, 1)).toMatchObject({ percent: 100, isFull: true, canAutoCompact: false });
+  // A few long readings of the agent fill it as well.
+  expect(estimateChatContextUsage(256_000, 2).canAutoCompact).toBe(true);
   expect(estimateMessagesTokens([message("a", "user"), message("b", "user")])).toBe(2);
 });
 

@@ -1,11 +1,10 @@
 import {
-  AUTO_COMPACT_MIN_MESSAGES,
   availableHistoryTokens,
-  CONTEXT_NEAR_LIMIT_PERCENT,
   CONTEXT_RESERVED_TOKENS,
   CONTEXT_WINDOW_TOKENS,
   estimateMessageTokens,
   estimateTokens,
+  isCompactionDue,
   percentOfWindow,
   RESPONSE_BUDGET_TOKENS,
   SYSTEM_PROMPT_TOKEN_ESTIMATE,
@@ -37,13 +36,14 @@ export function estimateChatContextUsage(
   const available = availableHistoryTokens(CONTEXT_WINDOW_TOKENS, SYSTEM_PROMPT_TOKEN_ESTIMATE);
   const percent = percentOfWindow(conversation, available);
   const fillLevel = percentOfWindow(estimatedTokens, CONTEXT_WINDOW_TOKENS);
+  const isFull = fillLevel === 100;
   return {
     contextWindow: CONTEXT_WINDOW_TOKENS,
     estimatedTokens,
     percent,
-    isFull: fillLevel === 100,
+    isFull,
     isWarning: fillLevel >= CONTEXT_WARNING_PERCENT,
-    canAutoCompact: percent >= CONTEXT_NEAR_LIMIT_PERCENT && messageCount > AUTO_COMPACT_MIN_MESSAGES,
+    canAutoCompact: isCompactionDue(messageCount, percent, isFull),
   };
 }
 

@@ -1,13 +1,14 @@
 import { randomUUID } from "node:crypto";
 import {
-  AUTO_COMPACT_MIN_MESSAGES,
+  contextUsagePercent,
   contextWindowTokens,
   estimateContext,
   estimateMessageTokens,
+  isCompactionDue,
   isCompactionSummaryMessage,
-  isNearContextLimit,
   isRealUserMessage,
   messagePartToTextLines,
+  percentOfWindow,
   SYSTEM_PROMPT_TOKEN_ESTIMATE,
 } from "@corvane/agent-contracts";
 import type { UIMessage } from "ai";
@@ -56,7 +57,8 @@ export function createCompactor(): Compactor {
       const estimate = estimateContext({ messages, systemPromptTokens: SYSTEM_PROMPT_TOKEN_ESTIMATE });
       const first = firstKept(messages, window * KEPT_SHARE);
       // Counted as the studio does, which lets the user go on for that.
-      const isDue = given.length > AUTO_COMPACT_MIN_MESSAGES && isNearContextLimit(estimate, window);
+      const isFull = percentOfWindow(estimate.totalTokens, window) === 100;
+      const isDue = isCompactionDue(given.length, contextUsagePercent(estimate, window), isFull);
       // Of a summary alone another one would only be poorer.
       const isCondensable = first > (isCompactionSummaryMessage(messages[0]) ? 1 : 0);
       if (!isDue || !isCondensable) return { messages, isCompacted: false };

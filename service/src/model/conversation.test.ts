@@ -163,6 +163,9 @@ it("condenses a long chat again when few messages have filled it since", async (
     id,
     parts: [{ type: "text", text: "la ".repeat(words) }],
   });
+  const short = [say("a", 400_000), say("b", 1)];
+  const condensed = await createCompactor().compact("short", "model", short, new Set(), async () => "Short.");
+  expect(condensed.isCompacted).toBe(true);
   const long = Array.from({ length: 9 }, (_, index) => say(`${index}`, 100_000));
   const summarize = vi.fn(async () => "Short.");
   const condense = async (messages: readonly UIMessage[]) =>

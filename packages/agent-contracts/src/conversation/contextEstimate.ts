@@ -8,7 +8,7 @@ export const CONTEXT_RESERVED_TOKENS = 8_000;
 export const RESPONSE_BUDGET_TOKENS = 8_192;
 export const SYSTEM_PROMPT_TOKEN_ESTIMATE = 14_000;
 export const CONTEXT_NEAR_LIMIT_PERCENT = 80;
-/** A conversation of no more messages than this isn't condensed by itself. */
+/** A conversation of no more messages than this isn't condensed before it is full. */
 export const AUTO_COMPACT_MIN_MESSAGES = 8;
 /** The chat's answer carries it with the value "true" when the conversation was condensed for it. */
 export const CONTEXT_COMPACTED_HEADER = "x-ravo-context-compacted";
@@ -67,6 +67,10 @@ export function contextUsagePercent(estimate: ContextEstimate, window: number): 
 
 export const isNearContextLimit = (estimate: ContextEstimate, window: number): boolean =>
   contextUsagePercent(estimate, window) >= CONTEXT_NEAR_LIMIT_PERCENT;
+
+/** Few messages can fill the window, too, when the agent has read much; without this, their chat could never go on. */
+export const isCompactionDue = (messageCount: number, percent: number, isFull: boolean): boolean =>
+  percent >= CONTEXT_NEAR_LIMIT_PERCENT && (messageCount > AUTO_COMPACT_MIN_MESSAGES || (isFull && messageCount > 1));
 
 /** Whether sending will take longer, because the conversation gets condensed first. */
 export function shouldCompactBeforeSend(messages: unknown, pendingInput: string, model: string): boolean {
