@@ -3,6 +3,7 @@ export { type AudioAnalysisServices, audioAnalysisServicesPort } from "./analysi
 export { AudioAnalysisSessionCache } from "./analysis/audioAnalysisSessionCache.ts";
 export { buildAnalysisRenderRequest } from "./analysis/buildAnalysisRenderRequest.ts";
 export { leaseAnalysisResources } from "./analysis/leaseAnalysisResources.ts";
+export { SongTooLargeError, tooManyNotes } from "./build/planLimits.ts";
 export {
   type EngineTrackRouting,
   isSamePreset,

@@ -230,6 +230,28 @@ it("reads a MIDI attachment, and imports it once", async () => {
   }
 });
 
+it("says of an import with too many notes for a track that the song can't be played, and how it can", async () => {
+  const ravoscript = Array.from({ length: 8193 }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`).join("\n");
+  const attachmentId = await attach("song.mid");
+  const clip = { id: uuid("c", 1), trackId: SYNTH, name: "Long", startBeat: 4, lengthBeats: 4 * 8193, ravoscript };
+  await edit({ type: "clip.create", clip });
+  const problem = "“Lead” has 8,194 notes, and one track can play 8,192. Move some of its clips to another track.";
+  const imported = await call("import_attachment", { attachmentId, trackName: "Lead", parts: [1] });
+  expect(imported).toMatchObject({ data: { warnings: [expect.stringContaining(problem)] } });
+  const measured = await call("inspect_audio", { target: { kind: "mix" }, range: { startBeat: 0, endBeat: 4 } });
+  expect(measured).toMatchObject({ status: "failure", error: { message: expect.stringContaining(problem) } });
+  const operation = {
+    op: "resize",
+    trackName: "Lead",
+    clipName: clip.name,
+    lengthBeats: 4 * 8192.5,
+    expectedVersion: 1,
+  };
+  expect(await call("edit_arrangement", { operations: [operation] })).toMatchObject({
+    data: { warnings: [expect.stringContaining(problem)] },
+  });
+});
+
 it("pays for a sound only when it has a place, and puts it there once", async () => {
   const request = { kind: "sample", prompt: "A tone", durationSeconds: 1 };
   const sample = (fields: object = {}, id?: string) =>

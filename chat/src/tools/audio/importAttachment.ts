@@ -6,6 +6,7 @@ import {
 import { type ChatAttachmentsClient, getChatAttachmentsClient } from "../../state/chatAttachmentsClient.ts";
 import { defineClientTool, type ToolRunContext } from "../clientTool.ts";
 import { mayDownloadInstruments } from "../edit/device/resolveAssignments.ts";
+import { overfullTracks } from "../edit/overfullTracks.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import {
   type ReceiptOutcome,
@@ -58,8 +59,10 @@ export async function runImportAttachment(
       expectedWorkingGeneration,
       ...(clientOpId && { clientOpId }),
     });
-    const names = receiptEntityNames(receipt, stateAfterCommit(port, before), before);
-    return { receipt, extras: { ...names, ...data }, trackId: builder.primary?.trackId };
+    const after = stateAfterCommit(port, before);
+    const warnings = overfullTracks(receipt, after);
+    const told = { ...receiptEntityNames(receipt, after, before), ...data, ...(warnings.length > 0 && { warnings }) };
+    return { receipt, extras: told, trackId: builder.primary?.trackId };
   });
   if (trackId && isCurrent()) onSideEffect({ type: "select_track", trackId });
   return outcome;

@@ -5,7 +5,7 @@ import {
   trimMixAudioEvidence,
 } from "@corvane/agent-contracts";
 import { AudioAnalysisPortError } from "@corvane/playback/host";
-import { type AudioAnalysisServices, audioAnalysisServicesPort } from "@corvane/playback/plans";
+import { type AudioAnalysisServices, audioAnalysisServicesPort, SongTooLargeError } from "@corvane/playback/plans";
 import { type ChatAttachmentsClient, getChatAttachmentsClient } from "../../state/chatAttachmentsClient.ts";
 import { defineClientTool } from "../clientTool.ts";
 import { adaptInspectToolRun, type InspectToolContext } from "../inspect/inspectCall.ts";
@@ -68,7 +68,8 @@ async function runInspectAudio(
 
 export function audioToolError(error: unknown) {
   if (!(error instanceof AudioAnalysisPortError)) {
-    return { code: "AUDIO_ANALYSIS_FAILED", message: "Audio analysis failed.", retryable: false };
+    const message = error instanceof SongTooLargeError ? error.message : "Audio analysis failed.";
+    return { code: "AUDIO_ANALYSIS_FAILED", message, retryable: false };
   }
   const { code, message, retryable, retryAfterMs } = error;
   return { code, message, retryable, ...(retryAfterMs !== undefined && { retryAfterMs }) };

@@ -9,6 +9,8 @@ import {
 } from "../results/receiptNames.ts";
 import { throwIfToolCancelled } from "../toolCancellation.ts";
 import { buildToolProjectState } from "../toolProjectState.ts";
+import { overfullTracks } from "./overfullTracks.ts";
+import { recordingsOutOfTime } from "./recordingsOutOfTime.ts";
 import { unheardValues } from "./unheardValues.ts";
 
 export interface EditOptions {
@@ -58,7 +60,11 @@ export async function runProjectEdit(
 
 function tellWhole(tell: TellEdit, ...[receipt, after, before]: Parameters<TellEdit>): object | undefined {
   const told = tell(receipt, after, before);
-  const warnings = unheardValues(receipt.ops, after);
+  const warnings = [
+    ...overfullTracks(receipt, after),
+    ...recordingsOutOfTime(before, after),
+    ...unheardValues(receipt.ops, after),
+  ];
   return warnings.length > 0 ? { ...told, warnings } : told;
 }
 

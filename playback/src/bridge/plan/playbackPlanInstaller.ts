@@ -46,6 +46,8 @@ export class PlaybackPlanInstaller {
   #notesByTrack: NotesByTrack | null = null;
   #notesMode: PlaybackPlanNotesMode = "full-project";
   #lastFailureReason: string | null = null;
+  /** Which version of the project couldn't be played. */
+  #failedGeneration: number | null = null;
 
   constructor(parts: Parts) {
     this.#parts = parts;
@@ -130,8 +132,9 @@ export class PlaybackPlanInstaller {
     return this.#requested !== null || this.#pending.length > 0;
   }
 
+  /** None once the project has been edited: that may have mended it, and only the next build can tell. */
   getLastFailureReason(): string | null {
-    return this.#lastFailureReason;
+    return this.#generation() === this.#failedGeneration ? this.#lastFailureReason : null;
   }
 
   async #buildRequested(): Promise<BridgeResult> {
@@ -287,11 +290,17 @@ export class PlaybackPlanInstaller {
     if (this.#parts.state.isDisposed) return result;
     this.#parts.patches.applyPatchOverlaysThePlanDidNotCarry();
     const reason = result.ok ? null : (result.reason ?? NOT_INSTALLED);
+    this.#failedGeneration = reason === null ? null : this.#generation();
     if (reason !== this.#lastFailureReason) {
       this.#lastFailureReason = reason;
       this.#parts.options.onDiagnostics?.();
     }
     return result;
+  }
+
+  #generation(): number | null {
+    const state = this.#plans.readProjectState();
+    return state && generationOf(state);
   }
 
   /** The plan lacks something that the next one may have. */

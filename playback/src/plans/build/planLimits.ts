@@ -19,12 +19,16 @@ type TracksById = Readonly<Record<string, Pick<PlaybackTrackRecord, "name"> | un
 const MOST_NOTES = PLAYBACK_PLAN_MAX_VOICE_GROUPS_PER_TRACK;
 
 export function assertNotesFitTrack(trackName: string, noteCount: number): void {
-  if (noteCount <= MOST_NOTES) return;
-  throw new SongTooLargeError(
-    `“${trackName}” has ${count(noteCount)} notes, and one track can play ${count(MOST_NOTES)}. ` +
-      "Move some of its clips to another track. A long one can be split first.",
-  );
+  const problem = tooManyNotes(trackName, noteCount);
+  if (problem) throw new SongTooLargeError(problem);
 }
+
+/** Why a track with so many notes can't be played, and with it the whole song. */
+export const tooManyNotes = (trackName: string, noteCount: number): string | undefined =>
+  noteCount > MOST_NOTES
+    ? `“${trackName}” has ${count(noteCount)} notes, and one track can play ${count(MOST_NOTES)}. ` +
+      "Move some of its clips to another track. A long one can be split first."
+    : undefined;
 
 export function assertSongCanBePlayed(
   tracks: readonly PlaybackPlanTrack[],

@@ -1,0 +1,35 @@
+import type { ProjectMutationReceipt } from "@corvane/page/project/core";
+import { getClipProjectedNotes, midiClipWindow, performedClipNotes } from "@corvane/page/project/read";
+import { tooManyNotes } from "@corvane/playback/plans";
+import type { ClipRecord, EngineProjectSnapshot } from "@corvane/project-ops";
+
+/** What an edit has given more notes than one track can play. The whole song is silent then, so the agent has to know. */
+export function overfullTracks({ affected }: ProjectMutationReceipt, after: EngineProjectSnapshot): string[] {
+  const { tracks, clips, project } = after;
+  const changed = new Set(affected.clipIds);
+  const trackIds = new Set(clips.flatMap(({ id, trackId }) => (changed.has(id) ? trackId : [])));
+  return tracks.flatMap(({ id, name }) => {
+    if (!trackIds.has(id)) return [];
+    const own = clips.filter(({ trackId }) => trackId === id);
+    // A note is a line at least: most tracks needn't be read for this.
+    if (
+      !tooManyNotes(
+        name,
+        sum(own, ({ ravoscript }) => ravoscript.split("\n").length),
+      )
+    )
+      return [];
+    return (
+      tooManyNotes(
+        name,
+        sum(own, (clip) => countPlayedNotes(clip, project.timeSignature ?? "4/4")),
+      ) ?? []
+    );
+  });
+}
+
+const countPlayedNotes = (clip: ClipRecord, meter: string): number =>
+  performedClipNotes(midiClipWindow(clip), getClipProjectedNotes(clip.id, clip.ravoscript, meter)).notes.length;
+
+const sum = (clips: readonly ClipRecord[], count: (clip: ClipRecord) => number): number =>
+  clips.reduce((total, clip) => total + count(clip), 0);
