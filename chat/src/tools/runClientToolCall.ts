@@ -5,6 +5,7 @@ import {
   type ToolCallVariant,
 } from "@corvane/agent-contracts";
 import { pageLogger } from "@corvane/page/log";
+import { ProjectOpError } from "@corvane/project-ops";
 import type { ToolCallDescriptor, ToolRunContext } from "./clientTool.ts";
 import { getClientToolEntry } from "./clientToolRegistry.ts";
 import type { ReplaceTaskList } from "./coordination/taskListWriter.ts";
@@ -50,7 +51,7 @@ export async function runClientToolCall(call: ToolCall, context: ToolExecutionCo
   const { toolCallId, toolName } = call;
   const { isCurrent } = context.invocation;
   if (call.dynamic) return NOTHING;
-  const input = isCurrent() ? readInput(call, context) : call.input;
+  const { input, misnamed }: ReadInput = isCurrent() ? readInput(call, context) : call;
   const entry = getClientToolEntry(toolName);
   const definition = getToolDefinition(toolName);
   if (!entry || !definition) {
@@ -72,6 +73,7 @@ export async function runClientToolCall(call: ToolCall, context: ToolExecutionCo
   }
   const variant: ToolCallVariant = resolved ?? { kind: "default", input };
   try {
+    if (misnamed) throw misnamed;
     if (failure) throw failure.error;
     const body = typeof entry.run === "function" ? entry.run : entry.run[variant.kind]!;
     const runner = toolStrategyRunners[resolveToolStrategy(definition, variant)];
@@ -85,12 +87,18 @@ export async function runClientToolCall(call: ToolCall, context: ToolExecutionCo
   }
 }
 
+interface ReadInput {
+  readonly input: unknown;
+  /** The input names a track that isn't there. */
+  readonly misnamed?: ProjectOpError;
+}
+
 /** Once the project is gone, the tool itself says so. */
-function readInput({ input }: ToolCall, { port }: ToolExecutionContext): unknown {
+function readInput({ input }: ToolCall, { port }: ToolExecutionContext): ReadInput {
   try {
-    return withTrackIds(input, port);
-  } catch {
-    return input;
+    return { input: withTrackIds(input, port) };
+  } catch (error) {
+    return error instanceof ProjectOpError ? { input, misnamed: error } : { input };
   }
 }
 

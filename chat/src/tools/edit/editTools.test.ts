@@ -143,7 +143,7 @@ const target = (fields: object) => ({
 });
 it.each<[object, string]>([
   [{ op: "set_enabled", laneId: "gone", enabled: false }, "Automation lane not found: gone"],
-  [{ op: "set_mode", trackId: "gone", mode: "read" }, "Track not found: gone"],
+  [{ op: "set_mode", trackId: uuid("a", 9), mode: "read" }, "Track not found: "],
   [{ op: "delete_point", laneId: LANE, timeBeats: 0.5 }, "Automation point not found at beat 0.5"],
   [
     { op: "add_point", laneId: LANE, point: { timeBeats: 2, value: 90 } },
@@ -236,7 +236,18 @@ it("takes a track's name where it asks for the id", async () => {
   const create = { operations: [{ op: "create_lane", lane }] };
   expect(await call("edit_automation", create)).toMatchObject({ status: "success" });
   expect(port.getSnapshot().entities.automationLanes.get("pan")).toMatchObject({ trackId: SYNTH });
-  expect(await call("edit_effect_chain", { trackId: "Nobody", operations })).toMatchObject(refusal(/Nobody/));
+  // Such as the name that a track had until the call before.
+  const refused = refusal(/There are: Track 1, Track 2, Track 3\./);
+  expect(await call("edit_effect_chain", { trackId: "Old name", operations })).toMatchObject(refused);
+  expect(await call("inspect_device", { trackId: "Old name" })).toMatchObject(refused);
+});
+
+it("says which recordings a new tempo leaves behind", async () => {
+  const warnings = [
+    'Recordings keep their own speed, and may no longer fit the beat at 93 BPM: "Clip 3" on Track 2, "Clip 4" on Track 2.',
+  ];
+  expect(await call("edit_project", { updates: { tempo: 93 } })).toMatchObject({ data: { warnings } });
+  expect((await call("edit_project", { updates: { tempo: 93, key: "D" } })).data).not.toHaveProperty("warnings");
 });
 
 it("says which lane keeps a value from changing", async () => {
@@ -450,7 +461,10 @@ it("gives a track another instrument, and judges the later edits by it", async (
     refusal('Preset "Flute:default" resolves to deviceKind "sampler", not "drums"'),
   );
   expect(await device([{ op: "assign", instrumentId: "Piano" }], installed)).toMatchObject(
-    refusal(/^Unknown instrument: Piano\. Try one of: Flute/, "INVALID_INPUT"),
+    refusal(/^Piano is not installed\. Open Instrument Manager .* others: Flute/, "INVALID_INPUT"),
+  );
+  expect(await device([{ op: "assign", instrumentId: "Flutes" }], installed)).toMatchObject(
+    refusal(/^Unknown instrument: Flutes\. Try one of: Flute/, "INVALID_INPUT"),
   );
   expect(await device([flute], installed, AUDIO)).toMatchObject(refusal(/^Audio tracks do not support instrument/));
   expect(await device([flute], installed, DRUMS)).toMatchObject({

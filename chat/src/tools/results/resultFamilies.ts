@@ -1,4 +1,5 @@
 import { withRetryHint } from "@corvane/agent-contracts";
+import { ProjectOpError } from "@corvane/project-ops";
 import { z } from "zod";
 import { describeChatApiError } from "../../session/errorTexts.ts";
 import type { ToolCallDescriptor, ToolResults } from "../clientTool.ts";
@@ -22,7 +23,9 @@ const ids = ({ runId, stepId }: ToolCallDescriptor) => ({ runId, stepId });
 export const inspectToolResults: ToolResults = {
   canceled: (call) => canceledToolResult(ids(call)),
   failed(error, call) {
-    if (error instanceof z.ZodError) return failureToolResult(toToolError(error), ids(call));
+    if (error instanceof z.ZodError || error instanceof ProjectOpError) {
+      return failureToolResult(toToolError(error), ids(call));
+    }
     const message = (error instanceof Error && error.message) || "Inspection failed before a result could be produced.";
     const code = message === PROJECT_CONTEXT_MISMATCH_MESSAGE ? "PROJECT_CONTEXT_MISMATCH" : "PORT_READ_FAILED";
     return failureToolResult({ code, message, retryable: true }, ids(call));

@@ -85,8 +85,16 @@ async function findPreset(key: string, { clientContext, isCurrent }: AssignmentC
   const allowedPresetIds = await presetIdsAllowedToAgent(clientContext);
   const preset = await resolveInstrumentPreset(key, { allowedPresetIds });
   throwIfToolCancelled(isCurrent);
-  return preset.matchedBy === "fallback" ? refuse(unknownInstrumentMessage(key, preset.suggestions)) : preset;
+  if (preset.matchedBy !== "fallback") return preset;
+  const elsewhere = await resolveInstrumentPreset(key);
+  throwIfToolCancelled(isCurrent);
+  if (elsewhere.matchedBy === "fallback") refuse(unknownInstrumentMessage(key, preset.suggestions));
+  const others = preset.suggestions?.length ? ` Installed are, among others: ${preset.suggestions.join(", ")}.` : "";
+  return refuse(notInstalled(elsewhere.presetName) + others);
 }
+
+const notInstalled = (name: string): string =>
+  `${name} is not installed. Open Instrument Manager to download it first.`;
 
 async function ensureInstrumentInstalled(
   { presetId, instrumentId }: InstrumentAssignment,
@@ -96,7 +104,7 @@ async function ensureInstrumentInstalled(
   if (isSyntheticPresetId(presetId) || instrumentInstallService.isInstalled(instrumentId)) return;
   // Of a download that goes on anyway, this only awaits the end: measured at once, the track would have no sound.
   if (!instrumentInstallService.isOnItsWay(instrumentId) && !mayDownloadInstruments(clientContext)) {
-    refuse(`${name} is not installed. Open Instrument Manager to download it first.`);
+    refuse(notInstalled(name));
   }
   try {
     await instrumentInstallService.install(instrumentId, { signal });
