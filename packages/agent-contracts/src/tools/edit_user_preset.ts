@@ -9,7 +9,7 @@ export const editUserPresetTool = defineTool({
   writes: "library",
   card: { kind: "custom", label: "Edit user preset", progress: "Editing user presets" },
   inputSchema: editUserPresetInputSchema,
-  description: `List, save, overwrite, rename, duplicate or delete the user's local synth presets.
+  description: `List, save, overwrite, rename, duplicate or delete the user's local synth presets. A preset holds the synthesizer's sound without the track's effects: say so when they make the sound.
 Changes to this library are not project mutations, and the project's undo does not take them back.
 Factory presets can only be copied, through save.
 To apply a preset to a track, use the assign operation of ${TOOL.edit_device} with the id that this tool returned.

@@ -20,6 +20,7 @@ export const requestMediaActionTool = defineTool({
     ].join("\n"),
     `import_audio and record_audio need the name of an audio track. Check the track's trackKind first; when the project has no audio track, create one with ${TOOL.edit_tracks}.`,
     "record_midi targets MIDI tracks: clipName appends to an existing clip and newClipName creates one. Never pass both.",
+    `record_midi and record_audio take down what is played by itself: the song stays silent, and the take isn't in time with it. For a take to the song, arm the track with ${TOOL.edit_tracks} (recordArmed), put the playhead where the take is to begin, and tell the user to press Record.`,
     `Call ${TOOL.inspect_export_readiness} before any export action.`,
     "Never pass paths, UUIDs or export options; the export format that the user saved in the export settings applies. You neither open the file picker nor hear the audio.",
     "When a file in the result reports clippedSamples above 0 in its levels, name that file and offer to lower the gain and export again.",
