@@ -22,6 +22,43 @@ export function recordReferencedAssets(
   }
 }
 
+/**
+ * What the project plays says more of a file than a chat did, from which the file may have come to this device. Whoever
+ * compares the two, as each export does, would take the clip's sound for another one.
+ */
+export function completeAssetFacts(
+  store: LocalProjectStore,
+  snapshot: EngineProjectSnapshot,
+  assetIds: readonly string[],
+  now: number,
+): void {
+  const query = statement(
+    store,
+    `UPDATE project_assets SET
+       media_type = COALESCE(media_type, @mediaType),
+       duration_seconds = COALESCE(duration_seconds, @durationSeconds),
+       channels = COALESCE(channels, @channels),
+       sample_rate = COALESCE(sample_rate, @sampleRate),
+       updated_at = @now
+     WHERE project_id = @projectId AND asset_id = @assetId AND content_hash = @contentHash
+       AND (media_type IS NULL OR duration_seconds IS NULL OR channels IS NULL OR sample_rate IS NULL)`,
+  );
+  const wanted = new Set(assetIds);
+  for (const { asset } of usedProjectAssets(snapshot)) {
+    if (!wanted.delete(asset.assetId)) continue;
+    query.run({
+      projectId: snapshot.projectId,
+      assetId: asset.assetId,
+      contentHash: asset.contentHash,
+      mediaType: asset.mediaType ?? null,
+      durationSeconds: asset.durationSeconds ?? null,
+      channels: asset.channels ?? null,
+      sampleRate: asset.sampleRate ?? null,
+      now,
+    });
+  }
+}
+
 function hasRecord(store: LocalProjectStore, projectId: string, assetId: string): boolean {
   const query = statement(store, "SELECT 1 FROM project_assets WHERE project_id = ? AND asset_id = ?");
   return query.get(projectId, assetId) !== undefined;

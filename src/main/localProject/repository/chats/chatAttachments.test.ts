@@ -1,11 +1,14 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import type { CatalogLifecycle } from "@corvane/agent";
+import { type CatalogLifecycle, evaluateExportReadiness } from "@corvane/agent";
+import { createAudioClipState } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { assetRow, insertTestAsset, transferRow } from "../../testing/assets.ts";
-import { PROJECT_ID } from "../../testing/projects.ts";
+import { PROJECT_ID, testAsset, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
 import { claimAssetDownload, claimNextAssetTransfer } from "../assets/assetTransferClaims.ts";
+import { listProjectAssets } from "../assets/projectAssets.ts";
+import { applyLocalMutation } from "../edits/localMutation.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { adoptRemoteChatAttachment } from "./adoptedChatAttachment.ts";
 import { bindChatAttachments, ChatAttachmentsMissingError, unbindChatAttachments } from "./chatAttachmentBinding.ts";
@@ -143,6 +146,22 @@ describe("an attachment sent from another device", () => {
     adoptRemoteChatAttachment(store, remote, 10);
     expect(assetRow(store, "r")).toMatchObject({ remote_state: "available", media_type: "audio/wav" });
     expect(claimNextAssetTransfer(store, 10)).toBeNull();
+  });
+
+  it("can be exported as soon as it is played, and not only once the hosted service has answered", () => {
+    const track = testTrack({ trackKind: "audio" });
+    const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [track] }));
+    const asset = testAsset(9, { durationSeconds: 4, channels: 2, sampleRate: 48_000 });
+    const { assetId, contentHash, byteLength } = asset;
+    adoptRemoteChatAttachment(store, { ...remote, assetId, contentHash, byteLength }, 10);
+    store.db.exec("UPDATE project_assets SET local_state = 'present'");
+    const clip = { id: testId(3), trackId: track.id, asset, audioState: createAudioClipState(asset) };
+    const ops = [{ type: "clip.create", clip } as const];
+    const { state } = applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "import", ops });
+    const { clips, tracks } = state.workingSnapshot;
+    const assets = listProjectAssets(store, PROJECT_ID);
+    const song = { projectId: PROJECT_ID, workingGeneration: state.workingGeneration, engineReady: true };
+    expect(evaluateExportReadiness({ ...song, clips, tracks, assets }).blockers).toEqual([]);
   });
 
   it("is refused when it is another one than known here", () => {

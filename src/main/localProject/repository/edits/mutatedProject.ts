@@ -3,7 +3,7 @@ import { extractProjectAssetIdsFromOperations, usedProjectAssets, valuesEqual } 
 import { findAssetRow } from "../assets/assetRows.ts";
 import { isSameFile } from "../assets/availableAssets.ts";
 import { insertOperationAssetDependencies } from "../assets/operationAssetDependencies.ts";
-import { recordReferencedAssets } from "../assets/referencedAssetRecords.ts";
+import { completeAssetFacts, recordReferencedAssets } from "../assets/referencedAssetRecords.ts";
 import { updateProjectState } from "../projectStateRows.ts";
 import { writeEditedNameToCatalog } from "../projects/projectRename.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -24,13 +24,14 @@ export function requiredAssetIdsOf(
  */
 export function storeMutatedProject(
   store: LocalProjectStore,
-  { basis, workingSnapshot, workingGeneration, now }: PreparedMutation,
+  { basis, workingSnapshot, touched, workingGeneration, now }: PreparedMutation,
   entry: LocalProjectOperation,
   requiredAssetIds: readonly string[],
 ): ProjectState {
   const { projectId } = basis.state;
   if (requiredAssetIds.length > 0) {
     recordReferencedAssets(store, basis.snapshot, requiredAssetIds, now);
+    completeAssetFacts(store, touched, requiredAssetIds, now);
     insertOperationAssetDependencies(store, entry.id, projectId, requiredAssetIds, now);
   }
   const changes = { workingSnapshot, workingGeneration, updatedAt: now };
