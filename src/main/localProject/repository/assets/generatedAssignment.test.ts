@@ -141,6 +141,23 @@ describe("a generated sound", () => {
     expect(store.db.prepare("SELECT * FROM asset_transfers").all()).toEqual([]);
   });
 
+  it("is heard to its end when the song was made faster meanwhile, as far as there is room", async () => {
+    const context = { generationTempoBpm: 60, generationMeter: { numerator: 4, denominator: 4 } } as const;
+    const profile = { profileId: "ravo.generated-sample.v1", outputFrameCount: 144_000 };
+    const normalization = { ...provenance.normalization, ...profile };
+    const sample = { version: 2, generationKind: "sample", requestedDurationSeconds: 3, ...context } as const;
+    const generated = { ...provenance, ...sample, normalization } as GeneratedAssetProvenance;
+    const lengthWithNextAt = async (startBeat: number) => {
+      const { store, asset, assign } = openSong();
+      const next = { ...clip, clipId: testId(21), clipName: "Next", startBeat };
+      await assign({ clientOpId: "next", asset: { ...asset, assetId: testId(10) }, target: next, lengthBeats: 6 });
+      await assign({ provenance: generated, target: clip, lengthBeats: 3 });
+      const { clips } = requireProjectState(store, PROJECT_ID).workingSnapshot;
+      return clips.find(({ id }) => id === clip.clipId)?.lengthBeats;
+    };
+    expect([await lengthWithNextAt(10), await lengthWithNextAt(9)]).toEqual([6, 3]);
+  });
+
   it("leaves nothing behind when it can't be used", async () => {
     const { store, asset, filesIn, assign, rollBack } = openSong();
     const rows = storedRows(store);

@@ -4,7 +4,10 @@ import type {
   SynthOscillatorGeneratedAudioTarget,
 } from "@corvane/agent-contracts";
 import {
+  type AudioClipStateV1,
   audioWindowLengthBeats,
+  clipsOverlap,
+  type EngineProjectSnapshot,
   findTrack,
   migrateLegacyAudioClipState,
   type ProjectOperation,
@@ -46,7 +49,7 @@ export function buildGeneratedAssignmentOps(store: LocalProjectStore, sound: Gen
   if (!track) throw new Error(`Track not found: ${target.trackId}`);
   return target.kind === "synthOscillator"
     ? [playOnOscillator(track, sound, target)]
-    : [placeClip(track, sound, target, snapshot.project.tempo)];
+    : [placeClip(track, sound, target, snapshot)];
 }
 
 function playOnOscillator(
@@ -91,15 +94,25 @@ export function effectiveSynthPatchForAssignment(track: TrackRecord): SynthPatch
 
 function placeClip(
   track: TrackRecord,
-  { asset, lengthBeats }: GeneratedSound,
+  { asset, provenance, lengthBeats }: GeneratedSound,
   { clipId, clipName, startBeat }: AudioClipGeneratedAudioTarget,
-  tempo: ProjectTempo,
+  { project: { tempo }, clips }: EngineProjectSnapshot,
 ): ProjectOperation {
   if (track.trackKind !== "audio") throw new Error("Audio candidate acceptance requires an audio track");
   if (lengthBeats === undefined || !Number.isFinite(lengthBeats)) {
     throw new Error("Audio candidate assignment requires lengthBeats");
   }
-  const audioState = migrateLegacyAudioClipState({ asset, contentOffsetBeats: 0, lengthBeats }, tempo);
+  const playedAt = (bpm: ProjectTempo) =>
+    migrateLegacyAudioClipState({ asset, contentOffsetBeats: 0, lengthBeats }, bpm);
+  const isFree = (state: AudioClipStateV1) =>
+    !clips.some(
+      (clip) =>
+        clip.trackId === track.id &&
+        clipsOverlap(startBeat, audioWindowLengthBeats(state, tempo), clip.startBeat, clip.lengthBeats),
+    );
+  // When the song was made faster meanwhile, the sound takes more beats than were kept free for it.
+  const whole = "generationTempoBpm" in provenance ? playedAt(provenance.generationTempoBpm) : undefined;
+  const audioState = whole && isFree(whole) ? whole : playedAt(tempo);
   if (!audioState) throw new Error("Audio candidate assignment could not resolve source-time state");
   return {
     type: "clip.create",
