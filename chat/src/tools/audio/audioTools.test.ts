@@ -200,6 +200,20 @@ it("measures a clip as it sounds now, its track, the mix and the file itself", a
   });
 });
 
+it("measures a clip and its track also while another track's instrument isn't there", async () => {
+  const attachmentId = await attach("tone.wav");
+  await call("import_attachment", { attachmentId, trackName: "Voice", startBeat: 0 });
+  const ravoscript = "N: C4 @1:1 → 1";
+  const piano = { id: uuid("a", 3), name: "Piano", presetId: "GrandPiano:default", instrumentId: "GrandPiano" };
+  await edit({ type: "track.create", track: { ...piano, initialClipId: uuid("c", 3), ravoscript } });
+  const clip = { kind: "clip", trackName: "Voice", clipName: "tone" };
+  expect(await call("inspect_audio", { target: clip, range: { startBeat: 0, endBeat: 1 } })).toMatchObject(
+    peakAt(-6, "miss"),
+  );
+  const track = await call("inspect_audio", { target: { kind: "track", trackName: "Voice" } });
+  expect(track).toMatchObject({ status: "success", data: { evidence: { kind: "track" } } });
+});
+
 it("reads a MIDI attachment, and imports it once", async () => {
   const attachmentId = await attach("song.mid");
   expect(await call("read_attachment", { attachmentId, part: 2 })).toMatchObject({

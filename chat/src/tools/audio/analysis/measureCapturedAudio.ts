@@ -75,7 +75,7 @@ async function buildRequest({ project, target }: CapturedAudio, isCurrent: () =>
     const message = "Audio analysis requires the initialized project audio engine.";
     throw new AudioAnalysisPortError("AUDIO_ANALYSIS_FAILED", message, { retryable: true });
   }
-  const request = await buildAnalysisRenderRequest({ project, player, isCurrent });
+  const request = await buildAnalysisRenderRequest({ project: heardIn(project, target), player, isCurrent });
   assertStillWanted(isCurrent);
   // There is nothing to play on such a track, so the plan has none for it.
   const planned = new Set(request.playbackPlan.tracks.map(({ trackId }) => trackId));
@@ -85,6 +85,10 @@ async function buildRequest({ project, target }: CapturedAudio, isCurrent: () =>
   }
   return { ...request, target: inPlan(target), taps: TAPS[target.kind] };
 }
+
+/** What other tracks play isn't in it, and its instruments and recordings may not be on this device. */
+const heardIn = (project: CapturedAudio["project"], target: SidecarOfflineAnalysisTarget): CapturedAudio["project"] =>
+  target.kind === "mix" ? project : { ...project, trackIds: [target.trackId] };
 
 function inPlan(target: SidecarOfflineAnalysisTarget): SidecarOfflineAnalysisTarget {
   if (target.kind === "mix") return target;
