@@ -11,6 +11,20 @@ const state = () => transportStore.getState();
 const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 const NOTES = { [uuid("a", 1)]: [{ id: "new", pitch: 62, velocity: 100, startBeats: 1, durationBeats: 2 }] };
+const SOUND = {
+  assetId: uuid("e", 1),
+  contentHash: "a".repeat(64),
+  byteLength: 1000,
+  mediaType: "audio/wav",
+  durationSeconds: 2000,
+  sampleRate: 48_000,
+};
+
+/** The main process finds each of the project's sounds. */
+function takeRecordings(): void {
+  const registerProjectSampleAsset = async () => ({ ok: true, data: {} });
+  Object.assign(globalThis.corvaneDesktop!.audioSidecar!, { registerProjectSampleAsset });
+}
 
 it("is silent at once, whatever is being prepared", async () => {
   const { host, player, store } = openTransport();
@@ -107,13 +121,26 @@ it("lets a part be heard, and is then as it was before", async () => {
   expect(state()).toMatchObject({ isLooping: true, playheadPosition: 9 });
 });
 
+it("says what recorded sound an audition leaves out, and begins none of nothing else", async () => {
+  const tracks = [testTrack(1, { presetId: "Saw Wave" }), testTrack(2, { trackKind: "audio" })];
+  const notes = testClip(1, { startBeat: 8, ravoscript: "N: C4 @1:1 → 1" });
+  const take = testClip(2, { trackId: uuid("a", 2), startBeat: 8, ravoscript: "", asset: SOUND });
+  const { player } = openTransport({ tracks, clips: [notes, take] });
+  takeRecordings();
+  for (const part of [{ clipId: take.id }, { trackId: take.trackId, startBeats: 9, endBeats: 10 }]) {
+    const { error } = await runTransportCommand({ action: "audition", ...part });
+    expect(error).toMatchObject({ code: "AUDITION_TARGET_INVALID", message: expect.stringContaining("Play the song") });
+    expect(player.isPlaying).toBe(false);
+  }
+  const both = await runTransportCommand({ action: "audition", startBeats: 8, endBeats: 12 });
+  expect(both).toMatchObject({ isPlaying: true, error: null, warnings: [{ code: "RECORDINGS_LEFT_OUT" }] });
+  expect(await runTransportCommand({ action: "audition", clipId: notes.id })).toMatchObject({ warnings: [] });
+});
+
 it("plays recordings to their end, however long they are", async () => {
-  const sound = { assetId: uuid("e", 1), contentHash: "a".repeat(64), byteLength: 1000, mediaType: "audio/wav" };
-  const asset = { ...sound, durationSeconds: 2000, sampleRate: 48_000 };
-  const take = testClip(1, { startBeat: 2000, lengthBeats: 52, ravoscript: "", asset });
+  const take = testClip(1, { startBeat: 2000, lengthBeats: 52, ravoscript: "", asset: SOUND });
   openTransport({ tracks: [testTrack(1, { trackKind: "audio" })], clips: [take] });
-  const registerProjectSampleAsset = async () => ({ ok: true, data: {} });
-  Object.assign(globalThis.corvaneDesktop!.audioSidecar!, { registerProjectSampleAsset });
+  takeRecordings();
   await runTransportCommand({ action: "tempo", tempo: 300 });
   const endings: number[] = [];
   const onComplete = () => endings.push(state().playheadPosition);

@@ -1,6 +1,7 @@
 import type { AppView } from "@corvane/page/appState";
 import {
   clipSourceNotes,
+  listProjectClips,
   MIN_PERFORMED_NOTE_BEATS,
   midiClipWindow,
   performedClipNotes,
@@ -10,16 +11,40 @@ import {
 import type { NotesByTrack } from "@corvane/playback/host";
 import { isFiniteNumber } from "@corvane/sound-catalog";
 import { clampBeatPosition } from "./clampBeatPosition.ts";
-import type { AuditionCommand, AuditionTarget, TransportError } from "./transportCommand.ts";
+import type { AuditionCommand, AuditionTarget, TransportError, TransportWarning } from "./transportCommand.ts";
 
 /** A part of the song, heard by itself and counted from its own start. */
 export interface Audition {
   readonly target: AuditionTarget;
   readonly notesByTrack: NotesByTrack;
   readonly lengthBeats: number;
+  readonly warnings: readonly TransportWarning[];
 }
 
+type HeardAlone = Omit<Audition, "warnings">;
+
+/** Recordings are heard only with the song. */
 export function resolveAudition(view: AppView, command: AuditionCommand): Audition | TransportError {
+  const audition = findAudition(view, command);
+  if ("code" in audition) return audition;
+  if (!hasRecordings(view, audition.target)) return { ...audition, warnings: [] };
+  const remedy = `Play the song from beat ${audition.target.startBeats} to hear it.`;
+  const hasNotes = Object.values(audition.notesByTrack).some(({ length }) => length > 0);
+  if (!hasNotes) return invalid(`There is only recorded sound, which can't be auditioned. ${remedy}`);
+  const message = `The recorded sound of this part isn't heard in an audition. ${remedy}`;
+  return { ...audition, warnings: [{ code: "RECORDINGS_LEFT_OUT", message }] };
+}
+
+const hasRecordings = (view: AppView, { trackId, startBeats, endBeats }: AuditionTarget): boolean =>
+  listProjectClips(view).some(
+    (clip) =>
+      clip.asset &&
+      (!trackId || clip.trackId === trackId) &&
+      clip.startBeat < endBeats &&
+      clip.startBeat + clip.lengthBeats > startBeats,
+  );
+
+function findAudition(view: AppView, command: AuditionCommand): HeardAlone | TransportError {
   const { clipId, startBeats, endBeats, trackId } = command;
   if (clipId) return auditionOfClip(view, clipId);
   if (isFiniteNumber(startBeats) && isFiniteNumber(endBeats) && endBeats > startBeats) {
@@ -28,7 +53,7 @@ export function resolveAudition(view: AppView, command: AuditionCommand): Auditi
   return invalid("Audition requires a stable clipId or an explicit startBeats/endBeats range.");
 }
 
-function auditionOfClip(view: AppView, clipId: string): Audition | TransportError {
+function auditionOfClip(view: AppView, clipId: string): HeardAlone | TransportError {
   const clip = view.entities.clips.get(clipId);
   if (!clip?.trackId) return invalid(`Clip ${clipId} was not found in the active project.`);
   const { trackId, startBeat: startBeats } = clip;
@@ -41,7 +66,7 @@ function auditionOfClip(view: AppView, clipId: string): Audition | TransportErro
   };
 }
 
-function auditionOfRange(view: AppView, from: number, to: number, trackId: string | undefined): Audition {
+function auditionOfRange(view: AppView, from: number, to: number, trackId: string | undefined): HeardAlone {
   const startBeats = clampBeatPosition(from);
   const endBeats = Math.max(startBeats + MIN_PERFORMED_NOTE_BEATS, to);
   const lengthBeats = endBeats - startBeats;

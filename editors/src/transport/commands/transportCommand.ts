@@ -87,7 +87,7 @@ export interface TransportError {
 }
 
 export interface TransportWarning {
-  readonly code: "ENGINE_WARMING" | "EPHEMERAL_LOOP" | "PROJECT_SWITCH_TEARDOWN";
+  readonly code: "ENGINE_WARMING" | "EPHEMERAL_LOOP" | "PROJECT_SWITCH_TEARDOWN" | "RECORDINGS_LEFT_OUT";
   readonly message: string;
 }
 

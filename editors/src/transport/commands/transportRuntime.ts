@@ -253,12 +253,13 @@ export class TransportCommandRuntime {
     }
     const audition = resolveAudition(getWorkingAppView(), command);
     if ("code" in audition) return this.#fail(turn, audition);
-    const { target, notesByTrack, lengthBeats } = audition;
+    const { target, notesByTrack, lengthBeats, warnings } = audition;
     const { isLooping: wasLooping, playheadPosition, applyTransportLoop } = transport();
     this.#audition = { target, wasLooping, playheadPosition };
     applyTransportLoop({ enabled: false });
     const part = { notesByTrack, lengthBeats, stopAtEnd: true, startBeats: 0 };
-    return this.#start(turn, { ...part, runCountIn: false, isAudition: true });
+    const result = await this.#start(turn, { ...part, runCountIn: false, isAudition: true });
+    return result.error ? result : this.#record(turn, { warnings });
   }
 
   async #start(turn: Turn, { onComplete, onStartFailed, ...start }: Start): Promise<Result> {
