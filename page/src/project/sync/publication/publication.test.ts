@@ -106,7 +106,10 @@ it("is taken up by one recovery at a time, however often that is due", async () 
     running -= 1;
     return send();
   };
-  onTestFinished(studio.page.keepRecoveringPublications(() => {}));
+  const fail = () => {
+    throw new Error("The list can't be shown");
+  };
+  onTestFinished(studio.page.keepRecoveringPublications(fail));
   await vi.waitUntil(() => running === 1);
   for (const id of ["somebody else", account.user.id]) studio.page.signIn(id);
   await vi.waitUntil(() => asked === 2 && running === 0);

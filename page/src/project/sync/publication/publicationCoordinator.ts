@@ -222,10 +222,12 @@ export function keepRecoveringPublications(apply: (entries: PublicationRecoveryE
     timer = undefined;
     if (isDue) return;
     isDue = true;
-    latest = latest.then(() => {
-      isDue = false;
-      return recoverBootPublications().then(apply);
-    });
+    latest = latest
+      .then(() => {
+        isDue = false;
+        return recoverBootPublications().then(apply);
+      })
+      .catch((error) => pageLogger.error("[localProjectPublication] A recovery could not be shown:", error));
   }
   function beginAnew(): void {
     retries = 0;
