@@ -1,3 +1,4 @@
+import { downloadOrTell } from "@corvane/editors/instruments";
 import {
   type InstrumentCatalogRow,
   type InstrumentInstallRecord,
@@ -24,6 +25,23 @@ it("downloads starter instruments again whose files are found to be lost", async
   found.resolve();
   await prepared;
   expect(seed).toHaveBeenCalled();
+});
+
+it("says when an instrument that was asked for doesn't come, and fetches it once more", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const install = vi.spyOn(instrumentInstallService, "install");
+  const notify = vi.fn<Parameters<typeof downloadOrTell>[0]>();
+  const ask = () => downloadOrTell(notify, { id: "Grand", displayName: "Grand Piano" }, { forceDownload: true });
+  install.mockRejectedValueOnce(new DOMException("Install aborted", "AbortError"));
+  await ask();
+  expect(notify).not.toHaveBeenCalled();
+  install.mockRejectedValueOnce(new Error("Failed to prefetch 12/12 samples for Grand"));
+  await ask();
+  const text = "“Grand Piano” couldn’t be downloaded. Check your connection and try again.";
+  expect(notify).toHaveBeenCalledExactlyOnceWith("error", text, expect.anything());
+  install.mockResolvedValueOnce();
+  notify.mock.lastCall![2]!.run();
+  expect(install.mock.calls).toEqual(Array(3).fill(["Grand", { forceDownload: true }]));
 });
 
 const instrument = (id: string, category?: string, install?: Partial<InstrumentInstallRecord>) =>

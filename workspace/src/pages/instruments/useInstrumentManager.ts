@@ -1,6 +1,6 @@
-import { confirmInstrumentRemoval } from "@corvane/editors/instruments";
+import { confirmInstrumentRemoval, downloadOrTell } from "@corvane/editors/instruments";
 import { pageLogger } from "@corvane/page/log";
-import { requestConfirm } from "@corvane/page/ui";
+import { requestConfirm, usePlatformAdapter } from "@corvane/page/ui";
 import {
   attachInstallRecords,
   getInstallStatus,
@@ -26,6 +26,7 @@ export interface StarterPackProgress {
 
 /** The library's instruments and what this computer has of them, and the work of bringing and taking them. */
 export function useInstrumentManager() {
+  const { notify } = usePlatformAdapter();
   const [loaded, setLoaded] = useState<LoadedInstruments | null>(null);
   const [isRefreshing, setRefreshing] = useState(false);
   const [installingId, setInstallingId] = useState<string | null>(null);
@@ -62,13 +63,8 @@ export function useInstrumentManager() {
     const { id } = row;
     const isBroken = ["needs_repair", "failed"].includes(getInstallStatus(row));
     setInstallingId(id);
-    try {
-      await installs.install(id, isBroken ? { forceDownload: true } : undefined);
-    } catch (error) {
-      pageLogger.error("[InstrumentManager] Install failed for", id, error);
-    } finally {
-      setInstallingId(unless(id));
-    }
+    await downloadOrTell(notify, row, isBroken ? { forceDownload: true } : undefined);
+    setInstallingId(unless(id));
   }
 
   async function remove({ id }: InstrumentCatalogRow): Promise<void> {

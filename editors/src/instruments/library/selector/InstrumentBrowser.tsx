@@ -165,7 +165,7 @@ export function InstrumentBrowser(props: InstrumentBrowserProps) {
           key={id}
           {...shared}
           isActionBusy={actions.isActionBusy(instrumentId)}
-          onDownload={() => void actions.downloadInstrument(instrumentId)}
+          onDownload={() => void actions.downloadInstrument(instrumentId, label)}
           onRemove={() => void actions.removeInstrumentDownload(instrumentId)}
         />
       );

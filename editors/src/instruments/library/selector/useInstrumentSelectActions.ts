@@ -1,6 +1,7 @@
 import { instrumentBaseId, normalizeInstrumentDisplayId } from "@corvane/page/appState";
 import { messageOf, pageLogger } from "@corvane/page/log";
 import { sessionStore } from "@corvane/page/session";
+import { usePlatformAdapter } from "@corvane/page/ui";
 import { instrumentInstallService, instrumentLibrary } from "@corvane/playback/library";
 import { type DeviceKind, isSyntheticPresetId, isUserPresetId } from "@corvane/sound-catalog";
 import { useState } from "react";
@@ -8,6 +9,7 @@ import { beginSoundChoice } from "../../../media/index.ts";
 import type { ChosenSound } from "../../device/chosenSound.ts";
 import { isQuestionSkipped, skipQuestion } from "../../storedAnswers.ts";
 import { confirmInstrumentRemoval } from "../confirmInstrumentRemoval.ts";
+import { downloadOrTell } from "../downloadOrTell.ts";
 import { applyUserPresetToTrack } from "../userPresets/applyUserPresetToTrack.ts";
 
 const SKIP_CONFIRM_KEY = "ravo:skip-instrument-download-confirm";
@@ -40,6 +42,7 @@ const APPLY_FAILED = "Unable to apply the saved preset to this track.";
 /** Gives a track the sound that was chosen, and fetches what that needs. */
 export function useInstrumentSelectActions(input: InstrumentSelectInput) {
   const { trackId, onInstrumentChange, disabled = false, logPrefix = "[InstrumentSelect]" } = input;
+  const { notify } = usePlatformAdapter();
   const [pendingConfirm, setPendingConfirm] = useState<DownloadQuestion | null>(null);
   const [activeInstallId, setActiveInstallId] = useState<string | null>(null);
   const [activeUninstallId, setActiveUninstallId] = useState<string | null>(null);
@@ -103,10 +106,10 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
     if (await install(instrumentId)) await load(instrumentId);
   }
 
-  async function install(instrumentId: string, forceDownload = false): Promise<boolean> {
+  async function install(instrumentId: string): Promise<boolean> {
     setActiveInstallId(instrumentId);
     try {
-      await instrumentInstallService.install(instrumentId, { forceDownload });
+      await instrumentInstallService.install(instrumentId);
       return true;
     } catch (error) {
       pageLogger.error(`${logPrefix} Failed to install ${instrumentId}:`, error);
@@ -155,8 +158,11 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
     },
     cancelDownloadConfirm: () => setPendingConfirm(null),
     /** The track keeps its sound. */
-    async downloadInstrument(instrumentId: string): Promise<void> {
-      if (!disabled) await install(instrumentId, true);
+    async downloadInstrument(id: string, displayName: string): Promise<void> {
+      if (disabled) return;
+      setActiveInstallId(id);
+      await downloadOrTell(notify, { id, displayName }, { forceDownload: true });
+      setActiveInstallId(unless(id));
     },
     removeInstrumentDownload,
     isActionBusy: (id: string) => [activeInstallId, activeUninstallId, loadingInstrumentId].includes(id),
