@@ -45,13 +45,17 @@ const SETTLING_FRAMES = 6144;
 
 /** How long the thread sleeps between its turns: much shorter than 128 frames last, after which the card asks again. */
 const REST_MS = 0.3;
+/** In silence it may answer a little later: a card that has asked still has a whole buffer. */
+const SILENT_REST_BUFFERS = 0.25;
 
 const bed = new Int32Array(new SharedArrayBuffer(Int32Array.BYTES_PER_ELEMENT));
+let restMs = REST_MS;
 let isAsked = false;
 let isRealTime = false;
 
 class CardProcessor extends AudioWorkletProcessor {
   readonly #ring: SoundRing;
+  readonly #bufferMs: number;
   readonly #isMuted: boolean;
   /** Where to write what comes in; null while nobody wants it. */
   #input: SoundRing | null = null;
@@ -64,7 +68,8 @@ class CardProcessor extends AudioWorkletProcessor {
 
   constructor({ processorOptions }: { processorOptions: ProcessorOptions }) {
     super();
-    this.#supply = new CardSupply((1000 * processorOptions.bufferFrames) / sampleRate);
+    this.#bufferMs = (1000 * processorOptions.bufferFrames) / sampleRate;
+    this.#supply = new CardSupply(this.#bufferMs);
     this.#ring = processorOptions.ring;
     this.#isMuted = processorOptions.isMuted;
     this.port.on("message", (input) => {
@@ -87,6 +92,7 @@ class CardProcessor extends AudioWorkletProcessor {
     if (hasRunOut && this.#isSounding) noteCardGap(this.#ring);
     readSound(this.#ring, left, right);
     this.#isSounding = left.at(-1) !== 0 || right.at(-1) !== 0;
+    restMs = this.#isSounding || this.#input ? REST_MS : SILENT_REST_BUFFERS * this.#bufferMs;
     if (this.#isMuted) for (const channel of output) channel.fill(0);
     return true;
   }
@@ -115,7 +121,7 @@ rest();
 
 /** Sleeps between two turns: the library polls for work in a busy loop, which would take a whole core. */
 function rest() {
-  if (!isAsked) Atomics.wait(bed, 0, 0, REST_MS);
+  if (!isAsked) Atomics.wait(bed, 0, 0, restMs);
   isAsked = false;
   setImmediate(rest);
 }
