@@ -115,6 +115,11 @@ export class Track {
     return this.effects.latencyFrames - (this.#plan?.latencyFrames ?? 0);
   }
 
+  /** True once it has been in a plan. The studio tells a track's mix before. */
+  get isPlanned(): boolean {
+    return this.#plan !== null;
+  }
+
   /** How far the track's sound is behind the transport. */
   get latencyFrames(): number {
     return this.effects.latencyFrames + this.#delay.frames;

@@ -236,13 +236,14 @@ export class LiveEngine {
     this.#plan = plan;
     this.#pace.trackCount = plan?.tracks.length ?? 0;
     this.#fence = fence;
+    const isNew = plan?.tracks.some(({ id }) => !this.#engine.tracks.find(id)?.isPlanned);
     const newTracks = plan?.tracks.filter(({ id }) => !this.#engine.tracks.find(id)?.hasMixer).length ?? 0;
     this.#renderAhead(newTracks * NEW_TRACK_SECONDS);
     this.#unplayedTracks += newTracks;
     const continuity = this.#helpers.setPlan(plan, fence, () => this.#engine.setPlan(plan, fence));
     // An edit's plan has the same tracks: their rehearsal goes on.
-    if (!plan || newTracks > 0) this.#endRehearsal();
-    if (plan && newTracks > 0) {
+    if (!plan || isNew) this.#endRehearsal();
+    if (plan && isNew) {
       if (this.isAtRest() && !this.#take) this.#clearMemory();
       this.#rehearsal = new Rehearsal(plan, [...this.#engine.samples.values()], this.#config, this.#rehearsed);
     }

@@ -25,6 +25,9 @@ test("a plan is rehearsed once, unheard, and only while nothing plays", () => {
     return steps;
   };
 
+  // The studio tells the mix before the plan.
+  const commands = prepared.tracks.map(({ id }) => ({ type: "set_track_params" as const, trackId: id, gain: 1 }));
+  live.applyBatch({ batch: { version: 4, sequence: 1, commands } });
   live.setPlan({ plan: prepared, fence });
   expect(live.useRest()).toBe(true);
   // As after an edit.
