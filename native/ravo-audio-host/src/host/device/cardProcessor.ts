@@ -9,7 +9,7 @@ import {
   type SoundRing,
   writeSound,
 } from "../live/soundRing.ts";
-import { SOUND_PRIORITY, setRealTime, setThreadPriority } from "../threads/threadPriority.ts";
+import { CARD_PLACE, SOUND_PRIORITY, setRealTime, setThreadPriority } from "../threads/threadPriority.ts";
 import { CardPauses } from "./cardPauses.ts";
 import { CardSupply } from "./cardSupply.ts";
 
@@ -84,7 +84,7 @@ class CardProcessor extends AudioWorkletProcessor {
     isAsked = true;
     if (!isRealTime) {
       isRealTime = true;
-      setRealTime(true);
+      setRealTime(CARD_PLACE);
     }
     if (this.#input && input.length > 0) this.#record(this.#input, input);
     const [left, right] = output;
@@ -115,7 +115,7 @@ class CardProcessor extends AudioWorkletProcessor {
 
 setThreadPriority(SOUND_PRIORITY);
 // The library takes this back before it first asks for sound. The first call takes longer than there is time then.
-setRealTime(true);
+setRealTime(CARD_PLACE);
 registerProcessor("card", CardProcessor);
 rest();
 

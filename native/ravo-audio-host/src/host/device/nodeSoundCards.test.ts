@@ -3,7 +3,7 @@ import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { newSoundRing, newsCount, readFrames, writeSound } from "../live/soundRing.ts";
 import { until } from "../testing/client.ts";
-import { setRealTime } from "../threads/threadPriority.ts";
+import { CARD_PLACE, setRealTime } from "../threads/threadPriority.ts";
 import { openCard } from "./nodeSoundCards.ts";
 
 test("the sound is taken out of the ring, with a sound card or without", async () => {
@@ -45,9 +45,9 @@ function realTimeThreads(): string[] {
 test.runIf(process.platform === "linux")(
   "the thread that gives a card its sound never waits for others, where this user may ask for that",
   async ({ skip }) => {
-    setRealTime(true);
+    setRealTime(CARD_PLACE);
     const isAllowed = realTimeThreads().length > 0;
-    setRealTime(false);
+    setRealTime(null);
     if (!isAllowed) skip();
     const ring = newSoundRing();
     const card = await openCard({ type: "none" }, { bufferFrames: 256 }, ring);

@@ -114,7 +114,7 @@ export async function openCard(
 async function closeCard(context: AudioContext): Promise<void> {
   const threads = listCardThreads();
   // Those of a lost card are busy all the time, and would let nobody else use their cores.
-  for (const thread of threads) setRealTime(false, thread);
+  for (const thread of threads) setRealTime(null, thread);
   const timer = setTimeout(putLast, LOST_CARD_MS, threads);
   await context.close();
   clearTimeout(timer);

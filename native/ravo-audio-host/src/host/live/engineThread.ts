@@ -3,7 +3,7 @@ import type { AudioEngineConfig } from "@corvane/agent/audioEngine";
 import { collectGarbageAlone } from "../device/collectGarbage.ts";
 import { describeError } from "../hostError.ts";
 import type { ThreadReply, ThreadRequest } from "../threads/thread.ts";
-import { SOUND_PRIORITY, setThreadPriority } from "../threads/threadPriority.ts";
+import { ENGINE_PLACE, SOUND_PRIORITY, setRealTime, setThreadPriority } from "../threads/threadPriority.ts";
 import { LiveEngine } from "./liveEngine.ts";
 import { reportTrackFailure } from "./reportTrackFailure.ts";
 import { newsCount, type SoundRing, waitForNews } from "./soundRing.ts";
@@ -29,6 +29,8 @@ const port = parentPort!;
 const tell = (reply: ThreadReply) => port.postMessage(reply);
 
 setThreadPriority(SOUND_PRIORITY);
+// The first call takes longer than there is time later.
+setRealTime(null);
 collectGarbageAlone();
 warmUp(config);
 run();
@@ -40,11 +42,16 @@ run();
 function run(): never {
   let reportedAt = 0;
   let wasPlaying = false;
+  let wasAtRest = true;
   for (;;) {
     const seen = newsCount(ring);
     // One request at a time: several long ones in a row would drain the ring.
     const request = receiveMessageOnPort(port);
     if (request) answer(request.message);
+    // What it does at rest may take long, and others must have their turns then.
+    const isAtRest = live.isAtRest();
+    if (isAtRest !== wasAtRest) setRealTime(isAtRest ? null : ENGINE_PLACE);
+    wasAtRest = isAtRest;
     const isReady = live.play();
     const isDue = now() - reportedAt >= REPORT_MS || live.isPlaying !== wasPlaying;
     if (live.isOpen && isDue && (isReady || now() - reportedAt >= LATE_REPORT_MS)) {

@@ -21,10 +21,13 @@ export function setThreadPriority(priority: number, thread = 0): void {
   }
 }
 
-/** Linux's names for how a thread gets its turn, and the lowest place among those that never wait for others. */
+/** Linux's names for how a thread gets its turn. */
 const SCHED_OTHER = 0;
 const SCHED_FIFO = 1;
-const LOWEST_FIFO_PLACE = 1;
+
+/** Places among the threads that wait for no others. The card's come first: they work for a fraction of a ms at a time. */
+export const CARD_PLACE = 2;
+export const ENGINE_PLACE = 1;
 
 /** What is used of the library that calls the system's own functions. */
 interface Koffi {
@@ -36,16 +39,14 @@ type SetScheduler = (thread: number, policy: number, place: [number]) => number;
 let setScheduler: SetScheduler | null | undefined;
 
 /**
- * Lets this thread run the moment it is woken. On a busy machine even one that goes before others waits for up to 15 ms
- * otherwise, and a sound card's buffer doesn't last for so long. It is for threads that work for a fraction of a ms at a
- * time: nothing else gets a turn on their core meanwhile. Only some users may ask for it, as members of the group "audio"
- * where music is made.
+ * Lets a thread run the moment it is woken, for as long as it needs; with null, as all others do. On a busy machine even
+ * one that goes before others waits for up to 15 ms otherwise, and a sound card's buffer doesn't last for so long. Only
+ * some users may ask for it, such as the group "audio" where music is made.
  */
-export function setRealTime(isRealTime: boolean, thread = 0): void {
+export function setRealTime(place: number | null, thread = 0): void {
   if (process.platform !== "linux") return;
   if (setScheduler === undefined) setScheduler = loadSetScheduler();
-  if (isRealTime) setScheduler?.(thread, SCHED_FIFO, [LOWEST_FIFO_PLACE]);
-  else setScheduler?.(thread, SCHED_OTHER, [0]);
+  setScheduler?.(thread, place === null ? SCHED_OTHER : SCHED_FIFO, [place ?? 0]);
 }
 
 function loadSetScheduler(): SetScheduler | null {
@@ -63,11 +64,11 @@ function loadSetScheduler(): SetScheduler | null {
  */
 export function makeSoundThreads<Made>(make: () => Made): Made {
   setThreadPriority(SOUND_PRIORITY);
-  setRealTime(true);
+  setRealTime(CARD_PLACE);
   try {
     return make();
   } finally {
-    setRealTime(false);
+    setRealTime(null);
     setThreadPriority(0);
   }
 }

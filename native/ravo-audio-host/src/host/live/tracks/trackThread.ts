@@ -7,7 +7,7 @@ import type { Track } from "../../../engine/track/track.ts";
 import { collectGarbage } from "../../device/collectGarbage.ts";
 import { logInfoAtOnce } from "../../log.ts";
 import type { ThreadReply } from "../../threads/thread.ts";
-import { SOUND_PRIORITY, setThreadPriority } from "../../threads/threadPriority.ts";
+import { ENGINE_PLACE, SOUND_PRIORITY, setRealTime, setThreadPriority } from "../../threads/threadPriority.ts";
 import { engineFrom } from "../engineState.ts";
 import { reportTrackFailure } from "../reportTrackFailure.ts";
 import { warmUp } from "../warmUp.ts";
@@ -37,6 +37,7 @@ let orderFrames = 0;
 
 warmUp(config);
 setThreadPriority(SOUND_PRIORITY);
+setRealTime(ENGINE_PLACE);
 parentPort!.postMessage({ news: "ready" } satisfies ThreadReply);
 run();
 
