@@ -105,13 +105,13 @@ it("gives a long song as much time as it takes a slow computer", async () => {
   try {
     process.kill(host, "SIGSTOP");
     const request = { config, playbackPlan: plan, durationSeconds: 600 };
-    const unanswered = expect(service.renderOfflineToPcmFile(request)).rejects.toMatchObject({
-      code: "sidecar_exited",
-    });
-    await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0));
+    const unanswered = [service.renderOfflineToPcmFile(request), service.analyzeOffline("mix", analysis)].map((each) =>
+      expect(each).rejects.toMatchObject({ code: "sidecar_exited" }),
+    );
+    await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(1));
     await vi.advanceTimersByTimeAsync(1_200_000);
     process.kill(host, "SIGKILL");
-    await unanswered;
+    await Promise.all(unanswered);
   } finally {
     vi.useRealTimers();
   }

@@ -36,8 +36,12 @@ import { allocateOfflineRenderOutputPath } from "./paths/offlineOutputPath.ts";
 import { removeQuietly, type SendRequest, sendOfflineRequest, sendPlaybackPlan } from "./requestFiles.ts";
 
 export const SIDECAR_OFFLINE_RENDER_TIMEOUT_MS = 180_000;
-/** A long song with many tracks takes a slow or busy computer longer than it lasts, and has to be exported there, too. */
 const SLOWEST_RENDER_MS_PER_SECOND = 3000;
+
+/** A long song with many tracks takes a slow or busy computer longer than it lasts, and is rendered there, too. */
+const renderTimeoutMs = (songSeconds: number): number =>
+  SIDECAR_OFFLINE_RENDER_TIMEOUT_MS + songSeconds * SLOWEST_RENDER_MS_PER_SECOND;
+
 /** For work that ends by writing or reading a whole file. */
 const FILE_TIMEOUT_MS = 60_000;
 const SILENCE_ATTEMPTS = 3;
@@ -227,7 +231,7 @@ export class AudioSidecarService {
     try {
       const analyzed = sendOfflineRequest(this.#send, this.#userDataPath, "analyze_offline", request, {
         id,
-        timeoutMs: SIDECAR_OFFLINE_RENDER_TIMEOUT_MS,
+        timeoutMs: renderTimeoutMs(request.rangeEndSeconds),
         signal: controller.signal,
         cancelType: "cancel_analyze_offline",
       });
@@ -321,7 +325,7 @@ export class AudioSidecarService {
 
   readonly #requestRenderOffline: RequestRenderOffline = (request) =>
     sendOfflineRequest(this.#send, this.#userDataPath, "render_offline", request, {
-      timeoutMs: SIDECAR_OFFLINE_RENDER_TIMEOUT_MS + request.durationSeconds * SLOWEST_RENDER_MS_PER_SECOND,
+      timeoutMs: renderTimeoutMs(request.durationSeconds),
     });
 }
 
