@@ -30,7 +30,7 @@ export {
   materializeCuratedSynthSample,
 } from "./synth/curatedSynthSamples.ts";
 export {
-  isProjectSampleKey,
+  assetIdOfSampleKey,
   SynthSampleBufferRegistry,
   type SynthSampleContext,
   synthSampleBufferKey,

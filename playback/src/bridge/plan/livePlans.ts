@@ -16,7 +16,7 @@ import {
 } from "../../plans/project/buildPlaybackProjectSnapshot.ts";
 import { type PlaybackStateOwners, readPlaybackStateOwners } from "../../plans/project/playbackStateOwners.ts";
 import type { OscillatorBufferIds } from "../../plans/synth/engineSynthPatch.ts";
-import { isProjectSampleKey } from "../../sampler/index.ts";
+import { assetIdOfSampleKey } from "../../sampler/index.ts";
 import {
   type LeftOutAssets,
   type ProjectAudioRegistration,
@@ -89,7 +89,8 @@ export class LivePlans {
     const sendGeneration = nextPlanSendGeneration();
     const loopReplaceMute = getLoopReplaceMute();
     const notesByTrack = source.notesByTrack ?? collectNotesByTrack(project, {}, loopReplaceMute);
-    const synthSampleBufferIdsByTrack = await this.#resolveSynthSampleBufferIds(project);
+    const awaitedAssetIds: string[] = [];
+    const synthSampleBufferIdsByTrack = await this.#resolveSynthSampleBufferIds(project, awaitedAssetIds);
     // The host has to hold a sampler's samples before it gets a plan that plays them.
     wirePrep.routeUnroutedSamplerTracks(player);
     const soundingTracks = (player.isPlaying && installedPlan?.tracks) || [];
@@ -110,17 +111,27 @@ export class LivePlans {
     });
     const tempoFromProject = tempoBpmOverride === undefined;
     const generation = generationOf(state);
-    return { built, context: { project, generation, sendGeneration, notesMode, tempoFromProject, omittedAssetIds } };
+    const unavailableUserSampleAssetIds = [...built.unavailableUserSampleAssetIds, ...awaitedAssetIds];
+    return {
+      built: { ...built, unavailableUserSampleAssetIds },
+      context: { project, generation, sendGeneration, notesMode, tempoFromProject, omittedAssetIds },
+    };
   }
 
-  #resolveSynthSampleBufferIds(project: PlaybackProjectSnapshot): Promise<ReadonlyMap<string, OscillatorBufferIds>> {
+  /** Adds the user's own samples that may still come. */
+  #resolveSynthSampleBufferIds(
+    project: PlaybackProjectSnapshot,
+    awaitedAssetIds: string[],
+  ): Promise<ReadonlyMap<string, OscillatorBufferIds>> {
     const { options, planInstaller, sampleSession } = this.#parts;
     return sampleSession.resolvePlanSampleBufferIds(project, (trackId, missingSampleIds, reason) => {
       const note = { trackId, missingSampleIds, reason };
       pageLogger.warn("[SidecarPlaybackBridge] Playback plan synth samples unavailable", note);
       options.onSynthSampleNoteOnBlocked?.({ ...note, voiceScope: "playback" });
+      const assetIds = missingSampleIds.flatMap((key) => assetIdOfSampleKey(key) ?? []);
+      if (assetIds.length === 0) return;
+      if (reason === "loading") awaitedAssetIds.push(...assetIds);
       // A file that was deleted may be back by the next play.
-      if (!missingSampleIds.some(isProjectSampleKey)) return;
       void planInstaller.request({ reason: "sampler-source", instrumentTrackIds: [] });
     });
   }

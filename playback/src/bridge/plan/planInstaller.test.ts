@@ -57,7 +57,7 @@ async function startInstaller({
     options: { readProjectState: () => studio.project, ...options },
     patches: { applyPatchOverlaysThePlanDidNotCarry: () => {} },
     planFollowUp: { onPlaybackPlanInstalled: () => {} },
-    planInstaller: {},
+    planInstaller: { request: async () => ({ ok: true }) },
     readiness: { sampleRate: 48_000 },
     routingBuilder: new ExportRoutingBuilder(),
     sampleSession: {
@@ -91,7 +91,7 @@ async function startInstaller({
     send.mockClear();
     return plans;
   };
-  return { installer, client, player, state, studio, edit, refresh, sent };
+  return { installer, client, player, state, studio, edit, refresh, sent, sampleSession: parts.sampleSession };
 }
 
 it("sends what is new, and what was asked for", async () => {
@@ -225,6 +225,22 @@ it("plays without a recording that isn't here, and tells of it", async () => {
   expect(await refresh()).toEqual({
     ok: false,
     reason: `Failed to register project audio asset "${assetId}" with the native host.`,
+  });
+});
+
+it("tells of an oscillator's sample that is still to come, so that the plan follows when it is here", async () => {
+  const reportAssets = vi.fn();
+  const { refresh, sampleSession } = await startInstaller({ reportAssets, isAssetLocallyPresent: async () => false });
+  vi.spyOn(sampleSession, "resolvePlanSampleBufferIds").mockImplementation(async (_, onUnavailable) => {
+    onUnavailable(uuid("a", 1), ["kick", "project:song:awaited:hash:9"], "loading");
+    onUnavailable(uuid("a", 2), ["project:song:lost:hash:9"], "unavailable");
+    return new Map();
+  });
+  await refresh();
+  expect(reportAssets).toHaveBeenCalledWith({
+    projectId: "song",
+    omittedAssetIds: ["awaited"],
+    overCapacityAssetIds: [],
   });
 });
 

@@ -25,7 +25,8 @@ export function synthSampleBufferKey(reference: SynthSampleReference, projectId:
   }
 }
 
-export const isProjectSampleKey = (key: string): boolean => key.startsWith("project:");
+/** Of the project's own sound that the key names. */
+export const assetIdOfSampleKey = (key: string): string | undefined => /^project:[^:]*:([^:]*)/.exec(key)?.[1];
 
 export interface SynthSampleContext {
   readonly projectId: string | null;

@@ -1,3 +1,4 @@
+import { normalizeSynthPatch } from "@corvane/sound-catalog";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { reportPlaybackAssets } from "../../../appState/playbackAssetReport.ts";
 import type { StampedProjectionChange } from "../../../appState/projectView.ts";
@@ -12,6 +13,13 @@ const HASH = "ab".repeat(32);
 const asset = (assetId: string) => ({ assetId, contentHash: HASH, byteLength: 9, durationSeconds: 2 });
 const audioClip = (number: number, track: number, assetId?: string) =>
   testClip(number, track, { startBeat: number, lengthBeats: 1, ...(assetId && { asset: asset(assetId) }) });
+const SNARE_SOURCE = {
+  mode: "sample",
+  sampleRef: { kind: "projectAsset", asset: asset(SNARE) },
+  rootMidiNote: 60,
+  pitchTracking: true,
+} as const;
+const SNARE_PATCH = normalizeSynthPatch({ oscB: { enabled: true, source: SNARE_SOURCE } });
 
 let page: StudioPage;
 let projectId: string;
@@ -46,6 +54,7 @@ beforeEach(async () => {
   const tracks = [
     testTrack(1, { trackKind: "audio" }),
     testTrack(2, { instrumentSource: { drumPads: { 36: { asset: asset(KICK), label: "Kick" } } } }),
+    testTrack(3, { presetId: "Saw Wave", deviceKind: "synth", instrumentSource: { synthPatch: SNARE_PATCH } }),
   ];
   const session = await openProject(
     testProject(projectId, tracks, [
@@ -53,6 +62,7 @@ beforeEach(async () => {
       audioClip(12, 1, PIANO),
       audioClip(21, 2),
       audioClip(22, 2),
+      audioClip(31, 3),
     ]),
   );
   expect(session.projectId).toBe(projectId);
@@ -105,6 +115,16 @@ it("has the clips planned anew whose sound has arrived, and says once which is m
   await settle();
   expect(planned.slice(1)).toEqual([[testId(12)]]);
   expect(missing).toHaveLength(2);
+});
+
+it("has a synthesizer's clips planned anew when the sample of its oscillator has arrived", async () => {
+  files = { [SNARE]: "missing available" };
+  report([SNARE]);
+  await settle();
+  files = { [SNARE]: "present available" };
+  transfer(SNARE, "completed");
+  await settle();
+  expect(planned).toEqual([[testId(31)]]);
 });
 
 it("plans again with a file that is here, but not for ever", async () => {

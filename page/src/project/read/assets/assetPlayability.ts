@@ -1,10 +1,9 @@
 import type { ProjectAsset } from "@corvane/agent";
-import { ZERO_WORKING_GENERATION } from "@corvane/project-ops";
+import { discoverTrackInstrumentAssets, ZERO_WORKING_GENERATION } from "@corvane/project-ops";
 import { stampProjectionChange } from "../../../appState/audioProjection.ts";
 import { createEventChannel } from "../../../store/eventChannel.ts";
 import type { AcceptedWorkingState } from "../../core/projection/acceptedWorkingState.ts";
 import { acceptedSessionState, type ProjectSession } from "../../core/projectSession.ts";
-import { listDrumPads } from "./drumPads.ts";
 
 /** "pending": its file is on its way to this device. An asset that nobody has said anything of is playable. */
 export type AssetPlayability = "playable" | "pending" | "unavailable";
@@ -73,10 +72,9 @@ export function clipsWithChangedPlayability(
   const hasChanged = (asset: { readonly assetId: string } | null | undefined) =>
     Boolean(asset?.assetId) && playabilityOf(before, asset!.assetId) !== playabilityOf(after, asset!.assetId);
   return trackOrder.flatMap((trackId) => {
-    const source = tracks.get(trackId)?.instrumentSource;
     const clipIds = clipsByTrack.get(trackId) ?? [];
-    const instrumentChanged =
-      hasChanged(source?.samplerSample?.asset) || listDrumPads(source).some(({ asset }) => hasChanged(asset));
+    const samples = discoverTrackInstrumentAssets(trackId, tracks.get(trackId)?.instrumentSource);
+    const instrumentChanged = samples.some(({ asset }) => hasChanged(asset));
     return instrumentChanged ? clipIds : clipIds.filter((clipId) => hasChanged(clips.get(clipId)?.asset));
   });
 }
