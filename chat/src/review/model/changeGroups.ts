@@ -33,13 +33,24 @@ export function groupMutationsByTrack(
   lookups: ChangeGroupLookups,
 ): readonly ChangeGroup[] {
   const groups = new Map<string, ChangeGroupIdentity & { readonly mutations: AgentTurnMutation[] }>();
-  for (const mutation of mutations) {
+  for (const mutation of mutations.map(withoutMadeRoom)) {
     const identity = changeGroupIdentity(mutationTrackIds(mutation, lookups), lookups);
     const group = groups.get(identity.key);
     if (group) group.mutations.push(mutation);
     else groups.set(identity.key, { ...identity, mutations: [mutation] });
   }
   return [...groups.values()];
+}
+
+/** Where a track comes or goes, the others below it only move up or down a row. */
+function withoutMadeRoom(mutation: AgentTurnMutation): AgentTurnMutation {
+  if (!mutation.changes.some(({ path }) => /^tracks\.[^.]+$/.test(path))) return mutation;
+  const changes = mutation.changes.filter(({ path }) => !/^tracks\.[^.]+\.(orderIndex|version)$/.test(path));
+  const changed = new Set(changes.map(({ path }) => path.split(".")[1]));
+  const affectedEntityReferences = mutation.affectedEntityReferences.filter(
+    (reference) => !reference.startsWith("track:") || changed.has(reference.slice("track:".length)),
+  );
+  return { ...mutation, changes, affectedEntityReferences };
 }
 
 /** What is gone has its name only in the change that deleted it or, when that was a revert, in the one that made it. */

@@ -47,6 +47,12 @@ it("groups by the tracks that are touched", () => {
     { key: "tracks:a,b", title: "Bass, Lead", trackId: null },
     { key: "project", title: "Project settings", trackIds: [] },
   ]);
+
+  // A new track moves those below it down a row.
+  const moved = { path: "tracks.b.orderIndex", before: 1, after: 2 };
+  const made = { ...mutation("3", { path: "tracks.a", after: {} }, moved), affectedEntityReferences: ["track:b"] };
+  expect(groupMutationsByTrack([made], lookups)).toMatchObject([{ title: "Bass", mutations: [{ changes: [{}] }] }]);
+  expect(groupMutationsByTrack([mutation("4", moved)], lookups)).toMatchObject([{ title: "Lead" }]);
 });
 
 it("calls what was deleted, or never came to stay, by its name", () => {
