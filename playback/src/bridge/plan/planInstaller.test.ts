@@ -175,7 +175,7 @@ async function planOf(client: SidecarClient, refresh: () => Promise<unknown>, in
 }
 
 it("asks again for what has failed, and says why", async () => {
-  const { installer, client, edit, refresh, sent } = await startInstaller();
+  const { installer, client, refresh, sent } = await startInstaller();
   await refresh();
   const refusal = { code: "invalid_request", message: "no room", recoverable: true };
   vi.spyOn(client, "replacePlaybackPlan").mockResolvedValueOnce({ ok: false, error: refusal });
@@ -184,12 +184,6 @@ it("asks again for what has failed, and says why", async () => {
   sent();
   await refresh();
   expect([sent(), installer.getLastFailureReason()]).toEqual([["replace v7 at 120"], null]);
-
-  vi.spyOn(client, "replacePlaybackPlan").mockResolvedValueOnce({ ok: false, error: refusal });
-  await installer.request(request("effect-change"));
-  expect(installer.getLastFailureReason()).toBe("no room");
-  edit();
-  expect(installer.getLastFailureReason()).toBeNull();
 });
 
 it("sends the same revision again while a track waits for its samples", async () => {

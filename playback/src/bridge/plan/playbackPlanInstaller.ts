@@ -46,8 +46,6 @@ export class PlaybackPlanInstaller {
   #notesByTrack: NotesByTrack | null = null;
   #notesMode: PlaybackPlanNotesMode = "full-project";
   #lastFailureReason: string | null = null;
-  /** Which version of the project couldn't be played. */
-  #failedGeneration: number | null = null;
 
   constructor(parts: Parts) {
     this.#parts = parts;
@@ -132,9 +130,8 @@ export class PlaybackPlanInstaller {
     return this.#requested !== null || this.#pending.length > 0;
   }
 
-  /** None once the project has been edited: that may have mended it, and only the next build can tell. */
   getLastFailureReason(): string | null {
-    return this.#generation() === this.#failedGeneration ? this.#lastFailureReason : null;
+    return this.#lastFailureReason;
   }
 
   async #buildRequested(): Promise<BridgeResult> {
@@ -290,17 +287,11 @@ export class PlaybackPlanInstaller {
     if (this.#parts.state.isDisposed) return result;
     this.#parts.patches.applyPatchOverlaysThePlanDidNotCarry();
     const reason = result.ok ? null : (result.reason ?? NOT_INSTALLED);
-    this.#failedGeneration = reason === null ? null : this.#generation();
     if (reason !== this.#lastFailureReason) {
       this.#lastFailureReason = reason;
       this.#parts.options.onDiagnostics?.();
     }
     return result;
-  }
-
-  #generation(): number | null {
-    const state = this.#plans.readProjectState();
-    return state && generationOf(state);
   }
 
   /** The plan lacks something that the next one may have. */
