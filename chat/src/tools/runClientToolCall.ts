@@ -73,7 +73,7 @@ export async function runClientToolCall(call: ToolCall, context: ToolExecutionCo
   }
   const variant: ToolCallVariant = resolved ?? { kind: "default", input };
   try {
-    if (misnamed) throw misnamed;
+    if (misnamed && definition.writes === "none") throw misnamed;
     if (failure) throw failure.error;
     const body = typeof entry.run === "function" ? entry.run : entry.run[variant.kind]!;
     const runner = toolStrategyRunners[resolveToolStrategy(definition, variant)];
@@ -81,7 +81,9 @@ export async function runClientToolCall(call: ToolCall, context: ToolExecutionCo
     const outcome = await runner.run(context, () => body(variant.input, runContext));
     if (entry.awaits) return { toolResultSent: false, deferred: { kind: definition.name, input: outcome } };
     return send(results.fromRun ? results.fromRun(outcome, descriptor, variant) : outcome);
-  } catch (error) {
+  } catch (caught) {
+    // An edit is tried first: one that comes a second time may name a track as it was called then.
+    const error = misnamed && !isToolCanceledError(caught) ? misnamed : caught;
     const isFailure = !isToolCanceledError(error) && (results.staleFailure === "failed" || isCurrent());
     return send(isFailure ? results.failed(error, descriptor, resolved) : results.canceled(descriptor, resolved));
   }

@@ -11,20 +11,11 @@ export function overfullTracks({ affected }: ProjectMutationReceipt, after: Engi
   return tracks.flatMap(({ id, name }) => {
     if (!trackIds.has(id)) return [];
     const own = clips.filter(({ trackId }) => trackId === id);
+    const lineCount = sum(own, ({ ravoscript }) => ravoscript.split("\n").length);
     // A note is a line at least: most tracks needn't be read for this.
-    if (
-      !tooManyNotes(
-        name,
-        sum(own, ({ ravoscript }) => ravoscript.split("\n").length),
-      )
-    )
-      return [];
-    return (
-      tooManyNotes(
-        name,
-        sum(own, (clip) => countPlayedNotes(clip, project.timeSignature ?? "4/4")),
-      ) ?? []
-    );
+    if (!tooManyNotes(name, lineCount)) return [];
+    const noteCount = sum(own, (clip) => countPlayedNotes(clip, project.timeSignature ?? "4/4"));
+    return tooManyNotes(name, noteCount) ?? [];
   });
 }
 

@@ -43,7 +43,7 @@ export function editablePart(clip: ClipText, meter: string): { readonly text: st
   const isPlayed = (line: string) => barOfLine(line) >= start && barOfLine(line) <= end;
   return {
     text: lines.filter(isPlayed).join("\n"),
-    rest: lines.filter((line) => !isPlayed(line)).join("\n"),
+    rest: lines.filter((line) => line.trim() && !isPlayed(line)).join("\n"),
   };
 }
 
