@@ -19,7 +19,7 @@ import { usePlatformAdapter } from "../../ui/platformAdapter.ts";
 import { getOpQueueStore } from "../core/store/opQueueStore.ts";
 import { getProjectView } from "../read/selectors/projectView.ts";
 import { describeCloudMissing } from "../sync/coordinator/cloudMissing.ts";
-import { CLOUD_COPY_IS_GONE, LOCAL_COPY_IS_NEWER } from "../sync/coordinator/newerLocalCopy.ts";
+import { isCloudCopyLost, LOCAL_COPY_IS_NEWER } from "../sync/coordinator/newerLocalCopy.ts";
 import { getProjectSyncCoordinator } from "../sync/coordinator/projectSyncCoordinator.ts";
 import { describeChangedParts, type KnownParts } from "./conflictedWork.ts";
 import {
@@ -94,7 +94,7 @@ export function SyncConflictRecoveryDialog(props: SyncConflictRecoveryDialogProp
               </details>
             )}
             {cloudProject && <p>{cloudProject}</p>}
-            {findings.isLocalCopyNewer && conflictText !== CLOUD_COPY_IS_GONE && <p>{LOCAL_COPY_IS_NEWER}</p>}
+            {findings.isLocalCopyNewer && !isCloudCopyLost(context) && <p>{LOCAL_COPY_IS_NEWER}</p>}
             {isBlocked && findings.missing && !findings.isLocalCopyNewer && (
               <p>
                 {findings.missing}. Keep local changes re-creates them in the cloud; Restore cloud version removes them
@@ -171,7 +171,7 @@ function useConflictText(context: ConflictContext): string {
       isCurrent = false;
     };
   }, [projectId, context]);
-  if (context.reason === CLOUD_COPY_IS_GONE) return CLOUD_COPY_IS_GONE;
+  if (isCloudCopyLost(context)) return context.reason;
   return changed
     ? `Your changes to ${changed} don’t fit the cloud version.`
     : "The server rejected one or more local changes.";

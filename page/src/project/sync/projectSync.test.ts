@@ -22,6 +22,7 @@ let projectId: string;
 /** Answers in the service's place while they are set. */
 let refuseEdit: (() => string | null) | null = null;
 let changeHistory: ((event: ProjectSyncEvent) => ProjectSyncEvent) | null = null;
+let forgottenLater: ProjectSyncEvent | null = null;
 
 beforeAll(async () => {
   for (const level of ["debug", "info", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
@@ -35,6 +36,7 @@ beforeAll(async () => {
         return real.applyOps(...edit);
       },
       async listSince(...range) {
+        if (forgottenLater) return [forgottenLater];
         const events = await real.listSince(...range);
         return changeHistory ? events.map(changeHistory) : events;
       },
@@ -50,7 +52,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   useRealTimeouts();
-  [refuseEdit, changeHistory] = [null, null];
+  [refuseEdit, changeHistory, forgottenLater] = [null, null, null];
   studio.network.set("up");
 });
 
@@ -285,6 +287,23 @@ it("doesn't call a project synced that was deleted on another device", async () 
   onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => statuses.push(status)));
   await studio.page.edit([addTrack("More")]);
   await vi.waitFor(() => expect(statuses).toEqual(["conflict"]));
+});
+
+it("doesn't call a project synced of which the service has only an older state, as after a restored backup", async () => {
+  await studio.page.edit([addTrack("Mine")]);
+  await vi.waitFor(async () => expect(await onService()).toEqual(["Mine"]));
+  const { client, coordinator } = studio.page;
+  const [event] = await account.api.listProjectOperationsSince(projectId, 0);
+  const operations = [addTrack("Later")];
+  forgottenLater = { ...event!, clientOpId: "later", operations, revision: event!.revision + 1 };
+  await coordinator.catchUpFromConfirmed(projectId);
+  forgottenLater = null;
+  expect([onPage(), await studio.page.conflict()]).toEqual([["Mine", "Later"], null]);
+
+  await client.reconnectNow(projectId);
+  const reason = "This device has the newer copy.";
+  await vi.waitFor(async () => expect(await studio.page.conflict()).toMatchObject({ reason }));
+  expect(onPage()).toEqual(["Mine", "Later"]);
 });
 
 it("goes on with a project that the service didn't find for a while", async () => {

@@ -7,7 +7,7 @@ import { ACTIVE_OUTBOX_STATES } from "../../core/store/opQueueEntry.ts";
 import { isOffline } from "../network.ts";
 import { hasConflictedEntries, isCloudDrainEnabled } from "../outbox/cloudOutbox.ts";
 import { catchUpFromConfirmed } from "./catchUp.ts";
-import { announceConflict, resumeAfterResolvedConflict } from "./conflicts.ts";
+import { reportLostCloudCopy, resumeAfterResolvedConflict } from "./conflicts.ts";
 import { CLOUD_COPY_IS_GONE } from "./newerLocalCopy.ts";
 import { localConfirmedRevision, type ProjectSync } from "./projectSync.ts";
 import { isProjectSyncBlocked } from "./syncBlock.ts";
@@ -42,7 +42,7 @@ export async function bootProject(
       if (await isKnownAsGone()) await resumeAfterResolvedConflict(sync, projectId);
     } catch (error) {
       if (!(await isOnlyHere(projectId, error))) throw error;
-      if (!(await isKnownAsGone())) await reportLostCloudCopy(sync, projectId);
+      if (!(await isKnownAsGone())) await reportLostCloudCopy(sync, projectId, CLOUD_COPY_IS_GONE);
     }
   }
   const hasConflict = await isInConflict();
@@ -65,13 +65,6 @@ export async function bootProject(
 /** Whether the service has deleted a project that this device still has. */
 const isOnlyHere = async (projectId: string, error: unknown): Promise<boolean> =>
   describeApiError(error).status === 404 && (await localConfirmedRevision(projectId)) !== null;
-
-/** "Synced" would promise a copy that is gone. */
-async function reportLostCloudCopy(sync: ProjectSync, projectId: string): Promise<void> {
-  const context = { conflictedClientOpIds: [], reason: CLOUD_COPY_IS_GONE, occurredAt: Date.now() };
-  await sync.store.setConflictContext(projectId, context);
-  await announceConflict(sync, projectId, context);
-}
 
 async function takeInMissedHistory(sync: ProjectSync, projectId: string): Promise<void> {
   if (await isProjectSyncBlocked(sync, projectId)) return;

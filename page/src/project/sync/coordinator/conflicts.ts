@@ -45,6 +45,13 @@ export async function announceConflict(
   if (context) conflictContexts.emit({ projectId, context });
 }
 
+/** "Synced" would promise a copy that the service hasn't got. */
+export async function reportLostCloudCopy(sync: ProjectSync, projectId: string, reason: string): Promise<void> {
+  const context = { conflictedClientOpIds: [], reason, occurredAt: Date.now() };
+  await sync.store.setConflictContext(projectId, context);
+  await announceConflict(sync, projectId, context);
+}
+
 /** Others' changes can't be taken in. The first edit that waits takes the blame; without one, that is a failure. */
 export async function handleRemoteApplyConflict(sync: ProjectSync, projectId: string, error: unknown): Promise<void> {
   const { cloud, store, worker } = sync;

@@ -1,9 +1,14 @@
+import type { ConflictContext } from "@corvane/agent";
 import { describeApiError } from "../../../api/agentApiError.ts";
 import { getAgentApiService } from "../../../api/agentApiServiceHolder.ts";
 import { storedConfirmedRevision } from "./projectSync.ts";
 
 export const LOCAL_COPY_IS_NEWER = "This device has the newer copy.";
 export const CLOUD_COPY_IS_GONE = "This project was deleted on another device. This device still has it.";
+
+/** Whether the service can't take any edit, since it hasn't got what this device has had from it. */
+export const isCloudCopyLost = (conflict: Pick<ConflictContext, "reason"> | null): boolean =>
+  conflict?.reason === LOCAL_COPY_IS_NEWER || conflict?.reason === CLOUD_COPY_IS_GONE;
 
 /**
  * "outdated": the hosted service has fallen behind this device, as after a restored backup, or has the project no more. Then
@@ -12,13 +17,15 @@ export const CLOUD_COPY_IS_GONE = "This project was deleted on another device. T
 type CloudCopy = "usable" | "outdated" | "unreachable";
 
 export async function askForCloudCopy(projectId: string): Promise<CloudCopy> {
+  // Not after the question: others go on meanwhile.
+  const confirmed = (await storedConfirmedRevision(projectId)) ?? 0;
   let revision: number;
   try {
     ({ revision } = await getAgentApiService().getProject(projectId));
   } catch (error) {
     return describeApiError(error).status === 404 ? "outdated" : "unreachable";
   }
-  return revision < ((await storedConfirmedRevision(projectId)) ?? 0) ? "outdated" : "usable";
+  return revision < confirmed ? "outdated" : "usable";
 }
 
 export const isLocalCopyNewer = async (projectId: string): Promise<boolean> =>

@@ -5,7 +5,8 @@ import { hasConflictedEntries } from "../outbox/cloudOutbox.ts";
 import { confirmProjectEvent, type EventConfirmation } from "../outbox/confirmProjectEvent.ts";
 import type { RealtimeRejection } from "../realtime/realtimeMessages.ts";
 import { catchUpFromConfirmed } from "./catchUp.ts";
-import { handleReplayConflict, recordConflict, resumeAfterResolvedConflict } from "./conflicts.ts";
+import { handleReplayConflict, recordConflict, reportLostCloudCopy, resumeAfterResolvedConflict } from "./conflicts.ts";
+import { isLocalCopyNewer, LOCAL_COPY_IS_NEWER } from "./newerLocalCopy.ts";
 import { localConfirmedRevision, type ProjectSync } from "./projectSync.ts";
 import { blockProjectSync, isGeneratedIdsRefusal, isProjectSyncBlocked } from "./syncBlock.ts";
 
@@ -22,9 +23,12 @@ export async function takeRealtimeEvent(sync: ProjectSync, event: ProjectSyncEve
 /** A connection begins with how far the service is: what happened before it is asked for. */
 export async function followCloudRevision(sync: ProjectSync, projectId: string, revision: number): Promise<void> {
   const confirmed = await localConfirmedRevision(projectId);
-  if (confirmed === null || revision <= confirmed) return;
+  if (confirmed === null || revision === confirmed) return;
   const isInConflict = (await hasConflictedEntries(projectId)) || (await sync.store.getConflictContext(projectId));
-  if (!isInConflict) await catchUpFromConfirmed(sync, projectId);
+  if (isInConflict) return;
+  if (revision > confirmed) await catchUpFromConfirmed(sync, projectId);
+  // Mostly only this message is old.
+  else if (await isLocalCopyNewer(projectId)) await reportLostCloudCopy(sync, projectId, LOCAL_COPY_IS_NEWER);
 }
 
 async function applyLiveRemoteProjectEvent(sync: ProjectSync, event: ProjectSyncEvent): Promise<void> {

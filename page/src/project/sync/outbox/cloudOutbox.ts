@@ -3,7 +3,7 @@ import { isCloudOutboxDrainable } from "../../core/catalog/catalogClient.ts";
 import { getLocalProjectBridge, requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
 import { ACTIVE_OUTBOX_STATES, type OpQueueEntry } from "../../core/store/opQueueEntry.ts";
 import { getOpQueueStore, readProjectConflictContext } from "../../core/store/opQueueStore.ts";
-import { CLOUD_COPY_IS_GONE } from "../coordinator/newerLocalCopy.ts";
+import { isCloudCopyLost } from "../coordinator/newerLocalCopy.ts";
 
 /** Whether the project's edits are the signed-in user's to send, and have a place on the hosted service. */
 export async function isCloudDrainEnabled(projectId: string): Promise<boolean> {
@@ -26,7 +26,7 @@ export async function hasConflictedEntries(projectId: string): Promise<boolean> 
 export async function hasDurableBlock(projectId: string): Promise<boolean> {
   if (await hasConflictedEntries(projectId)) return true;
   const context = await readProjectConflictContext(projectId);
-  return context?.syncBlocked !== undefined || context?.reason === CLOUD_COPY_IS_GONE;
+  return context?.syncBlocked !== undefined || isCloudCopyLost(context);
 }
 
 /** The entry as the store has it. Null once it has been confirmed, dropped or given up, by whichever way. */
