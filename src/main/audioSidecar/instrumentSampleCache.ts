@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir, rename, writeFile } from "node:fs/promises";
+import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import {
   resolveInstrumentSampleCacheFilePath,
@@ -52,4 +52,19 @@ export async function materializeInstrumentSampleCacheFile(
     );
   }
   return resolveSampleAssetAllowedPath(userDataPath, path);
+}
+
+/** Frees the disk of samples that nobody wants any more. Answers how many there were. */
+export async function forgetInstrumentSampleCacheFiles(
+  userDataPath: string,
+  relativeSamplePaths: readonly string[],
+): Promise<number> {
+  let forgotten = 0;
+  for (const relativeSamplePath of relativeSamplePaths) {
+    const path = resolveMaterializedInstrumentSamplePath(userDataPath, relativeSamplePath);
+    if (path === null) continue;
+    await rm(path);
+    forgotten += 1;
+  }
+  return forgotten;
 }

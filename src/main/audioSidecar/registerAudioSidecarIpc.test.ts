@@ -1,5 +1,5 @@
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
+import { readdirSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import {
   type AudioIoPreferences,
   type AudioSidecarIpcResult,
@@ -88,6 +88,7 @@ it.each<[keyof typeof channels, unknown[], string]>([
   ["registerSampleAsset", [{}], "register_sample_asset requires a valid registration payload"],
   ["registerProjectSampleAsset", [{}], "Project sample registration requires trusted asset identity"],
   ["materializeInstrumentSampleCache", [{ relativeSamplePath: "a/b.wav" }], "Instrument sample cache miss: a/b.wav"],
+  ["forgetInstrumentSampleCache", [["../x.wav"]], 'Relative path escapes project root: "../x.wav"'],
   ["unregisterSampleAsset", ["../x"], 'Unsafe asset id "../x"'],
   ["renderOffline", [], "render_offline requires a request payload object"],
   ["analyzeOffline", ["x".repeat(257), {}], "analyze_offline requires a bounded request id"],
@@ -156,6 +157,10 @@ describe("samples", () => {
     const { absolutePath } = await get<{ absolutePath: string }>("materializeInstrumentSampleCache", file);
     const found = await get("materializeInstrumentSampleCache", { relativeSamplePath: "piano/c4.wav" });
     expect(found).toEqual({ absolutePath, materialized: false });
+    await get("materializeInstrumentSampleCache", { ...file, relativeSamplePath: "piano/d4.wav" });
+    const removed = ["piano/d4.wav", "piano/e4.wav"];
+    expect(await get("forgetInstrumentSampleCache", removed)).toEqual({ forgotten: 1 });
+    expect(readdirSync(dirname(absolutePath))).toEqual(["c4.wav"]);
 
     const sample = { assetId: "piano-c4", format: "wav", bufferId: 7, usage: "instrument" };
     expect(await get("registerSampleAsset", { ...sample, absolutePath })).toMatchObject({ decoded: true });

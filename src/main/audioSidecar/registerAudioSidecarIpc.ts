@@ -18,6 +18,7 @@ import { AudioAnalysisLeaseTracker } from "./audioAnalysisLeases.ts";
 import { resolveAudioHostPathForApp } from "./audioHostProgram.ts";
 import { changeAudioIoPreferences, getAudioIoPreferences } from "./audioIoStore.ts";
 import {
+  forgetInstrumentSampleCacheFiles,
   materializeInstrumentSampleCacheFile,
   resolveMaterializedInstrumentSamplePath,
 } from "./instrumentSampleCache.ts";
@@ -38,6 +39,7 @@ import {
   analysisRequestIdOf,
   envelopeOf,
   instrumentSampleFileOf,
+  instrumentSamplePathsOf,
   openDeviceRequestOf,
   playbackPlanOf,
   projectAssetRequestOf,
@@ -181,6 +183,9 @@ export function registerAudioSidecarIpc(options: AudioSidecarChannelsOptions): v
         const absolutePath = resolveMaterializedInstrumentSamplePath(userDataPath, relativeSamplePath);
         if (absolutePath === null) throw new Error(`Instrument sample cache miss: ${relativeSamplePath}`);
         return { absolutePath, materialized: false };
+      },
+      async forgetInstrumentSampleCache(_, paths) {
+        return { forgotten: await forgetInstrumentSampleCacheFiles(userDataPath, instrumentSamplePathsOf(paths)) };
       },
       unregisterSampleAsset: (_, assetId) => service().unregisterSampleAsset(unregisteredAssetIdOf(assetId)),
 

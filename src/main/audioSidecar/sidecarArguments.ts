@@ -77,6 +77,11 @@ export function instrumentSampleFileOf(payload: unknown): InstrumentSampleFile {
   throw new Error(`${command} bytes must be Uint8Array`);
 }
 
+export function instrumentSamplePathsOf(paths: unknown): readonly string[] {
+  if (Array.isArray(paths) && paths.every(isNonEmptyText)) return paths;
+  throw new Error("forget_instrument_sample_cache requires relative sample paths");
+}
+
 export function unregisteredAssetIdOf(assetId: unknown): string {
   if (!isNonEmptyText(assetId)) throw new Error("unregister_sample_asset requires assetId");
   assertSafeAssetId(assetId);

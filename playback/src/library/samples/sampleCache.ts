@@ -1,4 +1,5 @@
-import { remoteSampleUrl, sampleFileAddress } from "../manifest/instrumentAddresses.ts";
+import { desktopBridge } from "@corvane/page/desktop";
+import { relativeSamplePath, remoteSampleUrl, sampleFileAddress } from "../manifest/instrumentAddresses.ts";
 import { findManifestInstrument } from "../manifest/instrumentManifest.ts";
 import { sampleFilePaths } from "../manifest/sampleEntry.ts";
 
@@ -32,6 +33,11 @@ export async function deleteCachedInstrumentSamples(instrumentId: string, paths?
   const urls = await instrumentSampleUrls(instrumentId, paths);
   const cache = await openInstrumentSampleCache();
   await Promise.all(urls.map((url) => cache.delete(sampleFileAddress(url))));
+  // The audio host has copies of those that it has played, under either form of their names.
+  const copies = new Set(
+    urls.flatMap((url) => [url, sampleFileAddress(url)]).flatMap((url) => relativeSamplePath(url) ?? []),
+  );
+  await desktopBridge()?.audioSidecar?.forgetInstrumentSampleCache([...copies]);
 }
 
 export async function cachedInstrumentBytes(instrumentId: string): Promise<number> {

@@ -103,6 +103,11 @@ export const audioSidecarEdge = {
   materializeInstrumentSampleCache: plainChannel<
     (sample: InstrumentSampleFile) => Result<{ absolutePath: string; materialized: boolean }>
   >("audio-sidecar/materialize-instrument-sample-cache", 1),
+  /** For an instrument that the user has removed. */
+  forgetInstrumentSampleCache: plainChannel<(relativeSamplePaths: readonly string[]) => Result<{ forgotten: number }>>(
+    "audio-sidecar/forget-instrument-sample-cache",
+    1,
+  ),
   unregisterSampleAsset: plainChannel<(assetId: string) => Reply<"unregister_sample_asset">>(
     "audio-sidecar/unregister-sample-asset",
     1,
