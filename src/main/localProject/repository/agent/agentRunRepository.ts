@@ -238,14 +238,10 @@ export class AgentRunRepository {
     return listRevertedReceiptReferences(this, projectId);
   }
 
-  /** What the agent changed while it wrote the messages, as far as it still holds, the newest first. */
-  listCommittedReceiptReferencesForAssistantMessages(
-    projectId: string,
-    assistantMessageIds: readonly string[],
-  ): string[] {
-    if (assistantMessageIds.length === 0) return [];
+  /** What the agent changed while it answered or wrote the messages, as far as it still holds, the newest first. */
+  listCommittedReceiptReferencesForMessages(projectId: string, messageIds: readonly string[]): string[] {
     const reverted = this.listRevertedReceiptReferences(projectId);
-    return listCommittedReceiptReferences(this, projectId, assistantMessageIds).filter((id) => !reverted.has(id));
+    return listCommittedReceiptReferences(this, projectId, messageIds).filter((id) => !reverted.has(id));
   }
 
   listMutationTurns(projectId: string, currentSnapshot: EngineProjectSnapshot): AgentMutationTurn[] {

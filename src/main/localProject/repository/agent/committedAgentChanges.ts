@@ -20,19 +20,19 @@ export const COMMITTED_AGENT_CHANGES = `
   WHERE run.project_id = ? AND operation.lifecycle IN ('committed', 'reconciled')
     AND log.status IN ('pending', 'confirmed')`;
 
-/** Of the changes made while the agent wrote one of the messages, the newest first. */
+/** Of the changes made while the agent answered one of the messages, or wrote it, the newest first. */
 export function listCommittedReceiptReferences(
   connected: Connected,
   projectId: string,
-  assistantMessageIds: readonly string[],
+  messageIds: readonly string[],
 ): string[] {
   const query = statement<{ receipt_reference: string }>(
     connected,
     `SELECT DISTINCT operation.receipt_reference, log.local_sequence ${COMMITTED_AGENT_CHANGES}
-       AND run.assistant_message_id IN (SELECT value FROM json_each(?))
+       AND EXISTS (SELECT 1 FROM json_each(?) WHERE value IN (run.user_message_id, run.assistant_message_id))
      ORDER BY log.local_sequence DESC`,
   );
-  return query.all(projectId, JSON.stringify(assistantMessageIds)).map((row) => row.receipt_reference);
+  return query.all(projectId, JSON.stringify(messageIds)).map((row) => row.receipt_reference);
 }
 
 /** What the reverts that still hold have taken back. */

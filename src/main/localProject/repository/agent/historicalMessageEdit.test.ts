@@ -77,6 +77,14 @@ it("takes back what the agent did after the message, and lets a run begin on the
   expect(() => edit({ newUserMessageId: "other" })).toThrow("run ID already belongs to another edit: new-run");
 });
 
+it("takes back also what the agent did in an answer that was never stored", () => {
+  const { store, messages, edit } = openChat([tempo(100)]);
+  const notice = { id: "notice", role: "assistant", parts: [] };
+  saveLocalChatMessages(store, { projectId, chatId, messages: [...messages.slice(0, -1), notice] });
+  edit({ targetUserMessageId: "three-question" });
+  expect(look(store)).toMatchObject({ tempo: 90, name: "Two" });
+});
+
 it("keeps what the agent did when it is asked to", () => {
   const { store, edit } = openChat();
   const before = look(store);

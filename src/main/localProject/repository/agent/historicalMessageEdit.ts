@@ -41,7 +41,7 @@ function prepareEdit(store: LocalProjectStore, request: HistoricalEditRequest): 
   if (!isRecord(target) || target.role !== "user") {
     throw new Error("Historical message edit target must be a persisted user message");
   }
-  const revert = revertAnswers(store, request, stored.slice(index + 1));
+  const revert = revertAnswers(store, request, stored.slice(index));
   if (revert?.status === "conflict") return { status: "conflict", conflict: revert };
 
   const parts = [{ type: "text", text: replacementText }, ...chatAttachmentPartsWithAssetOf(target)];
@@ -63,12 +63,14 @@ function prepareEdit(store: LocalProjectStore, request: HistoricalEditRequest): 
 function revertAnswers(
   store: LocalProjectStore,
   { projectId, clientOpId, mode }: HistoricalEditRequest,
-  dropped: readonly unknown[],
+  replaced: readonly unknown[],
 ): AgentRevertCommitted | AgentRevertConflict | undefined {
   if (mode === "keep") return undefined;
-  const answers = dropped.filter(isRecord).filter(({ role }) => role === "assistant");
-  const answerIds = answers.map(({ id }) => id).filter((id) => typeof id === "string");
-  const references = store.agentRuns.listCommittedReceiptReferencesForAssistantMessages(projectId, answerIds);
+  // An answer that was cut off may not be there, but its question is.
+  const messageIds = replaced.flatMap((message) =>
+    isRecord(message) && typeof message.id === "string" ? message.id : [],
+  );
+  const references = store.agentRuns.listCommittedReceiptReferencesForMessages(projectId, messageIds);
   if (references.length === 0) return undefined;
   if (!clientOpId) throw new Error("Historical message edit revert clientOpId is required");
   const request = { projectId, clientOpId, canonicalReceiptReferences: references, mode };
