@@ -90,6 +90,29 @@ describe("a new mutation", () => {
     expect(getProjectState(replayed, PROJECT_ID)?.workingSnapshot).toEqual(state.workingSnapshot);
   });
 
+  it("that brings a track's first clip keeps the notes heard that an older project has on the track itself", () => {
+    const ravoscript = "N: C4 @1:1 → 1\nN: D4 @2:1 → 1\nN: E4 @3:1 → 1";
+    const firstClip = (clip: { startBeat: number; ravoscript?: string }) => {
+      const store = openSeededStore("local_only", testSnapshot({ tracks: [testTrack({ ravoscript })] }));
+      const create = { id: testId(70), trackId: TRACK_ID, name: "Riff", lengthBeats: 4, ...clip };
+      const { state } = apply(store, "first clip", { type: "clip.create", clip: create });
+      return state.workingSnapshot.clips
+        .map((each) => [each.startBeat, each.lengthBeats, each.contentOffsetBeats, each.ravoscript])
+        .sort(([one], [other]) => Number(one) - Number(other));
+    };
+    const riff = "N: G4 @1:1 → 1";
+    const [start, end] = [
+      [0, 4, 0, ravoscript],
+      [8, 4, 8, ravoscript],
+    ];
+    expect(firstClip({ startBeat: 4, ravoscript: riff })).toEqual([start, [4, 4, 0, riff], end]);
+    expect(firstClip({ startBeat: 4 })).toEqual([start, [4, 4, 4, ravoscript], end]);
+    expect(firstClip({ startBeat: 40, ravoscript: riff })).toEqual([
+      [0, 12, 0, ravoscript],
+      [40, 4, 0, riff],
+    ]);
+  });
+
   it("can't name another file than the project has, as when one grew while it was imported", () => {
     const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack({ trackKind: "audio" })] }));
     const { asset, audioState } = testAudioClip(9);

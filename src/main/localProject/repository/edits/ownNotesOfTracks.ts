@@ -1,0 +1,69 @@
+import { randomUUID } from "node:crypto";
+import { parseRavoScript, resolveMeter } from "@corvane/midi-shared";
+import {
+  type EngineProjectSnapshot,
+  materializeGeneratedIds,
+  operationRefusal,
+  type ProjectOperation,
+  type TrackRecord,
+} from "@corvane/project-ops";
+import { requireProjectState } from "../projectStateRows.ts";
+import { applyOpsToSnapshot } from "../replay.ts";
+import type { LocalProjectStore } from "../store.ts";
+import type { LocalMutationInput } from "./mutationRequest.ts";
+
+/**
+ * An older project may have notes on a track itself, from its beginning on. They are silent once the track has a clip, so
+ * whatever brings the first one puts them into clips, too: into a new one without notes, and into others around the rest.
+ */
+export function withOwnNotesOfTracks(store: LocalProjectStore, input: LocalMutationInput): readonly ProjectOperation[] {
+  const { projectId, guardPolicy } = input;
+  const { workingSnapshot: before } = requireProjectState(store, projectId);
+  const tracks = before.tracks.filter(
+    ({ id, ravoscript }) => ravoscript.trim() !== "" && before.clips.every(({ trackId }) => trackId !== id),
+  );
+  if (tracks.length === 0) return input.ops;
+  const ops = materializeGeneratedIds(input.ops);
+  try {
+    const { snapshot } = applyOpsToSnapshot(before, ops, Date.now(), guardPolicy);
+    return [...ops, ...tracks.flatMap((track) => clipsForOwnNotes(track, snapshot))];
+  } catch (error) {
+    if (operationRefusal(error)) return ops;
+    throw error;
+  }
+}
+
+function clipsForOwnNotes({ id: trackId, ravoscript }: TrackRecord, after: EngineProjectSnapshot): ProjectOperation[] {
+  const { timeSignature } = after.project;
+  const clips = after.clips
+    .filter((clip) => clip.trackId === trackId)
+    .sort((one, other) => one.startBeat - other.startBeat);
+  const notes = notesIn(ravoscript, timeSignature);
+  if (clips.length === 0 || notes.length === 0) return [];
+
+  const isHeard = (from: number, to: number) => notes.some(({ startBeats }) => startBeats >= from && startBeats < to);
+  const { absoluteUnitsPerBar } = resolveMeter(timeSignature);
+  const lastNoteEnd = Math.max(...notes.map(({ startBeats, durationBeats }) => startBeats + durationBeats));
+  const end = Math.ceil(lastNoteEnd / absoluteUnitsPerBar) * absoluteUnitsPerBar;
+
+  const starts = [0, ...clips.map(({ startBeat, lengthBeats }) => startBeat + lengthBeats)];
+  const ends = [...clips.map(({ startBeat }) => Math.min(startBeat, end)), end];
+  const around = starts.flatMap((startBeat, index): ProjectOperation[] => {
+    const lengthBeats = ends[index]! - startBeat;
+    if (!isHeard(startBeat, startBeat + lengthBeats)) return [];
+    const window = { startBeat, lengthBeats, contentOffsetBeats: startBeat };
+    return [{ type: "clip.create", clip: { id: randomUUID(), trackId, ravoscript, ...window } }];
+  });
+  const within = clips
+    .filter(({ startBeat, lengthBeats }) => isHeard(startBeat, startBeat + lengthBeats))
+    .filter((clip) => notesIn(clip.ravoscript, timeSignature).length === 0)
+    .map(({ id, startBeat }): ProjectOperation => {
+      return { type: "clip.update", clipId: id, patch: { ravoscript, contentOffsetBeats: startBeat } };
+    });
+  return [...within, ...around];
+}
+
+function notesIn(ravoscript: string, meter: string) {
+  const { notes, chords } = parseRavoScript(ravoscript, meter);
+  return [...notes, ...chords];
+}
