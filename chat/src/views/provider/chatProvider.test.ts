@@ -867,6 +867,16 @@ it("goes on from an earlier message, once, with or without what the agent did si
   await vi.waitUntil(() => shown(chatId).length === 2, { timeout: 30_000 });
   expect([shown(chatId), await tempo()]).toEqual([["Hi there", "Hello!"], 120]);
 
+  const idleError = "This chat must be idle before editing a previous message.";
+  editor.start(first());
+  const goOn = holdReplies();
+  void send("slow");
+  await vi.waitUntil(() => registry.getSession(chatId)!.isBusy());
+  await editor.submit(first(), "Not now");
+  expect(editor.state.getState().error).toBe(idleError);
+  goOn();
+  await resting(chatId);
+
   const other = await storedChat();
   await open(other);
   void send("waltz");
@@ -874,7 +884,7 @@ it("goes on from an earlier message, once, with or without what the agent did si
   await open(chatId);
   editor.start(first());
   await editor.submit(first(), "Once more");
-  expect(editor.state.getState().error).toBe("This chat must be idle before editing a previous message.");
+  expect(editor.state.getState().error).toBe(idleError);
   await registry.destroyChatSessionAndDrain(chatId);
   expect(getOperationConfirmationRegistry().getSnapshot()).toHaveLength(1);
 });

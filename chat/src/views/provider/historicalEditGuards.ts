@@ -6,7 +6,7 @@ import type { ChatMessage } from "../../session/chatMessage.ts";
 
 export const HISTORICAL_EDIT_FAILED = "Unable to submit this edit. Please try again.";
 const HISTORICAL_EDIT_IRREVERSIBLE = "This step cannot be undone automatically.";
-const HISTORICAL_EDIT_BUSY = "This chat must be idle before editing a previous message.";
+export const HISTORICAL_EDIT_BUSY = "This chat must be idle before editing a previous message.";
 export const HISTORICAL_EDIT_UNSYNCED = "Wait for pending changes to sync before editing a previous message.";
 
 const IRREVERSIBLE_MARKERS = [

@@ -14,6 +14,7 @@ import type { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
 import { chatStore } from "../../state/chatSlice.ts";
 import { isLocalChat, knownChat } from "./chatLookup.ts";
 import {
+  HISTORICAL_EDIT_BUSY,
   HISTORICAL_EDIT_FAILED,
   HISTORICAL_EDIT_UNSYNCED,
   historicalEditErrorMessage,
@@ -148,9 +149,11 @@ export function createHistoricalMessageEditor(ports: HistoricalEditPorts): Histo
     async submit(messageId, text) {
       const { isBusy, editingMessageId } = get();
       const chat = openChat();
-      if (!chat || !canEdit() || isBusy || messageId !== editingMessageId || !text.trim()) return;
+      if (!chat || isBusy || messageId !== editingMessageId || !text.trim()) return;
       const session = registry.getSession(chat.chatId);
-      if (session?.projectId !== chat.projectId) return set({ error: HISTORICAL_EDIT_FAILED });
+      // A message that waited may have begun its turn since the editor was opened.
+      if (session?.isBusy()) return set({ error: HISTORICAL_EDIT_BUSY });
+      if (session?.projectId !== chat.projectId || !canEdit()) return set({ error: HISTORICAL_EDIT_FAILED });
       if (isSyncPendingWhileOnline()) return set({ error: HISTORICAL_EDIT_UNSYNCED });
       const known = retries.get(retryKey({ targetChatId: chat.chatId, targetUserMessageId: messageId }));
       const edit =

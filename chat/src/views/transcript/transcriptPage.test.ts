@@ -107,16 +107,23 @@ it("no longer says that another device may be at work when nothing has come from
 it("folds a long message, and edits it on a click", async () => {
   const { page, show, calls } = opened;
   const long = "Make it breathe. ".repeat(60).trim();
-  await show({ messages: [message("u", "user", text(long)), message("v", "user", text("Short"))] });
+  const messages = [message("u", "user", text(long)), message("v", "user", text("Short"))];
+  await show({ messages });
   const toggle = page.getByTestId("historical-user-message-toggle");
   await toggle.click();
   expect(await toggle.allTextContents()).toEqual(["Show less"]);
   await page.getByRole("button", { name: "Edit message" }).last().click();
   const editor = page.getByRole("textbox", { name: "Edit historical message" });
   await page.keyboard.type(" and sweet");
+  await show({ messages: [message("w", "user", text("Another chat"))] });
+  await page.getByText("Another chat").waitFor();
+  await show({ messages });
   expect(await editor.inputValue()).toBe("Short and sweet");
   await page.getByRole("button", { name: "Send" }).click();
   expect(await calls()).toContainEqual(["submit", "v", "Short and sweet"]);
+  await page.getByRole("button", { name: "Cancel" }).click();
+  await page.getByRole("button", { name: "Edit message" }).last().click();
+  expect(await editor.inputValue()).toBe("Short");
   await page.getByRole("button", { name: "Cancel" }).click();
 });
 

@@ -117,6 +117,9 @@ function useIsLong() {
   return { content, isLong };
 }
 
+/** By message: what was written in its place, until it is sent or given up. The user may look at another chat meanwhile. */
+const unsentEdits = new Map<string, string>();
+
 function MessageEditor({
   messageId,
   text,
@@ -127,7 +130,7 @@ function MessageEditor({
   readonly children: ReactNode;
 }) {
   const chat = useTranscriptChat();
-  const [draft, setDraft] = useState(text);
+  const [draft, setDraft] = useState(() => unsentEdits.get(messageId) ?? text);
   const area = useRef<HTMLTextAreaElement>(null);
   const errorId = useId();
   useEffect(() => {
@@ -145,7 +148,10 @@ function MessageEditor({
         aria-describedby={error ? errorId : undefined}
         data-testid="historical-message-editor"
         value={draft}
-        onChange={({ target }) => setDraft(target.value)}
+        onChange={({ target }) => {
+          unsentEdits.set(messageId, target.value);
+          setDraft(target.value);
+        }}
       />
       {children}
       {error && (
@@ -154,7 +160,15 @@ function MessageEditor({
         </p>
       )}
       <div className="user-message-buttons">
-        <Button variant="ghost" size="toolbar" disabled={isBusy} onClick={chat.cancelHistoricalMessageEdit}>
+        <Button
+          variant="ghost"
+          size="toolbar"
+          disabled={isBusy}
+          onClick={() => {
+            unsentEdits.delete(messageId);
+            chat.cancelHistoricalMessageEdit();
+          }}
+        >
           Cancel
         </Button>
         <Button
