@@ -37,7 +37,18 @@ it("what was written just before the browser was killed is there again", async (
     Object.assign(localStorage, onDisk);
   }, onDisk);
   expect(await restored()).toEqual(["two notes", undefined, "Hel"]);
+  // Nor is it lost when the next page has written something else before it could look.
+  await page.evaluate((onDisk) => {
+    localStorage.clear();
+    Object.assign(localStorage, onDisk);
+  }, onDisk);
+  await page.reload();
+  await page.evaluate(() => {
+    probe.keepText("draft", "Hello");
+    return probe.restoreKeptTexts();
+  });
+  expect(await restored()).toEqual(["two notes", undefined, "Hello"]);
   await write("three notes");
-  expect(await restored()).toEqual(["three notes", undefined, "Hel"]);
+  expect(await restored()).toEqual(["three notes", undefined, "Hello"]);
   await pages.close();
 });

@@ -42,7 +42,11 @@ const SURELY_ON_DISK_MS = 60 * 60 * 1000;
 /** A browser that doesn't answer must not keep the studio from starting. */
 const LONGEST_LOOK_MS = 3000;
 
-const lastWrite = (): number => Number(localStorage.getItem(LAST_WRITE));
+/** What this page has written itself, and when it last did. */
+const writtenKeys = new Set<string>();
+let lastWrite = 0;
+/** Until then, localStorage may lack something that an earlier page has written, and must not pass for complete. */
+let isRestored = false;
 
 /** Fails when there is no room for it. */
 export const keepText = (key: string, text: string): void => write(key, text);
@@ -50,8 +54,9 @@ export const forgetText = (key: string): void => write(key, null);
 
 function write(key: string, text: string | null): void {
   put(key, text);
-  const writtenAt = Math.max(lastWrite() + 1, Date.now());
-  localStorage.setItem(LAST_WRITE, String(writtenAt));
+  writtenKeys.add(key);
+  noteWrite(Math.max(lastWrite + 1, Date.now()));
+  const writtenAt = lastWrite;
   if (!globalThis.indexedDB) return;
   openCopies()
     .then(async (database) => {
@@ -59,6 +64,11 @@ function write(key: string, text: string | null): void {
       await Promise.all([store.put({ key, text, writtenAt }), done]);
     })
     .catch((error) => pageLogger.warn("[keptTexts] What was written would be lost with the browser", error));
+}
+
+function noteWrite(time: number): void {
+  lastWrite = Math.max(lastWrite, time);
+  if (isRestored) localStorage.setItem(LAST_WRITE, String(lastWrite));
 }
 
 function put(key: string, text: string | null): void {
@@ -72,14 +82,15 @@ export const restoreKeptTexts = (): Promise<void> =>
 
 async function restore(): Promise<void> {
   try {
+    const known = Number(localStorage.getItem(LAST_WRITE));
     const database = await openCopies();
-    const known = lastWrite();
     for (const { key, text, writtenAt } of await database.getAll("texts")) {
-      if (writtenAt > known) {
-        put(key, text);
-        localStorage.setItem(LAST_WRITE, String(Math.max(writtenAt, lastWrite())));
-      } else if (text === null && writtenAt < known - SURELY_ON_DISK_MS) await database.delete("texts", key);
+      noteWrite(writtenAt);
+      if (writtenAt > known && !writtenKeys.has(key)) put(key, text);
+      if (text === null && writtenAt < known - SURELY_ON_DISK_MS) await database.delete("texts", key);
     }
+    isRestored = true;
+    noteWrite(known);
   } catch (error) {
     pageLogger.warn("[keptTexts] What the last page had written can't be looked through", error);
   }
