@@ -63,7 +63,7 @@ function clipsForOwnNotes({ id: trackId, ravoscript }: TrackRecord, after: Engin
   return [...within, ...around];
 }
 
-function notesIn(ravoscript: string, meter: string) {
+function notesIn(ravoscript: string, meter: string | null | undefined) {
   const { notes, chords } = parseRavoScript(ravoscript, meter);
   return [...notes, ...chords];
 }
