@@ -1,3 +1,4 @@
+import type { ChatAttachmentData } from "@corvane/agent-contracts";
 import { createAgentApiService } from "@corvane/page/api";
 import {
   type ServiceProgram,
@@ -15,7 +16,7 @@ import type { ChatMessage } from "../session/chatMessage.ts";
 import { setCurrentComposerDraft } from "../views/composer/useComposerDraft.ts";
 import { chatActivitySlice, chatActivityStore } from "./chatActivitySlice.ts";
 import { chatSlice, chatStore } from "./chatSlice.ts";
-import { composerAttachmentsSlice } from "./composerAttachmentsSlice.ts";
+import { composerAttachmentsSlice, composerAttachmentsStore } from "./composerAttachmentsSlice.ts";
 
 let service: ServiceProgram;
 let account: Studio;
@@ -161,21 +162,35 @@ it("gives a draft or a waiting message back only when nobody has changed it sinc
   expect(chats().restoreQueuedFollowUpIfRevision("chat", again.restoreRevision, again.followUp)).toBe(false);
 });
 
-it("shows what was written to nobody but who has written it", () => {
+it("shows what was written, and its files, to nobody but who has written it", () => {
   const kept = new Map<string, string>();
   const setItem = (key: string, value: string) => void kept.set(key, value);
   vi.stubGlobal("localStorage", { getItem: (key: string) => kept.get(key) ?? null, setItem });
   const removeItem = vi.fn();
   vi.stubGlobal("sessionStorage", { removeItem });
   const written = () => [chats().startPrompt, chats().draftBeforeChat];
+  const files = () => {
+    const chips = composerAttachmentsStore.getState().composerAttachmentsByChatId.get("chat") ?? [];
+    return chips.map(({ fileName, status }) => [fileName, status]);
+  };
+  const file = (fileName: string) => ({ attachmentId: fileName, fileName, kind: "audio" }) as ChatAttachmentData;
   chatStore.setState({ startPrompt: "A secret song", draftBeforeChat: "" });
+  composerAttachmentsStore.getState().restoreAttachments({ projectId, chatId: "chat" }, [file("hum.wav")]);
+  const followUp = { id: "next", projectId, text: "", delivery: "queue", queuedAt: 0 } as const;
+  chats().setQueuedFollowUp("chat", { ...followUp, attachments: [file("beat.wav")] });
   setAuthenticatedUserId(null);
   expect(removeItem).not.toHaveBeenCalled();
   setAuthenticatedUserId("another");
-  expect([written(), removeItem.mock.calls]).toEqual([["", ""], [["ravo-agent.pendingPrompt"]]]);
+  expect([written(), files(), removeItem.mock.calls]).toEqual([["", ""], [], [["ravo-agent.pendingPrompt"]]]);
   chatStore.setState({ startPrompt: "Another's" });
   setAuthenticatedUserId(null);
   setAuthenticatedUserId(account.user.id);
-  expect(written()).toEqual(["", "A secret song"]);
+  expect([written(), files()]).toEqual([
+    ["", "A secret song"],
+    [
+      ["beat.wav", "ready"],
+      ["hum.wav", "ready"],
+    ],
+  ]);
   vi.unstubAllGlobals();
 });

@@ -42,7 +42,7 @@ interface AttachedFile {
   readonly path?: string;
 }
 
-interface ComposerAttachmentsState {
+export interface ComposerAttachmentsState {
   /** A chat without attachments has no entry. */
   composerAttachmentsByChatId: ReadonlyMap<string, readonly ComposerAttachment[]>;
   /** Completes when all of them are ready or have failed. */

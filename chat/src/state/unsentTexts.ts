@@ -1,7 +1,14 @@
+import type { ChatAttachmentData } from "@corvane/agent-contracts";
 import { pageLogger } from "@corvane/page/log";
 import { getAuthenticatedUserId, onAuthenticatedUserChanged } from "@corvane/page/session";
 import { keepText, type RootStore } from "@corvane/page/store";
 import { isRecord } from "@corvane/sound-catalog";
+import {
+  type ComposerAttachmentsState,
+  type ComposerTarget,
+  selectComposerAttachments,
+} from "./composerAttachmentsSlice.ts";
+import { readyAttachmentData } from "./composerDecisions.ts";
 import { type ComposerDrafts, NO_DRAFTS, type SendingMessage } from "./composerDrafts.ts";
 
 /** Holds, for the page's session, what was written while the user signs in again. */
@@ -14,7 +21,11 @@ const WRITTEN = [
   "composerDraftsByChatId",
   "queuedFollowUpByChatId",
   "sendingByMessageId",
-] as const satisfies (keyof ComposerDrafts)[];
+  "composerAttachmentsByChatId",
+] as const satisfies (keyof Unsent)[];
+
+/** The files stand in a slice of their own, which a page may lack. */
+type Unsent = ComposerDrafts & Partial<ComposerAttachmentsState>;
 
 type Texts = Pick<ComposerDrafts, "draftBeforeChat" | "composerDraftsByChatId" | "sendingByMessageId">;
 
@@ -22,14 +33,16 @@ type Texts = Pick<ComposerDrafts, "draftBeforeChat" | "composerDraftsByChatId" |
  * A page can be reloaded or end at any moment. What was written there and stands in no conversation yet is kept for the next
  * one, and for nobody but the user who has written it.
  */
-export function keepUnsentTexts(store: Pick<RootStore<ComposerDrafts>, "subscribe" | "setState">): () => void {
+export function keepUnsentTexts(store: Omit<RootStore<Unsent>, "getInitialState">): () => void {
   let writerId: string | null = null;
   function showTextsOf(userId: string | null): void {
     // Who only signs in again finds all of it as it was.
     if (userId === null || userId === writerId) return;
     if (writerId !== null) sessionStorage.removeItem(PENDING_PROMPT_KEY);
     writerId = userId;
-    store.setState({ ...NO_DRAFTS, ...readUnsentTexts(userId) });
+    const files = readUnsentFiles(userId);
+    store.setState({ ...NO_DRAFTS, composerAttachmentsByChatId: new Map(), ...readUnsentTexts(userId) });
+    for (const [target, attachments] of files) store.getState().restoreAttachments?.(target, attachments);
   }
   showTextsOf(getAuthenticatedUserId());
   const stops = [
@@ -37,7 +50,7 @@ export function keepUnsentTexts(store: Pick<RootStore<ComposerDrafts>, "subscrib
     store.subscribe((state, previous) => {
       if (writerId === null || WRITTEN.every((key) => state[key] === previous[key])) return;
       try {
-        keepText(storageKey(writerId), JSON.stringify(unsentTexts(state)));
+        keepText(storageKey(writerId), JSON.stringify({ ...unsentTexts(state), files: unsentFiles(state) }));
       } catch (error) {
         pageLogger.debug("[ChatSlice] What is written in the composer could not be kept", error);
       }
@@ -59,13 +72,42 @@ function unsentTexts(state: ComposerDrafts): Record<keyof Texts, object | string
   };
 }
 
+type UnsentFiles = readonly (readonly [ComposerTarget, readonly ChatAttachmentData[]])[];
+
+/** What goes with the texts. The main process keeps the files themselves for a day. */
+function unsentFiles({ queuedFollowUpByChatId, composerAttachmentsByChatId = new Map() }: Unsent): UnsentFiles {
+  return [
+    ...[...composerAttachmentsByChatId.keys()].map((chatId) => {
+      const chips = selectComposerAttachments(composerAttachmentsByChatId, chatId);
+      return [{ projectId: chips[0]!.projectId, chatId }, readyAttachmentData(chips)] as const;
+    }),
+    ...[...queuedFollowUpByChatId].map(
+      ([chatId, { projectId, attachments }]) => [{ projectId, chatId }, attachments] as const,
+    ),
+  ];
+}
+
 const joined = (...texts: readonly (string | undefined)[]): string => texts.filter((text) => text?.trim()).join("\n\n");
+
+function readKept(userId: string): Readonly<Record<string, unknown>> | null {
+  const stored: unknown = JSON.parse(localStorage.getItem(storageKey(userId)) ?? "null");
+  return isRecord(stored) ? stored : null;
+}
+
+function readUnsentFiles(userId: string): UnsentFiles {
+  try {
+    const files = readKept(userId)?.files;
+    return Array.isArray(files) ? files : [];
+  } catch {
+    return [];
+  }
+}
 
 /** What an earlier page has kept. */
 export function readUnsentTexts(userId: string): Partial<Texts> {
   try {
-    const stored: unknown = JSON.parse(localStorage.getItem(storageKey(userId)) ?? "null");
-    if (!isRecord(stored)) return {};
+    const stored = readKept(userId);
+    if (!stored) return {};
     const { draftBeforeChat, composerDraftsByChatId, sendingByMessageId } = stored as unknown as {
       draftBeforeChat: string;
       composerDraftsByChatId: [string, string][];
