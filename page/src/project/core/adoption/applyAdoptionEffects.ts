@@ -16,7 +16,7 @@ import {
   summarizeAdoption,
 } from "./adoptionSummary.ts";
 import { projectionChangeOf, type ShownProject } from "./projectionChange.ts";
-import { repairSelectionAfterAdoption } from "./repairSelection.ts";
+import { leaveDeletedTrack, repairSelectionAfterAdoption } from "./repairSelection.ts";
 
 /** Tells the live connection how far the page is, so that it asks for nothing that is here already. */
 export const remoteRevisionMemory =
@@ -68,6 +68,7 @@ export function applyAdoptionEffects(
   }
 
   repairSelectionAfterAdoption(projectId, source, before.view, after.view, forceSelection);
+  if (accepted) leaveDeletedTrack(accepted);
   if (isStored) {
     remoteRevisionMemory.current()?.({ projectId, revision: state.confirmedRevision });
     if (summary.playableClipIds.length > 0 && !trackListChanged) refreshNotes();

@@ -7,7 +7,8 @@ import {
   trackInstrumentChanged,
 } from "../../../appState/selectionRepair.ts";
 import { chosenClipIdOf, focusTrackAndClip, selectionStore } from "../../../appState/selectionSlice.ts";
-import type { AdoptionSource } from "./adoptionSummary.ts";
+import { nextSelectableTrackId } from "../../../appState/trackSelection.ts";
+import type { AcceptedChange, AdoptionSource } from "./adoptionSummary.ts";
 
 /** The editors look anew at what was selected, if it changed under them, and let go of what is no longer there. */
 export function repairSelectionAfterAdoption(
@@ -47,4 +48,18 @@ export function repairSelectionAfterAdoption(
   } else {
     reselectTrackInProject(projectId);
   }
+}
+
+/**
+ * When the selected track was taken away by an undo, the agent or another device: the next one above it, since a copy lies
+ * below the track that it was made from. Where several are selected, one of the others.
+ */
+export function leaveDeletedTrack({ before, after }: AcceptedChange): void {
+  const { trackId, selectedTrackIds } = getAppView();
+  if (!before?.tracks.has(trackId) || after.tracks.has(trackId)) return;
+  const selected = selectedTrackIds.filter((id) => after.tracks.has(id));
+  const candidates = selected.length > 0 ? selected : after.trackOrder;
+  const next = nextSelectableTrackId(before.trackOrder.toReversed(), trackId, candidates);
+  focusTrackAndClip(getAppView(), { trackId: next ?? "", activeClipId: null });
+  if (selected.length === 0) selectSingleTrack(next);
 }

@@ -104,6 +104,8 @@ describe("new tracks", () => {
     expect(focus()).toMatchObject({ trackId: copy.id, selectedTrackIds: [copy.id], projectLoading: false });
     await undoLastChange();
     expect(trackNames()).toEqual(["Bass", "Track 3", "Audio 2"]);
+    // The next command would otherwise look for a track that isn't there.
+    expect(focus()).toMatchObject({ trackId: BASS, activeClipId: null, selectedTrackIds: [BASS] });
   });
 
   it("go with one more undo after each change of theirs", async () => {
