@@ -5,7 +5,8 @@ import { forgetInstall, getAllInstallRecords, getInstallRecord, hydrate, notifyS
 export async function uninstall(instrumentId: string): Promise<void> {
   await hydrate();
   const record = getInstallRecord(instrumentId);
-  if (!record) return;
+  // A download that is under way would end as installed, without the files that had arrived by now.
+  if (!record || record.status === "installing") return;
   if (record.source === "downloaded") await deleteOwnSamples(instrumentId);
   await forgetInstall(instrumentId);
   notifySubscribers();
