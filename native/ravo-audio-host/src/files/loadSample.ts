@@ -1,30 +1,19 @@
 import type { SampleAssetRegistration } from "@corvane/agent/audioEngine";
 import type { SampleBuffer } from "../engine/parts.ts";
 import type { InstrumentSample } from "../sampler/samplerVoice.ts";
+import { registeredSample } from "./registeredSample.ts";
 import { type LoadLimits, MAX_SAMPLE_BYTES, sharedChannels } from "./sharedChannels.ts";
 import { openSoundFile } from "./soundFile.ts";
 
 /** Several previews are loaded at once, beside all that the song plays. This is enough for 90 minutes in stereo. */
 const MAX_PREVIEW_BYTES = Math.min(2 ** 31, MAX_SAMPLE_BYTES);
 
-/**
- * Reads a registered sample. The registration gives frame numbers at the sample rate that it names, which may not be
- * the file's.
- */
 export async function loadRegisteredSample(
   registration: SampleAssetRegistration,
   signal?: AbortSignal,
 ): Promise<InstrumentSample> {
-  const { bufferId, absolutePath, loopStartFrame, loopEndFrame } = registration;
-  const buffer = await loadSampleBuffer(bufferId, absolutePath, { signal });
-  const layerSampleRate = registration.sampleRate || buffer.sampleRate;
-  const ownFrame = (frame: number) => Math.round((frame * buffer.sampleRate) / layerSampleRate);
-  return {
-    ...buffer,
-    layerSampleRate,
-    ...(typeof loopStartFrame === "number" && { loopStartFrame: ownFrame(loopStartFrame) }),
-    ...(typeof loopEndFrame === "number" && { loopEndFrame: ownFrame(loopEndFrame) }),
-  };
+  const { bufferId, absolutePath } = registration;
+  return registeredSample(await loadSampleBuffer(bufferId, absolutePath, { signal }), registration);
 }
 
 export function loadPreview(path: string): Promise<SampleBuffer> {

@@ -8,11 +8,11 @@ import type { EngineLink } from "./live/engineLink.ts";
 import { Samples } from "./samples.ts";
 import { makeFolders } from "./testing/program.ts";
 
-test("each file is decoded once, while there is room", async () => {
+test("each file is decoded and held once, while there is room", async () => {
   vi.spyOn(process.stderr, "write").mockReturnValue(true);
   const { samples: folder } = makeFolders();
-  const absolutePath = join(folder, "tone.wav");
-  writeFileSync(absolutePath, "");
+  const [tone, noise] = ["tone.wav", "noise.wav"].map((name) => join(folder, name));
+  for (const path of [tone, noise]) writeFileSync(path, "");
   const loaded: number[] = [];
   const files = {
     async ask(_task: string, { bufferId }: SampleAssetRegistration): Promise<InstrumentSample> {
@@ -21,25 +21,33 @@ test("each file is decoded once, while there is room", async () => {
     },
   } as unknown as FileThreads;
   const engine = { ask: async () => {} } as unknown as EngineLink;
-  const samples = new Samples(engine, files, [folder], 200);
-  const register = (assetId: string, bufferId: number, sampleRate = 48_000) =>
-    samples.register({ assetId, bufferId, absolutePath, sampleRate, format: "wav", usage: "clip" });
+  const samples = new Samples(engine, files, [folder], 150);
+  const register = (assetId: string, bufferId: number, fields: Partial<SampleAssetRegistration> = {}) =>
+    samples.register({ assetId, bufferId, absolutePath: tone, format: "wav", usage: "clip", ...fields });
 
-  await register("one", 1);
-  await register("one", 2);
+  // The song plays it, and is exported and measured.
+  await Promise.all([register("song", 1), register("export", 2)]);
+  await register("measurement", 3, { sampleRate: 96_000, loopStartFrame: 20, loopEndFrame: 40 });
   await register("other name", 1);
-  expect(loaded).toEqual([1, 2]);
+  expect(loaded).toEqual([1]);
+  const [first, , last] = await samples.all();
+  expect(last).toMatchObject({ id: 3, layerSampleRate: 96_000, loopStartFrame: 10, loopEndFrame: 20 });
+  expect(last.channels).toBe(first.channels);
   // The studio tries again with every edit.
   for (let edit = 0; edit < 2; edit++) {
-    await expect(register("three", 3, 44_100)).rejects.toMatchObject({ code: "sample_buffer_capacity" });
+    await expect(register("noise", 4, { absolutePath: noise })).rejects.toMatchObject({
+      code: "sample_buffer_capacity",
+    });
   }
+  expect(loaded).toEqual([1, 4]);
 
-  utimesSync(absolutePath, 1, 1);
-  await register("other name", 1);
-  expect(loaded).toEqual([1, 2, 3, 1]);
-
-  samples.unregister("one");
+  for (const assetId of ["export", "measurement"]) samples.unregister(assetId);
   expect((await samples.all()).map(({ id }) => id)).toEqual([1]);
-  await register("three", 3, 44_100);
-  expect(() => samples.unregister("one")).toThrow(expect.objectContaining({ code: "unknown_asset" }));
+  utimesSync(tone, 1, 1);
+  await register("other name", 1);
+  expect(loaded).toEqual([1, 4, 1]);
+
+  samples.unregister("other name");
+  await register("noise", 4, { absolutePath: noise });
+  expect(() => samples.unregister("other name")).toThrow(expect.objectContaining({ code: "unknown_asset" }));
 });

@@ -1,6 +1,7 @@
 import { stat } from "node:fs/promises";
 import { setTimeout } from "node:timers/promises";
 import type { SampleAssetRegistration, SampleAssetRegistrationResult } from "@corvane/agent/audioEngine";
+import { registeredSample } from "../files/registeredSample.ts";
 import { MAX_SAMPLE_BYTES } from "../files/sharedChannels.ts";
 import type { InstrumentSample } from "../sampler/samplerVoice.ts";
 import { allowedInput } from "./allowedFolders.ts";
@@ -11,6 +12,8 @@ import { logError } from "./log.ts";
 
 interface HeldSample {
   assetId: string;
+  /** Names the file, as it was when it was registered. */
+  file: string;
   /** Is the same for two registrations of one file that is to be played the same way. */
   fingerprint: string;
   loading: Promise<InstrumentSample>;
@@ -28,7 +31,7 @@ const MAX_WAIT_MS = 15_000;
 /** The samples that the engine plays, by the ids of their buffers. */
 export class Samples {
   readonly #held = new Map<number, HeldSample>();
-  /** How much memory each file has taken, by its fingerprint: one that there is no room for isn't decoded again. */
+  /** How much memory each file has taken: one that there is no room for isn't decoded again. */
   readonly #sizes = new Map<string, number>();
   readonly #engine: EngineLink;
   readonly #files: FileThreads;
@@ -85,7 +88,8 @@ export class Samples {
     const { assetId, absolutePath, bufferId } = registration;
     const { size, mtimeMs } = await stat(absolutePath);
     const { sampleRate, loopStartFrame, loopEndFrame } = registration;
-    const fingerprint = JSON.stringify([absolutePath, size, mtimeMs, sampleRate, loopStartFrame, loopEndFrame]);
+    const file = JSON.stringify([absolutePath, size, mtimeMs]);
+    const fingerprint = JSON.stringify([file, sampleRate, loopStartFrame, loopEndFrame]);
     const before = this.#held.get(bufferId);
     if (before?.fingerprint === fingerprint) {
       before.assetId = assetId;
@@ -95,9 +99,10 @@ export class Samples {
     const abort = new AbortController();
     const held: HeldSample = {
       assetId,
+      file,
       fingerprint,
       abort,
-      loading: this.#load(registration, fingerprint, abort.signal),
+      loading: this.#load(registration, file, abort.signal),
     };
     this.#held.set(bufferId, held);
     held.loading.then(
@@ -111,23 +116,33 @@ export class Samples {
     return held;
   }
 
-  async #load(
-    registration: SampleAssetRegistration,
-    fingerprint: string,
-    signal: AbortSignal,
-  ): Promise<InstrumentSample> {
-    this.#assertRoom(registration.bufferId, this.#sizes.get(fingerprint) ?? 0);
-    const sample = await this.#files.ask("load", registration, signal);
+  async #load(registration: SampleAssetRegistration, file: string, signal: AbortSignal): Promise<InstrumentSample> {
+    const sample = (await this.#again(registration, file)) ?? (await this.#decode(registration, file, signal));
     signal.throwIfAborted();
-    this.#sizes.set(fingerprint, bytesOf(sample));
-    this.#assertRoom(sample.id, bytesOf(sample));
     await this.#engine.ask("addSample", sample);
     return sample;
   }
 
-  #assertRoom(bufferId: number, bytes: number) {
-    const others = [...this.#held].flatMap(([id, { sample }]) => (id !== bufferId && sample ? [sample] : []));
-    if (others.reduce((sum, each) => sum + bytesOf(each), bytes) > this.#maxBytes) {
+  /** An export and a measurement register once more what the song plays, and there may be no room for it twice. */
+  async #again(registration: SampleAssetRegistration, file: string): Promise<InstrumentSample | undefined> {
+    const held = this.#held.values().find((other) => other.file === file);
+    const sound = await held?.loading.catch(() => undefined);
+    return sound && registeredSample(sound, registration);
+  }
+
+  async #decode(registration: SampleAssetRegistration, file: string, signal: AbortSignal): Promise<InstrumentSample> {
+    this.#assertRoom(this.#sizes.get(file) ?? 0, registration.bufferId);
+    const sample = await this.#files.ask("load", registration, signal);
+    signal.throwIfAborted();
+    const bytes = bytesOf(sample.channels);
+    this.#sizes.set(file, bytes);
+    this.#assertRoom(bytes, registration.bufferId);
+    return sample;
+  }
+
+  #assertRoom(bytes: number, bufferId: number) {
+    const others = [...this.#held].flatMap(([id, { sample }]) => (id !== bufferId && sample ? [sample.channels] : []));
+    if (new Set(others).values().reduce((sum, channels) => sum + bytesOf(channels), bytes) > this.#maxBytes) {
       throw new HostError("sample_buffer_capacity", "The samples need more memory than there is for them.");
     }
   }
@@ -139,6 +154,6 @@ export class Samples {
   }
 }
 
-function bytesOf({ channels }: InstrumentSample): number {
+function bytesOf(channels: InstrumentSample["channels"]): number {
   return channels.reduce((sum, { byteLength }) => sum + byteLength, 0);
 }
