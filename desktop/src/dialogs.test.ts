@@ -14,7 +14,7 @@ describe("dialogs drawn in the window", () => {
     writeFileSync(join(folder, "notes.txt"), "");
     mkdirSync(join(folder, "drums"));
     writeFileSync(join(folder, "drums", "kick.WAV"), "");
-    studio = await startStudio("<h1>Studio</h1>");
+    studio = await startStudio(`<h1>Studio</h1><button id="pad">Kick</button>`);
   });
   afterAll(() => studio.quit());
 
@@ -53,6 +53,24 @@ describe("dialogs drawn in the window", () => {
       windowsVirtualKeyCode: 27,
     });
     expect(await second).toBe(1);
+  });
+
+  it("gives the focus back to what had it in the page", async () => {
+    const focused = () => studio.evaluate("document.activeElement.id");
+    await studio.evaluate(`document.getElementById("pad").focus()`);
+    const message = studio.desktop.dialogs.message(
+      { type: "question", message: "Go on?", buttons: ["Yes", "No"] },
+      studio.window,
+    );
+    await shows("Go on?");
+    await click("No");
+    await message;
+    await vi.waitFor(async () => expect(await focused()).toBe("pad"));
+    const files = studio.desktop.dialogs.openFiles({ title: "Import", startPath: folder, filters, kind: "file" });
+    await shows("take.wav");
+    await click("Cancel");
+    await files;
+    await vi.waitFor(async () => expect(await focused()).toBe("pad"));
   });
 
   it("opens files of the wanted kind, also from another folder", async () => {

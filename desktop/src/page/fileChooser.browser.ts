@@ -2,6 +2,7 @@ import type { DocumentChannel } from "../channel/openChannel.browser.ts";
 import { type FrameIcon, frameIcon } from "./frameIcons.browser.ts";
 import type { FileQuestion, FolderListing } from "./frameMessages.ts";
 import { askMessage } from "./messageBox.browser.ts";
+import { openOverPage } from "./openOverPage.browser.ts";
 
 type Entry = FolderListing["entries"][number];
 
@@ -164,8 +165,7 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
 
   return new Promise((resolve) => {
     const finish = (paths: string[]) => {
-      dialog.remove();
-      document.querySelector("iframe")?.contentWindow?.focus();
+      close();
       resolve(paths);
     };
     accept.onclick = () =>
@@ -224,8 +224,7 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
       },
       { capture: true },
     );
-    document.body.append(dialog);
-    dialog.showModal();
+    const close = openOverPage(dialog);
     void show(question.folder);
     if (!isSave) return;
     nameField.focus();

@@ -1,5 +1,6 @@
 import type { MessageBox } from "../desktop.ts";
 import { BRAND_MARK } from "./frameIcons.browser.ts";
+import { openOverPage } from "./openOverPage.browser.ts";
 
 /** Answers the index of the chosen button; Escape chooses the cancel button. */
 export function askMessage({ type, title, message, detail, buttons, ...box }: MessageBox): Promise<number> {
@@ -17,10 +18,7 @@ export function askMessage({ type, title, message, detail, buttons, ...box }: Me
 
   return new Promise((resolve) => {
     const choose = (index: number) => {
-      // Back to the dialog that has asked. Keys would otherwise change the project beneath it.
-      dialog.close();
-      dialog.remove();
-      if (!document.querySelector("dialog[open]")) document.querySelector("iframe")?.contentWindow?.focus();
+      close();
       resolve(index);
     };
     // What changes nothing comes first, the way on last.
@@ -41,7 +39,6 @@ export function askMessage({ type, title, message, detail, buttons, ...box }: Me
       choose(cancel);
     });
     dialog.append(footer);
-    document.body.append(dialog);
-    dialog.showModal();
+    const close = openOverPage(dialog);
   });
 }
