@@ -109,6 +109,17 @@ test("keys write notes one behind the other", async () => {
   await expectScript("N: C4 @1:1 → 0.25", "N: C4 @1:1.25 → 0.25", "N: C4 @1:1.5 → 0.25", ...FIRST);
 });
 
+test("keys begin anew in another clip, and not where a click was in the former one", async () => {
+  await click(11.1, 70);
+  await page.locator(".roll-cursor").waitFor();
+  await page.evaluate(`probe.showClip("Lift")`);
+  await expect.poll(script).not.toEqual(FIRST);
+  await page.keyboard.press("ArrowRight");
+  await page.locator(".roll-cursor").waitFor();
+  for (const key of ["ArrowUp", "Enter"]) await page.keyboard.press(key);
+  await expect.poll(script).toContain("N: C#4 @1:1 → 0.25");
+});
+
 test("a track's first note can be written by keys alone, and is undone together with its clip", async () => {
   await page.close();
   page = await pages.open({ ...songProject("00000000-0000-4000-8000-000000000799"), clips: [] }, { view: "?edit" });

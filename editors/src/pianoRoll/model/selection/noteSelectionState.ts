@@ -36,9 +36,11 @@ export interface NoteSelectionState {
 /** What the piano roll has selected and copied. The clipboard and the cursor go with the view. */
 export function useNoteSelectionState(): NoteSelectionState {
   const selection = editingStore.use.noteSelection();
-  const { noteIds, anchorId, lost } = resolveNoteSelection(selection, useProjectionSnapshot());
+  const projection = useProjectionSnapshot();
+  const { noteIds, anchorId, lost } = resolveNoteSelection(selection, projection);
   const [copied, setCopied] = useState<{ notes: Notes; origin: NoteOrigin | null }>({ notes: [], origin: null });
-  const [cursorPosition, setCursorPosition] = useState<EditCursor | null>(null);
+  // It belongs to its clip: in another one, its beat may lie outside what is heard.
+  const [cursor, setCursor] = useState<{ position: EditCursor; entityId: string } | null>(null);
   const actions = useMemo(
     () => ({
       setSelectedNoteIds: selectNoteIds,
@@ -47,7 +49,9 @@ export function useNoteSelectionState(): NoteSelectionState {
         const notes = readNotes().filter(({ id }) => selected.has(id));
         if (notes.length > 0) setCopied({ notes, origin: shownNoteOrigin() });
       },
-      setCursorPosition,
+      setCursorPosition(position: EditCursor | null) {
+        setCursor(position && { position, entityId: readProjectionSnapshot().revision.entityId });
+      },
       startUndoableAction() {},
       endUndoableAction() {},
     }),
@@ -59,7 +63,7 @@ export function useNoteSelectionState(): NoteSelectionState {
     selectionLost: lost,
     clipboard: copied.notes,
     clipboardOrigin: copied.origin,
-    cursorPosition,
+    cursorPosition: cursor?.entityId === projection.revision.entityId ? cursor.position : null,
     ...actions,
   };
 }

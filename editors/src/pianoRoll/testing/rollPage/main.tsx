@@ -86,6 +86,10 @@ mountTestPage({
   bridge: drawnVoice,
   probe: {
     open,
+    showClip: (name: string) =>
+      selectionStore
+        .getState()
+        .switchClip([...getAppView().entities.clips.values()].find((clip) => clip.name === name)!.id),
     clipCount: () => getAppView().entities.clips.size,
     script: () => readProjectionSnapshot().activeScript.trim().split("\n"),
     select: (count: number) =>
