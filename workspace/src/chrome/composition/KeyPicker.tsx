@@ -1,7 +1,7 @@
 import { KEY_NAMES, SCALES } from "@corvane/editors/music";
 import { projectSettingsUpdater } from "@corvane/page/project/read";
-import { Icon, SelectField, ThemedPortal, useDismissOnOutsidePress } from "@corvane/page/ui";
-import { useRef, useState } from "react";
+import { Icon, SelectField, ThemedPortal, useDismissOnOutsidePress, useReturnFocus } from "@corvane/page/ui";
+import { useLayoutEffect, useRef, useState } from "react";
 import { keyTexts } from "./compositionTexts.ts";
 
 const GAP_PX = 8;
@@ -18,7 +18,13 @@ export function KeyPicker({ projectId, musicalKey, scale }: KeyPickerProps) {
   const button = useRef<HTMLButtonElement>(null);
   const popover = useRef<HTMLDivElement>(null);
   const [place, setPlace] = useState<{ left: number; top: number; minWidth: number } | null>(null);
-  useDismissOnOutsidePress(place !== null, () => setPlace(null), [button, popover]);
+  const isOpen = place !== null;
+  useDismissOnOutsidePress(isOpen, () => setPlace(null), [button, popover]);
+  useReturnFocus(isOpen, popover);
+  // It lies behind everything else on the page, where Tab would come to it last.
+  useLayoutEffect(() => {
+    if (isOpen) popover.current?.querySelector("select")?.focus({ preventScroll: true });
+  }, [isOpen]);
   const { label, tooltip } = keyTexts(musicalKey, scale);
 
   function toggle() {
@@ -35,7 +41,7 @@ export function KeyPicker({ projectId, musicalKey, scale }: KeyPickerProps) {
         type="button"
         className="comp comp-key"
         title={tooltip}
-        aria-expanded={place !== null}
+        aria-expanded={isOpen}
         aria-haspopup="dialog"
         disabled={!projectId}
         onClick={toggle}

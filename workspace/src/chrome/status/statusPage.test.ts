@@ -63,3 +63,15 @@ it("says that a deleted project is still in the cloud, for as long as it is", as
   await page.evaluate("probe.listProjects([])");
   await chip.waitFor({ state: "detached" });
 });
+
+it("leads the keys into the song's key and scale, and back", async () => {
+  const page = await pages.open("studio");
+  const focused = () => page.evaluate("document.activeElement.ariaLabel ?? document.activeElement.textContent");
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await expect.poll(focused).toBe("Key");
+  await page.keyboard.press("Tab");
+  expect(await focused()).toBe("Scale");
+  await page.keyboard.press("Escape");
+  await expect.poll(focused).toMatch(/^KeyD/);
+});
