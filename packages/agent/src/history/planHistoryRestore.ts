@@ -40,6 +40,8 @@ export interface HistoryRestorePlan extends Readonly<Tally> {
   readonly finalMeter?: string;
   /** What of the skipped couldn't be put back, though nobody has changed it. */
   readonly kept: readonly KeptEntity[];
+  /** Whether all that is skipped is so because other clips are in its place. */
+  readonly placesTaken?: true;
 }
 
 /**
@@ -85,15 +87,18 @@ export function planHistoryRestore(
   const automationLanes = planLanes(step, trackIds);
 
   const { operations, kept, cutClipIds } = restoreEntities(live, { project, tracks, clips, automationLanes });
+  // What came back in part counts as both.
+  const skipped = tally.skipped + kept.length + cutClipIds.length;
+  const coveredCount = kept.filter(({ entityType }) => entityType === "clip").length + cutClipIds.length;
   return {
     ops: guardClipOps(withoutNeedlessDeletions(operations, live), live.clips),
     restored: Math.max(0, tally.restored - kept.length),
-    // What came back in part counts as both.
-    skipped: tally.skipped + kept.length + cutClipIds.length,
+    skipped,
     meterSkipped: tally.meterSkipped,
     ...(textMeter !== undefined && { textMeter }),
     ...(finalMeter !== undefined && { finalMeter }),
     kept,
+    ...(coveredCount > 0 && coveredCount === skipped && { placesTaken: true }),
   };
 }
 

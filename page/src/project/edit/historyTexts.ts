@@ -13,6 +13,14 @@ const TEXTS = {
     undo: "Undo kept the parts that were edited again since.",
     redo: "Redo kept the parts that were edited again since.",
   },
+  covered: {
+    undo: "Nothing was undone: other clips are in that place.",
+    redo: "Nothing was redone: other clips are in that place.",
+  },
+  partlyCovered: {
+    undo: "Undo didn't put every clip back as it was: others are in the way.",
+    redo: "Redo didn't put every clip back as it was: others are in the way.",
+  },
   meter: {
     undo: "Some notes were not undone: they were edited under a different time signature.",
     redo: "Some notes were not redone: they were edited under a different time signature.",

@@ -155,6 +155,7 @@ function settleApplied(
     step,
     skipped,
     meterSkipped,
+    placesTaken,
     createdClipIds,
     staysOpen,
   }: AcceptedCommand & Pick<HistoryApplied, "staysOpen">,
@@ -167,7 +168,7 @@ function settleApplied(
     dropEntry(history, entry);
   }
   if (meterSkipped > 0) tellHistory("info", "meter", direction);
-  else if (skipped > 0) tellHistory("info", "partial", direction);
+  else if (skipped > 0) tellHistory("info", placesTaken ? "partlyCovered" : "partial", direction);
   if (!step) tellHistory("warn", "noRecord", direction);
   historyApplied.emit({ label: entry.label, scope: entry.scope, direction, createdClipIds, staysOpen });
   return "done";
@@ -177,11 +178,11 @@ function settleEmpty(
   history: UndoHistory,
   entry: HistoryEntry,
   direction: HistoryDirection,
-  { skipped, meterSkipped }: AcceptedCommand,
+  { skipped, meterSkipped, placesTaken }: AcceptedCommand,
 ): "done" | "skip" {
   dropEntry(history, entry);
   if (skipped === 0 && meterSkipped === 0) return "skip";
-  tellHistory("warn", meterSkipped > 0 ? "meter" : "nothing", direction);
+  tellHistory("warn", meterSkipped > 0 ? "meter" : placesTaken ? "covered" : "nothing", direction);
   return "done";
 }
 

@@ -142,6 +142,13 @@ describe("undo and redo", () => {
     ]);
   });
 
+  it("say that other clips are in the place of what can't go back", async () => {
+    await edit({ startBeat: 20 });
+    await submitClipUpdate(projectId, CHORUS, entityVersion(1), { startBeat: 2 });
+    await undoLastChange();
+    expect(notices).toEqual([{ type: "warn", message: "Nothing was undone: other clips are in that place." }]);
+  });
+
   it("stop when something is edited while more of them wait", async () => {
     for (const each of ["one", "two", "three"]) await rename(each);
     const presses = [undoLastChange(), undoLastChange(), undoLastChange()];
@@ -377,7 +384,9 @@ describe("undo and redo", () => {
     );
     await undoLastChange();
     expect(getAppView().entities.clips.get(VERSE)?.lengthBeats).toBeCloseTo(8);
-    expect(notices).toEqual([{ type: "info", message: "Undo kept the parts that were edited again since." }]);
+    expect(notices).toEqual([
+      { type: "info", message: "Undo didn't put every clip back as it was: others are in the way." },
+    ]);
   });
 
   it("say why the store refuses, in words for people", async () => {

@@ -119,6 +119,8 @@ export interface ResolvedCommandTally {
   readonly restored: number;
   readonly skipped: number;
   readonly meterSkipped: number;
+  /** Nobody has changed what was skipped: other clips are in its place, such as those that a faster tempo has laid there. */
+  readonly placesTaken?: true;
   /** Why the whole command was refused. */
   readonly rejected?: string;
 }

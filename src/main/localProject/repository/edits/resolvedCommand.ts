@@ -83,9 +83,10 @@ interface Resolution {
 function resolveCommand(store: LocalProjectStore, command: ResolvedCommand, basis: MutationBasis): Resolution {
   let planned = NOTHING_DONE;
   try {
-    const { ops: plannedOps, restored, skipped, meterSkipped } = planCommand(store, command, basis.snapshot);
+    const plan = planCommand(store, command, basis.snapshot);
+    const { ops: plannedOps, restored, skipped, meterSkipped, placesTaken } = plan;
     const ops = withFreeProjectName(store, basis.state.projectId, plannedOps);
-    planned = { restored, skipped, meterSkipped };
+    planned = { restored, skipped, meterSkipped, ...(placesTaken && { placesTaken }) };
     if (ops.length === 0) return { tally: planned };
     return { tally: planned, mutation: prepareMutation(basis, { ops, guardPolicy: "latest" }) };
   } catch (error) {
@@ -107,7 +108,7 @@ function planCommand(
     const asLeft = withInstrumentsOfOthers(store, live.projectId, command);
     const { step, lostCount } = withoutLostClips(store, live, asLeft);
     const plan = planRestoreRequest(step, live);
-    return { ...plan, skipped: plan.skipped + lostCount };
+    return { ...plan, skipped: plan.skipped + lostCount, ...(lostCount > 0 && { placesTaken: undefined }) };
   }
   const ops = [...planMeterChangeOps(live, command.timeSignature), ...(command.followedBy ?? [])];
   return { ...NOTHING_DONE, ops, restored: ops.length > 0 ? 1 : 0 };

@@ -17,5 +17,6 @@ export function readTally(metadata: OperationMetadata | undefined): ResolvedComm
     restored: count(tally.restored),
     skipped: count(tally.skipped),
     meterSkipped: count(tally.meterSkipped),
+    ...(tally.placesTaken === true && { placesTaken: true }),
   };
 }
