@@ -17,6 +17,7 @@ export {
 } from "./library/catalog/instrumentOptions.ts";
 export { confirmInstrumentRemoval } from "./library/confirmInstrumentRemoval.ts";
 export { downloadOrTell } from "./library/downloadOrTell.ts";
+export { removeOrTell } from "./library/removeOrTell.ts";
 export { formatPresetLabel, isPresetAllowed, normalizePresetKey, presetKind } from "./library/resolve/presetNames.ts";
 export {
   listInstrumentPresets,

@@ -1,4 +1,4 @@
-import { downloadOrTell } from "@corvane/editors/instruments";
+import { downloadOrTell, removeOrTell } from "@corvane/editors/instruments";
 import {
   type InstrumentCatalogRow,
   type InstrumentInstallRecord,
@@ -42,6 +42,14 @@ it("says when an instrument that was asked for doesn't come, and fetches it once
   install.mockResolvedValueOnce();
   notify.mock.lastCall![2]!.run();
   expect(install.mock.calls).toEqual(Array(3).fill(["Grand", { forceDownload: true }]));
+});
+
+it("says when an instrument couldn't be removed", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  vi.spyOn(instrumentInstallService, "uninstall").mockRejectedValueOnce(new Error("The file is in use"));
+  const notify = vi.fn<Parameters<typeof removeOrTell>[0]>();
+  await removeOrTell(notify, "Grand");
+  expect(notify).toHaveBeenCalledExactlyOnceWith("error", "“Grand” couldn’t be removed. Try again.");
 });
 
 const instrument = (id: string, category?: string, install?: Partial<InstrumentInstallRecord>) =>

@@ -20,6 +20,7 @@ export {
   stageProjectSettingDraft,
 } from "./commands/projectSettingDrafts.ts";
 export { queueProjectMetadataUpdate } from "./commands/queueProjectMetadataUpdate.ts";
+export { tellUnsavedSetting } from "./commands/tellUnsavedSetting.ts";
 export { type CorrelationContext, correlationRegistry } from "./diagnostics/correlationRegistry.ts";
 export {
   getHistoryAvailability,

@@ -1,7 +1,6 @@
 import { TIME_SIGNATURE_OPTIONS } from "@corvane/editors/music";
 import { compositionStore } from "@corvane/page/appState";
-import { pageLogger } from "@corvane/page/log";
-import { changeProjectMeter } from "@corvane/page/project/core";
+import { changeProjectMeter, tellUnsavedSetting } from "@corvane/page/project/core";
 import { sessionStore } from "@corvane/page/session";
 import { KeyPicker, Options } from "./KeyPicker.tsx";
 import { TempoField } from "./TempoField.tsx";
@@ -34,6 +33,5 @@ export function CompositionControls() {
 
 async function changeMeter(timeSignature: string, projectId: string): Promise<void> {
   const result = await changeProjectMeter(timeSignature, projectId);
-  if (!result || (result.status === "accepted" && !result.rejected)) return;
-  pageLogger.warn("[CompositionControls] time signature was not saved", result);
+  if (result?.status === "accepted" ? result.rejected : result) tellUnsavedSetting(result);
 }

@@ -1,8 +1,8 @@
-import { pageLogger } from "@corvane/page/log";
 import {
   commitProjectSettingDraft,
   discardProjectSettingDraft,
   stageProjectSettingDraft,
+  tellUnsavedSetting,
 } from "@corvane/page/project/core";
 import { projectSettingsUpdater } from "@corvane/page/project/read";
 import { type BeginGesture, useGesture, usePlatformAdapter } from "@corvane/page/ui";
@@ -86,7 +86,5 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
 
 async function saveDraggedTempo(projectId: string): Promise<void> {
   const outcome = await commitProjectSettingDraft(projectId, "tempo", { history: { label: "project" } });
-  if (!outcome || outcome.status === "accepted") return;
-  const { status, error } = outcome;
-  pageLogger.warn("[CompositionControls] tempo change was not saved", { status, error });
+  if (outcome && outcome.status !== "accepted") tellUnsavedSetting(outcome.error);
 }

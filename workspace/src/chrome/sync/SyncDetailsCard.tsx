@@ -1,4 +1,4 @@
-import { pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
 import {
   type ProjectItem,
   projectStore,
@@ -151,6 +151,7 @@ function useSyncContent({ project, presentation, onClose, onResolve }: SyncDetai
   );
   const chats = usePendingChatSync(project.id, project.lifecycle);
   const [isRetrying, setRetrying] = useState(false);
+  const { notify } = usePlatformAdapter();
 
   async function retry() {
     setRetrying(true);
@@ -159,6 +160,7 @@ function useSyncContent({ project, presentation, onClose, onResolve }: SyncDetai
       onClose();
     } catch (error) {
       pageLogger.warn("[AgentStatusBar] Retry sync failed:", error);
+      notify("warn", messageOf(error, "Failed to retry sync"));
     } finally {
       setRetrying(false);
     }

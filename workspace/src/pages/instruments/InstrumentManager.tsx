@@ -6,12 +6,7 @@ import { GM_INSTRUMENT_CATEGORY_LABELS, type GmInstrumentCategory } from "@corva
 import { type CSSProperties, useState } from "react";
 import { InstrumentRow } from "./InstrumentRow.tsx";
 import { formatByteSize, type InstrumentLists, listInstruments } from "./instrumentLists.ts";
-import {
-  installStarterPack,
-  removeAllDownloaded,
-  type StarterPackProgress,
-  useInstrumentManager,
-} from "./useInstrumentManager.ts";
+import { installStarterPack, type StarterPackProgress, useInstrumentManager } from "./useInstrumentManager.ts";
 import "./instruments.css";
 
 /** The page on which instruments are downloaded and removed. */
@@ -79,7 +74,7 @@ export function InstrumentManager() {
           <SettingsActionRow
             title="Downloaded instruments"
             description={`${size} on this computer. Tracks using a removed instrument stay pinned until you reinstall it.`}
-            action={<Button onClick={() => void removeAllDownloaded()}>Remove downloaded</Button>}
+            action={<Button onClick={() => void manager.removeAll()}>Remove downloaded</Button>}
           />
         </SettingsGroup>
       </section>

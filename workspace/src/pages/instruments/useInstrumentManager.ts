@@ -1,5 +1,6 @@
-import { confirmInstrumentRemoval, downloadOrTell } from "@corvane/editors/instruments";
+import { confirmInstrumentRemoval, downloadOrTell, removeOrTell } from "@corvane/editors/instruments";
 import { pageLogger } from "@corvane/page/log";
+import type { PlatformAdapter } from "@corvane/page/session";
 import { requestConfirm, usePlatformAdapter } from "@corvane/page/ui";
 import {
   attachInstallRecords,
@@ -70,13 +71,8 @@ export function useInstrumentManager() {
   async function remove({ id }: InstrumentCatalogRow): Promise<void> {
     if (!(await confirmInstrumentRemoval(id))) return;
     setRemovingId(id);
-    try {
-      await installs.uninstall(id);
-    } catch (error) {
-      pageLogger.error("[InstrumentManager] Uninstall failed for", id, error);
-    } finally {
-      setRemovingId(unless(id));
-    }
+    await removeOrTell(notify, id);
+    setRemovingId(unless(id));
   }
 
   return {
@@ -90,6 +86,7 @@ export function useInstrumentManager() {
     refreshCatalog,
     download,
     remove,
+    removeAll: () => removeAllDownloaded(notify),
   };
 }
 
@@ -112,7 +109,7 @@ async function readInstruments(isFresh: boolean): Promise<LoadedInstruments> {
   };
 }
 
-export async function removeAllDownloaded(): Promise<void> {
+async function removeAllDownloaded(notify: PlatformAdapter["notify"]): Promise<void> {
   const inUse = installs
     .getAllInstallRecords()
     .filter(({ source }) => source === "downloaded")
@@ -133,6 +130,7 @@ export async function removeAllDownloaded(): Promise<void> {
     await installs.uninstallAllDownloaded();
   } catch (error) {
     pageLogger.error("[InstrumentManager] Removing all downloads failed", error);
+    notify("error", "Not all instruments could be removed. Try again.");
   }
 }
 

@@ -10,6 +10,7 @@ import type { ChosenSound } from "../../device/chosenSound.ts";
 import { isQuestionSkipped, skipQuestion } from "../../storedAnswers.ts";
 import { confirmInstrumentRemoval } from "../confirmInstrumentRemoval.ts";
 import { downloadOrTell } from "../downloadOrTell.ts";
+import { removeOrTell } from "../removeOrTell.ts";
 import { applyUserPresetToTrack } from "../userPresets/applyUserPresetToTrack.ts";
 
 const SKIP_CONFIRM_KEY = "ravo:skip-instrument-download-confirm";
@@ -135,13 +136,8 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
     if (disabled) return;
     if (!(await confirmInstrumentRemoval(instrumentId))) return;
     setActiveUninstallId(instrumentId);
-    try {
-      await instrumentInstallService.uninstall(instrumentId);
-    } catch (error) {
-      pageLogger.error(`${logPrefix} Failed to uninstall ${instrumentId}:`, error);
-    } finally {
-      setActiveUninstallId(unless(instrumentId));
-    }
+    await removeOrTell(notify, instrumentId);
+    setActiveUninstallId(unless(instrumentId));
   }
 
   return {

@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { transportPort } from "../../../appState/ports.ts";
 import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
+import { onHistoryNotice } from "../../core/history/historyNotice.ts";
 import { openProject, openStudioPage, type StudioPage } from "../../core/testing/openStudioPage.ts";
 import { testId, testProject } from "../../core/testing/projects.ts";
 import { midiClipWindow } from "../notes/clipWindow.ts";
@@ -42,9 +43,16 @@ it("drags the loop in a clip's beats, never shorter than one", async () => {
 
 it("says so when the store refuses a setting", async () => {
   const error = vi.spyOn(console, "error").mockReturnValue();
+  const told = vi.fn();
+  const stop = onHistoryNotice(told);
   projectSettingsUpdater(projectId).queueTempoUpdate(90.5);
   expect(transportPort.read().read().tempo).toBe(90.5);
   await vi.waitFor(() => expect(error.mock.calls.join()).toContain("project settings were not saved"));
   expect(transportPort.read().read().tempo).toBe(120);
+  expect(told).toHaveBeenCalledWith({
+    type: "warn",
+    message: "The change couldn't be saved. All is as it was before.",
+  });
+  stop();
   error.mockRestore();
 });

@@ -1,11 +1,11 @@
 import { useMemo } from "react";
-import { pageLogger } from "../../../log/pageLogger.ts";
 import {
   commitProjectSettingDraft,
   discardProjectSettingDraft,
   stageProjectSettingDraft,
 } from "../../core/commands/projectSettingDrafts.ts";
 import { type ProjectSettings, queueProjectMetadataUpdate } from "../../core/commands/queueProjectMetadataUpdate.ts";
+import { tellUnsavedSetting } from "../../core/commands/tellUnsavedSetting.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { type ClipWindow, clipBeatToTimelineBeat } from "../notes/clipWindow.ts";
 
@@ -28,7 +28,7 @@ export const useProjectSettingsUpdater = (projectId: string | null | undefined):
 
 export function projectSettingsUpdater(projectId: string): ProjectSettingsUpdater {
   const queueUpdate = (updates: ProjectSettings) => {
-    queueProjectMetadataUpdate(projectId, updates, HISTORY).then(requireAcceptedChange).catch(reportUnsaved);
+    queueProjectMetadataUpdate(projectId, updates, HISTORY).then(requireAcceptedChange).catch(tellUnsavedSetting);
   };
   return {
     queueUpdate,
@@ -61,9 +61,7 @@ export function loopRegionHandlers(projectId: string, window?: ClipWindow): Loop
       stageProjectSettingDraft(projectId, "loop", { loopStart, loopEnd });
     },
     onLoopChangeEnd: () =>
-      void commitProjectSettingDraft(projectId, "loop", HISTORY)?.then(requireAcceptedChange).catch(reportUnsaved),
+      void commitProjectSettingDraft(projectId, "loop", HISTORY)?.then(requireAcceptedChange).catch(tellUnsavedSetting),
     onLoopChangeCancel: () => discardProjectSettingDraft(projectId, "loop"),
   };
 }
-
-const reportUnsaved = (error: unknown) => pageLogger.error("[projectClient] project settings were not saved", error);
