@@ -1,6 +1,5 @@
 import type { SampleAssetUsage } from "@corvane/agent";
 import type { ProjectAssetReference } from "@corvane/sound-catalog";
-import { AudioAnalysisPortError } from "../../host/analysis/audioAnalysisPortError.ts";
 import type { SamplePathRequest } from "../../sampler/hostSamples/hostSamples.ts";
 import { sidecarSampleAssetId } from "../../sampler/hostSamples/sidecarSampleAssetId.ts";
 import type { LoopFrames } from "../../sampler/instrument/loopFrames.ts";
@@ -70,12 +69,9 @@ export class AnalysisResourceCapture {
   ): AnalysisResource {
     const { identity } = resource;
     const known = this.#entries.get(identity);
-    const logicalBufferId = FIRST_LOGICAL_BUFFER_ID + (hash(identity) % LOGICAL_BUFFER_IDS);
-    if ((this.#identities.get(logicalBufferId) ?? identity) !== identity) {
-      throw new AudioAnalysisPortError("AUDIO_ANALYSIS_FAILED", "Audio analysis resource identity collided.", {
-        retryable: true,
-      });
-    }
+    let logicalBufferId = FIRST_LOGICAL_BUFFER_ID + (hash(identity) % LOGICAL_BUFFER_IDS);
+    // Of the thousands of samples of a large song, two may meet, and would do so at every try.
+    while ((this.#identities.get(logicalBufferId) ?? identity) !== identity) logicalBufferId += 1;
     this.#identities.set(logicalBufferId, identity);
     const entry: AnalysisResource = {
       ...resource,

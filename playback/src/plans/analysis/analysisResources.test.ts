@@ -7,6 +7,7 @@ import { instrumentOf } from "../../sampler/testing/instrument.ts";
 import { buildPlaybackProjectSnapshot } from "../project/buildPlaybackProjectSnapshot.ts";
 import { notesAt, playerOf } from "../testing/plannedSong.ts";
 import { ownedState, projectState } from "../testing/projectState.ts";
+import { AnalysisResourceCapture } from "./analysisResourceCapture.ts";
 import { AudioAnalysisSessionCache } from "./audioAnalysisSessionCache.ts";
 import { buildAnalysisRenderRequest } from "./buildAnalysisRenderRequest.ts";
 import { leaseAnalysisResources } from "./leaseAnalysisResources.ts";
@@ -114,6 +115,15 @@ it("says what a measurement lacks", async () => {
   await expect(buildAnalysisRenderRequest({ project, player })).rejects.toMatchObject(
     missing('uses the "Tester" instrument, which is still downloading', true),
   );
+});
+
+it("tells samples apart whose hashes are the same, and knows each again", () => {
+  const capture = new AnalysisResourceCapture();
+  const idOf = (assetId: string) =>
+    capture.addProjectAsset("p", { assetId, contentHash: "h", byteLength: 1 }, "clip").logicalBufferId;
+  const [one, other] = ["a17958", "a35280"].map(idOf);
+  expect(other).toBe(one + 1);
+  expect(["a35280", "a17958"].map(idOf)).toEqual([other, one]);
 });
 
 it("remembers the latest measurements", () => {
