@@ -5,7 +5,7 @@ import { expect, test, vi } from "vitest";
 import { songProject } from "../pianoRoll/testing/song.ts";
 import { AudioClipEditQueue } from "./clips/AudioClipEditQueue.ts";
 import { canSplitClipAt, findAdjacentAudioClips } from "./clips/clipNeighbours.ts";
-import { computeClipDragPreview } from "./clips/drag/clipDrag.ts";
+import { assertFitsTrack, computeClipDragPreview } from "./clips/drag/clipDrag.ts";
 import type { ClipDragMode } from "./clips/drag/clipDragState.ts";
 import { planClipMoves } from "./clips/drag/planClipMoves.ts";
 import { trimKeyDelta } from "./clips/drag/useClipDragController.ts";
@@ -25,6 +25,7 @@ test("a dragged clip stays in the arrangement, and as long as it may be", () => 
         tempo: 120,
         snapBeat: (beat) => Math.max(0, Math.round(beat)),
         orderedTrackIds,
+        tracks: new Map(song.tracks.map((track) => [track.id, track])),
       },
     ).map(({ placement }) => [orderedTrackIds.indexOf(placement.trackId), placement.startBeat, placement.lengthBeats]);
   const [bass, voice, chords] = [songClip(202), songClip(302), songClip(402)];
@@ -34,11 +35,16 @@ test("a dragged clip stays in the arrangement, and as long as it may be", () => 
   // Its file goes on for 4 seconds on either side.
   expect(preview("resize-end", [voice], 99, 2)).toEqual([[2, 16, 24]]);
   expect(preview("resize-start", [voice], 0, 2)).toEqual([[2, 8, 24]]);
+  // The row above is for notes.
+  expect(preview("resize-start", [voice], 0, 1)).toEqual([[2, 8, 24]]);
   // The lowest track holds both back.
   expect(preview("move", [bass, chords], 25, 3)).toEqual([
     [1, 24, 16],
     [3, 24, 16],
   ]);
+  const [, notes, sounds] = song.tracks;
+  expect(() => assertFitsTrack(voice, notes)).toThrow("Drop it on an audio track.");
+  expect(() => assertFitsTrack(bass, sounds)).toThrow("Drop them on a MIDI track.");
 });
 
 test("clips that move together may take each other's places, and cut only what stays", () => {

@@ -2,7 +2,9 @@
 
 import {
   type ClipRecord,
+  isAudioTrack,
   type ProjectTempo,
+  type TrackRecord,
   trimClipEndToBeat,
   trimClipStartToBeat,
   valuesEqual,
@@ -29,10 +31,11 @@ interface ClipDragPlace {
   readonly snapBeat: (beat: number) => number;
   /** From top to bottom. */
   readonly orderedTrackIds: readonly string[];
+  readonly tracks: ReadonlyMap<string, Pick<TrackRecord, "trackKind">>;
 }
 
 export function computeClipDragPreview(drag: ClipDragRecord, place: ClipDragPlace): ClipDragPreview {
-  const { pointerBeat, trackId, tempo, snapBeat } = place;
+  const { pointerBeat, trackId, tempo, snapBeat, tracks } = place;
   const [held, ...others] = drag.clips as [ClipRecord, ...ClipRecord[]];
   if (drag.mode === "move") {
     return moveClips([held, ...others], snapBeat(pointerBeat - drag.offsetBeats), place);
@@ -41,7 +44,11 @@ export function computeClipDragPreview(drag: ClipDragRecord, place: ClipDragPlac
     ? Math.min(SHORTEST_AUDIO_CLIP_BEATS, held.lengthBeats)
     : SHORTEST_MIDI_CLIP_BEATS;
   const trim = drag.mode === "resize-start" ? trimClipStartToBeat : trimClipEndToBeat;
-  return [{ clip: held, placement: { ...trim(held, pointerBeat, tempo, { minimumLengthBeats, snapBeat }), trackId } }];
+  const window = trim(held, pointerBeat, tempo, { minimumLengthBeats, snapBeat });
+  // A hand that strays beside the row doesn't lose the edge that it holds.
+  return [
+    { clip: held, placement: { ...window, trackId: fitsTrack(held, tracks.get(trackId)) ? trackId : held.trackId } },
+  ];
 }
 
 /** Clips that move together keep their distances: the first to reach an end of the arrangement stops all. */
@@ -64,6 +71,18 @@ function moveClips(
     };
     return { clip, placement: { ...place, lengthBeats, contentOffsetBeats, audioState } };
   }) as unknown as ClipDragPreview;
+}
+
+const fitsTrack = ({ asset }: ClipRecord, track: Pick<TrackRecord, "trackKind"> | undefined): boolean =>
+  !track || isAudioTrack(track) === Boolean(asset);
+
+export function assertFitsTrack(clip: ClipRecord, track: TrackRecord | undefined): void {
+  if (fitsTrack(clip, track)) return;
+  throw new Error(
+    clip.asset
+      ? "A recording can't be moved to a MIDI track. Drop it on an audio track."
+      : "Notes can't be moved to an audio track. Drop them on a MIDI track.",
+  );
 }
 
 type PlaceFields = Partial<Omit<ClipPlacement, "audioState">>;

@@ -4,7 +4,7 @@ import { applyClipUpdate, trimAudioClipByDuration } from "@corvane/page/project/
 import { getActiveTimeSignature, selectTrack } from "@corvane/page/project/read";
 import type { OperationOf, ProjectTempo } from "@corvane/project-ops";
 import type { AudioClipEditQueue } from "../AudioClipEditQueue.ts";
-import { assertUnchangedSince, type ClipDragCommit, resolveClipDragCommit } from "./clipDrag.ts";
+import { assertFitsTrack, assertUnchangedSince, type ClipDragCommit, resolveClipDragCommit } from "./clipDrag.ts";
 import type { ClipDragPreview, ClipDragRecord, DraggedClip } from "./clipDragState.ts";
 import { planClipMoves } from "./planClipMoves.ts";
 
@@ -15,7 +15,7 @@ interface CommitContext {
 
 /**
  * Writes what a drag has changed, and nothing else, as one step to undo. Throws at once when somebody else has changed
- * the same meanwhile.
+ * the same meanwhile, and when a clip was dropped on a track of the other kind.
  */
 export function commitClipDrag(
   { mode }: ClipDragRecord,
@@ -25,8 +25,11 @@ export function commitClipDrag(
   const [held, ...others] = preview;
   const commit = resolveClipDragCommit(mode, held);
   if (!commit) return Promise.resolve();
-  const { clips } = getAppView().entities;
-  for (const { clip } of preview) assertUnchangedSince(clips.get(clip.id), clip, commit);
+  const { clips, tracks } = getAppView().entities;
+  for (const { clip, placement } of preview) {
+    assertUnchangedSince(clips.get(clip.id), clip, commit);
+    assertFitsTrack(clip, tracks.get(placement.trackId));
+  }
   if (others.length > 0) return moveClipsTogether(preview);
   if (commit.kind === "update") return applyClipUpdate(held.clip.id, commit.patch, { overwrite: true });
   return trimAudioClip(held, commit, context);

@@ -118,6 +118,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
         tempo,
         snapBeat,
         orderedTrackIds: trackSelectionSnapshot().orderedTrackIds,
+        tracks: getAppView().entities.tracks,
       });
     }
 
