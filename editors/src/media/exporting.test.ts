@@ -136,6 +136,15 @@ it("exports the song as it is by then when an edit has come between", async () =
   await vi.waitFor(() => expect(written()).toContain("opened"));
 });
 
+it("says at the first edit that a running export writes no file", async () => {
+  await probe("changeDuringExport()");
+  await probe("run('export.mix')");
+  expect(await probe("notices")).toEqual([
+    "warning: “Harbour” was changed during its export, so no file will be written.",
+    expect.stringMatching(/^error: The project was changed during its export/),
+  ]);
+});
+
 it("waits for the sound of a project that is only being opened", async () => {
   await probe("transport().setPlaybackReadiness('idle')");
   const exported = probe("run('export.mix')");

@@ -4,6 +4,7 @@ import {
   type NoticeAction,
   resolveMachinePreferences,
 } from "@corvane/agent";
+import { getAppView, subscribeAppViewChanges } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
 import { messageOf, pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
@@ -12,6 +13,7 @@ import { getProjectSamplerInstrumentStatus, withListedNames } from "../../transp
 import { type ExportOutcome, runMixExport, runStemsExport } from "./exportAudio.ts";
 import { exportFileNotice } from "./exportFileNotice.ts";
 import { exportProjectMidi, MIDI_EXPORT_FAILED_MESSAGE, type SavedMidiFiles } from "./exportMidi.ts";
+import { onExportCommitting } from "./mediaExportClient.ts";
 import { waitForQueuedChanges } from "./settleProject.ts";
 
 export const EXPORT_KINDS = ["mix", "stems", "midi"] as const;
@@ -28,9 +30,9 @@ export async function exportAndTell(
   if (choice !== "midi") await tellOfDownloads(notify);
   switch (choice) {
     case "mix":
-      return notifyExportResult(notify, await runMixExport(settings), "Mix exported to");
+      return notifyExportResult(notify, await watched(notify, runMixExport(settings)), "Mix exported to");
     case "stems":
-      return notifyExportResult(notify, await runStemsExport(settings), "Stems exported to");
+      return notifyExportResult(notify, await watched(notify, runStemsExport(settings)), "Stems exported to");
     case "midi":
       try {
         await waitForQueuedChanges();
@@ -39,6 +41,27 @@ export async function exportAndTell(
         pageLogger.error("[DawWorkspace] Failed to export MIDI:", error);
         notify("error", messageOf(error, MIDI_EXPORT_FAILED_MESSAGE));
       }
+  }
+}
+
+/** A long song takes minutes, and only then would the user hear that an edit has kept its file from being written. */
+async function watched(notify: Notify, running: Promise<ExportOutcome>): Promise<ExportOutcome> {
+  let stopWatching = () => {};
+  const stopListening = onExportCommitting(({ projectId }) => {
+    const { projectName } = getAppView();
+    const readGeneration = () => getAppView().workingGenerationByProject.get(projectId);
+    const exported = readGeneration();
+    stopWatching = subscribeAppViewChanges(() => {
+      if (readGeneration() === exported) return;
+      stopWatching();
+      notify("warn", `“${projectName}” was changed during its export, so no file will be written.`);
+    });
+  });
+  try {
+    return await running;
+  } finally {
+    stopListening();
+    stopWatching();
   }
 }
 

@@ -19,6 +19,8 @@ it("lets the user read what was written for them, and nothing else", async () =>
   expect(await messageFor(rendered)).toEqual(["render_failed", rendered.message]);
   const busy = ["render_failed", expect.stringContaining("monitor activity to be stopped")];
   expect(await messageFor({ ...rendered, message: "Error in /tmp/x: LIVE_PLAYBACK_ACTIVE" })).toEqual(busy);
+  const elsewhere = { code: "readiness_blocked", message: "Export readiness belongs to a different project." };
+  expect(await messageFor(elsewhere)).toEqual([elsewhere.code, expect.stringMatching(/^Another project was opened/)]);
   const path = { code: "write_failed", message: "EACCES: /home/me/song.wav" };
   expect(await messageFor(path)).toEqual(["write_failed", "Media operation failed"]);
   expect(await messageFor({ code: "new_code", message: "Stack" })).toEqual(["write_failed", "Media operation failed"]);

@@ -26,6 +26,10 @@ export const PROJECT_CHANGED_MESSAGE =
   "The project was changed during its export, so no file was written. Export it again, and edit it only afterwards.";
 const PROJECT_HAS_CHANGED = /project (revision )?changed|export readiness is stale/i;
 
+const OTHER_PROJECT_MESSAGE =
+  "Another project was opened before the export could begin, so no file was written. Go back to export the first one.";
+const IS_OTHER_PROJECT = /belongs to a different project/i;
+
 const ENGINE_IS_BUSY = /render_offline requires (live playback to be stopped|an idle sidecar)|live_playback_active/i;
 
 const FAILURE_CODES = {
@@ -129,6 +133,7 @@ function publicExportMessage(text: string | undefined, isCodeKnown: boolean): st
 /** What others say for developers, and the user can do something about. */
 export function exportRemedy(message: string): string {
   if (PROJECT_HAS_CHANGED.test(message)) return PROJECT_CHANGED_MESSAGE;
+  if (IS_OTHER_PROJECT.test(message)) return OTHER_PROJECT_MESSAGE;
   return ENGINE_IS_BUSY.test(message) ? ENGINE_BUSY_MESSAGE : message;
 }
 

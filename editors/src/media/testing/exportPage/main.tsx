@@ -10,6 +10,7 @@ import { playbackBridgeFactory } from "@corvane/playback/player";
 import { followTransportForRecording } from "../../../automation/index.ts";
 import { editorsState } from "../../../testing/editorsState.ts";
 import { initPlaybackEngine, runTransportCommand } from "../../../transport/index.ts";
+import { onExportCommitting } from "../../export/mediaExportClient.ts";
 import {
   ExportMenu,
   exportCommands,
@@ -43,6 +44,12 @@ mountTestPage({
     importAudio: (trackId: string) => importAudioFileToTrack(trackId, { startBeat: 2 }),
     setAutomationMode: setTrackAutomationMode,
     createMidiTrack: () => createMidiTrack(),
+    changeDuringExport() {
+      const stop = onExportCommitting(() => {
+        stop();
+        void createMidiTrack();
+      });
+    },
     play: () => runTransportCommand({ action: "play" }),
     requestFormat: () => shellStore.getState().requestExportFormat(),
     run: (id: keyof typeof exportCommands) => exportCommands[id].run!({ notify } as unknown as CommandContext),
