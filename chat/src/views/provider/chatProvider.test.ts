@@ -868,6 +868,7 @@ it("goes on from an earlier message, once, with or without what the agent did si
   expect([shown(chatId), await tempo()]).toEqual([["Hi there", "Hello!"], 120]);
 
   const idleError = "This chat must be idle before editing a previous message.";
+  await resting(chatId);
   editor.start(first());
   const goOn = holdReplies();
   void send("slow");
