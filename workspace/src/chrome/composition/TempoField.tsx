@@ -19,6 +19,8 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
   const [isDragging, setDragging] = useState(false);
   /** Known at once, since the field is left while the drag begins. */
   const hasDrag = useRef(false);
+  /** Until the click that has led here is over, which would set the caret. */
+  const isEntered = useRef(false);
   useEffect(() => setText(String(tempo)), [tempo]);
 
   const beginDrag: BeginGesture = ({ button, clientY: startY }) => {
@@ -52,6 +54,7 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
   const onPointerDown = useGesture(beginDrag);
 
   function saveTypedTempo() {
+    isEntered.current = false;
     if (hasDrag.current) return;
     const typed = readTypedTempo(text, tempo);
     setText(String(typed));
@@ -73,6 +76,13 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
         className="num"
         value={text}
         disabled={!projectId}
+        onFocus={() => {
+          isEntered.current = true;
+        }}
+        onClick={({ currentTarget }) => {
+          if (isEntered.current) currentTarget.select();
+          isEntered.current = false;
+        }}
         onChange={(event) => setText(event.target.value)}
         onBlur={saveTypedTempo}
         onKeyDown={(event) => {
