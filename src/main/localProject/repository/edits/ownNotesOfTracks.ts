@@ -2,9 +2,11 @@ import { randomUUID } from "node:crypto";
 import { parseRavoScript, resolveMeter } from "@corvane/midi-shared";
 import {
   type EngineProjectSnapshot,
+  MIN_CLIP_LENGTH_BEATS,
   materializeGeneratedIds,
   operationRefusal,
   type ProjectOperation,
+  sliceWindow,
   type TrackRecord,
 } from "@corvane/project-ops";
 import { requireProjectState } from "../projectStateRows.ts";
@@ -34,7 +36,7 @@ export function withOwnNotesOfTracks(store: LocalProjectStore, input: LocalMutat
 }
 
 function clipsForOwnNotes({ id: trackId, ravoscript }: TrackRecord, after: EngineProjectSnapshot): ProjectOperation[] {
-  const { timeSignature } = after.project;
+  const { timeSignature, tempo } = after.project;
   const clips = after.clips
     .filter((clip) => clip.trackId === trackId)
     .sort((one, other) => one.startBeat - other.startBeat);
@@ -48,10 +50,12 @@ function clipsForOwnNotes({ id: trackId, ravoscript }: TrackRecord, after: Engin
 
   const starts = [0, ...clips.map(({ startBeat, lengthBeats }) => startBeat + lengthBeats)];
   const ends = [...clips.map(({ startBeat }) => Math.min(startBeat, end)), end];
-  const around = starts.flatMap((startBeat, index): ProjectOperation[] => {
-    const lengthBeats = ends[index]! - startBeat;
-    if (!isHeard(startBeat, startBeat + lengthBeats)) return [];
-    const window = { startBeat, lengthBeats, contentOffsetBeats: startBeat };
+  const whole = { startBeat: 0, lengthBeats: end, contentOffsetBeats: 0, audioState: null };
+  const around = starts.flatMap((startBeats, index): ProjectOperation[] => {
+    const endBeats = ends[index]!;
+    // The engine makes a shorter clip longer, and for that there is no room.
+    if (endBeats - startBeats < MIN_CLIP_LENGTH_BEATS || !isHeard(startBeats, endBeats)) return [];
+    const { audioState, ...window } = sliceWindow(whole, { startBeats, endBeats }, tempo);
     return [{ type: "clip.create", clip: { id: randomUUID(), trackId, ravoscript, ...window } }];
   });
   const within = clips
