@@ -17,7 +17,7 @@ import { describeWorkElsewhere } from "./list/workElsewhere.ts";
 import { groupActivityEntries, splitActivityGroup } from "./message/activityGroups.ts";
 import { reasoningTitle } from "./message/reasoningTitle.ts";
 import { nextStickToBottom } from "./message/stickToBottom.ts";
-import { summarizeActivity } from "./message/summarizeActivity.ts";
+import { endOfSummary, summarizeActivity } from "./message/summarizeActivity.ts";
 import { chunkTurns, groupMessagesIntoTurns } from "./message/turns.ts";
 import { visibleAssistantEntries } from "./message/visibleEntries.ts";
 import { splitMarkdown } from "./text/splitMarkdown.ts";
@@ -123,6 +123,14 @@ describe("what is shown of a reply", () => {
   ])("is summed up as %j", (summary, parts) => {
     const nameOfTrack = (id: string) => (id === "bass-id" ? "Bass" : undefined);
     expect(summarizeActivity(entriesOf(...parts), nameOfTrack)).toBe(summary);
+  });
+
+  it.each([
+    ["Edited 5 tracks · explored 9 tracks", " · 2 failed · 1 other · 12 tools"],
+    ["Edited 5 tracks", " · Edit device failed · 2 tools"],
+    ["Edited 5 tracks · explored 9 tracks", " · 3 tools"],
+  ])("cuts %j in a narrow chat, and never what has failed", (cut, end) => {
+    expect(endOfSummary(cut + end)).toBe(cut.length);
   });
 
   it("folds what is done between two texts, but no request to the user", () => {

@@ -4,7 +4,7 @@ import { Fragment, useState } from "react";
 import type { TranscriptContext } from "../../cards/toolCallCard.ts";
 import { splitActivityGroup } from "./activityGroups.ts";
 import { messageEntryKey, renderMessagePart } from "./renderMessagePart.tsx";
-import { summarizeActivity } from "./summarizeActivity.ts";
+import { endOfSummary, summarizeActivity } from "./summarizeActivity.ts";
 import type { MessageEntry } from "./visibleEntries.ts";
 
 interface ActivityGroupProps {
@@ -19,7 +19,7 @@ export function ActivityGroup({ entries, transcript }: ActivityGroupProps) {
   const drawn = (shown: readonly MessageEntry[]) =>
     shown.map((entry) => <Fragment key={messageEntryKey(entry)}>{renderMessagePart(entry, transcript)}</Fragment>);
   const summary = summarizeActivity(completedEntries, nameOfTrack) || "Activity";
-  const end = summary.lastIndexOf(" · ");
+  const end = endOfSummary(summary);
   return (
     <>
       {completedEntries.length > 0 && (

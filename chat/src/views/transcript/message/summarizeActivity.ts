@@ -71,6 +71,9 @@ export function summarizeActivity(
   return describeTally(tally);
 }
 
+/** Where the part of a summary begins that is read also in a narrow chat: what has failed, and the number of tools. */
+export const endOfSummary = (summary: string): number => summary.search(/ · (?:[^·]* failed\b.*|[^·]*)$/);
+
 function tallyTool(tally: ActivityTally, part: ToolDisplayPart): void {
   const name = toolNameOf(part);
   if (!name) return;
