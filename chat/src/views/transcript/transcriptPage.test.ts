@@ -42,6 +42,20 @@ it("shows plainly what can't be drawn, and goes on with the rest", async () => {
   errors.length = 0;
 });
 
+it("breaks no word of a table beside a long name", async () => {
+  const { page, show } = opened;
+  const table = `| Track | Level |\n| - | - |\n| ${"Violins and violas, divisi ".repeat(9)} | soft |`;
+  await show({ messages: [message("a", "assistant", text(table))] });
+  const lineCounts = await page.locator("th").evaluateAll((cells) =>
+    cells.map((cell) => {
+      const words = document.createRange();
+      words.selectNodeContents(cell);
+      return words.getClientRects().length;
+    }),
+  );
+  expect(lineCounts).toEqual([1, 1]);
+});
+
 it("keeps one place for a call, from the approval to the result", async () => {
   const { page, show, calls } = opened;
   const call = { type: "tool-edit_tracks", toolCallId: "call", state: "input-available", input: {} };
