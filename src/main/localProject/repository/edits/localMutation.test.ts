@@ -91,7 +91,7 @@ describe("a new mutation", () => {
   });
 
   it("that brings a track's first clip keeps the notes heard that an older project has on the track itself", () => {
-    const ravoscript = "N: C4 @1:1 → 1\nN: D4 @2:1 → 1\nN: E4 @3:1 → 1";
+    const ravoscript = "N: C4 @1:1 → 1\nN: D4 @2:1 → 8";
     const firstClip = (...clips: { startBeat: number; lengthBeats?: number; ravoscript?: string }[]) => {
       const store = openSeededStore("local_only", testSnapshot({ tracks: [testTrack({ ravoscript })] }));
       const creates = clips.map((clip, index): ProjectOperation => {
@@ -116,7 +116,7 @@ describe("a new mutation", () => {
     ]);
     // Before the first there is no room for another, and the sum of what lies between the two is rounded up.
     const loose = [0.125, 1.3, 10.4].map((startBeat) => ({ startBeat, lengthBeats: 1, ravoscript: riff }));
-    expect(firstClip(...loose).map(([startBeat]) => startBeat)).toEqual([0.125, 1.3, 2.3, 10.4]);
+    expect(firstClip(...loose).map(([startBeat]) => startBeat)).toEqual([0.125, 1.3, 2.3, 10.4, 11.4]);
   });
 
   it("can't name another file than the project has, as when one grew while it was imported", () => {

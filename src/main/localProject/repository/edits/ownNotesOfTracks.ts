@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { parseRavoScript, resolveMeter } from "@corvane/midi-shared";
+import { parseRavoScript, resolveMeter, SHORTEST_EDITED_PIECE_BEATS } from "@corvane/midi-shared";
 import {
   type EngineProjectSnapshot,
   MIN_CLIP_LENGTH_BEATS,
@@ -43,7 +43,12 @@ function clipsForOwnNotes({ id: trackId, ravoscript }: TrackRecord, after: Engin
   const notes = notesIn(ravoscript, timeSignature);
   if (clips.length === 0 || notes.length === 0) return [];
 
-  const isHeard = (from: number, to: number) => notes.some(({ startBeats }) => startBeats >= from && startBeats < to);
+  // Also what is left of a long note, as of one whose clip is cut.
+  const isHeard = (from: number, to: number) =>
+    notes.some(({ startBeats, durationBeats }) => {
+      const reachesIn = startBeats + durationBeats - from >= SHORTEST_EDITED_PIECE_BEATS;
+      return startBeats < to && (startBeats >= from || reachesIn);
+    });
   const { absoluteUnitsPerBar } = resolveMeter(timeSignature);
   const lastNoteEnd = Math.max(...notes.map(({ startBeats, durationBeats }) => startBeats + durationBeats));
   const end = Math.ceil(lastNoteEnd / absoluteUnitsPerBar) * absoluteUnitsPerBar;
