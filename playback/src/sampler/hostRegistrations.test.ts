@@ -29,22 +29,30 @@ it("gives the host each recording of the audio tracks once, and says what the so
     ({ id: `${trackId}-${assetId}`, trackId, asset: assetOf(assetId) }) as ClipRecord;
   const store = projectState(
     [track("one"), track("two"), track("keys", "midi")],
-    [clip("one", "a"), clip("two", "a"), clip("two", "full"), clip("two", "away"), clip("keys", "midi")],
+    [
+      clip("one", "a"),
+      clip("two", "a"),
+      clip("two", "full"),
+      clip("two", "locked"),
+      clip("two", "away"),
+      clip("keys", "midi"),
+    ],
   );
   const registerSampleAsset = vi.fn<RegisterSampleAsset>(async ({ assetId }) => {
     if (assetId === "project-audio-a") return { ok: true };
-    const code = assetId === "project-audio-full" ? "sample_buffer_capacity" : "not_found";
+    const codes = { "project-audio-full": "sample_buffer_capacity", "project-audio-locked": "asset_unreadable" };
+    const code = codes[assetId as keyof typeof codes] ?? "not_found";
     return { ok: false, error: { code, message: "" } };
   });
   const register = (isOmittable: boolean) =>
     registerProjectAudioAssets({ store, registerSampleAsset, isOmittable: () => isOmittable });
-  const leftOut = { omittedAssetIds: ["away"], overCapacityAssetIds: ["full"] };
+  const leftOut = { omittedAssetIds: ["locked", "away"], overCapacityAssetIds: ["full"] };
   expect(await register(true)).toEqual({ ok: true, ...leftOut });
   const bufferIds = registerSampleAsset.mock.calls.map(([{ bufferId }]) => bufferId);
-  expect(bufferIds).toEqual([200_001, 200_002, 200_003]);
+  expect(bufferIds).toEqual([200_001, 200_002, 200_003, 200_004]);
   const reason = `Failed to register project audio asset "away" with the native host.`;
-  expect(await register(false)).toEqual({ ok: false, reason, ...leftOut, omittedAssetIds: [] });
-  expect(registerSampleAsset.mock.calls.slice(3).map(([{ bufferId }]) => bufferId)).toEqual(bufferIds);
+  expect(await register(false)).toEqual({ ok: false, reason, ...leftOut, omittedAssetIds: ["locked"] });
+  expect(registerSampleAsset.mock.calls.slice(4).map(([{ bufferId }]) => bufferId)).toEqual(bufferIds);
 });
 
 it("registers what synthesizers play, once for all who ask", async () => {

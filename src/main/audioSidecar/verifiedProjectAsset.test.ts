@@ -106,7 +106,10 @@ it("lists a damaged sound as present once it was put right", async () => {
 
 it("keeps a sound that can't be read just now, or that the caller takes for another one", async () => {
   vi.mocked(computeContentHash).mockRejectedValueOnce(new Error("too many open files"));
-  await expect(resolve()).rejects.toThrow("Project audio asset content hash verification failed: take");
+  await expect(resolve()).rejects.toMatchObject({
+    message: "Project audio asset content hash verification failed: take",
+    code: "asset_unreadable",
+  });
   vi.mocked(computeContentHash).mockImplementationOnce(async () => {
     writeFileSync(path, "la la la, half written");
     return "0".repeat(64);

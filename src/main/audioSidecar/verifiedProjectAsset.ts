@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import type { ListedProjectAsset, ProjectAsset } from "@corvane/agent";
+import { AudioSidecarError, type ListedProjectAsset, type ProjectAsset } from "@corvane/agent";
 import { computeContentHash, regularFileIdentity } from "../localProject/assetFiles/assetFileStore.ts";
 import {
   inferExtensionFromPath,
@@ -81,7 +81,7 @@ export async function resolveVerifiedProjectAsset(request: VerifiedProjectAssetR
 
   const lengthFailure = `Project audio asset byte length verification failed: ${assetId}`;
   const file = identityOf(absolutePath);
-  if (file === "unreadable") throw new Error(lengthFailure);
+  if (file === "unreadable") throw unreadable(lengthFailure);
   if (file === "missing" && asset.remoteState !== "available") {
     // It may come back: a disk wasn't connected, or the file was set aside as unused just when it was needed again.
     recordMissingSound(asset, request, "missing");
@@ -93,10 +93,13 @@ export async function resolveVerifiedProjectAsset(request: VerifiedProjectAssetR
   const hashFailure = `Project audio asset content hash verification failed: ${assetId}`;
   const found = await contentHashOf(absolutePath, file);
   // A file that can't be read just now may be intact, and a project's own recording can't be had again.
-  if (found === null) throw new Error(hashFailure);
+  if (found === null) throw unreadable(hashFailure);
   if (found !== contentHash) throw invalidate(hashFailure);
   return { absolutePath, contentHash, byteLength, mediaType };
 }
+
+/** By its code, whoever plays the song knows that it can go on without the sound, and look for it again. */
+const unreadable = (message: string) => new AudioSidecarError("asset_unreadable", message, { recoverable: true });
 
 export interface ListedAssets {
   listProjectAssets(projectId: string): Promise<ListedProjectAsset[]>;

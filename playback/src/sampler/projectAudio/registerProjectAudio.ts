@@ -12,6 +12,9 @@ export interface LeftOutAssets {
 export type ProjectAudioRegistration = LeftOutAssets &
   ({ readonly ok: true } | { readonly ok: false; readonly reason: string });
 
+/** They tell of this one file, and all others can be played. */
+const FILE_FAILURES = ["asset_unreadable", "decode_failed", "unsupported_format", "too_large"];
+
 /** Gives the host all that the project's audio clips play. */
 export async function registerProjectAudioAssets({
   store,
@@ -29,8 +32,9 @@ export async function registerProjectAudioAssets({
   for (const entry of collectProjectAudioAssets(store)) {
     const { ok, error } = await registerSampleAsset(projectAssetRegistration(entry, "clip"));
     if (ok) continue;
-    if (error?.code === "sample_buffer_capacity") overCapacityAssetIds.push(entry.assetId);
-    else if (await isOmittable(entry.assetId)) omittedAssetIds.push(entry.assetId);
+    const { code = "" } = error ?? {};
+    if (code === "sample_buffer_capacity") overCapacityAssetIds.push(entry.assetId);
+    else if (FILE_FAILURES.includes(code) || (await isOmittable(entry.assetId))) omittedAssetIds.push(entry.assetId);
     else {
       const reason = `Failed to register project audio asset "${entry.assetId}" with the native host.`;
       return { ok: false, reason, ...leftOut };
