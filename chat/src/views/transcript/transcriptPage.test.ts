@@ -56,6 +56,23 @@ it("breaks no word of a table beside a long name", async () => {
   expect(lineCounts).toEqual([1, 1]);
 });
 
+it("sets large text on lines that are high enough for it", async () => {
+  const { page, show } = opened;
+  const parts = [text("One line\n\n1. A list")];
+  await show({ messages: [message("u", "user", ...parts), message("a", "assistant", ...parts)] });
+  const ratios = await page.getByText("One line").evaluateAll((lines) => {
+    document.documentElement.style.setProperty("--ravo-font-size-chat", "20px");
+    const found = lines.map((line) => {
+      const { fontSize, lineHeight } = getComputedStyle(line);
+      return Number.parseFloat(lineHeight) / Number.parseFloat(fontSize);
+    });
+    document.documentElement.style.removeProperty("--ravo-font-size-chat");
+    return found;
+  });
+  expect(ratios).toHaveLength(2);
+  expect(Math.min(...ratios)).toBeGreaterThan(1.3);
+});
+
 it("keeps one place for a call, from the approval to the result", async () => {
   const { page, show, calls } = opened;
   const call = { type: "tool-edit_tracks", toolCallId: "call", state: "input-available", input: {} };
