@@ -29,6 +29,7 @@ export {
   type LocateDropPoint,
   useArrangementFileDrop,
 } from "./drops/useArrangementFileDrop.tsx";
+export { unusableSoundMessage } from "./export/assessAudioExportReadiness.ts";
 export { ExportMenu } from "./export/ExportMenu.tsx";
 export { exportCommands, loadExportAudioSettings, notifyExportResult } from "./export/exportAndTell.ts";
 export { type ExportOutcome, runTrackBounceExport } from "./export/exportAudio.ts";

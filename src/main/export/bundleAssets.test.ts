@@ -36,5 +36,5 @@ it("lists the files of a project's sounds, and says which one is missing", async
   const lost = testClip({ id: testId(40), asset: { ...a, assetId: "A" } });
   await expect(load(lost)).rejects.toMatchObject({ code: "asset_failed", details: { missingAssetIds: ["A"] } });
   rmSync(listed[0].absolutePath);
-  await expect(load()).rejects.toThrow("Project audio asset byte length verification failed: B");
+  await expect(load()).rejects.toMatchObject({ code: "asset_failed", details: { missingAssetIds: ["B"] } });
 });

@@ -52,6 +52,8 @@ export async function loadBundleAssets({
       expectedContentHash: contentHash,
       expectedByteLength: byteLength,
       surface: "export",
+    }).catch((error) => {
+      throw new ExportServiceError("Bundle asset is missing or damaged", "asset_failed", missing, error);
     });
     const { mediaType, generatedProvenance } = row;
     bundled.push({

@@ -376,3 +376,12 @@ it.each<[string, object, MediaExportResult | null]>([
   await press("open_picker");
   expect((await result).error).toMatchObject({ code });
 });
+
+it("says whose sound keeps a bundle from being written, and how the rest can be saved", async () => {
+  const missingAssetIds = [testId(77)];
+  const answer = { status: "failure", code: "asset_failed", message: "Gone", missingAssetIds } as const;
+  mediaExport.runWithChooser.mockResolvedValueOnce(answer);
+  const { result, press } = ask({ action: "export_project_bundle" });
+  await press("open_picker");
+  expect((await result).error?.message).toMatch(/its file is missing or damaged\. The rest can be exported: delete/);
+});

@@ -14,9 +14,11 @@ import {
   type MediaExportOutcome,
   onExportCommitting,
   runMediaExport,
+  unusableSoundMessage,
 } from "@corvane/editors/media";
 import { finishRecordingBeforeLeaving } from "@corvane/editors/recording";
 import { errorMessageOf } from "@corvane/page/log";
+import { getWorkingAppView } from "@corvane/page/project/core";
 import { isProjectContextMismatch } from "../../ports/projectBoundToolPort.ts";
 import type { MediaActionContext, MediaActionHandler, MediaRequestPhase } from "../requests/mediaAction.ts";
 import { type MediaActionOutcome, mediaActionCanceled, mediaActionFailure } from "../results/mediaOutcome.ts";
@@ -113,9 +115,9 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
       expectedKind: kind,
     });
     if (blocker || !readiness.ready) {
-      const isMissing = readiness.missingAssetIds.length > 0;
-      const reason = isMissing ? "Export is blocked by missing assets" : "Export is not ready";
-      refuse("EXPORT_NOT_READY", blocker?.message ?? reason);
+      const [assetId] = readiness.missingAssetIds;
+      const isAboutSound = assetId !== undefined && (!blocker || blocker.message.includes(assetId));
+      refuse("EXPORT_NOT_READY", isAboutSound ? wayAround(assetId) : (blocker?.message ?? "Export is not ready"));
     }
     const projectName = port.getSnapshot().projectName.trim();
     return {
@@ -196,10 +198,15 @@ const forAgent = ({ destination: { kind, displayName }, ...summary }: MediaExpor
   destination: { kind, displayName },
 });
 
+/** The rest of the project can be saved all the same, such as from a failing disk. */
+const wayAround = (assetId: string): string =>
+  `${unusableSoundMessage(getWorkingAppView(), assetId)} The rest can be exported: delete what plays it, export, and undo the deletion.`;
+
 function toOutcome(answer: MediaExportOutcome): MediaActionOutcome {
   if (answer.status === "success") return { status: "success", kind: "export", export: forAgent(answer.export) };
   if (answer.status === "cancelled" || answer.code === "cancelled") return mediaActionCanceled("Export canceled");
-  const { code, message } = answer;
+  const { code, missingAssetIds: [lostId] = [] } = answer;
+  const message = lostId ? wayAround(lostId) : answer.message;
   if (code === "rollback_incomplete") {
     const text = message || "Export rollback was incomplete and may require recovery.";
     return {
