@@ -47,8 +47,8 @@ export function requireInvocationReceipt(
 }
 
 /**
- * As above, and the mutation must have used this very sound in its place. A clip's length is no part of that: it follows
- * from the project's tempo at the time.
+ * As above, and the mutation must have used this very sound for its target. A clip's length, name and place are no part of
+ * that: they follow from the project's tempo at the time, and from what others had put there by then.
  */
 export function requireMatchingReceipt(
   replay: LocalMutationReplayRecord,
@@ -68,13 +68,7 @@ function receiptMatchesGeneratedAudioTarget(
 ): boolean {
   if (receipt.assetId !== assetId || receipt.trackId !== target.trackId) return false;
   if ("oscillator" in receipt) return target.kind === "synthOscillator" && receipt.oscillator === target.oscillator;
-  return (
-    target.kind === "audioClip" &&
-    receipt.contentHash === contentHash &&
-    receipt.clipId === target.clipId &&
-    receipt.clipName === target.clipName &&
-    receipt.startBeat === target.startBeat
-  );
+  return target.kind === "audioClip" && receipt.contentHash === contentHash && receipt.clipId === target.clipId;
 }
 
 function deriveGeneratedAudioReceiptFromReplay(replay: LocalMutationReplayRecord): GeneratedAudioReceipt | null {

@@ -285,7 +285,7 @@ it("pays for a sound only when it has a place, and puts it there once", async ()
   expect(await sample()).toMatchObject({ data: { clipName: "Generated Sample 2", trackName: "Voice" } });
   expect(clips().map(({ startBeat }) => startBeat)).toEqual([0, 2]);
 
-  const asked = studio.countOf("generated-audio/generate-audio");
+  let asked = studio.countOf("generated-audio/generate-audio");
   expect(asked).toBe(2);
   expect(await store.listAgentRunOperations(runId)).toMatchObject([{ stepId: "first", lifecycle: "committed" }]);
   await edit({ type: "track.create", track: { id: uuid("a", 3), name: "Kick (808)" } });
@@ -297,6 +297,14 @@ it("pays for a sound only when it has a place, and puts it there once", async ()
     expect(await sample(fields)).toMatchObject({ status: "failure", error: { message, retryable: false } });
   }
   expect(studio.countOf("generated-audio/generate-audio")).toBe(asked);
+
+  const late = sample({ startBeat: 40 });
+  await vi.waitFor(() => expect(studio.countOf("generated-audio/generate-audio")).toBe(asked + 1));
+  const [first] = clips();
+  await edit({ type: "clip.duplicate", sourceClipId: first!.id, newClipId: uuid("c", 40), startBeat: 40 });
+  expect(await late).toMatchObject({ data: { warnings: [expect.stringMatching(/" at beat 42 now/)] } });
+  for (const { id: clipId, startBeat } of clips()) if (startBeat >= 40) await edit({ type: "clip.delete", clipId });
+  asked += 1;
 
   const isCurrent = () => studio.countOf("generated-audio/generate-audio") === asked;
   const stopped = await call("generate_audio", { trackName: "Voice", request }, "stopped", isCurrent);

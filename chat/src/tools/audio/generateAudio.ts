@@ -1,4 +1,8 @@
-import { type GenerateAudioInput, generateAudioInputSchema } from "@corvane/agent-contracts";
+import {
+  type AudioClipGeneratedAudioTarget,
+  type GenerateAudioInput,
+  generateAudioInputSchema,
+} from "@corvane/agent-contracts";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { pickDefined } from "@corvane/sound-catalog";
 import { defineClientTool, type ToolCallDescriptor } from "../clientTool.ts";
@@ -70,13 +74,22 @@ export async function runGenerateAudio(
   const { target, request } = buildGeneratedAudioTarget(input, port.getSnapshot());
   const bridge = requireGeneratedAudioBridge();
   const workflow = {
-    ...({ kind: { workflow: "audio_track", generationKind }, noun: "Generated audio", data, describe } as const),
+    ...({ kind: { workflow: "audio_track", generationKind }, noun: "Generated audio", data } as const),
+    describe: (receipt: ProjectMutationReceipt) => ({ ...describe(receipt), ...warnIfMoved(receipt, target) }),
     request: () => bridge.generateAudio({ projectId, invocationId, target, request }),
     checkPlace(promoted: object) {
       if (!("clipId" in promoted)) throw new Error("Generated audio is not bound to an audio track");
     },
   };
   return generateSound(workflow, invocation);
+}
+
+/** Others may have worked on while the sound was made. */
+function warnIfMoved({ ops }: ProjectMutationReceipt, { clipName, startBeat }: AudioClipGeneratedAudioTarget): object {
+  const clip = ops.find((operation) => operation.type === "clip.create")?.clip;
+  if (!clip || (clip.startBeat === startBeat && clip.name === clipName)) return {};
+  const warning = `Others took its place or name while it was made: it is "${clip.name}" at beat ${clip.startBeat} now. Tell the user.`;
+  return { warnings: [warning] };
 }
 
 function namesOfNewClip({ ops }: ProjectMutationReceipt, port: ProjectToolPort): object {

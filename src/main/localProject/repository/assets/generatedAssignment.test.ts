@@ -158,6 +158,18 @@ describe("a generated sound", () => {
     expect([await lengthWithNextAt(10), await lengthWithNextAt(9)]).toEqual([6, 3]);
   });
 
+  it("goes to the next free place, under a free name, when its own were taken while it was made", async () => {
+    const { store, asset, assign } = openSong();
+    for (const [number, startBeat] of [4, 11].entries()) {
+      const other = { ...clip, clipId: testId(21 + number), clipName: number === 0 ? "Boom" : "Other", startBeat };
+      const made = { ...asset, assetId: testId(30 + number) };
+      await assign({ clientOpId: `other ${number}`, asset: made, target: other, lengthBeats: 6 });
+    }
+    await assign({ target: clip, lengthBeats: 6 });
+    const { clips } = requireProjectState(store, PROJECT_ID).workingSnapshot;
+    expect(clips.find(({ id }) => id === clip.clipId)).toMatchObject({ name: "Boom 2", startBeat: 17, lengthBeats: 6 });
+  });
+
   it("leaves nothing behind when it can't be used", async () => {
     const { store, asset, filesIn, assign, rollBack } = openSong();
     const rows = storedRows(store);

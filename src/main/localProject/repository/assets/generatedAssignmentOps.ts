@@ -9,6 +9,7 @@ import {
   clipsOverlap,
   type EngineProjectSnapshot,
   findTrack,
+  firstAvailableDisplayName,
   migrateLegacyAudioClipState,
   type ProjectOperation,
   type ProjectTempo,
@@ -104,24 +105,29 @@ function placeClip(
   }
   const playedAt = (bpm: ProjectTempo) =>
     migrateLegacyAudioClipState({ asset, contentOffsetBeats: 0, lengthBeats }, bpm);
-  const isFree = (state: AudioClipStateV1) =>
-    !clips.some(
-      (clip) =>
-        clip.trackId === track.id &&
-        clipsOverlap(startBeat, audioWindowLengthBeats(state, tempo), clip.startBeat, clip.lengthBeats),
-    );
+  const others = clips.filter(({ trackId }) => trackId === track.id).sort((a, b) => a.startBeat - b.startBeat);
+  /** Others may have taken the place while the sound was made, and it may have cost money: it goes behind them. */
+  const freeStart = (state: AudioClipStateV1) =>
+    others.reduce((start, other) => {
+      const isTaken = clipsOverlap(start, audioWindowLengthBeats(state, tempo), other.startBeat, other.lengthBeats);
+      return isTaken ? other.startBeat + other.lengthBeats : start;
+    }, startBeat);
   // When the song was made faster meanwhile, the sound takes more beats than were kept free for it.
   const whole = "generationTempoBpm" in provenance ? playedAt(provenance.generationTempoBpm) : undefined;
-  const audioState = whole && isFree(whole) ? whole : playedAt(tempo);
+  const states = [whole, playedAt(tempo)].flatMap((state) => state ?? []);
+  const audioState = states.find((state) => freeStart(state) === startBeat) ?? states[0];
   if (!audioState) throw new Error("Audio candidate assignment could not resolve source-time state");
   return {
     type: "clip.create",
     clip: {
       id: clipId,
       trackId: track.id,
-      name: clipName,
+      name: firstAvailableDisplayName(
+        clipName,
+        others.map(({ name }) => name),
+      ),
       ravoscript: "",
-      startBeat,
+      startBeat: freeStart(audioState),
       lengthBeats: audioWindowLengthBeats(audioState, tempo),
       contentOffsetBeats: 0,
       asset,
