@@ -1,5 +1,11 @@
 import type { EntityNames } from "./changeGroups.ts";
-import { type ClipNotePreview, changedClipPreviews } from "./clipPreviews.ts";
+import {
+  type ClipNotePreview,
+  changedClipPreviews,
+  hasOtherNotes,
+  mutationClipPreviews,
+  withClipPreviewDefaults,
+} from "./clipPreviews.ts";
 import type { CombinedMutation } from "./combineGroupMutations.ts";
 import { buildFieldGroups, type FieldGroup } from "./fieldGroups.ts";
 import { countNoteChanges } from "./previewNotes.ts";
@@ -33,7 +39,7 @@ export function buildChangeGroupView(
     clipPreviews,
     fieldGroups,
     hasMidi: clipPreviews.length > 0,
-    summary: summarizeGroupChanges(clipPreviews, fieldGroups),
+    summary: summarizeGroupChanges(mutationClipPreviews(mutation, meters).map(withClipPreviewDefaults), fieldGroups),
   };
 }
 
@@ -42,7 +48,7 @@ export function summarizeGroupChanges(
   clipPreviews: readonly ClipNotePreview[],
   fieldGroups: readonly FieldGroup[],
 ): readonly string[] {
-  const phrases = clipPreviews.length > 0 ? [summarizeNotes(clipPreviews)] : [];
+  const phrases = summarizeNotes(clipPreviews);
   for (const { status, kind, title, fields } of fieldGroups) {
     if (status) {
       phrases.unshift(`${status === "added" ? "New" : "Removed"} ${ADDED_ENTITY_KIND_LABELS[kind]}`);
@@ -55,14 +61,15 @@ export function summarizeGroupChanges(
   return phrases.length > 0 ? phrases : ["Other changes"];
 }
 
-function summarizeNotes(previews: readonly ClipNotePreview[]): string {
-  let [added, removed] = [0, 0];
-  for (const count of previews.map(countNoteChanges)) {
-    added += count.added;
-    removed += count.removed;
+function summarizeNotes(previews: readonly ClipNotePreview[]): string[] {
+  const written = previews.filter(hasOtherNotes);
+  if (written.length === 0) return [];
+  const { added, removed } = countNoteChanges(previews);
+  if (added > 0 || removed > 0) {
+    return [["Notes", added > 0 && `+${added}`, removed > 0 && `−${removed}`].filter(Boolean).join(" ")];
   }
-  if (added === 0 && removed === 0) return "Notes edited";
-  return ["Notes", added > 0 && `+${added}`, removed > 0 && `−${removed}`].filter(Boolean).join(" ");
+  const isSplit = written.every(({ beforeRavoscript, afterRavoscript }) => !beforeRavoscript || !afterRavoscript);
+  return isSplit ? [] : ["Notes edited"];
 }
 
 /** `"Effects · Reverb · Mix"` is said as `"Reverb Mix"`. */

@@ -40,6 +40,25 @@ it("merges what a group did without changing what it is told", () => {
   expect(buildChangeGroupView(combined, names).summary).toEqual(["New track", "Notes +2"]);
 });
 
+it("counts the notes that are heard, where pieces of a clip keep its whole text", () => {
+  const ravoscript = "N: C4 @1:1 → 1\nN: D4 @2:1 → 1\nN: E4 @3:1 → 1";
+  const clip = { trackId: "a", name: "Verse", ravoscript, startBeat: 0, lengthBeats: 12, contentOffsetBeats: 0 };
+  const window = { beforeStartBeat: 0, afterStartBeat: 0, beforeContentOffsetBeats: 0, afterContentOffsetBeats: 0 };
+  const texts = { beforeRavoscript: ravoscript, afterRavoscript: ravoscript };
+  const meters = { beforeTimeSignature: "4/4", afterTimeSignature: "4/4" };
+  const front = { clipId: "c", trackId: "a", name: "Verse", beforeLengthBeats: 12, afterLengthBeats: 4 };
+  const summaryWithRest = (rest: object) => {
+    const changes = [
+      { path: "clips.c.lengthBeats", before: 12, after: 4 },
+      { path: "clips.d", after: { ...clip, id: "d", name: "Verse 2", startBeat: 4, ...rest } },
+    ];
+    const cut = { ...mutation("1", ...changes), clipPreviews: [{ ...front, ...texts, ...window, ...meters }] };
+    return buildChangeGroupView(combineGroupMutations("track:a", [cut], new Map()), names).summary.join();
+  };
+  expect(summaryWithRest({ lengthBeats: 8, contentOffsetBeats: 4 })).not.toContain("Notes");
+  expect(summaryWithRest({ lengthBeats: 4, contentOffsetBeats: 8 })).toContain("Notes −1");
+});
+
 it("groups by the tracks that are touched", () => {
   const both = mutation("1", { path: "tracks.b.pan", after: 1 }, { path: "tracks.a.pan", after: 1 });
   const tempo = mutation("2", { path: "project.tempo", before: 120, after: 96 });

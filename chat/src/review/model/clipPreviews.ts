@@ -70,23 +70,29 @@ export function turnClipPreviews(
   turns: readonly Pick<AgentMutationTurn, "mutations">[],
   meters?: ReceiptMeters,
 ): readonly ClipNotePreview[] {
+  const mutations = turns.toReversed().flatMap((turn) => turn.mutations);
+  const touched = new Set(mutations.flatMap((mutation) => changedClipPreviews(mutation).map(({ clipId }) => clipId)));
+  return combinedClipPreviews(mutations, meters).filter(({ clipId }) => touched.has(clipId));
+}
+
+/** The same of every clip with notes, also of those that now show another part of them. */
+export function combinedClipPreviews(
+  mutations: readonly AgentTurnMutation[],
+  meters?: ReceiptMeters,
+): readonly ClipNotePreview[] {
   const previews = new Map<string, PartialClipPreview>();
-  const touched = new Set<string>();
-  for (const mutation of turns.toReversed().flatMap(({ mutations }) => mutations)) {
+  for (const mutation of mutations) {
     for (const preview of mutationClipPreviews(mutation, meters?.get(mutation.receiptReference))) {
-      const { clipId } = preview;
-      if (hasOtherNotes(withClipPreviewDefaults(preview))) touched.add(clipId);
-      const earlier = previews.get(clipId);
-      previews.set(clipId, earlier ? mergeClipPreviews(earlier, preview) : preview);
+      const earlier = previews.get(preview.clipId);
+      previews.set(preview.clipId, earlier ? mergeClipPreviews(earlier, preview) : preview);
     }
   }
   return [...previews.values()]
-    .filter(({ clipId }) => touched.has(clipId))
     .map(withClipPreviewDefaults)
     .filter(({ beforeRavoscript, afterRavoscript }) => !isBlankText(beforeRavoscript) || !isBlankText(afterRavoscript));
 }
 
-const hasOtherNotes = ({ beforeRavoscript, afterRavoscript }: ClipNotePreview): boolean =>
+export const hasOtherNotes = ({ beforeRavoscript, afterRavoscript }: ClipNotePreview): boolean =>
   beforeRavoscript !== afterRavoscript;
 
 function mergeClipPreviews(earlier: PartialClipPreview, later: PartialClipPreview): PartialClipPreview {

@@ -1,7 +1,7 @@
 import type { AgentTurnMutation, MutationRevertStatus } from "@corvane/agent";
 import type { NormalizedChange } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
-import { type ClipNotePreview, turnClipPreviews } from "./clipPreviews.ts";
+import { type ClipNotePreview, combinedClipPreviews } from "./clipPreviews.ts";
 import type { ReceiptMeters } from "./receiptMeters.ts";
 
 /** A whole group as if it had been one mutation. Its receipt reference is the group's key. */
@@ -25,7 +25,7 @@ export function combineGroupMutations(
     resultingWorkingGeneration: last?.resultingWorkingGeneration ?? null,
     affectedEntityReferences: [...new Set(mutations.flatMap((each) => each.affectedEntityReferences))],
     changes: combineChanges(mutations.flatMap(({ changes }) => changes)),
-    clipPreviews: turnClipPreviews([{ mutations }], meters),
+    clipPreviews: combinedClipPreviews(mutations, meters),
     revertStatus: combinedRevertStatus(mutations),
   };
 }

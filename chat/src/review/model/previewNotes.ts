@@ -81,16 +81,17 @@ export function clipNoteViews({ clipId, script, meter }: ClipScript, place: Prev
 export const clipPreviewNoteViews = (preview: ClipNotePreview, side: PreviewSide): ClipNoteViews =>
   clipNoteViews({ clipId: preview.clipId, ...sideOf(preview, side) }, clipPreviewWindow(preview, side));
 
-/** A note that is only louder or softer is the same note. */
-export function countNoteChanges(preview: ClipNotePreview): NoteChangeCount {
+/**
+ * How many notes are heard that weren't, and the other way round. A note that is only louder or softer is the same note, and
+ * so is one that another piece of its clip plays now: the pieces of a split clip keep its whole text.
+ */
+export function countNoteChanges(previews: readonly ClipNotePreview[]): NoteChangeCount {
   const left = new Map<string, number>();
-  for (const note of clipPreviewNotes(preview, "before")) {
-    const identity = noteIdentity(note);
+  for (const identity of previews.flatMap((preview) => heardNotes(preview, "before"))) {
     left.set(identity, (left.get(identity) ?? 0) + 1);
   }
   let added = 0;
-  for (const note of clipPreviewNotes(preview, "after")) {
-    const identity = noteIdentity(note);
+  for (const identity of previews.flatMap((preview) => heardNotes(preview, "after"))) {
     const count = left.get(identity) ?? 0;
     if (count > 0) left.set(identity, count - 1);
     else added += 1;
@@ -98,8 +99,14 @@ export function countNoteChanges(preview: ClipNotePreview): NoteChangeCount {
   return { added, removed: left.values().reduce((sum, count) => sum + count, 0) };
 }
 
-const noteIdentity = ({ pitch, startBeats, durationBeats }: ProjectedNote): string =>
-  `${pitch}:${startBeats.toFixed(4)}:${durationBeats.toFixed(4)}`;
+function heardNotes(preview: ClipNotePreview, side: PreviewSide): string[] {
+  const { contentOffsetBeats = 0, lengthBeats = Number.POSITIVE_INFINITY } = clipPreviewWindow(preview, side);
+  return clipPreviewNotes(preview, side)
+    .filter(({ startBeats }) => startBeats >= contentOffsetBeats && startBeats < contentOffsetBeats + lengthBeats)
+    .map(({ pitch, startBeats, durationBeats }) =>
+      [preview.trackId, pitch, startBeats.toFixed(4), durationBeats.toFixed(4)].join(":"),
+    );
+}
 
 const sideOf = (preview: ClipNotePreview, side: PreviewSide) =>
   side === "before"
