@@ -13,7 +13,7 @@ export {
 } from "./recordingSlice.ts";
 export { keepMidiTake } from "./takes/keptMidiTakes.ts";
 export { createMidiInputRecorder, type MidiInputRecorder } from "./takes/midiInputRecorder.ts";
-export { finalizeTakeNotes, type TakeLoop } from "./takes/takeNotes.ts";
+export { finalizeTakeNotes, isBelowClips, RAISED_NOTES, type TakeLoop } from "./takes/takeNotes.ts";
 export { addTakeToScript } from "./takes/takeScript.ts";
 export { getLiveNoteSourceHub } from "./typing/liveNoteSourceHub.ts";
 export { useAudioRecordingController, useRecordingController } from "./useRecordingController.ts";

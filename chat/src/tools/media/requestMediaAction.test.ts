@@ -281,6 +281,8 @@ it("writes what is played into a new clip, or into one that is there", async () 
   await play({ clipName: "Verse", startBeat: 6.15 }, 67);
   expect(port.getSnapshot().entities.clips.get(testId(11))!.ravoscript.match(/G4/g)).toHaveLength(2);
 
+  expect((await play({}, 24)).warnings).toBeUndefined();
+  expect((await play({}, 11)).warnings).toMatchObject([{ message: expect.stringContaining("an octave higher") }]);
   expect((await play({}, ...[])).error).toMatchObject({ code: "CAPTURE_ERROR", retryable: true });
   keys.release();
 });
@@ -383,5 +385,7 @@ it("says whose sound keeps a bundle from being written, and how the rest can be 
   mediaExport.runWithChooser.mockResolvedValueOnce(answer);
   const { result, press } = ask({ action: "export_project_bundle" });
   await press("open_picker");
-  expect((await result).error?.message).toMatch(/its file is missing or damaged\. The rest can be exported: delete/);
+  expect(await result).toMatchObject({
+    error: { message: expect.stringMatching(/its file is missing or damaged\. The rest can be exported: delete/) },
+  });
 });

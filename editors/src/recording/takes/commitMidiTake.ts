@@ -12,7 +12,7 @@ import type { Notify } from "../notify.ts";
 import { assembleMidiTake, type MidiTakeCommit } from "./assembleMidiTake.ts";
 import { forgetMidiTake, type KeptMidiTake, keepMidiTake } from "./keptMidiTakes.ts";
 import type { FinishedMidiTake } from "./midiTake.ts";
-import { isBelowClips } from "./takeNotes.ts";
+import { isBelowClips, RAISED_NOTES } from "./takeNotes.ts";
 
 const SAME_PLACE_BEATS = 0.02;
 
@@ -106,7 +106,7 @@ async function writeTake(
   const failure = outcomes.find((outcome) => outcome.status === "rejected");
   if (failure) throw failure.reason;
   if (take.notes.some(isBelowClips)) {
-    notify("info", "No clip can hold a note below C0. Those of your take are an octave higher.");
+    notify("info", RAISED_NOTES);
   }
 
   for (const { clip, script, addedCount, removedCount } of edits) {

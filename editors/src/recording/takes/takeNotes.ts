@@ -35,6 +35,8 @@ export const takeGrid = ({ quantize, quantization = 0 }: TakeNoteOptions): numbe
 /** Written an octave higher, for no clip can hold it as it was played. */
 export const isBelowClips = ({ pitch }: Pick<NoteValues, "pitch">): boolean => pitch < LOWEST_WRITTEN_NOTE;
 
+export const RAISED_NOTES = "No clip can hold a note below C0. Those of your take are an octave higher.";
+
 export function finalizeTakeNotes(
   notes: readonly MidiTakeNote[],
   options: TakeNoteOptions = {},

@@ -6,15 +6,18 @@ import {
   getLiveNoteSourceHub,
   getMidiInputAccess,
   hasMidiInputs,
+  isBelowClips,
   keepMidiTake,
   type MidiInputRecorder,
   mediaWorkflowError,
   mediaWorkflowErrorFromCode,
+  RAISED_NOTES,
   requestMidiInputPermission,
   type TakeLoop,
   UNSAVED_TAKE,
 } from "@corvane/editors/recording";
 import { errorMessageOf, pageLogger } from "@corvane/page/log";
+import { postHistoryNotice } from "@corvane/page/project/core";
 import type { AgentProjectSnapshot } from "@corvane/page/project/read";
 import { resolveClipByName } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
@@ -36,6 +39,7 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
   let target: AgentMidiTake["target"] = findMediaTarget(port, trackName);
   let recorder: MidiInputRecorder | undefined;
   let committed: CommittedMediaClip | undefined;
+  let hasRaisedNotes = false;
   const subscriptions: (() => void)[] = [];
 
   function releaseInputs(): void {
@@ -79,7 +83,9 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
       },
       stopCapture() {
         releaseInputs();
-        return finalizeTakeNotes(recorder!.stop(performance.now()), pickDefined({ quantize, quantization }));
+        const played = recorder!.stop(performance.now());
+        hasRaisedNotes = played.some(isBelowClips);
+        return finalizeTakeNotes(played, pickDefined({ quantize, quantization }));
       },
       discardCapture: releaseInputs,
       async commitNotes({ notes }) {
@@ -107,6 +113,10 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
             error: errorMessageOf(error, "unknown"),
           });
           throw mediaWorkflowError("COMMIT_ERROR", UNSAVED_TAKE);
+        }
+        if (hasRaisedNotes) {
+          committed = { ...committed, warnings: [{ code: "NOTES_RAISED", message: RAISED_NOTES }] };
+          postHistoryNotice({ type: "info", message: RAISED_NOTES });
         }
         return { trackId: target.trackId, noteCount: committed.noteCount ?? notes.length };
       },

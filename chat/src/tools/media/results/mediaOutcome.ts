@@ -2,7 +2,7 @@ import type { MediaExportSummary } from "@corvane/agent";
 import type { PublicMediaAudioAsset } from "@corvane/agent-contracts";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import type { ReceiptEntityNames } from "../../results/receiptNames.ts";
-import type { ToolError } from "../../results/toolResultEnvelope.ts";
+import type { ToolError, ToolWarning } from "../../results/toolResultEnvelope.ts";
 
 /** A clip that was imported or recorded, as the agent is told of it. */
 export interface CommittedMediaClip {
@@ -13,6 +13,7 @@ export interface CommittedMediaClip {
   readonly noteCount?: number;
   /** Only for sound. */
   readonly asset?: PublicMediaAudioAsset;
+  readonly warnings?: readonly ToolWarning[];
   readonly receipt: ProjectMutationReceipt;
   readonly extras: ReceiptEntityNames;
 }
