@@ -19,9 +19,8 @@ export interface ComposerDrafts {
   sendingByMessageId: ReadonlyMap<string, SendingMessage>;
 }
 
-export interface SendingMessage {
+export interface SendingMessage extends Pick<QueuedFollowUp, "projectId" | "text" | "attachments"> {
   readonly chatId: string;
-  readonly text: string;
   /** By a page that has ended meanwhile. */
   readonly isLeftBehind?: boolean;
 }

@@ -687,13 +687,16 @@ it("has what was written and stands in no conversation yet when the page is load
     return call();
   });
   write(chatId, "On its way");
-  const sending = send();
-  await vi.waitUntil(() => page.calls.at(-1) === "create-agent-run");
+  const file = { attachmentId: "hum", fileName: "hum.wav", kind: "audio" } as ChatAttachmentData;
+  const called = page.calls.length;
+  const sending = send(undefined, { attachments: createMessageAttachments([], [file]) });
+  await vi.waitUntil(() => page.calls.includes("create-agent-run", called));
   await send("Waiting");
   write(chatId, "Half a");
   reload();
   await open(chatId);
   expect(draft(chatId)).toBe("On its way\n\nWaiting\n\nHalf a");
+  expect(composerAttachmentsStore.getState().composerAttachmentsByChatId.get(chatId)).toMatchObject([{ data: file }]);
   page.intercept(null);
   created.resolve();
   await sending;

@@ -70,19 +70,19 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
     const isBound = await bindFollowUpAttachments(chatId, followUp, messagesOf(chatId), { queued: true });
     if (!isBound || followUpOf(chatId)?.id !== followUp.id) return "gone";
     const session = registry.getSession(chatId);
-    const { id: messageId, text } = followUp;
+    const { id: messageId, projectId, text, attachments } = followUp;
     const clear = () => chats().updateQueuedFollowUpIfId(chatId, messageId, null);
     const isAccepted = session?.requestSteer(
-      { messageId, text, attachments: attachmentParts(followUp.attachments) },
+      { messageId, text, attachments: attachmentParts(attachments) },
       {
         onInjected() {
-          chats().beginSending(messageId, { chatId, text });
+          chats().beginSending(messageId, { projectId, chatId, text, attachments });
           clear();
         },
         onDelivered() {
           clear();
           chats().endSending(messageId);
-          trackChatEvent("agent_steer_delivered", followUp.projectId, { chatId, runId: session.runId });
+          trackChatEvent("agent_steer_delivered", projectId, { chatId, runId: session.runId });
         },
         onFailed() {
           if (queueFollowUpInsteadOfSteer(chatId, followUp)) void start(chatId);
@@ -120,7 +120,7 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
     const { projectId, text, attachments, queuedAt } = followUp;
     const session = registry.getSession(chatId);
     const messageId = crypto.randomUUID();
-    chats().beginSending(messageId, { chatId, text });
+    chats().beginSending(messageId, { projectId, chatId, text, attachments });
     starting.add(chatId);
     // A chat without messages would show its start for a moment.
     if (messagesOf(chatId).length === 0) session?.setMessages(withOptimisticMessage(text, messageId));
@@ -130,7 +130,7 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
       await send(text, {
         messageId,
         drainQueuedFollowUp: { chatId, projectId },
-        attachments: createMessageAttachments(attachmentParts(attachments)),
+        attachments: createMessageAttachments(attachmentParts(attachments), attachments),
       });
       isSent = true;
       trackChatEvent("agent_followup_started", projectId, { chatId, waitMs: Math.max(0, Date.now() - queuedAt) });

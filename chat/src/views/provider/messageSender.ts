@@ -122,7 +122,7 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
     if (!message) return false;
     const messageId = edit?.preparedRun.userMessageId ?? options.messageId ?? crypto.randomUUID();
     const { beginSending, endSending } = chatStore.getState();
-    beginSending(messageId, { chatId, text: message.prompt });
+    beginSending(messageId, { projectId, chatId, text: message.prompt, attachments: message.attachments.data });
     try {
       return await deliver(message, messageId, options, isStillOpen);
     } finally {

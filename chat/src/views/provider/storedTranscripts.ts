@@ -15,6 +15,7 @@ import type { AgentChatSession } from "../../session/turn/agentChatSession.ts";
 import { chatActivityStore } from "../../state/chatActivitySlice.ts";
 import type { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
 import { chatStore } from "../../state/chatSlice.ts";
+import { composerAttachmentsStore } from "../../state/composerAttachmentsSlice.ts";
 import { keepsOptimisticBootstrap } from "./bootstrapMessage.ts";
 import { persistenceModeOf } from "./chatLookup.ts";
 import { dedupeReplayedAssistantMessages } from "./replayedMessages.ts";
@@ -231,11 +232,17 @@ export class StoredTranscripts {
 /** What an earlier page was about to send as it ended is the user's to send again. */
 function giveBackUnsentMessages(chatId: string, stored: readonly ChatMessage[]): void {
   const { sendingByMessageId, endSending, setComposerDraft } = chatStore.getState();
-  for (const [messageId, { text, isLeftBehind, ...sending }] of sendingByMessageId) {
+  for (const [messageId, { text, isLeftBehind, projectId, attachments, ...sending }] of sendingByMessageId) {
     if (sending.chatId !== chatId || !isLeftBehind) continue;
     const draft = chatStore.getState().composerDraftsByChatId.get(chatId) ?? "";
-    const isThere = draft.includes(text.trim()) || stored.some(({ id }) => id === messageId);
-    if (!isThere) setComposerDraft(chatId, [text, draft].filter(Boolean).join("\n\n"));
+    const isStored = stored.some(({ id }) => id === messageId);
+    if (!isStored && !draft.includes(text.trim())) {
+      setComposerDraft(chatId, [text, draft].filter(Boolean).join("\n\n"));
+    }
+    // An earlier version has kept the text alone.
+    if (!isStored && attachments) {
+      composerAttachmentsStore.getState().restoreAttachments({ projectId, chatId }, attachments);
+    }
     endSending(messageId);
   }
 }
