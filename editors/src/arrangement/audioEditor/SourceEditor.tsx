@@ -196,11 +196,14 @@ function InfoRow({ source: { view, zoomTo }, window, showsRange }: InfoRowProps)
   );
 }
 
-const Reading = ({ label, seconds }: { label: string; seconds: number }) => (
-  <span className="cut">
-    <span className="label">{label}</span> {formatSecondsFixed3(seconds)} s
-  </span>
-);
+function Reading({ label, seconds }: { label: string; seconds: number }) {
+  const value = `${formatSecondsFixed3(seconds)} s`;
+  return (
+    <span className="cut" title={`${label} ${value}`}>
+      <span className="label">{label}</span> {value}
+    </span>
+  );
+}
 
 /** What the clip doesn't play. Both ends are shares of the width. */
 const Veils = ({ from, to }: { from: number; to: number }) => (
