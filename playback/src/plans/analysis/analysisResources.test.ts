@@ -1,3 +1,5 @@
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import type { PlaybackSamplerEvent } from "@corvane/agent";
 import { testAsset, testAudioClip } from "@corvane/project-ops/testing/audioClips.ts";
 import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
@@ -133,4 +135,19 @@ it("remembers the latest measurements", () => {
   cache.set({ id: 3 }, "3");
   expect([1, 2, 3].map((id) => cache.get({ id }))).toEqual(["1", undefined, "3"]);
   expect(cache.size).toBe(2);
+});
+
+it("holds no songs that were measured", () => {
+  setFlagsFromString("--expose-gc");
+  const collectGarbage = runInNewContext("gc") as () => void;
+  const heldMegabytes = () => {
+    collectGarbage();
+    return process.memoryUsage().heapUsed / 2 ** 20;
+  };
+  const cache = new AudioAnalysisSessionCache<{ id: number; plan: string }, number>();
+  const plan = "note ".repeat(400_000);
+  const before = heldMegabytes();
+  for (let id = 0; id < 20; id++) cache.set({ id, plan }, id);
+  expect(heldMegabytes() - before).toBeLessThan(10);
+  expect(cache.get({ id: 7, plan })).toBe(7);
 });

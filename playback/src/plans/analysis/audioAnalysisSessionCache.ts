@@ -1,3 +1,5 @@
+import { textHash } from "../../sampler/hostSamples/sidecarSampleAssetId.ts";
+
 const MAX_ENTRIES = 24;
 
 /** The latest measurements, as an LRU cache: what was asked for longest ago goes first. */
@@ -14,20 +16,23 @@ export class AudioAnalysisSessionCache<Key extends object = object, Value = unkn
   }
 
   get(key: Key): Value | undefined {
-    const text = JSON.stringify(key);
-    const value = this.#entries.get(text);
-    if (value !== undefined) this.#setNewest(text, value);
+    const id = idOf(key);
+    const value = this.#entries.get(id);
+    if (value !== undefined) this.#setNewest(id, value);
     return value;
   }
 
   set(key: Key, value: Value): void {
-    this.#setNewest(JSON.stringify(key), value);
+    this.#setNewest(idOf(key), value);
     const [oldest] = this.#entries.keys();
     if (this.#entries.size > this.#maxEntries) this.#entries.delete(oldest!);
   }
 
-  #setNewest(text: string, value: Value) {
-    this.#entries.delete(text);
-    this.#entries.set(text, value);
+  #setNewest(id: string, value: Value) {
+    this.#entries.delete(id);
+    this.#entries.set(id, value);
   }
 }
+
+/** The key holds the plan of a whole song, whose text would take 17 MB for a hundred tracks. */
+const idOf = (key: object): string => textHash(JSON.stringify(key));

@@ -6,11 +6,11 @@ export function sidecarSampleAssetId(instrumentId: string, presetId: string, buf
   const readable =
     `${instrumentId}_${presetId}_${bufferKey}`.replace(/[^a-zA-Z0-9_-]+/g, "_").replace(/^[^a-zA-Z0-9]+/, "") ||
     "sample";
-  return `${readable.slice(0, READABLE_LENGTH)}_${hash([instrumentId, presetId, bufferKey, path].join(SEPARATOR))}`;
+  return `${readable.slice(0, READABLE_LENGTH)}_${textHash([instrumentId, presetId, bufferKey, path].join(SEPARATOR))}`;
 }
 
 /** Two numbers of 32 bits, since one alone would meet another too soon. */
-function hash(text: string): string {
+export function textHash(text: string): string {
   let one = 2166136261;
   let other = 2654435769;
   for (let index = 0; index < text.length; index++) {
