@@ -110,8 +110,12 @@ it("says what a measurement lacks", async () => {
   const { project, player } = await measuredSong();
   const missing = (message: string, retryable: boolean) => ({ message: expect.stringContaining(message), retryable });
   await expect(buildAnalysisRenderRequest({ project, player: playerOf({}) })).rejects.toMatchObject(
-    missing('uses the "Test" instrument, which is not downloaded', false),
+    missing(`track "${project.tracksById[PIANO]!.name}" uses the "Test" instrument, which is not downloaded`, false),
   );
+  const request = await buildAnalysisRenderRequest({ project, player });
+  const host = stubHost();
+  host.registerProjectSampleAsset.mockResolvedValue({ ok: false, error: { code: "runtime_error" } } as never);
+  await expect(leaseAnalysisResources(request)).rejects.toMatchObject(missing("isn't on this computer", true));
   const record = { displayName: "Tester", status: "installing" } as never;
   vi.spyOn(instrumentInstallService, "getInstallRecord").mockReturnValue(record);
   await expect(buildAnalysisRenderRequest({ project, player })).rejects.toMatchObject(

@@ -49,13 +49,15 @@ export async function captureAnalysisSamplers(
 ): Promise<ReadonlyMap<string, CapturedSampler>> {
   const notesByTrack = collectNotesByTrack(project);
   const tracks = project.trackIds.flatMap((trackId) => {
-    const { isAudioTrack, presetId = DEFAULT_PRESET_ID } = project.tracksById[trackId]!;
+    const { name, isAudioTrack, presetId = DEFAULT_PRESET_ID } = project.tracksById[trackId]!;
     const notes = notesByTrack[trackId] ?? [];
-    return isAudioTrack || isSyntheticPresetId(presetId) || notes.length === 0 ? [] : { trackId, presetId, notes };
+    return isAudioTrack || isSyntheticPresetId(presetId) || notes.length === 0
+      ? []
+      : { trackId, name, presetId, notes };
   });
-  for (const { trackId, presetId } of tracks) {
+  for (const { name, presetId } of tracks) {
     const status = missingInstrumentStatus(presetId);
-    if (status) throw analysisInstrumentUnavailableError(trackId, presetId, status);
+    if (status) throw analysisInstrumentUnavailableError(name, presetId, status);
   }
   // A track that can't be prepared has no sampler afterwards.
   await Promise.allSettled(
@@ -65,13 +67,13 @@ export async function captureAnalysisSamplers(
 
   const automatedDynamics = tracksWithAutomatedDynamics(project);
   const samplers = new Map<string, CapturedSampler>();
-  for (const { trackId, presetId, notes } of tracks) {
+  for (const { trackId, name, presetId, notes } of tracks) {
     const node = player.getTrackState(trackId)?.node;
     if (!(node instanceof MultisampledInstrument) || !node.isLoaded) {
-      throw analysisInstrumentUnavailableError(trackId, presetId);
+      throw analysisInstrumentUnavailableError(name, presetId);
     }
     if (!isSamePreset(node.presetId, presetId)) {
-      throw analysisFailed(`Audio analysis track "${trackId}" does not match its captured preset.`, true);
+      throw analysisFailed(`Audio analysis track "${name}" does not match its captured preset.`, true);
     }
     const { instrumentId } = node;
     const captured = await captureSampler({
@@ -89,17 +91,17 @@ export async function captureAnalysisSamplers(
         return { assetId: logicalAssetId, bufferId: logicalBufferId };
       },
       noLayerError: () =>
-        analysisFailed(`Audio analysis could not capture sampler resources for track "${trackId}".`, true),
+        analysisFailed(`Audio analysis could not capture sampler resources for track "${name}".`, true),
     });
     samplers.set(trackId, captured);
   }
   return samplers;
 }
 
-function analysisInstrumentUnavailableError(trackId: string, presetId: string, status?: string) {
+function analysisInstrumentUnavailableError(trackName: string, presetId: string, status?: string) {
   const id = instrumentBaseId(presetId);
-  const name = instrumentInstallService.getInstallRecord(id)?.displayName ?? id;
-  const track = `Audio analysis track "${trackId}" uses the "${name}" instrument, which is`;
+  const instrument = instrumentInstallService.getInstallRecord(id)?.displayName ?? id;
+  const track = `Audio analysis track "${trackName}" uses the "${instrument}" instrument, which is`;
   return status === "installing"
     ? analysisFailed(`${track} still downloading. Try again when the download finishes.`, true)
     : analysisFailed(`${track} not downloaded. It needs to be downloaded before the track can be measured.`, false);

@@ -98,6 +98,8 @@ const nameOf = (resource: AnalysisResource): string =>
     ? `project:${resource.asset.assetId}`
     : `${resource.instrumentId}:${resource.bufferKey}`;
 
+const SOUND_MISSING = "A recording or sample that is to be measured isn't on this computer, or can't be read.";
+
 async function register(
   resource: AnalysisResource,
   host: Host,
@@ -110,6 +112,7 @@ async function register(
     const assetId = buildProjectAudioContentAssetId(asset.contentHash, bufferId);
     const options = { nativeAssetId: assetId, analysisLeaseToken: leaseToken };
     const result = await registerProjectSampleAssetWithHost(projectId, { asset, bufferId }, usage, options);
+    if (!result.ok && result.error?.code !== "sample_buffer_capacity") throw analysisFailed(SOUND_MISSING, true);
     assertRegistered(result, "Project audio resource registration failed");
     return { assetId, bufferId };
   }
