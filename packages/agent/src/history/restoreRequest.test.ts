@@ -79,6 +79,14 @@ describe("undo", () => {
     expect(planRestoreRequest({ bases: [], direction: "undo" }, now)).toMatchObject({ ops: [], restored: 0 });
   });
 
+  it("brings all clips of a track back that a faster tempo has laid over one another", () => {
+    const { now, step } = edit(
+      { ...song, clips: song.clips.map((one) => ({ ...one, lengthBeats: one.id === x ? 12 : 6 })) },
+      { type: "track.delete", trackId: bass },
+    );
+    expect(places(undo(now, step).now)).toEqual({ [x]: [0, 4], [y]: [4, 6] });
+  });
+
   it("leaves a new clip that someone has moved", () => {
     const { now, step } = edit(song, clip(z, 8));
     expect(undo(edit(now, move(z, 12)).now, step)).toMatchObject({ ops: [], skipped: 1 });

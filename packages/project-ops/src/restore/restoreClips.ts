@@ -36,7 +36,8 @@ export function restoreClips(
   const blockedIds = findBlocked(sounding.filter(isPresent), present, trackIds);
   const places = sounding.map((clip) => (blockedIds.has(clip.id) ? keepPlace(clip, present.get(clip.id)!) : clip));
   const named = numberTakenNames(places, present);
-  const returning = named.filter((clip) => !isPresent(clip));
+  // A faster tempo may have laid them over one another: then each ends where the next one begins, and none goes missing.
+  const returning = named.filter((clip) => !isPresent(clip)).sort((one, other) => other.startBeat - one.startBeat);
 
   const operations: ProjectOperation[] = [];
   for (const clip of moveClips(named.filter(isPresent), present)) {
