@@ -17,7 +17,7 @@ import { projectSlice, projectStore } from "@corvane/page/project/catalog";
 import { onHistoryNotice, requireLocalProjectBridge } from "@corvane/page/project/core";
 import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
 import { createProjectSyncCoordinator, syncSlice, syncStore } from "@corvane/page/project/sync";
-import { sessionStore, setAuthenticatedUserId } from "@corvane/page/session";
+import { initializationStore, sessionStore, setAuthenticatedUserId } from "@corvane/page/session";
 import { USER_SETTINGS_DEFAULTS } from "@corvane/page/settings";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice } from "@corvane/playback/host";
@@ -32,6 +32,7 @@ import { composerAttachmentsSlice, composerAttachmentsStore } from "../../state/
 import { NO_DRAFTS } from "../../state/composerDrafts.ts";
 import { readUnsentTexts } from "../../state/unsentTexts.ts";
 import { getOperationConfirmationRegistry } from "../../tools/ports/operationConfirmations.ts";
+import { comingAttachmentTarget } from "../composer/attachments/useChatAttachmentIntake.ts";
 import { setCurrentComposerDraft } from "../composer/useComposerDraft.ts";
 import { ensureProject, preparationFailureIn } from "../panel/start/useEnsureProject.ts";
 import { withOptimisticMessage } from "./bootstrapMessage.ts";
@@ -709,6 +710,15 @@ it("has what was written and stands in no conversation yet when the page is load
   await open(chatId);
   expect(draft(chatId)).toBeUndefined();
   release();
+});
+
+it("takes files for the chat of a project that is still being opened", async () => {
+  chatStore.setState({ currentChatId: null });
+  initializationStore.setState({ bootstrapStatus: "loading" });
+  const target = comingAttachmentTarget();
+  chatStore.setState({ currentChatId: "coming" });
+  expect(await target).toEqual({ projectId, chatId: "coming" });
+  initializationStore.setState({ bootstrapStatus: "ready" });
 });
 
 it("says why a message couldn't be sent, also one that had waited, and keeps both", async () => {

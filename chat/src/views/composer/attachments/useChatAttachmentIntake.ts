@@ -1,7 +1,7 @@
 import { chatAttachmentKindOfFileName } from "@corvane/agent-contracts";
 import { pathForDroppedFile } from "@corvane/editors/media";
 import { pageLogger } from "@corvane/page/log";
-import { sessionStore } from "@corvane/page/session";
+import { initializationStore, sessionStore } from "@corvane/page/session";
 import type { ClipboardEvent } from "react";
 import { chatStore } from "../../../state/chatSlice.ts";
 import { type ComposerTarget, composerAttachmentsStore } from "../../../state/composerAttachmentsSlice.ts";
@@ -17,9 +17,23 @@ export function currentAttachmentTarget(): ComposerTarget | null {
   return projectId && chatId ? { projectId, chatId } : null;
 }
 
+/** While a project opens its composer is there already, but not yet its chat. */
+export async function comingAttachmentTarget(): Promise<ComposerTarget | null> {
+  const { projectId } = sessionStore.getState();
+  const isOpen = () => sessionStore.getState().projectId === projectId;
+  const isComing = () =>
+    isOpen() && !currentAttachmentTarget() && initializationStore.getState().bootstrapStatus === "loading";
+  if (isComing()) {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const stop = chatStore.subscribe(() => isComing() || resolve());
+    await promise.finally(stop);
+  }
+  return isOpen() ? currentAttachmentTarget() : null;
+}
+
 /** Takes files for the next message, however they come. The chat that they belong to may have to be made first. */
 export function useChatAttachmentIntake(
-  resolveTarget: () => ComposerTarget | null | Promise<ComposerTarget | null> = currentAttachmentTarget,
+  resolveTarget: () => ComposerTarget | null | Promise<ComposerTarget | null> = comingAttachmentTarget,
 ): ChatAttachmentIntake {
   async function addFiles(files: readonly File[]): Promise<void> {
     if (files.length === 0) return;
