@@ -92,13 +92,13 @@ export function SupportReportDialog({ open, onClose }: SupportReportDialogProps)
             )}
             <p className="support-report-note">
               <Icon name="info" size={14} />
-              We'll include app version, recent logs, audio engine status, identifiers, and the active project
-              (.corbundle) with your message. Large audio files may be omitted.
+              We'll include app version, recent logs, the dump of the window's last crash, audio engine status,
+              identifiers, and the active project (.corbundle) with your message. Large audio files may be omitted.
             </p>
           </ModalBody>
           <ModalFooter>
             <Button disabled={isSending} onClick={close}>
-              Cancel
+              {progress.step === "sent" && !message ? "Close" : "Cancel"}
             </Button>
             <Button variant="primary" isBusy={isSending} disabled={!isSending && !message.trim()} onClick={send}>
               {isSending ? "Sending…" : "Send feedback"}

@@ -58,6 +58,8 @@ test("the dialog sends what the user writes, with what helps to understand it", 
   await send.click();
   await dialog.getByText("Thanks — your feedback has been received.").waitFor();
   expect(await send.isDisabled()).toBe(true);
+  await dialog.getByRole("button", { name: "Close", exact: true }).click();
+  await dialog.waitFor({ state: "detached" });
 
   const reports = join(service.dataFolder, "reports");
   const report = join(reports, readdirSync(reports)[0]!);
