@@ -461,7 +461,7 @@ it("gives a track another instrument, and judges the later edits by it", async (
     refusal('Preset "Flute:default" resolves to deviceKind "sampler", not "drums"'),
   );
   expect(await device([{ op: "assign", instrumentId: "Piano" }], installed)).toMatchObject(
-    refusal(/^Piano is not installed\. Open Instrument Manager .* others: Flute/, "INVALID_INPUT"),
+    refusal(/^Piano is not installed\. Open "Manage instruments" .* others: Flute/, "INVALID_INPUT"),
   );
   expect(await device([{ op: "assign", instrumentId: "Flutes" }], installed)).toMatchObject(
     refusal(/^Unknown instrument: Flutes\. Try one of: Flute/, "INVALID_INPUT"),

@@ -94,7 +94,7 @@ async function findPreset(key: string, { clientContext, isCurrent }: AssignmentC
 }
 
 const notInstalled = (name: string): string =>
-  `${name} is not installed. Open Instrument Manager to download it first.`;
+  `${name} is not installed. Open "Manage instruments" to download it first.`;
 
 async function ensureInstrumentInstalled(
   { presetId, instrumentId }: InstrumentAssignment,
