@@ -23,6 +23,7 @@ import type { ModelControl } from "./model/useModelControl.ts";
 import { QueuedFollowUpChips } from "./QueuedFollowUpChips.tsx";
 import { SignInAgainBanner, useDraftFromBeforeSignIn } from "./SignInAgainBanner.tsx";
 import { useComposerDraft } from "./useComposerDraft.ts";
+import { useSendOnceRead } from "./useSendOnceRead.ts";
 import "./composer.css";
 
 export const COMPOSER_PLACEHOLDER = "Compose MIDI, explore theory, discover new ideas…";
@@ -83,12 +84,15 @@ export function ChatInput({
     deliver(undefined, { attachments }).catch((error) => pageLogger.error("[ChatInput] Failed to send:", error));
   }
   const send = () => perform(decideComposerSendAction(situation));
+  const steer = () => perform(decideComposerSteerAction(situation));
+  const onceRead = useSendOnceRead({ chatId: currentChatId, text: input, chips }, { send, steer });
 
   function onKeyDown(event: KeyboardEvent) {
     const isMod = event.metaKey || event.ctrlKey;
     if (event.key !== "Enter" || event.nativeEvent.isComposing || (event.shiftKey && !isMod)) return;
     event.preventDefault();
-    if (isMod) perform(decideComposerSteerAction(situation));
+    if (onceRead.isReading) onceRead.defer(isMod ? "steer" : "send");
+    else if (isMod) steer();
     else send();
   }
 
@@ -116,7 +120,7 @@ export function ChatInput({
       ) : (
         <div className="composer-box">
           {authError && <SignInAgainBanner text={authError} draft={input} />}
-          <ComposerAttachmentChips chatId={currentChatId} chips={chips} />
+          <ComposerAttachmentChips chatId={currentChatId} chips={chips} isSendDue={onceRead.isDue} />
           <textarea
             ref={area}
             rows={2}

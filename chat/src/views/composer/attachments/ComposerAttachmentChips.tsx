@@ -7,10 +7,12 @@ import { isReadyAudio, useWarmListeningCopies } from "./useWarmListeningCopies.t
 interface ComposerAttachmentChipsProps {
   readonly chatId: string | null;
   readonly chips: readonly ComposerAttachment[];
+  /** The message goes as soon as all of them are read. */
+  readonly isSendDue?: boolean;
 }
 
 /** The files that will go with the next message. */
-export function ComposerAttachmentChips({ chatId, chips }: ComposerAttachmentChipsProps) {
+export function ComposerAttachmentChips({ chatId, chips, isSendDue = false }: ComposerAttachmentChipsProps) {
   const modelCanListen = useCurrentModelCanListen();
   useWarmListeningCopies(chatId, chips, modelCanListen);
   if (chips.length === 0) return null;
@@ -22,7 +24,7 @@ export function ComposerAttachmentChips({ chatId, chips }: ComposerAttachmentChi
           testId="composer-attachment-chip"
           dataAttributes={{ "data-status": chip.status }}
           fileName={chip.fileName}
-          detail={composerChipDetail(chip)}
+          detail={composerChipDetail(chip, isSendDue)}
           icon={composerChipIcon(chip)}
           tone={chip.status === "error" ? "error" : "normal"}
           canListen={modelCanListen && isReadyAudio(chip)}
@@ -35,8 +37,8 @@ export function ComposerAttachmentChips({ chatId, chips }: ComposerAttachmentChi
   );
 }
 
-function composerChipDetail(chip: ComposerAttachment): string {
-  if (chip.status === "preparing") return "Checking…";
+function composerChipDetail(chip: ComposerAttachment, isSendDue: boolean): string {
+  if (chip.status === "preparing") return isSendDue ? "Checking, then sending…" : "Checking…";
   return chip.status === "ready" ? attachmentDetailText(chip.data) : attachmentErrorText(chip.error, chip.kind);
 }
 

@@ -30,6 +30,7 @@ function provideFiles(preferences: object) {
   corvaneDesktop.chatAttachments = {
     async invoke(channel: string, path: string, target: { attachmentId: string }) {
       if (!channel.endsWith("/attach")) return { ok: true };
+      if (path.endsWith("Long.wav")) await new Promise((resolve) => setTimeout(resolve, 1000));
       const data = {
         version: 1,
         kind: "audio",
