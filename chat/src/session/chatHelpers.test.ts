@@ -45,7 +45,10 @@ it("estimates how full the model's context is", () => {
   expect(estimateChatContextUsage(256_000, 1)).toMatchObject({ percent: 100, isFull: true, canAutoCompact: false });
   // A few long readings of the agent fill it as well.
   expect(estimateChatContextUsage(256_000, 2).canAutoCompact).toBe(true);
+  const long = message("a", "user", { parts: [{ type: "text", text: "la".repeat(1000) }] });
+  const reply = message("b", "assistant", { metadata: { condensedTokens: 30 } });
   expect(estimateMessagesTokens([message("a", "user"), message("b", "user")])).toBe(2);
+  expect(estimateMessagesTokens([long, reply, message("c", "user")])).toBe(32);
 });
 
 it("lets the model hear what fits, and waits for nothing for ever", async () => {

@@ -16,6 +16,8 @@ interface ChatMessageMetadata {
   readonly isSteerGuidance?: boolean;
   /** Stands for older messages that were condensed. */
   readonly isCompactionSummary?: boolean;
+  /** How much the messages before this reply came to for the model, where they were condensed for it. */
+  readonly condensedTokens?: number;
   /** Which model has written the reply, and with what effort. */
   readonly agentModel?: string;
   readonly agentEffort?: string;

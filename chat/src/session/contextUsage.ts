@@ -8,6 +8,7 @@ import {
   percentOfWindow,
   RESPONSE_BUDGET_TOKENS,
   SYSTEM_PROMPT_TOKEN_ESTIMATE,
+  sentHistoryTokens,
 } from "@corvane/agent-contracts";
 import { useMemo } from "react";
 import type { ChatMessage } from "./chatMessage.ts";
@@ -50,10 +51,7 @@ export function estimateChatContextUsage(
 /** Messages are never changed in place, so each is estimated once. */
 const estimates = new WeakMap<object, number>();
 
-export function estimateMessagesTokens(messages: unknown): number {
-  if (!Array.isArray(messages)) return 0;
-  return messages.reduce<number>((sum, message) => sum + tokensOf(message), 0);
-}
+export const estimateMessagesTokens = (messages: unknown): number => sentHistoryTokens(messages, tokensOf);
 
 function tokensOf(message: unknown): number {
   if (typeof message !== "object" || message === null) return 0;

@@ -142,6 +142,7 @@ export {
   percentOfWindow,
   RESPONSE_BUDGET_TOKENS,
   SYSTEM_PROMPT_TOKEN_ESTIMATE,
+  sentHistoryTokens,
   shouldCompactBeforeSend,
 } from "./conversation/contextEstimate.ts";
 export {

@@ -20,7 +20,7 @@ import { contractRoute, type Route, route } from "../http/router.ts";
 import { readUserSettings } from "../settings/userSettings.ts";
 import type { ServiceDatabase } from "../store/openDatabase.ts";
 import type { ChosenModel, ModelChooser } from "./chooseModel.ts";
-import { createCompactor } from "./compaction.ts";
+import { condensedTokensOf, createCompactor } from "./compaction.ts";
 import { modelMessagesOf } from "./conversation.ts";
 import { describePresets } from "./modelPresets.ts";
 import { ALL_TOOLS, offeredTools, TOOL_INPUT_REPAIRS } from "./offeredTools.ts";
@@ -111,7 +111,9 @@ export function modelRoutes(
             originalMessages: [...messages],
             generateMessageId: randomUUID,
             messageMetadata: ({ part }) =>
-              part.type === "start" ? { agentModel: chosen.id, agentEffort: chosen.effort } : undefined,
+              part.type === "start"
+                ? { agentModel: chosen.id, agentEffort: chosen.effort, condensedTokens: condensedTokensOf(messages) }
+                : undefined,
             onError: (error) => JSON.stringify(describeModelFailure(error)),
             // Of its own wrong call the model has to hear what was wrong.
             redactToolErrors: false,

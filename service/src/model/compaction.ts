@@ -85,6 +85,14 @@ export function createCompactor(): Compactor {
   };
 }
 
+/** How much is left before the reply of a conversation that was condensed: the studio has it whole, and counts by that. */
+export function condensedTokensOf(messages: readonly UIMessage[]): number | undefined {
+  if (!isCompactionSummaryMessage(messages[0])) return undefined;
+  // What the reply goes on with is counted with it.
+  const before = messages.at(-1)?.role === "assistant" ? messages.slice(0, -1) : messages;
+  return before.reduce((sum, message) => sum + estimateMessageTokens(message), 0);
+}
+
 /** A turn is kept whole, and the newest one always. */
 function firstKept(messages: readonly UIMessage[], maxTokens: number): number {
   let kept = messages.findLastIndex(isRealUserMessage);

@@ -1,6 +1,7 @@
+import { estimateContext } from "@corvane/agent-contracts";
 import type { UIMessage } from "ai";
 import { expect, it, vi } from "vitest";
-import { createCompactor } from "./compaction.ts";
+import { condensedTokensOf, createCompactor } from "./compaction.ts";
 import { modelMessagesOf } from "./conversation.ts";
 
 const asked: UIMessage = { id: "u", role: "user", parts: [{ type: "text", text: "Louder" }] };
@@ -166,6 +167,8 @@ it("condenses a long chat again when few messages have filled it since", async (
   const short = [say("a", 400_000), say("b", 1)];
   const condensed = await createCompactor().compact("short", "model", short, new Set(), async () => "Short.");
   expect(condensed.isCompacted).toBe(true);
+  expect(condensedTokensOf(condensed.messages)).toBeLessThan(estimateContext({ messages: short }).historyTokens);
+  expect(condensedTokensOf(short)).toBeUndefined();
   const long = Array.from({ length: 9 }, (_, index) => say(`${index}`, 100_000));
   const summarize = vi.fn(async () => "Short.");
   const condense = async (messages: readonly UIMessage[]) =>

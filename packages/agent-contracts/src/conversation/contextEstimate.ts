@@ -1,3 +1,4 @@
+import { isRecord } from "@corvane/sound-catalog";
 import { estimateMessageTokens, estimateTokens, type MessageTokenOptions } from "./messageText.ts";
 
 // How much of the model's context a conversation fills. All of it is estimated: the count only has to say in time that a
@@ -72,8 +73,29 @@ export const isNearContextLimit = (estimate: ContextEstimate, window: number): b
 export const isCompactionDue = (messageCount: number, percent: number, isFull: boolean): boolean =>
   percent >= CONTEXT_NEAR_LIMIT_PERCENT && (messageCount > AUTO_COMPACT_MIN_MESSAGES || (isFull && messageCount > 1));
 
+/**
+ * What the model gets of a conversation that the studio has whole. Where it was condensed, the reply says how much the
+ * messages before it came to ("condensedTokens").
+ */
+export function sentHistoryTokens(messages: unknown, tokensOf: (message: unknown) => number): number {
+  if (!Array.isArray(messages)) return 0;
+  const condensedAt = messages.findLastIndex((message) => condensedTokensBefore(message) !== undefined);
+  const before = condensedTokensBefore(messages[condensedAt]) ?? 0;
+  return messages.slice(Math.max(0, condensedAt)).reduce<number>((sum, message) => sum + tokensOf(message), before);
+}
+
+function condensedTokensBefore(message: unknown): number | undefined {
+  const tokens = isRecord(message) && isRecord(message.metadata) && message.metadata.condensedTokens;
+  return typeof tokens === "number" ? tokens : undefined;
+}
+
 /** Whether sending will take longer, because the conversation gets condensed first. */
 export function shouldCompactBeforeSend(messages: unknown, pendingInput: string, model: string): boolean {
-  const estimate = estimateContext({ messages, pendingInput, systemPromptTokens: SYSTEM_PROMPT_TOKEN_ESTIMATE });
-  return isNearContextLimit(estimate, contextWindowTokens(model));
+  const estimate = estimateContext({
+    messages: [],
+    pendingInput,
+    systemPromptTokens: SYSTEM_PROMPT_TOKEN_ESTIMATE,
+  });
+  const historyTokens = sentHistoryTokens(messages, estimateMessageTokens);
+  return isNearContextLimit({ ...estimate, historyTokens }, contextWindowTokens(model));
 }
