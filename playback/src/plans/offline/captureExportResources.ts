@@ -3,7 +3,6 @@ import type { NotesByTrack } from "../../host/transport/playbackControls.ts";
 import { MultisampledInstrument } from "../../sampler/instrument/multisampledInstrument.ts";
 import { collectPlaybackAudioAssets } from "../../sampler/projectAudio/projectAudioAssets.ts";
 import { curatedSynthSampleUrl } from "../../sampler/synth/curatedSynthSamples.ts";
-import { synthSampleBufferKey } from "../../sampler/synth/synthSampleBufferRegistry.ts";
 import { type CapturedResources, type CapturedSampler, projectAudioKey } from "../build/capturedResources.ts";
 import { tracksWithAutomatedDynamics } from "../build/planAutomation.ts";
 import { type EngineTrackRouting, type InstrumentPlayer, isSamplerRouting } from "../build/planRouting.ts";
@@ -89,27 +88,17 @@ export async function instrumentMissingError(
   return new Error(`“${instrument}” isn't downloaded, so “${track}” can't be exported. Download it first.`);
 }
 
-async function captureOscillators(
+const captureOscillators = (
   project: PlaybackProjectSnapshot,
   notesByTrack: NotesByTrack,
   space: ExportSampleSpace,
-): Promise<CapturedResources["synthSampleBufferIdsByTrack"]> {
-  const missingByTrack = new Map<string, string[]>();
-  const captured = await oscillatorSampleBuffers(project, notesByTrack, async (reference, trackId) => {
+): Promise<CapturedResources["synthSampleBufferIdsByTrack"]> =>
+  oscillatorSampleBuffers(project, notesByTrack, async (reference, trackId) => {
     const bufferId = await oscillatorBuffer(reference, space);
-    if (bufferId === undefined) {
-      const key = synthSampleBufferKey(reference, project.projectId);
-      missingByTrack.set(trackId, [...(missingByTrack.get(trackId) ?? []), key]);
-    }
-    return bufferId;
+    if (bufferId !== undefined) return bufferId;
+    const track = project.tracksById[trackId]?.name ?? trackId;
+    throw new Error(`A sample of the synthesizer on “${track}” isn't on this computer, so it can't be exported.`);
   });
-  for (const [trackId, keys] of missingByTrack) {
-    throw new Error(
-      `Playback plan export could not resolve synth sample buffers for track "${trackId}": ${keys.join(", ")}`,
-    );
-  }
-  return captured;
-}
 
 async function oscillatorBuffer(
   reference: SynthSampleReference,

@@ -1,6 +1,8 @@
 import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
+import { DEFAULT_SYNTH_PATCH } from "@corvane/sound-catalog";
 import { afterEach, expect, it, vi } from "vitest";
 import { instrumentInstallService } from "../../library/index.ts";
+import { curatedSynthSampleSource } from "../../sampler/synth/curatedSynthSamples.ts";
 import { buildPlaybackProjectSnapshot } from "../project/buildPlaybackProjectSnapshot.ts";
 import { notesAt, playerOf } from "../testing/plannedSong.ts";
 import { ownedState, projectState } from "../testing/projectState.ts";
@@ -61,6 +63,17 @@ it("names the instrument that an export lacks, and waits for one that is being d
   for (const listener of listeners) listener();
   expect(await result).toBe("“Grand Piano” isn't downloaded, so “Keys” can't be exported. Download it first.");
   expect(listeners.size).toBe(0);
+});
+
+it("names the track whose synthesizer lacks a sample", async () => {
+  const oscA = { ...DEFAULT_SYNTH_PATCH.oscA, enabled: true, source: curatedSynthSampleSource("kick-transient") };
+  const instrumentSource = { synthPatch: { ...DEFAULT_SYNTH_PATCH, oscA } };
+  const track = testTrack(1, { name: "Lead", presetId: "Sine Wave", instrumentSource });
+  const clip = testClip(1, { trackId: uuid("a", 1), ravoscript: notesAt("1:1") });
+  const project = buildPlaybackProjectSnapshot(projectState([track], [clip]), ownedState());
+  await expect(buildExportRenderRequest(project, { player })).rejects.toThrow(
+    "A sample of the synthesizer on “Lead” isn't on this computer, so it can't be exported.",
+  );
 });
 
 it("gives each sample of an export one buffer, for whatever plays it", async () => {
