@@ -85,13 +85,17 @@ describe("an edit that the service doesn't take", () => {
   }
 
   it.each(["fetch failed", "API request failed (503)", "API request failed (401)"])(
-    "since it can't be reached (%s) is sent until it can",
+    "since it can't be reached (%s) is sent until it can, and said to wait",
     async (refusal) => {
       let tries = 0;
+      const told = new Set<string>();
+      onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => told.add(status)));
       refuseEdit = () => (++tries > 12 ? null : refusal);
       await studio.page.edit([addTrack("Bass")]);
       await until(async () => (await onService()).length > 0);
       expect([tries, await studio.page.conflict()]).toEqual([13, null]);
+      await until(() => told.has("synced"));
+      expect([...told]).toEqual(["syncing", "offline", "synced"]);
     },
   );
 

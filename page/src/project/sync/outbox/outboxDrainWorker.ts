@@ -348,7 +348,9 @@ export class OutboxDrainWorker {
       if (isOffline()) return "offline";
       if (conflictCount > 0 || this.isPaused(projectId)) return "conflict";
       if (deadCount > 0) return "dead";
-      return pendingCount > 0 ? "syncing" : "synced";
+      if (pendingCount === 0) return "synced";
+      // A network without a way to the service looks like any other. One lost request isn't worth a word.
+      return (this.#unreachableTries.get(projectId) ?? 0) > 1 ? "offline" : "syncing";
     };
     this.#statuses.emit({ projectId, status: state(), pendingCount });
   }
