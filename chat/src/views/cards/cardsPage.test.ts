@@ -94,6 +94,7 @@ test("a request for media offers what can be done, and says when it is gone", as
       ["mix", "cancel"],
     ]);
   await show({ media: {} });
+  await page.getByText("Requesting media").first().waitFor();
   await page.getByText("Export mix request expired. Issue a new request_media_action to retry.").waitFor();
 });
 

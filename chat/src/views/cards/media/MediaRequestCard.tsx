@@ -3,7 +3,7 @@ import { isRetiredRequestMediaAction, requestMediaActionInputSchema } from "@cor
 import { shellStore } from "@corvane/page/appState";
 import { sessionStore } from "@corvane/page/session";
 import { useOptionalUserSettings } from "@corvane/page/settings";
-import { useMemo } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { useChatDisplayOptions } from "../../../session/chatDisplayOptions.ts";
 import { mediaRequestUserActions } from "../../../tools/media/requests/mediaAction.ts";
 import { ActivityStatusRow } from "../../transcript/activity/ActivityStatusRow.tsx";
@@ -18,6 +18,8 @@ import { type MediaRequestSnapshot, useMediaRequestSnapshot, useMediaRequests } 
 
 const TOOL = "request_media_action";
 const TEST_ID = `tool-card-${TOOL}`;
+/** On a busy machine, a request takes a while from the agent's word to its buttons. */
+const PATIENCE_MS = 4000;
 
 interface MediaRequestCardProps extends Omit<ToolCallView, "callId"> {
   readonly toolCallId: string;
@@ -96,13 +98,18 @@ function promptText({ action, trackName, phase }: MediaRequestSnapshot, format: 
 }
 
 function MissingRequest({ input, isStreaming }: { readonly input: unknown; readonly isStreaming: boolean }) {
+  const [isLate, setLate] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setLate(true), PATIENCE_MS);
+    return () => clearTimeout(timer);
+  }, []);
   const action = recordOf(input)?.action;
   const label = mediaActionLabel(action);
   if (isRetiredRequestMediaAction(action)) {
     return <ActivityStatusRow testId={TEST_ID} status="failed" summary={`${label} is no longer available.`} />;
   }
-  // A request that the agent is still writing can't have expired.
-  if (isStreaming && !requestMediaActionInputSchema.safeParse(input).success) {
+  // A request that the agent is still writing can't have expired, nor one that is about to get its buttons.
+  if (!isLate || (isStreaming && !requestMediaActionInputSchema.safeParse(input).success)) {
     return <ActivityStatusRow testId={TEST_ID} status="running" summary="Requesting media" />;
   }
   return (
