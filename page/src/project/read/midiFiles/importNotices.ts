@@ -1,16 +1,31 @@
 import type { MidiFileImport } from "@corvane/midi-shared";
+import { clampTempoBpm } from "../../../api/tempo.ts";
+
+/** Less is only how a MIDI file rounds its tempo. */
+const OTHER_TEMPO_BPM = 0.05;
 
 /** What of a MIDI file a project can't hold, for the user. */
 export function midiImportNotices(
   fileName: string,
-  { changesTempo, skippedNoteCount, tracks }: Pick<MidiFileImport, "changesTempo" | "skippedNoteCount" | "tracks">,
+  {
+    tempo,
+    changesTempo,
+    skippedNoteCount,
+    tracks,
+  }: Pick<MidiFileImport, "tempo" | "changesTempo" | "skippedNoteCount" | "tracks">,
 ): readonly string[] {
   const isEmpty = skippedNoteCount === 0 && tracks.every(({ noteCount }) => noteCount === 0);
   const left = skippedNoteCount === 1 ? "1 note was" : `${skippedNoteCount} notes were`;
+  const isOtherTempo = !changesTempo && Math.abs(clampTempoBpm(tempo) - tempo) > OTHER_TEMPO_BPM;
   return [
     ...(isEmpty ? [`“${fileName}” has no notes, so its clip is empty.`] : []),
     ...(changesTempo
       ? [`“${fileName}” changes its tempo. A project has one tempo, so it plays at that throughout.`]
+      : []),
+    ...(isOtherTempo
+      ? [
+          `“${fileName}” is at ${Number(tempo.toFixed(2))} BPM. A project's tempo is a whole number from 20 to 300, so it plays at another speed.`,
+        ]
       : []),
     ...(skippedNoteCount > 0 ? [`${left} left out of “${fileName}”: no clip can hold a note below C0.`] : []),
   ];

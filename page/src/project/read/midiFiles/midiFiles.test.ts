@@ -78,12 +78,17 @@ it("names tracks after the file that they come from", () => {
 });
 
 it("says what of a file a project can't hold", () => {
-  const notices = (changesTempo: boolean, skippedNoteCount: number, noteCount = 1) => {
+  const notices = (changesTempo: boolean, skippedNoteCount: number, noteCount = 1, tempo = 128.98) => {
     const track = { name: "", ravoscript: "", noteCount, instrument: "", percussion: false };
-    return midiImportNotices("Song.mid", { changesTempo, skippedNoteCount, tracks: [track] });
+    return midiImportNotices("Song.mid", { tempo, changesTempo, skippedNoteCount, tracks: [track] });
   };
   expect(notices(false, 0)).toEqual([]);
   expect(notices(false, 0, 0)).toEqual(["“Song.mid” has no notes, so its clip is empty."]);
+  for (const tempo of [97.5, 400]) {
+    expect(notices(false, 0, 1, tempo)).toEqual([
+      `“Song.mid” is at ${tempo} BPM. A project's tempo is a whole number from 20 to 300, so it plays at another speed.`,
+    ]);
+  }
   expect(notices(true, 1)).toEqual([
     "“Song.mid” changes its tempo. A project has one tempo, so it plays at that throughout.",
     "1 note was left out of “Song.mid”: no clip can hold a note below C0.",
