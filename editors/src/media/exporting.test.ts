@@ -160,6 +160,20 @@ it("waits for the sound of a project that is only being opened", async () => {
   await probe("transport().setPlaybackReadiness('ready')");
 });
 
+it("waits for a sound that is still being imported", async () => {
+  writeFileSync(join(studio.folder, "voice.wav"), tone(1));
+  await studio.pick("voice.wav");
+  const proceed = studio.hold("audio-import/pick-and-import");
+  studio.calls.length = 0;
+  const imported = probe(`importAudio("${VOICE}", 6)`);
+  const exported = probe("run('export.mix')");
+  await studio.page.waitForTimeout(1500);
+  expect(studio.calls).not.toContain("media-export/run-with-chooser");
+  proceed();
+  await Promise.all([imported, exported]);
+  expect(await probe("notices")).toEqual([expect.stringMatching(/^info: Mix exported to /)]);
+});
+
 it("exports a MIDI file for each track with notes, and opens their folder", async () => {
   await exportAs("MIDI");
   await isNoticed(`info: 2 MIDI files exported to “${basename(studio.folder)}”`);

@@ -14,10 +14,12 @@ import { listTrackClips } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
 import { discardImportedAssets, pickAndImportAudio } from "../bridge/audioImportClient.ts";
 import { MEDIA_ERROR_MESSAGES } from "../bridge/mediaErrorMessages.ts";
-import { currentImportSession, isImportSessionCurrent } from "../import/importSession.ts";
+import { countImport, currentImportSession, isImportSessionCurrent } from "../import/importSession.ts";
 
 export type AudioImportOutcome =
   { readonly status: "cancelled" } | { readonly status: "ok"; readonly durationWarning: string | undefined };
+
+type PlaceSound = (sound: AudioImportResult) => Promise<unknown>;
 
 interface AudioImportOptions {
   /** Without one, the clip goes to the first place on the track where it fits. */
@@ -50,7 +52,9 @@ export const importAudioFileToNewTrack = ({ onSuccess }: Pick<AudioImportOptions
     onSuccess?.(placed);
   });
 
-async function importAudioFile(place: (sound: AudioImportResult) => Promise<unknown>): Promise<AudioImportOutcome> {
+const importAudioFile = (place: PlaceSound) => countImport(pickAndPlace(place));
+
+async function pickAndPlace(place: PlaceSound): Promise<AudioImportOutcome> {
   const session = requireAudioImport();
   const { projectId } = session;
   const picked = await pickAndImportAudio({ projectId });

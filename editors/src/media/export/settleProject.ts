@@ -4,16 +4,18 @@ import { sleep } from "@corvane/page/time";
 import { transportStore } from "@corvane/playback/host";
 import { getIdlePreloadInFlight } from "@corvane/playback/player";
 import { finishRecordingBeforeLeaving } from "../../recording/finishRecording.ts";
+import { waitForImports } from "../import/importSession.ts";
 
 /** On a busy machine a large project takes long to open. */
 const LONGEST_OPENING_MS = 30_000;
 
 /**
- * Stops the song, and ends when all that was recorded and changed so far is in the store. What is read then stays as it
- * is: the stop itself changes the project, since it writes the recorded automation.
+ * Stops the song, and ends when all that was imported, recorded and changed so far is in the store. What is read then
+ * stays as it is: the stop itself changes the project, since it writes the recorded automation.
  */
 export async function settleProject(): Promise<void> {
   const { projectId } = getAppView();
+  await waitForImports();
   if (!(await finishRecordingBeforeLeaving(projectId))) {
     throw new Error("A take is still being saved. Try again in a moment.");
   }

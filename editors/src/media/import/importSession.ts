@@ -2,6 +2,20 @@
 import { getAppView } from "@corvane/page/appState";
 import { currentProjectSession, type ProjectSession } from "@corvane/page/project/core";
 
+const imports = new Set<Promise<unknown>>();
+
+/** Lets an export wait for it: what was dropped is to be heard in the file. */
+export async function countImport<Outcome>(running: Promise<Outcome>): Promise<Outcome> {
+  imports.add(running);
+  try {
+    return await running;
+  } finally {
+    imports.delete(running);
+  }
+}
+
+export const waitForImports = (): Promise<unknown> => Promise.allSettled(imports);
+
 /** Null while no project is open, or another one is just being opened. */
 export function currentImportSession(): ProjectSession | null {
   const session = currentProjectSession();

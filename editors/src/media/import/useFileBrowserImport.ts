@@ -8,6 +8,7 @@ import type { DeviceKind } from "@corvane/sound-catalog";
 import { type ReactNode, useRef } from "react";
 import type { ImportFile } from "./importFiles.ts";
 import { type ImportContext, importFilesIntoArrangement } from "./importFilesIntoArrangement.ts";
+import { countImport } from "./importSession.ts";
 import { importStartBeat, importTargetFromSelection, trackKindOf } from "./importTargets.ts";
 import type { ImportLayout, ImportTarget } from "./planImportPlacements.ts";
 import { useImportNotifier } from "./useImportNotifier.ts";
@@ -55,7 +56,7 @@ export function useFileBrowserImport(
     if (isBusy.current) return;
     isBusy.current = true;
     try {
-      const { message, warnings = [] } = await run();
+      const { message, warnings = [] } = await countImport(run());
       for (const text of message ? [message] : warnings) notify(text);
     } catch (error) {
       notify(messageOf(error, "Import failed."));

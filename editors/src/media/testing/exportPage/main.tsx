@@ -41,7 +41,7 @@ mountTestPage({
     notices,
     takeOffer: () => latestAction?.run(),
     transport: () => transportStore.getState(),
-    importAudio: (trackId: string) => importAudioFileToTrack(trackId, { startBeat: 2 }),
+    importAudio: (trackId: string, startBeat = 2) => importAudioFileToTrack(trackId, { startBeat }),
     setAutomationMode: setTrackAutomationMode,
     createMidiTrack: () => createMidiTrack(),
     changeDuringExport() {
