@@ -66,7 +66,10 @@ const isStored = () => vi.waitFor(async () => expect(await probe("selectedTrack(
 const UNTOUCHED = ["Keys | Verse 0+4", "Voice"];
 
 it("makes clips of dropped files where they were dropped, in one step", async () => {
+  await studio.page.evaluate("document.body.appendChild(document.createElement('textarea')).focus()");
   await drop(["long.wav", "notes.txt", "tone.wav"], onLane(1, 8));
+  expect(await studio.page.evaluate("document.activeElement.tagName")).toBe("BODY");
+  await studio.page.evaluate("document.querySelector('textarea').remove()");
   await shows("Keys | Verse 0+4", "Voice | long 8+4.5 | tone 12.5+1.5");
   expect(await notices()).toEqual(["“notes.txt” can't be imported here, so it was skipped."]);
   await isStored();
@@ -79,6 +82,8 @@ it("makes clips of dropped files where they were dropped, in one step", async ()
 it("shows what a drop would do", async () => {
   const { page } = studio;
   const overlay = page.getByTestId("arrangement-drop-overlay");
+  await drop(["long.wav", "tone.wav"], onLane(1, 2), { hover: true });
+  await overlay.getByText("Hold Ctrl for a track each").waitFor();
   await drop(["long.wav", "tone.wav"], onLane(1, 2), { hover: true, mod: true });
   await overlay.getByText("Drop to import 2 files").waitFor();
   await overlay.getByText("Stacked").waitFor();

@@ -1,3 +1,4 @@
+import { detectKeyboardPlatform } from "@corvane/page/keyboard";
 import { Icon } from "@corvane/page/ui";
 import { type DraggedFile, dropOverlayMessage } from "./draggedFiles.ts";
 import type { DropPreview } from "./planDropPreview.ts";
@@ -49,6 +50,9 @@ export function ArrangementDropOverlay({ preview, files, stack, scrollX, pixelsP
       <span className="float tip" data-testid="arrangement-drop-message">
         {dropOverlayMessage(files)}
         {stack && <span className="stacked">Stacked</span>}
+        {!stack && files.length > 1 && (
+          <span className="stacked">Hold {detectKeyboardPlatform() === "mac" ? "⌘" : "Ctrl"} for a track each</span>
+        )}
       </span>
     </div>
   );

@@ -94,6 +94,8 @@ export function useArrangementFileDrop(view: ArrangementDropView): {
     endBrowserFileDrag();
     const point = locateDropPoint(clientX, clientY);
     if (!point) return;
+    // Unlike a press, a drop leaves the focus where it was: the keys for undo and play would still go to a text field.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     const { sources, skipped } = readDroppedImportFiles(dataTransfer, pathForDroppedFile);
     const message = skippedFilesMessage(skipped);
     if (message) notify(message);
