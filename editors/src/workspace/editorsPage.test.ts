@@ -116,6 +116,19 @@ it("gives the keys to the notes of the chosen clip when that is shown by its com
   await becomes(script, before);
 });
 
+it("lets the arrow keys go on through the panel's views, also of a sound", async () => {
+  const focused = () => page.evaluate("document.activeElement.textContent");
+  for (const shown of [SHOWN_CLIP, id(303)]) {
+    await clip(shown).click();
+    await choose("Clip");
+    for (const view of ["Device", "Stacked", "Mix"]) {
+      await page.keyboard.press("ArrowRight");
+      await becomes(focused, view);
+    }
+  }
+  await choose("Clip");
+});
+
 it("normalizes a clip by what its recording really holds", async () => {
   const quiet = tone(1);
   for (let at = 44; at < quiet.length; at += 2) quiet.writeInt16LE(quiet.readInt16LE(at) >> 7, at);

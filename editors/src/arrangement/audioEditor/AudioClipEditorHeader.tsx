@@ -4,14 +4,12 @@ import { useHistoryAvailability } from "@corvane/page/project/core";
 import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
 import { useClip } from "@corvane/page/project/read";
 import { Button, formatCommandTitle, IconButton, SegmentedControl } from "@corvane/page/ui";
-import type { ReactNode } from "react";
 import { usePianoRollLayout } from "../../pianoRoll/model/layout/usePianoRollLayout.ts";
 
 /** "trim" moves an end of what the clip plays, "slip" slides all of it through the file. */
 export type AudioEditMode = "trim" | "slip";
 
 interface AudioClipEditorHeaderProps {
-  readonly leadingControls?: ReactNode;
   readonly editMode: AudioEditMode;
   readonly canEditAudio: boolean;
   readonly onEditModeChange: (mode: AudioEditMode) => void;
@@ -46,49 +44,46 @@ export function AudioClipEditorHeader(props: AudioClipEditorHeaderProps) {
   const { isInspectorVisible, canEditAudio } = props;
   const inspectorTitle = `${isInspectorVisible ? "Hide" : "Show"} audio clip inspector`;
   return (
-    <>
-      {props.leadingControls}
-      <div className="audio-editor-tools">
-        <SegmentedControl
-          label="Audio clip edit mode"
-          value={props.editMode}
-          options={EDIT_MODES}
-          disabled={!canEditAudio}
-          onChange={props.onEditModeChange}
-        />
-        <span className="grow" />
-        <Button
-          variant="ghost"
+    <div className="audio-editor-tools">
+      <SegmentedControl
+        label="Audio clip edit mode"
+        value={props.editMode}
+        options={EDIT_MODES}
+        disabled={!canEditAudio}
+        onChange={props.onEditModeChange}
+      />
+      <span className="grow" />
+      <Button
+        variant="ghost"
+        size="toolbar"
+        icon="sliders-horizontal"
+        aria-pressed={isInspectorVisible}
+        aria-label={inspectorTitle}
+        title={inspectorTitle}
+        onClick={props.onToggleInspector}
+      >
+        Inspector
+      </Button>
+      <i className="vline" />
+      <span title="Undo and redo edits">
+        <IconButton
+          icon="undo-2"
           size="toolbar"
-          icon="sliders-horizontal"
-          aria-pressed={isInspectorVisible}
-          aria-label={inspectorTitle}
-          title={inspectorTitle}
-          onClick={props.onToggleInspector}
-        >
-          Inspector
-        </Button>
-        <i className="vline" />
-        <span title="Undo and redo edits">
-          <IconButton
-            icon="undo-2"
-            size="toolbar"
-            label="Undo"
-            title={formatCommandTitle("edit.undo")}
-            disabled={!props.canUndo}
-            onClick={props.onUndo}
-          />
-          <IconButton
-            icon="redo-2"
-            size="toolbar"
-            label="Redo"
-            title={formatCommandTitle("edit.redo")}
-            disabled={!props.canRedo}
-            onClick={props.onRedo}
-          />
-        </span>
-      </div>
-    </>
+          label="Undo"
+          title={formatCommandTitle("edit.undo")}
+          disabled={!props.canUndo}
+          onClick={props.onUndo}
+        />
+        <IconButton
+          icon="redo-2"
+          size="toolbar"
+          label="Redo"
+          title={formatCommandTitle("edit.redo")}
+          disabled={!props.canRedo}
+          onClick={props.onRedo}
+        />
+      </span>
+    </div>
   );
 }
 
@@ -100,7 +95,7 @@ export function useAudioClipEditorHeader(
   redo: HistoryAction,
   editMode: AudioEditMode,
   onEditModeChange: (mode: AudioEditMode) => void,
-): Omit<AudioClipEditorHeaderProps, "leadingControls"> {
+): AudioClipEditorHeaderProps {
   const { audioClipInspectorVisible, setAudioClipInspectorVisible } = usePianoRollLayout();
   const { canUndo, canRedo } = useHistoryAvailability();
   const clip = useClip(selectionStore.use.activeClipId());

@@ -20,25 +20,18 @@ export function DetailHeader(props: DetailHeaderProps) {
   const hasClipEditor = shellStore(({ clipViewVisible, mixViewVisible }) => clipViewVisible && !mixViewVisible);
   return (
     <header className="detail-header">
-      {track && hasClipEditor ? (
-        isAudioTrack(track) ? (
-          <AudioTools {...props} />
-        ) : (
-          <>
-            <DetailTitleRow />
-            <NoteTools trackId={track.id} data={props.toolbarData} />
-          </>
-        )
-      ) : (
-        <DetailTitleRow />
-      )}
+      {/* One for all views: who switches between them goes on from there with the keys. */}
+      <DetailTitleRow />
+      {track &&
+        hasClipEditor &&
+        (isAudioTrack(track) ? <AudioTools {...props} /> : <NoteTools trackId={track.id} data={props.toolbarData} />)}
     </header>
   );
 }
 
 function AudioTools({ onUndo, onRedo, audioEditMode, onAudioEditModeChange }: DetailHeaderProps) {
   const header = useAudioClipEditorHeader(onUndo, onRedo, audioEditMode, onAudioEditModeChange);
-  return <AudioClipEditorHeader {...header} leadingControls={<DetailTitleRow />} />;
+  return <AudioClipEditorHeader {...header} />;
 }
 
 interface NoteToolsProps {
