@@ -14,6 +14,8 @@ export function selectedPageText(): string {
 
 const ROLES = ["button", "link", "tab", "switch", "checkbox", "radio", "option", "treeitem"];
 const PRESSABLE = `button, a[href], summary, [role^=menuitem], ${ROLES.map((role) => `[role=${role}]`).join(", ")}`;
+/** Space plays from there, but Enter ends what was set, and makes no clip. */
+const ADJUSTABLE = "[role=slider], [role=spinbutton]";
 
 let focused: Element | null = null;
 /** By keyboard, or by `focusOnPurpose`. */
@@ -33,7 +35,8 @@ export function focusOnPurpose(control: HTMLElement): void {
 export function isPressOfFocusedControl(event: KeyboardEvent, isInDialog: boolean): boolean {
   const { key, shiftKey, ctrlKey, altKey, metaKey, target } = event;
   if ((key !== "Enter" && key !== " ") || shiftKey || ctrlKey || altKey || metaKey) return false;
-  return (isFocusMeant || isInDialog) && target === focused && focused!.matches(PRESSABLE);
+  if (!(isFocusMeant || isInDialog) || target !== focused) return false;
+  return focused!.matches(PRESSABLE) || (key === "Enter" && focused!.matches(ADJUSTABLE));
 }
 
 /** Follows how the focus got where it is. */

@@ -27,7 +27,8 @@ beforeEach(async () => {
   page = await openPage(await browser.newContext());
   await page.setContent(
     `<button onclick="log.push('Mute')">Mute</button> <button onclick="log.push('Solo')">Solo</button>
-    <div role="menuitem" tabindex="-1" onkeydown="log.push('menu item')">Rename</div> <input> <p>Words</p>`,
+    <div role="menuitem" tabindex="-1" onkeydown="log.push('menu item')">Rename</div> <input> <p>Words</p>
+    <div role="slider" tabindex="0">Volume</div>`,
   );
   await page.addScriptTag({ content: script });
   await page.evaluate(bindCommands);
@@ -169,6 +170,9 @@ test("Enter and Space press a button that was reached by keyboard, and play afte
   await page.evaluate(() => keyboard.focusOnPurpose(document.querySelector("button")!));
   await press("Space");
   expect(await takeLog()).toEqual(["Solo", "Mute"]);
+  await page.getByRole("textbox").focus();
+  await press("Tab", "ArrowUp", "Enter", "Space");
+  expect(await takeLog()).toEqual(["transport.play-stop key"]);
 });
 
 test("a focus that is lost goes back, and Enter and Backspace don't become commands meanwhile", async () => {
