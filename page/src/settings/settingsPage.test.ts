@@ -109,6 +109,16 @@ test("the search keeps sections by title and keyword, in its own order, and lose
   await page.close();
 });
 
+test("the sections stay one below the other in the sidebar of a window that is zoomed in", async () => {
+  const page = await harness.open({ machine: { preferences: {}, before: async () => {} } });
+  await showSettings(page);
+  await page.setViewportSize({ width: 667, height: 467 });
+  const rows = page.getByRole("navigation").getByRole("button");
+  const lefts = await rows.evaluateAll((buttons) => buttons.map((button) => button.getBoundingClientRect().left));
+  expect(lefts.length).toBeGreaterThan(5);
+  expect(new Set(lefts).size).toBe(1);
+});
+
 test("a text size counts when the field is left, and Escape takes it back before it closes the page", async () => {
   const page = await harness.open();
   await showSettings(page);

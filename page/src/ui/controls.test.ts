@@ -146,6 +146,14 @@ test("a dialog keeps the focus inside, and Escape closes it", async () => {
   expect([await dialog.count(), await focused()]).toEqual([0, "button Open dialog"]);
 });
 
+test("a dialog shows a long name whole", async () => {
+  const text = page.locator(".dialog p").first();
+  await text.evaluate((element) => {
+    element.textContent = "Song_final_FINAL_".repeat(9);
+  });
+  expect(await text.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
+});
+
 test("arrow keys choose in a segmented control, past what is disabled", async () => {
   await page.getByRole("radio", { name: "Changes" }).click();
   await page.keyboard.press("ArrowRight");
