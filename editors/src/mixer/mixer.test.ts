@@ -62,6 +62,8 @@ test("a drag moves all selected tracks as one step, and stops at the end of the 
   await vi.waitFor(async () => expect(await volumes()).toEqual([0.85, 0.5, 0.2]));
   await fader(2).press("Shift+ArrowUp");
   await vi.waitFor(async () => expect(await volumes()).toEqual([0.855, 0.505, 0.205]));
+  await fader(2).press("Shift+ArrowLeft");
+  await vi.waitFor(async () => expect(await volumes()).toEqual([0.85, 0.5, 0.2]));
   await studio.page.getByRole("button", { name: "Track 2 mute" }).click();
   await vi.waitFor(async () => expect((await view()).tracks.map(({ muted }) => muted)).toEqual([true, true, true]));
 });

@@ -23,10 +23,8 @@ interface FaderDrag extends FaderDragHandlers {
 const KEY_STEP = 1 / 40;
 const FINE_KEY_STEP = 1 / 200;
 
-const KEYS = {
-  vertical: { ArrowUp: 1, ArrowDown: -1 },
-  horizontal: { ArrowRight: 1, ArrowLeft: -1 },
-} as const satisfies Record<string, Readonly<Record<string, number>>>;
+/** All four, however the fader lies: what it left over would choose a clip elsewhere and take the focus there. */
+const KEYS: Readonly<Record<string, number>> = { ArrowUp: 1, ArrowRight: 1, ArrowDown: -1, ArrowLeft: -1 };
 
 /** Lets an element be dragged along its range. The value follows the pointer's way, not its place. */
 export function useFaderDrag(drag: FaderDrag) {
@@ -83,12 +81,12 @@ export function useFaderDrag(drag: FaderDrag) {
         beginDrag(event);
       },
       onKeyDown(event: KeyboardEvent) {
-        const { axis, value, min, max, onChange } = latest.current;
-        const directions: Readonly<Record<string, number>> = KEYS[axis];
-        const direction = directions[event.key];
-        if (drag.disabled || direction === undefined) return;
+        const { value, min, max, onChange } = latest.current;
+        const direction = KEYS[event.key];
+        if (direction === undefined) return;
         event.preventDefault();
         event.stopPropagation();
+        if (drag.disabled) return;
         onChange(clamp(clamp(value) + direction * (event.shiftKey ? FINE_KEY_STEP : KEY_STEP) * (max - min)));
       },
     },
