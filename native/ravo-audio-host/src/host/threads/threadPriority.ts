@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { createRequire } from "node:module";
-import { setPriority } from "node:os";
+import { availableParallelism, setPriority } from "node:os";
 
 /** As for `nice`: below 0 goes first. */
 export const SOUND_PRIORITY = -15;
@@ -41,10 +41,11 @@ let setScheduler: SetScheduler | null | undefined;
 /**
  * Lets a thread run the moment it is woken, for as long as it needs; with null, as all others do. On a busy machine even
  * one that goes before others waits for up to 15 ms otherwise, and a sound card's buffer doesn't last for so long. Only
- * some users may ask for it, such as the group "audio" where music is made.
+ * some users may ask for it, such as the group "audio" where music is made. With a single core nobody may: the card's
+ * threads wait for each other in busy loops, and neither the other one nor the studio's page would get a turn.
  */
 export function setRealTime(place: number | null, thread = 0): void {
-  if (process.platform !== "linux") return;
+  if (process.platform !== "linux" || availableParallelism() < 2) return;
   if (setScheduler === undefined) setScheduler = loadSetScheduler();
   setScheduler?.(thread, place === null ? SCHED_OTHER : SCHED_FIFO, [place ?? 0]);
 }
