@@ -179,6 +179,12 @@ test("a title becomes a tooltip with key caps, and is back on its element afterw
   await expect.poll(() => tooltip.textContent()).toBe("Select notes first");
   expect(await undo.getAttribute("title")).toBe("Undo (⌘Z)");
 
+  const spilled = await tooltip.evaluate((tip) => {
+    tip.textContent = "Song_final_FINAL_".repeat(9);
+    return tip.scrollWidth - tip.clientWidth;
+  });
+  expect(spilled).toBe(0);
+
   await page.mouse.down();
   expect(await tooltip.count()).toBe(0);
   await page.mouse.up();
