@@ -48,6 +48,8 @@ export async function exportAndTell(
 async function watched(notify: Notify, running: Promise<ExportOutcome>): Promise<ExportOutcome> {
   let stopWatching = () => {};
   const stopListening = onExportCommitting(({ projectId }) => {
+    // Another export may follow, as of a single track.
+    stopListening();
     const { projectName } = getAppView();
     const readGeneration = () => getAppView().workingGenerationByProject.get(projectId);
     const exported = readGeneration();
