@@ -11,6 +11,7 @@ import {
   composerAttachmentsState,
   decideComposerSendAction,
   decideComposerSteerAction,
+  sendObstacle,
 } from "./composerDecisions.ts";
 
 const target = { projectId: "song", chatId: "chat" };
@@ -77,8 +78,10 @@ it("has the main process drop what was removed while it was being prepared", asy
 it("puts a message's files back before the newer ones, as far as there is room", () => {
   actions().restoreAttachments(target, ["1", "2", "3"].map(dataOf));
   expect([composerAttachmentsState(chips()), canSendComposerMessage("", chips())]).toEqual(["ready", true]);
+  expect(sendObstacle(chips())).toBeUndefined();
   actions().restoreAttachments(target, ["3", "4", "5", "6"].map(dataOf));
   expect(states()).toEqual(["ready", "ready", "too_many", "ready", "ready", "ready"]);
+  expect(sendObstacle(chips())).toBe("Remove the files that can't be used, then send");
   expect(chips().map(({ attachmentId }) => attachmentId)).toEqual(["4", "5", "6", "1", "2", "3"]);
   actions().removeAttachment("chat", "6");
   expect(discarded).toEqual(["6"]);

@@ -13,6 +13,10 @@ export function canSendComposerMessage(text: string, chips: readonly ComposerAtt
   return state !== "blocked" && (text.trim() !== "" || state === "ready");
 }
 
+/** What has to be done before anything can be sent. */
+export const sendObstacle = (chips: readonly ComposerAttachment[]): string | undefined =>
+  chips.some(({ status }) => status === "error") ? "Remove the files that can't be used, then send" : undefined;
+
 export const readyAttachmentData = (chips: readonly ComposerAttachment[]): ChatAttachmentData[] =>
   chips.flatMap((chip) => (chip.status === "ready" ? [chip.data] : []));
 

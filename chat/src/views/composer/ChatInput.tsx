@@ -8,6 +8,7 @@ import {
   canSendComposerMessage,
   decideComposerSendAction,
   decideComposerSteerAction,
+  sendObstacle,
 } from "../../state/composerDecisions.ts";
 import { useChatStreamCapacity } from "../../state/useChatStreamCapacity.ts";
 import { useChatContext } from "../provider/chatContext.ts";
@@ -158,7 +159,7 @@ export function ChatInput({
             <IconButton
               icon="arrow-up"
               label={isAssistantBusy ? "Queue message" : "Send message"}
-              title={sendTooltip(isAssistantBusy, isAtConcurrentCap, maxConcurrentStreams)}
+              title={sendObstacle(chips) ?? sendTooltip(isAssistantBusy, isAtConcurrentCap, maxConcurrentStreams)}
               className="composer-send"
               disabled={!!authError || !hasText || isBlocked}
               onClick={send}

@@ -11,7 +11,7 @@ import { Button, Icon, IconButton } from "@corvane/page/ui";
 import { type FormEvent, type RefObject, useEffect, useRef, useState } from "react";
 import { chatStore } from "../../../state/chatSlice.ts";
 import { composerAttachmentsStore, selectComposerAttachments } from "../../../state/composerAttachmentsSlice.ts";
-import { canSendComposerMessage } from "../../../state/composerDecisions.ts";
+import { canSendComposerMessage, sendObstacle } from "../../../state/composerDecisions.ts";
 import { ComposerAttachMenu } from "../../composer/attachments/ComposerAttachMenu.tsx";
 import { ComposerAttachmentChips } from "../../composer/attachments/ComposerAttachmentChips.tsx";
 import {
@@ -132,6 +132,7 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
                 type="submit"
                 icon="arrow-up"
                 label="Send message"
+                title={sendObstacle(chips)}
                 className="composer-send"
                 disabled={isBootstrapping || !canSend}
               />
