@@ -316,3 +316,15 @@ test("the strip of a track that is selected elsewhere comes into view", async ()
     }, tracks[2]!.id);
   await expect.poll(isShown).toBe(true);
 });
+
+test("a narrow mixer shows the whole of what it says without tracks", async () => {
+  const id = uuid("c", projects);
+  await probe(`open(${JSON.stringify({ ...testSnapshot({ tracks: [] }, { id }), projectId: id })})`);
+  const message = studio.page.getByText("Channel strips appear here");
+  await message.waitFor();
+  await studio.page.setViewportSize({ width: 420, height: 900 });
+  const master = (await studio.page.locator(".mix-master").boundingBox())!;
+  const { x, width } = (await message.boundingBox())!;
+  expect(x + width).toBeLessThanOrEqual(master.x);
+  await studio.page.setViewportSize({ width: 1440, height: 900 });
+});
