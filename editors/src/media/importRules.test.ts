@@ -3,6 +3,7 @@ import { sessionSlice } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
 import { instrumentInstallService } from "@corvane/playback/library";
 import { expect, it, onTestFinished, vi } from "vitest";
+import { skippedFilesMessage } from "./drops/draggedFiles.ts";
 import { planDropPreview } from "./drops/planDropPreview.ts";
 import { describeFailedImport, describeImportFailure } from "./import/importFailures.ts";
 import {
@@ -224,4 +225,9 @@ it("lets the newest choice for a sound win, whatever arrives last", () => {
     true,
     false,
   ]);
+});
+
+it("tells whoever drops a project bundle how to open it", () => {
+  expect(skippedFilesMessage(["Song.corbundle"])).toContain("File, Import Project…");
+  expect(skippedFilesMessage(["Song.zip"])).toBe("“Song.zip” can't be imported here, so it was skipped.");
 });

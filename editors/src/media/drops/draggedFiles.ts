@@ -58,10 +58,12 @@ export function readDroppedImportFiles(transfer: DataTransfer, pathOf: (file: Fi
 }
 
 export function skippedFilesMessage(names: readonly string[]): string | null {
-  if (names.length === 0) return null;
-  return names.length === 1
-    ? `“${names[0]}” can't be imported here, so it was skipped.`
-    : `${names.length} files can't be imported here, so they were skipped.`;
+  const [first] = names;
+  if (first === undefined) return null;
+  if (names.length > 1) return `${names.length} files can't be imported here, so they were skipped.`;
+  return /\.corbundle$/i.test(first)
+    ? `“${first}” is a whole project. Choose File, Import Project… to open it.`
+    : `“${first}” can't be imported here, so it was skipped.`;
 }
 
 export function dropOverlayMessage(files: readonly DraggedFile[]): string {
