@@ -45,7 +45,10 @@ const SETTLING_FRAMES = 6144;
 
 /** How long the thread sleeps between its turns: much shorter than 128 frames last, after which the card asks again. */
 const REST_MS = 0.3;
-/** In silence it may answer a little later: a card that has asked still has a whole buffer. */
+/**
+ * In silence it may answer a little later, once for each buffer: a card that has asked still has a whole one. But it asks for
+ * the next piece by piece, and would get the sound too slowly if each came later.
+ */
 const SILENT_REST_BUFFERS = 0.25;
 
 const bed = new Int32Array(new SharedArrayBuffer(Int32Array.BYTES_PER_ELEMENT));
@@ -55,7 +58,7 @@ let isRealTime = false;
 
 class CardProcessor extends AudioWorkletProcessor {
   readonly #ring: SoundRing;
-  readonly #bufferMs: number;
+  readonly #bufferFrames: number;
   readonly #isMuted: boolean;
   /** Where to write what comes in; null while nobody wants it. */
   #input: SoundRing | null = null;
@@ -63,13 +66,15 @@ class CardProcessor extends AudioWorkletProcessor {
   #hasStarted = false;
   #pauses = new CardPauses();
   readonly #supply: CardSupply;
+  /** Of the buffer that the card fills. */
+  #givenFrames = 0;
   /** Nobody hears a gap in silence. */
   #isSounding = false;
 
   constructor({ processorOptions }: { processorOptions: ProcessorOptions }) {
     super();
-    this.#bufferMs = (1000 * processorOptions.bufferFrames) / sampleRate;
-    this.#supply = new CardSupply(this.#bufferMs);
+    this.#bufferFrames = processorOptions.bufferFrames;
+    this.#supply = new CardSupply((1000 * this.#bufferFrames) / sampleRate);
     this.#ring = processorOptions.ring;
     this.#isMuted = processorOptions.isMuted;
     this.port.on("message", (input) => {
@@ -92,7 +97,11 @@ class CardProcessor extends AudioWorkletProcessor {
     if (hasRunOut && this.#isSounding) noteCardGap(this.#ring);
     readSound(this.#ring, left, right);
     this.#isSounding = left.at(-1) !== 0 || right.at(-1) !== 0;
-    restMs = this.#isSounding || this.#input ? REST_MS : SILENT_REST_BUFFERS * this.#bufferMs;
+    this.#givenFrames += left.length;
+    const isFull = this.#givenFrames >= this.#bufferFrames;
+    if (isFull) this.#givenFrames = 0;
+    const maySleepLonger = isFull && !this.#isSounding && !this.#input;
+    restMs = maySleepLonger ? (SILENT_REST_BUFFERS * 1000 * this.#bufferFrames) / sampleRate : REST_MS;
     if (this.#isMuted) for (const channel of output) channel.fill(0);
     return true;
   }

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
-import { newSoundRing, newsCount, readFrames, writeSound } from "../live/soundRing.ts";
+import { framesAhead, newSoundRing, newsCount, readFrames, writeSound } from "../live/soundRing.ts";
 import { until } from "../testing/client.ts";
 import { CARD_PLACE, setRealTime } from "../threads/threadPriority.ts";
 import { openCard } from "./nodeSoundCards.ts";
@@ -14,6 +14,20 @@ test("the sound is taken out of the ring, with a sound card or without", async (
   onTestFinished(() => card.close());
   expect(card).toMatchObject({ sampleRate: 44_100, channels: 2 });
   await until(() => readFrames(ring) === frames);
+});
+
+test("silence is taken as fast as sound, also in large buffers", async () => {
+  const ring = newSoundRing();
+  const card = await openCard({ type: "none" }, { sampleRate: 48_000, bufferFrames: 2048 }, ring);
+  onTestFinished(() => card.close());
+  await until(() => newsCount(ring) > 1);
+  const silence = new Float32Array(48_000);
+  await until(async () => {
+    writeSound(ring, silence, silence, silence.length - framesAhead(ring));
+    const [start, before] = [performance.now(), readFrames(ring)];
+    await setTimeout(500);
+    return readFrames(ring) - before > 0.8 * 48 * (performance.now() - start);
+  });
 });
 
 test("an open sound card leaves the processor alone while it waits", async () => {
