@@ -161,6 +161,21 @@ it("follows the end of the chat until the user scrolls away, and opens another c
   expect(await distanceToEnd()).toBe(0);
 });
 
+it("shows the beginning of a question that is longer than the view, and the end once it is answered", async () => {
+  const list = page.locator("[data-chat-message-list]");
+  const question = list.getByText("Strings or choir?");
+  await list.evaluate((element) => {
+    const form = Object.assign(document.createElement("section"), { className: "question-form" });
+    form.append("Strings or choir?");
+    form.style.minHeight = "2000px";
+    element.firstElementChild!.append(form);
+  });
+  const topOf = async (part: typeof list) => Math.round((await part.boundingBox())!.y);
+  await expect.poll(async () => (await topOf(question)) - (await topOf(list))).toBe(0);
+  await question.evaluate((form) => form.remove());
+  await expect.poll(distanceToEnd).toBe(0);
+});
+
 it("sends the address's prompt once", async () => {
   await page.evaluate("history.replaceState(null, '', '/?prompt=From%20afar&more=1')");
   await page.reload();

@@ -3,6 +3,9 @@ import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "re
 /** How near to its end the list counts as read to the end. */
 const END_DISTANCE_PX = 48;
 
+/** What waits for the user: a question, or something to allow. */
+const WAITING = ".question-form, [data-actions]";
+
 interface StickToEnd {
   /** For the element that scrolls. What grows is its only child. */
   readonly scroller: RefObject<HTMLDivElement | null>;
@@ -21,6 +24,9 @@ export function useStickToEnd(chatId: string | null, messages: readonly unknown[
       const { current } = scroller;
       if (!current || !isFollowing.current) return;
       current.scrollTop = current.scrollHeight;
+      // Nobody can answer what they haven't read: when it is longer than the view, its beginning is shown.
+      const waiting = current.querySelector(WAITING)?.getBoundingClientRect().top ?? Number.POSITIVE_INFINITY;
+      current.scrollTop += Math.min(0, waiting - current.getBoundingClientRect().top);
       // Another chat may be shorter: its end lies above the last one's, and nobody has scrolled up.
       lastTop.current = current.scrollTop;
     };
