@@ -35,11 +35,9 @@ function DraftRow({ card, host }: { card: DraftAgentCard; host: SidebarRowHost }
       >
         <span className="agent-line">
           <i className="agent-mark draft" />
-          <span className="cut grow agent-title" title={title}>
-            {title}
-          </span>
+          <span className="cut grow agent-title">{title}</span>
         </span>
-        <span className="cut agent-more" title={line2}>
+        <span className="cut agent-more">
           <span className="studio-unseen">in </span>
           {line2}
         </span>
@@ -97,16 +95,12 @@ function AgentRow({ card, host }: { card: AgentCard; host: SidebarRowHost }) {
           ) : (
             pinned && <Icon name="pin" size={12} className="agent-mark" />
           )}
-          <span className="cut grow agent-title" title={title}>
-            {title}
-          </span>
+          <span className="cut grow agent-title">{title}</span>
           {/* The actions take the place of what is shown, as soon as the row has the focus. */}
           <span className="studio-unseen">{status.accessibleSuffix}</span>
           <Trailing status={status} />
         </span>
-        <span className="cut agent-more" title={line2}>
-          {line2}
-        </span>
+        <span className="cut agent-more">{line2}</span>
       </button>
       <span className="agent-actions">
         <IconButton
