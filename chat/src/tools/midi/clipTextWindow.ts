@@ -28,6 +28,7 @@ export function clipTextWindow(clip: ClipText, meter: string, bars?: BarRange): 
     return length > READ_ATTACHMENT_MAX_RAVOSCRIPT_CHARS && bar > byBar[0]!.bar;
   });
   const end = overflowing ? overflowing.bar - 1 : Math.max(start, Math.min(bars?.end ?? last, last));
+  if (start <= 1 && end >= last) return { ravoscript };
   const shown = wanted.filter(({ bar }) => bar <= end).map(({ line }) => line);
   return { ravoscript: shown.join("\n"), shownBars: { start, end, last } };
 }

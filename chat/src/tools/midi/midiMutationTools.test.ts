@@ -183,6 +183,18 @@ it("reads a long clip in pieces, and lets nobody rewrite it who has read only on
   expect(await run(editRavoscriptToolEntry, [rewrite], edited.baseSnapshot)).toMatchObject(refused);
 });
 
+it("lets an empty or short clip be rewritten after the bars that it has were read", async () => {
+  const rewrite = async (text: string) => {
+    const { baseSnapshot, ...read } = (await inspect({ bars: { start: 1, end: 4 } })).data;
+    expect(read).not.toHaveProperty("shownBars");
+    await run(editRavoscriptToolEntry, [{ op: "replace_all", text }], baseSnapshot);
+    expect(textOf(1)).toBe(text);
+  };
+  await write("");
+  await rewrite("N: D4 @2:1 → 1");
+  await rewrite("N: E4 @1:1 → 1");
+});
+
 it("edits the part of a split clip that it plays, when the whole text is too long for that", async () => {
   await write(oneNoteEachBar(9000));
   const { baseSnapshot } = (await inspect({ bars: { start: 1, end: 1 } })).data;
