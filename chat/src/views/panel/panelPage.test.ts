@@ -79,19 +79,23 @@ it("sends the first message of a chat once, with its files, and not while one of
   expect(await area().evaluate((field: Element) => field === document.activeElement)).toBe(true);
 });
 
-it("sends a message as soon as its file is read, when Enter came before that", async () => {
-  const transfer = await page.evaluateHandle(`(() => {
-    const transfer = new DataTransfer();
-    transfer.items.add(new File(["a"], "Long.wav"));
-    return transfer;
-  })()`);
-  await page.locator(".chat-panel").dispatchEvent("drop", { dataTransfer: transfer });
-  await area().fill("And this?");
-  await area().press("Enter");
-  await page.getByText("Checking, then sending…").waitFor();
-  await expect.poll(() => messages().count()).toBe(4);
-  await messages().nth(2).getByText("Long.wav").waitFor();
-  await button("Send message").waitFor();
+it("sends a message as soon as its file is read, when Enter came before that, also the first one", async () => {
+  await page.reload();
+  await page.getByTestId("studio-empty-chat-drop-zone").waitFor();
+  for (const index of [0, 2]) {
+    const transfer = await page.evaluateHandle(`(() => {
+      const transfer = new DataTransfer();
+      transfer.items.add(new File(["a"], "Long.wav"));
+      return transfer;
+    })()`);
+    await area().dispatchEvent("drop", { dataTransfer: transfer });
+    await area().fill("And this?");
+    await area().press("Enter");
+    await page.getByText("Checking, then sending…").waitFor();
+    await expect.poll(() => messages().count()).toBe(index + 2);
+    await messages().nth(index).getByText("Long.wav").waitFor();
+    await button("Send message").waitFor();
+  }
 });
 
 it("grows from two lines to ten, and adds no line for an Enter that does nothing", async () => {

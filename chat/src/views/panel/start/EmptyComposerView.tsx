@@ -23,6 +23,7 @@ import { COMPOSER_PLACEHOLDER } from "../../composer/ChatInput.tsx";
 import { ModelNotice, useNeedsModel } from "../../composer/ModelNotice.tsx";
 import { ModelEffortPicker } from "../../composer/model/ModelEffortPicker.tsx";
 import type { ModelControl } from "../../composer/model/useModelControl.ts";
+import { useSendOnceRead } from "../../composer/useSendOnceRead.ts";
 import { ProjectSelector } from "./ProjectSelector.tsx";
 import { drawStarterPrompts } from "./starterPrompts.ts";
 import { type PromptSubmission, submitPrompt } from "./submitPrompt.ts";
@@ -53,9 +54,11 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
   const intake = useChatAttachmentIntake(async () => ((await ensureProject()) ? currentAttachmentTarget() : null));
   const { isDragging, dropProps } = useChatFileDrop(intake.addFiles, { enabled: !isBootstrapping && !needsModel });
   const canSend = canSendComposerMessage(prompt, chips);
+  const onceRead = useSendOnceRead({ chatId, text: prompt, chips }, { send: submit, steer: submit });
 
   function submit(event?: FormEvent) {
     event?.preventDefault();
+    if (onceRead.isReading) return onceRead.defer("send");
     if (!canSend) {
       if (!prompt.trim() && chips.length === 0) setErrorText("Please enter a prompt");
       return;
@@ -102,7 +105,7 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
           </>
         ) : (
           <form className={`composer-box ${errorText ? "error" : ""}`} onSubmit={submit}>
-            <ComposerAttachmentChips chatId={chatId} chips={chips} />
+            <ComposerAttachmentChips chatId={chatId} chips={chips} isSendDue={onceRead.isDue} />
             <textarea
               ref={area}
               rows={2}
