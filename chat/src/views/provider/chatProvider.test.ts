@@ -718,7 +718,17 @@ it("takes files for the chat of a project that is still being opened", async () 
   const target = comingAttachmentTarget();
   chatStore.setState({ currentChatId: "coming" });
   expect(await target).toEqual({ projectId, chatId: "coming" });
+
+  chatStore.setState({ currentChatId: null });
+  const createChat = vi.spyOn(chatStore.getState(), "createChat");
+  createChat.mockImplementation(async () => {
+    chatStore.setState({ currentChatId: "new" });
+    return { id: "new" } as never;
+  });
+  const withoutChats = comingAttachmentTarget();
   initializationStore.setState({ bootstrapStatus: "ready" });
+  expect(await withoutChats).toEqual({ projectId, chatId: "new" });
+  createChat.mockRestore();
 });
 
 it("says why a message couldn't be sent, also one that had waited, and keeps both", async () => {

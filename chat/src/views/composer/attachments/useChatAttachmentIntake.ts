@@ -17,18 +17,21 @@ export function currentAttachmentTarget(): ComposerTarget | null {
   return projectId && chatId ? { projectId, chatId } : null;
 }
 
-/** While a project opens its composer is there already, but not yet its chat. */
+/** While a project opens its composer is there already, but not yet its chat. One without any gets a chat for its files. */
 export async function comingAttachmentTarget(): Promise<ComposerTarget | null> {
   const { projectId } = sessionStore.getState();
-  const isOpen = () => sessionStore.getState().projectId === projectId;
-  const isComing = () =>
-    isOpen() && !currentAttachmentTarget() && initializationStore.getState().bootstrapStatus === "loading";
-  if (isComing()) {
+  const isMissing = () => sessionStore.getState().projectId === projectId && !currentAttachmentTarget();
+  const isOpening = () => isMissing() && initializationStore.getState().bootstrapStatus === "loading";
+  if (isOpening()) {
     const { promise, resolve } = Promise.withResolvers<void>();
-    const stop = chatStore.subscribe(() => isComing() || resolve());
-    await promise.finally(stop);
+    const hear = () => isOpening() || resolve();
+    const stops = [chatStore.subscribe(hear), initializationStore.subscribe(hear)];
+    await promise;
+    for (const stop of stops) stop();
+    const isOpened = initializationStore.getState().bootstrapStatus === "ready";
+    if (isOpened && isMissing()) await chatStore.getState().createChat("New Chat", projectId);
   }
-  return isOpen() ? currentAttachmentTarget() : null;
+  return sessionStore.getState().projectId === projectId ? currentAttachmentTarget() : null;
 }
 
 /** Takes files for the next message, however they come. The chat that they belong to may have to be made first. */
