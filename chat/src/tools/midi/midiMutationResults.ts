@@ -30,6 +30,8 @@ interface CommittedClipEdit {
   readonly isCutOff: boolean;
   /** Notes that the clip can't hold beside others of their pitch. */
   readonly leftOutCount: number;
+  /** What is said of a track that has got more notes than can be played. */
+  readonly overfull: readonly string[];
   readonly version: EntityVersion;
   /** The next edit can't know more of the clip than this one. */
   readonly isPartlyRead: boolean;
@@ -46,6 +48,7 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
   const summary = summarizeClipEdit(tool, names, sourceDiff);
   const changedBars = changedSongBars({ ...clip, lengthBeats }, clip.ravoscript, after, meter);
   const warnings = [
+    ...edit.overfull,
     ...(lengthBeats > clip.lengthBeats ? [`The clip has grown to ${lengthBeats} beats, to hold its notes.`] : []),
     ...(isCutOff ? ["Notes break off at the clip's end: the track's next clip begins there."] : []),
     ...(leftOutCount > 0 ? [leftOutText(leftOutCount)] : []),

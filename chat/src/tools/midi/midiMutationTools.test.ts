@@ -154,10 +154,10 @@ it("keeps the notes of a loose hi-hat, and says which ones a clip can't hold", a
 });
 
 const oneNoteEachBar = (bars: number) => Array.from({ length: bars }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`).join("\n");
-function write(ravoscript: string) {
+function write(ravoscript: string, lengthBeats = 4) {
   const { id: clipId, version: expectedVersion } = testClip(1);
   return port.applyProjectOperations({
-    operations: [{ type: "clip.content.replace", clipId, expectedVersion, ravoscript, lengthBeats: 4 }],
+    operations: [{ type: "clip.content.replace", clipId, expectedVersion, ravoscript, lengthBeats }],
     expectedWorkingGeneration: port.getWorkingGeneration(),
   });
 }
@@ -202,6 +202,31 @@ it("edits the part of a split clip that it plays, when the whole text is too lon
   expect(await run(transformMidiToolEntry, [moved], baseSnapshot)).toMatchObject({ changedBars: "bar 9" });
   expect(textOf(1).match(/C4/g)).toHaveLength(8999);
   expect(textOf(1)).toContain("N: D4 @1:1 → 1");
+});
+
+it("says when the track has got more notes than can be played", async () => {
+  const { id: clipId, version: expectedVersion, trackId } = testClip(3);
+  const clip = {
+    id: uuid("c", 9),
+    trackId,
+    name: "Intro",
+    startBeat: 0,
+    lengthBeats: 4,
+    ravoscript: oneNoteEachBar(1),
+  };
+  await port.applyProjectOperations({
+    operations: [
+      { type: "clip.delete", clipId, expectedVersion },
+      { type: "clip.create", clip },
+    ],
+    expectedWorkingGeneration: port.getWorkingGeneration(),
+  });
+  await write(oneNoteEachBar(8191), 4 * 8191);
+  const { baseSnapshot } = (await inspect({ bars: { start: 1, end: 1 } })).data;
+  const add = { op: "replace", oldText: "N: C4 @1:1 → 1", newText: "N: C4 @1:1 → 1\nN: E4 @1:1 → 1" };
+  expect(await run(editRavoscriptToolEntry, [add], baseSnapshot)).toMatchObject({
+    warnings: [expect.stringMatching(/has 8,193 notes, and one track can play 8,192/)],
+  });
 });
 
 it("makes a clip longer for its notes, but not into the next one, and says so", async () => {

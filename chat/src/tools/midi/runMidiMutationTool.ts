@@ -20,9 +20,10 @@ import {
   unwrapNameResolution,
 } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
+import { overfullTracks } from "../edit/overfullTracks.ts";
 import type { EditOptions } from "../edit/runProjectEdit.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
-import type { ReceiptOutcome } from "../results/receiptNames.ts";
+import { type ReceiptOutcome, stateAfterCommit } from "../results/receiptNames.ts";
 import { throwIfToolCancelled } from "../toolCancellation.ts";
 import { buildToolProjectState } from "../toolProjectState.ts";
 import { type BaseSnapshotClaims, verifyBaseSnapshot } from "./baseSnapshots.ts";
@@ -106,6 +107,7 @@ export async function runMidiMutationTool(
       lengthBeats: operation.lengthBeats,
       isCutOff,
       leftOutCount,
+      overfull: overfullTracks(receipt, stateAfterCommit(port, state)),
       isPartlyRead,
       version:
         decodeEntityVersion(receipt.revert.afterSnapshots.clips[clip.id]?.version) ?? nextEntityVersion(clip.version),
