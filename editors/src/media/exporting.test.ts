@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { entityVersion, type TrackRecord } from "@corvane/project-ops";
 import { parseMidi } from "midi-file";
@@ -65,7 +65,8 @@ const read = (name: string) => readFileSync(join(studio.folder, name));
 const isNoticed = (...texts: string[]) => vi.waitFor(async () => expect(await probe("notices")).toEqual(texts));
 beforeEach(async () => {
   await probe("notices.splice(0)");
-  for (const name of written()) rmSync(join(studio.folder, name));
+  rmSync(studio.folder, { recursive: true });
+  mkdirSync(studio.folder);
 });
 
 async function exportAs(...choices: string[]) {
@@ -200,4 +201,10 @@ it("exports a MIDI file for each track with notes, and opens their folder", asyn
   await probe("run('export.midi')");
   await probe("run('export.mix')");
   await isNoticed("error: MIDI export failed.", "error: The export could not be written.");
+});
+
+it("writes the file, and speaks of no change, when another project is opened meanwhile", async () => {
+  await probe("leaveDuringExport()");
+  await probe("run('export.mix')");
+  expect(await probe("notices")).toEqual([expect.stringMatching(/^info: Mix exported to /)]);
 });

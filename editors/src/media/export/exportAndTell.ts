@@ -54,7 +54,9 @@ async function watched(notify: Notify, running: Promise<ExportOutcome>): Promise
     const readGeneration = () => getAppView().workingGenerationByProject.get(projectId);
     const exported = readGeneration();
     stopWatching = subscribeAppViewChanges(() => {
-      if (readGeneration() === exported) return;
+      const current = readGeneration();
+      // Of a project that has been left, the page knows none. Its export goes on.
+      if (exported === undefined || current === undefined || current === exported) return;
       stopWatching();
       notify("warn", `“${projectName}” was changed during its export, so no file will be written.`);
     });

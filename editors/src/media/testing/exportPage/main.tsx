@@ -1,6 +1,7 @@
 // The export button over a real project, the real audio host and encoder.
 import type { CommandContext, NoticeAction } from "@corvane/agent";
 import { getAppView, shellStore } from "@corvane/page/appState";
+import { closeProjectProjection } from "@corvane/page/project/core";
 import { createMidiTrack, setTrackAutomationMode } from "@corvane/page/project/edit";
 import type { PlatformAdapter } from "@corvane/page/session";
 import { mountTestPage } from "@corvane/page/testing/mount";
@@ -48,6 +49,12 @@ mountTestPage({
       const stop = onExportCommitting(() => {
         stop();
         void createMidiTrack();
+      });
+    },
+    leaveDuringExport() {
+      const stop = onExportCommitting(({ projectId }) => {
+        stop();
+        setTimeout(() => closeProjectProjection(projectId, { wasActive: true }));
       });
     },
     play: () => runTransportCommand({ action: "play" }),
