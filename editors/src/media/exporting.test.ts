@@ -117,7 +117,7 @@ it("exports in the format that was chosen here or asked for elsewhere", async ()
   await probe(`bounce("${LEAD}")`);
   expect(await probe("notices")).toEqual([
     `info: Mix exported to Harbour.mp3 in “${basename(studio.folder)}”`,
-    `info: Bounce exported to Part.wav in “${basename(studio.folder)}”`,
+    `info: Bounce exported to Part.mp3 in “${basename(studio.folder)}”`,
   ]);
   // As long as the clips, and a frame or two.
   expect(read("Harbour.mp3").length / (192_000 / 8)).toBeCloseTo(2, 0);
@@ -138,12 +138,15 @@ it("exports the song as it is by then when an edit has come between", async () =
 });
 
 it("says at the first edit that a running export writes no file", async () => {
-  await probe("changeDuringExport()");
-  await probe("run('export.mix')");
-  expect(await probe("notices")).toEqual([
-    "warning: “Harbour” was changed during its export, so no file will be written.",
-    expect.stringMatching(/^error: The project was changed during its export/),
-  ]);
+  for (const exported of ["run('export.mix')", `bounce("${LEAD}")`]) {
+    await probe("notices.splice(0)");
+    await probe("changeDuringExport()");
+    await probe(exported);
+    expect(await probe("notices")).toEqual([
+      expect.stringMatching(/^warn.*: “Harbour” was changed during its export, so no file will be written\.$/),
+      expect.stringMatching(/^error: The project was changed during its export/),
+    ]);
+  }
 });
 
 it("waits for the sound of a project that is only being opened", async () => {

@@ -31,8 +31,7 @@ export {
 } from "./drops/useArrangementFileDrop.tsx";
 export { unusableSoundMessage } from "./export/assessAudioExportReadiness.ts";
 export { ExportMenu } from "./export/ExportMenu.tsx";
-export { exportCommands, loadExportAudioSettings, notifyExportResult } from "./export/exportAndTell.ts";
-export { type ExportOutcome, runTrackBounceExport } from "./export/exportAudio.ts";
+export { exportCommands, loadExportAudioSettings } from "./export/exportAndTell.ts";
 export { exportTrackMidi } from "./export/exportMidi.ts";
 export {
   cancelMediaExport,

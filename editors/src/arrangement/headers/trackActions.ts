@@ -3,8 +3,7 @@ import { getWorkingAppView } from "@corvane/page/project/core";
 import { deleteTrack, duplicateTrack } from "@corvane/page/project/edit";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { useMemo } from "react";
-import { loadExportAudioSettings, notifyExportResult, notifySavedMidi } from "../../media/export/exportAndTell.ts";
-import { runTrackBounceExport } from "../../media/export/exportAudio.ts";
+import { bounceAndTell, notifySavedMidi } from "../../media/export/exportAndTell.ts";
 import { exportTrackMidi } from "../../media/export/exportMidi.ts";
 import { waitForQueuedChanges } from "../../media/export/settleProject.ts";
 
@@ -24,10 +23,6 @@ export function useTrackActions(menu: "TrackItem" | "DawWorkspace"): TrackAction
         pageLogger.error(`${logged}:`, error);
         notify(level, messageOf(error, failure));
       });
-    async function bounce(trackId: string) {
-      const outcome = await runTrackBounceExport(trackId, await loadExportAudioSettings());
-      notifyExportResult(notify, outcome, "Bounce exported to");
-    }
     return {
       duplicate: (trackId) => tellOfFailure(duplicateTrack(trackId), "warn", "Failed to duplicate track"),
       remove: (trackId) => tellOfFailure(deleteTrack(trackId), "warn", "Failed to delete track"),
@@ -38,7 +33,8 @@ export function useTrackActions(menu: "TrackItem" | "DawWorkspace"): TrackAction
         const level = menu === "TrackItem" ? "error" : "warn";
         tellOfFailure(written, level, "Failed to export track MIDI", `[${menu}] Failed to export MIDI`);
       },
-      bounce: (trackId) => tellOfFailure(bounce(trackId), "error", "Bounce failed", `[${menu}] Failed to bounce track`),
+      bounce: (trackId) =>
+        tellOfFailure(bounceAndTell(notify, trackId), "error", "Bounce failed", `[${menu}] Failed to bounce track`),
     };
   }, [menu, notify]);
 }

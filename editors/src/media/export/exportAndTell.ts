@@ -10,7 +10,7 @@ import { messageOf, pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
 import { getProjectSamplerInstrumentStatus, withListedNames } from "../../transport/index.ts";
-import { type ExportOutcome, runMixExport, runStemsExport } from "./exportAudio.ts";
+import { type ExportOutcome, runMixExport, runStemsExport, runTrackBounceExport } from "./exportAudio.ts";
 import { exportFileNotice } from "./exportFileNotice.ts";
 import { exportProjectMidi, MIDI_EXPORT_FAILED_MESSAGE, type SavedMidiFiles } from "./exportMidi.ts";
 import { onExportCommitting } from "./mediaExportClient.ts";
@@ -42,6 +42,11 @@ export async function exportAndTell(
         notify("error", messageOf(error, MIDI_EXPORT_FAILED_MESSAGE));
       }
   }
+}
+
+export async function bounceAndTell(notify: Notify, trackId: string): Promise<void> {
+  const settings = await loadExportAudioSettings();
+  notifyExportResult(notify, await watched(notify, runTrackBounceExport(trackId, settings)), "Bounce exported to");
 }
 
 /** A long song takes minutes, and only then would the user hear that an edit has kept its file from being written. */

@@ -11,15 +11,9 @@ import { playbackBridgeFactory } from "@corvane/playback/player";
 import { followTransportForRecording } from "../../../automation/index.ts";
 import { editorsState } from "../../../testing/editorsState.ts";
 import { initPlaybackEngine, runTransportCommand } from "../../../transport/index.ts";
+import { bounceAndTell } from "../../export/exportAndTell.ts";
 import { onExportCommitting } from "../../export/mediaExportClient.ts";
-import {
-  ExportMenu,
-  exportCommands,
-  exportTrackMidi,
-  importAudioFileToTrack,
-  notifyExportResult,
-  runTrackBounceExport,
-} from "../../index.ts";
+import { ExportMenu, exportCommands, exportTrackMidi, importAudioFileToTrack } from "../../index.ts";
 import { createStudioBridge } from "../studioBridge.ts";
 
 const notices: string[] = [];
@@ -60,8 +54,7 @@ mountTestPage({
     play: () => runTransportCommand({ action: "play" }),
     requestFormat: () => shellStore.getState().requestExportFormat(),
     run: (id: keyof typeof exportCommands) => exportCommands[id].run!({ notify } as unknown as CommandContext),
-    bounce: async (trackId: string) =>
-      notifyExportResult(notify, await runTrackBounceExport(trackId), "Bounce exported to"),
+    bounce: (trackId: string) => bounceAndTell(notify, trackId),
     trackMidi: (trackId: string) => exportTrackMidi({ state: getAppView(), trackId }),
   },
   view: (
