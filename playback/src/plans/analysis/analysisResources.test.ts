@@ -114,8 +114,14 @@ it("says what a measurement lacks", async () => {
   );
   const request = await buildAnalysisRenderRequest({ project, player });
   const host = stubHost();
-  host.registerProjectSampleAsset.mockResolvedValue({ ok: false, error: { code: "runtime_error" } } as never);
-  await expect(leaseAnalysisResources(request)).rejects.toMatchObject(missing("isn't on this computer", true));
+  for (const [code, message] of [
+    ["runtime_error", "isn't on this computer"],
+    ["asset_unreadable", "isn't on this computer"],
+    ["sidecar_exited", "could not prepare"],
+  ] as const) {
+    host.registerProjectSampleAsset.mockResolvedValue({ ok: false, error: { code } } as never);
+    await expect(leaseAnalysisResources(request)).rejects.toMatchObject(missing(message, true));
+  }
   const record = { displayName: "Tester", status: "installing" } as never;
   vi.spyOn(instrumentInstallService, "getInstallRecord").mockReturnValue(record);
   await expect(buildAnalysisRenderRequest({ project, player })).rejects.toMatchObject(

@@ -10,7 +10,7 @@ import type { ResolveSamplePath } from "../../sampler/hostSamples/hostSamples.ts
 import { warnReleaseSampleUnavailable } from "../../sampler/hostSamples/releaseSampleWarning.ts";
 import { buildSampleAssetRegistration } from "../../sampler/hostSamples/sampleRegistration.ts";
 import { sidecarSampleAssetId } from "../../sampler/hostSamples/sidecarSampleAssetId.ts";
-import { registerProjectSampleAssetWithHost } from "../../sampler/projectAudio/registerProjectAudio.ts";
+import { FILE_FAILURES, registerProjectSampleAssetWithHost } from "../../sampler/projectAudio/registerProjectAudio.ts";
 import { createSamplePathResolver } from "../samplePaths/createSamplePathResolver.ts";
 import type { AnalysisResource } from "./analysisResourceCapture.ts";
 import type { AnalysisRenderRequest } from "./buildAnalysisRenderRequest.ts";
@@ -98,6 +98,8 @@ const nameOf = (resource: AnalysisResource): string =>
     ? `project:${resource.asset.assetId}`
     : `${resource.instrumentId}:${resource.bufferKey}`;
 
+/** The last is how the main process tells of a sound that isn't there. Any other failure is the audio host's own. */
+const SOUND_FAILURES = [...FILE_FAILURES, "runtime_error"];
 const SOUND_MISSING = "A recording or sample that is to be measured isn't on this computer, or can't be read.";
 
 async function register(
@@ -112,7 +114,7 @@ async function register(
     const assetId = buildProjectAudioContentAssetId(asset.contentHash, bufferId);
     const options = { nativeAssetId: assetId, analysisLeaseToken: leaseToken };
     const result = await registerProjectSampleAssetWithHost(projectId, { asset, bufferId }, usage, options);
-    if (!result.ok && result.error?.code !== "sample_buffer_capacity") throw analysisFailed(SOUND_MISSING, true);
+    if (!result.ok && SOUND_FAILURES.includes(result.error?.code ?? "")) throw analysisFailed(SOUND_MISSING, true);
     assertRegistered(result, "Project audio resource registration failed");
     return { assetId, bufferId };
   }

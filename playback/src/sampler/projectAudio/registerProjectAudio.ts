@@ -12,8 +12,13 @@ export interface LeftOutAssets {
 export type ProjectAudioRegistration = LeftOutAssets &
   ({ readonly ok: true } | { readonly ok: false; readonly reason: string });
 
-/** They tell of this one file, and all others can be played. */
-const FILE_FAILURES = ["asset_unreadable", "decode_failed", "unsupported_format", "too_large"];
+/** They tell of this one file, whatever becomes of others. */
+export const FILE_FAILURES: readonly string[] = [
+  "asset_unreadable",
+  "decode_failed",
+  "unsupported_format",
+  "too_large",
+];
 
 /** Gives the host all that the project's audio clips play. */
 export async function registerProjectAudioAssets({
