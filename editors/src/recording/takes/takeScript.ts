@@ -8,9 +8,12 @@ import {
 } from "@corvane/midi-shared";
 import { type NoteValues, projectRavoScriptToNotesWithId } from "@corvane/page/project/read";
 
-/** What was there before stays, also where the same key is struck right after. */
-export const addTakeToScript = (script: string, notes: readonly NoteValues[], meter = "4/4"): string =>
-  normalizeRavoScriptLines(insertNotesIntoScript(script, notes, meter), meter, SHORTEST_EDITED_PIECE_BEATS).source;
+/** What was heard before stays, also where the same key is struck right after. What the text left out doesn't come back. */
+export function addTakeToScript(script: string, notes: readonly NoteValues[], meter = "4/4"): string {
+  const heard = normalizeRavoScriptLines(script, meter).source;
+  return normalizeRavoScriptLines(insertNotesIntoScript(heard, notes, meter), meter, SHORTEST_EDITED_PIECE_BEATS)
+    .source;
+}
 
 /** Notes at one place keep the order in which they came, after the lines that are there. */
 function insertNotesIntoScript(script: string, notes: readonly NoteValues[], meter = "4/4"): string {

@@ -136,6 +136,11 @@ describe("the notes of a take go", () => {
     expect(summary([note(0.11, 0.125)], { clips })).toEqual([
       ["Clip 15", 4, "N: C4 @1:1 → 0.11\nN: C4 @1:1.11 → 0.125\nN: C4 @1:1.25 → 0.125"],
     ]);
+    // One that the text leaves out stays away.
+    const hiding = [testClip(15, 1, { ravoscript: "N: C4 @1:1 → 1\nN: C4 @1:1.1 → 1\n" })];
+    expect(summary([note(2, 0.125), note(2.1, 0.125)], { clips: hiding })).toEqual([
+      ["Clip 15", 4, "N: C4 @1:1.1 → 1\nN: C4 @1:3 → 0.1\nN: C4 @1:3.1 → 0.125"],
+    ]);
   });
   it("an octave higher when no clip can hold them", () => {
     expect(summary([note(4, 1, 11), note(5, 1, 12)], { clips: [] })).toEqual([
