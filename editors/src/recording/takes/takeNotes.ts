@@ -18,8 +18,6 @@ export interface TakeLoop {
 }
 
 export const MIN_RECORDED_NOTE_BEATS = 0.125;
-/** Of two notes of one pitch that begin closer together, only the later one is kept where they overlap. */
-const SHORTEST_CUT_BEATS = 0.25;
 const TOLERANCE = 1e-6;
 
 interface TakeNoteOptions {
@@ -59,13 +57,10 @@ export function finalizeTakeNotes(
     const length = lengthOf(isNextPass ? heldBeats : durationBeats);
     return { pitch, velocity, startBeats: loopedStart, durationBeats: Math.min(length, room) };
   });
-  return resolveSamePitchOverlaps(finalized, SHORTEST_EDITED_PIECE_BEATS);
+  return resolveSamePitchOverlaps(finalized);
 }
 
-export function resolveSamePitchOverlaps(
-  notes: readonly NoteValues[],
-  shortestBeats = SHORTEST_CUT_BEATS,
-): readonly NoteValues[] {
+export function resolveSamePitchOverlaps(notes: readonly NoteValues[]): readonly NoteValues[] {
   const nextStarts = new Map<number, number>();
   const fromTheEnd = notes.toSorted((a, b) => a.startBeats - b.startBeats).reverse();
   return fromTheEnd
@@ -73,7 +68,7 @@ export function resolveSamePitchOverlaps(
       const gap = (nextStarts.get(note.pitch) ?? Number.POSITIVE_INFINITY) - note.startBeats;
       nextStarts.set(note.pitch, note.startBeats);
       if (note.durationBeats <= gap + TOLERANCE) return [note];
-      return gap >= shortestBeats ? [{ ...note, durationBeats: gap }] : [];
+      return gap >= SHORTEST_EDITED_PIECE_BEATS ? [{ ...note, durationBeats: gap }] : [];
     })
     .reverse();
 }

@@ -22,7 +22,7 @@ test("notes near the grid are pulled onto it, and one pitch never sounds twice a
     [1, 0.25],
     [2.1, 0.25],
   ]);
-  expect(times(resolveSamePitchOverlaps([note(0), note(0.2)]))).toEqual([[0.2, 1]]);
+  expect(times(resolveSamePitchOverlaps([note(0), note(0.02)]))).toEqual([[0.02, 1]]);
   expect(times(resolveSamePitchOverlaps([note(0.5), note(0)]))).toEqual([
     [0, 0.5],
     [0.5, 1],
