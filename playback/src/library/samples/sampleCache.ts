@@ -31,13 +31,14 @@ export async function areInstrumentSamplesCached(instrumentId: string, paths?: r
 
 export async function deleteCachedInstrumentSamples(instrumentId: string, paths?: readonly string[]): Promise<void> {
   const urls = await instrumentSampleUrls(instrumentId, paths);
-  const cache = await openInstrumentSampleCache();
-  await Promise.all(urls.map((url) => cache.delete(sampleFileAddress(url))));
   // The audio host has copies of those that it has played, under either form of their names.
   const copies = new Set(
     urls.flatMap((url) => [url, sampleFileAddress(url)]).flatMap((url) => relativeSamplePath(url) ?? []),
   );
-  await desktopBridge()?.audioSidecar?.forgetInstrumentSampleCache([...copies]);
+  const forgotten = await desktopBridge()?.audioSidecar?.forgetInstrumentSampleCache([...copies]);
+  if (forgotten?.ok === false) throw new Error(forgotten.error.message);
+  const cache = await openInstrumentSampleCache();
+  await Promise.all(urls.map((url) => cache.delete(sampleFileAddress(url))));
 }
 
 export async function cachedInstrumentBytes(instrumentId: string): Promise<number> {
