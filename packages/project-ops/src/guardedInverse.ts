@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { withLastingTarget } from "./automationTargets.ts";
+import { clipsOnTrack } from "./clipsOnTrack.ts";
 import { collator } from "./collation.ts";
 import type { ProjectOperation } from "./operationForms.ts";
 import { selectById } from "./projection.ts";
@@ -10,6 +11,7 @@ import type {
   ProjectMetadataRecord,
   TrackRecord,
 } from "./records.ts";
+import { clipsCollide } from "./restore/freeSlots.ts";
 import { restoreEntities } from "./restore/restoreEntities.ts";
 import { projectOperationSchema } from "./schema.ts";
 import type { TouchedIds } from "./workingSnapshot.ts";
@@ -62,13 +64,35 @@ export function buildGuardedProjectInverse(
   after: EngineProjectSnapshot,
   affected: AffectedEntityIds,
 ): GuardedProjectInverse {
-  const beforeSnapshots = entitySnapshotsOf(before, affected);
-  const afterSnapshots = entitySnapshotsOf(after, affected);
+  const [beforeSnapshots, afterSnapshots] = entitySidesOf(before, after, affected);
   const inverse = invert(before, after, beforeSnapshots, afterSnapshots);
   return { ...inverse, beforeSnapshots, afterSnapshots };
 }
 
-export function entitySnapshotsOf(snapshot: EngineProjectSnapshot, affected: AffectedEntityIds): EntitySnapshots {
+/**
+ * What a batch touched, on either side. With the sounds that a faster tempo had laid over the touched ones: whoever takes
+ * the batch back then knows that these may lie there.
+ */
+export function entitySidesOf(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  affected: AffectedEntityIds,
+): readonly [before: EntitySnapshots, after: EntitySnapshots] {
+  const clipIds = new Set([...(affected.clipIds ?? []), ...(affected.deletedClipIds ?? [])]);
+  const overlapping = [before, after].flatMap((snapshot) =>
+    selectById(snapshot.clips, [...clipIds]).flatMap((clip) => soundsOver(clip, snapshot)),
+  );
+  const touched = { ...affected, clipIds: [...clipIds.union(new Set(overlapping))] };
+  return [entitySnapshotsOf(before, touched), entitySnapshotsOf(after, touched)];
+}
+
+function soundsOver(clip: ClipRecord, snapshot: EngineProjectSnapshot): string[] {
+  if (!clip.audioState) return [];
+  const near = clipsOnTrack(snapshot, clip.trackId).around(clip.startBeat, clip.lengthBeats);
+  return near.filter((other) => clipsCollide(clip, other)).map(({ id }) => id);
+}
+
+function entitySnapshotsOf(snapshot: EngineProjectSnapshot, affected: AffectedEntityIds): EntitySnapshots {
   const pick = <Entity extends { readonly id: string }>(
     entities: readonly Entity[] = [],
     affectedIds: readonly string[] = [],

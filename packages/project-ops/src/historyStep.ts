@@ -1,4 +1,4 @@
-import { type AffectedEntityIds, type EntitySnapshots, entitySnapshotsOf } from "./guardedInverse.ts";
+import { type AffectedEntityIds, type EntitySnapshots, entitySidesOf } from "./guardedInverse.ts";
 import type { EngineProjectSnapshot } from "./records.ts";
 
 /** The project's time signature, as canonical text, on either side of a step. */
@@ -21,5 +21,6 @@ export function buildHistoryStepBasis(
   affected: AffectedEntityIds,
   meter: HistoryMeter,
 ): HistoryStepBasis {
-  return { before: entitySnapshotsOf(before, affected), after: entitySnapshotsOf(after, affected), meter };
+  const [earlier, later] = entitySidesOf(before, after, affected);
+  return { before: earlier, after: later, meter };
 }

@@ -41,7 +41,8 @@ export function planEntities<Entity extends { readonly id: string }>(
       else tally.skipped += 1;
       if (isUnchanged && expected) wanted.set(id, null);
     } else if (target && expected) {
-      tally.skipped += 1;
+      // One that the step left as it was has nothing to take back.
+      if (!isAsRecorded(target, expected)) tally.skipped += 1;
     } else if (target) {
       const returning = recreate(target);
       if (returning) wanted.set(id, returning);

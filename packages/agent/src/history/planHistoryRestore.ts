@@ -119,6 +119,8 @@ function withoutNeedlessDeletions(
 function guardClipOps(operations: readonly ProjectOperation[], clips: readonly ClipRecord[]): ProjectOperation[] {
   const versions = new Map(clips.map(({ id, version }) => [id, version]));
   return operations.map((operation) => {
+    // Sounds get another length by it, and so another version.
+    if (operation.type === "project.update" && operation.updates.tempo !== undefined) versions.clear();
     if (operation.type !== "clip.update" && operation.type !== "clip.delete") return operation;
     const version = versions.get(operation.clipId);
     if (version === undefined) return operation;

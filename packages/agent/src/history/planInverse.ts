@@ -55,7 +55,11 @@ export function planInverseOn(
 
   // Notes mean something else in another meter, and the recorded operations know only the one of their time. They also
   // write all notes of a clip, all points of a lane, or all settings of an instrument or an audio clip, of which others have changed some since.
-  const isAsThen = meter.before === liveMeter && meter.after === liveMeter && hasContentAsLeft(live, inverse);
+  const isAsThen =
+    meter.before === liveMeter &&
+    meter.after === liveMeter &&
+    hasContentAsLeft(live, inverse) &&
+    !leadsThroughOtherTempo(inverse);
   if (inverse.supported && isAsThen) {
     try {
       return apply(inverse.inverseOps);
@@ -76,6 +80,10 @@ export function planInverseOn(
   if (refused) throw new ProjectOpError(refused.reason, "P0001");
   return plan;
 }
+
+/** The operations lead back to the tempo of their time, though the batch hadn't changed it. */
+const leadsThroughOtherTempo = ({ inverseOps, beforeSnapshots }: GuardedProjectInverse): boolean =>
+  !beforeSnapshots.project && inverseOps.some(({ type }) => type === "project.update");
 
 function hasContentAsLeft(
   { tracks, clips, automationLanes = [] }: EngineProjectSnapshot,

@@ -175,27 +175,39 @@ describe("clips that come back", () => {
       updateProject({ tempo: 180 }),
     ).now;
 
-    it("are cut, and that is told", () => {
-      const { now, step } = edit(start, { type: "clip.delete", clipId: x });
-      const restored = undo(now, step);
-      expect(restored.skipped).toBe(1);
-      expect(places(restored.now)).toEqual({ [x]: [0, 4], [y]: [4, 6] });
+    const short = { ...state, fadeInSeconds: 0, fadeOutSeconds: 0, sourceDurationSeconds: 1 };
+    const long = { ...sound, audioState: { ...sound.audioState, sourceDurationSeconds: 10 } };
+    const covered = edit(
+      empty,
+      track(voice, "Voice", { trackKind: "audio" }),
+      clip(x, 0, long),
+      clip(y, 20, sound),
+      updateProject({ tempo: 180 }),
+    ).now;
+
+    it.each<[string, EngineProjectSnapshot, ProjectOperation]>([
+      ["deleted", start, { type: "clip.delete", clipId: x }],
+      ["deleted under a longer one", covered, { type: "clip.delete", clipId: y }],
+      ["moved away from under it", covered, move(y, 40)],
+      ["trimmed", start, { type: "clip.update", clipId: x, patch: { audioState: short } }],
+      ["split", start, { type: "clip.split", clipId: x, splitBeat: 3, createdClipId: z }],
+      ["deleted with their track", covered, { type: "track.delete", trackId: voice }],
+    ])("lie there again after they were %s", (_, before, operation) => {
+      const { now, step } = edit(before, operation);
+      const undone = undo(now, step);
+      expect(undone.skipped).toBe(0);
+      expect(projectContent(undone.now)).toEqual(projectContent(before));
+      const redone = undo(undone.now, undone.step!);
+      expect(projectContent(redone.now)).toEqual(projectContent(now));
+      expect(projectContent(undo(redone.now, redone.step!).now)).toEqual(projectContent(before));
     });
 
-    it("stay split rather than lose a part", () => {
-      const split = { type: "clip.split", clipId: x, splitBeat: 3, createdClipId: z } as const;
-      const { now, step } = edit(start, split);
-      const restored = undo(now, step);
-      expect(restored.skipped).toBeGreaterThan(0);
-      expect(places(restored.now)).toEqual({ [x]: [0, 3], [z]: [3, 3], [y]: [4, 6] });
-    });
-
-    it("grow again as far as there is room", () => {
-      const trimmed = { ...state, fadeInSeconds: 0, fadeOutSeconds: 0, sourceDurationSeconds: 1 };
-      const { now, step } = edit(start, { type: "clip.update", clipId: x, patch: { audioState: trimmed } });
-      const restored = undo(now, step);
-      expect(restored.skipped).toBeGreaterThan(0);
-      expect(places(restored.now)).toEqual({ [x]: [0, 4], [y]: [4, 6] });
+    it("come back under what others have put there only where they would be lost", () => {
+      const { now, step } = edit(start, { type: "clip.delete", clipId: y });
+      const theirs = (startBeat: number) => edit(now, clip(z, startBeat, sound)).now;
+      expect(places(undo(theirs(8), step).now)).toEqual({ [x]: [0, 6], [z]: [8, 6], [y]: [6, 2] });
+      const gone = edit(now, { type: "clip.delete", clipId: x }, clip(z, 0, long)).now;
+      expect(places(undo(gone, step).now)).toEqual({ [z]: [0, 30], [y]: [4, 6] });
     });
   });
 });

@@ -1,5 +1,5 @@
 import { AUDIO_CLIP_BEAT_EPSILON } from "../audioClipState.ts";
-import { audioWindowLengthBeats, type ProjectTempo } from "../audioTime.ts";
+import { audioWindowLengthBeats, normalizeAudioProjectTempo, type ProjectTempo } from "../audioTime.ts";
 import { clipsOnTrack } from "../clipsOnTrack.ts";
 import type { ProjectOperation } from "../operationForms.ts";
 import type { ClipRecord } from "../records.ts";
@@ -11,20 +11,83 @@ import { clipsCollide, handOver } from "./freeSlots.ts";
 
 interface RestoredClips {
   readonly operations: readonly ProjectOperation[];
-  /** The tracks that hold any of the clips then. */
-  readonly usedTrackIds: ReadonlySet<string>;
+  /** All that stand on the tracks then. */
+  readonly clips: readonly ClipRecord[];
   /** Those that couldn't get to their place, or couldn't come back, because others are there. */
   readonly keptIds: readonly string[];
   /** Those that came back shorter than they were. */
   readonly cutIds: readonly string[];
 }
 
+/** The slowest that a project can be set to. All that a faster tempo has laid over one another stood apart at this one. */
+const SLOWEST_TEMPO = 20;
+
 /**
  * Gives clips the state that is wanted of each, new ones included, among those that stand on the same tracks. What others
  * have put in a clip's place stays there: a clip that comes back, or was longer, takes what room is left; one that was to
  * move stays where it is.
+ *
+ * Sounds that a faster tempo had laid over one another get back to just that. No operation can place them so, but a tempo
+ * can: they take their places while the project is slow.
  */
 export function restoreClips(
+  standing: readonly ClipRecord[],
+  wanted: readonly ClipRecord[],
+  trackIds: ReadonlySet<string>,
+  tempo: ProjectTempo,
+): RestoredClips {
+  const restored = restoreAtTempo(standing, wanted, trackIds, tempo);
+  const canReturn = Number.isInteger(tempo ?? 0) && normalizeAudioProjectTempo(tempo) > SLOWEST_TEMPO;
+  if (lackOf(restored) === 0 || !canReturn || !wanted.some(({ audioState }) => audioState)) return restored;
+
+  const shrunk = standing.map((clip) => withSoundingLength(clip, SLOWEST_TEMPO));
+  const laidOver = restoreAtTempo(shrunk, wanted, trackIds, SLOWEST_TEMPO);
+  if (lackOf(laidOver) >= lackOf(restored)) return restored;
+  // On what others have put there since, a sound is laid only if it would be lost otherwise.
+  const standingIds = new Set(standing.map(({ id }) => id));
+  const isAnyLost = restored.keptIds.some((id) => !standingIds.has(id));
+  if (!isAnyLost && coversOthers(laidOver.clips, standing, wanted, tempo)) return restored;
+  const setTempo = (to: ProjectTempo): ProjectOperation => ({ type: "project.update", updates: { tempo: to ?? null } });
+  const operations = laidOver.operations.map((operation) => withLengthAtTempo(operation, tempo));
+  return { ...laidOver, operations: [setTempo(SLOWEST_TEMPO), ...operations, setTempo(tempo)] };
+}
+
+/** The engine works a sound's length out by itself. Others show what the operation says. */
+function withLengthAtTempo(operation: ProjectOperation, tempo: ProjectTempo): ProjectOperation {
+  if (operation.type === "clip.create" && operation.clip.audioState) {
+    const lengthBeats = audioWindowLengthBeats(operation.clip.audioState, tempo);
+    return { ...operation, clip: { ...operation.clip, lengthBeats } };
+  }
+  if (operation.type === "clip.update" && operation.patch.audioState) {
+    const lengthBeats = audioWindowLengthBeats(operation.patch.audioState, tempo);
+    return { ...operation, patch: { ...operation.patch, lengthBeats } };
+  }
+  return operation;
+}
+
+const lackOf = ({ keptIds, cutIds }: RestoredClips): number => keptIds.length + cutIds.length;
+
+/** Whether any of the wanted clips now lies over one that isn't among them, and didn't before. */
+function coversOthers(
+  placed: readonly ClipRecord[],
+  standing: readonly ClipRecord[],
+  wanted: readonly ClipRecord[],
+  tempo: ProjectTempo,
+): boolean {
+  const wantedIds = new Set(wanted.map(({ id }) => id));
+  const before = new Map(standing.map((clip) => [clip.id, clip]));
+  const sounding = placed.map((clip) => withSoundingLength(clip, tempo));
+  const near = neighboursAmong(sounding.filter(({ id }) => !wantedIds.has(id)));
+  return sounding.some((clip) => {
+    const earlier = before.get(clip.id);
+    return (
+      wantedIds.has(clip.id) &&
+      near(clip).some((other) => clipsCollide(clip, other) && !(earlier && clipsCollide(earlier, other)))
+    );
+  });
+}
+
+function restoreAtTempo(
   standing: readonly ClipRecord[],
   wanted: readonly ClipRecord[],
   trackIds: ReadonlySet<string>,
@@ -68,7 +131,7 @@ export function restoreClips(
     operations.push(...buildClipRestoreOps(grown, standing).ops);
     replaceClip(placed, grown);
   }
-  return { operations, usedTrackIds: new Set(placed.clips.map(({ trackId }) => trackId)), keptIds, cutIds };
+  return { operations, clips: placed.clips, keptIds, cutIds };
 }
 
 /** The clip as far towards its longer state as that fits; none when it would take anything from it. */

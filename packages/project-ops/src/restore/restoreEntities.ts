@@ -73,7 +73,7 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
   const pieces = touched.filter((clip) => wanted.clips.get(clip.id) === null && isPieceOf(clip, blocked, tempo));
   if (pieces.length > 0) return withPiecesLeft(live, wanted, pieces);
 
-  const deletedTrackIds = goingTrackIds.difference(restored.usedTrackIds);
+  const deletedTrackIds = goingTrackIds.difference(new Set(restored.clips.map(({ trackId }) => trackId)));
   const going = touched.filter(({ id, trackId }) => wanted.clips.get(id) === null && !deletedTrackIds.has(trackId));
   trial.operations.push(...going.flatMap((clip) => buildClipRestoreOps(undefined, clip).ops), ...restored.operations);
   for (const trackId of deletedTrackIds) attemptOperations(trial, [{ type: "track.delete", trackId }]);

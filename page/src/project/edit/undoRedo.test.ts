@@ -360,33 +360,48 @@ describe("undo and redo", () => {
     expect([name(), stacks()]).toEqual(["Clip 11", [0, 2]]);
   });
 
-  it("tell that a recording came back shorter, where a faster tempo had laid it over the next", async () => {
-    const asset = { assetId: testId(90), contentHash: "0".repeat(64), byteLength: 9, durationSeconds: 10 };
-    const fades = { fadeInSeconds: 0, fadeOutSeconds: 1 };
-    const audioState = {
-      version: 1,
-      sourceStartSeconds: 0,
-      sourceDurationSeconds: 4,
-      gainDb: 0,
-      reversed: false,
-    } as const;
-    const take = { asset, audioState: { ...audioState, ...fades }, lengthBeats: 8 };
-    projectNumber += 1;
-    projectId = testId(projectNumber);
-    const takes = [testClip(11, 1, take), testClip(12, 1, { ...take, startBeat: 8 })];
-    await openProject(testProject(projectId, [testTrack(1, { trackKind: "audio" })], takes));
-    await submitProjectOps(projectId, [{ type: "project.update", updates: { tempo: 150 } }], {});
-    await submitProjectOps(
-      projectId,
-      [{ type: "clip.delete", clipId: VERSE }],
-      {},
-      { history: { label: "arrangement" } },
-    );
+  it("tell that a clip came back shorter, since another is in a part of its place", async () => {
+    const history = { label: "arrangement" } as const;
+    await submitProjectOps(projectId, [{ type: "clip.delete", clipId: VERSE }], {}, { history });
+    await submitClipUpdate(projectId, CHORUS, entityVersion(1), { startBeat: 2 });
     await undoLastChange();
-    expect(getAppView().entities.clips.get(VERSE)?.lengthBeats).toBeCloseTo(8);
+    expect(getAppView().entities.clips.get(VERSE)?.lengthBeats).toBe(2);
     expect(notices).toEqual([
       { type: "info", message: "Undo didn't put every clip back as it was: others are in the way." },
     ]);
+  });
+
+  it("bring a recording back that a faster tempo had laid another one over", async () => {
+    const asset = { assetId: testId(90), contentHash: "0".repeat(64), byteLength: 9, durationSeconds: 10 };
+    const fades = { fadeInSeconds: 0, fadeOutSeconds: 1 };
+    const sound = (sourceDurationSeconds: number) =>
+      ({ version: 1, sourceStartSeconds: 0, sourceDurationSeconds, gainDb: 0, reversed: false, ...fades }) as const;
+    projectNumber += 1;
+    projectId = testId(projectNumber);
+    const takes = [
+      testClip(11, 1, { asset, audioState: sound(10), lengthBeats: 20 }),
+      testClip(12, 1, { asset, audioState: sound(2), lengthBeats: 4, startBeat: 20 }),
+    ];
+    await openProject(testProject(projectId, [testTrack(1, { trackKind: "audio" })], takes));
+    const history = { label: "arrangement" } as const;
+    await submitProjectOps(projectId, [{ type: "project.update", updates: { tempo: 180 } }], {}, { history });
+    await submitProjectOps(projectId, [{ type: "clip.delete", clipId: CHORUS }], {}, { history });
+    const places = () => {
+      const { entities } = getAppView();
+      return [VERSE, CHORUS].map((id) => entities.clips.get(id)?.lengthBeats);
+    };
+    await undoLastChange();
+    expect([places(), stacks()]).toEqual([
+      [30, 6],
+      [1, 1],
+    ]);
+    await redoLastChange();
+    expect([places(), stacks()]).toEqual([
+      [30, undefined],
+      [2, 0],
+    ]);
+    for (const _ of [1, 2]) await undoLastChange();
+    expect([places(), stacks(), notices]).toEqual([[20, 4], [0, 2], []]);
   });
 
   it("say why the store refuses, in words for people", async () => {

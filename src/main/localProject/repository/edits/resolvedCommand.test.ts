@@ -100,6 +100,39 @@ describe("an undo", () => {
     expect(points()).toEqual([first, mine, theirs]);
   });
 
+  it("lays a recording under another one as a faster tempo had done, and leaves the tempo to the other device", () => {
+    const { asset, audioState, ...long } = testAudioClip(9, { lengthBeats: 30 });
+    const clips = [
+      { ...long, asset: { ...asset!, durationSeconds: 10 }, audioState: { ...audioState!, sourceDurationSeconds: 10 } },
+      testAudioClip(10, { id: testId(30), name: "Covered", startBeat: 20, lengthBeats: 12 }),
+    ];
+    const tracks = [testTrack({ trackKind: "audio" })];
+    const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips }, { tempo: 180 }));
+    const places = () => present(store).clips.map(({ startBeat, lengthBeats }) => [startBeat, lengthBeats]);
+    const done = edit(store, "delete", { type: "clip.delete", clipId: testId(30) });
+    expect(command(store, "undo", undo(done))).toMatchObject({ restored: 1, skipped: 0 });
+    expect([present(store).project.tempo, places()]).toEqual([
+      180,
+      [
+        [0, 30],
+        [20, 12],
+      ],
+    ]);
+
+    const theirs: ProjectOperation = { type: "clip.update", clipId: long.id, patch: { name: "Theirs" } };
+    expect(catchUp(store, tempo(150), theirs)).not.toHaveProperty("replayConflict");
+    expect([present(store).project.tempo, places()]).toEqual([
+      150,
+      [
+        [0, 25],
+        [20, 10],
+      ],
+    ]);
+    expect(present(store).clips[0]!.name).toBe("Theirs");
+    catchUp(store, tempo(90));
+    expect(present(store).project.tempo).toBe(90);
+  });
+
   it("ends with an answer when the automation that it would bring back has no parameter any more", () => {
     const tracks = [testTrack({ deviceKind: "synth", presetId: "Saw Wave", instrumentId: "Saw Wave" })];
     const target = { kind: "instrument", trackId: TRACK_ID, param: "filter.cutoffHz" } as const;

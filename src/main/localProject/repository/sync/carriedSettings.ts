@@ -23,6 +23,8 @@ export function carrySettingsOver(
   const receipt = ops.some((op) => writtenSettings(op).length > 0) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
   const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
+  const isTempoLeft = before.project?.tempo === after.project?.tempo;
+  const lastTempoOp = ops.findLast((op) => op.type === "project.update" && op.updates.tempo !== undefined);
   const sidesOf = (id: string) => [before.tracks[id], after.tracks[id], findTrack(live, id)] as const;
   return ops.map((op): ProjectOperation => {
     const carried = <Entity extends object>(earlier?: Entity, mine?: Entity, theirs?: Entity) => {
@@ -39,6 +41,10 @@ export function carrySettingsOver(
       const sides = sidesOf(op.trackId);
       const sound = updates.instrumentSource && carriedSound(updates.instrumentSource, ...sides);
       return { ...op, updates: { ...updates, ...carried(...sides), ...(sound && { instrumentSource: sound }) } };
+    }
+    // An undo that needs another tempo for a moment goes back to the one that there is by now.
+    if (op.type === "project.update" && isTempoLeft && op === lastTempoOp) {
+      return { ...op, updates: { ...op.updates, tempo: live.project.tempo ?? null } };
     }
     if (op.type !== "clip.update") return op;
     const { clipId: id, patch } = op;
@@ -68,6 +74,7 @@ export function mustCarrySettingsOver(
   return operations.some((op) => {
     const fields = writtenSettings(op);
     if (fields.length === 0) return false;
+    if (op.type === "project.update") return before.project.tempo !== after.project.tempo;
     const [earlier, later] = [before, after].map((snapshot): object | undefined =>
       op.type === "track.update" || op.type === "device.clearPatch"
         ? findTrack(snapshot, op.trackId)
@@ -77,9 +84,10 @@ export function mustCarrySettingsOver(
   });
 }
 
-/** The fields with several settings in one that the operation writes. */
+/** The fields that the operation writes and that aren't only its own: those with several settings in one, and the tempo. */
 function writtenSettings(op: ProjectOperation): readonly string[] {
   if (op.type === "device.clearPatch") return ["instrumentSource"];
+  if (op.type === "project.update") return op.updates.tempo === undefined ? [] : ["tempo"];
   const written = op.type === "track.update" ? op.updates : op.type === "clip.update" ? op.patch : {};
   return ["instrumentSource", "effects", "audioState"].filter((field) => (written as Fields)[field]);
 }
