@@ -9,7 +9,7 @@ import {
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
-import { undoLastChange } from "@corvane/page/project/edit";
+import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
 import { clipSourceNotes, trackProjectedNotes } from "@corvane/page/project/read";
 import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
 import { audioClockNow, getPlaybackControls, readPlayheadBeats, transportStore } from "@corvane/playback/host";
@@ -120,6 +120,27 @@ it("a take stays on its track, whatever is chosen meanwhile, and is one step to 
   expect(getAppView()).toMatchObject({ activeClipId: testId(21) });
   await undoLastChange();
   expect([playedNotes(), getAppView().entities.clips.size]).toEqual([[], 3]);
+});
+
+it("the first take of an empty track is one step to undo, together with its clip", { timeout: 30_000 }, async () => {
+  const { controller, start, clips } = await openRecording([]);
+  transportStore.setState({ countInEnabled: false });
+  const record = async () => {
+    await start();
+    controller.handleLiveNoteOn(60, 90, performance.now());
+    await sleep(BEAT_MS);
+    controller.stopRecording();
+    await finishRecordingBeforeLeaving(getAppView().projectId);
+    expect(playedNotes().map(([pitch]) => pitch)).toContain(60);
+  };
+  await record();
+  await record();
+  await undoLastChange();
+  expect(playedNotes()).toHaveLength(1);
+  await undoLastChange();
+  expect(clips()).toEqual([]);
+  await redoLastChange();
+  expect(playedNotes()).toHaveLength(1);
 });
 
 it("a take goes on where the song would have ended, and may begin there", { timeout: 30_000 }, async () => {

@@ -2,6 +2,7 @@
 import { getAppView, normalizeInstrumentDisplayId } from "@corvane/page/appState";
 import { messageOf, pageLogger } from "@corvane/page/log";
 import { registerProjectLifecycleHooks } from "@corvane/page/project/catalog";
+import { beginHistoryGesture, type HistoryGesture } from "@corvane/page/project/core";
 import { ensureEditableClip } from "@corvane/page/project/edit";
 import {
   getActiveMeter,
@@ -133,6 +134,7 @@ export function createRecordingController(notify: Notify) {
     const expectedBeat = wasPlaying ? pressed.startBeat : isLooping ? marker : beatMeantBy(marker, tempo);
     const loop = readLoop();
     const knownError = hostError();
+    let opening: HistoryGesture | null = null;
     if (isAudio) {
       try {
         if (!handlers) throw new Error("Audio recording is only available in Corvane Desktop");
@@ -150,7 +152,7 @@ export function createRecordingController(notify: Notify) {
       // The start of the song waits for it, too.
       void Promise.try(() => getPlaybackControls()?.prepareTrack(trackId, presetId)).catch(() => {});
       try {
-        await openTakeClip(trackId, expectedBeat);
+        opening = await openTakeClip(trackId, expectedBeat);
       } catch (error) {
         if (!isCurrent()) return;
         pageLogger.error("[useRecordingController] Unable to resolve editable clip for recording", error);
@@ -175,7 +177,7 @@ export function createRecordingController(notify: Notify) {
       take.handlers.keepTakeLine(line, take.startBeat);
     } else {
       const clipId = clipUnder(trackId, origin.startBeat)?.id ?? null;
-      const take = createMidiTake({ projectId, trackId, clipId }, origin);
+      const take = createMidiTake({ projectId, trackId, clipId, opening }, origin);
       running = { kind: "midi", projectId, trackIds, take };
       earlyNotes.playInto(take.recorder, origin.startMs, transport().tempo);
     }
@@ -429,11 +431,21 @@ const clipUnder = (trackId: string, beat: number) =>
     ({ startBeat, lengthBeats }) => startBeat <= beat && beat < startBeat + lengthBeats,
   );
 
-/** Shows the clip that the take goes to. A track without clips gets one at once, so that the notes can be seen. */
-async function openTakeClip(trackId: string, beat: number): Promise<void> {
+/**
+ * Shows the clip that the take goes to. A track without clips gets one at once, so that the notes can be seen. Answers
+ * what undoes that, for the take to join.
+ */
+async function openTakeClip(trackId: string, beat: number): Promise<HistoryGesture | null> {
   const clip = clipUnder(trackId, beat);
-  if (!clip && listTrackClips(getAppView(), trackId).length > 0) return;
+  if (!clip && listTrackClips(getAppView(), trackId).length > 0) return null;
   const { absoluteUnitsPerBar } = getActiveMeter(getAppView());
   const initialStartBeat = Math.floor(beat / absoluteUnitsPerBar) * absoluteUnitsPerBar;
-  await ensureEditableClip(trackId, { reason: "manual", preferredClipId: clip?.id, initialStartBeat });
+  const gesture = beginHistoryGesture("note-edit", { clipId: null, trackId });
+  try {
+    await ensureEditableClip(trackId, { reason: "manual", preferredClipId: clip?.id, initialStartBeat, gesture });
+  } finally {
+    // An open one would let every undo wait for the end of the take.
+    gesture.seal();
+  }
+  return gesture;
 }

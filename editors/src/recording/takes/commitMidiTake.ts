@@ -1,5 +1,5 @@
 import { getAppView } from "@corvane/page/appState";
-import { beginHistoryGesture, requireAcceptedChange } from "@corvane/page/project/core";
+import { beginHistoryGesture, isNewestGesture, requireAcceptedChange } from "@corvane/page/project/core";
 import { createMidiClip, createMidiTrack, trackLiveRecordingCommit, writeClipScript } from "@corvane/page/project/edit";
 import {
   clipSourceNotes,
@@ -78,7 +78,7 @@ async function createTakeTrack(notify: Notify): Promise<string> {
 }
 
 async function writeTake(
-  take: KeptMidiTake,
+  take: KeptMidiTake | FinishedMidiTake,
   trackId: string,
   { edits, newClips }: MidiTakeCommit,
   notify: Notify,
@@ -86,7 +86,8 @@ async function writeTake(
   const { projectId, activeClipId } = getAppView();
   const created = newClips.map((clip) => ({ ...clip, requestKey: crypto.randomUUID() }));
   const clipId = edits[0]?.clip.id ?? created[0]?.requestKey ?? null;
-  const gesture = beginHistoryGesture("note-edit", { clipId, trackId });
+  const opening = "opening" in take ? take.opening : null;
+  const gesture = opening && isNewestGesture(opening) ? opening : beginHistoryGesture("note-edit", { clipId, trackId });
   // Who has opened another clip meanwhile goes on in that one.
   const isWatched =
     activeClipId === null || activeClipId === take.clipId || !getAppView().entities.clips.has(activeClipId);

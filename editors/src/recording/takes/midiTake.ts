@@ -1,4 +1,5 @@
 import { getAppView } from "@corvane/page/appState";
+import type { HistoryGesture } from "@corvane/page/project/core";
 import { type BeatSpan, getActiveTimeSignature } from "@corvane/page/project/read";
 import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
 import { audioClockNow, readPlayheadBeats, transportStore } from "@corvane/playback/host";
@@ -16,9 +17,11 @@ interface TakePlace {
   readonly trackId: string;
   /** The clip that is under the take's start. */
   readonly clipId: string | null;
+  /** Undoes the clip that was made for the take. */
+  readonly opening: HistoryGesture | null;
 }
 
-export interface FinishedMidiTake extends KeptMidiTake {
+export interface FinishedMidiTake extends KeptMidiTake, Pick<TakePlace, "opening"> {
   readonly assembly: Omit<MidiTakeAssembly, "clips">;
   readonly loopRecordMode: LoopRecordMode;
   readonly looping: boolean;
@@ -36,7 +39,7 @@ const KEEP_INTERVAL_MS = 1000;
 const PLAYHEAD_SETTLED_MS = 100;
 
 export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
-  const { trackId, clipId } = place;
+  const { trackId, clipId, opening } = place;
   const { startMs, startBeat } = origin;
   const id = crypto.randomUUID();
   const transport = transportStore.getState;
@@ -124,7 +127,7 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
       const { loopRecordMode, quantizeRecording: quantize } = recordingStore.getState();
       const meter = getActiveTimeSignature(getAppView());
       const assembly = { buffered: notes, startBeat, replaced, quantize, quantization: compositionGrid(), meter };
-      return { ...kept(notes), assembly, loopRecordMode, looping: transport().isLooping };
+      return { ...kept(notes), opening, assembly, loopRecordMode, looping: transport().isLooping };
     },
   };
 }
