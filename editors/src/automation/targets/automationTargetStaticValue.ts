@@ -1,4 +1,4 @@
-import { DEFAULT_TRACK_VOLUME, faderPositionToDb } from "@corvane/page/project/read";
+import { DEFAULT_TRACK_VOLUME, faderPositionToDb, trackDeviceKind } from "@corvane/page/project/read";
 import { resolveTrackSynthPatch } from "@corvane/playback/plans";
 import type { TrackRecord } from "@corvane/project-ops";
 import {
@@ -48,8 +48,9 @@ function effectValue(kind: TrackEffectKind, param: string, effects: unknown): nu
 
 /** The agent makes lanes for all that an instrument has, also for what no menu offers. */
 function instrumentValue(param: string, track: TrackRecord): number {
-  const { deviceKind, instrumentSource, presetId, instrumentId } = track;
-  const spec = deviceKind && lookupInstrumentParamSpec(deviceKind, param);
+  const { instrumentSource, presetId, instrumentId } = track;
+  const deviceKind = trackDeviceKind(track);
+  const spec = lookupInstrumentParamSpec(deviceKind, param);
   if (!spec) return 0;
   const device =
     deviceKind === "synth"

@@ -76,6 +76,8 @@ test("all that an instrument can have a lane for stands where the track has it",
   const synth = { deviceKind: "synth", instrumentSource: { synthPatch: { oscA, filter: { q: 3 } } } } as const;
   const heard = ["masterLevel", "filter.q", "amp.envelope.releaseMs", "oscA.source.waveformPosition"];
   expect(heard.map((param) => valueAt(param, synth))).toEqual([0.2, 3, 150, 0]);
+  // An older track doesn't say what it plays: its preset does.
+  expect(valueAt("filter.q", { ...synth, deviceKind: undefined, presetId: "Saw Wave" })).toBe(3);
   expect(valueAt("dynamics", { deviceKind: "sampler", instrumentSource: { dynamics: 0.9 } })).toBe(0.9);
 });
 
