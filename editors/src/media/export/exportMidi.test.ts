@@ -10,9 +10,11 @@ import {
 } from "@corvane/page/project/core/testing";
 import { writeClipScript } from "@corvane/page/project/edit";
 import { composeStoreSlices } from "@corvane/page/store";
+import { sleep } from "@corvane/page/time";
 import { transportSlice } from "@corvane/playback/host";
 import { parseMidi } from "midi-file";
 import { expect, onTestFinished, test } from "vitest";
+import { countImport } from "../import/importSession.ts";
 import { exportAndTell } from "./exportAndTell.ts";
 
 test("a MIDI file has what was written right before, also while the store is still at it", async () => {
@@ -36,8 +38,13 @@ test("a MIDI file has what was written right before, also while the store is sti
   proceed();
   await Promise.all([edited, exported]);
   expect(notices).toEqual(["MIDI file exported to “songs”"]);
-  const notes = parseMidi(files[0]!.bytes)
-    .tracks.flat()
-    .flatMap((event) => (event.type === "noteOn" ? event.noteNumber : []));
-  expect(notes).toEqual([62]);
+  const writtenNotes = () =>
+    parseMidi(files.pop()!.bytes)
+      .tracks.flat()
+      .flatMap((event) => (event.type === "noteOn" ? event.noteNumber : []));
+  expect(writtenNotes()).toEqual([62]);
+
+  const imported = countImport(sleep(50).then(() => writeClipScript(clip.id, "N: E4 @1:1 → 1")));
+  await Promise.all([imported, exportAndTell("midi", {} as never, () => {})]);
+  expect(writtenNotes()).toEqual([64]);
 });

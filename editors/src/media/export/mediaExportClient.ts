@@ -26,7 +26,7 @@ export const PROJECT_CHANGED_MESSAGE =
   "The project was changed during its export, so no file was written. Export it again, and edit it only afterwards.";
 const PROJECT_HAS_CHANGED = /project (revision )?changed|export readiness is stale/i;
 
-const OTHER_PROJECT_MESSAGE =
+export const OTHER_PROJECT_MESSAGE =
   "Another project was opened before the export could begin, so no file was written. Go back to export the first one.";
 const IS_OTHER_PROJECT = /belongs to a different project/i;
 

@@ -5,6 +5,7 @@ import { transportStore } from "@corvane/playback/host";
 import { getIdlePreloadInFlight } from "@corvane/playback/player";
 import { finishRecordingBeforeLeaving } from "../../recording/finishRecording.ts";
 import { waitForImports } from "../import/importSession.ts";
+import { OTHER_PROJECT_MESSAGE } from "./mediaExportClient.ts";
 
 /** On a busy machine a large project takes long to open. */
 const LONGEST_OPENING_MS = 30_000;
@@ -25,11 +26,14 @@ export async function settleProject(): Promise<void> {
   await getIdlePreloadInFlight();
 }
 
-/** Takes its turn after all changes that were asked for before, and changes nothing. */
+/** Takes its turn after all imports and changes that were asked for before, and changes nothing. */
 export async function waitForQueuedChanges(projectId = getAppView().projectId): Promise<void> {
+  await waitForImports();
   await submitPlannedProjectMutation(projectId, () => {
     throw new Error("There is nothing to change");
   });
+  // An import may take long enough for that.
+  if (getAppView().projectId !== projectId) throw new Error(OTHER_PROJECT_MESSAGE);
 }
 
 async function waitForPreload(): Promise<void> {
