@@ -44,6 +44,7 @@ import {
 } from "./trackAutomation.ts";
 import { applyTrackDuplicate } from "./trackDuplicate.ts";
 import { applyTrackCreate, applyTrackDelete, applyTrackReorder, applyTrackUpdate } from "./trackOps.ts";
+import { valuesEqual } from "./valueEqual.ts";
 import { beginWorkingSnapshot, type TouchedIds, type WorkingSnapshot } from "./workingSnapshot.ts";
 
 export interface ProjectOperationOptions {
@@ -94,6 +95,9 @@ export function applyProjectOperations(
     applyOperation(batch, operation);
     return operation;
   });
+  if (operations.some((op) => op.type === "project.update" && op.updates.tempo !== undefined)) {
+    leaveRetimedBack(batch, snapshot);
+  }
   dropBrokenCrossfades(batch);
 
   const revision = snapshot.revision + 1;
@@ -195,6 +199,25 @@ function applyOperation({ snapshot, now, generateId, ids }: Batch, op: ProjectOp
       op satisfies never;
       throw unsupportedOperation((op as { type?: unknown }).type);
   }
+}
+
+/**
+ * Where a batch ends at the tempo at which it began, sounds have their former lengths again. They count as untouched, so
+ * that nobody's edit of one of them is in conflict with it.
+ */
+function leaveRetimedBack({ snapshot, ids }: Batch, before: EngineProjectSnapshot): void {
+  if (snapshot.project.tempo !== before.project.tempo) return;
+  const earlier = new Map(before.clips.map((clip) => [clip.id, clip]));
+  const untouched = new Set<string>();
+  snapshot.clips = snapshot.clips.map((clip) => {
+    const was = earlier.get(clip.id);
+    if (!was?.audioState || was === clip) return clip;
+    const { version, lengthBeats, contentOffsetBeats } = was;
+    if (!valuesEqual({ ...clip, version, lengthBeats, contentOffsetBeats }, was)) return clip;
+    untouched.add(clip.id);
+    return was;
+  });
+  ids.affectedClipIds = ids.affectedClipIds.filter((id) => !untouched.has(id));
 }
 
 /** A crossfade depends on the next clip, which any operation of the batch may have moved: judged once, at the end. */
