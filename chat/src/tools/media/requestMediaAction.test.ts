@@ -2,6 +2,7 @@ import { globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AudioImportResult, MediaExportRequest, MediaExportResult } from "@corvane/agent";
 import { requestMediaActionResultDataSchema } from "@corvane/agent-contracts";
+import { countImport } from "@corvane/editors/media";
 import { getLiveNoteSourceHub, recordingSlice } from "@corvane/editors/recording";
 import { acquireSharedPlayback, releaseSharedPlayback } from "@corvane/editors/transport";
 import { requireLocalProjectBridge } from "@corvane/page/project/core";
@@ -13,7 +14,9 @@ import {
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
+import { writeClipScript } from "@corvane/page/project/edit";
 import { composeStoreSlices } from "@corvane/page/store";
+import { sleep } from "@corvane/page/time";
 import { transportSlice, transportStore } from "@corvane/playback/host";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { MutationQueue } from "../../session/mutationQueue.ts";
@@ -319,7 +322,7 @@ it("lets requests wait for a while, but not too many of them", async () => {
   expect(await taking!.result).toMatchObject({ status: "success" });
 });
 
-it("exports once, and tells of files that were written after all", async () => {
+it("exports once, with what is just being imported, and tells of files that were written after all", async () => {
   const [written, writing] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   mediaExport.runWithChooser.mockImplementationOnce(async (request) => {
     const answer = await runExport(request);
@@ -327,9 +330,11 @@ it("exports once, and tells of files that were written after all", async () => {
     await writing.promise;
     return answer;
   });
+  const importing = countImport(sleep(50).then(() => writeClipScript(testId(11), "N: E4 @1:2 → 1")));
   const { result, press } = ask({ action: "export_midi" });
   void press("open_picker");
   void press("open_picker");
+  await importing;
   await written.promise;
   const cancelled = press("cancel");
   await vi.waitFor(() => expect(mediaExport.cancel).toHaveBeenCalled());
@@ -342,7 +347,7 @@ it("exports once, and tells of files that were written after all", async () => {
     {
       trackId: testId(1),
       name: "Track 1",
-      notes: [{ pitch: 60, startBeats: 4, durationBeats: 1, velocity: expect.any(Number) }],
+      notes: [{ pitch: 64, startBeats: 5, durationBeats: 1, velocity: expect.any(Number) }],
     },
   ]);
   expect(readiness.workingGeneration).toBe(workingGeneration);

@@ -15,6 +15,7 @@ import {
   onExportCommitting,
   runMediaExport,
   unusableSoundMessage,
+  waitForImports,
 } from "@corvane/editors/media";
 import { finishRecordingBeforeLeaving } from "@corvane/editors/recording";
 import { errorMessageOf } from "@corvane/page/log";
@@ -96,6 +97,8 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
   }
 
   async function prepare(): Promise<MediaExportRequest> {
+    await waitForImports();
+    requireWanted();
     // The end of the song writes what was recorded into the project, and so do changes that wait for their turn.
     if (!(await finishRecordingBeforeLeaving(projectId))) {
       refuse("EXPORT_NOT_READY", "A take is still being saved. Try again in a moment.");
