@@ -330,7 +330,7 @@ it("exports once, with what is just being imported, and tells of files that were
     await writing.promise;
     return answer;
   });
-  const importing = countImport(sleep(50).then(() => writeClipScript(testId(11), "N: E4 @1:2 → 1")));
+  const importing = countImport(sleep(400).then(() => writeClipScript(testId(11), "N: E4 @1:2 → 1")));
   const { result, press } = ask({ action: "export_midi" });
   void press("open_picker");
   void press("open_picker");

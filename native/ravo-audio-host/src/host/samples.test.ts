@@ -13,10 +13,10 @@ test("each file is decoded and held once, while there is room", async () => {
   const { samples: folder } = makeFolders();
   const [tone, noise] = ["tone.wav", "noise.wav"].map((name) => join(folder, name));
   for (const path of [tone, noise]) writeFileSync(path, "");
-  const loaded: number[] = [];
+  const loaded: string[] = [];
   const files = {
-    async ask(_task: string, { bufferId }: SampleAssetRegistration): Promise<InstrumentSample> {
-      loaded.push(bufferId);
+    async ask(_task: string, { bufferId, absolutePath }: SampleAssetRegistration): Promise<InstrumentSample> {
+      loaded.push(absolutePath);
       return { id: bufferId, channels: [new Float32Array(25)], sampleRate: 48_000, frameCount: 25 };
     },
   } as unknown as FileThreads;
@@ -29,7 +29,7 @@ test("each file is decoded and held once, while there is room", async () => {
   await Promise.all([register("song", 1), register("export", 2)]);
   await register("measurement", 3, { sampleRate: 96_000, loopStartFrame: 20, loopEndFrame: 40 });
   await register("other name", 1);
-  expect(loaded).toEqual([1]);
+  expect(loaded).toEqual([tone]);
   const [first, , last] = await samples.all();
   expect(last).toMatchObject({ id: 3, layerSampleRate: 96_000, loopStartFrame: 10, loopEndFrame: 20 });
   expect(last.channels).toBe(first.channels);
@@ -39,13 +39,13 @@ test("each file is decoded and held once, while there is room", async () => {
       code: "sample_buffer_capacity",
     });
   }
-  expect(loaded).toEqual([1, 4]);
+  expect(loaded).toEqual([tone, noise]);
 
   for (const assetId of ["export", "measurement"]) samples.unregister(assetId);
   expect((await samples.all()).map(({ id }) => id)).toEqual([1]);
   utimesSync(tone, 1, 1);
   await register("other name", 1);
-  expect(loaded).toEqual([1, 4, 1]);
+  expect(loaded).toEqual([tone, noise, tone]);
 
   samples.unregister("other name");
   await register("noise", 4, { absolutePath: noise });
