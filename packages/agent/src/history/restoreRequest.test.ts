@@ -202,6 +202,13 @@ describe("clips that come back", () => {
       expect(projectContent(undo(redone.now, redone.step!).now)).toEqual(projectContent(before));
     });
 
+    it("stay whole rather than lose an end that would begin with the next one", () => {
+      const { now, step } = edit(start, { type: "clip.split", clipId: x, splitBeat: 4, createdClipId: z });
+      const undone = undo(now, step);
+      expect(places(undone.now)).toEqual(places(start));
+      expect(undo(undone.now, undone.step!)).toMatchObject({ ops: [], skipped: 2 });
+    });
+
     it("come back under what others have put there only where they would be lost", () => {
       const { now, step } = edit(start, { type: "clip.delete", clipId: y });
       const theirs = (startBeat: number) => edit(now, clip(z, startBeat, sound)).now;

@@ -8,7 +8,7 @@ import type {
   ProjectMetadataRecord,
   TrackRecord,
 } from "../records.ts";
-import { findTrack } from "../workingSnapshot.ts";
+import { findClip, findTrack } from "../workingSnapshot.ts";
 import { buildClipRestoreOps } from "./clipRestoreOps.ts";
 import { buildProjectRestoreOps } from "./projectRestoreOps.ts";
 import { isWithin, restoreClips, withSoundingLength } from "./restoreClips.ts";
@@ -72,6 +72,14 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
   const blocked = restored.keptIds.flatMap((id) => wanted.clips.get(id) ?? []);
   const pieces = touched.filter((clip) => wanted.clips.get(clip.id) === null && isPieceOf(clip, blocked, tempo));
   if (pieces.length > 0) return withPiecesLeft(live, wanted, pieces);
+  // The other way round: what can't be split again mustn't lose its end.
+  const cut = restored.cutIds.flatMap((id) => wanted.clips.get(id) ?? []);
+  const ends = [...blocked, ...cut].filter(({ id }) => !findClip(live, id));
+  const whole = touched.filter((clip) => {
+    const shorter = wanted.clips.get(clip.id);
+    return shorter && ends.some((end) => isPieceOf(end, [clip], tempo) && !isPieceOf(end, [shorter], tempo));
+  });
+  if (whole.length > 0) return withPiecesLeft(live, wanted, [...whole, ...ends]);
 
   const deletedTrackIds = goingTrackIds.difference(new Set(restored.clips.map(({ trackId }) => trackId)));
   const going = touched.filter(({ id, trackId }) => wanted.clips.get(id) === null && !deletedTrackIds.has(trackId));

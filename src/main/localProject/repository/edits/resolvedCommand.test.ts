@@ -119,6 +119,8 @@ describe("an undo", () => {
       ],
     ]);
 
+    // Another device may be about to send an edit of it.
+    expect(present(store).clips[0]!.version).toBe(long.version);
     const theirs: ProjectOperation = { type: "clip.update", clipId: long.id, patch: { name: "Theirs" } };
     expect(catchUp(store, tempo(150), theirs)).not.toHaveProperty("replayConflict");
     expect([present(store).project.tempo, places()]).toEqual([
