@@ -129,6 +129,22 @@ it("lets the arrow keys go on through the panel's views, also of a sound", async
   await choose("Clip");
 });
 
+it("keeps the arrow keys on a mixer's button from choosing a clip", async () => {
+  const place = async () => {
+    const { trackId, activeClipId, arrangementCursor } = await probe<Record<string, unknown>>("selection()");
+    return { trackId, activeClipId, arrangementCursor };
+  };
+  await clip(SHOWN_CLIP).click();
+  await choose("Mix");
+  const before = await place();
+  await detail().getByRole("button", { name: "mute" }).first().focus();
+  // As it is while no clip is open.
+  await page.evaluate('probe.shell().setWorkspaceFocusTarget("arrangement")');
+  for (const key of ["ArrowDown", "ArrowRight"]) await page.keyboard.press(key);
+  expect(await place()).toEqual(before);
+  await choose("Clip");
+});
+
 it("normalizes a clip by what its recording really holds", async () => {
   const quiet = tone(1);
   for (let at = 44; at < quiet.length; at += 2) quiet.writeInt16LE(quiet.readInt16LE(at) >> 7, at);

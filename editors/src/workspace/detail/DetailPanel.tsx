@@ -1,7 +1,7 @@
 import "../workspace.css";
 import { selectionStore, shellStore } from "@corvane/page/appState";
 import { useTrack } from "@corvane/page/project/read";
-import { memo, useEffect, useState } from "react";
+import { type KeyboardEvent, memo, useEffect, useState } from "react";
 import type { AudioEditMode } from "../../arrangement/index.ts";
 import { DeviceView } from "../../effects/index.ts";
 import { MixSection } from "../../mixer/index.ts";
@@ -39,7 +39,8 @@ export function DetailPanel({ onUndo, onRedo }: DetailPanelProps) {
     </DetailSection>
   );
   const devices = (
-    <div className="detail-devices" style={{ height: DEVICE_SECTION_HEIGHT }}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps keys from others.
+    <div className="detail-devices" style={{ height: DEVICE_SECTION_HEIGHT }} onKeyDown={keepArrowKeys}>
       <DetailSection view="device" stacked={isStacked}>
         <Devices />
       </DetailSection>
@@ -62,7 +63,8 @@ export function DetailPanel({ onUndo, onRedo }: DetailPanelProps) {
       />
       <div className="detail-body">
         {hasMix ? (
-          <section className="detail-section" data-detail-section="mix">
+          // biome-ignore lint/a11y/noStaticElementInteractions: as above.
+          <section className="detail-section" data-detail-section="mix" onKeyDown={keepArrowKeys}>
             <MixSection />
           </section>
         ) : (
@@ -74,6 +76,11 @@ export function DetailPanel({ onUndo, onRedo }: DetailPanelProps) {
       </div>
     </section>
   );
+}
+
+/** What a button of the mixer or of a device has no use for would choose a clip, or move notes, elsewhere. */
+function keepArrowKeys(event: KeyboardEvent): void {
+  if (event.key.startsWith("Arrow")) event.stopPropagation();
 }
 
 function takeKeyboardCommands(): void {
