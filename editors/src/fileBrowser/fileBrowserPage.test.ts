@@ -50,6 +50,7 @@ beforeAll(async () => {
   await studio.pick("Samples");
   await page.getByTestId("file-browser-empty-add").click();
   await row("tune.mid").waitFor();
+  expect(await row("Samples").evaluate((item) => item === document.activeElement)).toBe(true);
 });
 afterAll(() => studio?.close());
 beforeEach(async () => {

@@ -106,6 +106,22 @@ it("undoes only what was done to the shown notes", async () => {
   await becomes(() => script(SHOWN_CLIP), before);
 });
 
+it("leaves the focus where it is when the last undo greys out its button", async () => {
+  const script = () => probe<string>(`view().entities.clips.get("${SHOWN_CLIP}").ravoscript`);
+  const undo = detail().getByRole("button", { name: "Undo" });
+  const focused = () => page.evaluate("document.activeElement.ariaLabel");
+  const before = await script();
+  await page.getByRole("button", { name: "Quantize all" }).click();
+  await vi.waitFor(async () => expect(await script()).not.toBe(before));
+  await undo.click();
+  await becomes(() => undo.isDisabled(), true);
+  await page.keyboard.press("Enter");
+  expect([await focused(), await script()]).toEqual(["Undo", before]);
+  await page.keyboard.press("Tab");
+  expect(await focused()).toBe("Redo");
+  expect(await undo.getAttribute("disabled")).toBe("");
+});
+
 it("gives the keys to the notes of the chosen clip when that is shown by its command", async () => {
   const script = () => probe<string>(`view().entities.clips.get("${SHOWN_CLIP}").ravoscript`);
   await clip(SHOWN_CLIP).click();

@@ -1,4 +1,4 @@
-import type { ComponentProps, MouseEvent } from "react";
+import { type ComponentProps, type FocusEvent, type MouseEvent, useState } from "react";
 import { Icon, Spinner } from "./Icon.tsx";
 import type { IconName } from "./iconShapes.ts";
 
@@ -32,10 +32,11 @@ interface ButtonProps extends ComponentProps<"button"> {
 }
 
 export function Button({ variant, size, icon, isBusy = false, className = "", children, ...rest }: ButtonProps) {
+  const kept = useKeptFocus(rest);
   // Not "disabled", which would take the focus away from who pressed it.
   const busy = isBusy && { "aria-busy": true, "aria-disabled": true, onClick: preventDefault };
   return (
-    <button type="button" {...rest} {...busy} className={`${buttonClassName(variant, size)} ${className}`}>
+    <button type="button" {...rest} {...kept} {...busy} className={`${buttonClassName(variant, size)} ${className}`}>
       {isBusy ? <Spinner /> : icon && <Icon name={icon} size={14} />}
       {children}
     </button>
@@ -43,6 +44,30 @@ export function Button({ variant, size, icon, isBusy = false, className = "", ch
 }
 
 const preventDefault = (event: MouseEvent) => event.preventDefault();
+
+type KeptProps = Pick<ComponentProps<"button">, "disabled" | "onClick" | "onFocus" | "onBlur">;
+
+/**
+ * For a button that greys out when it has done all that it can, such as Undo: the browser takes the focus away from what
+ * is disabled, and the next key would go astray. So it can't be pressed, but is disabled only once the focus has gone on.
+ */
+export function useKeptFocus({ disabled = false, onClick, onFocus, onBlur }: KeptProps) {
+  const [hasFocus, setHasFocus] = useState(false);
+  const isKept = disabled && hasFocus;
+  return {
+    disabled: disabled && !hasFocus,
+    ...(isKept && { "aria-disabled": true }),
+    onClick: isKept ? preventDefault : onClick,
+    onFocus(event: FocusEvent<HTMLButtonElement>) {
+      setHasFocus(true);
+      onFocus?.(event);
+    },
+    onBlur(event: FocusEvent<HTMLButtonElement>) {
+      setHasFocus(false);
+      onBlur?.(event);
+    },
+  };
+}
 
 interface IconButtonProps extends Omit<ComponentProps<"button">, "children"> {
   readonly icon: IconName;
@@ -52,12 +77,14 @@ interface IconButtonProps extends Omit<ComponentProps<"button">, "children"> {
 }
 
 export function IconButton({ icon, label, size = "bar", className = "", ...rest }: IconButtonProps) {
+  const kept = useKeptFocus(rest);
   return (
     <button
       type="button"
       aria-label={label}
       title={label}
       {...rest}
+      {...kept}
       className={`icon-btn ${SIZE_CLASSES[size]} ${className}`}
     >
       <Icon name={icon} size={size === "row" ? 14 : 16} />

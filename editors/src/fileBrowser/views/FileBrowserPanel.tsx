@@ -8,7 +8,7 @@ import {
   IconButton,
   useEscapeKey,
 } from "@corvane/page/ui";
-import { type FocusEvent, type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from "react";
+import { type FocusEvent, type KeyboardEvent, useCallback, useId, useLayoutEffect, useRef, useState } from "react";
 import { FilePreviewControls } from "../preview/FilePreviewControls.tsx";
 import { isFilePreviewActive } from "../preview/filePreviewPlayer.ts";
 import type { FilePreview } from "../preview/useFilePreview.ts";
@@ -59,6 +59,9 @@ export function FileBrowserPanel({ browser, onActivate, preview }: FileBrowserPa
   }
 
   const isFocusLost = useRef(false);
+  const noteLostFocus = useCallback(() => {
+    isFocusLost.current = true;
+  }, []);
   useLayoutEffect(() => {
     const isLost = isFocusLost.current && isFocusFree();
     isFocusLost.current = false;
@@ -152,7 +155,7 @@ export function FileBrowserPanel({ browser, onActivate, preview }: FileBrowserPa
           onPreview={preview.toggle}
         />
       ) : isEmpty ? (
-        <NoFolders browser={browser} />
+        <NoFolders browser={browser} onFocusLost={noteLostFocus} />
       ) : (
         <FileBrowserTree
           browser={browser}
@@ -160,9 +163,7 @@ export function FileBrowserPanel({ browser, onActivate, preview }: FileBrowserPa
           onRootMenu={(row, x, y) => setMenu({ kind: "root", row, x, y })}
           onActivate={onActivate}
           onPreview={preview.toggle}
-          onFocusLost={() => {
-            isFocusLost.current = true;
-          }}
+          onFocusLost={noteLostFocus}
         />
       )}
       {menu?.kind === "add" && (
@@ -208,10 +209,22 @@ const addMenuItems = ({
   }),
 ];
 
-function NoFolders({ browser }: { readonly browser: FileBrowserTreeController }) {
+interface NoFoldersProps {
+  readonly browser: FileBrowserTreeController;
+  readonly onFocusLost: () => void;
+}
+
+function NoFolders({ browser, onFocusLost }: NoFoldersProps) {
   const { adding, suggestions, addRoot, addSuggestion } = browser;
+  const view = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const element = view.current!;
+    return () => {
+      if (element.contains(document.activeElement)) onFocusLost();
+    };
+  }, [onFocusLost]);
   return (
-    <div className="file-browser-empty scroll" data-testid="file-browser-empty">
+    <div ref={view} className="file-browser-empty scroll" data-testid="file-browser-empty">
       <div className="empty">
         <h2>Browse your sounds</h2>
         <p>Add a folder to browse your samples and MIDI, then drag files into the arrangement.</p>

@@ -1,4 +1,5 @@
 import { createContext, useContext } from "react";
+import { Button } from "../../ui/Button.tsx";
 import { Icon } from "../../ui/Icon.tsx";
 
 interface SettingsRefresh {
@@ -16,16 +17,9 @@ export function SettingsRefreshButton() {
   const { refresh, isRefreshing } = context;
   const name = "Refresh account data";
   return (
-    <button
-      type="button"
-      className="btn quiet"
-      title={name}
-      aria-label={name}
-      disabled={isRefreshing}
-      onClick={() => void refresh()}
-    >
+    <Button variant="ghost" title={name} aria-label={name} disabled={isRefreshing} onClick={() => void refresh()}>
       <Icon name="refresh-cw" size={14} className={isRefreshing ? "spin" : ""} />
       Refresh
-    </button>
+    </Button>
   );
 }

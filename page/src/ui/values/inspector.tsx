@@ -1,6 +1,7 @@
 import "./values.css";
 import type { CommandId } from "@corvane/agent";
 import type { ReactNode } from "react";
+import { Button, useKeptFocus } from "../Button.tsx";
 import { Icon } from "../Icon.tsx";
 import type { IconName } from "../iconShapes.ts";
 import { formatCommandShortcut, formatCommandTitle } from "../shortcuts/commandShortcuts.ts";
@@ -86,16 +87,16 @@ export interface InspectorActionButtonProps extends ActionProps {
 }
 
 export function InspectorActionButton(props: InspectorActionButtonProps) {
-  const { label, disabled, onClick, command, active = false, icon } = props;
+  const { label, command, active = false, icon } = props;
+  const kept = useKeptFocus({ disabled: props.disabled, onClick: props.onClick });
   const shortcut = command && formatCommandShortcut(command);
   return (
     <button
       type="button"
       {...describeAction(props)}
+      {...kept}
       aria-pressed={active || undefined}
-      disabled={disabled}
       className="inspector-action"
-      onClick={onClick}
     >
       {typeof icon === "string" ? <Icon name={icon} size={14} /> : <span aria-hidden="true">{icon.sign}</span>}
       <span className="grow cut">{label}</span>
@@ -110,15 +111,9 @@ export function InspectorActionButton(props: InspectorActionButtonProps) {
 
 export function InspectorHeaderAction(props: ActionProps) {
   return (
-    <button
-      type="button"
-      {...describeAction(props)}
-      disabled={props.disabled}
-      className="btn quiet small"
-      onClick={props.onClick}
-    >
+    <Button variant="ghost" size="row" {...describeAction(props)} disabled={props.disabled} onClick={props.onClick}>
       {props.label}
-    </button>
+    </Button>
   );
 }
 

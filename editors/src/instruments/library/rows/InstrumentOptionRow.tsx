@@ -1,4 +1,4 @@
-import { Icon, type IconName, Spinner } from "@corvane/page/ui";
+import { Icon, type IconName, Spinner, useKeptFocus } from "@corvane/page/ui";
 import type { KeyboardEvent, MouseEvent, ReactNode } from "react";
 import type { InstrumentOption } from "../catalog/instrumentOptions.ts";
 
@@ -125,16 +125,17 @@ interface RowActionProps {
   readonly onKeyDown?: (event: KeyboardEvent) => void;
 }
 
-function RowAction({ label, icon, isSpinning, className = "", onPress, ...rest }: RowActionProps) {
+function RowAction({ label, icon, isSpinning, disabled, className = "", onPress, ...rest }: RowActionProps) {
+  const kept = useKeptFocus({ disabled, onClick: onPress });
   return (
     <button
       {...rest}
+      {...kept}
       type="button"
       aria-label={label}
       title={label}
       className={`icon-btn small ${className}`}
       onMouseDown={preventDefault}
-      onClick={onPress}
     >
       {isSpinning ? <Spinner /> : <Icon name={icon} size={14} />}
     </button>
