@@ -4,6 +4,7 @@ import { applyProjectOperations } from "./engine.ts";
 import { affectedEntityIds, buildGuardedProjectInverse, type GuardedProjectInverse } from "./guardedInverse.ts";
 import { findGuardedInverseConflicts } from "./guardedInverseConflicts.ts";
 import type { ProjectOperation } from "./operationForms.ts";
+import { testAudioClip, testAudioState } from "./testing/audioClips.ts";
 import { applyWish, batchWishes, hasOverlaps, projects } from "./testing/generatedProjects.ts";
 import { testLane } from "./testing/lane.ts";
 import { testClip, testSnapshot, testTrack, uuid } from "./testing/project.ts";
@@ -14,10 +15,10 @@ const [newTrackId, clipId] = [uuid("a", 9), uuid("c", 1)];
 const project = testSnapshot({ tracks: [testTrack(1)], clips: [testClip(1)] });
 
 /** What stands against taking the agent's batch back once the user has done something. */
-function conflictsAfter(agent: ProjectOperation[], ...user: ProjectOperation[]) {
-  const result = applyProjectOperations(project, agent);
+function conflictsAfter(agent: ProjectOperation[], user: ProjectOperation[], before = project) {
+  const result = applyProjectOperations(before, agent);
   const { beforeSnapshots, afterSnapshots } = buildGuardedProjectInverse(
-    project,
+    before,
     result.snapshot,
     affectedEntityIds(result),
   );
@@ -71,7 +72,16 @@ describe("a batch can be taken back", () => {
       [],
     ],
   ])("%s", (_, agent, user, conflicts) => {
-    expect(conflictsAfter(agent, ...user)).toEqual(conflicts);
+    expect(conflictsAfter(agent, user)).toEqual(conflicts);
+  });
+
+  it("when a sound was changed that a faster tempo had laid over its own", () => {
+    const clips = [0, 2].map((startBeat, index) => testAudioClip(1 + index, {}, { startBeat }));
+    const before = testSnapshot({ tracks: [testTrack(1, { trackKind: "audio" })], clips });
+    const [mine, theirs] = clips.map(({ id }): ProjectOperation[] => [
+      { type: "clip.update", clipId: id, patch: { audioState: testAudioState({ gainDb: -3 }) } },
+    ]);
+    expect(conflictsAfter(mine!, theirs!, before)).toEqual([]);
   });
 });
 

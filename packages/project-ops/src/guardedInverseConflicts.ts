@@ -1,6 +1,6 @@
 import type { EntitySnapshots } from "./guardedInverse.ts";
 import { indexById } from "./projection.ts";
-import type { EngineProjectSnapshot } from "./records.ts";
+import type { ClipRecord, EngineProjectSnapshot } from "./records.ts";
 import {
   guardedClipFields,
   guardedLane,
@@ -34,13 +34,21 @@ export function findGuardedInverseConflicts(
     recorded: Readonly<Record<string, Entity>>,
   ) => entities.filter((entity) => isOnCreatedTrack(entity) && !Object.hasOwn(recorded, entity.id));
 
+  // The sounds that lay over those of the batch are recorded as well, and others may go on with them.
+  const isLeftAlone = (clip: ClipRecord) => {
+    const earlier = beforeSnapshots?.clips[clip.id];
+    return earlier !== undefined && valuesEqual({ ...earlier, name: clip.name }, clip);
+  };
+
   return [
     ...conflicts("track", [
       ...changed(tracks, afterSnapshots.tracks, guardedTrackFields, guardedTrackFields),
       ...returned(tracks, afterSnapshots.tracks, beforeSnapshots?.tracks),
     ]),
     ...conflicts("clip", [
-      ...changed(clips, afterSnapshots.clips, guardedClipFields, guardedClipFields),
+      ...changed(clips, afterSnapshots.clips, guardedClipFields, guardedClipFields).filter(
+        (clip) => !isLeftAlone(clip),
+      ),
       ...returned(clips, afterSnapshots.clips, beforeSnapshots?.clips),
     ]),
     ...(project && !valuesEqual(guardedProjectMetadata(live.project), project)
