@@ -146,6 +146,21 @@ describe("taking a batch back", () => {
     expect(snapshot.clips).toMatchObject([{ startBeat: 40, audioState: { gainDb: 0, fadeInSeconds: 1 } }]);
   });
 
+  it("leaves the tempo to others where a sound needs another one to get back under the next", () => {
+    const [long, covered] = [testAudioClip(3, { sourceStartSeconds: 0, sourceDurationSeconds: 10 }), testAudioClip(4)];
+    const clips = [long, covered].map((clip, index) => ({ ...clip, trackId: pad, startBeat: 20 * index }));
+    const slow = testSnapshot({ tracks: [testTrack(3, { trackKind: "audio" })], clips });
+    const setTempo = (tempo: number): ProjectOperation => ({ type: "project.update", updates: { tempo } });
+    const before = after(slow, setTempo(180));
+    const result = applyProjectOperations(before, [
+      { type: "project.update", updates: { description: "Sea" } },
+      deleteClip(covered.id),
+    ]);
+    const inverse = buildGuardedProjectInverse(before, result.snapshot, affectedEntityIds(result));
+    const { snapshot } = planInverseOn(after(result.snapshot, setTempo(150)), inverse);
+    expect([snapshot.project.tempo, clipsOf(snapshot)]).toEqual([150, clipsOf(after(before, setTempo(150)))]);
+  });
+
   it("deletes a new track with all that others have put on it", () => {
     const agents: ProjectOperation[] = [{ type: "track.create", track: { id: pad, name: "Pad" } }, createClip(z, 8)];
     const volume = testLane("volume", { kind: "track", trackId: pad, param: "volume" });

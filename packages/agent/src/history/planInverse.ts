@@ -82,8 +82,9 @@ export function planInverseOn(
 }
 
 /** The operations lead back to the tempo of their time, though the batch hadn't changed it. */
-const leadsThroughOtherTempo = ({ inverseOps, beforeSnapshots }: GuardedProjectInverse): boolean =>
-  !beforeSnapshots.project && inverseOps.some(({ type }) => type === "project.update");
+const leadsThroughOtherTempo = ({ inverseOps, beforeSnapshots, afterSnapshots }: GuardedProjectInverse): boolean =>
+  beforeSnapshots.project?.tempo === afterSnapshots.project?.tempo &&
+  inverseOps.some((op) => op.type === "project.update" && op.updates.tempo !== undefined);
 
 function hasContentAsLeft(
   { tracks, clips, automationLanes = [] }: EngineProjectSnapshot,
