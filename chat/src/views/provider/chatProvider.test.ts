@@ -722,12 +722,15 @@ it("takes files for the chat of a project that is still being opened", async () 
   chatStore.setState({ currentChatId: null });
   const createChat = vi.spyOn(chatStore.getState(), "createChat");
   createChat.mockImplementation(async () => {
+    await new Promise((resolve) => setTimeout(resolve));
     chatStore.setState({ currentChatId: "new" });
     return { id: "new" } as never;
   });
-  const withoutChats = comingAttachmentTarget();
+  // Files may come one by one, and all belong to the same message.
+  const withoutChats = Promise.all([comingAttachmentTarget(), comingAttachmentTarget()]);
   initializationStore.setState({ bootstrapStatus: "ready" });
-  expect(await withoutChats).toEqual({ projectId, chatId: "new" });
+  expect(await withoutChats).toEqual(Array(2).fill({ projectId, chatId: "new" }));
+  expect(createChat).toHaveBeenCalledOnce();
   createChat.mockRestore();
 });
 

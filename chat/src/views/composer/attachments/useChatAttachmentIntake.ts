@@ -5,6 +5,7 @@ import { initializationStore, sessionStore } from "@corvane/page/session";
 import type { ClipboardEvent } from "react";
 import { chatStore } from "../../../state/chatSlice.ts";
 import { type ComposerTarget, composerAttachmentsStore } from "../../../state/composerAttachmentsSlice.ts";
+import { ensureCurrentChat } from "../../panel/start/useEnsureProject.ts";
 
 export interface ChatAttachmentIntake {
   addFiles(files: readonly File[]): Promise<void>;
@@ -29,7 +30,7 @@ export async function comingAttachmentTarget(): Promise<ComposerTarget | null> {
     await promise;
     for (const stop of stops) stop();
     const isOpened = initializationStore.getState().bootstrapStatus === "ready";
-    if (isOpened && isMissing()) await chatStore.getState().createChat("New Chat", projectId);
+    if (isOpened && isMissing()) await ensureCurrentChat();
   }
   return sessionStore.getState().projectId === projectId ? currentAttachmentTarget() : null;
 }

@@ -110,10 +110,17 @@ async function resolveWorkspaceProject(openers: ProjectOpeners): Promise<string>
   return openProjectId() === project.id ? project.id : "";
 }
 
-/** Nothing without an open project. */
-async function ensureCurrentChat(): Promise<string> {
+/** The chats that are just being made, by project. */
+const comingChats = new Map<string, Promise<unknown>>();
+
+/** Nothing without an open project. Whoever asks while its chat is being made waits for that one. */
+export async function ensureCurrentChat(): Promise<string> {
   const projectId = openProjectId();
   const { currentChatId, createChat } = chatStore.getState();
-  if (projectId && !currentChatId) await createChat("New Chat", projectId);
+  if (!projectId || currentChatId) return projectId;
+  const coming =
+    comingChats.get(projectId) ?? createChat("New Chat", projectId).finally(() => comingChats.delete(projectId));
+  comingChats.set(projectId, coming);
+  await coming;
   return projectId;
 }
