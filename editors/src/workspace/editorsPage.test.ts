@@ -161,6 +161,19 @@ it("keeps the arrow keys on a mixer's button from choosing a clip", async () => 
   await choose("Clip");
 });
 
+it("hands the focus of a track that is undone on to the next one that is shown", async () => {
+  const names = () => arrangement().locator(".track-name");
+  const shown = await names().allTextContents();
+  await names().first().click();
+  await page.keyboard.press("Control+d");
+  await becomes(() => names().count(), shown.length + 1);
+  // It comes last in the document, and is shown below the first.
+  await names().last().focus();
+  await probe("undo()");
+  await becomes(() => names().count(), shown.length);
+  await becomes(() => page.evaluate("document.activeElement.textContent"), shown[1]);
+});
+
 it("normalizes a clip by what its recording really holds", async () => {
   const quiet = tone(1);
   for (let at = 44; at < quiet.length; at += 2) quiet.writeInt16LE(quiet.readInt16LE(at) >> 7, at);

@@ -85,7 +85,7 @@ function placeOf(element: HTMLElement): FocusPlace {
   const path: FocusPlace["path"][number][] = [];
   for (let each: Element = element; each.parentElement && !element.closest(POPUP); each = each.parentElement) {
     const parent = each.parentElement;
-    path.unshift({ each, parent, index: [...parent.children].indexOf(each) });
+    path.unshift({ each, parent, index: shownChildren(parent).indexOf(each) });
   }
   return { element, path };
 }
@@ -106,10 +106,19 @@ function findPlace(places: readonly FocusPlace[], lost: Element, wasTyping: bool
 
 /** A field makes way for the name that was typed in it, a row for the next one, else the one before. */
 function neighboursOf({ each, parent, index }: FocusPlace["path"][number], element: Element): readonly Element[] {
-  const [next, previous] = [parent.children[index], parent.children[index - 1]];
+  const children = shownChildren(parent);
+  // Others may have gone with it: an import that is undone takes many tracks along.
+  const [next, previous] = [children[index], children[Math.min(index, children.length) - 1]];
   if (each === element) return next && element.matches("input") ? [next] : [];
   return [next, previous].filter((row) => row !== undefined && row.classList[0] === each.classList[0]);
 }
+
+/** In the order in which Tab goes through them. */
+const shownChildren = (parent: Element): readonly Element[] =>
+  [...parent.children].sort((one, other) => readingOrder(one) - readingOrder(other));
+
+const readingOrder = (element: Element): number =>
+  Number((element as HTMLElement).style.getPropertyValue("reading-order"));
 
 const listFocusable = (element: Element): readonly HTMLElement[] => [
   ...(element.matches(FOCUSABLE) ? [element as HTMLElement] : []),

@@ -73,6 +73,7 @@ mountTestPage({
     updateClip: applyClipUpdate,
     importAudio: (trackId: string, startBeat: number) => importAudioFileToTrack(trackId, { startBeat }),
     transportCommand: runTransportCommand,
+    undo: () => undoLastChange(),
   },
   view: (
     <main style={{ display: "flex", height: "100vh", background: "var(--agent-surface-chrome)" }}>
