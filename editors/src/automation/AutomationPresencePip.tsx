@@ -1,4 +1,6 @@
 import "./pip.css";
+import { useKeptFocus } from "@corvane/page/ui";
+import type { MouseEvent } from "react";
 
 /** "overridden": there is a lane, but it is switched off, as after a move by hand. */
 export type AutomationPresence = "none" | "following" | "overridden";
@@ -15,14 +17,21 @@ interface AutomationPresencePipProps {
 /** Tells on a control whether it follows a lane, and switches the lane on again. */
 export function AutomationPresencePip(props: AutomationPresencePipProps) {
   const { presence, onReenable, controlLabel, inline = false } = props;
-  if (presence === "none") return null;
   const isFollowing = presence === "following";
+  const kept = useKeptFocus({
+    disabled: isFollowing,
+    onClick(event: MouseEvent) {
+      event.stopPropagation();
+      onReenable();
+    },
+  });
+  if (presence === "none") return null;
   return (
     // A control with a disabled button right inside looks disabled itself.
     <span className={inline ? "automation-pip inline" : "automation-pip"}>
       <button
+        {...kept}
         type="button"
-        disabled={isFollowing}
         title={
           isFollowing
             ? `${controlLabel} is following automation`
@@ -33,10 +42,6 @@ export function AutomationPresencePip(props: AutomationPresencePipProps) {
         data-automation-presence={presence}
         // The control under it would begin a drag.
         onPointerDown={(event) => event.stopPropagation()}
-        onClick={(event) => {
-          event.stopPropagation();
-          onReenable();
-        }}
       />
     </span>
   );

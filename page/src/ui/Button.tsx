@@ -34,7 +34,7 @@ interface ButtonProps extends ComponentProps<"button"> {
 export function Button({ variant, size, icon, isBusy = false, className = "", children, ...rest }: ButtonProps) {
   const kept = useKeptFocus(rest);
   // Not "disabled", which would take the focus away from who pressed it.
-  const busy = isBusy && { "aria-busy": true, "aria-disabled": true, onClick: preventDefault };
+  const busy = isBusy && { "aria-busy": true, "aria-disabled": true, onClick: swallowPress };
   return (
     <button type="button" {...rest} {...kept} {...busy} className={`${buttonClassName(variant, size)} ${className}`}>
       {isBusy ? <Spinner /> : icon && <Icon name={icon} size={14} />}
@@ -43,7 +43,11 @@ export function Button({ variant, size, icon, isBusy = false, className = "", ch
   );
 }
 
-const preventDefault = (event: MouseEvent) => event.preventDefault();
+/** As with a disabled button, what lies around it hears nothing of the press either. */
+function swallowPress(event: MouseEvent): void {
+  event.preventDefault();
+  event.stopPropagation();
+}
 
 type KeptProps = Pick<ComponentProps<"button">, "disabled" | "onClick" | "onFocus" | "onBlur">;
 
@@ -57,7 +61,7 @@ export function useKeptFocus({ disabled = false, onClick, onFocus, onBlur }: Kep
   return {
     disabled: disabled && !hasFocus,
     ...(isKept && { "aria-disabled": true }),
-    onClick: isKept ? preventDefault : onClick,
+    onClick: isKept ? swallowPress : onClick,
     onFocus(event: FocusEvent<HTMLButtonElement>) {
       setHasFocus(true);
       onFocus?.(event);
