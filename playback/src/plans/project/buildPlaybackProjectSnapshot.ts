@@ -48,7 +48,7 @@ export function buildPlaybackProjectSnapshot(
     masterVolumeDb: clampMasterVolumeDb(masterVolumeDb),
     trackIds: Object.freeze(trackIds),
     tracksById: Object.freeze(Object.fromEntries(trackEntries)),
-    clipsByTrack: clipsByTrack(state),
+    clipsByTrack: playedClips(state),
     automationLanes: Object.freeze(playbackAutomationLanes(state)),
   });
 }
@@ -70,20 +70,36 @@ function liveValues(state: PlaybackProjectState, owned?: OwnedPlaybackState<Play
 
 type Clips = readonly PlaybackClipRecord[];
 
-/** One edit of a song that plays asks for them four times. */
-const clipsByTrack = rememberPerOwner((state: PlaybackProjectState): Readonly<Record<string, Clips>> => {
-  const { tempo = 120 } = state.activeCompositionSettings ?? {};
-  return Object.freeze(Object.fromEntries(listProjectTrackIds(state).map((id) => [id, clipsOf(state, id, tempo)])));
-});
+type ClipsByTrack = Readonly<Record<string, Clips>>;
+type Entities = PlaybackProjectState["entities"];
+
+interface PlacesOfClips extends Pick<PlaybackProjectState["lists"], "tracksByProject" | "clipsByTrack"> {
+  readonly projectId: string;
+  readonly tracks: Entities["tracks"];
+  readonly tempo: number;
+}
+
+function playedClips({ projectId, entities, lists, activeCompositionSettings }: PlaybackProjectState): ClipsByTrack {
+  const { tempo = 120 } = activeCompositionSettings ?? {};
+  const { tracksByProject, clipsByTrack } = lists;
+  return clipsOfSong(entities.clips, { projectId, tracks: entities.tracks, tracksByProject, clipsByTrack, tempo });
+}
+
+/** One edit asks for them several times, and the view changes in between: with what is selected, for one. */
+const clipsOfSong = rememberPerOwner(
+  (clips: Entities["clips"], { projectId, tracks, tempo, ...lists }: PlacesOfClips): ClipsByTrack => {
+    const view = { projectId, entities: { tracks, clips }, lists };
+    const clipsOf = (trackId: string) =>
+      sameList(listTrackClipIds(view, trackId).map((id) => playbackClipRecord(clips.get(id)!, tempo)));
+    return Object.freeze(Object.fromEntries(listProjectTrackIds(view).map((id) => [id, clipsOf(id)])));
+  },
+);
 
 const NO_CLIPS: Clips = Object.freeze([]);
 const listsByFirstClip = new WeakMap<PlaybackClipRecord, Clips>();
 
 /** The same list for as long as it would hold the same clips. */
-function clipsOf({ entities, lists }: PlaybackProjectState, trackId: string, tempoBpm: number): Clips {
-  const clips = listTrackClipIds({ entities, lists }, trackId).map((id) =>
-    playbackClipRecord(entities.clips.get(id)!, tempoBpm),
-  );
+function sameList(clips: Clips): Clips {
   if (clips.length === 0) return NO_CLIPS;
   const known = listsByFirstClip.get(clips[0]!);
   if (known?.length === clips.length && known.every((clip, index) => clip === clips[index])) return known;

@@ -89,6 +89,14 @@ it("takes the loop of an agent's project from the project", () => {
   expect(buildPlaybackProjectSnapshot({ ...state, projectId: "" })).toMatchObject({ projectId: "local", trackIds: [] });
 });
 
+it("reads the clips anew when a track or a clip has changed, and not with every change of the view", () => {
+  const state = projectState([testTrack(1), testTrack(2)], [testClip(1)]);
+  const clipsIn = (view: typeof state) => buildPlaybackProjectSnapshot(view, ownedState()).clipsByTrack;
+  expect(clipsIn({ ...state, activeClipId: uuid("c", 1) })).toBe(clipsIn(state));
+  const lists = { ...state.lists, tracksByProject: new Map([["song", [SECOND]]]) };
+  expect(clipsIn({ ...state, lists })).toEqual({ [SECOND]: [] });
+});
+
 it("keeps everything that an edit left alone", () => {
   const tracks = [testTrack(1), testTrack(2)];
   const clips = [1, 2, 3].map((number) => testClip(number, { trackId: number === 3 ? SECOND : FIRST }));
