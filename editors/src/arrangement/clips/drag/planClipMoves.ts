@@ -56,10 +56,9 @@ export function planClipMoves(
   }
   for (const { trackId, startBeat, lengthBeats, clip } of inOrderOfTravel(keepTouching(found), trackOrder)) {
     add(clearSpanBetween(clips, moving, { trackId, startBeat, lengthBeats }, { tempo, timeSignature }));
-    const namesThere = clips
-      .filter((other) => other.trackId === trackId && other.id !== clip.id)
-      .map(({ name }) => name);
-    const name = trackId === clip.trackId ? clip.name : nextCopyDisplayName(clip.name, namesThere);
+    const readNamesThere = () =>
+      clips.filter((other) => other.trackId === trackId && other.id !== clip.id).map(({ name }) => name);
+    const name = trackId === clip.trackId ? clip.name : nextCopyDisplayName(clip.name, readNamesThere());
     const patch = {
       ...(trackId !== clip.trackId && { trackId }),
       ...((stepAside || startBeat !== clip.startBeat) && { startBeat }),

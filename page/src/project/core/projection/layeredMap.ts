@@ -1,5 +1,8 @@
-/** So many changes may lie over a map before they are worth a copy of it. */
-const MAX_CHANGES = 100;
+/**
+ * So many changes may lie over a map before they are worth a copy of it. After a copy, all of it has to be compared: an
+ * edit of dozens of clips at once shouldn't need one every time.
+ */
+const MAX_CHANGES = 500;
 
 /** Null takes an entry away. */
 type Changes<Value> = ReadonlyMap<string, Value | null>;
