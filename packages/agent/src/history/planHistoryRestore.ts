@@ -86,10 +86,10 @@ export function planHistoryRestore(
   });
   const automationLanes = planLanes(step, trackIds);
 
-  const { operations, kept, cutClipIds } = restoreEntities(live, { project, tracks, clips, automationLanes });
+  const { operations, kept, coveredClipIds } = restoreEntities(live, { project, tracks, clips, automationLanes });
   // What came back in part counts as both.
-  const skipped = tally.skipped + kept.length + cutClipIds.length;
-  const coveredCount = kept.filter(({ entityType }) => entityType === "clip").length + cutClipIds.length;
+  const skipped = tally.skipped + kept.length + coveredClipIds.length;
+  const coveredCount = kept.filter(({ entityType }) => entityType === "clip").length + coveredClipIds.length;
   return {
     ops: guardClipOps(withoutNeedlessDeletions(operations, live), live.clips),
     restored: Math.max(0, tally.restored - kept.length),

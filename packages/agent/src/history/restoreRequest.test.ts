@@ -214,7 +214,9 @@ describe("clips that come back", () => {
       const theirs = (startBeat: number) => edit(now, clip(z, startBeat, sound)).now;
       expect(places(undo(theirs(8), step).now)).toEqual({ [x]: [0, 6], [z]: [8, 6], [y]: [6, 2] });
       const gone = edit(now, { type: "clip.delete", clipId: x }, clip(z, 0, long)).now;
-      expect(places(undo(gone, step).now)).toEqual({ [z]: [0, 30], [y]: [4, 6] });
+      const undone = undo(gone, step);
+      expect(places(undone.now)).toEqual({ [z]: [0, 30], [y]: [4, 6] });
+      expect(undone).toMatchObject({ restored: 1, skipped: 1, placesTaken: true });
     });
   });
 });

@@ -17,6 +17,8 @@ interface RestoredClips {
   readonly keptIds: readonly string[];
   /** Those that came back shorter than they were. */
   readonly cutIds: readonly string[];
+  /** Those that now sound together with what others have put in their place. */
+  readonly overlappingIds: readonly string[];
 }
 
 /** The slowest that a project can be set to. All that a faster tempo has laid over one another stood apart at this one. */
@@ -46,10 +48,11 @@ export function restoreClips(
   // On what others have put there since, a sound is laid only if it would be lost otherwise.
   const standingIds = new Set(standing.map(({ id }) => id));
   const isAnyLost = restored.keptIds.some((id) => !standingIds.has(id));
-  if (!isAnyLost && coversOthers(laidOver.clips, standing, wanted, tempo)) return restored;
+  const overlappingIds = findOverOthers(laidOver.clips, standing, wanted, tempo);
+  if (!isAnyLost && overlappingIds.length > 0) return restored;
   const setTempo = (to: ProjectTempo): ProjectOperation => ({ type: "project.update", updates: { tempo: to ?? null } });
   const operations = laidOver.operations.map((operation) => withLengthAtTempo(operation, tempo));
-  return { ...laidOver, operations: [setTempo(SLOWEST_TEMPO), ...operations, setTempo(tempo)] };
+  return { ...laidOver, overlappingIds, operations: [setTempo(SLOWEST_TEMPO), ...operations, setTempo(tempo)] };
 }
 
 /** The engine works a sound's length out by itself. Others show what the operation says. */
@@ -67,24 +70,25 @@ function withLengthAtTempo(operation: ProjectOperation, tempo: ProjectTempo): Pr
 
 const lackOf = ({ keptIds, cutIds }: RestoredClips): number => keptIds.length + cutIds.length;
 
-/** Whether any of the wanted clips now lies over one that isn't among them, and didn't before. */
-function coversOthers(
+/** The wanted clips that now lie over one that isn't among them, and didn't before. */
+function findOverOthers(
   placed: readonly ClipRecord[],
   standing: readonly ClipRecord[],
   wanted: readonly ClipRecord[],
   tempo: ProjectTempo,
-): boolean {
+): string[] {
   const wantedIds = new Set(wanted.map(({ id }) => id));
   const before = new Map(standing.map((clip) => [clip.id, clip]));
   const sounding = placed.map((clip) => withSoundingLength(clip, tempo));
   const near = neighboursAmong(sounding.filter(({ id }) => !wantedIds.has(id)));
-  return sounding.some((clip) => {
+  const over = sounding.filter((clip) => {
     const earlier = before.get(clip.id);
     return (
       wantedIds.has(clip.id) &&
       near(clip).some((other) => clipsCollide(clip, other) && !(earlier && clipsCollide(earlier, other)))
     );
   });
+  return over.map(({ id }) => id);
 }
 
 function restoreAtTempo(
@@ -131,7 +135,7 @@ function restoreAtTempo(
     operations.push(...buildClipRestoreOps(grown, standing).ops);
     replaceClip(placed, grown);
   }
-  return { operations, clips: placed.clips, keptIds, cutIds };
+  return { operations, clips: placed.clips, keptIds, cutIds, overlappingIds: [] };
 }
 
 /** The clip as far towards its longer state as that fits; none when it would take anything from it. */

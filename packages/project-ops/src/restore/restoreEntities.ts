@@ -30,8 +30,8 @@ interface EntityRestore {
   readonly operations: readonly ProjectOperation[];
   /** What stays as it is, wholly or in part. */
   readonly kept: readonly KeptEntity[];
-  /** Clips that come back shorter than they were, since others are in a part of their place. */
-  readonly cutClipIds: readonly string[];
+  /** Clips that come back where others are by now: shorter than they were, or sounding together with those. */
+  readonly coveredClipIds: readonly string[];
 }
 
 export interface KeptEntity {
@@ -99,7 +99,7 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
       ...restored.keptIds.map((id) => kept("clip", id, CLIP_IN_THE_WAY)),
       ...laneRefusals.map(({ id, reason }) => kept("automation_lane", id, reason)),
     ],
-    cutClipIds: restored.cutIds,
+    coveredClipIds: [...new Set([...restored.cutIds, ...restored.overlappingIds])],
   };
 }
 
