@@ -122,6 +122,21 @@ test("clips can be moved and copied together where a faster tempo has laid them 
   expect(places(planClipCopies(clips, copies, context)).slice(3)).toEqual(touching(13));
 });
 
+test("clips that lie over one another can leave a track whose other clips stay", () => {
+  const [first, second] = [testTrack(1, { trackKind: "audio" }), testTrack(2, { trackKind: "audio" })];
+  const clips = [0, 4, 12].map((startBeat, index) => testAudioClip(index + 1, {}, { startBeat, lengthBeats: 5 }));
+  const before = testSnapshot({ tracks: [first, second], clips }, { tempo: 150 });
+  const moves = clips.slice(0, 2).map(({ id: clipId, startBeat }) => ({ clipId, trackId: second.id, startBeat }));
+  const context = { trackOrder: [first.id, second.id], tempo: 150, timeSignature: "4/4" };
+  const { ops } = planClipMoves(clips, moves, context);
+  const moved = applyProjectOperations(before, ops as ProjectOperation[]).snapshot.clips;
+  expect(moved.map(({ trackId, startBeat }) => [trackId, startBeat])).toEqual([
+    [second.id, 0],
+    [second.id, 4],
+    [first.id, 12],
+  ]);
+});
+
 test("a clip that is cut in two leaves the placed ones their names", () => {
   const [first, second] = [testTrack(1), testTrack(2)];
   const [lead, fill] = [testClip(1, { name: "Clip" }), testClip(2, { name: "Fill", startBeat: 20 })];

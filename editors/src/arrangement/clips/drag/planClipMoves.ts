@@ -36,7 +36,8 @@ export function planClipMoves(
   const moving = new Set(moves.map(({ clipId }) => clipId));
   const tracks = new Set(moves.map(({ trackId }) => trackId));
   // Each move reads all of them: of a large song, only the tracks that something moves to.
-  let clips = [...allClips].filter(({ id, trackId }) => tracks.has(trackId) || moving.has(id));
+  const all = [...allClips];
+  let clips = all.filter(({ id, trackId }) => tracks.has(trackId) || moving.has(id));
   const ops: ProjectOperation[] = [];
   const add = (operations: readonly ProjectOperation[]) => {
     ops.push(...operations.map(withoutGuardVersion));
@@ -48,10 +49,11 @@ export function planClipMoves(
     const clip = byId.get(move.clipId);
     return clip ? [{ ...move, clip, lengthBeats: playedBeats(clip, tempo) }] : [];
   });
-  // Where a faster tempo has laid sounds over one another, none could change its place among the others.
+  // Where a faster tempo has laid sounds over one another, none could change its place among the others. Each steps
+  // aside on its own track, where others may stay.
   const stepAside = haveOverlaps(clips);
   for (const { clip } of stepAside ? found : []) {
-    const startBeat = endOf([...clips, ...found]);
+    const startBeat = endOf([...all, ...clips, ...found]);
     add([{ type: "clip.update", clipId: clip.id, patch: { startBeat } }]);
   }
   for (const { trackId, startBeat, lengthBeats, clip } of inOrderOfTravel(keepTouching(found), trackOrder)) {
