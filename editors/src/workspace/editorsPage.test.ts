@@ -117,6 +117,10 @@ it("leaves the focus where it is when the last undo greys out its button", async
   await becomes(() => undo.isDisabled(), true);
   await page.keyboard.press("Enter");
   expect([await focused(), await script()]).toEqual(["Undo", before]);
+  // What the browser tells when another window comes to the front.
+  await undo.dispatchEvent("focusout");
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, 50))));
+  expect(await focused()).toBe("Undo");
   await page.keyboard.press("Tab");
   expect(await focused()).toBe("Redo");
   expect(await undo.getAttribute("disabled")).toBe("");

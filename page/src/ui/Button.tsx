@@ -67,7 +67,8 @@ export function useKeptFocus({ disabled = false, onClick, onFocus, onBlur }: Kep
       onFocus?.(event);
     },
     onBlur(event: FocusEvent<HTMLButtonElement>) {
-      setHasFocus(false);
+      // While another window is in front, it is still the one that has it.
+      if (document.activeElement !== event.currentTarget) setHasFocus(false);
       onBlur?.(event);
     },
   };
