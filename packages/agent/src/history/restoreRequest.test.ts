@@ -217,6 +217,9 @@ describe("clips that come back", () => {
       const undone = undo(gone, step);
       expect(places(undone.now)).toEqual({ [z]: [0, 30], [y]: [4, 6] });
       expect(undone).toMatchObject({ restored: 1, skipped: 1, placesTaken: true });
+      const both = edit(start, { type: "clip.delete", clipId: x }, { type: "clip.delete", clipId: y });
+      const inPlaceOfOne = edit(both.now, clip(z, 0, sound)).now;
+      expect(places(undo(inPlaceOfOne, both.step).now)).toEqual({ [z]: [0, 6], [y]: [6, expect.closeTo(4)] });
     });
   });
 });

@@ -47,9 +47,9 @@ export function restoreClips(
   if (lackOf(laidOver) >= lackOf(restored)) return restored;
   // On what others have put there since, a sound is laid only if it would be lost otherwise.
   const standingIds = new Set(standing.map(({ id }) => id));
-  const isAnyLost = restored.keptIds.some((id) => !standingIds.has(id));
+  const isAnySaved = restored.keptIds.some((id) => !standingIds.has(id) && !laidOver.keptIds.includes(id));
   const overlappingIds = findOverOthers(laidOver.clips, standing, wanted, tempo);
-  if (!isAnyLost && overlappingIds.length > 0) return restored;
+  if (!isAnySaved && overlappingIds.length > 0) return restored;
   const setTempo = (to: ProjectTempo): ProjectOperation => ({ type: "project.update", updates: { tempo: to ?? null } });
   const operations = laidOver.operations.map((operation) => withLengthAtTempo(operation, tempo));
   return { ...laidOver, overlappingIds, operations: [setTempo(SLOWEST_TEMPO), ...operations, setTempo(tempo)] };
