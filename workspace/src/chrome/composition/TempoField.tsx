@@ -19,7 +19,7 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
   const [isDragging, setDragging] = useState(false);
   /** Known at once, since the field is left while the drag begins. */
   const hasDrag = useRef(false);
-  /** Until the click that has led here is over, which would set the caret. */
+  /** Until the click that has led here is over, which would set the caret, or something is typed. */
   const isEntered = useRef(false);
   useEffect(() => setText(String(tempo)), [tempo]);
 
@@ -83,7 +83,10 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
           if (isEntered.current) currentTarget.select();
           isEntered.current = false;
         }}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => {
+          isEntered.current = false;
+          setText(event.target.value);
+        }}
         onBlur={saveTypedTempo}
         onKeyDown={(event) => {
           if (event.key === "Enter") event.currentTarget.blur();
