@@ -55,6 +55,21 @@ describe("dialogs drawn in the window", () => {
     expect(await second).toBe(1);
   });
 
+  it("keeps the browser's own commands away as the page does", async () => {
+    const answer = studio.desktop.dialogs.message(
+      { type: "question", message: "Save?", buttons: ["Yes"] },
+      studio.window,
+    );
+    await shows("Save?");
+    const isTaken = (key: string) => {
+      const keys = JSON.stringify({ key, ctrlKey: true, metaKey: false, bubbles: true, cancelable: true });
+      return inDialog(`return !dialog.dispatchEvent(new top.KeyboardEvent("keydown", ${keys}))`);
+    };
+    expect([await isTaken("p"), await isTaken("c")]).toEqual([true, false]);
+    await click("Yes");
+    await answer;
+  });
+
   it("gives the focus back to what had it in the page", async () => {
     const focused = () => studio.evaluate("document.activeElement.id");
     await studio.evaluate(`document.getElementById("pad").focus()`);

@@ -1,5 +1,6 @@
 import { openChannel } from "../channel/openChannel.browser.ts";
 import type { MessageBox } from "../desktop.ts";
+import { isBrowserCommand } from "./browserCommands.ts";
 import { askForFiles } from "./fileChooser.browser.ts";
 import type { FrameDoor } from "./frameDoor.browser.ts";
 import type { FileQuestion, MenuLine, PageStart, WindowReport } from "./frameMessages.ts";
@@ -39,6 +40,8 @@ export function startFrame(page: PageStart | null, pageKey = localStorage.getIte
     takeWheel: (event) => zoomByWheel(content, event, event.deltaY * contentZoom(content)),
   };
   addEventListener("wheel", (event) => zoomByWheel(content, event, event.deltaY), { passive: false });
+  // The page guards only its own keys; those of the menu and of the dialogs come here.
+  addEventListener("keydown", (event) => isBrowserCommand(event) && event.preventDefault());
   Object.assign(window, { desktopFrame: door });
 
   // What opened this document doesn't do so again; a reload has to ask for the page itself.
