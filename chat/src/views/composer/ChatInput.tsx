@@ -171,9 +171,9 @@ export function ChatInput({
   );
 }
 
-function sendTooltip(isBusy: boolean, isAtCap: boolean, limit: number): string | undefined {
+function sendTooltip(isBusy: boolean, isAtCap: boolean, limit: number): string {
   if (isBusy) return "Queue message";
-  return isAtCap ? `Maximum ${limit} concurrent generations reached. Wait for one to finish.` : undefined;
+  return isAtCap ? `Maximum ${limit} concurrent generations reached. Wait for one to finish.` : "Send message";
 }
 
 /** Others ask for the focus when they open a chat. */

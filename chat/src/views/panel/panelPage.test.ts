@@ -72,10 +72,12 @@ it("sends the first message of a chat once, with its files, and not while one of
   await area().fill("Hi");
   expect(await button("Send message").isDisabled()).toBe(true);
   await button("Remove notes.txt").click();
+  expect(await button("Send message").getAttribute("title")).toBe("Send message");
   await button("Send message").dblclick();
   await page.getByText("Hello!").waitFor();
   expect(await messages().count()).toBe(2);
   await messages().first().getByText("Nylon.wav").waitFor();
+  expect(await button("Send message").getAttribute("title")).toBe("Send message");
   expect(await area().evaluate((field: Element) => field === document.activeElement)).toBe(true);
 });
 

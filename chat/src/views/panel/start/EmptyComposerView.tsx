@@ -135,7 +135,7 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
                 type="submit"
                 icon="arrow-up"
                 label="Send message"
-                title={sendObstacle(chips)}
+                title={sendObstacle(chips) ?? "Send message"}
                 className="composer-send"
                 disabled={isBootstrapping || !canSend}
               />
