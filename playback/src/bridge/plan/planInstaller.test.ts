@@ -9,6 +9,7 @@ import { SidecarClient } from "../../host/client/sidecarClient.ts";
 import { buildAudioEngineConfig } from "../../host/commands/engineConfig.ts";
 import type { PlaybackAudioRequest } from "../../host/commands/playbackAudioRequest.ts";
 import { MockSidecarTransport } from "../../host/inPageHost/mockSidecarTransport.ts";
+import type { PlaybackPlanNotesMode } from "../../host/transport/playbackControls.ts";
 import { transportSlice } from "../../host/transport/transportSlice.ts";
 import { ExportRoutingBuilder } from "../../plans/offline/exportRoutingBuilder.ts";
 import { notesAt } from "../../plans/testing/plannedSong.ts";
@@ -73,13 +74,8 @@ async function startInstaller({
   const edit = () => {
     studio.project = { ...studio.project, audioGeneration: audioGeneration(studio.project.audioGeneration + 1) };
   };
-  const refresh = () =>
-    installer.refreshFromProject({
-      store: studio.project,
-      player,
-      notesByTrack: {},
-      playbackPlanNotesMode: "full-project",
-    });
+  const refresh = (playbackPlanNotesMode: PlaybackPlanNotesMode = "full-project") =>
+    installer.refreshFromProject({ store: studio.project, player, notesByTrack: {}, playbackPlanNotesMode });
   /** What the host was sent since the last look: how, and which version of the song, at which tempo. */
   const sent = () => {
     const plans = send.mock.calls.flatMap(([message]) => {
@@ -259,4 +255,18 @@ it("lets the song that plays take over an edit, but never a tempo that the edit 
   await Promise.all([installer.request(move), installer.request(move), installer.request(move)]);
   // They came before the first was under way.
   expect(sent()).toEqual(["replace v7 at 120"]);
+});
+
+it("goes on with notes that are only listened to while the song is edited", async () => {
+  const adoptWhilePlaying = vi.fn(async () => ({ ok: true }));
+  const { installer, refresh, edit, sent } = await startInstaller({ adoptWhilePlaying });
+  const move = request("adoption", { geometry: true });
+  await refresh("trusted-isolated-notes");
+  edit();
+  sent();
+  expect(await installer.request(move)).toEqual({ ok: true });
+  expect([adoptWhilePlaying.mock.calls.length, sent()]).toEqual([0, ["replace v8 at 120"]]);
+  await refresh();
+  await installer.request(move);
+  expect(adoptWhilePlaying).toHaveBeenCalledOnce();
 });

@@ -62,6 +62,11 @@ export class PlanSender {
     return this.#installed?.plan ?? null;
   }
 
+  /** True when the installed plan plays some notes alone, to be listened to, and not the song. */
+  get playsIsolatedNotes(): boolean {
+    return this.#installed?.fingerprint.notesMode === "trusted-isolated-notes";
+  }
+
   /** Null until a plan was taken. It outlives the plan: a start that comes late must not wait for another one. */
   playFence(): PlanTransportFence | null {
     const audioGeneration = this.#installedSendGeneration;

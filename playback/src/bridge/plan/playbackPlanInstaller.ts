@@ -60,7 +60,8 @@ export class PlaybackPlanInstaller {
       );
     });
     this.#adoptions = new LiveAdoptions(
-      () => parts.options.adoptWhilePlaying?.() ?? null,
+      // The song would take the place of notes that are only listened to.
+      () => (this.#sender.playsIsolatedNotes ? null : (parts.options.adoptWhilePlaying?.() ?? null)),
       () => this.#builds.next(),
     );
   }
