@@ -811,12 +811,13 @@ it("opens the project that was made for a first message at the next try when it 
   const openers: Parameters<typeof ensureProject>[0] = {
     async createAndOpenNewProject({ navigateToProject }) {
       done.push("made");
-      projectStore.setState({ projects: [{ id: "new", name: "New" }] });
-      await navigateToProject("new", "New");
+      const { id, name } = await projectStore.getState().createProject("New");
+      await navigateToProject(id, name, () => void done.push("track"));
     },
-    async navigateToProject(id) {
-      done.push(id);
+    async navigateToProject(_, name, afterOpen) {
+      done.push(name);
       if (done.length === 2) throw new Error("The disk is full.");
+      await afterOpen?.();
       return "completed";
     },
     notify(_, text, action) {
@@ -827,7 +828,13 @@ it("opens the project that was made for a first message at the next try when it 
   expect(await ensureProject(openers)).toBe("");
   tryAgain();
   await ensureProject(openers);
-  expect(done).toEqual(["made", "new", "The project couldn’t be opened. The disk is full.", "new", "new"]);
+  const opened = ["New", "track"];
+  expect(done).toEqual(["made", "New", "The project couldn’t be opened. The disk is full.", ...opened, ...opened]);
+
+  // Another message from the start page is about another project.
+  projectStore.setState(({ projects }) => ({ projects: projects.map((each) => ({ ...each, openedAt: "later" })) }));
+  await ensureProject(openers);
+  expect(done.slice(7)).toEqual(["made", expect.stringMatching(/^New./), "track"]);
 });
 
 it("tells who asked why a project couldn't be left, and stays in it", async () => {

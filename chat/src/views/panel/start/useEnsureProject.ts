@@ -23,8 +23,11 @@ interface Preparation {
 /** Outlives the view, which goes away and comes back while a project opens. */
 const preparation = createStore<Preparation>(() => ({ running: null, failure: null }));
 
-/** The latest project that was made here. When it couldn't be opened, the next try is about that one. */
-let madeId = "";
+/**
+ * The latest project that was made here. While the list has the same time of opening for it as before (a new project has
+ * that of its making), it couldn't be opened, and the next try is about that one.
+ */
+let made: { readonly openedAt: unknown; readonly target: Parameters<NavigateToProject> } | undefined;
 
 interface ProjectOpeners {
   readonly navigateToProject: NavigateToProject;
@@ -86,13 +89,13 @@ const readyProjectId = (): string => (chatStore.getState().currentChatId ? openP
 async function resolveWorkspaceProject(openers: ProjectOpeners): Promise<string> {
   if (openProjectId()) return ensureCurrentChat();
   const { createAndOpenNewProject } = openers;
-  const navigateToProject = openOrTell(openers.notify, async (id, name, afterOpen) => {
-    madeId = id;
-    return openers.navigateToProject(id, name, afterOpen);
+  const navigateToProject = openOrTell(openers.notify, async (...target) => {
+    made = { openedAt: listedProject(target[0])?.openedAt, target };
+    return openers.navigateToProject(...target);
   });
-  const unopened = projectStore.getState().projects.find(({ id, openedAt }) => id === madeId && !openedAt);
-  if (unopened) {
-    await navigateToProject(unopened.id, unopened.name);
+  const listed = made && listedProject(made.target[0]);
+  if (made && listed && listed.openedAt === made.openedAt) {
+    await navigateToProject(...made.target);
     return ensureCurrentChat();
   }
   if (hasLocalProjectBridge()) {
@@ -109,6 +112,8 @@ async function resolveWorkspaceProject(openers: ProjectOpeners): Promise<string>
   });
   return openProjectId() === project.id ? project.id : "";
 }
+
+const listedProject = (projectId: string) => projectStore.getState().projects.find(({ id }) => id === projectId);
 
 /** The chats that are just being made, by project. */
 const comingChats = new Map<string, Promise<unknown>>();
