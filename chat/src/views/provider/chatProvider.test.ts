@@ -695,9 +695,14 @@ it("has what was written and stands in no conversation yet when the page is load
   await send("Waiting");
   write(chatId, "Half a");
   reload();
+  const invoke = vi.fn(async () => ({ ok: true }));
+  Object.assign(globalThis.corvaneDesktop!, { chatAttachments: { invoke } });
   await open(chatId);
   expect(draft(chatId)).toBe("On its way\n\nWaiting\n\nHalf a");
   expect(composerAttachmentsStore.getState().composerAttachmentsByChatId.get(chatId)).toMatchObject([{ data: file }]);
+  // Otherwise it would be kept for good, also when the user takes it out of the message.
+  expect(invoke).toHaveBeenCalledWith("chatattachments/unbind", projectId, chatId, ["hum"]);
+  Object.assign(globalThis.corvaneDesktop!, { chatAttachments: undefined });
   page.intercept(null);
   created.resolve();
   await sending;

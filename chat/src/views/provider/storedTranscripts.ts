@@ -15,9 +15,9 @@ import type { AgentChatSession } from "../../session/turn/agentChatSession.ts";
 import { chatActivityStore } from "../../state/chatActivitySlice.ts";
 import type { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
 import { chatStore } from "../../state/chatSlice.ts";
-import { composerAttachmentsStore } from "../../state/composerAttachmentsSlice.ts";
 import { keepsOptimisticBootstrap } from "./bootstrapMessage.ts";
 import { persistenceModeOf } from "./chatLookup.ts";
+import { restoreUnsentAttachments } from "./followUpAttachments.ts";
 import { dedupeReplayedAssistantMessages } from "./replayedMessages.ts";
 
 /** A chat that the user has before them. */
@@ -240,9 +240,7 @@ function giveBackUnsentMessages(chatId: string, stored: readonly ChatMessage[]):
       setComposerDraft(chatId, [text, draft].filter(Boolean).join("\n\n"));
     }
     // An earlier version has kept the text alone.
-    if (!isStored && attachments) {
-      composerAttachmentsStore.getState().restoreAttachments({ projectId, chatId }, attachments);
-    }
+    if (!isStored && attachments) restoreUnsentAttachments({ projectId, chatId }, attachments, stored);
     endSending(messageId);
   }
 }
