@@ -2,9 +2,9 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { bindEventChannelPolicy } from "../../../store/eventChannel.ts";
 import { endProjectSession, type ProjectSession, startProjectSession } from "../projectSession.ts";
 import { getHistoryAvailability, historyScopeMatches, onHistoryAvailability } from "./historyAvailability.ts";
-import { beginHistoryGesture, waitForHistoryIdle } from "./historyGesture.ts";
+import { beginHistoryGesture, isNewestGesture, waitForHistoryIdle } from "./historyGesture.ts";
 import { type HistoryOptions, recordHistoryStep } from "./recordHistoryStep.ts";
-import { currentHistory } from "./undoHistory.ts";
+import { currentHistory, moveHistoryEntry } from "./undoHistory.ts";
 
 let session: ProjectSession;
 beforeEach(() => {
@@ -72,6 +72,17 @@ it("lets late changes join a gesture, but not one that was discarded or undone",
   startProjectSession("other");
   expect(getHistoryAvailability().canUndo).toBe(false);
   expect(recordHistoryStep(session, "detached", { label: "mixer" })).toBeNull();
+});
+
+it("lets nothing more join a gesture once a later edit was undone: that could be redone past it", () => {
+  const gesture = beginHistoryGesture("note-edit");
+  record({ label: "note-edit", gesture })("accepted");
+  expect(isNewestGesture(gesture)).toBe(true);
+  record({ label: "mixer" })("accepted");
+  expect(isNewestGesture(gesture)).toBe(false);
+  const history = currentHistory()!;
+  moveHistoryEntry(history, history.undo.at(-1)!, "undo", history.recordedSteps);
+  expect(isNewestGesture(gesture)).toBe(false);
 });
 
 it("is as before when a step can't be announced", () => {

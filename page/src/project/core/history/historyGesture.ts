@@ -70,7 +70,7 @@ export function beginHistoryGesture(label: HistoryLabel, scope: HistoryScope | n
 export function isNewestGesture(gesture: HistoryGesture): boolean {
   const { history, entry, discarded } = states.get(gesture)!;
   if (!history || history !== currentHistory() || discarded) return false;
-  return entry !== null && history.undo.at(-1) === entry && entry.pending === null;
+  return entry !== null && history.undo.at(-1) === entry && entry.pending === null && history.redo.length === 0;
 }
 
 /** Lets go of the gestures that have ended, and wakes who waited for that. */
