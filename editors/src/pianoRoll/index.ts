@@ -18,4 +18,4 @@ export { selectNoteIds } from "./model/selection/noteSelectionState.ts";
 export { gridLineColors } from "./view/drawing/drawNoteGrid.ts";
 export { PianoRoll, type PianoRollProps } from "./view/PianoRoll.tsx";
 export { PianoRollToolbar, type PianoRollToolbarData } from "./view/toolbar/PianoRollToolbar.tsx";
-export { usePianoRollToolbarState } from "./view/toolbar/usePianoRollToolbarState.ts";
+export { scopeToRedo, usePianoRollToolbarState } from "./view/toolbar/usePianoRollToolbarState.ts";

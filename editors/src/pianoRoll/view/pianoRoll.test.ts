@@ -52,6 +52,13 @@ test("a drum track shows its pads, and its first notes stay where they are drawn
   await roll.click({ position: { x: 400, y: 290 } });
   await expect.poll(pitches).toHaveLength(2);
   expect(new Set((await pitches()) as string[]).size).toBe(1);
+  // The clip goes with its first note, and can be brought back with it.
+  const [pitch] = (await pitches()) as string[];
+  for (const left of [pitch, undefined]) {
+    await button("Undo").click();
+    await expect.poll(pitches).toEqual([left]);
+  }
+  await expect.poll(() => button("Redo").isEnabled()).toBe(true);
 });
 
 test("a whole track can be looked at, and says why it can't be edited", async () => {

@@ -3,7 +3,12 @@ import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
 import { useTrack, useTrackClipIds } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
 import { AudioClipEditorHeader, type AudioEditMode, useAudioClipEditorHeader } from "../../arrangement/index.ts";
-import { PianoRollToolbar, type PianoRollToolbarData, usePianoRollToolbarState } from "../../pianoRoll/index.ts";
+import {
+  PianoRollToolbar,
+  type PianoRollToolbarData,
+  scopeToRedo,
+  usePianoRollToolbarState,
+} from "../../pianoRoll/index.ts";
 import { DetailTitleRow } from "./DetailTitleRow.tsx";
 
 interface DetailHeaderProps {
@@ -56,5 +61,7 @@ const isWholeTrackShown = ({ activeCompositionSettings }: ReturnType<typeof comp
 const inShownNotes = (step: typeof undoLastChange) => () => {
   const { trackId, activeClipId } = selectionStore.getState();
   if (!trackId) return;
-  step({ trackId, clipId: isWholeTrackShown(compositionStore.getState()) ? null : activeClipId }).catch(() => {});
+  const clipId = isWholeTrackShown(compositionStore.getState()) ? null : activeClipId;
+  const scope = step === redoLastChange && !activeClipId ? scopeToRedo(trackId) : { trackId, clipId };
+  step(scope).catch(() => {});
 };

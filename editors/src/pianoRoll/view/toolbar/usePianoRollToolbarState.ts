@@ -1,5 +1,10 @@
 import { type CompositionSettings, compositionStore, selectionStore } from "@corvane/page/appState";
-import { historyScopeMatches, useHistoryAvailability } from "@corvane/page/project/core";
+import {
+  getHistoryAvailability,
+  type HistoryScope,
+  historyScopeMatches,
+  useHistoryAvailability,
+} from "@corvane/page/project/core";
 import { useClip } from "@corvane/page/project/read";
 import { usePianoRollLayout } from "../../model/layout/usePianoRollLayout.ts";
 import { useProjectionSnapshot } from "../../model/selection/currentNotes.ts";
@@ -37,7 +42,7 @@ export function usePianoRollToolbarState(onUndo?: () => void, onRedo?: () => voi
     isFolded: layout.foldEnabled && canFold,
     canFold,
     canUndo: historyScopeMatches(undoScopes, scope),
-    canRedo: historyScopeMatches(redoScopes, scope),
+    canRedo: historyScopeMatches(redoScopes, clip || !trackId ? scope : scopeToRedo(trackId)),
     onUndo,
     onRedo,
     onOpenInspector: () => layout.setInspectorVisible(true),
@@ -49,4 +54,10 @@ export function usePianoRollToolbarState(onUndo?: () => void, onRedo?: () => voi
     onToolChange: (pianoRollTool: Tool) => change({ pianoRollTool }),
     onDisplayModeChange: (pianoRollDisplayMode: DisplayMode) => change({ pianoRollDisplayMode }),
   };
+}
+
+/** Where no clip is open: undoing a track's first stroke took its clip along, and redoing it brings both back. */
+export function scopeToRedo(trackId: string): HistoryScope {
+  const undone = getHistoryAvailability().redoScopes.at(-1);
+  return undone?.trackId === trackId ? undone : { trackId, clipId: null };
 }
