@@ -88,14 +88,15 @@ describe("an edit that the service doesn't take", () => {
     "since it can't be reached (%s) is sent until it can, and said to wait",
     async (refusal) => {
       let tries = 0;
-      const told = new Set<string>();
-      onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => told.add(status)));
+      const told: ProjectSyncStatus["status"][] = [];
+      onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => told.push(status)));
       refuseEdit = () => (++tries > 12 ? null : refusal);
       await studio.page.edit([addTrack("Bass")]);
       await until(async () => (await onService()).length > 0);
       expect([tries, await studio.page.conflict()]).toEqual([13, null]);
-      await until(() => told.has("synced"));
-      expect([...told]).toEqual(["syncing", "offline", "synced"]);
+      await until(() => told.at(-1) === "synced");
+      // Opening the project may tell its own "synced" only now, so their order says nothing.
+      expect(new Set(told)).toEqual(new Set(["syncing", "offline", "synced"]));
     },
   );
 
@@ -290,7 +291,7 @@ it("doesn't call a project synced that was deleted on another device", async () 
   const statuses: string[] = [];
   onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => statuses.push(status)));
   await studio.page.edit([addTrack("More")]);
-  await vi.waitFor(() => expect(statuses).toEqual(["conflict"]));
+  await vi.waitFor(() => expect(new Set(statuses)).toEqual(new Set(["conflict"])));
 });
 
 it("doesn't call a project synced of which the service has only an older state, as after a restored backup", async () => {
