@@ -4,6 +4,7 @@ import { audioWindowLengthBeats } from "./audioTime.ts";
 import { buildClearSpanOps } from "./clearSpan.ts";
 import { clipsOverlap } from "./clipRules.ts";
 import { applyProjectOperations } from "./engine.ts";
+import type { ClipRecord } from "./records.ts";
 import { testAudioClip, testAudioState } from "./testing/audioClips.ts";
 import { testClip, testSnapshot, testTrack, uuid } from "./testing/project.ts";
 
@@ -42,6 +43,34 @@ it("cuts sound in its source, and keeps shorter pieces of it", () => {
   expect(second).toMatchObject({
     clip: { startBeat: 3.75, audioState: testAudioState({ sourceStartSeconds: 5.875, sourceDurationSeconds: 0.125 }) },
   });
+});
+
+it("leaves all of a long sound that a faster tempo has laid over a short one, but for what both of them cover", () => {
+  const sound = (number: number, startBeat: number, lengthBeats: number) =>
+    testAudioClip(
+      number,
+      { sourceStartSeconds: 0, sourceDurationSeconds: lengthBeats / 2 },
+      { startBeat, lengthBeats, asset: { ...testAudioClip(1).asset!, durationSeconds: 100 } },
+    );
+  const cleared = (clips: ClipRecord[], place: ReturnType<typeof span>) => {
+    let number = 50;
+    const operations = buildClearSpanOps(clips, place, { ...options, createClipId: () => uuid("c", number++) });
+    const snapshot = testSnapshot({ tracks: [testTrack(1, { trackKind: "audio" })], clips });
+    return applyProjectOperations(snapshot, operations)
+      .snapshot.clips.toSorted((one, other) => one.startBeat - other.startBeat)
+      .map(({ startBeat, lengthBeats, audioState }) => [startBeat, lengthBeats, audioState?.sourceStartSeconds]);
+  };
+  expect(cleared([sound(1, 0, 20), sound(2, 8, 4)], span(14, 2))).toEqual([
+    [0, 8, 0],
+    [8, 4, 0],
+    [12, 2, 6],
+    [16, 4, 8],
+  ]);
+  expect(cleared([sound(1, 0, 20), sound(2, 0, 4)], span(14, 2))).toEqual([
+    [0, 4, 0],
+    [4, 10, 2],
+    [16, 4, 8],
+  ]);
 });
 
 it("makes room for any clip, and the engine agrees, also where a faster tempo has laid sounds over one another", async () => {
@@ -88,6 +117,25 @@ it("makes room for any clip, and the engine agrees, also where a faster tempo ha
         expect(after.clips.some((other) => clipsOverlap(start, length, other.startBeat, other.lengthBeats))).toBe(
           false,
         );
+
+        // What sounded outside of it still does, wherever it lasts long enough for a piece.
+        const heardAt = (beat: number, list: readonly ClipRecord[]) =>
+          list
+            .filter((one) => clipsOverlap(beat, 0, one.startBeat, one.lengthBeats))
+            .map(({ startBeat, contentOffsetBeats, audioState }) => {
+              const beatsIn = beat - startBeat + contentOffsetBeats;
+              return (audioState?.sourceStartSeconds ?? 0) + (beatsIn * 60) / tempo;
+            });
+        const edges = [...clips, span(start, length)]
+          .flatMap(({ startBeat, lengthBeats }) => [startBeat, startBeat + lengthBeats])
+          .sort((one, other) => one - other);
+        for (const [index, edge] of edges.slice(1).entries()) {
+          const middle = (edges[index]! + edge) / 2;
+          if (edge - edges[index]! < (sounds ? 0.01 : 1) || clipsOverlap(middle, 0, start, length)) continue;
+          const [earlier, now] = [heardAt(middle, clips), heardAt(middle, after.clips)];
+          expect(now.length > 0).toBe(earlier.length > 0);
+          for (const place of now) expect(earlier.some((one) => Math.abs(one - place) < 1e-6)).toBe(true);
+        }
       },
     ),
   );

@@ -4,7 +4,7 @@ import { clipsOverlap } from "./clipRules.ts";
 import { firstAvailableDisplayName } from "./displayNames.ts";
 import type { OperationOf } from "./operationForms.ts";
 import type { ClipRecord } from "./records.ts";
-import { type ClipWindow, sliceWindow } from "./windowEdits.ts";
+import { type ClipWindow, freeRanges, type KeepRange, rangeOf, sliceWindow } from "./windowEdits.ts";
 
 const MIN_MIDI_PIECE_BEATS = 1;
 
@@ -25,32 +25,28 @@ type ClearSpanOperation = OperationOf<"clip.delete" | "clip.update" | "clip.crea
  * Makes room for a clip: deletes, trims or splits what lies there. To be applied before the clip is placed.
  *
  * A faster tempo lets sounds overlap that touched before, and the engine takes no change of a clip's place that leaves an
- * overlap. So those that have to change end where the next one begins.
+ * overlap. So those that have to change give way to the ones that begin later, and go on behind them.
  */
 export function buildClearSpanOps(
   clips: readonly ClipRecord[],
   { trackId, startBeat, lengthBeats }: Pick<ClipRecord, "trackId" | "startBeat" | "lengthBeats">,
   { tempo, normalize, createClipId, excludeClipId, reservedNames = [] }: ClearSpanOptions,
 ): ClearSpanOperation[] {
-  const endBeat = startBeat + lengthBeats;
+  const span = rangeOf({ startBeat, lengthBeats });
   const onTrack = clips.filter((clip) => clip.trackId === trackId);
   const takenNames = [...onTrack.map(({ name }) => name), ...reservedNames];
   const isCovered = (clip: ClipRecord) => clipsOverlap(startBeat, lengthBeats, clip.startBeat, clip.lengthBeats);
   const standing = onTrack.filter((clip) => clip.id !== excludeClipId);
   if (!standing.some(isCovered)) return [];
 
-  return changingClips(standing, isCovered).flatMap(({ clip, clipEnd }): ClearSpanOperation[] => {
-    if (!isCovered(clip)) {
-      return [keepWindow(clip, sliceWindow(clip, { startBeats: clip.startBeat, endBeats: clipEnd }, tempo))];
-    }
+  return changingClips(standing, isCovered).flatMap(({ clip, coveredBy }): ClearSpanOperation[] => {
     const minimum = clip.audioState ? MIN_AUDIO_CLIP_LENGTH_BEATS : MIN_MIDI_PIECE_BEATS;
-    const leftEnd = Math.min(startBeat, clipEnd);
-    const left =
-      leftEnd - clip.startBeat >= minimum &&
-      sliceWindow(clip, { startBeats: clip.startBeat, endBeats: leftEnd }, tempo);
-    const right = clipEnd - endBeat >= minimum && sliceWindow(clip, { startBeats: endBeat, endBeats: clipEnd }, tempo);
+    const [first, ...others] = freeRanges(rangeOf(clip), [span, ...coveredBy])
+      .filter(({ startBeats, endBeats }) => endBeats - startBeats >= minimum)
+      .map((range) => sliceWindow(clip, range, tempo));
+    if (!first) return [{ type: "clip.delete", clipId: clip.id, expectedVersion: clip.version }];
 
-    if (left && right) {
+    const pieces = others.map((window): ClearSpanOperation => {
       const name = firstAvailableDisplayName(clip.name, takenNames);
       takenNames.push(name);
       const piece = {
@@ -58,35 +54,34 @@ export function buildClearSpanOps(
         trackId,
         name,
         ravoscript: normalize(clip.ravoscript),
-        ...placeOf(right),
+        ...placeOf(window),
         ...(clip.asset && { asset: clip.asset }),
       };
-      return [keepWindow(clip, left), { type: "clip.create", clip: piece }];
-    }
-    const kept = left || right;
-    if (kept) return [keepWindow(clip, kept)];
-    return [{ type: "clip.delete", clipId: clip.id, expectedVersion: clip.version }];
+      return { type: "clip.create", clip: piece };
+    });
+    return [keepWindow(clip, first), ...pieces];
   });
 }
 
 interface ChangingClip {
   readonly clip: ClipRecord;
-  /** Where it ends, or the next one begins. */
-  readonly clipEnd: number;
+  /** The places of those that it gives way to. */
+  readonly coveredBy: readonly KeepRange[];
 }
 
 /** The covered clips, and those before them that reach into one that changes. In the order of the timeline. */
 function changingClips(clips: readonly ClipRecord[], isCovered: (clip: ClipRecord) => boolean): ChangingClip[] {
   const changing: ChangingClip[] = [];
-  let nextStart = Number.POSITIVE_INFINITY;
+  const later: KeepRange[] = [];
   let changedFrom = Number.POSITIVE_INFINITY;
-  for (const clip of clips.toSorted((a, b) => b.startBeat - a.startBeat)) {
-    const clipEnd = clip.startBeat + clip.lengthBeats;
-    if (isCovered(clip) || clipEnd > changedFrom) {
-      changing.push({ clip, clipEnd: Math.min(clipEnd, nextStart) });
+  // Of two that begin together, the longer one gives way: so something of both is left.
+  for (const clip of clips.toSorted((a, b) => b.startBeat - a.startBeat || a.lengthBeats - b.lengthBeats)) {
+    const place = rangeOf(clip);
+    if (isCovered(clip) || place.endBeats > changedFrom) {
+      changing.push({ clip, coveredBy: later.filter(({ startBeats }) => startBeats < place.endBeats) });
       changedFrom = clip.startBeat;
     }
-    nextStart = clip.startBeat;
+    later.push(place);
   }
   return changing.reverse();
 }

@@ -89,6 +89,21 @@ export function sliceWindow(clip: WindowedClip, { startBeats, endBeats }: KeepRa
   };
 }
 
+export function rangeOf({ startBeat, lengthBeats }: Pick<ClipRecord, "startBeat" | "lengthBeats">): KeepRange {
+  return { startBeats: startBeat, endBeats: startBeat + lengthBeats };
+}
+
+/** What is left of a range without the others, in the order of the timeline. Some may be empty. */
+export function freeRanges({ startBeats, endBeats }: KeepRange, others: readonly KeepRange[]): KeepRange[] {
+  const ranges: KeepRange[] = [];
+  let freeFrom = startBeats;
+  for (const other of others.toSorted((a, b) => a.startBeats - b.startBeats)) {
+    ranges.push({ startBeats: freeFrom, endBeats: Math.min(other.startBeats, endBeats) });
+    freeFrom = Math.max(freeFrom, other.endBeats);
+  }
+  return [...ranges, { startBeats: freeFrom, endBeats }];
+}
+
 export const ULP_SHRINK_STEPS_BEFORE_RESEED = 1024;
 
 /**

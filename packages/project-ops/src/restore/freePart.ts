@@ -2,7 +2,7 @@ import { MIN_AUDIO_CLIP_LENGTH_BEATS } from "../audioClipState.ts";
 import type { ProjectTempo } from "../audioTime.ts";
 import { MIN_CLIP_LENGTH_BEATS } from "../clipRules.ts";
 import type { ClipRecord } from "../records.ts";
-import { type KeepRange, sliceWindow } from "../windowEdits.ts";
+import { freeRanges, type KeepRange, rangeOf, sliceWindow } from "../windowEdits.ts";
 import { clipsCollide } from "./freeSlots.ts";
 
 /** The clip as far as there is room for it among the others, cut to the longest free part; none without any room. */
@@ -11,16 +11,10 @@ export function fitIntoFreePart(
   others: readonly ClipRecord[],
   tempo: ProjectTempo,
 ): ClipRecord | undefined {
-  const inTheWay = others.filter((other) => clipsCollide(clip, other)).sort((a, b) => a.startBeat - b.startBeat);
+  const inTheWay = others.filter((other) => clipsCollide(clip, other));
   if (inTheWay.length === 0) return clip;
 
-  const gaps: KeepRange[] = [];
-  let startBeats = clip.startBeat;
-  for (const other of inTheWay) {
-    gaps.push({ startBeats, endBeats: other.startBeat });
-    startBeats = Math.max(startBeats, other.startBeat + other.lengthBeats);
-  }
-  gaps.push({ startBeats, endBeats: clip.startBeat + clip.lengthBeats });
+  const gaps = freeRanges(rangeOf(clip), inTheWay.map(rangeOf));
   const longest = gaps.reduce((best, gap) => (lengthOf(gap) > lengthOf(best) ? gap : best));
   const shortest = clip.audioState ? MIN_AUDIO_CLIP_LENGTH_BEATS : MIN_CLIP_LENGTH_BEATS;
   return lengthOf(longest) >= shortest ? { ...clip, ...sliceWindow(clip, longest, tempo) } : undefined;
