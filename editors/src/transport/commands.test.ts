@@ -70,9 +70,13 @@ it("counts a bar, clicks the first beat of the song as well, and can be stopped 
       .all("set_synthetic_source")
       .filter(({ enabled }) => enabled);
   expect(await play).toMatchObject({ isPlaying: true, error: null, countInActive: false });
-  await vi.waitFor(() => expect(clicks().length).toBeGreaterThanOrEqual(6));
-  const accents = clicks().map(({ frequencyHz }) => frequencyHz === 1046.5);
-  expect(accents.slice(0, 6)).toEqual([true, false, false, false, true, false]);
+  expect(clicks().map(({ frequencyHz }) => frequencyHz === 1046.5)).toEqual([true, false, false, false]);
+  // The engine has to know of the metronome before it plays the first beat.
+  const order = host().commands.map(({ type }) => type);
+  expect(order.lastIndexOf("set_metronome")).toBeLessThan(order.lastIndexOf("set_transport"));
+  expect(host().last("set_metronome")?.clicks).toMatchObject({ feltBeatsPerBar: 4, absoluteUnitPerFeltBeat: 1 });
+  await runTransportCommand({ action: "metronome", enabled: false });
+  await vi.waitFor(() => expect(host().last("set_metronome")).toEqual({ type: "set_metronome", clicks: null }));
 
   const second = runTransportCommand({ action: "play", runCountIn: true });
   await vi.waitFor(() => expect(player.isPlaying).toBe(true));

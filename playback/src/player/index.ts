@@ -14,7 +14,6 @@ export {
 } from "./monitorTracks.ts";
 export {
   COUNT_IN_TONE_GROUP,
-  METRONOME_TONE_GROUP,
   refreshPlaybackOutputConfiguration,
   scheduleUtilityTone,
   stopPlaybackSession,

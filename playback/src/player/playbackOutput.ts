@@ -6,7 +6,6 @@ import { serializePlaybackWork } from "./serialWork.ts";
 
 export const DEFAULT_TONE_GROUP = "utility-tone:default";
 export const COUNT_IN_TONE_GROUP = "utility-tone:transport-count-in";
-export const METRONOME_TONE_GROUP = "utility-tone:transport-metronome";
 
 /** Stops the song. What hands play goes on. */
 export function stopPlaybackSession(): void {

@@ -7,45 +7,23 @@ import {
   audioClockNow,
   getEngineDiagnostics,
   secondsPerBar,
-  secondsPerBeat,
   secondsPerFeltBeat,
   transportStore,
 } from "@corvane/playback/host";
-import {
-  COUNT_IN_TONE_GROUP,
-  getPlaybackBridge,
-  METRONOME_TONE_GROUP,
-  scheduleUtilityTone,
-} from "@corvane/playback/player";
+import { COUNT_IN_TONE_GROUP, getPlaybackBridge, scheduleUtilityTone } from "@corvane/playback/player";
 import type { Turn } from "../run/turn.ts";
-import { advanceInLoop, type FeltBeat, feltBeatsFrom, type LoopSpan } from "./feltBeats.ts";
-import { SongDelay } from "./songDelay.ts";
 
 const ACCENT = { frequencyHz: 1046.5, durationSeconds: 0.07, gain: 0.18 };
 const BEAT = { frequencyHz: 784, durationSeconds: 0.045, gain: 0.11 };
 
-const TICK_MS = 25;
-/** So long before it sounds, a click goes to the engine. */
+/** So long before it sounds, a click of the count-in goes to the engine. */
 const LEAD_SECONDS = 0.18;
-const SETTLED_SECONDS = 0.3;
 const START_POLL_MS = 50;
 const LONGEST_START_MS = 3000;
-
-/** Where the song was at a moment of the audio clock, and how it went on from there. */
-interface Place {
-  readonly anchorSeconds: number;
-  readonly anchorBeats: number;
-  readonly seconds: number;
-  readonly beats: number;
-  readonly tempo: number;
-  readonly loop: LoopSpan | null;
-}
 
 /** The metronome, and the bar that is counted before a start. */
 export class TransportClicks {
   readonly #player: () => MultiTrackPlayer | null;
-  #ticker: ReturnType<typeof setInterval> | undefined;
-  #place: Place | null = null;
   #countIn: PromiseWithResolvers<void> | null = null;
 
   constructor(player: () => MultiTrackPlayer | null) {
@@ -56,78 +34,22 @@ export class TransportClicks {
     return this.#countIn !== null;
   }
 
-  cancelAll(): void {
-    this.cancelCountIn();
-    this.stopMetronome();
-  }
-
   cancelCountIn(): void {
     this.#countIn?.resolve();
     this.#countIn = null;
     getPlaybackBridge()?.stopUtilitySyntheticTones(COUNT_IN_TONE_GROUP);
   }
 
-  stopMetronome(): void {
-    clearInterval(this.#ticker);
-    getPlaybackBridge()?.stopUtilitySyntheticTones(METRONOME_TONE_GROUP);
-  }
-
-  /** To be called whenever the song goes on otherwise than it did. Only then are the clicks exactly on its beats. */
-  followSong(turn: Turn): void {
-    this.#place = this.#findPlace();
-    this.#click(turn, new SongDelay());
-  }
-
-  #click(turn: Turn, songDelay: SongDelay): void {
-    this.stopMetronome();
-    const place = this.#place;
-    if (!place || !transportStore.getState().metronomeEnabled) return;
-    const beats = feltBeatsFrom(place.beats, getActiveMeter(getWorkingAppView()), place.loop);
-    const timeOf = ({ distanceBeats }: FeltBeat) => place.seconds + distanceBeats * secondsPerBeat(place.tempo);
-    let next = beats.next();
-    const tick = () => {
-      if (!turn.isCurrent || !this.#player()?.isPlaying) {
-        this.stopMetronome();
-        return;
-      }
-      const now = audioClockNow();
-      const diagnostics = getEngineDiagnostics();
-      // Before, the engine may still tell of where it was.
-      if (diagnostics && now > place.seconds + SETTLED_SECONDS) {
-        const [expected, beatSeconds] = [beatsAt(place, now), secondsPerBeat(place.tempo)];
-        const delay = songDelay.observe(diagnostics, expected, beatSeconds, place.loop);
-        if (delay !== 0) {
-          this.#place = { ...place, seconds: now, beats: beatsAt(place, now - delay) };
-          this.#click(turn, songDelay);
-          return;
-        }
-      }
-      for (; !next.done && timeOf(next.value) <= now + LEAD_SECONDS; next = beats.next()) {
-        const startTimeSeconds = timeOf(next.value);
-        // A page that was kept waiting would let all it has missed sound at once.
-        if (startTimeSeconds < now - 1e-6) continue;
-        const voice = next.value.isDownbeat ? ACCENT : BEAT;
-        void schedule({ ...voice, startTimeSeconds, scheduleGroupId: METRONOME_TONE_GROUP });
-      }
-    };
-    this.#ticker = setInterval(tick, TICK_MS);
-    tick();
-  }
-
-  /** The player says where the song began; since then, its loop may have changed several times. */
-  #findPlace(): Place | null {
-    const transport = this.#player()?.transport;
-    const anchor = transport?.getPlaybackAudioAnchor();
-    if (!transport || !anchor) return null;
-    const { audioTimeSeconds: anchorSeconds, positionBeats: anchorBeats } = anchor;
-    const { tempo, loop: playerLoop } = transport;
-    const loop = playerLoop.isEnabled ? { start: playerLoop.startBeats, end: playerLoop.endBeats } : null;
-    const known = this.#place;
-    const isKnown = known?.anchorSeconds === anchorSeconds && known.anchorBeats === anchorBeats;
-    const start = { anchorSeconds, anchorBeats, seconds: anchorSeconds, beats: anchorBeats, tempo, loop };
-    const before = isKnown ? known : start;
-    const seconds = Math.max(audioClockNow(), before.seconds);
-    return { ...start, seconds, beats: beatsAt(before, seconds) };
+  /**
+   * To be called before a song starts, and when the metronome or the meter is changed while it plays. From then on, the
+   * engine clicks wherever the song is.
+   */
+  setMetronome(): void {
+    const { feltBeatsPerBar, absoluteUnitPerFeltBeat } = getActiveMeter(getWorkingAppView());
+    const clicks = transportStore.getState().metronomeEnabled
+      ? { feltBeatsPerBar, absoluteUnitPerFeltBeat, accent: ACCENT, beat: BEAT }
+      : null;
+    getPlaybackBridge()?.sendCommands([{ type: "set_metronome", clicks }]);
   }
 
   /**
@@ -166,9 +88,6 @@ export class TransportClicks {
     }
   }
 }
-
-const beatsAt = ({ seconds, beats, tempo, loop }: Place, atSeconds: number): number =>
-  advanceInLoop(beats, (atSeconds - seconds) / secondsPerBeat(tempo), loop);
 
 async function waitForEngine(isGoingOn: () => boolean): Promise<void> {
   const end = performance.now() + LONGEST_START_MS;

@@ -159,8 +159,7 @@ export class TransportCommandRuntime {
         return this.#setLoop(command);
       case "metronome":
         transport().setMetronomeEnabled(command.enabled);
-        if (this.#runs.isPlaying(this.#turn)) this.#clicks.followSong(this.#turn);
-        else if (!command.enabled) this.#clicks.stopMetronome();
+        if (this.#runs.hasBegun) this.#clicks.setMetronome();
         return Promise.resolve(this.#record(this.#turn));
       case "countIn":
         transport().setCountInEnabled(command.enabled);
@@ -214,7 +213,7 @@ export class TransportCommandRuntime {
     this.#lastAction = action;
     this.#turn.end();
     this.#turn = new Turn();
-    this.#clicks.cancelAll();
+    this.#clicks.cancelCountIn();
     transport().setPlaybackStartWait(null);
     this.#endAudition();
     return this.#turn;
@@ -273,7 +272,7 @@ export class TransportCommandRuntime {
       ...start,
       turn,
       onEnded: () => {
-        this.#clicks.cancelAll();
+        this.#clicks.cancelCountIn();
         this.#endAudition();
         publishStopped();
         end(() => {
@@ -309,7 +308,7 @@ export class TransportCommandRuntime {
     setPlaybackStartPosition(marker);
     setTransportState({ currentTime, playbackStartPosition: marker });
     if (this.#audition) this.#audition.playheadPosition = currentTime;
-    return this.#whilePlaying((player, turn) => {
+    return this.#whilePlaying((player) => {
       try {
         player.transport.seekWhilePlaying(currentTime);
       } catch (error) {
@@ -319,7 +318,6 @@ export class TransportCommandRuntime {
       followSeek();
       setTransportState({ currentTime });
       transport().setAudioEngineHealth(getAudioEngineHealth());
-      this.#clicks.followSong(turn);
       return {};
     });
   }
@@ -332,16 +330,13 @@ export class TransportCommandRuntime {
     const { isLooping, isPlaying, setTransportState } = transport();
     if (isLooping && !isPlaying) setTransportState({ currentTime: resolvePlayStartPosition(transport()) });
     return this.#whilePlaying(
-      (player, turn) => {
+      (player) => {
         // What the loop is by then: whoever has changed it again, has changed it here too.
         const { loopStart: startBeats, loopEnd: endBeats, isLooping: isEnabled } = transport();
         const before = player.transport.loop;
         const isSame =
           before.startBeats === startBeats && before.endBeats === endBeats && before.isEnabled === isEnabled;
-        if (!isSame) {
-          player.transport.setLoop({ startBeats, endBeats, isEnabled });
-          this.#clicks.followSong(turn);
-        }
+        if (!isSame) player.transport.setLoop({ startBeats, endBeats, isEnabled });
         return { warnings: [EPHEMERAL_LOOP] };
       },
       [EPHEMERAL_LOOP],
@@ -353,14 +348,14 @@ export class TransportCommandRuntime {
    * first. Without one, or during an audition, there is nothing to follow.
    */
   #whilePlaying(
-    follow: (player: MultiTrackPlayer, turn: Turn) => Partial<Pick<Result, "error" | "warnings">>,
+    follow: (player: MultiTrackPlayer) => Partial<Pick<Result, "error" | "warnings">>,
     warnings: readonly TransportWarning[] = [],
   ): Promise<Result> {
     const turn = this.#turn;
     const apply = () => {
       const player = this.#player;
       const isFollowed = player && !this.#audition && this.#runs.isPlaying(turn);
-      return this.#record(turn, isFollowed ? follow(player, turn) : { warnings });
+      return this.#record(turn, isFollowed ? follow(player) : { warnings });
     };
     if (this.#runs.isPlaying(turn)) return Promise.resolve(apply());
     return this.#enqueue(async () => {
@@ -385,7 +380,6 @@ export class TransportCommandRuntime {
     }
     if (this.#disposal) return this.#cancelled("Tempo update was superseded before it could be published.");
     transport().setTransportState({ tempo });
-    if (this.#runs.isPlaying(this.#turn)) this.#clicks.followSong(this.#turn);
     return this.#record(this.#turn);
   }
 

@@ -3,7 +3,7 @@ import { pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { listProjectClips } from "@corvane/page/project/read";
 import type { MultiTrackPlayer } from "@corvane/playback/bridge";
-import { audioClockNow, type NotesByTrack, type PlaybackStartPhase, transportStore } from "@corvane/playback/host";
+import { type NotesByTrack, type PlaybackStartPhase, transportStore } from "@corvane/playback/host";
 import {
   getIdlePreloadInFlight,
   isSidecarAudioEngineUnavailableError,
@@ -57,6 +57,11 @@ export class PlaybackRuns {
 
   get isActive(): boolean {
     return this.#session !== null || this.#run !== null;
+  }
+
+  /** The engine has been told to play, maybe only after a bar that is still counted. */
+  get hasBegun(): boolean {
+    return this.#run !== null;
   }
 
   /** Its song plays, and can be moved about. */
@@ -122,8 +127,7 @@ export class PlaybackRuns {
       if (!(await this.#clicks.countIn(turn, begin))) return cancelled("Count-in cancelled before transport start.");
     } else {
       show("starting");
-      // A first beat that sounds at once could not be clicked any more.
-      await begin(transportStore.getState().metronomeEnabled ? audioClockNow() : undefined);
+      await begin();
     }
     if (!turn.isCurrent) return cancelled("Transport command cancelled after play start.");
     this.#hasStarted = true;
@@ -135,6 +139,7 @@ export class PlaybackRuns {
     const { tempo, isLooping, loopStart, loopEnd } = transportStore.getState();
     const isValid = () => turn.isCurrent && this.#run === turn;
     this.#run = turn;
+    this.#clicks.setMetronome();
     player.transport.setLoop({ startBeats: loopStart, endBeats: loopEnd, isEnabled: isLooping && !isAudition });
     await player.transport.play({
       notesByTrack,
@@ -151,8 +156,6 @@ export class PlaybackRuns {
       onComplete: () => isValid() && onEnded(),
       onStartFailed: (message) => isValid() && onStartFailed(message),
     });
-    // While a bar is still being counted: the first beat of the song has to be clicked as well.
-    if (isValid()) this.#clicks.followSong(turn);
   }
 
   /** At once, whatever is being waited for: what sounds ends. The stop itself comes when all that was begun has ended. */

@@ -130,8 +130,7 @@ export class AudioEngine {
 
   /** How far the output is behind the transport. */
   get latencyFrames(): number {
-    const frames = this.tracks.all.filter(({ hasMixer }) => hasMixer).map((track) => track.latencyFrames);
-    return (frames.length > 0 ? Math.min(...frames) : 0) + this.output.effects.latencyFrames;
+    return this.tracks.latencyFrames + this.output.effects.latencyFrames;
   }
 
   /** Fills both channels, whatever their length: the sound does not depend on how much is asked for at a time. */
@@ -169,7 +168,10 @@ export class AudioEngine {
       else this.#renderTrack(track, frames, this.clock, frame);
     }
     this.#heard++;
-    if (this.#mixes) this.output.mix(this.tracks.all, frames, frame);
+    if (this.#mixes) {
+      if (frame !== null) this.output.metronome.follow(this.playback.transport, frames, this.tracks.latencyFrames);
+      this.output.mix(this.tracks.all, frames, frame);
+    }
     this.playback.end(frames);
     this.tracks.dropGone();
 

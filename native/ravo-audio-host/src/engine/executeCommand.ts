@@ -82,6 +82,9 @@ export function executeCommand(engine: AudioEngine, command: AudioEngineCommand,
     case "set_calibration":
       output.calibration.set(command);
       return true;
+    case "set_metronome":
+      output.metronome.set(command.clicks);
+      return true;
 
     case "set_synth_patch":
       tracks.get(command.trackId).setPatch(command.patch, command.rampMs ?? 0, isPlaying);

@@ -9,6 +9,7 @@ export {
 export type {
   AudioEngineCommand,
   InstrumentParamTarget,
+  MetronomeClicks,
   SampleBuffer,
   SetTransportCommand,
   ToneWaveform,

@@ -22,6 +22,7 @@ const STALE_SECONDS = 1;
 export class HostClock {
   readonly #kept: number;
   #readings: readonly Reading[] = [];
+  #held: { readonly aheadSeconds: number; readonly untilSeconds: number } | null = null;
 
   /** With fewer readings, the clock finds out sooner that the host has been held up, and is less exact. */
   constructor(kept = READINGS) {
@@ -34,12 +35,28 @@ export class HostClock {
     if (pageSeconds === undefined || !isFiniteNumber(scheduleClockSeconds)) return;
     const hostSeconds = Math.max(0, scheduleClockSeconds);
     // A clock that goes back is that of a host that has begun anew.
-    const known = hostSeconds < (this.#readings.at(-1)?.hostSeconds ?? 0) ? [] : this.#readings;
+    const isAnew = hostSeconds < (this.#readings.at(-1)?.hostSeconds ?? 0);
+    if (isAnew) this.release();
+    const known = isAnew ? [] : this.#readings;
     this.#readings = [...known.slice(1 - this.#kept), { pageSeconds, hostSeconds }];
+  }
+
+  /**
+   * Lets the clocks run on as they stand to each other now, until a moment of the page's: what belongs together stays so
+   * although the host begins to render further ahead.
+   */
+  hold(pageSeconds: number, untilSeconds: number): void {
+    const hostSeconds = this.at(pageSeconds);
+    if (hostSeconds !== null) this.#held = { aheadSeconds: hostSeconds - pageSeconds, untilSeconds };
+  }
+
+  release(): void {
+    this.#held = null;
   }
 
   /** The host's clock at a moment of the page's, in seconds; null when nothing was heard of the host lately. */
   at(pageSeconds: number): number | null {
+    if (this.#held && pageSeconds < this.#held.untilSeconds) return pageSeconds + this.#held.aheadSeconds;
     const last = this.#readings.at(-1);
     if (!last || pageSeconds - last.pageSeconds > STALE_SECONDS) return null;
     return Math.max(...this.#readings.map((reading) => reading.hostSeconds + pageSeconds - reading.pageSeconds));

@@ -81,6 +81,11 @@ it("clicks at the host's time, however long ago the host told it", async () => {
     expect(heard()[0]).toMatch(/on 13$/);
   }
   expect(requestDiagnostics).toHaveBeenCalledTimes(1);
+  // Later clicks of a bar stay with the first although the host renders further ahead from now on.
+  clicks.observeDiagnostics(diagnosticsWith({ scheduleClockSeconds: pageClock.currentTime + 7.03 }));
+  await click(6);
+  expect(heard()[0]).toMatch(/on 13$/);
+  expect(clicks.getNativeScheduleClockSeconds(7)).toBeCloseTo(14);
 
   // The host has begun anew.
   clicks.observeDiagnostics(diagnosticsWith({ scheduleClockSeconds: 0.5 }));

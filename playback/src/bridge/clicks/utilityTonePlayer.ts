@@ -18,8 +18,10 @@ const UTILITY_TRACKS = 32;
 const FIRST_UTILITY_TRACK = SIDECAR_ENGINE_MAX_TRACKS - UTILITY_TRACKS + 1;
 const CLOCK_TIMEOUT_MS = 80;
 const MIN_TONE_SECONDS = 0.005;
+/** So long after its last click at most, the song begins that a bar was counted for. */
+const COUNTED_SECONDS = 2;
 
-/** The clicks of the metronome and of the count-in. They aren't part of the song, so no plan holds them. */
+/** The clicks that count a song in. They aren't part of the song, so no plan holds them. */
 export class UtilityTonePlayer {
   readonly #parts: Parts;
   readonly #hostClock = new HostClock();
@@ -56,6 +58,8 @@ export class UtilityTonePlayer {
     const pageNow = audioClockNow();
     const hostNow = this.getNativeScheduleClockSeconds(pageNow);
     const ahead = isFiniteNumber(startTimeSeconds) ? startTimeSeconds - pageNow : 0;
+    // All clicks of a bar go by one reading of the clock, and so does the song that they count in.
+    if (ahead > 0) this.#hostClock.hold(pageNow, startTimeSeconds + COUNTED_SECONDS);
     const offTime = hostNow + Math.max(0, ahead) + Math.max(MIN_TONE_SECONDS, durationSeconds);
     this.#groupByTrack.set(trackId, scheduleGroupId);
     const source = { type: "set_synthetic_source", trackId, waveform: "sine", scheduleGroupId } as const;
@@ -71,6 +75,7 @@ export class UtilityTonePlayer {
   /** Takes back the tones of the group: those that sound, and those that are yet to. */
   stopUtilitySyntheticTones(scheduleGroupId: string): void {
     this.cancelScheduleGroup(scheduleGroupId);
+    this.#hostClock.release();
     const trackIds = [...this.#groupByTrack].flatMap(([trackId, group]) => (group === scheduleGroupId ? trackId : []));
     for (const trackId of trackIds) this.#groupByTrack.delete(trackId);
     this.#parts.commandBatch.send([

@@ -10,6 +10,7 @@ import { EffectChain } from "../track/effectChain.ts";
 import { Fader } from "../track/fader.ts";
 import { Tone } from "../track/tone.ts";
 import type { SoundSink, Track } from "../track/track.ts";
+import { Metronome } from "./metronome.ts";
 import { Preview } from "./preview.ts";
 
 const MASTER = { kind: "master", param: "gain" } as const;
@@ -23,6 +24,7 @@ export class Output {
   readonly fader: Fader;
   readonly effects: EffectChain;
   readonly calibration: Tone;
+  readonly metronome: Metronome;
   readonly meter: LevelMeter;
   taps: { master?: SoundSink; buses?: readonly SoundSink[] } = {};
   readonly #automation = new Automation<typeof MASTER>();
@@ -37,6 +39,7 @@ export class Output {
     this.fader = new Fader(sampleRate);
     this.effects = new EffectChain(sampleRate, monitor);
     this.calibration = new Tone(sampleRate);
+    this.metronome = new Metronome(sampleRate);
     this.meter = new LevelMeter(sampleRate);
   }
 
@@ -79,6 +82,7 @@ export class Output {
       addSound(sound, buses[bus], frames);
       this.taps.buses?.[bus].write(buses[bus].left, buses[bus].right, 0, frames);
     }
+    this.metronome.add(sound, frames);
     this.#turnDown(frames, frame);
     // Preview and calibration tone don't follow the master's gain, which may be turned down while they are wanted.
     this.#preview?.add(sound, frames);

@@ -12,6 +12,7 @@ export function commandsOf({ tracks, output, playback, focusId }: AudioEngine): 
     ...tracks.all.filter(({ isLeaving, hasMixer }) => hasMixer && !isLeaving).flatMap(commandsOfTrack),
     ...output.effects.slots.map((effect, slot) => ({ type: "set_output_effect" as const, slot, effect })),
     { type: "set_master", gain: output.fader.mix.gain },
+    { type: "set_metronome", clicks: output.metronome.clicks },
     { type: "set_loop_region", enabled: loop !== null, startBeats: loop?.start ?? 0, endBeats: loop?.end ?? 0 },
     { type: "set_diagnostics_focus", trackId: focusId },
   ];

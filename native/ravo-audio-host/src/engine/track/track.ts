@@ -110,9 +110,14 @@ export class Track {
     return this.#notes.countStarts(kind, end);
   }
 
-  /** The latency of the effects beyond what the plan has allowed for. */
-  get unplannedLatency(): number {
-    return this.effects.latencyFrames - (this.#plan?.latencyFrames ?? 0);
+  /** How far the plan lets its tracks be behind; null for one that isn't in it. */
+  get plannedLatency(): number | null {
+    return this.#plan && this.#plan.latencyFrames + this.#plan.delayFrames;
+  }
+
+  /** The latency of the effects beyond what the plan has allowed for: for other tracks, all that it lets its own have. */
+  unplannedLatency(plannedLatency: number): number {
+    return this.effects.latencyFrames - (this.#plan?.latencyFrames ?? plannedLatency);
   }
 
   /** True once it has been in a plan. The studio tells a track's mix before. */

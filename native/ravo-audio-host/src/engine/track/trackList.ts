@@ -9,6 +9,7 @@ export class TrackList {
   readonly #shared: SharedVoices;
   readonly #plays: (trackId: number) => boolean;
   readonly #feedOf: (trackId: number) => TrackFeed | undefined;
+  #latencyFrames = 0;
 
   constructor(
     shared: SharedVoices,
@@ -30,9 +31,15 @@ export class TrackList {
       for (const other of this.all) if (other.id === id) other.endFeed();
       track.feed = feed;
     }
+    track.alignBy(this.#latencyFrames);
     this.#byId.set(id, track);
     this.all = [...this.all, track];
     return track;
+  }
+
+  /** How far their sound is behind the transport. */
+  get latencyFrames(): number {
+    return this.#latencyFrames;
   }
 
   find(id: number): Track | undefined {
@@ -59,11 +66,13 @@ export class TrackList {
   settle(): void {
     const present = [...this.#byId.values()];
     const hasSolo = present.some(({ fader }) => fader.mix.solo);
-    const longest = Math.max(0, ...present.map(({ unplannedLatency }) => unplannedLatency));
+    const planned = Math.max(0, ...present.map(({ plannedLatency }) => plannedLatency ?? 0));
+    const longest = Math.max(0, ...present.map((track) => track.unplannedLatency(planned)));
+    this.#latencyFrames = planned + longest;
     for (const track of present) {
       // Metronomes and auditions don't stand in the mixer, so nobody could give them the solo too.
       track.fader.isOutsideSolo = hasSolo && track.hasMixer && !track.fader.mix.solo;
-      track.alignBy(longest - track.unplannedLatency);
+      track.alignBy(longest - track.unplannedLatency(planned));
     }
   }
 

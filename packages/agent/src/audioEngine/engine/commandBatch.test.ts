@@ -6,6 +6,8 @@ const note = { layer: { voiceScope: "monitor" } };
 const off = { trackId: 1, voiceId: 2 };
 const track = { id: 1, gain: 1, pan: 0, mute: false, solo: false };
 const planFence = { rendererEpoch: "renderer-1", audioGeneration: 1 };
+const click = { frequencyHz: 784, gain: 0.1, durationSeconds: 0.05 };
+const clicks = { feltBeatsPerBar: 4, absoluteUnitPerFeltBeat: 1, accent: click, beat: click };
 const config = {
   version: 4,
   sampleRate: 500_000,
@@ -34,6 +36,8 @@ describe("a command", () => {
     ["set_param", { target: {}, value: 1 }, { target: [] }],
     ["set_master", { gain: 1 }, { gain: Number.POSITIVE_INFINITY }],
     ["set_calibration", { enabled: true }, { enabled: 1 }],
+    ["set_metronome", { clicks }, { clicks: { ...clicks, absoluteUnitPerFeltBeat: 0 } }],
+    ["set_metronome", { clicks: null }, { clicks: { ...clicks, accent: null } }],
     ["set_synthetic_source", { trackId: 225, enabled: false }, { trackId: undefined }],
     ["register_sample_buffer", { buffer: { id: 1, usage: "clip" } }, { buffer: { id: 1, usage: "loop" } }],
     ["note_on", note, { layer: { voiceScope: "other" } }],

@@ -50,6 +50,21 @@ export interface SetTransportCommand {
   planFence?: PlanTransportFence;
 }
 
+interface ClickSound {
+  frequencyHz: number;
+  gain: number;
+  durationSeconds: number;
+}
+
+/** Clicks on the felt beats of the song; the first of each bar is accented. */
+export interface MetronomeClicks {
+  feltBeatsPerBar: number;
+  /** The length of one, in beats. */
+  absoluteUnitPerFeltBeat: number;
+  accent: ClickSound;
+  beat: ClickSound;
+}
+
 /** Sample data in the command itself, for a sample that has no file. */
 export interface SampleBuffer {
   id: number;
@@ -81,6 +96,8 @@ export type AudioEngineCommand =
   | { type: "set_param"; target: InstrumentParamTarget; value: number; rampMs?: number }
   | { type: "set_master"; gain: number; rampMs?: number }
   | { type: "set_calibration"; enabled: boolean; frequencyHz?: number; gain?: number }
+  /** Null for none. */
+  | { type: "set_metronome"; clicks: MetronomeClicks | null }
   | ({
       type: "set_synthetic_source";
       trackId: number;
@@ -128,6 +145,14 @@ const finite =
 const switched = ({ enabled }: Fields) => typeof enabled === "boolean";
 const hasVoiceScope = ({ voiceScope }: Fields) => isOptionalVoiceScope(voiceScope);
 const startsVoice = ({ layer }: Fields) => isRecord(layer) && hasVoiceScope(layer);
+const isClickSound = (sound: unknown) => isRecord(sound) && finite("frequencyHz", "gain", "durationSeconds")(sound);
+const isPositive = (value: unknown) => isFiniteNumber(value) && value > 0;
+const areClicks = (clicks: unknown) =>
+  isRecord(clicks) &&
+  isPositive(clicks.feltBeatsPerBar) &&
+  isPositive(clicks.absoluteUnitPerFeltBeat) &&
+  isClickSound(clicks.accent) &&
+  isClickSound(clicks.beat);
 const endsVoice = (command: Fields) => finite("trackId", "voiceId")(command) && hasVoiceScope(command);
 
 const COMMAND_CHECKS: Record<AudioEngineCommandType, (command: Fields) => boolean> = {
@@ -151,6 +176,7 @@ const COMMAND_CHECKS: Record<AudioEngineCommandType, (command: Fields) => boolea
   set_param: ({ target, value }) => isRecord(target) && isFiniteNumber(value),
   set_master: finite("gain"),
   set_calibration: switched,
+  set_metronome: ({ clicks }) => clicks === null || areClicks(clicks),
   set_synthetic_source: (command) => switched(command) && finite("trackId")(command),
   register_sample_buffer: ({ buffer }) =>
     isRecord(buffer) && finite("id")(buffer) && isOneOf(["clip", "instrument"], buffer.usage),
