@@ -122,6 +122,31 @@ test("clips can be moved and copied together where a faster tempo has laid them 
   expect(places(planClipCopies(clips, copies, context)).slice(3)).toEqual(touching(13));
 });
 
+test("a long sound that lies over a short one goes on behind it when both are moved or copied", () => {
+  const track = testTrack(1, { trackKind: "audio" });
+  const long = testAudioClip(1, {}, { lengthBeats: 5 });
+  const short = testAudioClip(2, { sourceDurationSeconds: 0.4 }, { startBeat: 2, lengthBeats: 1 });
+  const clips = [long, short];
+  const context = { trackOrder: [track.id], tempo: 150, timeSignature: "4/4" };
+  const there = clips.map((source, index) => {
+    const place = { trackId: track.id, startBeat: source.startBeat + 10 };
+    return { id: uuid("d", index), clipId: source.id, source, timeSignature: "4/4", ...place };
+  });
+  for (const { ops } of [planClipMoves(clips, there, context), planClipCopies(clips, there, context)]) {
+    const { snapshot } = applyProjectOperations(testSnapshot({ tracks: [track], clips }, { tempo: 150 }), ops);
+    const placed = snapshot.clips
+      .filter(({ startBeat }) => startBeat >= 10)
+      .sort((one, other) => one.startBeat - other.startBeat)
+      .map(({ startBeat, lengthBeats, audioState }) => [startBeat, lengthBeats, audioState!.sourceStartSeconds]);
+    const start = long.audioState!.sourceStartSeconds;
+    expect(placed).toEqual([
+      [10, 2, start],
+      [12, 1, start],
+      [13, 2, start + 1.2],
+    ]);
+  }
+});
+
 test("clips that lie over one another can leave a track whose other clips stay", () => {
   const [first, second] = [testTrack(1, { trackKind: "audio" }), testTrack(2, { trackKind: "audio" })];
   const clips = [0, 4, 12].map((startBeat, index) => testAudioClip(index + 1, {}, { startBeat, lengthBeats: 5 }));

@@ -204,6 +204,13 @@ export { requireTrack } from "./trackChange.ts";
 export { DEFAULT_INSTRUMENT, playedInstrument, withTrackDefaults } from "./trackDefaults.ts";
 export { isAudioTrack } from "./trackKind.ts";
 export { valuesEqual } from "./valueEqual.ts";
-export { type ClipWindow, sliceWindow, splitWindow } from "./windowEdits.ts";
+export {
+  type ClipWindow,
+  type KeepRange,
+  rangeOf,
+  rangesBesideLater,
+  sliceWindow,
+  splitWindow,
+} from "./windowEdits.ts";
 export { trimAudioWindowEnd, trimAudioWindowStart, trimClipEndToBeat, trimClipStartToBeat } from "./windowTrims.ts";
 export { appendUnique, ensureAutomationLanes, findAutomationLane, findClip, findTrack } from "./workingSnapshot.ts";

@@ -1,5 +1,10 @@
 // A clip is a window onto its content: cutting it changes what is seen of the notes or the source, never these.
-import { AUDIO_CLIP_BEAT_EPSILON, type AudioClipStateV1, cloneAudioStateWithoutCrossfade } from "./audioClipState.ts";
+import {
+  AUDIO_CLIP_BEAT_EPSILON,
+  type AudioClipStateV1,
+  cloneAudioStateWithoutCrossfade,
+  MIN_AUDIO_CLIP_LENGTH_BEATS,
+} from "./audioClipState.ts";
 import { audioBeatsToSeconds, type ProjectTempo, secondsToAudioBeats } from "./audioTime.ts";
 import type { ClipRecord } from "./records.ts";
 
@@ -102,6 +107,12 @@ export function freeRanges({ startBeats, endBeats }: KeepRange, others: readonly
     freeFrom = Math.max(freeFrom, other.endBeats);
   }
   return [...ranges, { startBeats: freeFrom, endBeats }];
+}
+
+/** Where a sound plays that gives way to those that begin meanwhile: from its start, and behind each of them. */
+export function rangesBesideLater(range: KeepRange, later: readonly KeepRange[]): [KeepRange, ...KeepRange[]] {
+  const [first = range, ...behind] = freeRanges(range, later);
+  return [first, ...behind.filter(({ startBeats, endBeats }) => endBeats - startBeats >= MIN_AUDIO_CLIP_LENGTH_BEATS)];
 }
 
 export const ULP_SHRINK_STEPS_BEFORE_RESEED = 1024;

@@ -3,7 +3,7 @@ import { normalizeRavoScript } from "@corvane/midi-shared";
 import type { ClipboardClip } from "@corvane/page/appState";
 import { clipCreateOp, type IntentPatch, previewClipPatchFromOps } from "@corvane/page/project/core";
 import { copyOfClip } from "@corvane/page/project/edit";
-import { type ClipRecord, type ProjectOperation, withoutGuardVersion } from "@corvane/project-ops";
+import { type ClipRecord, type ProjectOperation, sliceWindow, withoutGuardVersion } from "@corvane/project-ops";
 import {
   type ClipMoveContext,
   clearSpanBetween,
@@ -39,14 +39,25 @@ export function planClipCopies(
   const placed = new Set(copies.map(({ id }) => id));
 
   const spans = copies.map((copy) => ({ ...copy, lengthBeats: playedBeats(copy.source, tempo) }));
-  for (const { id, source, timeSignature: writtenIn, ...span } of keepTouching(spans)) {
+  for (const { id, source, timeSignature: writtenIn, behind, ...span } of keepTouching(spans)) {
     const { trackId, startBeat } = span;
-    add(clearSpanBetween(clips, placed, span, { tempo, timeSignature }));
-    const namesThere = clips.filter((clip) => clip.trackId === trackId).map(({ name }) => name);
     const notes = reencodeNotes(source.ravoscript, normalizeHistoryMeter(writtenIn), timeSignature);
     const ravoscript = normalizeRavoScript(notes, timeSignature);
-    const window = cutTo(span.lengthBeats, { ...source, startBeat }, tempo);
-    add([clipCreateOp(copyOfClip({ ...source, ...window }, { id, trackId, startBeat, ravoscript }, namesThere))]);
+    const place = (
+      pieceId: string,
+      piece: ClipCopy["source"],
+      place: Pick<ClipRecord, "startBeat" | "lengthBeats">,
+    ) => {
+      add(clearSpanBetween(clips, placed, { trackId, ...place }, { tempo, timeSignature }));
+      const namesThere = clips.filter((clip) => clip.trackId === trackId).map(({ name }) => name);
+      const there = { id: pieceId, trackId, startBeat: place.startBeat, ravoscript };
+      add([clipCreateOp(copyOfClip(piece, there, namesThere))]);
+    };
+    place(id, { ...source, ...cutTo(span.lengthBeats, { ...source, startBeat }, tempo) }, span);
+    for (const range of behind) {
+      const window = sliceWindow({ ...source, startBeat }, range, tempo);
+      place(crypto.randomUUID(), { ...source, ...window }, window);
+    }
   }
   return { ops, intent: { clips: previewClipPatchFromOps(ops) } };
 }

@@ -1,13 +1,17 @@
 import { normalizeRavoScript } from "@corvane/midi-shared";
-import { type IntentPatch, previewClipPatchFromOps } from "@corvane/page/project/core";
+import { clipCreateOp, type IntentPatch, previewClipPatchFromOps } from "@corvane/page/project/core";
 import {
   AUDIO_CLIP_BEAT_EPSILON,
   audioWindowLengthBeats,
   buildClearSpanOps,
   type ClipRecord,
+  firstAvailableDisplayName,
+  type KeepRange,
   nextCopyDisplayName,
   type ProjectOperation,
   type ProjectTempo,
+  rangeOf,
+  rangesBesideLater,
   sliceWindow,
   withoutGuardVersion,
 } from "@corvane/project-ops";
@@ -56,7 +60,7 @@ export function planClipMoves(
     const startBeat = endOf([...all, ...clips, ...found]);
     add([{ type: "clip.update", clipId: clip.id, patch: { startBeat } }]);
   }
-  for (const { trackId, startBeat, lengthBeats, clip } of inOrderOfTravel(keepTouching(found), trackOrder)) {
+  for (const { trackId, startBeat, lengthBeats, behind, clip } of inOrderOfTravel(keepTouching(found), trackOrder)) {
     add(clearSpanBetween(clips, moving, { trackId, startBeat, lengthBeats }, { tempo, timeSignature }));
     const readNamesThere = () =>
       clips.filter((other) => other.trackId === trackId && other.id !== clip.id).map(({ name }) => name);
@@ -68,6 +72,16 @@ export function planClipMoves(
       ...cutTo(lengthBeats, { ...clip, startBeat }, tempo),
     };
     add([{ type: "clip.update", clipId: clip.id, patch }]);
+    for (const range of behind) {
+      const window = sliceWindow({ ...clip, startBeat }, range, tempo);
+      add(clearSpanBetween(clips, moving, { trackId, ...window }, { tempo, timeSignature }));
+      const pieceName = firstAvailableDisplayName(name, [
+        ...readNamesThere(),
+        name,
+        ...found.map((move) => move.clip.name),
+      ]);
+      add([clipCreateOp({ ...clip, ...window, id: crypto.randomUUID(), trackId, name: pieceName })]);
+    }
   }
   return { ops, intent: { clips: previewClipPatchFromOps(ops) } };
 }
@@ -110,15 +124,19 @@ function haveOverlaps(clips: readonly Span[]): boolean {
     });
 }
 
+type LaidOut<Shifted> = Shifted & {
+  /** Where it goes on behind those that begin while it plays. */
+  readonly behind: readonly KeepRange[];
+};
+
 /**
  * For clips that have all been shifted by the same way. The sums are rounded: of two that touched, the later one may now
  * begin a hair too early, and the store refuses the smallest overlap. Of two that lay over one another, the earlier one
- * ends where the later one begins.
+ * gives way to the later one.
  */
-export function keepTouching<Shifted extends Span>(shifted: readonly Shifted[]): readonly Shifted[] {
+export function keepTouching<Shifted extends Span>(shifted: readonly Shifted[]): readonly LaidOut<Shifted>[] {
   const ends = new Map<string, number>();
-  const nextStarts = new Map<string, number>();
-  return shifted
+  const touching = shifted
     .toSorted((one, other) => one.startBeat - other.startBeat)
     .map((clip) => {
       const end = ends.get(clip.trackId) ?? 0;
@@ -126,13 +144,19 @@ export function keepTouching<Shifted extends Span>(shifted: readonly Shifted[]):
       const startBeat = overlap > 0 && overlap <= AUDIO_CLIP_BEAT_EPSILON ? end : clip.startBeat;
       ends.set(clip.trackId, startBeat + clip.lengthBeats);
       return { ...clip, startBeat };
-    })
+    });
+  const laterOnes = new Map<string, KeepRange[]>();
+  return touching
     .reverse()
     .map((clip) => {
-      const { trackId, startBeat } = clip;
-      const nextStart = nextStarts.get(trackId) ?? Number.POSITIVE_INFINITY;
-      nextStarts.set(trackId, startBeat);
-      return startBeat + clip.lengthBeats > nextStart ? { ...clip, lengthBeats: nextStart - startBeat } : clip;
+      const range = rangeOf(clip);
+      const later = laterOnes.get(clip.trackId) ?? [];
+      const covering = later.slice(later.findLastIndex(({ startBeats }) => startBeats >= range.endBeats) + 1);
+      laterOnes.set(clip.trackId, later);
+      later.push(range);
+      if (covering.length === 0) return { ...clip, behind: [] };
+      const [first, ...behind] = rangesBesideLater(range, covering);
+      return { ...clip, lengthBeats: first.endBeats - first.startBeats, behind };
     })
     .reverse();
 }

@@ -12,10 +12,15 @@ import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { lengthAfterScriptEdit } from "../../read/notes/clipLength.ts";
 import { getActiveMeter } from "../../read/notes/viewMeter.ts";
 import { requireClip, requireOpenProjectId } from "../openEntities.ts";
-import { clearSpanOps } from "./clearSpanOps.ts";
 import { clipNamesOf, finiteBeat, inActiveMeter, SHORTEST_MIDI_CLIP_BEATS } from "./clipEditContext.ts";
 import { activateClip, isActiveClip, isCursorAt, placeCursorAt } from "./openClip.ts";
-import { endBeforeCovered, isShortenedSound, liesOnOthers, stepAsideOp } from "./overlappingSounds.ts";
+import {
+  isShortenedSound,
+  liesOnOthers,
+  piecesBesideCovered,
+  placePiecesOps,
+  stepAsideOp,
+} from "./overlappingSounds.ts";
 
 const EDITED_FIELDS = [
   ...(["trackId", "name", "ravoscript"] as const),
@@ -39,13 +44,13 @@ export async function applyClipUpdate(
   const clip = requireClip(clipId);
   const wanted = updatedClip(clip, update);
   const isShortened = isShortenedSound(wanted, clip);
-  const next = isShortened ? endBeforeCovered(wanted) : wanted;
+  const [next, ...pieces] = isShortened ? piecesBesideCovered(wanted) : [wanted];
   const fields = EDITED_FIELDS.filter((field) => !valuesEqual(next[field] ?? null, clip[field] ?? null));
   if (fields.length === 0) return clip;
 
   const isMoved = next.trackId !== clip.trackId || next.startBeat !== clip.startBeat;
   const isPlacedAnew = (overwrite || isShortened) && (isMoved || next.lengthBeats !== clip.lengthBeats);
-  const roomOps = isPlacedAnew ? clearSpanOps(next) : [];
+  const roomOps = isPlacedAnew ? placePiecesOps(next, pieces) : [];
   const changes = Object.fromEntries(fields.map((field) => [field, next[field] ?? null]));
   const history = { label: "arrangement" } as const;
   const expectedVersion = version ?? clip.version;

@@ -4,18 +4,22 @@ import { activeTempo, inActiveMeter, trackClips } from "./clipEditContext.ts";
 type PlacedClip = Pick<ClipRecord, "id" | "trackId" | "name" | "startBeat" | "lengthBeats" | "audioState">;
 
 /** Makes room for a clip: what lies where it will be is cut, split or deleted. */
-export function clearSpanOps({ id, trackId, name, startBeat, lengthBeats, audioState }: PlacedClip) {
+export function clearSpanOps(
+  { id, trackId, name, startBeat, lengthBeats, audioState }: PlacedClip,
+  clips = trackClips(trackId),
+  reservedNames: readonly string[] = [name],
+) {
   const tempo = activeTempo();
   const span = {
     trackId,
     startBeat,
     lengthBeats: audioState ? audioWindowLengthBeats(audioState, tempo) : lengthBeats,
   };
-  return buildClearSpanOps(trackClips(trackId), span, {
+  return buildClearSpanOps(clips, span, {
     tempo,
     normalize: inActiveMeter,
     createClipId: () => crypto.randomUUID(),
     excludeClipId: id,
-    reservedNames: [name],
+    reservedNames,
   });
 }

@@ -304,6 +304,28 @@ describe("sounds that a faster tempo has laid over one another", () => {
     ]);
   });
 
+  it("go on behind a short one that they lay over", async () => {
+    const short = {
+      ...loops[1]!,
+      lengthBeats: 1,
+      audioState: { ...loops[1]!.audioState!, sourceDurationSeconds: 0.5 },
+    };
+    const long = { ...loops[0]!, lengthBeats: 8, audioState: { ...loops[0]!.audioState!, sourceDurationSeconds: 4 } };
+    await open([long, short]);
+    const shorter = { ...long.audioState, sourceDurationSeconds: 3.5 };
+    await applyClipUpdate(TAKE, { lengthBeats: 7, audioState: shorter });
+    expect(places()).toEqual([
+      [0, 4],
+      [4, 1],
+      [5, 2],
+    ]);
+    await undoLastChange();
+    expect(places()).toEqual([
+      [0, 8],
+      [4, 1],
+    ]);
+  });
+
   it("can be moved onto one another", async () => {
     await open(loops);
     await applyClipUpdate(TAKE, { startBeat: 6 }, { overwrite: true });

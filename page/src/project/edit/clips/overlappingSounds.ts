@@ -6,10 +6,16 @@ import {
   type ClipRecord,
   clipsOverlap,
   type EntityVersion,
+  firstAvailableDisplayName,
   type ProjectOperation,
+  rangeOf,
+  rangesBesideLater,
   sliceWindow,
 } from "@corvane/project-ops";
-import { activeTempo, trackClips } from "./clipEditContext.ts";
+import { clipCreateOp } from "../../core/commands/clipCommands.ts";
+import { applyClipOpsToList } from "../importing/applyClipOpsToList.ts";
+import { clearSpanOps } from "./clearSpanOps.ts";
+import { activeTempo, clipNamesOf, trackClips } from "./clipEditContext.ts";
 import { endOfClips } from "./cursorPlace.ts";
 
 export const isShortenedSound = (next: ClipRecord, { trackId, startBeat, lengthBeats }: ClipRecord): boolean =>
@@ -19,15 +25,32 @@ export const isShortenedSound = (next: ClipRecord, { trackId, startBeat, lengthB
   next.startBeat >= startBeat - AUDIO_CLIP_BEAT_EPSILON &&
   next.startBeat + next.lengthBeats <= startBeat + lengthBeats + AUDIO_CLIP_BEAT_EPSILON;
 
-/** One that is made shorter gives way to what it lies on, and doesn't cut that. */
-export function endBeforeCovered(clip: ClipRecord): ClipRecord {
+/** One that is made shorter gives way to what it lies on, and doesn't cut that. Behind it, it goes on in other clips. */
+export function piecesBesideCovered(clip: ClipRecord): [ClipRecord, ...ClipRecord[]] {
   const { id, trackId, startBeat, lengthBeats } = clip;
-  const coveredStarts = trackClips(trackId)
-    .filter((other) => other.id !== id && other.startBeat > startBeat && other.startBeat < startBeat + lengthBeats)
-    .map((other) => other.startBeat);
-  if (coveredStarts.length === 0) return clip;
-  const range = { startBeats: startBeat, endBeats: Math.min(...coveredStarts) };
-  return { ...clip, ...sliceWindow(clip, range, activeTempo()) };
+  const covered = trackClips(trackId).filter(
+    (other) => other.id !== id && other.startBeat > startBeat && other.startBeat < startBeat + lengthBeats,
+  );
+  if (covered.length === 0) return [clip];
+  const [first, ...behind] = rangesBesideLater(rangeOf(clip), covered.map(rangeOf));
+  const names = [...clipNamesOf(trackId)];
+  const pieces = behind.map((range) => {
+    const name = firstAvailableDisplayName(clip.name, names);
+    names.push(name);
+    return { ...clip, ...sliceWindow(clip, range, activeTempo()), id: crypto.randomUUID(), name };
+  });
+  return [{ ...clip, ...sliceWindow(clip, first, activeTempo()) }, ...pieces];
+}
+
+/** Makes room for a clip and the pieces of it that lie behind others, and creates these. */
+export function placePiecesOps(clip: ClipRecord, pieces: readonly ClipRecord[]): readonly ProjectOperation[] {
+  const others = trackClips(clip.trackId).filter(({ id }) => id !== clip.id);
+  const names = [clip, ...pieces].map(({ name }) => name);
+  const ops: ProjectOperation[] = clearSpanOps(clip, others, names);
+  for (const piece of pieces) {
+    ops.push(...clearSpanOps(piece, applyClipOpsToList(others, ops), names), clipCreateOp(piece));
+  }
+  return ops;
 }
 
 export const liesOnOthers = ({ id, trackId, startBeat, lengthBeats }: ClipRecord): boolean =>
