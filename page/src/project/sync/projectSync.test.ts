@@ -119,11 +119,14 @@ describe("an edit that the service doesn't take", () => {
   it("is the user's to decide on after the eighth refusal", async () => {
     const statuses: ProjectSyncStatus[] = [];
     studio.page.coordinator.worker.onStatus((status) => statuses.push(status));
-    const refusal = vi.fn(() => "API request failed (500)");
+    const unreachable = ["fetch failed", "fetch failed"];
+    const refusal = vi.fn(() => unreachable.pop() ?? "API request failed (500)");
     refuseEdit = refusal;
     await studio.page.edit([addTrack("Bass")]);
     await until(async () => (await studio.page.conflict()) !== null);
-    expect(refusal).toHaveBeenCalledTimes(8);
+    expect(refusal).toHaveBeenCalledTimes(2 + 8);
+    // Who refuses can be reached.
+    expect(statuses.findLast(({ status }) => status !== "conflict")?.status).toBe("syncing");
     expect([1, 2, 3, 4, 5, 6, 7].map(outboxRetryDelayMs)).toEqual([1000, 2000, 4000, 8000, 16_000, 30_000, 30_000]);
     expect(await studio.page.conflict()).toMatchObject({
       reason: "API request failed (500)",
@@ -292,6 +295,17 @@ it("doesn't call a project synced that was deleted on another device", async () 
   onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => statuses.push(status)));
   await studio.page.edit([addTrack("More")]);
   await vi.waitFor(() => expect(new Set(statuses)).toEqual(new Set(["conflict"])));
+});
+
+it("says that a project was deleted while there was no connection as soon as there is one", async () => {
+  await editElsewhere(addTrack("Theirs"));
+  await vi.waitFor(() => expect(onPage()).toEqual(["Theirs"]));
+  studio.network.set("down");
+  await account.api.deleteProject(projectId);
+  studio.network.set("up");
+  const reason = "This project was deleted on another device. This device still has it.";
+  await vi.waitFor(async () => expect(await studio.page.conflict()).toMatchObject({ reason }), 5000);
+  expect(onPage()).toEqual(["Theirs"]);
 });
 
 it("doesn't call a project synced of which the service has only an older state, as after a restored backup", async () => {

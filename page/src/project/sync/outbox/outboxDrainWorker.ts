@@ -230,12 +230,11 @@ export class OutboxDrainWorker {
       event = await this.#ports.applyHttp(projectId, { clientOpId, baseRevision, ops: opsForSend(entry) });
     } catch (error) {
       const snapshot = conflictSnapshotOf(error);
+      if (!snapshot && isServiceUnreachable(error)) return this.#sendAgainLater(entry);
+      this.#unreachableTries.delete(projectId);
       const reason = errorMessageOf(error, "The change could not be sent");
-      if (snapshot) {
-        return this.#handleRevisionConflict(entry, { projectId, clientOpId, snapshot, reason, baseRevision });
-      }
-      if (isServiceUnreachable(error)) return this.#sendAgainLater(entry);
-      return this.#handleFailedSend(entry, error, reason);
+      if (!snapshot) return this.#handleFailedSend(entry, error, reason);
+      return this.#handleRevisionConflict(entry, { projectId, clientOpId, snapshot, reason, baseRevision });
     }
     this.#unreachableTries.delete(projectId);
     return this.#settleAnswer(entry, event);

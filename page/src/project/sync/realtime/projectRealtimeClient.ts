@@ -377,7 +377,8 @@ export class ProjectRealtimeClient {
     const pending = this.#pendingSnapshot;
     if (pending && (projectId === this.#projectId || clientOpId === "")) {
       this.#failConnection(pending.socket, refusal);
-      return;
+      // Whoever has asked for a first connection learns it from that.
+      if (pending.isFirst) return;
     }
     // Without an edit, it is the project that can't be followed any more.
     if (clientOpId === "") {
