@@ -29,6 +29,8 @@ interface HistoryRestoreOptions {
   readonly meterOf?: (timeSignature: string | null | undefined) => string;
   /** Whether a deleted track whose name is taken by now comes back with a number behind it. Else it stays deleted. */
   readonly mayNumberNames?: boolean;
+  /** Whether a clip whose whole place others have taken comes back on a new track. Else it stays deleted. */
+  readonly mayAddTracks?: boolean;
 }
 
 export interface HistoryRestorePlan extends Readonly<Tally> {
@@ -42,6 +44,8 @@ export interface HistoryRestorePlan extends Readonly<Tally> {
   readonly kept: readonly KeptEntity[];
   /** Whether all that is skipped is so because other clips are in its place. */
   readonly placesTaken?: true;
+  /** Whether clips came back on a new track, because others are in their place. */
+  readonly onNewTrack?: true;
 }
 
 /**
@@ -52,7 +56,7 @@ export function planHistoryRestore(
   basis: HistoryStepBasis,
   direction: HistoryDirection,
   live: EngineProjectSnapshot,
-  { defaults, meterOf, mayNumberNames = false }: HistoryRestoreOptions = {},
+  { defaults, meterOf, mayNumberNames = false, mayAddTracks = false }: HistoryRestoreOptions = {},
 ): HistoryRestorePlan {
   const [from, to] = direction === "undo" ? [basis.after, basis.before] : [basis.before, basis.after];
   const tally: Tally = { restored: 0, skipped: 0, meterSkipped: 0 };
@@ -86,7 +90,8 @@ export function planHistoryRestore(
   });
   const automationLanes = planLanes(step, trackIds);
 
-  const { operations, kept, coveredClipIds } = restoreEntities(live, { project, tracks, clips, automationLanes });
+  const wanted = { project, tracks, clips, automationLanes, mayAddTracks };
+  const { operations, kept, coveredClipIds, besideClipIds } = restoreEntities(live, wanted);
   // What came back in part counts as both.
   const skipped = tally.skipped + kept.length + coveredClipIds.length;
   const coveredCount = kept.filter(({ entityType }) => entityType === "clip").length + coveredClipIds.length;
@@ -99,6 +104,7 @@ export function planHistoryRestore(
     ...(finalMeter !== undefined && { finalMeter }),
     kept,
     ...(coveredCount > 0 && coveredCount === skipped && { placesTaken: true }),
+    ...(besideClipIds.length > 0 && { onNewTrack: true }),
   };
 }
 

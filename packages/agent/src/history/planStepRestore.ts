@@ -20,9 +20,9 @@ export function planStepRestore(
   step: HistoryStepBasis,
   direction: HistoryDirection,
   live: EngineProjectSnapshot,
-  defaults?: HistoryDefaults,
+  asked: { readonly defaults?: HistoryDefaults | undefined; readonly mayAddTracks?: boolean } = {},
 ): HistoryRestorePlan {
-  const options = { defaults, meterOf: normalizeHistoryMeter, mayNumberNames: true };
+  const options = { ...asked, meterOf: normalizeHistoryMeter, mayNumberNames: true };
   const plan = planHistoryRestore(step, direction, live, options);
   const [from, to] = direction === "undo" ? [step.after, step.before] : [step.before, step.after];
   return relabelUnrestoredClips(relabelCreatedClips(plan), live, from.clips, to.clips);

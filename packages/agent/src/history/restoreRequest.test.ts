@@ -157,10 +157,19 @@ describe("clips that come back", () => {
     expect(clipIn(restored.now, x).name).toBe("Clip 3");
   });
 
-  it("are skipped alone when there is no room", () => {
-    const restored = undo(edit(deleted.now, clip(z, 0)).now, deleted.step);
-    expect(restored).toMatchObject({ restored: 1, skipped: 1 });
-    expect(places(restored.now)).toEqual({ [z]: [0, 4], [y]: [4, 4] });
+  it("get a new track below their own where others have taken all of their place", () => {
+    const own = edit(song, updateTrack(bass, { volume: 0.5, recordArmed: true })).now;
+    const { now, step } = edit(own, { type: "clip.delete", clipId: x }, { type: "clip.delete", clipId: y });
+    const taken = edit(now, clip(z, 0)).now;
+    const restored = undo(taken, step);
+    expect(restored).toMatchObject({ restored: 2, skipped: 0, onNewTrack: true });
+    expect(places(restored.now)).toEqual({ [z]: [0, 4], [x]: [0, 4], [y]: [4, 4] });
+    const { trackId } = clipIn(restored.now, x);
+    expect(restored.now.tracks.map(({ name }) => name)).toEqual(["Bass", "Bass 2", "Lead"]);
+    expect(trackIn(restored.now, trackId)).toMatchObject({ name: "Bass 2", volume: 0.5, recordArmed: false });
+    const redone = undo(restored.now, restored.step!);
+    expect(projectContent(redone.now)).toEqual(projectContent(taken));
+    expect(projectContent(undo(redone.now, redone.step!).now)).toEqual(projectContent(restored.now));
   });
 
   describe("where a faster tempo had laid them over their neighbour", () => {
@@ -202,6 +211,24 @@ describe("clips that come back", () => {
       expect(projectContent(undo(redone.now, redone.step!).now)).toEqual(projectContent(before));
     });
 
+    it("come back on a new track when another begins on the same beat by now", () => {
+      const { now, step } = edit(start, { type: "clip.delete", clipId: y });
+      const undone = undo(edit(now, { type: "clip.delete", clipId: x }, clip(z, 4, long)).now, step);
+      expect(undone).toMatchObject({ restored: 1, skipped: 0, onNewTrack: true });
+      expect(trackIn(undone.now, clipIn(undone.now, y).trackId)).toMatchObject({ name: "Voice 2", trackKind: "audio" });
+    });
+
+    it("come back there without the piece of them that was left", () => {
+      const { now, step } = edit(
+        start,
+        { type: "clip.split", clipId: x, splitBeat: 5, createdClipId: z },
+        { type: "clip.delete", clipId: x },
+      );
+      const theirs = clipIn(edit({ ...now, clips: [] }, clip(id("c", 9), 0, long)).now, id("c", 9));
+      const undone = undo({ ...now, clips: [...now.clips, theirs] }, step);
+      expect(places(undone.now)).toEqual({ [theirs.id]: [0, 30], [x]: [0, 6], [y]: [4, 6] });
+    });
+
     it("stay whole rather than lose an end that would begin with the next one", () => {
       const { now, step } = edit(start, { type: "clip.split", clipId: x, splitBeat: 4, createdClipId: z });
       const undone = undo(now, step);
@@ -219,7 +246,11 @@ describe("clips that come back", () => {
       expect(undone).toMatchObject({ restored: 1, skipped: 1, placesTaken: true });
       const both = edit(start, { type: "clip.delete", clipId: x }, { type: "clip.delete", clipId: y });
       const inPlaceOfOne = edit(both.now, clip(z, 0, sound)).now;
-      expect(places(undo(inPlaceOfOne, both.step).now)).toEqual({ [z]: [0, 6], [y]: [6, expect.closeTo(4)] });
+      expect(places(undo(inPlaceOfOne, both.step).now)).toEqual({
+        [z]: [0, 6],
+        [x]: [0, 6],
+        [y]: [6, expect.closeTo(4)],
+      });
     });
   });
 });

@@ -19,5 +19,6 @@ export function planRestoreRequest(
   { bases, direction, defaults }: HistoryRestoreRequest,
   live: EngineProjectSnapshot,
 ): HistoryRestorePlan {
-  return bases.length === 0 ? EMPTY_PLAN : planStepRestore(mergeHistorySteps(bases), direction, live, defaults);
+  if (bases.length === 0) return EMPTY_PLAN;
+  return planStepRestore(mergeHistorySteps(bases), direction, live, { defaults, mayAddTracks: true });
 }

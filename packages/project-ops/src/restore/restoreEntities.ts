@@ -10,6 +10,7 @@ import type {
 } from "../records.ts";
 import { findClip, findTrack } from "../workingSnapshot.ts";
 import { buildClipRestoreOps } from "./clipRestoreOps.ts";
+import { placeOnNewTracks } from "./placeOnNewTracks.ts";
 import { buildProjectRestoreOps } from "./projectRestoreOps.ts";
 import { isWithin, restoreClips, withSoundingLength } from "./restoreClips.ts";
 import { clearLanes, restoreLanes } from "./restoreLanes.ts";
@@ -23,6 +24,8 @@ interface WantedEntities {
   readonly tracks: ReadonlyMap<string, TrackRecord | null>;
   readonly clips: ReadonlyMap<string, ClipRecord | null>;
   readonly automationLanes: ReadonlyMap<string, AutomationLaneRecord | null>;
+  /** Whether a clip whose whole place others have taken comes back on a new track. Else it stays deleted. */
+  readonly mayAddTracks?: boolean;
 }
 
 interface EntityRestore {
@@ -32,6 +35,8 @@ interface EntityRestore {
   readonly kept: readonly KeptEntity[];
   /** Clips that come back where others are by now: shorter than they were, or sounding together with those. */
   readonly coveredClipIds: readonly string[];
+  /** Clips that come back on a new track. */
+  readonly besideClipIds: readonly string[];
 }
 
 export interface KeptEntity {
@@ -70,7 +75,10 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
   );
 
   const blocked = restored.keptIds.flatMap((id) => wanted.clips.get(id) ?? []);
-  const pieces = touched.filter((clip) => wanted.clips.get(clip.id) === null && isPieceOf(clip, blocked, tempo));
+  const hasNewTrack = ({ id, trackId }: ClipRecord) =>
+    Boolean(wanted.mayAddTracks && findTrack(trial.snapshot, trackId)) && !findClip(live, id);
+  const [unplaced, left] = [blocked.filter(hasNewTrack), blocked.filter((clip) => !hasNewTrack(clip))];
+  const pieces = touched.filter((clip) => wanted.clips.get(clip.id) === null && isPieceOf(clip, left, tempo));
   if (pieces.length > 0) return withPiecesLeft(live, wanted, pieces);
   // The other way round: what can't be split again mustn't lose its end.
   const cut = restored.cutIds.flatMap((id) => wanted.clips.get(id) ?? []);
@@ -90,16 +98,18 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
 
   const { refusals: laneRefusals, lostIds } = restoreLanes(trial, statesIn(wanted.automationLanes), clearedLanes);
   if (lostIds.length > 0) return withLanesLeft(live, wanted, lostIds, laneRefusals);
+  const besideClipIds = placeOnNewTracks(trial, unplaced);
   const keptTrackIds = removedTrackIds.filter((id) => !deletedTrackIds.has(id));
   return {
     operations: trial.operations,
     kept: [
       ...trackRefusals.map(({ id, reason }) => kept("track", id, reason)),
       ...keptTrackIds.map((id) => kept("track", id, "The track holds clips or automation of others")),
-      ...restored.keptIds.map((id) => kept("clip", id, CLIP_IN_THE_WAY)),
+      ...restored.keptIds.filter((id) => !besideClipIds.includes(id)).map((id) => kept("clip", id, CLIP_IN_THE_WAY)),
       ...laneRefusals.map(({ id, reason }) => kept("automation_lane", id, reason)),
     ],
     coveredClipIds: [...new Set([...restored.cutIds, ...restored.overlappingIds])],
+    besideClipIds,
   };
 }
 

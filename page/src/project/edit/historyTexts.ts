@@ -21,6 +21,10 @@ const TEXTS = {
     undo: "Undo didn't put every clip back as it was: others are in the way.",
     redo: "Redo didn't put every clip back as it was: others are in the way.",
   },
+  newTrack: {
+    undo: "Undone on a new track: other clips are in the old place.",
+    redo: "Redone on a new track: other clips are in the old place.",
+  },
   meter: {
     undo: "Some notes were not undone: they were edited under a different time signature.",
     redo: "Some notes were not redone: they were edited under a different time signature.",

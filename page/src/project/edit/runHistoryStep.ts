@@ -156,6 +156,7 @@ function settleApplied(
     skipped,
     meterSkipped,
     placesTaken,
+    onNewTrack,
     createdClipIds,
     staysOpen,
   }: AcceptedCommand & Pick<HistoryApplied, "staysOpen">,
@@ -168,6 +169,7 @@ function settleApplied(
     dropEntry(history, entry);
   }
   if (meterSkipped > 0) tellHistory("info", "meter", direction);
+  else if (onNewTrack) tellHistory("info", "newTrack", direction);
   else if (skipped > 0) tellHistory("info", placesTaken ? "partlyCovered" : "partial", direction);
   if (!step) tellHistory("warn", "noRecord", direction);
   historyApplied.emit({ label: entry.label, scope: entry.scope, direction, createdClipIds, staysOpen });

@@ -404,6 +404,23 @@ describe("undo and redo", () => {
     expect([places(), stacks(), notices]).toEqual([[20, 4], [0, 2], []]);
   });
 
+  it("say that a clip is on a new track, where others have taken its place", async () => {
+    await submitProjectOps(
+      projectId,
+      [{ type: "clip.delete", clipId: VERSE }],
+      {},
+      { history: { label: "arrangement" } },
+    );
+    const theirs = { id: testId(99), trackId: testId(1), startBeat: 0, lengthBeats: 4 };
+    await submitProjectOps(projectId, [{ type: "clip.create", clip: theirs }], {});
+    await undoLastChange();
+    const { clips, tracks } = getAppView().entities;
+    expect(tracks.get(clips.get(VERSE)!.trackId)?.name).toBe("Track 1 2");
+    expect(notices).toEqual([{ type: "info", message: "Undone on a new track: other clips are in the old place." }]);
+    await redoLastChange();
+    expect([getAppView().entities.clips.has(VERSE), stacks()]).toEqual([false, [1, 0]]);
+  });
+
   it("say why the store refuses, in words for people", async () => {
     const directions: HistoryDirection[] = ["undo", "redo"];
     for (const direction of directions) {

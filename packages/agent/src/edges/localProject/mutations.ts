@@ -121,6 +121,8 @@ export interface ResolvedCommandTally {
   readonly meterSkipped: number;
   /** Nobody has changed what was skipped: other clips are in its place, such as those that a faster tempo has laid there. */
   readonly placesTaken?: true;
+  /** Clips came back on a new track, because others are in their place. */
+  readonly onNewTrack?: true;
   /** Why the whole command was refused. */
   readonly rejected?: string;
 }

@@ -84,9 +84,15 @@ function resolveCommand(store: LocalProjectStore, command: ResolvedCommand, basi
   let planned = NOTHING_DONE;
   try {
     const plan = planCommand(store, command, basis.snapshot);
-    const { ops: plannedOps, restored, skipped, meterSkipped, placesTaken } = plan;
+    const { ops: plannedOps, restored, skipped, meterSkipped, placesTaken, onNewTrack } = plan;
     const ops = withFreeProjectName(store, basis.state.projectId, plannedOps);
-    planned = { restored, skipped, meterSkipped, ...(placesTaken && { placesTaken }) };
+    planned = {
+      restored,
+      skipped,
+      meterSkipped,
+      ...(placesTaken && { placesTaken }),
+      ...(onNewTrack && { onNewTrack }),
+    };
     if (ops.length === 0) return { tally: planned };
     return { tally: planned, mutation: prepareMutation(basis, { ops, guardPolicy: "latest" }) };
   } catch (error) {

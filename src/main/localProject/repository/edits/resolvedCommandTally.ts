@@ -18,5 +18,6 @@ export function readTally(metadata: OperationMetadata | undefined): ResolvedComm
     skipped: count(tally.skipped),
     meterSkipped: count(tally.meterSkipped),
     ...(tally.placesTaken === true && { placesTaken: true }),
+    ...(tally.onNewTrack === true && { onNewTrack: true }),
   };
 }
