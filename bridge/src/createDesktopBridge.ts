@@ -121,7 +121,10 @@ export function createDesktopBridge(
         road.send(edges.pageMessages.pendingSyncFlushed.name);
       }),
 
-    audioImport: createPlainClient(road, edges.audioImportEdge),
+    audioImport: {
+      ...createPlainClient(road, edges.audioImportEdge),
+      onPicked: listen(edges.audioImportEvents.picked),
+    },
     audioRecording: createPlainClient(road, edges.audioRecordingEdge),
     projectBundle: createPlainClient(road, edges.projectBundleEdge),
     mediaExport: {

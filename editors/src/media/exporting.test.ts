@@ -164,12 +164,18 @@ it("waits for the sound of a project that is only being opened", async () => {
   await probe("transport().setPlaybackReadiness('ready')");
 });
 
-it("waits for a sound that is still being imported", async () => {
+it("waits for a sound that is still being imported, but not for a dialog in which none is picked yet", async () => {
+  const pick = studio.hold("audio-import/pick-and-import");
+  const imported = probe(`importAudio("${VOICE}", 6)`);
+  await probe("run('export.mix')");
+  expect(await probe("notices.splice(0)")).toEqual([expect.stringMatching(/^info: Mix exported to /)]);
+
   writeFileSync(join(studio.folder, "voice.wav"), tone(1));
   await studio.pick("voice.wav");
-  const proceed = studio.hold("audio-import/pick-and-import");
+  const { isDone, proceed } = studio.holdAnswer("audio-import/pick-and-import");
+  pick();
+  await isDone;
   studio.calls.length = 0;
-  const imported = probe(`importAudio("${VOICE}", 6)`);
   const exported = probe("run('export.mix')");
   await studio.page.waitForTimeout(1500);
   expect(studio.calls).not.toContain("media-export/run-with-chooser");

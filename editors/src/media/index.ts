@@ -43,7 +43,7 @@ export {
 export { buildMixRenderPlan, buildStemRenderPlans } from "./export/renderPlans.ts";
 export { chooseDevices, nearestPreset } from "./import/chooseDevices.ts";
 export type { ImportFile } from "./import/importFiles.ts";
-export { countImport, waitForImports } from "./import/importSession.ts";
+export { countImport, countPickedImport, waitForImports } from "./import/importSession.ts";
 export { snapBeatToGrid } from "./import/importTargets.ts";
 export { type ImportTarget, type PlannedFile, planImportPlacements } from "./import/planImportPlacements.ts";
 export { type SampleLoadOutcome, type SampleTargets, useFileBrowserImport } from "./import/useFileBrowserImport.ts";

@@ -394,6 +394,7 @@ export {
   type AudioGenerationInput,
   type AudioImportResult,
   audioImportEdge,
+  audioImportEvents,
   audioRecordingEdge,
   audioSidecarEdge,
   audioSidecarEvents,

@@ -29,15 +29,19 @@ interface PickedAudioImport extends ImportTarget {
   dialogs: Pick<DesktopDialogs, "openFiles">;
   /** Where the dialog begins. */
   defaultPath?: string;
+  /** Called before the file is read, which may take long. */
+  onPicked?: () => void;
 }
 
 export async function pickAndImportAudioForProject({
   dialogs,
   defaultPath,
+  onPicked,
   ...target
 }: PickedAudioImport): Promise<{ cancelled: true } | { cancelled: false; importResult: AudioImportResult }> {
   const absolutePath = await pickAudioPath(dialogs, { defaultPath });
   if (absolutePath === undefined) return { cancelled: true };
+  onPicked?.();
   if (!existsSync(absolutePath)) throw new AudioImportError("Selected audio file no longer exists");
   return { cancelled: false, importResult: await importAudioFileForProject({ ...target, absolutePath }) };
 }

@@ -1,4 +1,4 @@
-import { audioImportEdge, registerPlainEdge } from "@corvane/agent";
+import { audioImportEdge, audioImportEvents, registerPlainEdge, sendPlainEvent } from "@corvane/agent";
 import type { Desktop, PageRequest } from "@corvane/desktop";
 import { isNonEmptyText, isRecord } from "@corvane/sound-catalog";
 import { getLocalProjectRepository, getUserDataDirectory } from "../localProject/index.ts";
@@ -17,7 +17,7 @@ export function registerAudioImportIpc({ desktop, assertTrustedSender }: AudioIm
     desktop.requests,
     audioImportEdge,
     {
-      async pickAndImport(_, input) {
+      async pickAndImport({ sender }, input) {
         const { projectId, assetId, defaultPath } = fieldsOf(input);
         if (!projectId) return { ok: false, error: "projectId is required" };
         const picked = await pickAndImportAudioForProject({
@@ -27,6 +27,11 @@ export function registerAudioImportIpc({ desktop, assertTrustedSender }: AudioIm
           projectId,
           assetId,
           defaultPath,
+          onPicked() {
+            if (assetId && sender && !sender.isDestroyed()) {
+              sendPlainEvent(sender, audioImportEvents.picked, { assetId });
+            }
+          },
         });
         return { ok: true, ...picked };
       },

@@ -3,6 +3,7 @@ import {
   type ImportAttachmentInput,
   importAttachmentInputSchema,
 } from "@corvane/agent-contracts";
+import { countImport } from "@corvane/editors/media";
 import { type ChatAttachmentsClient, getChatAttachmentsClient } from "../../state/chatAttachmentsClient.ts";
 import { defineClientTool, type ToolRunContext } from "../clientTool.ts";
 import { mayDownloadInstruments } from "../edit/device/resolveAssignments.ts";
@@ -26,7 +27,9 @@ import { type Acceptance, invalidInput, resolveToolAttachment } from "./attachme
 export const importAttachmentToolEntry = defineClientTool<ReceiptOutcome>({
   tool: "import_attachment",
   run: (input, context) =>
-    runImportAttachment(importAttachmentInputSchema.parse(input ?? {}), context, getChatAttachmentsClient()),
+    countImport(
+      runImportAttachment(importAttachmentInputSchema.parse(input ?? {}), context, getChatAttachmentsClient()),
+    ),
   results: compactReceiptToolResults,
 });
 

@@ -2,7 +2,7 @@ import { globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { AudioImportResult, MediaExportRequest, MediaExportResult } from "@corvane/agent";
 import { requestMediaActionResultDataSchema } from "@corvane/agent-contracts";
-import { countImport } from "@corvane/editors/media";
+import { countImport, waitForImports } from "@corvane/editors/media";
 import { getLiveNoteSourceHub, recordingSlice } from "@corvane/editors/recording";
 import { acquireSharedPlayback, releaseSharedPlayback } from "@corvane/editors/transport";
 import { requireLocalProjectBridge } from "@corvane/page/project/core";
@@ -77,7 +77,12 @@ interface Picked {
 }
 
 const pickFile = () => studio.invoke<Picked>("audio-import/pick-and-import", { projectId });
+let tellPicked: (file: { assetId?: string }) => void;
 const audioImport = {
+  onPicked(listener: typeof tellPicked) {
+    tellPicked = listener;
+    return () => {};
+  },
   pickAndImport: vi.fn(pickFile),
   scheduleUnreferencedAssetGc: vi.fn((asset: object) =>
     studio.invoke("audio-import/schedule-unreferenced-asset-gc", asset),
@@ -221,6 +226,26 @@ it("releases a file that is picked after the request was given up", async () => 
     expect(audioImport.scheduleUnreferencedAssetGc).toHaveBeenCalledWith({ projectId, assetId });
   });
   expect(clipsOf(2)).toEqual(["tone 0+4"]);
+});
+
+it("lets an export wait for a file that was picked, and for none that may never be", async () => {
+  const [picked, copied] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  audioImport.pickAndImport.mockImplementationOnce(async (request?: { assetId: string }) => {
+    await picked.promise;
+    tellPicked(request!);
+    await copied.promise;
+    return pickFile();
+  });
+  const importing = ask({ action: "import_audio", trackName: "Voice" });
+  const opened = importing.press("open_picker");
+  await vi.waitFor(() => expect(audioImport.pickAndImport).toHaveBeenCalled());
+  await waitForImports();
+  picked.resolve();
+  await sleep(0);
+  const settled = waitForImports().then(() => clipsOf(2));
+  copied.resolve();
+  expect(await settled).toEqual(["tone 0+4", "tone 2 4+2"]);
+  await Promise.all([opened, importing.result]);
 });
 
 it("keeps a running take when the agent is stopped, on the track that was renamed meanwhile", async () => {

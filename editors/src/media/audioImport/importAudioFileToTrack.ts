@@ -14,7 +14,7 @@ import { listTrackClips } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
 import { discardImportedAssets, pickAndImportAudio } from "../bridge/audioImportClient.ts";
 import { MEDIA_ERROR_MESSAGES } from "../bridge/mediaErrorMessages.ts";
-import { countImport, currentImportSession, isImportSessionCurrent } from "../import/importSession.ts";
+import { countPickedImport, currentImportSession, isImportSessionCurrent } from "../import/importSession.ts";
 
 export type AudioImportOutcome =
   { readonly status: "cancelled" } | { readonly status: "ok"; readonly durationWarning: string | undefined };
@@ -52,12 +52,12 @@ export const importAudioFileToNewTrack = ({ onSuccess }: Pick<AudioImportOptions
     onSuccess?.(placed);
   });
 
-const importAudioFile = (place: PlaceSound) => countImport(pickAndPlace(place));
+const importAudioFile = (place: PlaceSound) => countPickedImport((onPicked) => pickAndPlace(place, onPicked));
 
-async function pickAndPlace(place: PlaceSound): Promise<AudioImportOutcome> {
+async function pickAndPlace(place: PlaceSound, onPicked: () => void): Promise<AudioImportOutcome> {
   const session = requireAudioImport();
   const { projectId } = session;
-  const picked = await pickAndImportAudio({ projectId });
+  const picked = await pickAndImportAudio({ projectId, onPicked });
   if (!picked.ok) throw new Error(picked.error);
   if (picked.cancelled) return { status: "cancelled" };
 

@@ -13,21 +13,27 @@ type PickedAudioFile =
   | { readonly ok: true; readonly cancelled: false; readonly importResult: AudioImportResult }
   | MediaRequestFailure;
 
-/** Lets the user pick an audio file, and brings it into the project. */
-export async function pickAndImportAudio({
-  projectId,
-  assetId,
-}: {
+interface AudioPick {
   readonly projectId: string;
-  readonly assetId?: string;
-}): Promise<PickedAudioFile> {
+  /** The dialog may stay open for as long as it likes; from now on the file is on its way. */
+  readonly onPicked?: () => void;
+}
+
+/** Lets the user pick an audio file, and brings it into the project. */
+export async function pickAndImportAudio({ projectId, onPicked }: AudioPick): Promise<PickedAudioFile> {
   const audioImport = desktopBridge()?.audioImport;
   if (!audioImport) return { ok: false, error: MEDIA_ERROR_MESSAGES.picker_unavailable };
+  const assetId = crypto.randomUUID();
+  const stopListening = audioImport.onPicked((picked) => {
+    if (picked.assetId === assetId) onPicked?.();
+  });
   try {
-    const picked = await audioImport.pickAndImport({ projectId, ...(assetId && { assetId }) });
+    const picked = await audioImport.pickAndImport({ projectId, assetId });
     return picked.ok ? picked : { ok: false, error: publicMediaErrorMessage(picked.error, "picker_failed") };
   } catch (error) {
     return { ok: false, error: publicMediaErrorMessage(error, "picker_failed") };
+  } finally {
+    stopListening();
   }
 }
 

@@ -14,6 +14,17 @@ export async function countImport<Outcome>(running: Promise<Outcome>): Promise<O
   }
 }
 
+/** For an import that begins with a file dialog: nobody waits for a file that the user may never pick. */
+export async function countPickedImport<Outcome>(run: (onPicked: () => void) => Promise<Outcome>): Promise<Outcome> {
+  const { promise: ended, resolve: end } = Promise.withResolvers<void>();
+  try {
+    return await run(() => imports.add(ended));
+  } finally {
+    imports.delete(ended);
+    end();
+  }
+}
+
 export const waitForImports = (): Promise<unknown> => Promise.allSettled(imports);
 
 /** Null while no project is open, or another one is just being opened. */

@@ -48,11 +48,11 @@ export async function importSampleFiles(
   return { status: "imported", samples };
 }
 
-export async function pickAndImportSample({ pickAudio = pickAndImportAudio } = {}): Promise<SampleImportOutcome> {
+export async function pickAndImportSample(onPicked?: () => void): Promise<SampleImportOutcome> {
   const session = currentImportSession();
   if (!session) return NO_PROJECT;
   const { projectId } = session;
-  const picked = await pickAudio({ projectId });
+  const picked = await pickAndImportAudio({ projectId, onPicked });
   if (!picked.ok) return { status: "failed", message: picked.error };
   if (picked.cancelled) return { status: "cancelled" };
   const samples = [importedSampleRecord(projectId, picked.importResult, "")];

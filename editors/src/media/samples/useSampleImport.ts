@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { countImport, countPickedImport } from "../import/importSession.ts";
 import { useImportNotifier } from "../import/useImportNotifier.ts";
 import {
   discardImportedSamples,
@@ -92,9 +93,9 @@ export function useSampleImport<Target extends string | number>({
       if (isBusy.current) return notify("Another sample is still being added. Drop this one again when it is there.");
       const message = skippedMessage([...files.slice(count).map(({ name }) => name), ...skipped]);
       if (message) notify(message);
-      await run(target, () => importSampleFiles(taken.map(({ source }) => source)));
+      await countImport(run(target, () => importSampleFiles(taken.map(({ source }) => source))));
     },
-    chooseFile: (target) => run(target, pickAndImportSample),
+    chooseFile: (target) => countPickedImport((onPicked) => run(target, () => pickAndImportSample(onPicked))),
     clearError,
   };
 }

@@ -17,11 +17,13 @@ declare global {
 
 /**
  * The page that lies in the folder, in the machine's browser, over the real store, real files and the real audio host:
- * it asks them by `invokeStudio`, and hears of them by `hearStudio`. `before` a call reaches them, a test may hold it.
+ * it asks them by `invokeStudio`, and hears of them by `hearStudio`. `before` a call reaches them, and
+ * `beforeAnswer`, a test may hold it.
  */
 export async function buildStudioPages(
   source: string,
   before: (channel: string) => Promise<void> | void = () => {},
+  beforeAnswer: typeof before = () => {},
 ): Promise<StudioPages> {
   const pages = await buildTestPages(source);
   const [userData, folder] = ["data", "files"].map((name) => mkdtempSync(join(tmpdir(), `studio-${name}-`))) as [
@@ -45,7 +47,9 @@ export async function buildStudioPages(
         async prepare(page) {
           await page.exposeFunction("invokeStudio", async (channel: string, ...args: unknown[]) => {
             await before(channel);
-            return toJson(await studio.invoke(channel, args));
+            const reply = toJson(await studio.invoke(channel, args));
+            await beforeAnswer(channel);
+            return reply;
           });
           await prepare?.(page);
           listening.add(page);

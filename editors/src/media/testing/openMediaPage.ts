@@ -14,6 +14,8 @@ export interface MediaPage {
   dismiss(): Promise<unknown>;
   /** Calls on this channel wait until the answer is called. */
   hold(channel: string): () => void;
+  /** The main process has done what the next call on this channel wants, and its answer waits. */
+  holdAnswer(channel: string): { readonly isDone: Promise<void>; readonly proceed: () => void };
   close(): Promise<void>;
 }
 
@@ -21,10 +23,15 @@ export interface MediaPage {
 export async function openMediaPage(name: "mediaPage" | "exportPage" = "mediaPage", theme = ""): Promise<MediaPage> {
   const calls: string[] = [];
   const held = new Map<string, Promise<void>>();
-  const { open, folder, studio, close } = await buildStudioPages(join(import.meta.dirname, name), (channel) => {
-    if (!channel.startsWith("localproject/")) calls.push(channel);
-    return held.get(channel);
-  });
+  const heldAnswers = new Map<string, () => Promise<void>>();
+  const { open, folder, studio, close } = await buildStudioPages(
+    join(import.meta.dirname, name),
+    (channel) => {
+      if (!channel.startsWith("localproject/")) calls.push(channel);
+      return held.get(channel);
+    },
+    (channel) => heldAnswers.get(channel)?.(),
+  );
   const page = await open({ address: `#${theme}`, viewport: { width: 900, height: 640 } });
   await page.getByRole("main").waitFor({ state: "attached" });
   return {
@@ -40,6 +47,15 @@ export async function openMediaPage(name: "mediaPage" | "exportPage" = "mediaPag
         held.delete(channel);
         resolve();
       };
+    },
+    holdAnswer(channel) {
+      const [done, answered] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+      heldAnswers.set(channel, () => {
+        heldAnswers.delete(channel);
+        done.resolve();
+        return answered.promise;
+      });
+      return { isDone: done.promise, proceed: answered.resolve };
     },
     close,
   };

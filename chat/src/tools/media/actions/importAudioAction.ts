@@ -1,6 +1,6 @@
 import type { AudioImportResult } from "@corvane/agent";
 import type { RequestMediaActionInput } from "@corvane/agent-contracts";
-import { pickAndImportAudio, requestUnreferencedAssetGc } from "@corvane/editors/media";
+import { countPickedImport, pickAndImportAudio, requestUnreferencedAssetGc } from "@corvane/editors/media";
 import { createImportAudioWorkflow } from "@corvane/editors/recording";
 import { pageLogger } from "@corvane/page/log";
 import { toolCanceledError } from "../../toolCancellation.ts";
@@ -19,6 +19,7 @@ export function createImportAudioAction(context: MediaActionContext, input: Impo
   let target = findMediaTarget(port, trackName);
   let imported: AudioImportResult | undefined;
   let committed: CommittedMediaClip | undefined;
+  let tellPicked = () => {};
 
   const isWanted = () => !workflow.getSnapshot().cancelRequested && context.isCurrent() && isOpen();
   const isOpen = () => {
@@ -35,7 +36,7 @@ export function createImportAudioAction(context: MediaActionContext, input: Impo
       onPhaseChange: context.notify,
       async pickAndImport() {
         if (!isWanted()) return { ok: true, cancelled: true };
-        const picked = await pickAndImportAudio({ projectId });
+        const picked = await pickAndImportAudio({ projectId, onPicked: tellPicked });
         if (!picked.ok || picked.cancelled) return picked;
         imported = picked.importResult;
         if (isWanted()) return picked;
@@ -79,7 +80,10 @@ export function createImportAudioAction(context: MediaActionContext, input: Impo
     steps: {
       open_picker() {
         target = findMediaTarget(port, trackName);
-        return workflow.userOpenPicker();
+        return countPickedImport((onPicked) => {
+          tellPicked = onPicked;
+          return workflow.userOpenPicker();
+        });
       },
     },
   });

@@ -1,4 +1,4 @@
-import { plainChannel } from "./plainEdge.ts";
+import { plainChannel, plainEvent } from "./plainEdge.ts";
 
 export type MediaFailureCode =
   | "cancelled"
@@ -61,3 +61,6 @@ export const audioImportEdge = {
     (input: { projectId: string; assetId: string }) => { ok: true; scheduled: boolean } | MediaFailure
   >("audio-import/schedule-unreferenced-asset-gc", 1),
 };
+
+/** The user has picked a file: from now on it is on its way into the project. */
+export const audioImportEvents = { picked: plainEvent<{ assetId: string }>("audio-import/picked") };
