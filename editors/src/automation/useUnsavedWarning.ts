@@ -1,3 +1,4 @@
+import { UNSAVED_CHANGE_TEXTS } from "@corvane/page/project/core";
 import type { ParameterCommitResult } from "@corvane/page/project/read";
 import { PlatformAdapterContext } from "@corvane/page/ui";
 import { useCallback, useContext } from "react";
@@ -8,8 +9,8 @@ export function useUnsavedWarning(): (changes: Promise<readonly ParameterCommitR
   return useCallback(
     (changes) =>
       void changes.then((results) => {
-        if (results.includes("failed"))
-          notices?.notify("warn", "The change couldn't be saved. All is as it was before.");
+        if (results.includes("unknown")) notices?.notify("warn", UNSAVED_CHANGE_TEXTS.unknown);
+        else if (results.includes("failed")) notices?.notify("warn", UNSAVED_CHANGE_TEXTS.rejected);
       }),
     [notices],
   );

@@ -145,9 +145,9 @@ test("a take or a move that can't be saved is told", async () => {
   await studio.page.getByRole("slider", { name: "Master strip volume" }).press("ArrowDown");
   await vi.waitFor(async () =>
     expect(await probe("notices")).toEqual([
-      "The recorded automation couldn't be saved. The lane is as it was before.",
-      "The change couldn't be saved. All is as it was before.",
-      "The change couldn't be saved. All is as it was before.",
+      expect.stringMatching(/^The recorded automation may not have been saved\./),
+      expect.stringMatching(/^The change may not have been saved\./),
+      expect.stringMatching(/^The change may not have been saved\./),
     ]),
   );
   await studio.page.evaluate("mendStore()");

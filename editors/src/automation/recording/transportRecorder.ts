@@ -2,6 +2,7 @@
 import { beatsToBarBeatParts } from "@corvane/midi-shared";
 import { getAppView } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
+import { ProjectCommitUnknownError } from "@corvane/page/project/core";
 import { persistTransportStopModes } from "@corvane/page/project/edit";
 import { getActiveTimeSignature } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
@@ -18,6 +19,8 @@ import { readRecordingBeat, readStopBeat, restartRecordingBeat } from "./recordi
 import { laneContext, listWritePassTargets, seedWritePass } from "./writePasses.ts";
 
 const UNSAVED_MESSAGE = "The recorded automation couldn't be saved. The lane is as it was before.";
+const UNCERTAIN_MESSAGE =
+  "The recorded automation may not have been saved. Its lane will show whether it was as soon as the project can be read again.";
 const FULL_LANE = `The lane is full: it holds ${AUTOMATION_MAX_POINTS_PER_LANE} points.`;
 const DELETED_LANE = "What was recorded isn't saved: its automation lane was deleted while the song played.";
 
@@ -41,7 +44,8 @@ export async function commitFinalizedAutomation(projectId: string): Promise<void
   const failures = results.filter((result) => result.status === "rejected");
   if (failures.length === 0) return;
   pageLogger.error("[AutomationRecording] Recorded automation was not saved", failures[0]!.reason);
-  writeNotices.emit(UNSAVED_MESSAGE);
+  const isUncertain = failures.some(({ reason }) => reason instanceof ProjectCommitUnknownError);
+  writeNotices.emit(isUncertain ? UNCERTAIN_MESSAGE : UNSAVED_MESSAGE);
 }
 
 async function writeLane({ laneId, projectId, target, ...recorded }: FinalizedLane): Promise<void> {

@@ -8,5 +8,6 @@ export async function persistDeviceEdit(trackId: string, edit: DeviceUpdates): P
   const release = gesture.reserve();
   const applied = applyParameterEdit({ domain: "device", trackId }, edit, gesture).finally(release);
   gesture.seal();
-  if ((await applied) === "failed") throw new Error("Device edit was not saved");
+  const result = await applied;
+  if (result === "failed" || result === "unknown") throw new Error("Device edit was not saved");
 }

@@ -6,7 +6,6 @@ import {
   discardProjectSettingDraft,
   type HistoryGesture,
   queueProjectMetadataUpdate,
-  requireAcceptedChange,
   stageProjectSettingDraft,
 } from "@corvane/page/project/core";
 import type { ParameterCommitResult } from "@corvane/page/project/read";
@@ -55,11 +54,13 @@ type Submission = ReturnType<typeof queueProjectMetadataUpdate>;
 
 async function resultOf(submission: Submission): Promise<readonly ParameterCommitResult[]> {
   try {
-    requireAcceptedChange(await submission);
-    return ["committed"];
+    const outcome = await submission;
+    if (outcome.status === "accepted") return ["committed"];
+    pageLogger.error("[Mixer] The master volume was not saved", outcome.error);
+    return [outcome.status === "rejected" ? "failed" : "unknown"];
   } catch (error) {
     pageLogger.error("[Mixer] The master volume was not saved", error);
-    return ["failed"];
+    return ["unknown"];
   }
 }
 

@@ -20,7 +20,7 @@ export {
   stageProjectSettingDraft,
 } from "./commands/projectSettingDrafts.ts";
 export { queueProjectMetadataUpdate } from "./commands/queueProjectMetadataUpdate.ts";
-export { tellUnsavedSetting } from "./commands/tellUnsavedSetting.ts";
+export { tellIfUnsaved, tellUnsavedSetting, UNSAVED_CHANGE_TEXTS } from "./commands/tellUnsavedSetting.ts";
 export { type CorrelationContext, correlationRegistry } from "./diagnostics/correlationRegistry.ts";
 export {
   getHistoryAvailability,
@@ -33,7 +33,7 @@ export { onHistoryNotice, postHistoryNotice } from "./history/historyNotice.ts";
 export type { HistoryOptions } from "./history/recordHistoryStep.ts";
 export { currentHistory, type HistoryLabel, type HistoryScope } from "./history/undoHistory.ts";
 export { adoptCommittedMutation, replayProjectMutation } from "./mutations/adoptAppliedMutation.ts";
-export { requireAcceptedChange } from "./mutations/mutationOutcome.ts";
+export { ProjectCommitUnknownError, requireAcceptedChange } from "./mutations/mutationOutcome.ts";
 export { commitProjectMutation, submitPlannedProjectMutation } from "./mutations/submitProjectMutation.ts";
 export { changeProjectMeter } from "./mutations/submitResolvedCommand.ts";
 export { getWorkingAppView } from "./projection/workingAppView.ts";

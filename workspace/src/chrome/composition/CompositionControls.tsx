@@ -33,5 +33,6 @@ export function CompositionControls() {
 
 async function changeMeter(timeSignature: string, projectId: string): Promise<void> {
   const result = await changeProjectMeter(timeSignature, projectId);
-  if (result?.status === "accepted" ? result.rejected : result) tellUnsavedSetting(result);
+  if (result?.status !== "accepted") return result ? tellUnsavedSetting(result) : undefined;
+  if (result.rejected) tellUnsavedSetting({ status: "rejected", error: result.rejected });
 }

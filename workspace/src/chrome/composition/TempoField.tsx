@@ -2,7 +2,7 @@ import {
   commitProjectSettingDraft,
   discardProjectSettingDraft,
   stageProjectSettingDraft,
-  tellUnsavedSetting,
+  tellIfUnsaved,
 } from "@corvane/page/project/core";
 import { projectSettingsUpdater } from "@corvane/page/project/read";
 import { type BeginGesture, useGesture, usePlatformAdapter } from "@corvane/page/ui";
@@ -97,7 +97,5 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
   );
 }
 
-async function saveDraggedTempo(projectId: string): Promise<void> {
-  const outcome = await commitProjectSettingDraft(projectId, "tempo", { history: { label: "project" } });
-  if (outcome && outcome.status !== "accepted") tellUnsavedSetting(outcome.error);
-}
+const saveDraggedTempo = (projectId: string): Promise<void> =>
+  tellIfUnsaved(commitProjectSettingDraft(projectId, "tempo", { history: { label: "project" } }));

@@ -1,8 +1,20 @@
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { postHistoryNotice } from "../history/historyNotice.ts";
+import type { FailedMutation, ProjectMutationOutcome } from "../mutations/mutationOutcome.ts";
 
-/** For a setting that nobody waits for: its control would otherwise be back without a word. */
-export function tellUnsavedSetting(error: unknown): void {
+/** For a change that nobody waits for: its control would otherwise be back without a word. */
+export const UNSAVED_CHANGE_TEXTS: Readonly<Record<FailedMutation["status"], string>> = {
+  rejected: "The change couldn't be saved. All is as it was before.",
+  // The project is read again until that works, and shown as it is.
+  unknown: "The change may not have been saved. The project will show whether it was as soon as it can be read again.",
+};
+
+export function tellUnsavedSetting({ status, error }: Pick<FailedMutation, "status" | "error">): void {
   pageLogger.error("[projectClient] project settings were not saved", error);
-  postHistoryNotice({ type: "warn", message: "The change couldn't be saved. All is as it was before." });
+  postHistoryNotice({ type: "warn", message: UNSAVED_CHANGE_TEXTS[status] });
+}
+
+export async function tellIfUnsaved(saving: Promise<ProjectMutationOutcome> | null): Promise<void> {
+  const outcome = await saving?.catch((error: unknown) => ({ status: "unknown", error }) as const);
+  if (outcome && outcome.status !== "accepted") tellUnsavedSetting(outcome);
 }

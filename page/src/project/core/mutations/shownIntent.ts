@@ -1,4 +1,5 @@
 import { pageLogger } from "../../../log/pageLogger.ts";
+import { sleep } from "../../../time/index.ts";
 import { rereadWorkingState } from "../adoption/adoptTransition.ts";
 import { renderSessionIntents } from "../adoption/publishProjection.ts";
 import type { IntentPatch } from "../changeIntent.ts";
@@ -9,6 +10,9 @@ import {
   removeSessionIntent,
   sessionForProject,
 } from "../projectSession.ts";
+
+const FIRST_PAUSE_MS = 500;
+const LONGEST_PAUSE_MS = 10_000;
 
 /** Shows what a change is going to do. */
 export function showIntent(session: ProjectSession, requestKey: string, patch: IntentPatch): void {
@@ -37,8 +41,11 @@ export async function rereadAfterUncertainty(session: ProjectSession): Promise<v
   if (current) await rereadWorkingState(current);
 }
 
-export function scheduleReread(session: ProjectSession): void {
-  rereadAfterUncertainty(session).catch((error) =>
-    pageLogger.debug("[projectClient] re-reading the project failed", error),
-  );
+/** Tries again, each time a little later: until it works, the page may show what the store hasn't got. */
+export function scheduleReread(session: ProjectSession, pauseMs = FIRST_PAUSE_MS): void {
+  rereadAfterUncertainty(session).catch(async (error) => {
+    pageLogger.debug("[projectClient] re-reading the project failed", error);
+    await sleep(pauseMs);
+    scheduleReread(session, Math.min(2 * pauseMs, LONGEST_PAUSE_MS));
+  });
 }

@@ -236,7 +236,11 @@ it("belongs to whoever touched the control last", async () => {
 
 it("goes back to the project's value when the store refuses", async () => {
   const error = vi.spyOn(console, "error").mockImplementation(() => {});
-  page.intercept(async () => ({ ok: false, error: { code: "REFUSED", message: "No" } }));
+  const refused = { ok: false, error: { code: "REFUSED", message: "No" } };
+  let isReadable = false;
+  page.intercept(async (name, _, send) => (isReadable && !name.includes("apply-") ? send() : refused));
+  expect(await applyParameterEdit(mixer, { volume: 0.2 })).toBe("unknown");
+  isReadable = true;
   expect(await applyParameterEdit(mixer, { volume: 0.2 })).toBe("failed");
   expect(error.mock.calls.join()).toContain("[ParameterInteraction] Mixer commit failed");
   const refuse = () => {

@@ -4,6 +4,7 @@
 import { getAppView } from "../../../appState/appView.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import type { HistoryGesture } from "../../core/history/historyGesture.ts";
+import { ProjectCommitUnknownError } from "../../core/mutations/mutationOutcome.ts";
 import { commitProjectMutation } from "../../core/mutations/submitProjectMutation.ts";
 import { entityIntentStore } from "../entityIntentSlice.ts";
 import type { TrackMix } from "../selectors/trackRecords.ts";
@@ -27,8 +28,11 @@ export const PARAMETER_DOMAIN_ADAPTERS: { readonly [Domain in ParameterDomain]: 
   device: deviceParameters,
 };
 
-/** "superseded": another interaction has taken the value over, and will write it. */
-export type ParameterCommitResult = "committed" | "superseded" | "failed";
+/**
+ * "superseded": another interaction has taken the value over, and will write it. "unknown": nobody can say whether the
+ * store has the value.
+ */
+export type ParameterCommitResult = "committed" | "superseded" | "failed" | "unknown";
 
 let latestGeneration = 0;
 
@@ -95,7 +99,7 @@ export async function commitParameterInteraction(
   setParameterOverlay(trackId, domain, { ...overlay, committedGeneration: generation } as typeof overlay);
 
   const result = await persistParameterOverlay(target, generation, gesture);
-  if (getParameterOverlay(target)?.generation !== generation) return result === "failed" ? "superseded" : result;
+  if (getParameterOverlay(target)?.generation !== generation) return result === "committed" ? result : "superseded";
   adoptParameterOverlay(trackId, domain);
   restoreRuntime(target, generation);
   return result;
@@ -141,7 +145,7 @@ async function persistParameterOverlay<Domain extends ParameterDomain>(
     return "committed";
   } catch (error) {
     reportFailure(target, error);
-    return "failed";
+    return error instanceof ProjectCommitUnknownError ? "unknown" : "failed";
   }
 }
 

@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { transportPort } from "../../../appState/ports.ts";
 import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
+import { UNSAVED_CHANGE_TEXTS } from "../../core/commands/tellUnsavedSetting.ts";
 import { onHistoryNotice } from "../../core/history/historyNotice.ts";
 import { openProject, openStudioPage, type StudioPage } from "../../core/testing/openStudioPage.ts";
 import { testId, testProject } from "../../core/testing/projects.ts";
@@ -53,6 +54,25 @@ it("says so when the store refuses a setting", async () => {
     type: "warn",
     message: "The change couldn't be saved. All is as it was before.",
   });
+  stop();
+  error.mockRestore();
+});
+
+it("says that nobody knows whether a setting was saved, and shows it once the store can be read again", async () => {
+  const error = vi.spyOn(console, "error").mockReturnValue();
+  const told = vi.fn();
+  const stop = onHistoryNotice(told);
+  let isAnswering = false;
+  page.intercept(async (_, __, send) => {
+    const reply = await send();
+    if (!isAnswering) throw new Error("The bridge broke");
+    return reply;
+  });
+  projectSettingsUpdater(projectId).queueTempoUpdate(90);
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith({ type: "warn", message: UNSAVED_CHANGE_TEXTS.unknown }));
+  expect(transportPort.read().read().tempo).toBe(120);
+  isAnswering = true;
+  await vi.waitFor(() => expect(transportPort.read().read().tempo).toBe(90), { timeout: 5000 });
   stop();
   error.mockRestore();
 });

@@ -5,8 +5,7 @@ import {
   stageProjectSettingDraft,
 } from "../../core/commands/projectSettingDrafts.ts";
 import { type ProjectSettings, queueProjectMetadataUpdate } from "../../core/commands/queueProjectMetadataUpdate.ts";
-import { tellUnsavedSetting } from "../../core/commands/tellUnsavedSetting.ts";
-import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
+import { tellIfUnsaved } from "../../core/commands/tellUnsavedSetting.ts";
 import { type ClipWindow, clipBeatToTimelineBeat } from "../notes/clipWindow.ts";
 
 type Setting<Name extends keyof ProjectSettings> = NonNullable<ProjectSettings[Name]>;
@@ -28,7 +27,7 @@ export const useProjectSettingsUpdater = (projectId: string | null | undefined):
 
 export function projectSettingsUpdater(projectId: string): ProjectSettingsUpdater {
   const queueUpdate = (updates: ProjectSettings) => {
-    queueProjectMetadataUpdate(projectId, updates, HISTORY).then(requireAcceptedChange).catch(tellUnsavedSetting);
+    void tellIfUnsaved(queueProjectMetadataUpdate(projectId, updates, HISTORY));
   };
   return {
     queueUpdate,
@@ -60,8 +59,7 @@ export function loopRegionHandlers(projectId: string, window?: ClipWindow): Loop
       const loopEnd = Math.max(toTimeline(endBeat), loopStart + SHORTEST_LOOP_BEATS);
       stageProjectSettingDraft(projectId, "loop", { loopStart, loopEnd });
     },
-    onLoopChangeEnd: () =>
-      void commitProjectSettingDraft(projectId, "loop", HISTORY)?.then(requireAcceptedChange).catch(tellUnsavedSetting),
+    onLoopChangeEnd: () => void tellIfUnsaved(commitProjectSettingDraft(projectId, "loop", HISTORY)),
     onLoopChangeCancel: () => discardProjectSettingDraft(projectId, "loop"),
   };
 }
