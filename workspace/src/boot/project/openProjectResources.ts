@@ -2,7 +2,13 @@ import { describeApiError } from "@corvane/page/api";
 import { getAppView } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { projectChats, projectStore } from "@corvane/page/project/catalog";
-import { endProjectSession, refreshWorkingProjection, startProjectSession } from "@corvane/page/project/core";
+import {
+  acceptedSessionState,
+  endProjectSession,
+  type ProjectSession,
+  refreshWorkingProjection,
+  startProjectSession,
+} from "@corvane/page/project/core";
 import { getProjectRealtimeClient, getProjectSyncCoordinator, syncStore } from "@corvane/page/project/sync";
 import { initializationStore } from "@corvane/page/session";
 import { instrumentLibrary } from "@corvane/playback/library";
@@ -39,8 +45,7 @@ export function openProjectResources(projectId: string): () => void {
     isOnThisDevice || (getAppView().lists.tracksByProject.get(projectId)?.length ?? 0) > 0;
   const boot = () => getProjectSyncCoordinator().bootProject(projectId, { hasLocalOnlyHydration });
 
-  // Nothing will ever come of a project that neither this device nor the service has.
-  const isHopeless = (error: unknown) => !isOnThisDevice && isGoneFromService(error);
+  const isHopeless = (error: unknown) => isHopelessBoot(session, error);
 
   async function load(): Promise<void> {
     isOnThisDevice = await refreshWorkingProjection(session, "boot");
@@ -87,7 +92,8 @@ export function openProjectResources(projectId: string): () => void {
   };
 }
 
-function isGoneFromService(error: unknown): boolean {
+/** Nothing will ever come of a project that the service refuses, unless this device has it, or has got it since. */
+export function isHopelessBoot(session: ProjectSession, error: unknown): boolean {
   const { status } = describeApiError(error);
-  return status === 403 || status === 404;
+  return (status === 403 || status === 404) && acceptedSessionState(session) === null;
 }
