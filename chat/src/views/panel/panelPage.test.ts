@@ -178,6 +178,14 @@ it("shows the beginning of a question that is longer than the view, and the end 
   });
   const topOf = async (part: typeof list) => Math.round((await part.boundingBox())!.y);
   await expect.poll(async () => (await topOf(question)) - (await topOf(list))).toBe(0);
+  // Reading on, the user chooses something, and the question grows by it.
+  await list.evaluate((element) => element.scrollBy(0, 700));
+  await pause(100);
+  await question.evaluate((form) => {
+    form.style.minHeight = "2100px";
+  });
+  await pause(200);
+  expect((await topOf(question)) - (await topOf(list))).toBe(-700);
   await question.evaluate((form) => form.remove());
   await expect.poll(distanceToEnd).toBe(0);
 });

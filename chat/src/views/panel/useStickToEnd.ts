@@ -19,14 +19,19 @@ export function useStickToEnd(chatId: string | null, messages: readonly unknown[
   const scroller = useRef<HTMLDivElement>(null);
   const isFollowing = useRef(true);
   const lastTop = useRef(0);
+  const question = useRef<{ readonly shown: Element | null; hasReadOn: boolean }>({ shown: null, hasReadOn: false });
   const [{ onScroll, follow, keepUp }] = useState(() => {
     const keepUp = () => {
       const { current } = scroller;
       if (!current || !isFollowing.current) return;
+      const waiting = current.querySelector(WAITING);
+      if (waiting !== question.current.shown) question.current = { shown: waiting, hasReadOn: false };
+      // Who answers a long question changes it with each choice, and stays at that choice.
+      if (question.current.hasReadOn) return;
       current.scrollTop = current.scrollHeight;
       // Nobody can answer what they haven't read: when it is longer than the view, its beginning is shown.
-      const waiting = current.querySelector(WAITING)?.getBoundingClientRect().top ?? Number.POSITIVE_INFINITY;
-      current.scrollTop += Math.min(0, waiting - current.getBoundingClientRect().top);
+      const top = waiting?.getBoundingClientRect().top ?? Number.POSITIVE_INFINITY;
+      current.scrollTop += Math.min(0, top - current.getBoundingClientRect().top);
       // Another chat may be shorter: its end lies above the last one's, and nobody has scrolled up.
       lastTop.current = current.scrollTop;
     };
@@ -39,10 +44,12 @@ export function useStickToEnd(chatId: string | null, messages: readonly unknown[
         // What has grown lies below, and this event may come before the list has followed it: only who scrolls up leaves.
         if (scrollHeight - scrollTop - clientHeight <= END_DISTANCE_PX) isFollowing.current = true;
         else if (scrollTop < lastTop.current - 2) isFollowing.current = false;
+        if (question.current.shown && scrollTop > lastTop.current + 2) question.current.hasReadOn = true;
         lastTop.current = scrollTop;
       },
       follow() {
         isFollowing.current = true;
+        question.current.hasReadOn = false;
         keepUp();
       },
     };
