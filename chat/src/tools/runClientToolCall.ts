@@ -4,7 +4,7 @@ import {
   resolveToolStrategy,
   type ToolCallVariant,
 } from "@corvane/agent-contracts";
-import { pageLogger } from "@corvane/page/log";
+import { errorMessageOf, pageLogger } from "@corvane/page/log";
 import { ProjectOpError } from "@corvane/project-ops";
 import type { ToolCallDescriptor, ToolRunContext } from "./clientTool.ts";
 import { getClientToolEntry } from "./clientToolRegistry.ts";
@@ -83,7 +83,8 @@ export async function runClientToolCall(call: ToolCall, context: ToolExecutionCo
     return send(results.fromRun ? results.fromRun(outcome, descriptor, variant) : outcome);
   } catch (caught) {
     // An edit is tried first: one that comes a second time may name a track as it was called then.
-    const error = misnamed && !isToolCanceledError(caught) ? misnamed : caught;
+    const isAboutTrack = /track/i.test(errorMessageOf(caught, ""));
+    const error = misnamed && isAboutTrack && !isToolCanceledError(caught) ? misnamed : caught;
     const isFailure = !isToolCanceledError(error) && (results.staleFailure === "failed" || isCurrent());
     return send(isFailure ? results.failed(error, descriptor, resolved) : results.canceled(descriptor, resolved));
   }
