@@ -2,6 +2,7 @@ import { describe, expect, it } from "vitest";
 import { entityVersion } from "./clocks.ts";
 import { applyProjectOperations } from "./engine.ts";
 import type { ProjectOperation } from "./operationForms.ts";
+import type { ClipRecord } from "./records.ts";
 import { testClip, testSnapshot, testTrack } from "./testing/project.ts";
 
 const [first, second] = [testTrack(1), testTrack(2)];
@@ -53,6 +54,22 @@ describe("a batch", () => {
     );
     const { appliedOps } = applyProjectOperations(snapshot, stale, { guardPolicy: "latest" });
     expect(appliedOps).toEqual([arm, deleteClip(0, 1)]);
+  });
+
+  it("that changes notes in a track's clips ends those that an older project has on the track itself", () => {
+    const older = testTrack(1, { ravoscript: "N: C4 @1:1 → 1" });
+    const [empty, written] = [testClip(1, { ravoscript: "" }), testClip(1, { ravoscript: "N: D4 @1:1 → 1" })];
+    const textAfter = (operation: ProjectOperation, ...present: ClipRecord[]) =>
+      applyProjectOperations({ ...snapshot, tracks: [older], clips: present }, [operation]).snapshot.tracks[0]
+        ?.ravoscript;
+    const create = ({ id, trackId, ravoscript }: ClipRecord): ProjectOperation => ({
+      type: "clip.create",
+      clip: { id, trackId, ravoscript },
+    });
+    expect(textAfter(create(written))).toBe("");
+    expect(textAfter(deleteClip(0), written)).toBe("");
+    expect(textAfter(create(empty))).toBe(older.ravoscript);
+    expect(textAfter(deleteClip(0), empty)).toBe(older.ravoscript);
   });
 
   it.each([

@@ -37,7 +37,7 @@ import { withLatestGuard } from "./guards.ts";
 import type { ProjectOperation } from "./operationForms.ts";
 import { applyPreviewAccept, applyPreviewReject } from "./previewOps.ts";
 import { applyProjectUpdate } from "./projectUpdate.ts";
-import type { EngineProjectSnapshot } from "./records.ts";
+import type { ClipRecord, EngineProjectSnapshot, TrackRecord } from "./records.ts";
 import {
   assertTrackUpdateDoesNotOrphanEffectAutomation,
   assertTrackUpdateDoesNotOrphanInstrumentMidiAutomation,
@@ -45,7 +45,7 @@ import {
 import { applyTrackDuplicate } from "./trackDuplicate.ts";
 import { applyTrackCreate, applyTrackDelete, applyTrackReorder, applyTrackUpdate } from "./trackOps.ts";
 import { valuesEqual } from "./valueEqual.ts";
-import { beginWorkingSnapshot, type TouchedIds, type WorkingSnapshot } from "./workingSnapshot.ts";
+import { beginWorkingSnapshot, replaceTrack, type TouchedIds, type WorkingSnapshot } from "./workingSnapshot.ts";
 
 export interface ProjectOperationOptions {
   /** The current time as ISO 8601 text. Whoever replays a stored batch gives the time at which it was made. */
@@ -99,6 +99,7 @@ export function applyProjectOperations(
     leaveRetimedBack(batch, snapshot);
   }
   dropBrokenCrossfades(batch);
+  leaveNotesToClips(batch, snapshot);
 
   const revision = snapshot.revision + 1;
   return {
@@ -228,3 +229,18 @@ function dropBrokenCrossfades({ snapshot, ids }: Batch): void {
   ids.affectedClipIds = [...new Set([...ids.affectedClipIds, ...clipIds])];
   ids.affectedTrackIds = [...new Set([...ids.affectedTrackIds, ...trackIds])];
 }
+
+/**
+ * An older project may have notes on a track itself, which sound while the track has no clip. With the first change of
+ * notes in its clips they are over: they would come back when the last clip is deleted. An empty clip only hides them.
+ */
+function leaveNotesToClips({ snapshot, ids }: Batch, before: EngineProjectSnapshot): void {
+  const older = snapshot.tracks.filter((track) => hasText(track) && ids.affectedTrackIds.includes(track.id));
+  if (older.length === 0) return;
+  const touched = new Set([...ids.affectedClipIds, ...ids.deletedClipIds]);
+  const written = [...before.clips, ...snapshot.clips].filter((clip) => touched.has(clip.id) && hasText(clip));
+  const trackIds = new Set(written.map(({ trackId }) => trackId));
+  for (const track of older) if (trackIds.has(track.id)) replaceTrack(snapshot, { ...track, ravoscript: "" });
+}
+
+const hasText = ({ ravoscript }: TrackRecord | ClipRecord): boolean => ravoscript.trim() !== "";

@@ -27,7 +27,7 @@ import {
 import { featureFlagsSlice } from "@corvane/page/flags";
 import { modelPresetsSlice } from "@corvane/page/models";
 import { type ProjectLifecycleHooks, projectSlice, registerProjectLifecycleHooks } from "@corvane/page/project/catalog";
-import { startLegacySixEightMigration } from "@corvane/page/project/core";
+import { startLegacySixEightMigration, startOwnNotesMigration } from "@corvane/page/project/core";
 import { commitActiveScript } from "@corvane/page/project/edit";
 import {
   entityIntentSlice,
@@ -111,5 +111,6 @@ export function bindAgentStore(): void {
   registerProjectLifecycleHooks(arrangementLayoutLifecycle);
   registerProjectLifecycleHooks(pianoRollLayoutLifecycle);
   registerProjectLifecycleHooks(controlsInHand);
+  startOwnNotesMigration();
   startLegacySixEightMigration();
 }

@@ -34,7 +34,7 @@ function copyTrack(track: TrackRecord, clips: readonly ClipRecord[]): ProjectOpe
   const bars = Math.min(MAX_BARS, Math.max(1, Math.round(lead.lengthBeats / BEATS_PER_BAR)));
   const initialClip = { initialClipId: leadId, initialClipLengthBars: bars };
   return [
-    createTrack(track, trackId, lead.ravoscript || track.ravoscript, initialClip),
+    createTrack(track, trackId, lead.ravoscript, initialClip),
     ...copyMix(track, trackId),
     ...fitLeadClip(lead, leadId, { name: `${track.name} Clip 1`, lengthBeats: bars * BEATS_PER_BAR }),
     ...others.map((clip) => createClip(clip, trackId)),

@@ -8,6 +8,7 @@ import { selectionStore } from "../../appState/selectionSlice.ts";
 import { onProjectAdoption, type ProjectAdoptionSummary } from "./adoption/adoptionSummary.ts";
 import { rereadWorkingState } from "./adoption/adoptTransition.ts";
 import { startLegacySixEightMigration } from "./adoption/legacySixEight.ts";
+import { startOwnNotesMigration } from "./adoption/ownNotesOfTracks.ts";
 import { closeProjectProjection } from "./adoption/publishProjection.ts";
 import { getCatalogProject } from "./catalog/catalogClient.ts";
 import { submitClipDelete, submitClipScriptUpdate, submitClipUpdate } from "./commands/clipCommands.ts";
@@ -358,5 +359,21 @@ it("rewrites clips from the time of six beats in a bar of 6/8, once", async () =
   await open({ timeSignature: "6/8" }, "N: C4 @1:4 → 1");
   await vi.waitFor(async () => expect((await storedClip(VERSE))?.ravoscript).toBe("N: C4 @2:1 → 1"));
   await vi.waitFor(() => expect(clip(VERSE)?.version).toBe(2));
+  stop();
+});
+
+it("puts notes that an older project has on a track itself into its first clip, for good", async () => {
+  const stop = startOwnNotesMigration();
+  projectId = testId(++projectNumber);
+  const ravoscript = "N: C4 @1:1 → 1\nN: D4 @3:1 → 2";
+  session = await openProject(testProject(projectId, [testTrack(1, { ravoscript }), testTrack(2)], []));
+  const clips = () => [...getAppView().entities.clips.values()];
+  await vi.waitFor(() => expect(clips()).toMatchObject([{ trackId: BASS, startBeat: 0, lengthBeats: 12, ravoscript }]));
+  await vi.waitFor(() => expect(pendingSessionIntents(session)).toEqual([]));
+  expect([getAppView().entities.tracks.get(BASS)?.ravoscript, currentHistory()?.undo ?? []]).toEqual(["", []]);
+
+  await submitClipDelete(projectId, clips()[0]!.id, VERSION);
+  await rereadWorkingState(session);
+  expect([clips(), pendingSessionIntents(session)]).toEqual([[], []]);
   stop();
 });

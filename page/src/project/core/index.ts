@@ -1,6 +1,7 @@
 export { type AdoptionSource, onProjectAdoption, type ProjectAdoptionSummary } from "./adoption/adoptionSummary.ts";
 export { refreshWorkingProjection } from "./adoption/adoptTransition.ts";
 export { startLegacySixEightMigration } from "./adoption/legacySixEight.ts";
+export { startOwnNotesMigration } from "./adoption/ownNotesOfTracks.ts";
 export { closeProjectProjection } from "./adoption/publishProjection.ts";
 export { seedProjectSnapshot } from "./adoption/seedProjection.ts";
 export {

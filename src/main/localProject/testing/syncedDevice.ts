@@ -64,8 +64,7 @@ export class SyncedDevice {
     return this.#steps[direction].at(-1);
   }
 
-  edit(ops: readonly ProjectOperation[], guardPolicy?: "latest"): void {
-    const clientOpId = this.#newId();
+  edit(ops: readonly ProjectOperation[], guardPolicy?: "latest", clientOpId: string = this.#newId()): void {
     for (const op of ops) if (op.type === "clip.create" && op.clip.asset) this.#importSound(op.clip.asset);
     applyLocalMutation(this.#store, { projectId: this.#projectId, clientOpId, ops, guardPolicy });
     this.edits.push(clientOpId);

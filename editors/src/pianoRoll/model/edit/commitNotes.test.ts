@@ -142,15 +142,6 @@ it("undoes a track's first note together with its clip", async () => {
   expect(clips()).toEqual(["N: D3 @1:1 → 1"]);
 });
 
-it("takes the notes along that an older project has on the track itself", async () => {
-  projectNumber += 1;
-  const tracks = [testTrack(1, { ravoscript: "N: C4 @1:1 → 1" })];
-  await openProject(testProject(testId(projectNumber), tracks, []));
-  selectionStore.getState().switchTrack(testId(1));
-  await createNote({ pitch: 50, startBeats: 1 });
-  expect(script(getAppView().activeClipId!)).toEqual(["N: C4 @1:1 → 1", "N: D3 @1:2 → 1"]);
-});
-
 it("moves notes step by step without harm to those that they pass, as one step to undo", async () => {
   const chord = ["N: C4 @1:1 → 1", "N: E4 @1:1 → 1", "N: G4 @1:1 → 1"];
   await open(chord.join("\n"));

@@ -34,11 +34,6 @@ export async function ensureEditableClip(
     activateClip(clipId);
     return clip;
   }
-  // An older project may have notes on the track itself, from its beginning on. They are silent once there is a clip.
-  const hasOwnNotes = track.ravoscript.trim() !== "";
-  const fields = {
-    ...(hasOwnNotes ? { ravoscript: track.ravoscript } : { startBeat: initialStartBeat }),
-    ...(reason === "generation" && { name: `${track.name} Clip` }),
-  };
+  const fields = { startBeat: initialStartBeat, ...(reason === "generation" && { name: `${track.name} Clip` }) };
   return createMidiClip(trackId, fields, { gesture });
 }

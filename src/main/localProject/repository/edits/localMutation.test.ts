@@ -90,35 +90,6 @@ describe("a new mutation", () => {
     expect(getProjectState(replayed, PROJECT_ID)?.workingSnapshot).toEqual(state.workingSnapshot);
   });
 
-  it("that brings a track's first clip keeps the notes heard that an older project has on the track itself", () => {
-    const ravoscript = "N: C4 @1:1 → 1\nN: D4 @2:1 → 8";
-    const firstClip = (...clips: { startBeat: number; lengthBeats?: number; ravoscript?: string }[]) => {
-      const store = openSeededStore("local_only", testSnapshot({ tracks: [testTrack({ ravoscript })] }));
-      const creates = clips.map((clip, index): ProjectOperation => {
-        const named = { id: testId(70 + index), trackId: TRACK_ID, name: `Riff ${index}` };
-        return { type: "clip.create", clip: { ...named, lengthBeats: 4, ...clip } };
-      });
-      const { state } = apply(store, "first clip", ...creates);
-      return state.workingSnapshot.clips
-        .map((each) => [each.startBeat, each.lengthBeats, each.contentOffsetBeats, each.ravoscript])
-        .sort(([one], [other]) => Number(one) - Number(other));
-    };
-    const riff = "N: G4 @1:1 → 1";
-    const [start, end] = [
-      [0, 4, 0, ravoscript],
-      [8, 4, 8, ravoscript],
-    ];
-    expect(firstClip({ startBeat: 4, ravoscript: riff })).toEqual([start, [4, 4, 0, riff], end]);
-    expect(firstClip({ startBeat: 4 })).toEqual([start, [4, 4, 4, ravoscript], end]);
-    expect(firstClip({ startBeat: 40, ravoscript: riff })).toEqual([
-      [0, 12, 0, ravoscript],
-      [40, 4, 0, riff],
-    ]);
-    // Before the first there is no room for another, and the sum of what lies between the two is rounded up.
-    const loose = [0.125, 1.3, 10.4].map((startBeat) => ({ startBeat, lengthBeats: 1, ravoscript: riff }));
-    expect(firstClip(...loose).map(([startBeat]) => startBeat)).toEqual([0.125, 1.3, 2.3, 10.4, 11.4]);
-  });
-
   it("can't name another file than the project has, as when one grew while it was imported", () => {
     const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack({ trackKind: "audio" })] }));
     const { asset, audioState } = testAudioClip(9);

@@ -10,19 +10,13 @@ import { NOTES_METER_METADATA_KEY } from "../sync/carriedNotes.ts";
 import { GUARD_POLICY_METADATA_KEY } from "./guardPolicy.ts";
 import { assertSameFiles, requiredAssetIdsOf, storeMutatedProject } from "./mutatedProject.ts";
 import { answerRepeatedRequest, type LocalMutationInput } from "./mutationRequest.ts";
-import { withOwnNotesOfTracks } from "./ownNotesOfTracks.ts";
 import { insertPendingEntry, type PendingEntry } from "./pendingEntry.ts";
 import { type PreparedMutation, prepareMutation, readMutationBasis } from "./preparedMutation.ts";
 import { mutationImpactOf } from "./repeatedMutation.ts";
 
 /** Makes one change to a project durable: all of it or, with an error, nothing. */
 export function applyLocalMutation(store: LocalProjectStore, input: LocalMutationInput): LocalMutationResult {
-  return inTransaction(
-    store,
-    () =>
-      answerRepeatedRequest(store, input) ??
-      applyNewLocalMutationTx(store, { ...input, ops: withOwnNotesOfTracks(store, input) }),
-  );
+  return inTransaction(store, () => answerRepeatedRequest(store, input) ?? applyNewLocalMutationTx(store, input));
 }
 
 /**

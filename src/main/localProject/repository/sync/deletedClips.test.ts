@@ -1,9 +1,9 @@
-import { entityVersion, type ProjectOperation } from "@corvane/project-ops";
+import { type EngineProjectSnapshot, entityVersion, type ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { HostedService } from "../../testing/hostedService.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { catchUp, edit, present, sentTypes } from "../../testing/otherDevice.ts";
-import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot } from "../../testing/projects.ts";
+import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
 import { SyncedDevice } from "../../testing/syncedDevice.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
@@ -201,8 +201,9 @@ interface OpenDevice {
   readonly device: SyncedDevice;
 }
 
-function openDevices(): readonly [mine: OpenDevice, theirs: OpenDevice] {
-  const seed = testSnapshot({ clips: [clip, other] });
+function openDevices(
+  seed: EngineProjectSnapshot = testSnapshot({ clips: [clip, other] }),
+): readonly [mine: OpenDevice, theirs: OpenDevice] {
   const service = new HostedService(seed);
   const open = (name: string): OpenDevice => {
     const store = openTestStore();
@@ -261,6 +262,25 @@ it.each([deleteTrack, deleteClip])("keeps the notes of both devices that bring s
   send(mine);
   theirs.device.catchUp();
   for (const { store } of [mine, theirs]) expect(notes(store)).toEqual({ Other: [], Verse: [C, D, G] });
+});
+
+it("takes the clip that two devices make of an older track's own notes for one, also when it is deleted", () => {
+  const [mine, theirs] = openDevices(testSnapshot({ tracks: [testTrack({ ravoscript: C })], clips: [] }));
+  for (const { device } of [mine, theirs]) device.edit([createClip], undefined, "first clip");
+  mine.device.edit([write(C, D)], "latest");
+  theirs.device.edit([write(C, G)], "latest");
+  const exchange = () => {
+    for (const each of [theirs, mine, theirs, mine]) {
+      for (let sent = 0; sent < 3; sent += 1) send(each);
+      each.device.catchUp();
+    }
+    expect([mine, theirs].map(({ device }) => device.isInStep)).toEqual([true, true]);
+    return [mine, theirs].map(({ store }) => notes(store));
+  };
+  expect(exchange()).toEqual([{ Verse: [C, D, G] }, { Verse: [C, D, G] }]);
+  theirs.device.edit([deleteClip], "latest");
+  expect(exchange()).toEqual([{}, {}]);
+  expect(present(mine.store).tracks[0]?.ravoscript).toBe("");
 });
 
 it("keeps the first notes of a clip that was deleted here and is back, while others write elsewhere", () => {

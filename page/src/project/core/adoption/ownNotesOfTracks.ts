@@ -1,0 +1,49 @@
+import type { TrackRecord } from "@corvane/project-ops";
+import { getAppView } from "../../../appState/appView.ts";
+import { pageLogger } from "../../../log/pageLogger.ts";
+import { lengthForScript } from "../../read/notes/clipLength.ts";
+import { getActiveMeter } from "../../read/notes/viewMeter.ts";
+import { submitClipCreate } from "../commands/clipCommands.ts";
+import { onProjectAdoption } from "./adoptionSummary.ts";
+
+/**
+ * An older project may have notes on a track itself, from its beginning on. They become the track's first clip as soon as
+ * they arrive, before anybody can edit them: from then on they are notes like all others.
+ */
+export function startOwnNotesMigration(): () => void {
+  return onProjectAdoption(({ projectId, source }) => {
+    if (source === "intent" || tracksWithOwnNotes(projectId).length === 0) return;
+    // The clips arrive by the same way: this adoption has to be over first.
+    queueMicrotask(() => {
+      for (const track of tracksWithOwnNotes(projectId)) {
+        giveFirstClip(projectId, track).catch((error) =>
+          pageLogger.error("[projectClient] the notes of a track itself got no clip", error),
+        );
+      }
+    });
+  });
+}
+
+function tracksWithOwnNotes(openProjectId: string): TrackRecord[] {
+  const { projectId, entities, lists } = getAppView();
+  if (projectId !== openProjectId) return [];
+  const tracks = (lists.tracksByProject.get(projectId) ?? []).flatMap((id) => entities.tracks.get(id) ?? []);
+  return tracks.filter(({ id, ravoscript }) => ravoscript.trim() !== "" && !lists.clipsByTrack.get(id)?.length);
+}
+
+async function giveFirstClip(projectId: string, { id: trackId, ravoscript }: TrackRecord): Promise<void> {
+  const meter = getActiveMeter(getAppView());
+  const id = firstClipId(trackId);
+  const place = { startBeat: 0, lengthBeats: lengthForScript(ravoscript, 0, meter), contentOffsetBeats: 0 };
+  const clip = { id, trackId, name: "Clip", ravoscript, ...place };
+  const outcome = await submitClipCreate(projectId, clip, { requestKey: id });
+  if (outcome.status === "accepted") return;
+  pageLogger.warn("[projectClient] the notes of a track itself got no clip", outcome.status);
+}
+
+/** Every device makes the same clip by the same request, so that whoever is second has made it already. */
+function firstClipId(trackId: string): string {
+  const place = "xxxxxxxx-xxxx-".length;
+  const digit = Number.parseInt(trackId[place]!, 16) ^ 0b1100;
+  return trackId.slice(0, place) + digit.toString(16) + trackId.slice(place + 1);
+}
