@@ -86,6 +86,8 @@ export function mergeVersions<Entity extends object>(
   groups: readonly FieldGroup[],
   defaults: Defaults = {},
 ): Version<Entity> {
+  const [only, ...others] = versions;
+  if (only && others.length === 0) return only;
   const own = ownVersions(versions);
   let { before } = own[0] ?? {};
   let { after } = own.at(-1) ?? {};

@@ -1,7 +1,13 @@
 // What an undo will probably do, to be shown before the store has worked out what it really does.
 
 import { type HistoryRestoreRequest, planRestoreRequest } from "@corvane/agent";
-import type { EngineProjectSnapshot, ProjectMetadataRecord, ProjectOperation, TrackRecord } from "@corvane/project-ops";
+import type {
+  ClipRecord,
+  EngineProjectSnapshot,
+  ProjectMetadataRecord,
+  ProjectOperation,
+  TrackRecord,
+} from "@corvane/project-ops";
 import { pageLogger } from "../../log/pageLogger.ts";
 import type { IntentPatch } from "../core/changeIntent.ts";
 import { previewClipPatchFromOps } from "../core/commands/previewClipPatch.ts";
@@ -12,23 +18,41 @@ export function planOptimisticRestore(session: ProjectSession, request: HistoryR
   const accepted = acceptedSessionState(session);
   if (!accepted) return {};
   try {
-    return intentFromRestoreOps(planRestoreRequest(request, snapshotOf(session.projectId, accepted)).ops);
+    return intentFromRestoreOps(planRestoreRequest(request, snapshotOf(session.projectId, accepted, request)).ops);
   } catch (error) {
     pageLogger.debug("[projectClient] an undo can't be shown before it is done", error);
     return {};
   }
 }
 
-function snapshotOf(projectId: string, accepted: AcceptedWorkingState): EngineProjectSnapshot {
-  const { confirmedRevision: revision, metadata, trackOrder, tracks, clips, automationLanes } = accepted;
+function snapshotOf(
+  projectId: string,
+  accepted: AcceptedWorkingState,
+  request: HistoryRestoreRequest,
+): EngineProjectSnapshot {
+  const { confirmedRevision: revision, metadata, trackOrder, tracks, automationLanes } = accepted;
   return {
     projectId,
     revision,
     project: metadata ?? { id: projectId, name: "", revision },
     tracks: trackOrder.flatMap((id) => tracks.get(id) ?? []),
-    clips: [...clips.values()],
+    clips: clipsAround(request, accepted),
     automationLanes: [...automationLanes.values()],
   };
+}
+
+/** Those on the tracks that the steps have touched: in a long song, looking at all of them takes longer than the rest. */
+function clipsAround({ bases }: HistoryRestoreRequest, { clips, clipsByTrack }: AcceptedWorkingState): ClipRecord[] {
+  const sides = bases.flatMap(({ before, after }) => [before, after]);
+  // Another tempo or meter reaches every clip.
+  if (sides.some(({ project }) => project)) return [...clips.values()];
+  const trackIds = sides.flatMap((side) => [
+    ...Object.keys(side.tracks),
+    ...Object.values(side.clips).flatMap(({ id, trackId }) => [trackId, clips.get(id)?.trackId ?? trackId]),
+  ]);
+  return [...new Set(trackIds)].flatMap((id) =>
+    (clipsByTrack.get(id) ?? []).flatMap((clipId) => clips.get(clipId) ?? []),
+  );
 }
 
 export function intentFromRestoreOps(operations: readonly ProjectOperation[]): IntentPatch {
