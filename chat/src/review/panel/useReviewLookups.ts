@@ -11,7 +11,7 @@ const laneTitle = (lane: AutomationLaneRecord, track: TrackRecord | undefined): 
 
 /** What the working project, and what is gone from it, is called in the review. */
 export function useReviewLookups(
-  { tracks, clips, automationLanes }: ProjectView,
+  { tracks, clips, automationLanes }: Pick<ProjectView, "tracks" | "clips" | "automationLanes">,
   turns: readonly AgentMutationTurn[],
 ): ChangeGroupLookups {
   return useMemo(

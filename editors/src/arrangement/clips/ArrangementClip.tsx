@@ -19,6 +19,7 @@ interface ArrangementClipProps {
   /** Of the lane in which it is drawn. */
   readonly trackId: string;
   readonly trackColorIndex: number;
+  /** Empty for a clip with notes: it has nothing to do with the others. */
   readonly trackClips: readonly ClipRecord[];
   /** While the clip is trimmed. */
   readonly previewAudioState?: ClipRecord["audioState"];

@@ -1,8 +1,9 @@
-import { getAppView } from "@corvane/page/appState";
+import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
 import { onClipFixShown } from "@corvane/page/project/sync";
 import type { ClipRecord } from "@corvane/project-ops";
-import { createStore, useStore } from "zustand";
-import { readChosenClipId, useChosenClipId } from "./chosenClip.ts";
+import { useSyncExternalStore } from "react";
+import { createStore } from "zustand";
+import { readChosenClipId } from "./chosenClip.ts";
 
 const NOTHING: ReadonlySet<string> = new Set();
 
@@ -27,18 +28,24 @@ function whileChosen(group: ClipGroup | null, chosenClipId: string | null): Read
   return holder?.ids.has(chosenClipId) ? holder.ids : NOTHING;
 }
 
-export const useClipGroup = (): ReadonlySet<string> =>
-  whileChosen(
-    useStore(store, ({ group }) => group),
-    useChosenClipId(),
-  );
+const readClipGroup = (): ReadonlySet<string> => whileChosen(store.getState().group, readChosenClipId());
+
+/** Another chosen clip renders nobody as long as nothing is picked with it. */
+export const useClipGroup = (): ReadonlySet<string> => useSyncExternalStore(subscribeClipGroup, readClipGroup);
+
+function subscribeClipGroup(listener: () => void): () => void {
+  const unsubscribes = [store, selectionStore, shellStore].map(({ subscribe }) => subscribe(listener));
+  return () => {
+    for (const unsubscribe of unsubscribes) unsubscribe();
+  };
+}
 
 export const clearClipGroup = (): void => store.setState({ group: null });
 onClipFixShown(clearClipGroup);
 
 /** For a clip that is about to be chosen: it goes alone, unless it is picked already. */
 export function leaveClipGroupFor(clipId: string): void {
-  if (!whileChosen(store.getState().group, readChosenClipId()).has(clipId)) clearClipGroup();
+  if (!readClipGroup().has(clipId)) clearClipGroup();
 }
 
 export const pickCopies = (clipIds: readonly string[]): void =>
@@ -47,7 +54,7 @@ export const pickCopies = (clipIds: readonly string[]): void =>
 /** Takes a clip in, or out again. The chosen clip stays. */
 export function toggleInClipGroup(clipId: string): void {
   const chosenClipId = readChosenClipId();
-  const picked = whileChosen(store.getState().group, chosenClipId);
+  const picked = readClipGroup();
   const ids = new Set(picked.size === 0 && chosenClipId !== null ? [chosenClipId] : picked);
   if (ids.has(clipId) && clipId !== chosenClipId) ids.delete(clipId);
   else ids.add(clipId);

@@ -7,7 +7,10 @@ import { readClipForPicture } from "./clipPicture.ts";
 const REST_MS = 2;
 
 /** Reads all clips' notes while the page has nothing else to do, so that no scroll has to wait for it. */
-export function useClipsReadAhead(rows: readonly TrackRow[], { clips, clipsByTrack }: ProjectView): void {
+export function useClipsReadAhead(
+  rows: readonly TrackRow[],
+  { clips, clipsByTrack }: Pick<ProjectView, "clips" | "clipsByTrack">,
+): void {
   const timeSignature = useAppViewSelector(getActiveTimeSignature);
   useEffect(() => {
     const waiting = Iterator.from(rows).flatMap(({ trackId, clipLaneHeight }) =>

@@ -1,7 +1,7 @@
 import type { ArrangementCursor } from "@corvane/page/appState";
 import { selectTrack, useAutomationLanes, useTrackClips } from "@corvane/page/project/read";
 import { type ThemeBase, trackStyle } from "@corvane/page/theme";
-import type { AutomationLaneRecord, TrackRecord } from "@corvane/project-ops";
+import type { AutomationLaneRecord, ClipRecord, TrackRecord } from "@corvane/project-ops";
 import { type MouseEvent, memo, type PointerEvent, useRef } from "react";
 import { AutomationLaneEditor } from "../../automation/lane/AutomationLaneEditor.tsx";
 import { AUTOMATION_LANE_HEIGHT } from "../../automation/lane/laneScale.ts";
@@ -140,6 +140,8 @@ export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: Arrang
   );
 });
 
+const NO_CLIPS: readonly ClipRecord[] = [];
+
 interface LaneClipsProps {
   readonly host: LaneHost;
   readonly track: TrackRecord;
@@ -202,7 +204,7 @@ const LaneClips = memo(function LaneClips(props: LaneClipsProps) {
               clip={clip}
               trackId={track.id}
               trackColorIndex={track.colorIndex ?? 0}
-              trackClips={trackClips}
+              trackClips={clip.audioState ? trackClips : NO_CLIPS}
               previewAudioState={isDragged ? placement.audioState : undefined}
               startBeat={placement.startBeat}
               viewportStartBeats={placement.contentOffsetBeats}

@@ -108,6 +108,16 @@ describe("an edit", () => {
     expect(getOpQueueStore().listAll(["pending"]).at(-1)).toMatchObject({ projectId, clientOpId: outcome.requestKey });
   });
 
+  it("leaves views nothing to look at again when the answer only confirms what is shown", async () => {
+    const edit = submitClipDelete(projectId, VERSE, VERSION);
+    const shown = getAppView();
+    expect(shown.entities.clips.has(VERSE)).toBe(false);
+    requireAcceptedChange(await edit);
+    const { entities, lists } = getAppView();
+    expect(entities.clips).toBe(shown.entities.clips);
+    expect(lists.clipsByTrack).toBe(shown.lists.clipsByTrack);
+  });
+
   it("keeps what a later one does, and is gone when the store refuses it", async () => {
     const [first, second, refused] = [
       rename("one"),

@@ -6,6 +6,7 @@ import { getProjectReplica, setProjectReplica } from "../../../appState/projectR
 import { clearProjectDeletionMark, isProjectDeleting } from "../deletionMarks.ts";
 import type { AcceptedWorkingState } from "../projection/acceptedWorkingState.ts";
 import { installWorkingProjection, removeProjectEntities } from "../projection/installWorkingProjection.ts";
+import { keepShown } from "../projection/keepShown.ts";
 import { overlaySessionIntents } from "../projection/overlaySessionIntents.ts";
 import {
   acceptedSessionState,
@@ -59,9 +60,10 @@ function publishWorkingProjection(
   const before = shownProject();
   batchAppViewUpdates(() => {
     const { projectId, sessionId } = session;
-    const projection = overlaySessionIntents(state, pendingSessionIntents(session));
+    const replica = getProjectReplica();
+    const projection = keepShown(replica, overlaySessionIntents(state, pendingSessionIntents(session)));
     setProjectReplica({
-      ...installWorkingProjection(getProjectReplica(), projectId, state, projection),
+      ...installWorkingProjection(replica, projectId, state, projection),
       session: { projectId, sessionId },
     });
     if (!isProjectDeleting(projectId)) projectMetadataPublisher.publishActiveProject(projectId);

@@ -40,7 +40,16 @@ export const useProjectViewSelector = <Selected>(
   isEqual?: (one: Selected, other: Selected) => boolean,
 ): Selected => useAppViewSelector((view) => select(selectProjectView(view)), isEqual);
 
-export const useProjectView = (): ProjectView => useAppViewSelector(selectProjectView);
+/** What can be seen of the project. */
+type ShownProjectView = Omit<ProjectView, "confirmedRevision" | "workingGeneration">;
+
+/** Renders again only when something can be seen to have changed: most answers of the store confirm what is shown. */
+export const useProjectView = (): ShownProjectView => useAppViewSelector(selectProjectView, looksTheSame);
+
+function looksTheSame(one: ProjectView, other: ProjectView): boolean {
+  const { confirmedRevision, workingGeneration, ...shown } = one;
+  return (Object.keys(shown) as (keyof ShownProjectView)[]).every((part) => one[part] === other[part]);
+}
 
 const NO_IDS: readonly string[] = Object.freeze([]);
 
