@@ -61,30 +61,31 @@ export function keepUnsentTexts(store: Omit<RootStore<Unsent>, "getInitialState"
   };
 }
 
-/** What waited to be sent is a draft again: the agent begins nothing by itself. */
+/**
+ * What waited to be sent is a draft again: the agent begins nothing by itself. Like what was on its way, it comes back once
+ * its chat has been read, since only then its files can be untied from the chat.
+ */
 function unsentTexts(state: ComposerDrafts): Record<keyof Texts, object | string> {
-  const { queuedFollowUpByChatId: queued, composerDraftsByChatId: drafts, messageBeforeChat } = state;
-  const chatIds = new Set([...queued.keys(), ...drafts.keys()]);
+  const queued = [...state.queuedFollowUpByChatId].map(([chatId, { id, projectId, text, attachments }]) => {
+    const message: SendingMessage = { chatId, projectId, text, attachments };
+    return [id, message] as const;
+  });
   return {
-    draftBeforeChat: joined(messageBeforeChat?.text, state.draftBeforeChat, state.startPrompt),
-    composerDraftsByChatId: [...chatIds].map((id) => [id, joined(queued.get(id)?.text, drafts.get(id))]),
-    sendingByMessageId: [...state.sendingByMessageId],
+    draftBeforeChat: joined(state.messageBeforeChat?.text, state.draftBeforeChat, state.startPrompt),
+    composerDraftsByChatId: [...state.composerDraftsByChatId],
+    // Each comes back above the one before it, and what was on its way is the older one.
+    sendingByMessageId: [...queued, ...state.sendingByMessageId],
   };
 }
 
 type UnsentFiles = readonly (readonly [ComposerTarget, readonly ChatAttachmentData[]])[];
 
 /** What goes with the texts. The main process keeps the files themselves for a day. */
-function unsentFiles({ queuedFollowUpByChatId, composerAttachmentsByChatId = new Map() }: Unsent): UnsentFiles {
-  return [
-    ...[...composerAttachmentsByChatId.keys()].map((chatId) => {
-      const chips = selectComposerAttachments(composerAttachmentsByChatId, chatId);
-      return [{ projectId: chips[0]!.projectId, chatId }, readyAttachmentData(chips)] as const;
-    }),
-    ...[...queuedFollowUpByChatId].map(
-      ([chatId, { projectId, attachments }]) => [{ projectId, chatId }, attachments] as const,
-    ),
-  ];
+function unsentFiles({ composerAttachmentsByChatId = new Map() }: Unsent): UnsentFiles {
+  return [...composerAttachmentsByChatId.keys()].map((chatId) => {
+    const chips = selectComposerAttachments(composerAttachmentsByChatId, chatId);
+    return [{ projectId: chips[0]!.projectId, chatId }, readyAttachmentData(chips)] as const;
+  });
 }
 
 const joined = (...texts: readonly (string | undefined)[]): string => texts.filter((text) => text?.trim()).join("\n\n");

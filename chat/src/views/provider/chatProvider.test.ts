@@ -692,16 +692,22 @@ it("has what was written and stands in no conversation yet when the page is load
   const called = page.calls.length;
   const sending = send(undefined, { attachments: createMessageAttachments([], [file]) });
   await vi.waitUntil(() => page.calls.includes("create-agent-run", called));
-  await send("Waiting");
+  const next = { attachmentId: "riff", fileName: "riff.mid", kind: "midi" } as ChatAttachmentData;
+  await send("Waiting", { attachments: createMessageAttachments([], [next]) });
   write(chatId, "Half a");
   reload();
   const invoke = vi.fn(async () => ({ ok: true }));
   Object.assign(globalThis.corvaneDesktop!, { chatAttachments: { invoke } });
   await open(chatId);
   expect(draft(chatId)).toBe("On its way\n\nWaiting\n\nHalf a");
-  expect(composerAttachmentsStore.getState().composerAttachmentsByChatId.get(chatId)).toMatchObject([{ data: file }]);
-  // Otherwise it would be kept for good, also when the user takes it out of the message.
-  expect(invoke).toHaveBeenCalledWith("chatattachments/unbind", projectId, chatId, ["hum"]);
+  expect(composerAttachmentsStore.getState().composerAttachmentsByChatId.get(chatId)).toMatchObject([
+    { data: file },
+    { data: next },
+  ]);
+  // Otherwise they would be kept for good, also when the user takes them out of the message.
+  for (const id of ["hum", "riff"]) {
+    expect(invoke).toHaveBeenCalledWith("chatattachments/unbind", projectId, chatId, [id]);
+  }
   Object.assign(globalThis.corvaneDesktop!, { chatAttachments: undefined });
   page.intercept(null);
   created.resolve();
