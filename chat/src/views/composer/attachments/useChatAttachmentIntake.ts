@@ -1,7 +1,8 @@
 import { chatAttachmentKindOfFileName } from "@corvane/agent-contracts";
 import { pathForDroppedFile } from "@corvane/editors/media";
-import { pageLogger } from "@corvane/page/log";
+import { attemptOrTell } from "@corvane/page/log";
 import { initializationStore, sessionStore } from "@corvane/page/session";
+import { usePlatformAdapter } from "@corvane/page/ui";
 import type { ClipboardEvent } from "react";
 import { chatStore } from "../../../state/chatSlice.ts";
 import { type ComposerTarget, composerAttachmentsStore } from "../../../state/composerAttachmentsSlice.ts";
@@ -39,18 +40,17 @@ export async function comingAttachmentTarget(): Promise<ComposerTarget | null> {
 export function useChatAttachmentIntake(
   resolveTarget: () => ComposerTarget | null | Promise<ComposerTarget | null> = comingAttachmentTarget,
 ): ChatAttachmentIntake {
+  const { notify } = usePlatformAdapter();
+
   async function addFiles(files: readonly File[]): Promise<void> {
     if (files.length === 0) return;
     // A dropped file tells its path only now.
     const records = files.map((file) => ({ name: file.name, size: file.size, path: pathForDroppedFile(file) }));
-    let target: ComposerTarget | null;
-    try {
-      target = await resolveTarget();
-    } catch (error) {
-      pageLogger.error("[ChatAttachments] Failed to prepare a chat for attachments:", error);
-      return;
-    }
-    if (target) await composerAttachmentsStore.getState().addFiles(target, records);
+    const names = new Intl.ListFormat("en").format(records.map(({ name }) => `“${name}”`));
+    await attemptOrTell(notify, `${names} couldn’t be attached.`, async () => {
+      const target = await resolveTarget();
+      if (target) await composerAttachmentsStore.getState().addFiles(target, records);
+    });
   }
   return {
     addFiles,
