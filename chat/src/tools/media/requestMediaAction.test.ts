@@ -311,6 +311,8 @@ it("writes what is played into a new clip, or into one that is there", async () 
 
   expect((await play({}, 24)).warnings).toBeUndefined();
   expect((await play({}, 11)).warnings).toMatchObject([{ message: expect.stringContaining("an octave higher") }]);
+  const tooMany = Array.from({ length: 8193 }, () => 60);
+  expect((await play({}, ...tooMany)).warnings).toMatchObject([{ message: expect.stringContaining("8,192") }]);
   expect((await play({}, ...[])).error).toMatchObject({ code: "CAPTURE_ERROR", retryable: true });
   keys.release();
 });

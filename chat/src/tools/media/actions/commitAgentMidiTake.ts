@@ -17,8 +17,10 @@ import {
   type TrackRecord,
   unwrapNameResolution,
 } from "@corvane/project-ops";
+import { overfullTracks } from "../../edit/overfullTracks.ts";
 import { readClipScript } from "../../midi/midiMutationError.ts";
 import type { ProjectToolPort } from "../../ports/projectToolPort.ts";
+import { stateAfterCommit } from "../../results/receiptNames.ts";
 import { buildToolProjectState } from "../../toolProjectState.ts";
 import { type MediaTarget, resolveMediaTrack } from "../requests/mediaTracks.ts";
 import type { CommittedMediaClip } from "../results/mediaOutcome.ts";
@@ -70,12 +72,14 @@ export async function commitAgentMidiTake(take: AgentMidiTake): Promise<Committe
     originatingTool: "request_media_action",
     originatingAction: ACTION,
   });
-  return describeCommittedClip(ACTION, receipt, {
+  const committed = describeCommittedClip(ACTION, receipt, {
     trackName: track.name,
     clipName,
     startBeat,
     noteCount: notes.length,
   });
+  const warnings = overfullTracks(receipt, stateAfterCommit(port, state));
+  return { ...committed, warnings: warnings.map((message) => ({ code: "TOO_MANY_NOTES", message })) };
 }
 
 function findTakeClip(

@@ -115,7 +115,7 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
           throw mediaWorkflowError("COMMIT_ERROR", UNSAVED_TAKE);
         }
         if (hasRaisedNotes) {
-          committed = { ...committed, warnings: [{ code: "NOTES_RAISED", message: RAISED_NOTES }] };
+          committed = { ...committed, warnings: [...(committed.warnings ?? []), RAISED_WARNING] };
           postHistoryNotice({ type: "info", message: RAISED_NOTES });
         }
         return { trackId: target.trackId, noteCount: committed.noteCount ?? notes.length };
@@ -138,6 +138,7 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
   });
 }
 
+const RAISED_WARNING = { code: "NOTES_RAISED", message: RAISED_NOTES };
 const NO_NOTES = mediaWorkflowError(
   "CAPTURE_ERROR",
   "No MIDI notes were captured. Keep focus in Corvane while playing typing-mode keys, then try again.",
