@@ -1,6 +1,6 @@
 import type { ProjectOperation } from "@corvane/project-ops";
 import { expect, it } from "vitest";
-import { describeChangedParts } from "./conflictedWork.ts";
+import { describeChangedParts, withoutTempoDetour } from "./conflictedWork.ts";
 
 const known = {
   tracks: new Map([
@@ -32,4 +32,11 @@ it.each<[string | null, ...ProjectOperation[]]>([
   [null, move("gone")],
 ])("names what was changed: %s", (text, ...ops) => {
   expect(describeChangedParts(ops, known)).toBe(text);
+});
+
+it("names no setting for an undo that is at another tempo only for a moment", () => {
+  const setTempo = (tempo: number): ProjectOperation => ({ type: "project.update", updates: { tempo } });
+  const undo = withoutTempoDetour([setTempo(90), move("Lift"), setTempo(120)]);
+  expect(describeChangedParts(undo, known)).toBe("the clip “Lift” on “Rhodes”");
+  expect(withoutTempoDetour([setTempo(90)])).toHaveLength(1);
 });

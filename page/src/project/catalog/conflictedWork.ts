@@ -25,6 +25,13 @@ export function describeChangedParts(ops: readonly ProjectOperation[], known: Kn
   return new Intl.ListFormat("en").format(named);
 }
 
+/** An undo may go back to an earlier tempo for a moment, in which its clips have their old lengths: that changes no setting. */
+export function withoutTempoDetour(ops: readonly ProjectOperation[]): readonly ProjectOperation[] {
+  const isTempoAlone = (op: ProjectOperation) =>
+    op.type === "project.update" && Object.keys(op.updates).join() === "tempo";
+  return ops.filter(isTempoAlone).length > 1 ? ops.filter((op) => !isTempoAlone(op)) : ops;
+}
+
 function changedParts(op: ProjectOperation, { tracks, clips, automationLanes }: KnownParts): readonly string[] {
   if (op.type === "project.update") return ["the project’s settings"];
   // An effect's or a point's id begins with that of what it is in.
