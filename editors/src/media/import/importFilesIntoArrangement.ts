@@ -1,5 +1,6 @@
 import type { AudioImportResult } from "@corvane/agent";
 import type { MidiFileImport } from "@corvane/midi-shared";
+import { getAppView } from "@corvane/page/appState";
 import { type ImportedClips, importTracksAndClips } from "@corvane/page/project/edit";
 import { midiImportNotices } from "@corvane/page/project/read";
 import { discardImportedAssets } from "../bridge/audioImportClient.ts";
@@ -59,8 +60,9 @@ export async function importFilesIntoArrangement(
     }
     if (isObsolete()) return { status: "cancelled" };
     result = await importTracksAndClips((basis) => buildImportPlan(basis, read, target, options, layout));
+    const { tempo } = getAppView().activeCompositionSettings;
     const warnings = [
-      ...readMidi.flatMap(({ name, midi }) => midiImportNotices(name, midi)),
+      ...readMidi.flatMap(({ name, midi }) => midiImportNotices(tempo, name, midi)),
       ...Array.from(assets.values(), ({ durationWarning }) => durationWarning ?? []).flat(),
     ];
     return { status: "imported", result, warnings };

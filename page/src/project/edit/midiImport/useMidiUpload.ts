@@ -100,7 +100,8 @@ export function useMidiUpload({
       const trackId = await importIntoOpenProject(file.name, midi);
       if (!trackId) return;
       onSuccess?.(trackId);
-      for (const notice of midiImportNotices(file.name, midi)) onNotice?.(notice);
+      const { tempo } = getAppView().activeCompositionSettings;
+      for (const notice of midiImportNotices(tempo, file.name, midi)) onNotice?.(notice);
     } catch (error) {
       pageLogger.error("[useMidiUpload] Failed to upload MIDI file:", error);
       report(FAILED);

@@ -4,8 +4,9 @@ import { clampTempoBpm } from "../../../api/tempo.ts";
 /** Less is only how a MIDI file rounds its tempo. */
 const OTHER_TEMPO_BPM = 0.05;
 
-/** What of a MIDI file a project can't hold, for the user. */
+/** What of a MIDI file a project can't hold, for the user. The project's tempo is the one after the import. */
 export function midiImportNotices(
+  projectTempo: number,
   fileName: string,
   {
     tempo,
@@ -16,7 +17,9 @@ export function midiImportNotices(
 ): readonly string[] {
   const isEmpty = skippedNoteCount === 0 && tracks.every(({ noteCount }) => noteCount === 0);
   const left = skippedNoteCount === 1 ? "1 note was" : `${skippedNoteCount} notes were`;
-  const isOtherTempo = !changesTempo && Math.abs(clampTempoBpm(tempo) - tempo) > OTHER_TEMPO_BPM;
+  // A project that keeps a tempo of its own has another reason for that, which the user knows.
+  const isNearest = projectTempo === clampTempoBpm(tempo);
+  const isOtherTempo = !changesTempo && isNearest && Math.abs(projectTempo - tempo) > OTHER_TEMPO_BPM;
   return [
     ...(isEmpty ? [`“${fileName}” has no notes, so its clip is empty.`] : []),
     ...(changesTempo

@@ -1,6 +1,7 @@
 import { importMidiFileToRavoScript, parseRavoScript } from "@corvane/midi-shared";
 import { parseMidi } from "midi-file";
 import { expect, it } from "vitest";
+import { clampTempoBpm } from "../../../api/tempo.ts";
 import { importedTrackBaseName, sanitizeFileBaseName } from "./fileNames.ts";
 import { midiImportLayout, midiImportTrackParts } from "./importLayout.ts";
 import { midiImportNotices } from "./importNotices.ts";
@@ -78,9 +79,20 @@ it("names tracks after the file that they come from", () => {
 });
 
 it("says what of a file a project can't hold", () => {
-  const notices = (changesTempo: boolean, skippedNoteCount: number, noteCount = 1, tempo = 128.98) => {
+  const notices = (
+    changesTempo: boolean,
+    skippedNoteCount: number,
+    noteCount = 1,
+    tempo = 128.98,
+    projectTempo = 0,
+  ) => {
     const track = { name: "", ravoscript: "", noteCount, instrument: "", percussion: false };
-    return midiImportNotices("Song.mid", { tempo, changesTempo, skippedNoteCount, tracks: [track] });
+    return midiImportNotices(projectTempo || clampTempoBpm(tempo), "Song.mid", {
+      tempo,
+      changesTempo,
+      skippedNoteCount,
+      tracks: [track],
+    });
   };
   expect(notices(false, 0)).toEqual([]);
   expect(notices(false, 0, 0)).toEqual(["“Song.mid” has no notes, so its clip is empty."]);
@@ -89,6 +101,8 @@ it("says what of a file a project can't hold", () => {
       `“Song.mid” is at ${tempo} BPM. A project's tempo is a whole number from 20 to 300, so it plays at another speed.`,
     ]);
   }
+  // The user has kept the project's tempo.
+  expect(notices(false, 0, 1, 97.5, 120)).toEqual([]);
   expect(notices(true, 1)).toEqual([
     "“Song.mid” changes its tempo. A project has one tempo, so it plays at that throughout.",
     "1 note was left out of “Song.mid”: no clip can hold a note below C0.",
