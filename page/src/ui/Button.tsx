@@ -81,13 +81,13 @@ interface IconButtonProps extends Omit<ComponentProps<"button">, "children"> {
   readonly size?: ControlSize;
 }
 
-export function IconButton({ icon, label, size = "bar", className = "", ...rest }: IconButtonProps) {
+export function IconButton({ icon, label, title = label, size = "bar", className = "", ...rest }: IconButtonProps) {
   const kept = useKeptFocus(rest);
   return (
     <button
       type="button"
       aria-label={label}
-      title={label}
+      title={title}
       {...rest}
       {...kept}
       className={`icon-btn ${SIZE_CLASSES[size]} ${className}`}
