@@ -27,6 +27,9 @@ export function SupportReportHost() {
   );
 }
 
+const UNSENT =
+  "Your feedback couldn’t be sent: the service didn’t answer. Your text is still here, so try again later.";
+
 interface SupportReportDialogProps {
   readonly open: boolean;
   readonly onClose: () => void;
@@ -54,7 +57,7 @@ export function SupportReportDialog({ open, onClose }: SupportReportDialogProps)
       setMessage("");
       setProgress({ step: "sent" });
     } catch (error) {
-      setProgress({ step: "failed", error: messageOf(error, "Failed to send feedback.") });
+      setProgress({ step: "failed", error: messageOf(error, UNSENT) });
     }
   }
 

@@ -6,7 +6,7 @@ import { GM_INSTRUMENT_CATEGORY_LABELS, type GmInstrumentCategory } from "@corva
 import { type CSSProperties, useState } from "react";
 import { InstrumentRow } from "./InstrumentRow.tsx";
 import { formatByteSize, type InstrumentLists, listInstruments } from "./instrumentLists.ts";
-import { installStarterPack, type StarterPackProgress, useInstrumentManager } from "./useInstrumentManager.ts";
+import { type StarterPackProgress, useInstrumentManager } from "./useInstrumentManager.ts";
 import "./instruments.css";
 
 /** The page on which instruments are downloaded and removed. */
@@ -44,7 +44,7 @@ export function InstrumentManager() {
             <Icon name="refresh-cw" size={14} className={isRefreshing ? "spin" : ""} />
             Refresh catalog
           </Button>
-          <Button onClick={() => void installStarterPack()}>Install starter pack</Button>
+          <Button onClick={() => void manager.installStarterPack()}>Install starter pack</Button>
         </header>
         {starterPack && (starterPack.isDownloading || starterPack.queue.length > 0) && (
           <StarterPackBox progress={starterPack} />

@@ -1,5 +1,5 @@
 import { confirmInstrumentRemoval, downloadOrTell, removeOrTell } from "@corvane/editors/instruments";
-import { pageLogger } from "@corvane/page/log";
+import { attemptOrTell, pageLogger } from "@corvane/page/log";
 import type { PlatformAdapter } from "@corvane/page/session";
 import { requestConfirm, usePlatformAdapter } from "@corvane/page/ui";
 import {
@@ -87,6 +87,7 @@ export function useInstrumentManager() {
     download,
     remove,
     removeAll: () => removeAllDownloaded(notify),
+    installStarterPack: () => installStarterPack(notify),
   };
 }
 
@@ -134,10 +135,5 @@ async function removeAllDownloaded(notify: PlatformAdapter["notify"]): Promise<v
   }
 }
 
-export async function installStarterPack(): Promise<void> {
-  try {
-    await installs.seedStarterPackIfNeeded();
-  } catch (error) {
-    pageLogger.error("[InstrumentManager] The starter pack could not be lined up", error);
-  }
-}
+const installStarterPack = (notify: PlatformAdapter["notify"]): Promise<void> =>
+  attemptOrTell(notify, "The starter pack couldn’t be installed.", () => installs.seedStarterPackIfNeeded());
