@@ -42,3 +42,4 @@ export {
   type SyncStatusPresentation,
   syncChipMode,
 } from "./syncStatus.ts";
+export { listUnsentProjects } from "./unsentProjects.ts";

@@ -150,6 +150,7 @@ it("sends the edits of projects that aren't open, but not another user's", async
   await vi.waitFor(() => expect(refusal).toHaveBeenCalled());
   const edited = projectId;
   await openNewProject();
+  expect(await studio.page.listUnsentProjects()).toEqual(["Song"]);
   const projects = await studio.page.bridge().listCatalogProjects();
   studio.page.signIn("somebody else");
   refuseEdit = null;
@@ -159,6 +160,7 @@ it("sends the edits of projects that aren't open, but not another user's", async
   studio.page.signIn(account.user.id);
   await studio.page.coordinator.sendWaitingEdits(projects);
   await vi.waitFor(async () => expect(await onService(edited)).toEqual(["On the train"]));
+  await vi.waitFor(async () => expect(await studio.page.listUnsentProjects()).toEqual([]));
 });
 
 it("sends what has waited for a sound, also when another project is open by then", async () => {

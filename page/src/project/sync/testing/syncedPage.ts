@@ -2,6 +2,7 @@ import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-o
 import { createAgentApiService } from "../../../api/agentApiServiceHolder.ts";
 import { getAppView } from "../../../appState/appView.ts";
 import { setAuthenticatedUserId } from "../../../session/authenticatedUser.ts";
+import { listUnsentProjects } from "../../catalog/unsentProjects.ts";
 import { refreshWorkingProjection } from "../../core/adoption/adoptTransition.ts";
 import { onHistoryNotice } from "../../core/history/historyNotice.ts";
 import { submitProjectMutation } from "../../core/mutations/submitProjectMutation.ts";
@@ -52,6 +53,7 @@ export function startSyncedPage({ serviceUrl, userId, token, refreshSession, sta
     client,
     signIn: setAuthenticatedUserId,
     askForCloudAccess,
+    listUnsentProjects,
     notices,
     boot,
     storedState,
