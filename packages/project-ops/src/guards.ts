@@ -1,4 +1,4 @@
-import type { EntityVersion } from "./clocks.ts";
+import { type EntityVersion, entityVersion } from "./clocks.ts";
 import { ProjectOpError } from "./errors.ts";
 import type { ProjectOperation } from "./operationForms.ts";
 import type { ClipRecord, EngineProjectSnapshot, TrackRecord } from "./records.ts";
@@ -78,6 +78,25 @@ export function withLatestGuard(snapshot: EngineProjectSnapshot, operation: Proj
   const guard = guardOf(operation);
   const entity = guard && guardedEntity(snapshot, guard);
   return entity ? withGuardVersion(operation, entity.version) : operation;
+}
+
+/**
+ * The operation as if its maker had seen the later snapshot, where a change of tempo is all that has become of its sound
+ * since: that gives the clip another length, and so another version.
+ */
+export function withRetimedGuard(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  operation: ProjectOperation,
+): ProjectOperation {
+  const guarded = guardedEntityOf(operation);
+  if (guarded?.kind !== "clip" || typeof guarded.version !== "number") return operation;
+  const [earlier, later] = [findClip(before, guarded.id), findClip(after, guarded.id)];
+  if (!earlier?.audioState || !later || earlier.version === later.version) return operation;
+  const { lengthBeats, contentOffsetBeats } = later;
+  const retimed = { ...earlier, lengthBeats, contentOffsetBeats };
+  if (contentKey("clip", retimed) !== contentKey("clip", later)) return operation;
+  return withGuardVersion(operation, entityVersion(guarded.version + later.version - earlier.version));
 }
 
 export function guardedEntityIds(operations: readonly ProjectOperation[]): EntityGuard[] {

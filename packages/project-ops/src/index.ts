@@ -112,6 +112,7 @@ export {
   withGuardVersion,
   withLatestGuard,
   withoutGuardVersion,
+  withRetimedGuard,
 } from "./guards.ts";
 export { buildHistoryStepBasis, type HistoryMeter, type HistoryStepBasis } from "./historyStep.ts";
 export { uuidSchema } from "./identifiers.ts";

@@ -5,19 +5,22 @@ import {
   findClip,
   findTrack,
   locallyCreatedIds,
+  operationRefusal,
   type ProjectOperation,
+  type ProjectTempo,
   type RebaseOutcome,
   rebasePendingEntries,
   TARGET_KIND_ORDER,
   targetsOf,
   valuesEqual,
+  withRetimedGuard,
 } from "@corvane/project-ops";
 import { addOperationAssetDependencies } from "../assets/operationAssetDependencies.ts";
 import { extractAssetIdsFromOps } from "../assets/referencedAssets.ts";
 import { type GuardPolicy, readEntryGuardPolicy } from "../edits/guardPolicy.ts";
 import { loadPendingOperations } from "../operationLog.ts";
 import { readProjectState } from "../projectStateRows.ts";
-import { applyOpsToSnapshot } from "../replay.ts";
+import { applyOpsToSnapshot, tryReplayPendingOps } from "../replay.ts";
 import { readReplayBasis } from "../replayBasis.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -143,18 +146,26 @@ function tryPending(
   };
   const deletedUndecided = deletedIds(conflictedOps);
   let reached = confirmed;
+  const isRetimed = former && former.confirmedSnapshot.project.tempo !== confirmed.project.tempo;
+  /** The project as each entry found it when it was made, where sounds have other versions by another tempo now. */
+  let found: EngineProjectSnapshot | undefined;
   const options = {
     policyOf: readEntryGuardPolicy,
     carryOver(snapshot: EngineProjectSnapshot, entry: LocalProjectOperation, policy: GuardPolicy) {
       reached = snapshot;
+      if (entry === pending[0]) found = isRetimed ? former.confirmedSnapshot : undefined;
+      const before = found;
+      found = before && tryReplayPendingOps(before, [entry]).workingSnapshot;
       // Until the user has decided about a deletion, what it was to delete stands. Its undo has to stay as it is until then.
       if (entry.ops.flatMap(createdIds).some((id) => deletedUndecided.has(id))) return entry.ops;
       const own = carryEntryOver(snapshot, entry, { ...carryOptions, policy });
       carried.set(entry.id, own);
-      return own.ops;
+      return before ? own.ops.map((op) => withRetimedGuard(before, snapshot, op)) : own.ops;
     },
     apply(snapshot: EngineProjectSnapshot, { id, ops, operationTime }: LocalProjectOperation, policy: GuardPolicy) {
-      const applied = applyOpsToSnapshot(snapshot, ops, operationTime, policy === "latest" ? policy : undefined);
+      const applied = applyAtFormerTempo(snapshot, ops, former?.workingSnapshot.project.tempo, (reached, list) =>
+        applyOpsToSnapshot(reached, list, operationTime, policy === "latest" ? policy : undefined),
+      );
       appliedOps.set(id, applied.appliedOps);
       return applied;
     },
@@ -169,6 +180,33 @@ function tryPending(
     outcome = rebasePendingEntries(confirmed, pending, { ...options, canDrop: (entry) => !displaced.has(entry) });
   }
   return { outcome, carried, appliedOps, met, reached, conflictedOps };
+}
+
+/**
+ * A faster tempo that others have chosen makes sounds longer, and lays them over one another. What was placed among them
+ * before still has its room at the former tempo, so it takes its place there at that.
+ */
+function applyAtFormerTempo<Applied extends { readonly snapshot: EngineProjectSnapshot }>(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  formerTempo: ProjectTempo,
+  apply: (snapshot: EngineProjectSnapshot, ops: readonly ProjectOperation[]) => Applied,
+): Applied {
+  try {
+    return apply(live, ops);
+  } catch (error) {
+    const { tempo } = live.project;
+    const setsTempo = ops.some((op) => op.type === "project.update" && op.updates.tempo !== undefined);
+    if (!formerTempo || !tempo || formerTempo === tempo || setsTempo || !operationRefusal(error)) throw error;
+    const setTempo = (to: number): ProjectOperation => ({ type: "project.update", updates: { tempo: to } });
+    try {
+      const { snapshot } = apply(live, [setTempo(formerTempo)]);
+      const placed = ops.map((op) => withRetimedGuard(live, snapshot, op));
+      return apply(live, [setTempo(formerTempo), ...placed, setTempo(tempo)]);
+    } catch {
+      throw error;
+    }
+  }
 }
 
 /** All of it in one, each entity once. */

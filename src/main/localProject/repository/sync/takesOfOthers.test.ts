@@ -4,6 +4,7 @@ import { testAudioClip } from "../../testing/audioClips.ts";
 import { catchUp, edit, present, sentTypes } from "../../testing/otherDevice.ts";
 import { PROJECT_ID, TRACK_ID, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
+import { applyLocalMutation } from "../edits/localMutation.ts";
 import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { resolveConflict } from "./conflictResolution.ts";
@@ -19,31 +20,33 @@ const deleteTrack: ProjectOperation = { type: "track.delete", trackId: TRACK_ID 
 
 const clipIds = (store: LocalProjectStore) => present(store).clips.map(({ id }) => id);
 
-describe("a take on a track that another device has deleted", () => {
-  const asset = testAsset(9, { durationSeconds: 4 });
-  const take: ProjectOperation = {
-    type: "clip.create",
-    clip: {
-      id: testId(60),
-      trackId: TRACK_ID,
-      name: "Take",
-      startBeat: 2,
-      asset,
-      audioState: testAudioClip(9).audioState!,
-    },
-  };
+const asset = testAsset(9, { durationSeconds: 4 });
+const takeAt = (startBeat: number): ProjectOperation => ({
+  type: "clip.create",
+  clip: {
+    id: testId(60),
+    trackId: TRACK_ID,
+    name: "Take",
+    startBeat,
+    asset,
+    audioState: testAudioClip(9).audioState!,
+  },
+});
+const knowSound = (store: LocalProjectStore) =>
+  store.db.exec(`INSERT OR IGNORE INTO project_assets (
+    asset_id, project_id, content_hash, byte_length, storage_mode, local_relative_path, local_state, remote_state, created_at, updated_at
+  ) VALUES ('${asset.assetId}', '${PROJECT_ID}', '${asset.contentHash}', 1000, 'collected', 'assets/a', 'present', 'available', 1, 1)`);
 
+describe("a take on a track that another device has deleted", () => {
   it("is kept, and the track comes back for it, empty but for that", () => {
     const tracks = [
       testTrack({ name: "Voice", trackKind: "audio" }),
       testTrack({ id: testId(4), name: "Other", orderIndex: 1 }),
     ];
     const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips: [testAudioClip(8)] }));
-    store.db.exec(`INSERT INTO project_assets (
-      asset_id, project_id, content_hash, byte_length, storage_mode, local_relative_path, local_state, remote_state, created_at, updated_at
-    ) VALUES ('${asset.assetId}', '${PROJECT_ID}', '${asset.contentHash}', 1000, 'collected', 'assets/a', 'present', 'available', 1, 1)`);
+    knowSound(store);
     // Recording makes room for itself first.
-    edit(store, "take", { type: "clip.delete", clipId }, take);
+    edit(store, "take", { type: "clip.delete", clipId }, takeAt(2));
     edit(store, "name", { type: "clip.update", clipId: testId(60), patch: { name: "Best" } });
     const remote: ProjectOperation[] = [
       { type: "track.delete", trackId: TRACK_ID },
@@ -278,4 +281,37 @@ describe("what was done together with a new clip", () => {
       ["Clip 60", 7],
     ]);
   });
+});
+
+it.each<[string, ProjectOperation]>([
+  ["recorded behind another one", takeAt(8)],
+  [
+    "moved there",
+    { type: "clip.update", clipId: testId(60), patch: { startBeat: 8, expectedVersion: testClip().version } },
+  ],
+])("a sound that was %s stays there when another device chooses a faster tempo", (_, placing) => {
+  const moved = testAudioClip(9, { id: testId(60), name: "Take", startBeat: 40 });
+  const clips = [testAudioClip(8), ...(placing.type === "clip.update" ? [moved] : [])];
+  const tracks = [testTrack({ trackKind: "audio" })];
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips }, { tempo: 120 }));
+  knowSound(store);
+  // As the page sends it: versions have to match.
+  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "place", ops: [placing] });
+  const { version: expectedVersion } = present(store).clips[1]!;
+  const rename: ProjectOperation = {
+    type: "clip.update",
+    clipId: testId(60),
+    patch: { name: "Best", expectedVersion },
+  };
+  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "name", ops: [rename] });
+  for (const tempo of [180, 240]) {
+    expect(catchUp(store, { type: "project.update", updates: { tempo } })).not.toHaveProperty("replayConflict");
+    expect(present(store)).toMatchObject({
+      project: { tempo },
+      clips: [
+        { startBeat: 0, lengthBeats: tempo / 15 },
+        { startBeat: 8, lengthBeats: tempo / 15, name: "Best" },
+      ],
+    });
+  }
 });
