@@ -174,10 +174,10 @@ it("keeps a sound whose fate the store can't tell, and brings it into the projec
   expect(late).toMatchObject({ ok: true, data: { result: { idempotent: true } } });
   expect([staged(), await repo.listProjectAssets(projectId)]).toMatchObject([[], [{}]]);
 
-  // Its track is gone by now.
+  // Its track is gone by now: it gets another.
   const orphan = jobIdOf(await generate(oneShot(projectId, "lead")));
   await repo.applyLocalMutation({ projectId, clientOpId: "gone", ops: [{ type: "track.delete", trackId: SYNTH_ID }] });
-  expect([await promote(orphan), staged()]).toEqual([NOT_COMMITTED, []]);
+  expect([await promote(orphan), staged()]).toMatchObject([{ ok: true, data: { oscillator: "oscB" } }, []]);
 });
 
 it("tells the page in its own words what went wrong, and keeps nothing", async () => {

@@ -107,12 +107,14 @@ function projectAssetIdFromTrack(
     : undefined;
 }
 
-/** None unless the mutation made one clip, which is as it was asked for. */
+/** None unless the mutation made one clip, which is as it was asked for, and at most the track that it is on. */
 function deriveAudioReceipt(replay: LocalMutationReplayRecord): AudioClipReceipt | null {
   const { affectedClipIds, affectedTrackIds, ops, receiptBasis } = replay;
-  const [operation] = ops;
-  if (!isFrom(replay, ORIGINS.clip) || ops.length !== 1 || operation?.type !== "clip.create") return null;
+  const operation = ops.at(-1);
+  if (!isFrom(replay, ORIGINS.clip) || ops.length > 2 || operation?.type !== "clip.create") return null;
   const { clip: asked } = operation;
+  const [first] = ops;
+  if (first !== operation && (first?.type !== "track.create" || first.track.id !== asked.trackId)) return null;
   const { beforeSnapshots, afterSnapshots } = receiptBasis.revert;
   const clip = afterSnapshots.clips[asked.id];
   if (!clip?.asset || beforeSnapshots.clips[asked.id]) return null;

@@ -312,6 +312,16 @@ it("pays for a sound only when it has a place, and puts it there once", async ()
   expect(studio.countOf("generated-audio/cancel")).toBe(1);
   expect(clips()).toHaveLength(2);
 
+  const unplaced = sample({ startBeat: 40 });
+  await vi.waitFor(() => expect(studio.countOf("generated-audio/generate-audio")).toBe(asked + 2));
+  await edit({ type: "track.delete", trackId: AUDIO });
+  expect(await unplaced).toMatchObject({
+    data: {
+      trackName: "Generated Sample 3",
+      warnings: [expect.stringMatching(/on the new track "Generated Sample 3" now/)],
+    },
+  });
+
   const oneShot = { prompt: "A click", category: "pluck", durationMs: 1000 };
   const workflow = { action: "generate_one_shot", trackId: SYNTH, oscillator: "oscB", request: oneShot };
   expect(await call("edit_device", { workflow })).toMatchObject({ status: "success", data: { trackName: "Lead" } });

@@ -20,6 +20,7 @@ import { buildGeneratedAudioTarget } from "./generation/buildGeneratedAudioTarge
 import { generateSound, replayGeneratedSound } from "./generation/generateSound.ts";
 import type { PromotionInvocation } from "./generation/promoteGeneratedJob.ts";
 import { trackNameOf } from "./generation/trackNameOf.ts";
+import { warnOfNewTrack } from "./generation/warnOfNewTrack.ts";
 
 const ACTION_PREFIX = "generated_audio.";
 
@@ -85,8 +86,10 @@ export async function runGenerateAudio(
 }
 
 /** Others may have worked on while the sound was made. */
-function warnIfMoved({ ops }: ProjectMutationReceipt, { clipName, startBeat }: AudioClipGeneratedAudioTarget): object {
-  const clip = ops.find((operation) => operation.type === "clip.create")?.clip;
+function warnIfMoved(receipt: ProjectMutationReceipt, { clipName, startBeat }: AudioClipGeneratedAudioTarget): object {
+  const warnings = warnOfNewTrack(receipt);
+  if (warnings.length > 0) return { warnings };
+  const clip = receipt.ops.find((operation) => operation.type === "clip.create")?.clip;
   if (!clip || (clip.startBeat === startBeat && clip.name === clipName)) return {};
   const warning = `Others took its place or name while it was made: it is "${clip.name}" at beat ${clip.startBeat} now. Tell the user.`;
   return { warnings: [warning] };

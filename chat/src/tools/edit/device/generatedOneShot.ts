@@ -1,4 +1,5 @@
 import type { EditDeviceWorkflowInput } from "@corvane/agent-contracts";
+import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { trackDeviceKind } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
 import { buildOneShotGenerationRequest } from "@corvane/sound-catalog";
@@ -6,6 +7,7 @@ import { requireGeneratedAudioBridge } from "../../audio/generation/awaitGenerat
 import { generateSound, replayGeneratedSound } from "../../audio/generation/generateSound.ts";
 import type { PromotionInvocation } from "../../audio/generation/promoteGeneratedJob.ts";
 import { trackNameOf } from "../../audio/generation/trackNameOf.ts";
+import { warnOfNewTrack } from "../../audio/generation/warnOfNewTrack.ts";
 import type { ToolResultEnvelope } from "../../results/toolResultEnvelope.ts";
 
 export const GENERATED_ONE_SHOT_ACTION_PREFIX = "generated_one_shot.";
@@ -23,9 +25,15 @@ export async function runGenerateOneShot(
   invocation: PromotionInvocation,
 ): Promise<ToolResultEnvelope> {
   const { port, projectId, invocationId } = invocation;
-  const describe = () => {
+  const describe = (receipt: ProjectMutationReceipt) => {
     const trackName = trackNameOf(port, trackId);
-    return { ...ONE_SHOT_RESULT_DATA, oscillator, ...(trackName && { trackName, trackNames: [trackName] }) };
+    const warnings = warnOfNewTrack(receipt);
+    return {
+      ...ONE_SHOT_RESULT_DATA,
+      oscillator,
+      ...(trackName && { trackName, trackNames: [trackName] }),
+      ...(warnings.length > 0 && { warnings }),
+    };
   };
   const earlier = await replayGeneratedSound(port, invocationId, describe);
   if (earlier) return earlier;

@@ -170,6 +170,19 @@ describe("a generated sound", () => {
     expect(clips.find(({ id }) => id === clip.clipId)).toMatchObject({ name: "Boom 2", startBeat: 17, lengthBeats: 6 });
   });
 
+  it.each([
+    [oscillator, "Dusty kick"],
+    [clip, "Boom"],
+  ] as const)("gets a track of its own when that of its $kind was deleted while it was made", async (target, name) => {
+    const { store, assign } = openSong();
+    const gone = { type: "track.delete", trackId: target.trackId } as const;
+    applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "gone", ops: [gone] });
+    await assign({ target, lengthBeats: 6 });
+    const { tracks, clips } = requireProjectState(store, PROJECT_ID).workingSnapshot;
+    expect(tracks.find(({ id }) => id === target.trackId)).toMatchObject({ name });
+    expect(JSON.stringify([tracks, clips])).toContain(ASSET_ID);
+  });
+
   it("leaves nothing behind when it can't be used", async () => {
     const { store, asset, filesIn, assign, rollBack } = openSong();
     const rows = storedRows(store);
@@ -177,7 +190,7 @@ describe("a generated sound", () => {
     for (const [changes, message] of [
       [{ asset: { ...asset, byteLength: 5 } }, changed],
       [{ asset: { ...asset, contentHash: "0".repeat(64) } }, changed],
-      [{ target: { ...oscillator, trackId: "none" } }, "Track not found: none"],
+      [{ target: { ...oscillator, trackId: "none" } }, "Invalid project operations"],
       [{ target: { ...oscillator, trackId: VOICE_ID } }, "Generated one-shot target is no longer a Synth track"],
       [{ target: { ...clip, trackId: TRACK_ID } }, "Audio candidate acceptance requires an audio track"],
       [{ target: clip }, "Audio candidate assignment requires lengthBeats"],

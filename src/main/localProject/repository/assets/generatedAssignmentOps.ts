@@ -5,8 +5,10 @@ import type {
 } from "@corvane/agent-contracts";
 import {
   type AudioClipStateV1,
+  applyProjectOperations,
   audioWindowLengthBeats,
   clipsOverlap,
+  DEFAULT_INSTRUMENT,
   type EngineProjectSnapshot,
   findTrack,
   firstAvailableDisplayName,
@@ -44,13 +46,31 @@ export interface GeneratedSound {
 
 /** What puts the sound to use in the project as it is now. */
 export function buildGeneratedAssignmentOps(store: LocalProjectStore, sound: GeneratedSound): ProjectOperation[] {
-  const { target } = sound;
   const { snapshot } = readMutationBasis(store, sound.projectId);
-  const track = findTrack(snapshot, target.trackId);
-  if (!track) throw new Error(`Track not found: ${target.trackId}`);
+  const track = findTrack(snapshot, sound.target.trackId);
+  if (track) return [useOn(track, sound, snapshot)];
+  // Its track was deleted while the sound was made, and it may have cost money: it gets one of its own.
+  const creation = createTrackFor(sound, snapshot);
+  const { snapshot: after } = applyProjectOperations(snapshot, [creation]);
+  return [creation, useOn(findTrack(after, sound.target.trackId)!, sound, after)];
+}
+
+function createTrackFor({ target, provenance }: GeneratedSound, { tracks }: EngineProjectSnapshot): ProjectOperation {
+  const isClip = target.kind === "audioClip";
+  const wanted = isClip ? target.clipName : descriptiveGeneratedSampleName(provenance.prompt) || "Generated Sample";
+  const name = firstAvailableDisplayName(
+    wanted,
+    tracks.map((track) => track.name),
+  );
+  const device = isClip ? ({ trackKind: "audio" } as const) : DEFAULT_INSTRUMENT;
+  return { type: "track.create", track: { id: target.trackId, name, ...device } };
+}
+
+function useOn(track: TrackRecord, sound: GeneratedSound, snapshot: EngineProjectSnapshot): ProjectOperation {
+  const { target } = sound;
   return target.kind === "synthOscillator"
-    ? [playOnOscillator(track, sound, target)]
-    : [placeClip(track, sound, target, snapshot)];
+    ? playOnOscillator(track, sound, target)
+    : placeClip(track, sound, target, snapshot);
 }
 
 function playOnOscillator(
