@@ -26,12 +26,13 @@ export function useStickToEnd(chatId: string | null, messages: readonly unknown[
       if (!current || !isFollowing.current) return;
       const waiting = current.querySelector(WAITING);
       if (waiting !== question.current.shown) question.current = { shown: waiting, hasReadOn: false };
+      const hiddenAbove = () =>
+        waiting ? Math.max(0, current.getBoundingClientRect().top - waiting.getBoundingClientRect().top) : 0;
       // Who answers a long question changes it with each choice, and stays at that choice.
-      if (question.current.hasReadOn) return;
+      if (question.current.hasReadOn && hiddenAbove() > 0) return;
       current.scrollTop = current.scrollHeight;
       // Nobody can answer what they haven't read: when it is longer than the view, its beginning is shown.
-      const top = waiting?.getBoundingClientRect().top ?? Number.POSITIVE_INFINITY;
-      current.scrollTop += Math.min(0, top - current.getBoundingClientRect().top);
+      current.scrollTop -= hiddenAbove();
       // Another chat may be shorter: its end lies above the last one's, and nobody has scrolled up.
       lastTop.current = current.scrollTop;
     };
