@@ -694,12 +694,12 @@ it("has what was written and stands in no conversation yet when the page is load
   await vi.waitUntil(() => page.calls.includes("create-agent-run", called));
   const next = { attachmentId: "riff", fileName: "riff.mid", kind: "midi" } as ChatAttachmentData;
   await send("Waiting", { attachments: createMessageAttachments([], [next]) });
-  write(chatId, "Half a");
+  write(chatId, "Waiting for half a");
   reload();
   const invoke = vi.fn(async () => ({ ok: true }));
   Object.assign(globalThis.corvaneDesktop!, { chatAttachments: { invoke } });
   await open(chatId);
-  expect(draft(chatId)).toBe("On its way\n\nWaiting\n\nHalf a");
+  expect(draft(chatId)).toBe("On its way\n\nWaiting\n\nWaiting for half a");
   expect(composerAttachmentsStore.getState().composerAttachmentsByChatId.get(chatId)).toMatchObject([
     { data: file },
     { data: next },

@@ -236,7 +236,9 @@ function giveBackUnsentMessages(chatId: string, stored: readonly ChatMessage[]):
     if (sending.chatId !== chatId || !isLeftBehind) continue;
     const draft = chatStore.getState().composerDraftsByChatId.get(chatId) ?? "";
     const isStored = stored.some(({ id }) => id === messageId);
-    if (!isStored && !draft.includes(text.trim())) {
+    // As a paragraph of its own: a short text may also begin another one.
+    const isInDraft = `\n\n${draft}\n\n`.includes(`\n\n${text.trim()}\n\n`);
+    if (!isStored && text.trim() && !isInDraft) {
       setComposerDraft(chatId, [text, draft].filter(Boolean).join("\n\n"));
     }
     // An earlier version has kept the text alone.
