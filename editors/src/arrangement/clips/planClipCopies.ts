@@ -46,12 +46,12 @@ export function planClipCopies(
     const place = (
       pieceId: string,
       piece: ClipCopy["source"],
-      place: Pick<ClipRecord, "startBeat" | "lengthBeats">,
+      there: Pick<ClipRecord, "startBeat" | "lengthBeats">,
     ) => {
-      add(clearSpanBetween(clips, placed, { trackId, ...place }, { tempo, timeSignature }));
+      add(clearSpanBetween(clips, placed, { trackId, ...there }, { tempo, timeSignature }));
       const namesThere = clips.filter((clip) => clip.trackId === trackId).map(({ name }) => name);
-      const there = { id: pieceId, trackId, startBeat: place.startBeat, ravoscript };
-      add([clipCreateOp(copyOfClip(piece, there, namesThere))]);
+      const copyPlace = { id: pieceId, trackId, startBeat: there.startBeat, ravoscript };
+      add([clipCreateOp(copyOfClip(piece, copyPlace, namesThere))]);
     };
     place(id, { ...source, ...cutTo(span.lengthBeats, { ...source, startBeat }, tempo) }, span);
     for (const range of behind) {

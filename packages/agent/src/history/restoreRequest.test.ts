@@ -1,6 +1,7 @@
 import {
   affectedEntityIds,
   applyProjectOperations,
+  buildClearSpanOps,
   buildHistoryStepBasis,
   type ClipRecord,
   type EngineProjectSnapshot,
@@ -209,6 +210,22 @@ describe("clips that come back", () => {
       const redone = undo(undone.now, undone.step!);
       expect(projectContent(redone.now)).toEqual(projectContent(now));
       expect(projectContent(undo(redone.now, redone.step!).now)).toEqual(projectContent(before));
+    });
+
+    it("are whole again when what was placed on the longer one is undone", () => {
+      const over = { ...covered, clips: covered.clips.map((one) => (one.id === y ? { ...one, startBeat: 12 } : one)) };
+      const place = { trackId: voice, startBeat: 24, lengthBeats: 3 };
+      const options = { tempo: 180, normalize: String, createClipId: () => crypto.randomUUID() };
+      const take = clip(z, 24, { ...sound, audioState: short });
+      const { now, step } = edit(over, ...buildClearSpanOps(over.clips, place, options), take);
+      expect(Object.values(places(now)).sort(([one = 0], [other = 0]) => one - other)).toEqual([
+        [0, 12],
+        [12, 6],
+        [18, 6],
+        [24, 3],
+        [27, 3],
+      ]);
+      expect(projectContent(undo(now, step).now)).toEqual(projectContent(over));
     });
 
     it("come back on a new track when another begins on the same beat by now", () => {
