@@ -75,6 +75,19 @@ test("a clip moves to another track, makes room there, and comes back with one u
   await expect.poll(() => places(VERSE_BASS, VERSE_CHORDS)).toEqual(before);
 });
 
+test("an edge that is pulled with an unsteady hand leaves the clip on its track", async () => {
+  const before = await places(VERSE_BASS);
+  const edge = [32 * BEAT - 4, LANE + 6] as const;
+  await drag(edge, [-4 * BEAT, -12]);
+  await expect.poll(() => places(VERSE_BASS)).toEqual([[BASS, 16, 12]]);
+  await undo();
+  await expect.poll(() => places(VERSE_BASS)).toEqual(before);
+  await drag(edge, [-4 * BEAT, -40]);
+  await expect.poll(() => places(VERSE_BASS)).toEqual([[id(1), 16, 12]]);
+  await undo();
+  await expect.poll(() => places(VERSE_BASS)).toEqual(before);
+});
+
 test("clips that are picked together keep their distance, over several tracks", async () => {
   const picked = [VERSE_BASS, BASS_ANSWER, VERSE_CHORDS];
   const before = await places(...picked);

@@ -14,6 +14,8 @@ import { commitClipDrag } from "./commitClipDrag.ts";
 /** How far the pointer goes before a press on a clip changes the clip. */
 export const CLIP_DRAG_THRESHOLD_PX = 4;
 const DOUBLE_CLICK_MS = 400;
+/** An edge is pulled sideways: a hand that strays less than half a row means no other track, whose clips it would cut. */
+const EDGE_STRAY_PX = 32;
 
 interface ClipDragHost {
   /** Stays while lanes come and go under a drag. */
@@ -88,7 +90,8 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
           // A command may have cancelled the drag while the button is still down.
           const running = drag.get();
           if (running?.dragState !== record) return;
-          const dragPreview = previewAt(record, point);
+          const isStraying = mode !== "move" && Math.abs(point.clientY - press.clientY) < EDGE_STRAY_PX;
+          const dragPreview = previewAt(record, point, isStraying);
           if (valuesEqual(dragPreview[0].placement, running.dragPreview[0].placement)) return;
           drag.set({ dragState: record, dragPreview });
         },
@@ -110,11 +113,12 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
       return laneBeatAtClientX(clientX, left, scrollXRef.current, pixelsPerBeat);
     }
 
-    function previewAt(record: ClipDragRecord, point: GesturePoint) {
+    function previewAt(record: ClipDragRecord, point: GesturePoint, staysOnTrack: boolean) {
       const { tempo, snapBeat, resolveTrackIdFromClientY } = latestHost.current;
+      const ownTrackId = record.clips[0]!.trackId;
       return computeClipDragPreview(record, {
         pointerBeat: beatAt(point),
-        trackId: resolveTrackIdFromClientY(point.clientY) ?? record.clips[0]!.trackId,
+        trackId: staysOnTrack ? ownTrackId : (resolveTrackIdFromClientY(point.clientY) ?? ownTrackId),
         tempo,
         snapBeat,
         orderedTrackIds: trackSelectionSnapshot().orderedTrackIds,
