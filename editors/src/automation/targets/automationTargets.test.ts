@@ -106,6 +106,12 @@ describe("the lane behind a control", () => {
     const lane = testLane("m", { kind: "effectInstance", trackId, effectInstanceId: "delay", param: "wet" }, 1);
     expect(findEffectAutomationLane([lane], trackId, ["delay"], "delay", "sendLevel")).toBe(lane);
     expect(findEffectAutomationLane([lane], trackId, ["delay"], "delay", "feedback")).toBeUndefined();
+    // Back from there, a second lane would move the same.
+    const sent = { ...lane, target: { ...lane.target, param: "sendLevel" } as AutomationTarget };
+    const offered = listAutomationTargets(track({ insertOrder: ["delay"] }));
+    expect(offered.filter((option) => findLaneForTargetOption([sent], option)).map(({ label }) => label)).toEqual([
+      "Delay Mix",
+    ]);
   });
 
   test("moves nothing while it is empty", () => {

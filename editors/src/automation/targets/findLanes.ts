@@ -31,7 +31,7 @@ function movesSameEffectParam(
   { target: wanted, effectKind }: AutomationTargetOption,
 ): boolean {
   if (!isEffectTarget(target) || !isEffectTarget(wanted)) return false;
-  if (target.trackId !== wanted.trackId || target.param !== wanted.param) return false;
+  if (target.trackId !== wanted.trackId || fieldOf(target.param) !== fieldOf(wanted.param)) return false;
   if (target.kind === "effect") return target.slot === wanted.slot;
   const wantedKind =
     effectKind ?? (wanted.kind === "effectInstance" ? effectKindFromInstanceId(wanted.effectInstanceId) : undefined);
