@@ -1,6 +1,7 @@
 import type { AppCommand, CommandId } from "@corvane/agent";
 import { clampNoteZoom } from "@corvane/api-contracts";
 import { compositionStore, shellStore } from "@corvane/page/appState";
+import { giveKeysToEditor } from "@corvane/page/keyboard";
 
 const shell = shellStore.getState;
 const NOTE_ZOOM_STEP = 0.25;
@@ -37,6 +38,7 @@ function showClip(): void {
   showDetailView("clip");
   setWorkspaceFocusTarget("piano-roll");
   setSelectedContextArea("piano-roll");
+  giveKeysToEditor();
 }
 
 function zoomNoteHeight(change: number): void {

@@ -14,8 +14,8 @@ export function selectedPageText(): string {
 
 const ROLES = ["button", "link", "tab", "switch", "checkbox", "radio", "option", "treeitem"];
 const PRESSABLE = `button, a[href], summary, [role^=menuitem], ${ROLES.map((role) => `[role=${role}]`).join(", ")}`;
-/** Space plays from there, but Enter ends what was set, and makes no clip. */
-const ADJUSTABLE = "[role=slider], [role=spinbutton]";
+/** Where the focus means an editor's content, and no control. */
+const EDITOR = "[data-editor-keys]";
 
 let focused: Element | null = null;
 /** By keyboard, or by `focusOnPurpose`. */
@@ -27,16 +27,25 @@ export function focusOnPurpose(control: HTMLElement): void {
   if (focused === control) isFocusMeant = true;
 }
 
+/** From now on the keys are the editor's, as after a click: a command has just given them to it. */
+export function giveKeysToEditor(): void {
+  isFocusMeant = false;
+}
+
 /**
- * Whether Enter and Space belong to the control that has the focus. After a click they stay the studio's, since the
- * clicked button keeps the focus without anybody meaning it; a dialog always gives the focus on purpose. With Shift,
- * Space plays from everywhere.
+ * Whether a key belongs to the control that has the focus, also where that has no use for it: who went to a button with
+ * Tab moves or deletes no notes from there. After a click the keys stay the studio's, since the clicked button keeps the
+ * focus without anybody meaning it; a dialog always gives the focus on purpose. Space plays from where it presses
+ * nothing, and with Shift from everywhere.
  */
-export function isPressOfFocusedControl(event: KeyboardEvent, isInDialog: boolean): boolean {
+export function isForFocusedControl(event: KeyboardEvent, isInDialog: boolean): boolean {
   const { key, shiftKey, ctrlKey, altKey, metaKey, target } = event;
-  if ((key !== "Enter" && key !== " ") || shiftKey || ctrlKey || altKey || metaKey) return false;
   if (!(isFocusMeant || isInDialog) || target !== focused) return false;
-  return focused!.matches(PRESSABLE) || (key === "Enter" && focused!.matches(ADJUSTABLE));
+  const isInEditor = focused!.matches(EDITOR);
+  if (key.startsWith("Arrow")) return !isInEditor;
+  if (shiftKey || ctrlKey || altKey || metaKey) return false;
+  if ((key === "Enter" || key === " ") && focused!.matches(PRESSABLE)) return true;
+  return ["Enter", "Delete", "Backspace"].includes(key) && !isInEditor;
 }
 
 /** Follows how the focus got where it is. */

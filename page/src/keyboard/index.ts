@@ -1,6 +1,6 @@
 export { isModalOpen } from "./decideBinding.ts";
 export { dispatchCommand } from "./dispatchCommand.ts";
-export { focusOnPurpose, isEditableTarget, selectedPageText } from "./focusedElement.ts";
+export { focusOnPurpose, giveKeysToEditor, isEditableTarget, selectedPageText } from "./focusedElement.ts";
 export { detectKeyboardPlatform, type KeyboardPlatform } from "./keyboardPlatform.ts";
 export {
   bindKeyboardCommandContext,

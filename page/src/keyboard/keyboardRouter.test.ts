@@ -61,6 +61,8 @@ function bindCommands() {
     command("edit.select-all", { keys: ["Mod+A"], native: "selectAll", run: undefined }),
     command("edit.undo", { keys: ["Mod+Z"], enabled: () => !lines.includes("undone") }),
     command("export.mix", { keys: ["M"], flag: "mixing" }),
+    command("notes.move-octave-up", { keys: ["Mod+ArrowUp"] }),
+    command("notes.move-up", { keys: ["ArrowUp"] }),
     command("transport.play-stop", { keys: ["Space", "Shift+Space"], scope: "app", repeat: false, preempt: true }),
     command("transport.record", { keys: ["R"], run: hold }),
     command("view.show-mix", { keys: ["X"], scope: "editors" }),
@@ -173,6 +175,32 @@ test("Enter and Space press a button that was reached by keyboard, and play afte
   await page.getByRole("textbox").focus();
   await press("Tab", "ArrowUp", "Enter", "Space");
   expect(await takeLog()).toEqual(["transport.play-stop key"]);
+});
+
+test("arrows, Delete and Enter stay with what was reached by keyboard, unless that is an editor", async () => {
+  await page.evaluate(() => {
+    document.body.insertAdjacentHTML(
+      "beforeend",
+      `<div tabindex="0">Edge</div><div tabindex="0" data-editor-keys>Notes</div>`,
+    );
+  });
+  const edit = async () => {
+    await press("ArrowUp", "Control+ArrowUp", "Backspace", "Enter");
+    return takeLog();
+  };
+  const commands = ["notes.move-up key", "notes.move-octave-up key", "edit.delete key", "edit.insert key"];
+  await press("Tab");
+  expect(await edit()).toEqual(["Mute"]);
+  await page.evaluate(() => keyboard.giveKeysToEditor());
+  expect(await edit()).toEqual(commands);
+  await page.getByRole("slider").focus();
+  expect(await edit()).toEqual([]);
+  await press("Tab");
+  expect(await edit()).toEqual([]);
+  await press("Tab");
+  expect(await edit()).toEqual(commands);
+  await page.getByRole("button", { name: "Mute" }).click();
+  expect(await edit()).toEqual(["Mute", ...commands]);
 });
 
 test("a focus that is lost goes back, and Enter and Backspace don't become commands meanwhile", async () => {

@@ -1,6 +1,6 @@
 import type { AppCommand, CommandSurface } from "@corvane/agent";
 import { decideBinding, isModalOpen } from "./decideBinding.ts";
-import { isEditableTarget, isPressOfFocusedControl, trackFocusSource } from "./focusedElement.ts";
+import { isEditableTarget, isForFocusedControl, trackFocusSource } from "./focusedElement.ts";
 import { isKeyHeld, keepFocus } from "./keepFocus.ts";
 import { type KeyChord, parseKeyChord } from "./keyChord.ts";
 import { matchesKeyChord } from "./matchKeyChord.ts";
@@ -111,7 +111,7 @@ function rememberEditable(target: EventTarget | null) {
 /** Runs the first command of this key that wants to. Preempting ones come before the page's own controls. */
 function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: boolean }) {
   const bound = keyboardCommandContext.current();
-  if (!bound || isComposing(event) || isKeyHeld(event) || isPressOfFocusedControl(event, isModalOpen())) return;
+  if (!bound || isComposing(event) || isKeyHeld(event) || isForFocusedControl(event, isModalOpen())) return;
   const scope = bound.readScope();
   const call = { source: "key", target: event.target, scope, isRepeat: event.repeat } as const;
   const candidates = findCandidates(event, bound, scope, isPreempting);

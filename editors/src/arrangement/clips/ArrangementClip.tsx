@@ -130,6 +130,7 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
         type="button"
         tabIndex={-1}
         className="clip-title-button"
+        data-editor-keys=""
         aria-label={`Select ${clip.name}`}
         onPointerDown={(event) => props.onBeginMove(clip, event)}
         onClick={(event) => {
@@ -149,6 +150,7 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
         type="button"
         tabIndex={-1}
         className="clip-body-button"
+        data-editor-keys=""
         aria-label={`Set cursor inside ${clip.name}`}
         onPointerDown={(event) => event.stopPropagation()}
         onClick={(event) => {

@@ -94,6 +94,8 @@ export function TrackItem({ projectId, track, height, trackListWidth, isAutomati
             <button
               type="button"
               className="track-name cut"
+              // From a track, the arrow keys go on to its clips.
+              data-editor-keys=""
               title={name}
               onDoubleClick={() => shellStore.getState().showDetailView("device")}
             >

@@ -346,6 +346,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
             className="arrangement-lanes"
             tabIndex={-1}
             data-own-focus=""
+            data-editor-keys=""
             data-testid="arrangement-drop-zone"
             {...drop.zoneProps}
           >

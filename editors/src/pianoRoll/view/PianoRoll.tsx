@@ -203,7 +203,9 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
         className="roll-surface"
         data-testid="studio-piano-roll"
         data-gesture={gesture.kind}
-        tabIndex={-1}
+        data-editor-keys=""
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys edit notes from here.
+        tabIndex={0}
         style={{
           cursor: rollCursor({
             gesture,
