@@ -2,8 +2,11 @@ import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, describe, expect, it, vi } from "vitest";
 import { startBrowser } from "./browser/browserProcess.ts";
+import type { WindowOptions } from "./desktop.ts";
+import { createDesktopWindow, type WindowSurroundings } from "./desktopWindow.ts";
 import { findBrowser } from "./findBrowser.mjs";
 import { debugPage } from "./page/debugPage.ts";
+import type { PageConnection } from "./page/pageConnection.ts";
 import { removeTemporaryFolders, startStudio, temporaryFolder } from "./testing/startStudio.ts";
 
 afterAll(removeTemporaryFolders);
@@ -60,6 +63,37 @@ describe("a window and the end of things", () => {
       await vi.waitFor(() => expect([window.isFullScreen(), window.isMaximized()]).toEqual([false, isMaximized]));
     }
     await studio.quit();
+  });
+
+  it("leaves full screen for what it was before, also when it was minimized meanwhile", () => {
+    const bounds = { x: 0, y: 0, width: 900, height: 600 };
+    const options: WindowOptions = {
+      title: "",
+      bounds,
+      minimumSize: bounds,
+      background: "#111",
+      frame: "system",
+      bridgeScript: () => "",
+    };
+    const around = { browser: new Promise(() => {}), isHeadless: true } as unknown as WindowSurroundings;
+    const { window, toggleFullScreen, opensMaximized } = createDesktopWindow(
+      options,
+      around,
+      () => ({ page: {} }) as PageConnection,
+    );
+    window.maximize();
+    toggleFullScreen();
+    window.minimize();
+    window.restore();
+    expect([window.isFullScreen(), window.isMaximized(), opensMaximized()]).toEqual([true, false, true]);
+    window.minimize();
+    toggleFullScreen();
+    expect([window.isMinimized(), window.isMaximized()]).toEqual([false, true]);
+    window.unmaximize();
+    window.minimize();
+    toggleFullScreen();
+    toggleFullScreen();
+    expect([window.isMinimized(), window.isFullScreen(), opensMaximized()]).toEqual([false, false, false]);
   });
 
   it("knows where its page is on the screen, also when it is zoomed", async () => {

@@ -32,6 +32,8 @@ export interface WindowControl {
   hasFocus(): boolean;
   title(): string;
   toggleFullScreen(): void;
+  /** Whether the next one is to be, also when this one is full screen. */
+  opensMaximized(): boolean;
   openDevTools(): void;
   /** False when the window is held open. */
   close(): Promise<boolean>;
@@ -117,8 +119,13 @@ export function createDesktopWindow(
     setTimeout(refresh, SETTLE_MS + 10);
   }
 
+  /** A minimized window is still what it was before. */
+  const stateUnderneath = () => (state === "minimized" ? stateBefore : state);
+
   function noteState(next: WindowState) {
-    if (next === "minimized" && state !== "minimized") stateBefore = state;
+    const before = stateUnderneath();
+    if (next === "minimized") stateBefore = before;
+    if (next === "fullscreen" && before !== "fullscreen") stateBeforeFullScreen = before;
     state = next;
   }
 
@@ -224,7 +231,7 @@ export function createDesktopWindow(
     },
     isDestroyed: () => stage === "closed",
     isMinimized: () => state === "minimized",
-    isMaximized: () => (state === "minimized" ? stateBefore : state) === "maximized",
+    isMaximized: () => stateUnderneath() === "maximized",
     isFullScreen: () => state === "fullscreen",
     bounds: () => bounds,
     normalBounds: () => normalBounds,
@@ -259,10 +266,10 @@ export function createDesktopWindow(
     hasFocus: () => hasFocus && stage !== "closed",
     title: () => title,
     toggleFullScreen() {
-      const isFull = state === "fullscreen";
-      if (!isFull) stateBeforeFullScreen = state;
-      void setState(isFull ? stateBeforeFullScreen : "fullscreen");
+      void setState(stateUnderneath() === "fullscreen" ? stateBeforeFullScreen : "fullscreen");
     },
+    opensMaximized: () =>
+      (stateUnderneath() === "fullscreen" ? stateBeforeFullScreen : stateUnderneath()) === "maximized",
     openDevTools() {
       if (tab) void tab.browser.ask("Target.openDevTools", { targetId: tab.targetId }).catch(() => {});
     },

@@ -311,7 +311,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
 
   function remember(control: WindowControl) {
     if (shownBy !== "display" || !options.isRemembered(control)) return;
-    memory.window = { bounds: control.window.normalBounds(), isMaximized: control.window.isMaximized() };
+    memory.window = { bounds: control.window.normalBounds(), isMaximized: control.opensMaximized() };
     writeScreenMemory(memoryFile, memory);
   }
 
