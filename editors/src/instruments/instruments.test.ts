@@ -53,6 +53,14 @@ it("asks before it downloads, and names no sound that the track doesn't have", a
     await browser().getByRole("tab", { name: "Sampler" }).click();
     await option(name).click();
   };
+  await trigger().click();
+  await browser().getByRole("tab", { name: "Sampler" }).click();
+  // Greyed out, as it also is while it has the focus.
+  const audition = browser().getByRole("button", { name: "Audition Felt Piano" });
+  await audition.dispatchEvent("keydown", { key: "Enter" });
+  expect([await audition.isDisabled(), await page.evaluate(() => probe.auditions)]).toEqual([true, []]);
+  await page.keyboard.press("Escape");
+
   await choose("Felt Piano");
   await page.getByText("Felt Piano isn't downloaded yet. Download and use it on this track?").waitFor();
   await pressed("Cancel");
@@ -216,7 +224,10 @@ it("is played by keyboard: search, move, listen, choose", async () => {
   await page.getByRole("textbox", { name: "Search sounds" }).fill("pad");
   await page.keyboard.press("ArrowDown");
   const name = await page.evaluate(() => document.activeElement?.textContent);
-  await pressed(`Audition ${name}`);
+  const auditionCount = () => page.evaluate(() => probe.auditions.length);
+  const before = await auditionCount();
+  await page.getByRole("button", { name: `Audition ${name}` }).press("Enter");
+  await expect.poll(auditionCount).toBe(before + 1);
   const [preset, note] = (await page.evaluate(() => probe.auditions)).at(-1)!;
   expect(note).toMatchObject({ pitch: expect.any(Number), durationMs: expect.any(Number) });
   expect(await trackPreset()).toBe(BASS);

@@ -74,10 +74,9 @@ export function InstrumentOptionRow(props: InstrumentOptionRowProps) {
               disabled={auditionDisabled || isBusy}
               onPress={onAudition}
               onKeyDown={(event) => {
-                if (event.key !== "Enter" && event.key !== " ") return onRowKeyDown(event);
-                event.preventDefault();
-                event.stopPropagation();
-                onAudition();
+                // These press it, and would choose the row.
+                if (event.key === "Enter" || event.key === " ") event.stopPropagation();
+                else onRowKeyDown(event);
               }}
             />
           )}
