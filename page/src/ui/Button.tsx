@@ -74,6 +74,11 @@ export function useKeptFocus({ disabled = false, onClick, onFocus, onBlur }: Kep
   };
 }
 
+/** For a button that looks like nothing else, such as a whole row. */
+export function BareButton(props: ComponentProps<"button">) {
+  return <button type="button" {...props} {...useKeptFocus(props)} />;
+}
+
 interface IconButtonProps extends Omit<ComponentProps<"button">, "children"> {
   readonly icon: IconName;
   /** Its name for assistive technology; also its tooltip, unless `title` says more. */

@@ -5,6 +5,7 @@ import {
   toTimelineNotes,
 } from "@corvane/page/project/read";
 import { trackStyle } from "@corvane/page/theme";
+import { BareButton } from "@corvane/page/ui";
 import { useMemo } from "react";
 import { NOTE_THUMBNAIL_LAYOUT, NoteThumbnail } from "../../views/index.ts";
 import { type ClipNotePreview, isBlankText, type PreviewSide } from "../model/clipPreviews.ts";
@@ -61,8 +62,7 @@ function ClipPreview({ preview, colorIndex, auditionKeyPrefix, auditionState, on
           <div key={side} className="clip-side">
             <span>{side === "before" ? "Before" : "After"}</span>
             {notes.length > 0 && onAudition ? (
-              <button
-                type="button"
+              <BareButton
                 className="icon-btn tool"
                 aria-label={label}
                 title={label}
@@ -70,7 +70,7 @@ function ClipPreview({ preview, colorIndex, auditionKeyPrefix, auditionState, on
                 onClick={() => onAudition(preview, side, performed)}
               >
                 <AuditionIcon status={status} />
-              </button>
+              </BareButton>
             ) : (
               <i />
             )}

@@ -1,4 +1,4 @@
-import { Icon, Spinner } from "@corvane/page/ui";
+import { BareButton, Icon, Spinner } from "@corvane/page/ui";
 import type { MouseEvent } from "react";
 import type { PreviewSide } from "../model/clipPreviews.ts";
 import { ArrangementPreviewLanes } from "./ArrangementPreviewLanes.tsx";
@@ -117,8 +117,7 @@ function PlayButton(props: { variant: PreviewSide; status: AuditionStatus; onPla
   const { variant, status, onPlay } = props;
   const label = `${status ? VERBS[status] : "Play"} ${variant}`;
   return (
-    <button
-      type="button"
+    <BareButton
       className="icon-btn"
       aria-label={label}
       title={label}
@@ -126,7 +125,7 @@ function PlayButton(props: { variant: PreviewSide; status: AuditionStatus; onPla
       onClick={onPlay}
     >
       <AuditionIcon status={status} />
-    </button>
+    </BareButton>
   );
 }
 

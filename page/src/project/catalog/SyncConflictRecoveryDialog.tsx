@@ -4,7 +4,7 @@ import { isRecord } from "@corvane/sound-catalog";
 import { useEffect, useId, useState } from "react";
 import { messageOf } from "../../log/messageOf.ts";
 import { sessionStore } from "../../session/sessionSlice.ts";
-import { Button } from "../../ui/Button.tsx";
+import { BareButton, Button } from "../../ui/Button.tsx";
 import { Icon, Spinner } from "../../ui/Icon.tsx";
 import {
   Modal,
@@ -111,10 +111,9 @@ export function SyncConflictRecoveryDialog(props: SyncConflictRecoveryDialogProp
                   <p key={text}>{text}</p>
                 ))
               : options.map(({ id, action, title, description }) => (
-                  <button
+                  <BareButton
                     key={id}
                     id={id}
-                    type="button"
                     className="option"
                     disabled={running !== null}
                     onClick={() => run(action)}
@@ -124,7 +123,7 @@ export function SyncConflictRecoveryDialog(props: SyncConflictRecoveryDialogProp
                       <small>{action === "keep-local" && canForce ? FORCE_DESCRIPTION : description}</small>
                     </span>
                     {running === action ? <Spinner /> : <Icon name="chevron-right" size={14} />}
-                  </button>
+                  </BareButton>
                 ))}
           </ModalBody>
           <ModalFooter>

@@ -1,6 +1,6 @@
 import type { AskQuestionResponse } from "@corvane/agent-contracts";
 import { focusOnPurpose } from "@corvane/page/keyboard";
-import { Button, IconButton } from "@corvane/page/ui";
+import { BareButton, Button, IconButton } from "@corvane/page/ui";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import type { PendingQuestion, QuestionAnswer } from "../../../tools/questions/pendingQuestion.ts";
 import { choiceLetter } from "../../transcript/questionResponses.ts";
@@ -61,6 +61,7 @@ export function QuestionForm({ questions, isComplete, onAnswer, onSkip, onSubmit
   function goOnWithEnter(event: KeyboardEvent) {
     if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
     event.preventDefault();
+    if (submitting) return;
     if (text.trim() || (response?.kind === "answered" && response.text.trim())) goOn();
   }
 
@@ -92,9 +93,8 @@ export function QuestionForm({ questions, isComplete, onAnswer, onSkip, onSubmit
         // biome-ignore lint/a11y/useSemanticElements: a fieldset brings a frame and a legend of its own.
         <div role="group" aria-label="Suggested answers">
           {choices.map((choice, position) => (
-            <button
+            <BareButton
               key={choice.id}
-              type="button"
               className="row question-choice"
               aria-pressed={response?.kind === "answered" && response.choiceId === choice.id}
               disabled={submitting}
@@ -102,7 +102,7 @@ export function QuestionForm({ questions, isComplete, onAnswer, onSkip, onSubmit
             >
               <span className="question-letter">{choiceLetter(position)}</span>
               <span>{choice.label}</span>
-            </button>
+            </BareButton>
           ))}
         </div>
       )}
@@ -113,7 +113,8 @@ export function QuestionForm({ questions, isComplete, onAnswer, onSkip, onSubmit
           placeholder="Other"
           aria-label={`${otherLetter}. Other`}
           value={text}
-          disabled={submitting}
+          // Disabled, it would lose the focus to who ends it with Enter.
+          readOnly={submitting}
           onChange={(event) => write(event.currentTarget.value)}
           onKeyDown={goOnWithEnter}
         />
