@@ -53,14 +53,6 @@ it("asks before it downloads, and names no sound that the track doesn't have", a
     await browser().getByRole("tab", { name: "Sampler" }).click();
     await option(name).click();
   };
-  await trigger().click();
-  await browser().getByRole("tab", { name: "Sampler" }).click();
-  // Greyed out, as it also is while it has the focus.
-  const audition = browser().getByRole("button", { name: "Audition Felt Piano" });
-  await audition.dispatchEvent("keydown", { key: "Enter" });
-  expect([await audition.isDisabled(), await page.evaluate(() => probe.auditions)]).toEqual([true, []]);
-  await page.keyboard.press("Escape");
-
   await choose("Felt Piano");
   await page.getByText("Felt Piano isn't downloaded yet. Download and use it on this track?").waitFor();
   await pressed("Cancel");

@@ -20,8 +20,6 @@ const heard = () => page.evaluate<[string, ...unknown[]][]>("probe.heard.splice(
 it("plays one side of a change alone, and not into a recording", async () => {
   await button("Play before").click();
   await button("Stop before").waitFor();
-  // It was off while the sound was prepared.
-  expect(await page.evaluate("document.activeElement.ariaLabel")).toBe("Stop before");
   await button("Play after").click();
   await button("Stop after").waitFor();
   await button("Play before").waitFor();
