@@ -60,8 +60,12 @@ export class LivePlans {
     });
   }
 
+  /** The studio does so when it leaves a project. */
   clear(envelope: PlaybackPlanEnvelope): Promise<SidecarPlaybackPlanLifecycleResponsePayload> {
-    return this.#turns.take(async () => this.#admit(null, envelope));
+    return this.#turns.take(async () => {
+      this.#sharing.forgetLoad();
+      return this.#admit(null, envelope);
+    });
   }
 
   /** Nothing that plays or was set gets lost. */

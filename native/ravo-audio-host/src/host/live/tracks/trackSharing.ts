@@ -51,6 +51,11 @@ export class TrackSharing {
     return true;
   }
 
+  /** To be called when a project is left: how much it took says nothing of the next one. */
+  forgetLoad(): void {
+    this.#isTooMuch = false;
+  }
+
   /**
    * To be called before a plan takes over: the tracks of a large one go to their threads before it is ever played. While
    * something is heard, the engine goes on alone, and they do so after it.
