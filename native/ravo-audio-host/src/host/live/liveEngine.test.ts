@@ -140,6 +140,8 @@ test("already the first dropout of a large song lets it be rendered further ahea
   };
   const before = leadOf(64);
   start({ positionBeats: 0 });
+  // What was rendered before the start is silent, and nobody hears a gap in it.
+  skipSound(ring, framesAhead(ring));
   while (!live.play());
   const missed = framesAhead(ring) + 1000;
   readSound(ring, new Float32Array(missed), new Float32Array(missed));

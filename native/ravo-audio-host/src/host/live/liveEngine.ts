@@ -1,5 +1,4 @@
 import type {
-  AudioEngineCommand,
   AudioEngineCommandBatch,
   AudioEngineConfig,
   CommandBatchResult,
@@ -25,7 +24,6 @@ import {
   framesBetween,
   isFed,
   lackingFrames,
-  RING_FRAMES,
   resetDropouts,
   type SoundRing,
   setFed,
@@ -62,11 +60,6 @@ export interface LiveDiagnostics extends EngineDiagnostics {
 
 type LiveOptions = Required<Pick<EngineOptions, "now" | "onTrackFailure">>;
 
-const NEW_TRACK_SECONDS = 0.001;
-const FIRST_SOUND_SECONDS = 0.02;
-/** The most that is rendered ahead for work that takes long. Notes played live are delayed by as much meanwhile. */
-const MAX_AHEAD_SECONDS = 0.1;
-
 /** Memory is cleared once this much of it belongs to removed samples: a few minutes of sound. */
 const MAX_DROPPED_BYTES = 64 * 2 ** 20;
 
@@ -83,8 +76,6 @@ export class LiveEngine {
   #leads: RenderLeads | null = null;
   #silentCard: SilentCard | null = null;
   #underruns = 0;
-  /** Tracks of the plan that have never been played: their first blocks take longer. */
-  #unplayedTracks = 0;
   readonly #pace = new Pace();
   readonly #coreShare = new CoreShare();
   #rehearsal: Rehearsal | null = null;
@@ -207,8 +198,6 @@ export class LiveEngine {
     batch: AudioEngineCommandBatch;
     previewFile?: SampleBuffer;
   }): CommandBatchResult {
-    const isFirstStart = this.#unplayedTracks > 0 && batch.commands.some(isStart);
-    if (isFirstStart) this.#renderAhead(this.#unplayedTracks * NEW_TRACK_SECONDS);
     for (const command of batch.commands) {
       if (command.type === "reset") this.#fence = undefined;
       if (command.type === "reset_diagnostics" || (command.type === "reset" && command.resetDiagnostics !== false)) {
@@ -217,13 +206,7 @@ export class LiveEngine {
       }
     }
     this.#helpers.applyBatch(batch);
-    const result = this.#engine.applyBatch(batch, previewFile);
-    if (isFirstStart) {
-      this.#unplayedTracks = 0;
-      // The first blocks after a start take the longest, so they are rendered ahead.
-      this.#renderAhead(FIRST_SOUND_SECONDS);
-    }
-    return result;
+    return this.#engine.applyBatch(batch, previewFile);
   }
 
   prepareTracks(tracks: Parameters<AudioEngine["prepareTracks"]>[0]): void {
@@ -231,15 +214,11 @@ export class LiveEngine {
     this.#engine.prepareTracks(tracks);
   }
 
-  /** New tracks take a while to set up. What is heard meanwhile is rendered before. */
   setPlan({ plan, fence }: { plan: PreparedPlan | null; fence: PlanTransportFence }): PlanContinuity {
     this.#plan = plan;
     this.#pace.trackCount = plan?.tracks.length ?? 0;
     this.#fence = fence;
     const isNew = plan?.tracks.some(({ id }) => !this.#engine.tracks.find(id)?.isPlanned);
-    const newTracks = plan?.tracks.filter(({ id }) => !this.#engine.tracks.find(id)?.hasMixer).length ?? 0;
-    this.#renderAhead(newTracks * NEW_TRACK_SECONDS);
-    this.#unplayedTracks += newTracks;
     const continuity = this.#helpers.setPlan(plan, fence, () => this.#engine.setPlan(plan, fence));
     // An edit's plan has the same tracks: their rehearsal goes on.
     if (!plan || isNew) this.#endRehearsal();
@@ -351,13 +330,6 @@ export class LiveEngine {
     this.#placeTake();
   }
 
-  /** Renders this much sound in addition to what is in the ring. */
-  #renderAhead(seconds: number) {
-    if (!this.#leads) return;
-    const end = this.#engine.clock + Math.min(seconds, MAX_AHEAD_SECONDS) * this.#engine.sampleRate;
-    while (this.#engine.clock < end && framesAhead(this.#ring) < RING_FRAMES / 2) this.#renderBlock();
-  }
-
   #renderBlock() {
     const { sound } = this.#engine.output;
     const frames = this.#helpers.play(() => this.#engine.renderBlock());
@@ -422,8 +394,4 @@ export class LiveEngine {
       usual.goBack();
     }
   }
-}
-
-function isStart(command: AudioEngineCommand): boolean {
-  return command.type === "set_transport" && command.playing;
 }

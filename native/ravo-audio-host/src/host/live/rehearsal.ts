@@ -17,7 +17,8 @@ const MAX_VOICES = 16;
  */
 export class Rehearsal {
   readonly #plan: PreparedPlan;
-  readonly #tracks: PlannedTrack[];
+  /** Null until the first block: a song may play when the plan comes, and finding them out takes a few milliseconds. */
+  #tracks: PlannedTrack[] | null = null;
   readonly #known: Set<string>;
   readonly #makeEngine: () => AudioEngine;
   #engine: AudioEngine | null = null;
@@ -29,10 +30,6 @@ export class Rehearsal {
   constructor(plan: PreparedPlan, samples: readonly InstrumentSample[], config: AudioEngineConfig, known: Set<string>) {
     this.#plan = plan;
     this.#known = known;
-    const sounding = plan.tracks.filter((track) => Number.isFinite(firstFrameOf(track)));
-    const unknown = new Map(sounding.map((track) => [wayOfWorking(track), track]));
-    for (const way of known) unknown.delete(way);
-    this.#tracks = [...unknown.values()].slice(0, MAX_TRACKS);
     this.#makeEngine = () => {
       const sizes = { sampleRate: plan.sampleRate, maxVoices: MAX_VOICES, maxSynthVoices: MAX_VOICES };
       const engine = new AudioEngine({ ...config, ...sizes }, { now: () => performance.now() });
@@ -47,6 +44,7 @@ export class Rehearsal {
       this.#engine.renderBlock();
       return true;
     }
+    this.#tracks ??= this.#findUnknown();
     const track = this.#tracks.pop();
     if (!track) return false;
     this.#engine ??= this.#makeEngine();
@@ -57,6 +55,13 @@ export class Rehearsal {
     engine.apply({ type: "set_transport", playing: true, positionSeconds: firstFrameOf(track) / engine.sampleRate });
     this.#endClock = engine.clock + SECONDS * engine.sampleRate;
     return true;
+  }
+
+  #findUnknown(): PlannedTrack[] {
+    const sounding = this.#plan.tracks.filter((track) => Number.isFinite(firstFrameOf(track)));
+    const unknown = new Map(sounding.map((track) => [wayOfWorking(track), track]));
+    for (const way of this.#known) unknown.delete(way);
+    return [...unknown.values()].slice(0, MAX_TRACKS);
   }
 
   /** Gives its memory back. */
