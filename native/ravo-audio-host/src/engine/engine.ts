@@ -21,6 +21,7 @@ import type { PlannedTrack, PreparedPlan } from "./plan/preparePlan.ts";
 import { Playback } from "./playback.ts";
 import { describeEngine, type EngineDiagnostics } from "./readout/describeEngine.ts";
 import { Focus } from "./readout/focus.ts";
+import { silence } from "./stereoBlock.ts";
 import type { SharedVoices } from "./track/instrument.ts";
 import { NoteOrder } from "./track/noteOrder.ts";
 import { SampledNotePool } from "./track/sampledNotes.ts";
@@ -128,6 +129,14 @@ export class AudioEngine {
     return this.tracks.all.some(({ isSounding }) => isSounding) || this.output.isSounding;
   }
 
+  /** True while rendering makes nothing but silence and changes nothing, which only a command can end. */
+  get isIdle(): boolean {
+    if (!this.playback.isSettled || this.isSounding || !this.output.meter.isStill) return false;
+    return this.tracks.all.every(
+      ({ isLeaving, schedule, meter }) => !isLeaving && schedule.count === 0 && meter.isStill,
+    );
+  }
+
   /** How far the output is behind the transport. */
   get latencyFrames(): number {
     return this.tracks.latencyFrames + this.output.effects.latencyFrames;
@@ -181,6 +190,14 @@ export class AudioEngine {
     this.#taken = 0;
     if (monitor.hasClock && frames === BLOCK_FRAMES) this.load.add(monitor.now() - begun - tracksMs + this.#madeMs);
     return frames;
+  }
+
+  /** Lets time pass in place of rendering so many blocks while it is idle. */
+  skipBlocks(blocks: number): void {
+    this.clock += blocks * BLOCK_FRAMES;
+    this.blockCount += blocks;
+    for (let block = 0; block < blocks; block++) this.load.add(0);
+    silence(this.output.sound, 0, BLOCK_FRAMES);
   }
 
   /** Renders the tracks that are played here, perhaps for several blocks, and returns how long it took. */

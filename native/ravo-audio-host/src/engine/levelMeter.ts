@@ -24,6 +24,10 @@ export class LevelMeter {
     return Math.sqrt(this.#power);
   }
 
+  get isStill(): boolean {
+    return this.peak === 0 && this.#power === 0;
+  }
+
   read({ left, right }: StereoBlock, frames: number): void {
     let peak = 0;
     let power = 0;

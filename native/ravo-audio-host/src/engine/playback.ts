@@ -61,6 +61,11 @@ export class Playback {
     return !this.transport.isPlaying && this.#start === null;
   }
 
+  /** Nothing of the last playback is left to be done, either. */
+  get isSettled(): boolean {
+    return this.isAtRest && this.#isFresh && this.#cutClock === Number.POSITIVE_INFINITY;
+  }
+
   /** Takes the place of any start that is still waiting. Until its time has come, nothing plays. */
   start(command: SetTransportCommand, clock: number): void {
     this.#halt();

@@ -11,6 +11,7 @@ import {
 } from "../live/soundRing.ts";
 import { CARD_PLACE, SOUND_PRIORITY, setRealTime, setThreadPriority } from "../threads/threadPriority.ts";
 import { CardPauses } from "./cardPauses.ts";
+import { CardRest } from "./cardRest.ts";
 import { CardSupply } from "./cardSupply.ts";
 
 // Runs where the sound card asks for sound, 128 frames at a time.
@@ -43,16 +44,8 @@ declare function registerProcessor(name: string, processor: typeof CardProcessor
  */
 const SETTLING_FRAMES = 6144;
 
-/** How long the thread sleeps between its turns: much shorter than 128 frames last, after which the card asks again. */
-const REST_MS = 0.3;
-/**
- * In silence it may answer a little later, once for each buffer: a card that has asked still has a whole one. But it asks for
- * the next piece by piece, and would get the sound too slowly if each came later.
- */
-const SILENT_REST_BUFFERS = 0.25;
-
 const bed = new Int32Array(new SharedArrayBuffer(Int32Array.BYTES_PER_ELEMENT));
-let restMs = REST_MS;
+const cardRest = new CardRest();
 let isAsked = false;
 let isRealTime = false;
 
@@ -87,6 +80,7 @@ class CardProcessor extends AudioWorkletProcessor {
 
   process([input]: Float32Array[][], [output]: Float32Array[][]): boolean {
     isAsked = true;
+    cardRest.end();
     if (!isRealTime) {
       isRealTime = true;
       setRealTime(CARD_PLACE);
@@ -100,8 +94,8 @@ class CardProcessor extends AudioWorkletProcessor {
     this.#givenFrames += left.length;
     const isFull = this.#givenFrames >= this.#bufferFrames;
     if (isFull) this.#givenFrames = 0;
-    const maySleepLonger = isFull && !this.#isSounding && !this.#input;
-    restMs = maySleepLonger ? (SILENT_REST_BUFFERS * 1000 * this.#bufferFrames) / sampleRate : REST_MS;
+    const isSilent = !this.#isSounding && !this.#input;
+    cardRest.silence = isSilent ? { ms: (1000 * this.#bufferFrames) / sampleRate, isFull } : null;
     if (this.#isMuted) for (const channel of output) channel.fill(0);
     return true;
   }
@@ -130,7 +124,7 @@ rest();
 
 /** Sleeps between two turns: the library polls for work in a busy loop, which would take a whole core. */
 function rest() {
-  if (!isAsked) Atomics.wait(bed, 0, 0, restMs);
+  if (!isAsked) Atomics.wait(bed, 0, 0, cardRest.nextMs());
   isAsked = false;
   setImmediate(rest);
 }

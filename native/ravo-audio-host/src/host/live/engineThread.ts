@@ -16,6 +16,8 @@ export interface EngineThreadData {
 
 /** The studio's displays move smoothly with some fifteen looks a second. */
 const REPORT_MS = 66;
+/** While nothing moves. */
+const IDLE_REPORT_MS = 264;
 /**
  * Describing a large project takes as long as several blocks, so a report may be put off for this long while the ring
  * runs low.
@@ -53,7 +55,7 @@ function run(): never {
     if (isAtRest !== wasAtRest) setRealTime(isAtRest ? null : ENGINE_PLACE);
     wasAtRest = isAtRest;
     const isReady = live.play();
-    const isDue = now() - reportedAt >= REPORT_MS || live.isPlaying !== wasPlaying;
+    const isDue = now() - reportedAt >= (live.isIdle ? IDLE_REPORT_MS : REPORT_MS) || live.isPlaying !== wasPlaying;
     if (live.isOpen && isDue && (isReady || now() - reportedAt >= LATE_REPORT_MS)) {
       reportedAt = now();
       wasPlaying = live.isPlaying;

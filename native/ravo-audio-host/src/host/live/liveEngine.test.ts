@@ -1,12 +1,14 @@
 import { setTimeout } from "node:timers/promises";
-import type { SetTransportCommand } from "@corvane/agent/audioEngine";
+import type { AudioEngineCommand, SetTransportCommand } from "@corvane/agent/audioEngine";
 import { expect, test } from "vitest";
 import { preparePlan } from "../../engine/plan/preparePlan.ts";
+import { synthOn } from "../../engine/testing/commands.ts";
+import { onsetOf } from "../../engine/testing/measure.ts";
 import { planOf, synthNote, trackOf } from "../../engine/testing/plans.ts";
 import { CONFIG, RATE } from "../../engine/testing/playing.ts";
 import { collectGarbage } from "../device/collectGarbage.ts";
 import { LiveEngine } from "./liveEngine.ts";
-import { framesAhead, newSoundRing, readSound, skipSound, writtenFrames } from "./soundRing.ts";
+import { framesAhead, newSoundRing, readSound, skipSound, takeAll, writtenFrames } from "./soundRing.ts";
 
 function openEngine(now = () => 0) {
   const ring = newSoundRing();
@@ -191,6 +193,29 @@ test("a start that is still to come outlives a change of the sample rate", () =>
   play();
   // Two beats a second.
   expect(live.describe().transportBeats).toBeCloseTo(8 + 2 * (live.describe().scheduleClockSeconds! - 0.3), 3);
+});
+
+test("at rest nothing is computed, and a key is heard as soon as ever", () => {
+  const { live, ring } = openEngine();
+  const playSeconds = (seconds: number) => {
+    for (let taken = 0; taken < seconds * RATE; taken += 256) {
+      while (!live.play());
+      skipSound(ring, 256);
+    }
+  };
+  const send = (command: AudioEngineCommand) =>
+    live.applyBatch({ batch: { version: 4, sequence: 1, commands: [command] } });
+  for (let time = 0; time < 2; time++) {
+    playSeconds(3);
+    expect(live.isIdle).toBe(true);
+    send(synthOn(1));
+    skipSound(ring, framesAhead(ring));
+    while (!live.play());
+    expect(onsetOf(takeAll(ring)[0], 0)).toBeLessThan(3);
+    playSeconds(3);
+    expect(live.isIdle).toBe(false);
+    send({ type: "synth_note_off", trackId: 1, voiceId: 1, voiceScope: "monitor" });
+  }
 });
 
 test("while a file is listened to, nothing interrupts it for tidying up", () => {

@@ -63,6 +63,9 @@ type LiveOptions = Required<Pick<EngineOptions, "now" | "onTrackFailure">>;
 /** Memory is cleared once this much of it belongs to removed samples: a few minutes of sound. */
 const MAX_DROPPED_BYTES = 64 * 2 ** 20;
 
+/** Whether there is nothing to do is looked at every so many times: it takes a while with many tracks. */
+const LOOKS_FOR_IDLE = 32;
+
 /** The fewest blocks that are rendered before the engine looks for new requests, while it needs any. */
 const BLOCKS_AT_A_TIME = 4;
 
@@ -76,6 +79,11 @@ export class LiveEngine {
   #leads: RenderLeads | null = null;
   #silentCard: SilentCard | null = null;
   #underruns = 0;
+  /** Nothing has to be rendered until something is asked for. */
+  isIdle = false;
+  #looks = 0;
+  /** Meanwhile, the helpers' clocks stand still. */
+  #skippedBlocks = 0;
   readonly #pace = new Pace();
   readonly #coreShare = new CoreShare();
   #rehearsal: Rehearsal | null = null;
@@ -125,6 +133,11 @@ export class LiveEngine {
     this.#silentCard?.take(this.#options.now());
     this.#adaptLead(this.#leads);
     this.#pace.follow(this.#engine.load.share, this.isPlaying);
+    if (this.isIdle || this.#becomesIdle()) {
+      while (framesAhead(this.#ring) < this.#leadFrames) this.#skipBlock();
+      setFed(this.#ring, true);
+      return true;
+    }
     const ordered = this.#pace.blocksFor(this.#leadFrames - framesAhead(this.#ring), this.#leadFrames);
     if (ordered > 0) {
       this.#helpers.order(ordered);
@@ -173,7 +186,7 @@ export class LiveEngine {
 
   /** Nothing plays, and nothing can be heard. */
   isAtRest(): boolean {
-    return this.#engine.playback.isAtRest && !this.#engine.isSounding;
+    return this.isIdle || (this.#engine.playback.isAtRest && !this.#engine.isSounding);
   }
 
   addHelper(line: HelperLine): void {
@@ -198,6 +211,7 @@ export class LiveEngine {
     batch: AudioEngineCommandBatch;
     previewFile?: SampleBuffer;
   }): CommandBatchResult {
+    this.#wake();
     for (const command of batch.commands) {
       if (command.type === "reset") this.#fence = undefined;
       if (command.type === "reset_diagnostics" || (command.type === "reset" && command.resetDiagnostics !== false)) {
@@ -210,11 +224,13 @@ export class LiveEngine {
   }
 
   prepareTracks(tracks: Parameters<AudioEngine["prepareTracks"]>[0]): void {
+    this.#wake();
     this.#helpers.prepareTracks(tracks);
     this.#engine.prepareTracks(tracks);
   }
 
   setPlan({ plan, fence }: { plan: PreparedPlan | null; fence: PlanTransportFence }): PlanContinuity {
+    this.#wake();
     this.#plan = plan;
     this.#pace.trackCount = plan?.tracks.length ?? 0;
     this.#fence = fence;
@@ -259,6 +275,7 @@ export class LiveEngine {
   }
 
   setCalibration(tone: { enabled: boolean; frequencyHz?: number; gain?: number }): void {
+    this.#wake();
     this.#engine.output.calibration.set(tone);
   }
 
@@ -273,6 +290,7 @@ export class LiveEngine {
    * by the delay. The answer is the position of the transport.
    */
   beginTake({ ringFrame, delaySeconds }: { ringFrame: number; delaySeconds: number }): number {
+    this.#wake();
     const { clock, playback } = this.#engine;
     const lacking = lackingFrames(this.#ring);
     this.#take = { clock: clock - framesBetween(ringFrame, writtenFrames(this.#ring)), delaySeconds, lacking };
@@ -330,6 +348,25 @@ export class LiveEngine {
     this.#placeTake();
   }
 
+  #becomesIdle(): boolean {
+    if (this.#take || ++this.#looks % LOOKS_FOR_IDLE !== 0) return false;
+    this.isIdle = this.#engine.isIdle;
+    return this.isIdle;
+  }
+
+  #skipBlock() {
+    const { sound } = this.#engine.output;
+    this.#engine.skipBlocks(1);
+    this.#skippedBlocks++;
+    writeSound(this.#ring, sound.left, sound.right, BLOCK_FRAMES);
+  }
+
+  #wake() {
+    if (this.#skippedBlocks > 0) this.#helpers.tell({ task: "skipBlocks", blocks: this.#skippedBlocks });
+    this.#skippedBlocks = 0;
+    this.isIdle = false;
+  }
+
   #renderBlock() {
     const { sound } = this.#engine.output;
     const frames = this.#helpers.play(() => this.#engine.renderBlock());
@@ -352,6 +389,7 @@ export class LiveEngine {
   }
 
   #replaceEngine() {
+    this.#wake();
     const before = this.#engine;
     const state = stateOf(before, this.#config, this.#plan, this.#fence);
     const feeds = this.#helpers.start(state);

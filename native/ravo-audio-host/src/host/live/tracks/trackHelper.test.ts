@@ -80,6 +80,14 @@ test("it makes no difference to the sound which thread plays a track, whatever i
     parts.push(listen(0.5));
     send({ type: "set_transport", playing: true, positionBeats: 1 });
     parts.push(listen(0.5));
+    const keyUp = { type: "synth_note_off", trackId: 1, voiceId: 1, voiceScope: "monitor" } as const;
+    send({ type: "set_transport", playing: false, resetTails: true }, keyUp);
+    parts.push(listen(6));
+    expect(live.isIdle).toBe(true);
+    // On a track that a helper plays, by a clock that has gone on.
+    const timeSeconds = live.describe().scheduleClockSeconds! + 0.1;
+    send({ ...synthOn(2), timeSeconds } as AudioEngineCommand);
+    parts.push(listen(0.2));
     const levels = tracks.map(({ trackId, peak, active }) => ({ trackId, peak, active }));
     return { parts, said: { first, next, levels, activeSynthVoiceCount, dropped: rest.droppedCommandTotal } };
   });

@@ -21,6 +21,7 @@ import {
 export type HelperMessage =
   | { task: "start"; state: EngineState; share: TrackShare }
   | { task: "rest" }
+  | { task: "skipBlocks"; blocks: number }
   | { task: "applyBatch"; batch: AudioEngineCommandBatch }
   | { task: "prepareTracks"; tracks: readonly Pick<PreparedPlan["tracks"][number], "id" | "effects" | "instrument">[] }
   | { task: "setPlan"; plan: PreparedPlan | null; fence: PlanTransportFence }

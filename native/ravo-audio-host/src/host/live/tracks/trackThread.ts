@@ -75,6 +75,9 @@ function hear(message: HelperMessage) {
       engine?.release();
       engine = null;
       return;
+    case "skipBlocks":
+      engine?.skipBlocks(message.blocks);
+      return;
     case "applyBatch":
       engine?.applyBatch(message.batch);
       return;
