@@ -63,8 +63,10 @@ type LiveOptions = Required<Pick<EngineOptions, "now" | "onTrackFailure">>;
 /** Memory is cleared once this much of it belongs to removed samples: a few minutes of sound. */
 const MAX_DROPPED_BYTES = 64 * 2 ** 20;
 
-/** Whether there is nothing to do is looked at every so many times: it takes a while with many tracks. */
-const LOOKS_FOR_IDLE = 32;
+/** After a request, there may be something to do for so long that only a helper knows of: a note that is still to begin. */
+const AWAKE_SECONDS = 2;
+/** With many tracks, it takes a while to see that there is nothing to do. */
+const IDLE_LOOK_SECONDS = 0.2;
 
 /** The fewest blocks that are rendered before the engine looks for new requests, while it needs any. */
 const BLOCKS_AT_A_TIME = 4;
@@ -81,7 +83,8 @@ export class LiveEngine {
   #underruns = 0;
   /** Nothing has to be rendered until something is asked for. */
   isIdle = false;
-  #looks = 0;
+  /** On the engine's clock: when to see next whether there is anything to do. */
+  #idleLookSeconds = 0;
   /** Meanwhile, the helpers' clocks stand still. */
   #skippedBlocks = 0;
   readonly #pace = new Pace();
@@ -349,7 +352,9 @@ export class LiveEngine {
   }
 
   #becomesIdle(): boolean {
-    if (this.#take || ++this.#looks % LOOKS_FOR_IDLE !== 0) return false;
+    const { clock, sampleRate } = this.#engine;
+    if (this.#take || clock / sampleRate < this.#idleLookSeconds) return false;
+    this.#idleLookSeconds = clock / sampleRate + IDLE_LOOK_SECONDS;
     this.isIdle = this.#engine.isIdle;
     return this.isIdle;
   }
@@ -364,6 +369,7 @@ export class LiveEngine {
   #wake() {
     if (this.#skippedBlocks > 0) this.#helpers.tell({ task: "skipBlocks", blocks: this.#skippedBlocks });
     this.#skippedBlocks = 0;
+    this.#idleLookSeconds = this.#engine.clock / this.#engine.sampleRate + AWAKE_SECONDS;
     this.isIdle = false;
   }
 

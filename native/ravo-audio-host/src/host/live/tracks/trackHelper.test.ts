@@ -85,9 +85,9 @@ test("it makes no difference to the sound which thread plays a track, whatever i
     parts.push(listen(6));
     expect(live.isIdle).toBe(true);
     // On a track that a helper plays, by a clock that has gone on.
-    const timeSeconds = live.describe().scheduleClockSeconds! + 0.1;
+    const timeSeconds = live.describe().scheduleClockSeconds! + 0.9;
     send({ ...synthOn(2), timeSeconds } as AudioEngineCommand);
-    parts.push(listen(0.2));
+    parts.push(listen(1.2));
     const levels = tracks.map(({ trackId, peak, active }) => ({ trackId, peak, active }));
     return { parts, said: { first, next, levels, activeSynthVoiceCount, dropped: rest.droppedCommandTotal } };
   });
