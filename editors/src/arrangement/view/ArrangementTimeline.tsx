@@ -2,7 +2,7 @@ import type { MeterOrUnits } from "@corvane/midi-shared";
 import { useLoopRegionHandlers } from "@corvane/page/project/read";
 import { slideTo } from "@corvane/page/ui";
 import { getPlaybackControls, isPlaybackStartIgnored, transportStore } from "@corvane/playback/host";
-import { type MouseEvent, type ReactNode, useLayoutEffect, useRef } from "react";
+import { type MouseEvent, memo, type ReactNode, useLayoutEffect, useRef } from "react";
 import { RULER_HEIGHT, TIMELINE_HEADER_HEIGHT } from "../../timeline/grid/measures.ts";
 import { LoopRegionEditor } from "../../timeline/ruler/LoopRegion.tsx";
 import { TimelineMarks, TimelineRuler } from "../../timeline/ruler/TimelineRuler.tsx";
@@ -31,7 +31,7 @@ interface ArrangementTimelineProps {
   readonly onContextMenu: (event: MouseEvent) => void;
 }
 
-export function ArrangementTimeline(props: ArrangementTimelineProps) {
+export const ArrangementTimeline = memo(function ArrangementTimeline(props: ArrangementTimelineProps) {
   const { projectId, displayedBeats, laneWidth, contentEnd, navigationLimit, quantization, meter, snapBeat } = props;
   const { scrollX } = props;
   const { layerRef, layout } = useLaneLayout(props.layers, 0);
@@ -115,7 +115,7 @@ export function ArrangementTimeline(props: ArrangementTimelineProps) {
       )}
     </div>
   );
-}
+});
 
 /** A page that has been scrolled out of view is drawn anew for what comes into view, and so none comes or goes. */
 function RulerPage({ left, children }: { readonly left: number; readonly children: ReactNode }) {

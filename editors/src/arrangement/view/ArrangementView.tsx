@@ -6,7 +6,16 @@ import { useProjectView, useSelectedTrackIds } from "@corvane/page/project/read"
 import { useAgentTheme } from "@corvane/page/theme";
 import { RESIZE_SEPARATOR_SIZE, ResizeSeparator, useLatest } from "@corvane/page/ui";
 import { transportStore } from "@corvane/playback/host";
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import {
+  type MouseEvent,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from "react";
 import { useArrangementFileDrop } from "../../media/index.ts";
 import { MetersInLine } from "../../mixer/index.ts";
 import { useThemeColors } from "../../timeline/colors/useThemeColors.ts";
@@ -232,6 +241,10 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     (event, trackId) => latestCommands.current.handleTracksContextMenu(event, trackId),
     [latestCommands],
   );
+  const openArrangementMenu = useCallback(
+    (event: MouseEvent) => latestCommands.current.handleArrangementContextMenu(event),
+    [latestCommands],
+  );
   const renderHeader = useCallback(
     (row: TrackRow) => (
       <parts.TrackHeaderRow
@@ -318,7 +331,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
           quantization={quantization}
           meter={timeSignature}
           snapBeat={pointer.snapBeat}
-          onContextMenu={(event) => commands.handleArrangementContextMenu(event)}
+          onContextMenu={openArrangementMenu}
         />
       </header>
       <div ref={bodyRef} className="arrangement-body">
@@ -398,7 +411,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
         surface="arrangement"
         displayedBars={zoomBars}
         verticalZoom={verticalZoom}
-        onDisplayedBarsChange={(bars) => scroll.applyArrangementZoomBars(bars)}
+        onDisplayedBarsChange={scroll.applyArrangementZoomBars}
         onVerticalZoomChange={zoomRows}
         onReset={scroll.handleArrangementZoomReset}
       />

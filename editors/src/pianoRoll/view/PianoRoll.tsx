@@ -280,15 +280,15 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
                 viewportSize={displayedLength}
                 contentSize={Math.max(displayedLength, timelineLength)}
                 offset={scrollX}
-                onChange={(beat) => scrollToBeat(beat)}
+                onChange={scrollToBeat}
                 revealKey={revealKey}
               />
               <ZoomControl
                 surface="piano roll"
                 displayedBars={displayedBars}
                 verticalZoom={noteZoom}
-                onDisplayedBarsChange={(bars) => changeZoom({ displayedBars: bars })}
-                onVerticalZoomChange={(zoom) => changeZoom({ noteZoom: zoom })}
+                onDisplayedBarsChange={showBars}
+                onVerticalZoomChange={zoomNotes}
                 onReset={resetZoom}
               />
             </div>
@@ -325,6 +325,9 @@ function changeZoom(wanted: Partial<RollZoom>): void {
     changeSettings({ displayedBars, noteZoom });
   }
 }
+
+const showBars = (displayedBars: number) => changeZoom({ displayedBars });
+const zoomNotes = (noteZoom: number) => changeZoom({ noteZoom });
 
 function resetZoom(): void {
   const { displayedBars, noteZoom } = compositionStore.getState().compositionDefaults;

@@ -15,8 +15,15 @@ interface CanvasLayerProps {
 export function CanvasLayer({ width, height, draw, style }: CanvasLayerProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
   useLayoutEffect(() => {
-    const context = canvas.current && prepareHiDpiCanvas(canvas.current, width, height);
-    if (context) draw(context);
+    let isLast = true;
+    // Still before the browser paints, but after whatever else this edit renders: only the last picture is drawn.
+    queueMicrotask(() => {
+      const context = isLast && canvas.current && prepareHiDpiCanvas(canvas.current, width, height);
+      if (context) draw(context);
+    });
+    return () => {
+      isLast = false;
+    };
   }, [width, height, draw]);
   return <canvas ref={canvas} style={{ position: "absolute", inset: 0, ...style }} aria-hidden />;
 }

@@ -1,6 +1,6 @@
 import "./scroll.css";
 import { type GesturePoint, slideTo, stretchTo, useGesture, useLatest } from "@corvane/page/ui";
-import { type CSSProperties, type PointerEvent, useLayoutEffect, useRef, useState } from "react";
+import { type CSSProperties, memo, type PointerEvent, useLayoutEffect, useRef, useState } from "react";
 import { KEEP_PRESSES } from "./overPress.ts";
 import {
   type ScrollbarThumbState,
@@ -119,16 +119,16 @@ const STEPS_PER_BEAT = 100;
 type PlacedScrollbarProps = Omit<OverlayScrollbarProps, "axis" | "isOverlay" | "style" | "unitScale">;
 
 /** Along the right edge. */
-export function VerticalOverlayScrollbar({
+export const VerticalOverlayScrollbar = memo(function VerticalOverlayScrollbar({
   startInset = 0,
   ...scrollbar
 }: PlacedScrollbarProps & { readonly startInset?: number }) {
   const style = { top: startInset + INSET_PX, right: INSET_PX, bottom: ZOOM_CONTROL_SPACE_PX + INSET_PX };
   return <OverlayScrollbar {...scrollbar} axis="vertical" isOverlay style={style} />;
-}
+});
 
 /** Along the lower edge, in beats. */
-export function HorizontalOverlayScrollbar({
+export const HorizontalOverlayScrollbar = memo(function HorizontalOverlayScrollbar({
   leadingInset = 0,
   bottomInset = 0,
   ...scrollbar
@@ -139,4 +139,4 @@ export function HorizontalOverlayScrollbar({
     bottom: bottomInset + INSET_PX,
   };
   return <OverlayScrollbar {...scrollbar} axis="horizontal" isOverlay unitScale={STEPS_PER_BEAT} style={style} />;
-}
+});

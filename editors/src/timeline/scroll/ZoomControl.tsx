@@ -25,7 +25,7 @@ interface ZoomControlProps {
 }
 
 /** A dot in the corner that unfolds into two sliders when the pointer or the focus comes to it. */
-export function ZoomControl(props: ZoomControlProps) {
+export const ZoomControl = memo(function ZoomControl(props: ZoomControlProps) {
   const { surface, onReset } = props;
   const { ref, isOpen, isNear, handlers } = useUnfolding();
   const name = nameOf(surface);
@@ -60,7 +60,7 @@ export function ZoomControl(props: ZoomControlProps) {
       />
     </div>
   );
-}
+});
 
 const nameOf = (surface: string): string => surface.charAt(0).toUpperCase() + surface.slice(1);
 

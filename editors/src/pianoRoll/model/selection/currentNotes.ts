@@ -12,9 +12,15 @@ export const readProjectionSnapshot = (target?: EditorSessionTarget | null): Pro
   projectionStore.getState().getProjectionSnapshot(target ?? undefined);
 
 /** The same object until what the editor shows is another clip, text or meter. */
-export const useProjectionSnapshot = (): ProjectionSnapshot => useAppViewSelector(readShownNotes);
+export const useProjectionSnapshot = (): ProjectionSnapshot => useAppViewSelector(readShownNotes, holdsTheSame);
 
 const readShownNotes = () => readProjectionSnapshot();
+
+/** Every edit anywhere in the song has the notes read anew. */
+const holdsTheSame = (one: ProjectionSnapshot, other: ProjectionSnapshot): boolean =>
+  one.notes === other.notes &&
+  one.activeScript === other.activeScript &&
+  one.revision.entityId === other.revision.entityId;
 
 export const isNoteSelectionLost = (): boolean =>
   resolveNoteSelection(editingStore.getState().noteSelection, readProjectionSnapshot()).lost;

@@ -1,3 +1,4 @@
+import { valuesEqual } from "@corvane/project-ops";
 import { useSyncExternalStore } from "react";
 import { createEventChannel } from "../../../store/eventChannel.ts";
 import { onProjectSessionChange } from "../projectSession.ts";
@@ -27,7 +28,9 @@ export function publishHistoryAvailability(): void {
 }
 
 export function recomputeHistoryAvailability(): void {
-  availability = computeAvailability();
+  const now = computeAvailability();
+  // An undo publishes several times on its way, and each time the toolbars would render.
+  if (!valuesEqual(availability, now)) availability = now;
 }
 
 onProjectSessionChange(publishHistoryAvailability);
