@@ -32,6 +32,7 @@ export {
   readPlaybackStateOwners,
 } from "./project/playbackStateOwners.ts";
 export {
+  playbackTrackRecord,
   playedInstrumentSource,
   resolveTrackPlaybackParams,
   type TrackPlaybackParams,

@@ -1,6 +1,7 @@
 import { instrumentBaseId } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
+import { listProjectTracks } from "@corvane/page/project/read";
 import { type InstrumentDownload, transportStore } from "@corvane/playback/host";
 import {
   clearManifestCache,
@@ -8,7 +9,7 @@ import {
   getInstrumentManifest,
   instrumentInstallService,
 } from "@corvane/playback/library";
-import { buildPlaybackProjectSnapshot, waitWhileInstrumentInstalling } from "@corvane/playback/plans";
+import { playbackTrackRecord, readPlaybackStateOwners, waitWhileInstrumentInstalling } from "@corvane/playback/plans";
 import { errorMessage, isSyntheticPresetId } from "@corvane/sound-catalog";
 import type { Turn } from "./turn.ts";
 
@@ -21,9 +22,10 @@ interface ProjectSamplerInstruments {
 }
 
 export function listProjectSamplerInstrumentIds(): readonly string[] {
-  const { trackIds, tracksById } = buildPlaybackProjectSnapshot(getWorkingAppView());
-  const instrumentIds = trackIds.flatMap((trackId) => {
-    const { isAudioTrack, instrumentSource, presetId } = tracksById[trackId]!;
+  const { overlays } = readPlaybackStateOwners();
+  // Without the clips: it is asked with each step of a download.
+  const instrumentIds = listProjectTracks(getWorkingAppView()).flatMap((track) => {
+    const { isAudioTrack, instrumentSource, presetId } = playbackTrackRecord(track, overlays.get(track.id));
     const isFromLibrary =
       !isAudioTrack && !instrumentSource.samplerSample && presetId && !isSyntheticPresetId(presetId);
     return isFromLibrary ? instrumentBaseId(presetId) : [];
