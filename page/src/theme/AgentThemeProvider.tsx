@@ -8,7 +8,12 @@ import { createContext, type ReactNode, useContext, useEffect, useLayoutEffect, 
 import { setActiveTheme } from "./activeTheme.ts";
 import { type AgentThemeId, getAgentTheme } from "./agentThemes.ts";
 import { applyAppearance } from "./applyTheme.ts";
-import { DARK_SCHEME_QUERY, getSystemColorScheme, resolveEffectiveThemeId } from "./systemColorScheme.ts";
+import {
+  getSystemColorScheme,
+  resolveEffectiveThemeId,
+  type SystemColorScheme,
+  watchSystemColorScheme,
+} from "./systemColorScheme.ts";
 import type { ThemeBase } from "./themeLayers.ts";
 
 interface AgentThemeContextValue {
@@ -67,15 +72,13 @@ export function useAgentTheme(): AgentThemeContextValue {
 }
 
 /** The operating system's scheme, followed only while it counts. */
-function useSystemColorScheme(isFollowed: boolean): ThemeBase {
+function useSystemColorScheme(isFollowed: boolean): SystemColorScheme {
   const [scheme, setScheme] = useState(getSystemColorScheme);
   useEffect(() => {
     if (!isFollowed) return undefined;
     const read = () => setScheme(getSystemColorScheme());
     read();
-    const query = window.matchMedia?.(DARK_SCHEME_QUERY);
-    query?.addEventListener("change", read);
-    return () => query?.removeEventListener("change", read);
+    return watchSystemColorScheme(read);
   }, [isFollowed]);
   return scheme;
 }

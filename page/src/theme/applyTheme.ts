@@ -2,8 +2,7 @@ import type { FontFamily, ThemePreference } from "@corvane/agent";
 import { type AgentThemeDefinition, getAgentTheme } from "./agentThemes.ts";
 import { applyFontFamily, applyFontSizeTokens, clearFontSizeTokens } from "./fontTokens.ts";
 import { readThemePreference } from "./storedAppearance.ts";
-import { getSystemColorScheme, resolveEffectiveThemeId } from "./systemColorScheme.ts";
-import type { ThemeBase } from "./themeLayers.ts";
+import { getSystemColorScheme, resolveEffectiveThemeId, type SystemColorScheme } from "./systemColorScheme.ts";
 import { SHELL_THEME_TOKENS, THEME_TOKEN_NAMES } from "./themeTokens.ts";
 
 /** Does again, with the page's own rules, what the head's script did for the first paint. */
@@ -11,7 +10,11 @@ export function applyStoredTheme(): void {
   applyThemeShell(readThemePreference() ?? "system", getSystemColorScheme(), document.documentElement);
 }
 
-export function applyThemeShell(preference: ThemePreference, scheme: ThemeBase, root: HTMLElement | null): void {
+export function applyThemeShell(
+  preference: ThemePreference,
+  scheme: SystemColorScheme,
+  root: HTMLElement | null,
+): void {
   if (!root) return;
   const theme = getAgentTheme(resolveEffectiveThemeId(preference, scheme));
   root.setAttribute("data-agent-theme", theme.base);
@@ -22,7 +25,7 @@ export function applyThemeShell(preference: ThemePreference, scheme: ThemeBase, 
 
 export interface Appearance {
   readonly preference: ThemePreference;
-  readonly scheme: ThemeBase;
+  readonly scheme: SystemColorScheme;
   readonly chatFontSizePx: number;
   readonly fontFamily: FontFamily;
 }

@@ -5,6 +5,7 @@ import { FONT_FAMILY_STACKS } from "@corvane/agent";
 import { expect, test } from "vitest";
 import { AGENT_THEMES } from "./agentThemes.ts";
 import { applyThemeShell } from "./applyTheme.ts";
+import type { SystemColorScheme } from "./systemColorScheme.ts";
 
 const SCRIPT = readFileSync(join(import.meta.dirname, "firstPaint", "first-paint.js"), "utf8");
 
@@ -27,7 +28,7 @@ function fakeRoot() {
   };
 }
 
-function paint(stored: { theme?: string; typography?: string }, scheme: "dark" | "light" = "dark") {
+function paint(stored: { theme?: string; typography?: string }, scheme: SystemColorScheme = "dark") {
   const { seen, element } = fakeRoot();
   const values: Record<string, string | undefined> = {
     "ravo.agent.themePreference": stored.theme,
@@ -36,12 +37,14 @@ function paint(stored: { theme?: string; typography?: string }, scheme: "dark" |
   runInNewContext(SCRIPT, {
     document: { documentElement: element },
     localStorage: { getItem: (key: string) => values[key] ?? null },
-    matchMedia: () => ({ matches: scheme === "dark" }),
+    matchMedia: (query: string) => ({
+      matches: query.includes("contrast") ? scheme.endsWith("contrast") : scheme.startsWith("dark"),
+    }),
   });
   return seen;
 }
 
-function shell(...[preference, scheme]: [Parameters<typeof applyThemeShell>[0], "dark" | "light"]) {
+function shell(...[preference, scheme]: [Parameters<typeof applyThemeShell>[0], SystemColorScheme]) {
   const { seen, element } = fakeRoot();
   applyThemeShell(preference, scheme, element as unknown as HTMLElement);
   return seen;
@@ -50,7 +53,7 @@ function shell(...[preference, scheme]: [Parameters<typeof applyThemeShell>[0], 
 test("the first paint has the same colours as the theme that the page applies later", () => {
   for (const { id } of AGENT_THEMES) expect(paint({ theme: id })).toEqual(shell(id, "dark"));
   expect(paint({ theme: "custom" }, "light")).toEqual(shell("studio", "dark"));
-  for (const scheme of ["dark", "light"] as const) {
+  for (const scheme of ["dark", "light", "dark with contrast", "light with contrast"] as const) {
     for (const theme of [undefined, "system", "midnight", "toString"]) {
       expect(paint({ theme }, scheme)).toEqual(shell("system", scheme));
     }

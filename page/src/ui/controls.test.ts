@@ -206,3 +206,19 @@ test("the theme follows the system while that is chosen, and its picture shows t
   await page.emulateMedia({ colorScheme: "dark" });
   expect(await shown()).toEqual(["high-contrast-light", "rgb(255, 255, 255)"]);
 });
+
+test("where the system forces its colours, the themes with high contrast stand for them and every state is seen", async () => {
+  await page.getByRole("radio", { name: "System theme (follows OS)" }).click();
+  await page.emulateMedia({ colorScheme: "dark", forcedColors: "active" });
+  await expect
+    .poll(() => page.evaluate(() => document.documentElement.dataset.agentThemeId))
+    .toBe("high-contrast-dark");
+  const fillOf = (state: string) =>
+    page
+      .locator(`.switch[aria-checked="${state}"]`)
+      .first()
+      .evaluate((element) => getComputedStyle(element).backgroundColor);
+  expect(await fillOf("true")).not.toBe(await fillOf("false"));
+  await page.emulateMedia({ forcedColors: "none" });
+  await expect.poll(() => page.evaluate(() => document.documentElement.dataset.agentThemeId)).toBe("studio");
+});

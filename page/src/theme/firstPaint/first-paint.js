@@ -15,7 +15,11 @@
   try {
     const stored = localStorage.getItem("ravo.agent.themePreference");
     let id = stored === "custom" ? "studio" : stored;
-    if (!Object.hasOwn(colors, id)) id = matchMedia("(prefers-color-scheme: dark)").matches ? "studio" : "paper";
+    if (!Object.hasOwn(colors, id)) {
+      const isDark = matchMedia("(prefers-color-scheme: dark)").matches;
+      const hasContrast = matchMedia("(prefers-contrast: more), (forced-colors: active)").matches;
+      id = hasContrast ? `high-contrast-${isDark ? "dark" : "light"}` : isDark ? "studio" : "paper";
+    }
     const base = id === "paper" || id === "high-contrast-light" ? "light" : "dark";
     root.setAttribute("data-agent-theme", base);
     root.setAttribute("data-agent-theme-id", id);
