@@ -1,4 +1,4 @@
-import { type ClipRecord, valuesEqual } from "@corvane/project-ops";
+import type { ClipRecord } from "@corvane/project-ops";
 import { CLIP_GROUPS, fieldOf, same, withFields } from "./fieldGroups.ts";
 import { type LeafWrite, leafKeys, nestedLeaves, writeLeaf } from "./historyLeaves.ts";
 import type { Tally } from "./threeWay.ts";
@@ -32,7 +32,7 @@ export function withWindowTakenBack(present: ClipRecord, step: Step): ClipRecord
  */
 export function besideOthersWindow(current: ClipRecord, step: Step, tally: Tally): Step {
   const [expected, target] = step;
-  if (step.some((side) => valuesEqual(windowOf(current), windowOf(side)))) return step;
+  if (step.some((side) => same(windowOf(current), windowOf(side)))) return step;
   const [live, from] = [nestedLeaves(windowOf(current)), nestedLeaves(windowOf(expected))];
   const parts = Map.groupBy(changesOf(step), ([leaf]) => (SETTING.test(leaf) ? leaf : "place"));
   const free = [...parts.values()].filter((part) => part.every(([leaf]) => same(live.get(leaf), from.get(leaf))));

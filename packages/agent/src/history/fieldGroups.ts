@@ -1,6 +1,6 @@
 // Undo compares and restores the fields of an entity in groups: what belongs together is never half restored.
 import { CLIP_FIELDS, contentOf, LANE_CONTENT, PROJECT_FIELDS, TRACK_FIELDS, valuesEqual } from "@corvane/project-ops";
-import { pickDefined } from "@corvane/sound-catalog";
+import { isRecord, pickDefined } from "@corvane/sound-catalog";
 
 export interface FieldGroup {
   readonly fields: readonly string[];
@@ -39,8 +39,20 @@ export function groupValue(entity: object, { fields }: FieldGroup, defaults: Def
   return fields.map((field) => fieldOf(entity, field) ?? defaults[field] ?? null);
 }
 
-/** Absent and null are the same. */
+/** Far less than anybody hears or sees, and far more than working out a place once more moves it. */
+const ROUNDING = 1e-9;
+
+/** Absent and null are the same, and so are numbers that only rounding has moved. */
 export function same(left: unknown, right: unknown): boolean {
+  if (typeof left === "number" && typeof right === "number") {
+    return Math.abs(left - right) <= ROUNDING * Math.max(1, Math.abs(left));
+  }
+  if (Array.isArray(left) && Array.isArray(right)) {
+    return left.length === right.length && left.every((item, index) => same(item, right[index]));
+  }
+  if (isRecord(left) && isRecord(right)) {
+    return Object.keys({ ...left, ...right }).every((name) => same(left[name], right[name]));
+  }
   return valuesEqual(left ?? null, right ?? null);
 }
 

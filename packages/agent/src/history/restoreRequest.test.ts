@@ -173,6 +173,25 @@ describe("clips that come back", () => {
     expect(projectContent(undo(redone.now, redone.step!).now)).toEqual(projectContent(restored.now));
   });
 
+  it("go on where rounding has moved the end of a split recording", () => {
+    const asset = { assetId: id("d", 1), contentHash: "0".repeat(64), byteLength: 9, durationSeconds: 1.256 };
+    const window = { sourceStartSeconds: 0.3449369186301702, sourceDurationSeconds: 0.9110630813698298 };
+    const fades = { fadeInSeconds: 0, fadeOutSeconds: 0 };
+    const audioState = { version: 1, ...window, ...fades, gainDb: 0, reversed: false } as const;
+    const start = edit(
+      empty,
+      updateProject({ tempo: 137 }),
+      track(voice, "Voice", { trackKind: "audio" }),
+      clip(x, 5.9197392975388885, { trackId: voice, asset, audioState }),
+    ).now;
+    const split = edit(start, { type: "clip.split", clipId: x, splitBeat: 7, createdClipId: z });
+    const faded = { ...clipIn(split.now, z).audioState!, fadeOutSeconds: 0.2 };
+    const { now, step } = edit(split.now, { type: "clip.update", clipId: z, patch: { audioState: faded } });
+    const undone = undo(undo(now, step).now, split.step);
+    expect(undone.skipped).toBe(0);
+    expect(projectContent(undone.now)).toEqual(projectContent(start));
+  });
+
   describe("where a faster tempo had laid them over their neighbour", () => {
     const asset = { assetId: id("d", 1), contentHash: "0".repeat(64), byteLength: 9, durationSeconds: 10 };
     const state = { version: 1, sourceStartSeconds: 0, sourceDurationSeconds: 2, gainDb: 0, reversed: false } as const;
