@@ -20,7 +20,7 @@ export interface AudioRecordingHandlers {
   stopAudioRecording(take: AudioTakeStart): Promise<ImportedAudio | null>;
 }
 
-export interface AudioTakeStart extends Partial<TakeLine> {
+export interface AudioTakeStart extends TakeLine {
   readonly trackId: string;
   readonly startBeat: number;
 }

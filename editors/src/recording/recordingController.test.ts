@@ -1,6 +1,6 @@
 // Takes from the key to the clip: over the real store, with the real transport on the host in the page.
 import { getAppView, selectionStore } from "@corvane/page/appState";
-import { closeProjectProjection } from "@corvane/page/project/core";
+import { closeProjectProjection, stageProjectSettingDraft } from "@corvane/page/project/core";
 import {
   openProject,
   type StudioPage,
@@ -293,11 +293,13 @@ it("a recorded sound lies on the armed track, without the bar that was counted",
   await sleep(4 * BEAT_MS);
   controller.stopRecording();
   expect(recordingStore.getState().recordingStatus).toBe("committing");
+  // The bar was counted at the former tempo.
+  stageProjectSettingDraft(projectId, "tempo", { tempo: 120 });
   expect(await finishRecordingBeforeLeaving(projectId)).toBe(true);
   const take = getAppView().entities.clips.get(host.requestKey);
   expect(take).toMatchObject({ trackId: testId(2), startBeat: 8 });
   expect(take!.audioState!.sourceStartSeconds).toBeCloseTo(host.countedInSeconds(), 1);
-  expect(take!.lengthBeats).toBeGreaterThan(3.5);
+  expect(take!.audioState!.sourceDurationSeconds).toBeGreaterThan((3.5 * BEAT_MS) / 1000);
   expect(getAppView().entities.clips.get(before.id)).toMatchObject({ startBeat: 0, lengthBeats: 8 });
   expect(host.forgetTake).toHaveBeenCalledWith({ requestKey: host.requestKey });
 
@@ -306,10 +308,11 @@ it("a recorded sound lies on the armed track, without the bar that was counted",
   const capture = { ...left.capture, timingAvailable: false, missingFrames: 128 };
   host.recoverTakes.mockResolvedValueOnce({ ok: true, takes: [{ ...left, startBeat: 90, capture }] as never[] });
   const { clipName } = left.importResult;
-  keepTakeLine({ ...left, clipName }, { loop: { startBeats: 40, endBeats: 42 }, endSeconds: null });
-  keepTakeLine({ ...left, clipName: "Recorded since" }, { loop: null, endSeconds: null });
+  keepTakeLine({ ...left, clipName }, { loop: { startBeats: 40, endBeats: 42 }, endSeconds: null, tempo: 240 });
+  keepTakeLine({ ...left, clipName: "Recorded since" }, { loop: null, endSeconds: null, tempo: 240 });
   await recoverTakes(projectId, notify);
-  expect(getAppView().entities.clips.get(testId(77))).toMatchObject({ startBeat: 40, lengthBeats: 2 });
+  const pass = { sourceDurationSeconds: (2 * BEAT_MS) / 1000 };
+  expect(getAppView().entities.clips.get(testId(77))).toMatchObject({ startBeat: 40, audioState: pass });
   expect(notify).toHaveBeenCalledWith("warn", expect.stringContaining("short gaps"));
   expect(notify).toHaveBeenLastCalledWith("info", expect.stringContaining('"Track 2"'));
 });

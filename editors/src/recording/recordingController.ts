@@ -132,7 +132,7 @@ export function createRecordingController(notify: Notify) {
     const { isPlaying: wasPlaying, isLooping, tempo } = transport();
     const marker = resolvePlayStartPosition(transport());
     const expectedBeat = wasPlaying ? pressed.startBeat : isLooping ? marker : beatMeantBy(marker, tempo);
-    const loop = readLoop();
+    const line: TakeLine = { loop: readLoop(), endSeconds: null, tempo };
     const knownError = hostError();
     let opening: HistoryGesture | null = null;
     if (isAudio) {
@@ -140,7 +140,7 @@ export function createRecordingController(notify: Notify) {
         if (!handlers) throw new Error("Audio recording is only available in Corvane Desktop");
         start.audio = handlers;
         // From the first click on: a first note that is played a little early is recorded too.
-        await handlers.beginAudioRecording({ trackId, startBeat: expectedBeat, loop });
+        await handlers.beginAudioRecording({ trackId, startBeat: expectedBeat, ...line });
       } catch (error) {
         if (!isCurrent()) return;
         pageLogger.error("[useRecordingController] Failed to start audio input capture", error);
@@ -171,7 +171,6 @@ export function createRecordingController(notify: Notify) {
     start = null;
     if (isAudio) {
       const followLine = createTakeLine(origin);
-      const line = { loop, endSeconds: null };
       const take = { handlers: handlers!, trackId, startBeat: origin.startBeat, followLine, line, knownError };
       running = { kind: "audio", projectId, trackIds, take };
       take.handlers.keepTakeLine(line, take.startBeat);

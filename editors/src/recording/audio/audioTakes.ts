@@ -24,14 +24,14 @@ export function createAudioTakes(notify: Notify): AudioRecordingHandlers {
     return bridge;
   };
 
-  async function capture({ trackId, startBeat, loop = null }: AudioTakeStart, own: number): Promise<void> {
+  async function capture({ trackId, startBeat, ...line }: AudioTakeStart, own: number): Promise<void> {
     const bridge = requireBridge();
     const { projectId } = getAppView();
     if (!projectId) throw new Error("No project selected");
     const transportStartSeconds = await readHostTransportSeconds();
     if (own !== attempt) return;
     const destination = { projectId, trackId, startBeat, clipName: formatRecordingClipName(new Date()) };
-    keepTakeLine(destination, { loop, endSeconds: null });
+    keepTakeLine(destination, line);
     const start = transportStartSeconds === null ? {} : { transportStartSeconds };
     const started = await bridge.startCapture({ ...destination, ...start });
     if (own === attempt) {
@@ -80,7 +80,7 @@ export function createAudioTakes(notify: Notify): AudioRecordingHandlers {
       if (stopped && !stopped.ok) throw new Error(stopped.error);
     },
 
-    async stopAudioRecording({ startBeat, loop = null, endSeconds = null }) {
+    async stopAudioRecording({ trackId: _, startBeat, ...line }) {
       if (!active) return null;
       const destination = { ...active, startBeat };
       attempt += 1;
@@ -93,7 +93,7 @@ export function createAudioTakes(notify: Notify): AudioRecordingHandlers {
         const times = { durationSeconds, transportStartSeconds, transportEndSeconds };
         pageLogger.warn("[useAudioRecordingController] Recorded duration drifted from transport clock", times);
       }
-      await commitAudioTake({ ...destination, ...committed, loop, endSeconds }, notify);
+      await commitAudioTake({ ...destination, ...committed, ...line }, notify);
       return committed.importResult;
     },
   };

@@ -22,13 +22,13 @@ const GAPS = "The recording has short gaps: the computer was too busy to take in
  * been left: it waits there until that is opened again.
  */
 export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): Promise<string | null> {
-  const { requestKey, importResult, capture, startBeat, loop, endSeconds } = take;
+  const { requestKey, importResult, capture, loop, endSeconds } = take;
   const picture = await readPeakCacheFromBridge(importResult.contentHash);
   // From here on nothing is waited for, or the take could get into another project.
   if (getAppView().projectId !== take.projectId) return null;
   const tempo = clampTempoBpm(getAppView().activeCompositionSettings.tempo);
   const { durationSeconds } = importResult;
-  const placed = placeAudioTake({ startBeat, tempo, capture, loop, endSeconds, durationSeconds });
+  const placed = placeAudioTake({ ...take, tempo: clampTempoBpm(take.tempo), durationSeconds });
   if (!(placed.sourceDurationSeconds > 0)) {
     await forget(take);
     return null;
@@ -45,7 +45,7 @@ export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): P
   if (endSeconds !== null) {
     notify(
       "info",
-      "The song went on elsewhere during the recording. To get what was recorded later, pull the clip's end.",
+      "The song went on elsewhere, or at another tempo, during the recording. To get what was recorded later, pull the clip's end.",
     );
   }
   if (capture.isCut) notify("warn", "The recording broke off: sound that was played later is missing.");

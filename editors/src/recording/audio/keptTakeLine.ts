@@ -1,5 +1,6 @@
 // A take may be longer than its clip. Whoever finds one that was left behind has to know.
 import type { TakeDestination } from "@corvane/agent";
+import { getAppView } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { forgetText, keepText } from "@corvane/page/store";
 import { z } from "zod";
@@ -12,14 +13,15 @@ const keptLine = z.object({
   startBeats: z.number().optional(),
   endBeats: z.number().optional(),
   endSeconds: z.number().nullish(),
+  tempo: z.number().optional(),
 });
 
 /** Each take has its own: one may wait for its project while others are recorded. */
 const keyOf = ({ projectId, trackId, clipName }: TakeDestination) => `${PREFIX}${projectId}:${trackId}:${clipName}`;
 
-export function keepTakeLine(take: TakeDestination, { loop, endSeconds }: TakeLine): void {
+export function keepTakeLine(take: TakeDestination, { loop, ...line }: TakeLine): void {
   try {
-    keepText(keyOf(take), JSON.stringify({ startBeat: take.startBeat, ...loop, endSeconds }));
+    keepText(keyOf(take), JSON.stringify({ startBeat: take.startBeat, ...loop, ...line }));
   } catch (error) {
     pageLogger.warn("[recording] The loop of the running take can't be kept for the case of a crash", error);
   }
@@ -35,13 +37,14 @@ export function forgetTakeLine(take: TakeDestination): void {
 
 /** With the beat at which the take began: that is known only once its input is open. */
 export function readTakeLine(take: TakeDestination): TakeLine & Pick<TakeDestination, "startBeat"> {
-  const unknown = { startBeat: take.startBeat, loop: null, endSeconds: null };
+  const { tempo: tempoNow } = getAppView().activeCompositionSettings;
+  const unknown = { startBeat: take.startBeat, loop: null, endSeconds: null, tempo: tempoNow };
   try {
     const text = localStorage.getItem(keyOf(take));
     if (!text) return unknown;
-    const { startBeat, startBeats, endBeats, endSeconds = null } = keptLine.parse(JSON.parse(text));
+    const { startBeat, startBeats, endBeats, endSeconds = null, tempo = tempoNow } = keptLine.parse(JSON.parse(text));
     const loop = startBeats === undefined || endBeats === undefined ? null : { startBeats, endBeats };
-    return { startBeat, loop, endSeconds };
+    return { startBeat, loop, endSeconds, tempo };
   } catch {
     return unknown;
   }

@@ -1,5 +1,5 @@
 import type { BeatSpan } from "@corvane/page/project/read";
-import { readPlayheadBeats } from "@corvane/playback/host";
+import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { createSongSteps, readLoop, type TakeOrigin } from "../takes/songSteps.ts";
 
 /** The way of the song that a recorded sound can be laid along. What was recorded later stays in its file. */
@@ -8,21 +8,25 @@ export interface TakeLine {
   readonly loop: BeatSpan | null;
   /** So long after the take's start, the song went on elsewhere. */
   readonly endSeconds: number | null;
+  /** At which the take began: another one may be set before its sound is in the project. */
+  readonly tempo: number;
 }
 
 /** To be asked often, and whenever the loop changes. */
 export function createTakeLine(origin: TakeOrigin): (timeMs: number) => TakeLine {
   const takeStep = createSongSteps(origin);
-  let line: TakeLine = { loop: readLoop(), endSeconds: null };
+  const readTempo = () => transportStore.getState().tempo;
+  let line: TakeLine = { loop: readLoop(), endSeconds: null, tempo: readTempo() };
   let hasLooped = false;
   return (timeMs) => {
     const { playedAnew, hasJumped, hasOtherLoop } = takeStep(timeMs, readPlayheadBeats(origin.startBeat));
     if (line.endSeconds !== null) return line;
     hasLooped ||= playedAnew !== null;
-    if (hasJumped || (hasLooped && hasOtherLoop)) {
-      line = { loop: hasLooped ? line.loop : null, endSeconds: (timeMs - origin.startMs) / 1000 };
+    const hasOtherPasses = hasOtherLoop || readTempo() !== line.tempo;
+    if (hasJumped || (hasLooped && hasOtherPasses)) {
+      line = { ...line, loop: hasLooped ? line.loop : null, endSeconds: (timeMs - origin.startMs) / 1000 };
     } else if (hasOtherLoop) {
-      line = { loop: readLoop(), endSeconds: null };
+      line = { ...line, loop: readLoop() };
     }
     return line;
   };
