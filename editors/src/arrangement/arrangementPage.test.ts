@@ -322,3 +322,16 @@ test("a song whose tracks were scrolled down shows them when it is opened again"
   const starts = () => page.evaluate(() => [...probe.view().entities.clips.values()].map((clip) => clip.startBeat));
   await expect.poll(starts).toEqual([0]);
 });
+
+test("a clip that is dragged stays under the pointer when a wheel scrolls the tracks away from it", async () => {
+  const place = () => page.evaluate(() => [...probe.view().entities.clips.values()][0]!);
+  const { trackId, startBeat } = await place();
+  expect([trackId, startBeat]).toEqual([id(3000), 0]);
+  await page.mouse.move(x(2), HEADER + 9);
+  await page.mouse.down();
+  await page.mouse.move(x(6), HEADER + 9, { steps: 5 });
+  await page.mouse.wheel(0, 10 * ROW);
+  await expect.poll(() => page.getByRole("button", { name: "Part 11", exact: true }).count()).toBe(1);
+  await page.mouse.up();
+  await expect.poll(place).toMatchObject({ trackId: id(3010), startBeat: 4 });
+});

@@ -152,6 +152,12 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   const controller = useClipDragController(drag, {
     lanesViewportRef,
     scrollXRef: useMemo(() => currentOf(scrollX), [scrollX]),
+    subscribeToScroll(listener) {
+      const endings = [scrollX, scrollY].map((position) => position.subscribe(listener));
+      return () => {
+        for (const end of endings) end();
+      };
+    },
     pixelsPerBeat,
     tempo,
     snapBeat: pointer.snapBeat,

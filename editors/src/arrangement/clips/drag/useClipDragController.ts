@@ -22,6 +22,8 @@ interface ClipDragHost {
   readonly lanesViewportRef: RefObject<HTMLElement | null>;
   /** In beats. */
   readonly scrollXRef: { readonly current: number };
+  /** Tells when the lanes have moved, in either direction. */
+  readonly subscribeToScroll: (listener: () => void) => () => void;
   /** 0 until the lanes have been measured. */
   readonly pixelsPerBeat: number;
   readonly tempo: ProjectTempo;
@@ -79,8 +81,12 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
       };
       let isPulled = false;
       if (mode !== "move") start();
-      return {
+      let lastPoint = press;
+      // A wheel or the playhead may take the lanes away from under a hand that stays where it is.
+      const stopFollowing = latestHost.current.subscribeToScroll(() => gesture.move(lastPoint));
+      const gesture = {
         move(point: GesturePoint) {
+          lastPoint = point;
           if (!isPulled) {
             // An edge goes to the pointer, which may be a beat beside it: a trembling click would cut the clip.
             if (travelBetween(press, point) < CLIP_DRAG_THRESHOLD_PX) return;
@@ -96,15 +102,18 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
           drag.set({ dragState: record, dragPreview });
         },
         end() {
+          stopFollowing();
           const running = drag.get();
           if (running?.dragState !== record) return;
           if (getAppView().projectId === projectId) finish(running.dragPreview, record);
           else drag.cancelClipDrag();
         },
         cancel() {
+          stopFollowing();
           if (drag.get()?.dragState === record) drag.cancelClipDrag();
         },
       };
+      return gesture;
     }
 
     function beatAt({ clientX }: GesturePoint): number {

@@ -38,6 +38,7 @@ export function Lanes() {
   const controller = useClipDragController(drag, {
     lanesViewportRef,
     scrollXRef,
+    subscribeToScroll: () => () => {},
     pixelsPerBeat: PER_BEAT,
     tempo: 120,
     snapBeat,
