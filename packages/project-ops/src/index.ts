@@ -175,7 +175,12 @@ export type {
 export { type MissingFromCloud, missingCount, missingFromCloud, recreateMissingOps } from "./reseed.ts";
 export { carrySound, playsSame } from "./restore/carrySound.ts";
 export { buildClipRestoreOps } from "./restore/clipRestoreOps.ts";
-export { guardedLane } from "./restore/comparableEntities.ts";
+export {
+  guardedClipFields,
+  guardedLane,
+  guardedProjectMetadata,
+  guardedTrackFields,
+} from "./restore/comparableEntities.ts";
 export { buildDeviceDeltaOps } from "./restore/deviceRestoreOps.ts";
 export { type InstalledEffects, readEffects } from "./restore/effectReading.ts";
 export { clipsCollide, orderIntoFreeSlots } from "./restore/freeSlots.ts";

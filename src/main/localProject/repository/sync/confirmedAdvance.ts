@@ -33,6 +33,7 @@ import {
   rebasePendingOperations,
 } from "./pendingRebase.ts";
 import { clearConflictContextWhenSettled, conflictOfReplay, persistConflict } from "./replayConflict.ts";
+import { mayMeetUndone } from "./undoneEntries.ts";
 
 interface ConfirmedAdvance {
   readonly before: ProjectState;
@@ -102,7 +103,10 @@ function carryPendingOver(
   if (pending.length > 0 && !hasReplay(confirmed)) moveReplay(confirmedSnapshot, confirmed, pending);
   const mustChange = () => {
     const ops = pending.flatMap(opsOf);
-    return MUSTS.some((must) => must(confirmedSnapshot, confirmed, ops));
+    return (
+      MUSTS.some((must) => must(confirmedSnapshot, confirmed, ops)) ||
+      mayMeetUndone(store, confirmedSnapshot, confirmed, ops)
+    );
   };
   const applyAsTheyAre = !previousConfirmed && (hasReplay(confirmed) || !mustChange());
   if (applyAsTheyAre) {

@@ -234,14 +234,15 @@ it.each([deleteTrack, deleteClip])("keeps what both devices deleted, and one too
 it.each([deleteTrack, deleteClip])("keeps what is back while its deletion waits for a decision: $type", (deletion) => {
   const [mine, theirs] = openDevices();
   mine.device.edit([{ ...deletion, expectedVersion: entityVersion(1) }]);
-  mine.device.takeBack("undo");
-  mine.device.edit([write(C, D)], "latest");
   for (const name of ["Theirs", "Verse"]) {
     theirs.device.edit([{ type: "clip.update", clipId: clip.id, patch: { name } }], "latest");
     theirs.device.edit([{ type: "track.update", trackId: TRACK_ID, updates: { name } }], "latest");
     for (let sent = 0; sent < 2; sent += 1) send(theirs);
     mine.device.catchUp();
     expect(mine.device.isInConflict).toBe(true);
+    if (name === "Verse") continue;
+    mine.device.takeBack("undo");
+    mine.device.edit([write(C, D)], "latest");
   }
   expect(mine.device.keepLocal().status).toBe("resolved");
   expect(notes(mine.store)).toEqual({ Other: [], Verse: [C, D] });

@@ -30,7 +30,7 @@ import { FOUND_CLIPS_METADATA_KEY, type FoundClips } from "./carriedNotes.ts";
 import { deletedIds } from "./keptWork.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips } from "./returnedClips.ts";
-import { findUndoneWith } from "./undoneTake.ts";
+import { findUndoneEntries } from "./undoneEntries.ts";
 import { unsettledOps } from "./unsettledOps.ts";
 
 /** What the user is to be told of a rebase. */
@@ -76,22 +76,12 @@ export function rebasePendingOperations(
   options: PendingRebaseOptions = {},
 ): RebasedPendingOperations {
   const { former } = options;
-  let pending = loadPendingOperations(store, projectId);
-  let attempt = tryPending(store, projectId, confirmed, pending, options);
-  const undoneClientOpIds: string[] = [];
-  // Nobody needs to decide about a recording that was undone before anybody else got it.
-  for (;;) {
-    const stopped = attempt.outcome.conflict ?? attempt.outcome.halt;
-    const shown = former?.workingSnapshot;
-    const undone = stopped && shown ? findUndoneWith(stopped.entry, pending, confirmed, shown) : new Set<string>();
-    if (undone.size === 0) break;
-    for (const { id, clientOpId = id } of pending.filter((entry) => undone.has(entry.id))) {
-      giveUpEntry(store, id);
-      undoneClientOpIds.push(clientOpId);
-    }
-    pending = pending.filter(({ id }) => !undone.has(id));
-    attempt = tryPending(store, projectId, confirmed, pending, options);
-  }
+  const waiting = loadPendingOperations(store, projectId);
+  const undone = former ? findUndoneEntries(waiting, confirmed) : new Set<string>();
+  const pending = waiting.filter(({ id }) => !undone.has(id));
+  for (const id of undone) giveUpEntry(store, id);
+  const undoneClientOpIds = waiting.flatMap(({ id, clientOpId = id }) => (undone.has(id) ? clientOpId : []));
+  const attempt = tryPending(store, projectId, confirmed, pending, options);
   const { outcome, carried, appliedOps, met, reached, conflictedOps } = attempt;
   const { dropped, conflict, halt } = outcome;
   if (former) rememberReplacedInstruments(store, confirmed, former.workingSnapshot, met);

@@ -1,0 +1,56 @@
+import type { ProjectOperation } from "@corvane/project-ops";
+import { expect, it } from "vitest";
+import { catchUp, edit, present } from "../../testing/otherDevice.ts";
+import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { openSeededStore } from "../../testing/seededStore.ts";
+import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { listOutboxEntries } from "./outboxRows.ts";
+
+const clipId = testClip().id;
+const updateClip = (patch: object): ProjectOperation => ({ type: "clip.update", clipId, patch });
+const updateTrack = (updates: object): ProjectOperation => ({ type: "track.update", trackId: TRACK_ID, updates });
+const setTempo = (tempo: number): ProjectOperation => ({ type: "project.update", updates: { tempo } });
+const deleteTrack: ProjectOperation = { type: "track.delete", trackId: TRACK_ID };
+const split: ProjectOperation = { type: "clip.split", clipId, splitBeat: 2, createdClipId: testId(61) };
+
+function undo(store: LocalProjectStore, edited: string): void {
+  const bases = [store.historySteps.recall(PROJECT_ID, edited)!];
+  const command = { kind: "history.restore", direction: "undo", bases } as const;
+  applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: `undo ${edited}`, command });
+}
+
+it.each<[string, ProjectOperation, ProjectOperation]>([
+  ["a deleted track", deleteTrack, updateTrack({ name: "Theirs", volume: 0.3 })],
+  ["a deleted track with its clips", deleteTrack, updateClip({ name: "Theirs", startBeat: 20 })],
+  ["a deleted clip", { type: "clip.delete", clipId }, updateClip({ startBeat: 20 })],
+  ["a name", updateTrack({ name: "Mine" }), updateTrack({ name: "Theirs" })],
+  ["a volume that nobody had set", updateTrack({ volume: 0.5 }), updateTrack({ volume: 0.3 })],
+  ["a place", updateClip({ startBeat: 12 }), updateClip({ startBeat: 20 })],
+  ["a cut", split, updateClip({ startBeat: 20, ravoscript: "N: C4 @1:1 → 1" })],
+  ["a tempo", setTempo(90), setTempo(140)],
+])("leaves what others have made of %s that was changed and undone before it was sent", (_, mine, theirs) => {
+  const track = testTrack({ colorIndex: 0 });
+  const open = () =>
+    openSeededStore("cloud_backed", testSnapshot({ tracks: [track], clips: [testClip({ lengthBeats: 4 })] }));
+  const [store, other] = [open(), open()];
+  edit(store, "beside", { type: "track.create", track: { id: testId(5), name: "Beside" } });
+  edit(store, "mine", mine);
+  undo(store, "mine");
+  for (const each of [store, other]) catchUp(each, theirs);
+  const [{ tracks, clips, project }, expected] = [present(store), present(other)];
+  expect([tracks.filter(({ id }) => id === TRACK_ID), clips, project.tempo]).toEqual([
+    expected.tracks,
+    expected.clips,
+    expected.project.tempo,
+  ]);
+  expect(listOutboxEntries(store, PROJECT_ID).map(({ outbox }) => outbox.clientOpId)).toEqual(["beside"]);
+});
+
+it("sends the undo of what the service has got meanwhile", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack()], clips: [testClip()] }));
+  edit(store, "mine", deleteTrack);
+  undo(store, "mine");
+  catchUp(store, deleteTrack);
+  expect(present(store)).toMatchObject({ tracks: [{ id: TRACK_ID }], clips: [{ id: clipId }] });
+});

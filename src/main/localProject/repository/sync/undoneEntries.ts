@@ -1,0 +1,115 @@
+import type { LocalProjectOperation } from "@corvane/agent";
+import {
+  type EngineProjectSnapshot,
+  type EntitySnapshots,
+  guardedClipFields,
+  guardedLane,
+  guardedProjectMetadata,
+  guardedTrackFields,
+  type ProjectOperation,
+  playedInstrument,
+  targetsOf,
+  valuesEqual,
+} from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { isResolvedCommand, RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
+import { statement } from "../statement.ts";
+import type { LocalProjectStore } from "../store.ts";
+
+/**
+ * The waiting entries that have come to nothing: a later undo has left all that they touched as it was before them. Sent one
+ * after the other, they would take away what others have made of it meanwhile.
+ */
+export function findUndoneEntries(
+  pending: readonly LocalProjectOperation[],
+  confirmed: EngineProjectSnapshot,
+): ReadonlySet<string> {
+  const undone = new Set<string>();
+  if (!pending.some(({ metadata }) => isResolvedCommand(metadata))) return undone;
+  const present = new Set(entitiesOfProject(confirmed).map(({ id }) => id));
+  let standing: TouchingEntry[] = [];
+  for (const { id, metadata } of pending) {
+    const receipt = readLocalMutationReceipt(metadata);
+    // Nobody knows what it has touched.
+    if (!receipt) {
+      standing = [];
+      continue;
+    }
+    const { beforeSnapshots, afterSnapshots } = receipt.revert;
+    standing.push({ id, before: entitiesOf(beforeSnapshots), after: entitiesOf(afterSnapshots) });
+    const together = isResolvedCommand(metadata) ? takenBackByLast(standing, present) : [];
+    for (const entry of together) undone.add(entry.id);
+    standing = standing.filter((entry) => !undone.has(entry.id));
+  }
+  return undone;
+}
+
+/** Whether others have changed something that the waiting operations change, too, of which some were undone. */
+export function mayMeetUndone(
+  store: LocalProjectStore,
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  operations: readonly ProjectOperation[],
+): boolean {
+  const own = new Set(operations.flatMap(targetsOf).map(({ id }) => id));
+  const known = new Set<object>(entitiesOfProject(before));
+  const isOwn = ({ id, trackId }: Entity) => own.has(id) || (!!trackId && own.has(trackId));
+  const isMet =
+    entitiesOfProject(after).some((entity) => !known.has(entity) && isOwn(entity)) ||
+    (operations.some(({ type }) => type === "project.update") &&
+      !valuesEqual(guardedProjectMetadata(before.project), guardedProjectMetadata(after.project)));
+  if (!isMet) return false;
+  const undo = `SELECT 1 FROM project_operation_log WHERE project_id = ? AND status = 'pending'
+     AND instr(metadata_json, '"${RESOLVED_COMMAND_METADATA_KEY}"') > 0 LIMIT 1`;
+  return statement(store, undo).get(before.projectId) !== undefined;
+}
+
+type Entity = { readonly id: string; readonly trackId?: string | null };
+
+const entitiesOfProject = ({ tracks, clips, automationLanes = [] }: EngineProjectSnapshot): readonly Entity[] => [
+  ...tracks,
+  ...clips,
+  ...automationLanes,
+];
+
+interface TouchingEntry {
+  readonly id: string;
+  readonly before: ReadonlyMap<string, object>;
+  readonly after: ReadonlyMap<string, object>;
+}
+
+const PROJECT = "project";
+
+/** Only what a person would notice: an undo needn't write everything as it was stored before. */
+function entitiesOf({ tracks, clips, automationLanes, project }: EntitySnapshots): ReadonlyMap<string, object> {
+  return new Map<string, object>([
+    ...Object.values(tracks).map(
+      (track) =>
+        [track.id, { instrumentSource: {}, ...guardedTrackFields(track), ...playedInstrument(track) }] as const,
+    ),
+    ...Object.values(clips).map((clip) => [clip.id, guardedClipFields(clip)] as const),
+    ...Object.values(automationLanes).map((lane) => [lane.id, guardedLane(lane, Object.values(tracks))] as const),
+    ...(project ? [[PROJECT, guardedProjectMetadata(project)] as const] : []),
+  ]);
+}
+
+/** The last entry with those before it that it takes back; none when something is left of them, or the service may have them. */
+function takenBackByLast(entries: readonly TouchingEntry[], present: ReadonlySet<string>): readonly TouchingEntry[] {
+  const together: TouchingEntry[] = [];
+  const [first, last] = [new Map<string, object | undefined>(), new Map<string, object | undefined>()];
+  const madeOrDeleted = new Set<string>();
+  for (const entry of entries.toReversed()) {
+    const touched = [...new Set([...entry.before.keys(), ...entry.after.keys()])];
+    if (together.length > 0 && !touched.some((id) => last.has(id))) continue;
+    together.push(entry);
+    for (const id of touched) {
+      first.set(id, entry.before.get(id));
+      if (!last.has(id)) last.set(id, entry.after.get(id));
+      if (entry.before.has(id) !== entry.after.has(id)) madeOrDeleted.add(id);
+    }
+    if (together.length === 1 || ![...last].every(([id, after]) => valuesEqual(first.get(id), after))) continue;
+    const isAsBefore = [...madeOrDeleted].every((id) => present.has(id) === (first.get(id) !== undefined));
+    return isAsBefore ? together : [];
+  }
+  return [];
+}
