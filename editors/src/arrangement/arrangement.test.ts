@@ -1,3 +1,4 @@
+import { entityVersion } from "@corvane/project-ops";
 import { testClip, uuid } from "@corvane/project-ops/testing/project.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { voicePeaks } from "../pianoRoll/testing/song.ts";
@@ -14,6 +15,7 @@ import {
   zoomFromWheel,
 } from "./audioEditor/clipView.ts";
 import { buildAudioClipEditPreview } from "./clips/audioClipEdit.ts";
+import { isDrawnAlike } from "./clips/clipPicture.ts";
 import { fitText } from "./clips/fitText.ts";
 import { ARRANGEMENT_THUMBNAIL, layoutNoteThumbnail } from "./clips/layoutNoteThumbnail.ts";
 import { waveformInset } from "./waveform/drawWaveform.ts";
@@ -53,6 +55,15 @@ test("the outline of a sound is read once, and the one stored first goes first",
   ]);
   for (let time = 0; time < 2; time++) expect(await loadPeakCacheEntry("gone")).toEqual({ ok: true, entry: null });
   expect(readPeakCache).toHaveBeenCalledTimes(38);
+});
+
+test("a clip is drawn anew for what can be seen of it, and not for another version", () => {
+  const clip = testClip(1, { ravoscript: "N: C4 @1:1 → 1" });
+  const stored = { ...clip, version: entityVersion(2), updatedAt: "2026-01-01", asset: null, audioState: null };
+  expect(isDrawnAlike(clip, stored)).toBe(true);
+  for (const change of [{ name: "Verse" }, { startBeat: 9 }, { lengthBeats: 9 }, { ravoscript: "" }]) {
+    expect(isDrawnAlike(clip, { ...clip, ...change })).toBe(false);
+  }
 });
 
 test("only a whole outline of this version counts", () => {

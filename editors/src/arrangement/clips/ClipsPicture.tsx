@@ -6,7 +6,7 @@ import { memo } from "react";
 import { useAppliedThemeId } from "../../timeline/colors/useThemeColors.ts";
 import { CLIP_TITLE_HEIGHT, LOWEST_BODY, NARROWEST_LABEL, useNoteColor } from "./ClipBody.tsx";
 import { clipAppearance } from "./clipAppearance.ts";
-import { type ClipBox, clipBox, clipContentPaths, clipLabel } from "./clipPicture.ts";
+import { type ClipBox, clipBox, clipContentPaths, clipLabel, isDrawnAlike } from "./clipPicture.ts";
 import { fitText, textBaseline, textWidth } from "./fitText.ts";
 
 interface ClipsPictureProps {
@@ -112,7 +112,7 @@ function platePath({ x, text }: { readonly x: number; readonly text: string }, f
 function isSamePicture({ clips: one, ...before }: ClipsPictureProps, { clips: other, ...after }: ClipsPictureProps) {
   return (
     one.length === other.length &&
-    one.every((clip, index) => clip === other[index]) &&
+    one.every((clip, index) => isDrawnAlike(clip, other[index]!)) &&
     (Object.keys(before) as (keyof typeof before)[]).every((name) => before[name] === after[name])
   );
 }

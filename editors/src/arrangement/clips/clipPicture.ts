@@ -28,6 +28,20 @@ export interface ClipBox {
 export const isClipDrawable = (clip: ClipRecord): boolean =>
   !isAudioContentClip(clip) || !clip.asset?.contentHash || peaksOf(clip) !== undefined;
 
+const DRAWN_FIELDS = [
+  "name",
+  "startBeat",
+  "lengthBeats",
+  "contentOffsetBeats",
+  "ravoscript",
+  "asset",
+  "audioState",
+] as const satisfies readonly (keyof ClipRecord)[];
+
+/** An edit is shown before the store has it. With its answer, the clip has another version and nothing else is new. */
+export const isDrawnAlike = (one: ClipRecord, other: ClipRecord): boolean =>
+  one === other || DRAWN_FIELDS.every((field) => (one[field] ?? null) === (other[field] ?? null));
+
 /** On whole pixels, as the browser places a box. */
 export function clipBox({ startBeat, lengthBeats }: ClipRecord, pixelsPerBeat: number): ClipBox {
   const start = startBeat * pixelsPerBeat;
