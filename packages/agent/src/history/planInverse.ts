@@ -7,9 +7,9 @@ import {
   operationRefusal,
   ProjectOpError,
   type ProjectOperation,
-  valuesEqual,
   withoutGuardVersion,
 } from "@corvane/project-ops";
+import { same } from "./fieldGroups.ts";
 import { normalizeHistoryMeter } from "./historyMeter.ts";
 import { planStepRestore } from "./planStepRestore.ts";
 import { stepOnPresent } from "./stepOnPresent.ts";
@@ -91,8 +91,7 @@ function hasContentAsLeft(
   inverse: GuardedProjectInverse,
 ): boolean {
   const { beforeSnapshots: before, afterSnapshots: after } = inverse;
-  const isAsLeft = (earlier: unknown, later: unknown, live: unknown) =>
-    valuesEqual(earlier, later) || valuesEqual(later, live);
+  const isAsLeft = (earlier: unknown, later: unknown, live: unknown) => same(earlier, later) || same(later, live);
   return (
     automationLanes.every(({ id, points }) => {
       const [one, other] = [before.automationLanes[id], after.automationLanes[id]];
