@@ -175,6 +175,14 @@ describe("an export", () => {
     }
   });
 
+  it("says before it renders a song that its folder can't be used", async () => {
+    const { run, service, folder, user } = studio;
+    const render = vi.spyOn(service, "renderOfflineToPcmFile");
+    user.picks = async () => join(folder, "gone", "Song.wav");
+    expect(await run(exportRequest("export_mix", "mix"))).toMatchObject({ status: "failure", code: "write_failed" });
+    expect(render).not.toHaveBeenCalled();
+  });
+
   it("writes nothing when the project changes meanwhile", async () => {
     const { run, service, folder, leftovers } = studio;
     const render = service.renderOfflineToPcmFile.bind(service);

@@ -49,6 +49,13 @@ export async function exportMix(
   if (!TrustedExportDestination.isTrusted(destination)) return exportFailure(KIND, "destination_invalid");
   const blocked = await guardReadiness(KIND, request, deps);
   if (blocked) return blocked;
+  try {
+    // A long song is rendered for minutes, and nobody wants to wait that long to hear of a folder that can't be used.
+    await destination.assertWritable();
+  } catch (error) {
+    reportTrustedExportError("mix-destination", error);
+    return transactionFailure(KIND, error, destination);
+  }
 
   let mix: Awaited<ReturnType<typeof buildAndRenderMix>>;
   try {

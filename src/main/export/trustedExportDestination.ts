@@ -72,6 +72,12 @@ export class TrustedExportDestination {
     return TrustedExportTransaction.create(this);
   }
 
+  /** Fails as a transaction does that can't even begin. */
+  async assertWritable(): Promise<void> {
+    const transaction = await this.beginTransaction();
+    await transaction.rollback();
+  }
+
   /** Either all that the step stages arrives, or nothing does. */
   async runTransaction(stage: (transaction: TrustedExportTransaction) => Promise<unknown>): Promise<ExportedFile[]> {
     const transaction = await this.beginTransaction();
