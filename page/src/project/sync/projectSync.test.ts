@@ -150,7 +150,8 @@ it("sends the edits of projects that aren't open, but not another user's", async
   await vi.waitFor(() => expect(refusal).toHaveBeenCalled());
   const edited = projectId;
   await openNewProject();
-  expect(await studio.page.listUnsentProjects()).toEqual(["Song"]);
+  // Each test before has made a "Song".
+  expect(await studio.page.listUnsentProjects()).toEqual([expect.stringMatching(/^Song/)]);
   const projects = await studio.page.bridge().listCatalogProjects();
   studio.page.signIn("somebody else");
   refuseEdit = null;

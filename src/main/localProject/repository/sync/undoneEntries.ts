@@ -78,8 +78,6 @@ interface TouchingEntry {
   readonly after: ReadonlyMap<string, object>;
 }
 
-const PROJECT = "project";
-
 /** Only what a person would notice: an undo needn't write everything as it was stored before. */
 function entitiesOf({ tracks, clips, automationLanes, project }: EntitySnapshots): ReadonlyMap<string, object> {
   return new Map<string, object>([
@@ -89,7 +87,7 @@ function entitiesOf({ tracks, clips, automationLanes, project }: EntitySnapshots
     ),
     ...Object.values(clips).map((clip) => [clip.id, guardedClipFields(clip)] as const),
     ...Object.values(automationLanes).map((lane) => [lane.id, guardedLane(lane, Object.values(tracks))] as const),
-    ...(project ? [[PROJECT, guardedProjectMetadata(project)] as const] : []),
+    ...(project ? [["project", guardedProjectMetadata(project)] as const] : []),
   ]);
 }
 
