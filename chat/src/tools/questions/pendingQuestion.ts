@@ -33,12 +33,16 @@ export function withAnswer(
 export const withSkip = (pending: PendingQuestion, questionId: string): PendingQuestion | null =>
   promptOf(pending, questionId) ? withResponse(pending, questionId, { questionId, kind: "skipped" }) : null;
 
-export const isAnswered = ({ input, responses }: PendingQuestion): boolean =>
-  input.questions.every(({ id }) =>
-    responses.some(
+/** The numbers of the questions that have neither an answer nor a skip. */
+export const unansweredQuestions = ({ input, responses }: PendingQuestion): readonly number[] =>
+  input.questions.flatMap(({ id }, index) => {
+    const isDone = responses.some(
       (response) => response.questionId === id && (response.kind === "skipped" || response.text.trim() !== ""),
-    ),
-  );
+    );
+    return isDone ? [] : [index + 1];
+  });
+
+export const isAnswered = (pending: PendingQuestion): boolean => unansweredQuestions(pending).length === 0;
 
 /** What the user has written, without the space around it. A choice keeps its own words. */
 export const answersToSend = ({ responses }: PendingQuestion): AskQuestionResponse[] =>

@@ -32,6 +32,7 @@ test("questions are answered one after the other, and the answers take their pla
   await other.fill("8 bars");
   const proceed = page.getByRole("button", { name: "Continue" });
   expect(await proceed.isDisabled()).toBe(true);
+  expect(await proceed.getAttribute("title")).toBe("Answer or skip question 1 first.");
 
   await page.getByRole("button", { name: "Previous" }).click();
   await darker.click();

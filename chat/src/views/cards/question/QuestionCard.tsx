@@ -7,7 +7,7 @@ import {
 } from "@corvane/agent-contracts";
 import { useMemo } from "react";
 import { useChatDisplayOptions } from "../../../session/chatDisplayOptions.ts";
-import { isAnswered, type PendingQuestion } from "../../../tools/questions/pendingQuestion.ts";
+import { type PendingQuestion, unansweredQuestions } from "../../../tools/questions/pendingQuestion.ts";
 import { questionResponseSummary } from "../../transcript/questionResponses.ts";
 import { envelopeOf } from "../resultData.ts";
 import type { ToolCallView, TranscriptContext } from "../toolCallCard.ts";
@@ -40,7 +40,7 @@ export function QuestionCard({ toolCallId, state, output, errorText, ...rest }: 
     <QuestionForm
       key={toolCallId}
       questions={questions}
-      isComplete={isLocal || (isPending && isAnswered(pendingQuestion))}
+      unanswered={isPending ? unansweredQuestions(pendingQuestion) : []}
       onAnswer={(questionId, answer) => onAnswer(toolCallId, questionId, answer) || isLocal}
       onSkip={(questionId) => onSkip(toolCallId, questionId) || isLocal}
       onSubmit={() => onSubmit(toolCallId)}

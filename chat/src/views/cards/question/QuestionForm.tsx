@@ -9,8 +9,8 @@ export type QuestionSet = Pick<PendingQuestion, "input" | "responses" | "submitt
 
 interface QuestionFormProps {
   readonly questions: QuestionSet;
-  /** Every question has an answer or is skipped. */
-  readonly isComplete: boolean;
+  /** The numbers of those that keep the answers from being sent. */
+  readonly unanswered: readonly number[];
   /** Each tells whether it took effect. */
   readonly onAnswer: (questionId: string, answer: QuestionAnswer) => boolean;
   readonly onSkip: (questionId: string) => boolean;
@@ -18,7 +18,7 @@ interface QuestionFormProps {
 }
 
 /** Asks one question after the other. */
-export function QuestionForm({ questions, isComplete, onAnswer, onSkip, onSubmit }: QuestionFormProps) {
+export function QuestionForm({ questions, unanswered, onAnswer, onSkip, onSubmit }: QuestionFormProps) {
   const { input, responses, submitting } = questions;
   const { length: count } = input.questions;
   const [chosenIndex, setIndex] = useState(0);
@@ -26,6 +26,7 @@ export function QuestionForm({ questions, isComplete, onAnswer, onSkip, onSubmit
   const form = useRef<HTMLElement>(null);
   const index = Math.min(chosenIndex, count - 1);
   const isLast = index === count - 1;
+  const isBlocked = isLast && unanswered.length > 0;
   const question = input.questions[index]!;
   const { id, choices = [] } = question;
 
@@ -128,7 +129,12 @@ export function QuestionForm({ questions, isComplete, onAnswer, onSkip, onSubmit
         <Button variant="ghost" aria-pressed={response?.kind === "skipped"} disabled={submitting} onClick={skip}>
           Skip
         </Button>
-        <Button variant="primary" disabled={submitting || (isLast && !isComplete)} onClick={goOn}>
+        <Button
+          variant="primary"
+          title={isBlocked ? `Answer or skip question ${unanswered[0]} first.` : undefined}
+          disabled={submitting || isBlocked}
+          onClick={goOn}
+        >
           {submitting ? "Submitting…" : "Continue"}
         </Button>
       </footer>
