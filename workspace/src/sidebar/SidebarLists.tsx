@@ -1,13 +1,14 @@
 import { agentSummaryFromChat, buildAgentCardList } from "@corvane/chat/review";
 import { chatActivityStore, chatStore, useChatStreamCapacity } from "@corvane/chat/state";
 import { useStartNewChat } from "@corvane/chat/views";
-import { projectStore } from "@corvane/page/project/catalog";
+import { type ProjectChat, projectStore } from "@corvane/page/project/catalog";
 import { sessionStore, useAuth } from "@corvane/page/session";
 import { Button, formatCommandTitle, IconButton, usePlatformAdapter } from "@corvane/page/ui";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { publishProjectWithNotices } from "../chrome/sync/publishProjectWithNotices.ts";
 import { useSidebarActivityClock } from "./activity/useSidebarActivityClock.ts";
 import { emptyProjectsLabel, emptyRecencyLabel } from "./emptyLabels.ts";
+import { listedChats } from "./listedChats.ts";
 import { AgentMenu } from "./menus/AgentMenu.tsx";
 import { GroupByButton } from "./menus/GroupByButton.tsx";
 import { ProjectMenu } from "./menus/ProjectMenu.tsx";
@@ -42,7 +43,12 @@ export function SidebarLists({ isOpen, isLoading, searchText }: SidebarListsProp
   const areProjectsLoaded = projectStore.use.projectsLoadedForUserId() === userId;
   const openProjectId = sessionStore.use.projectId();
   const currentChatId = chatStore.use.currentChatId();
-  const chatsByProjectId = chatStore.use.chatsByProjectId();
+  const loadedChats = chatStore.use.chatsByProjectId();
+  const availableChats = chatStore.use.availableChats();
+  const chatsByProjectId = useMemo(
+    () => listedChats(loadedChats, openProjectId, availableChats),
+    [loadedChats, openProjectId, availableChats],
+  );
   const activities = chatActivityStore.use.activityByChatId();
   const { isChatGenerating } = useChatStreamCapacity();
   const now = useSidebarActivityClock(isOpen);
@@ -157,6 +163,7 @@ export function SidebarLists({ isOpen, isLoading, searchText }: SidebarListsProp
           // Another one begins anew, so that nothing of a rename is left.
           key={menu.kind + menu.projectId}
           menu={menu}
+          chats={chatsByProjectId.get(menu.projectId)}
           host={host}
           visibleIds={canReorder ? list.groups.map(({ projectId }) => projectId) : []}
           onMove={moveProjectWithKeyboard}
@@ -205,6 +212,8 @@ function RecencyLists({ host, searchText, empty, onToggleSection, ...input }: Re
 
 interface OpenSidebarMenuProps {
   readonly menu: OpenMenu;
+  /** Of the menu's project. */
+  readonly chats: readonly ProjectChat[] | undefined;
   readonly host: SidebarRowHost;
   /** Those that can change places. */
   readonly visibleIds: readonly string[];
@@ -212,13 +221,12 @@ interface OpenSidebarMenuProps {
   readonly onClose: () => void;
 }
 
-function OpenSidebarMenu({ menu, host, visibleIds, onMove, onClose }: OpenSidebarMenuProps) {
+function OpenSidebarMenu({ menu, chats, host, visibleIds, onMove, onClose }: OpenSidebarMenuProps) {
   const { ensureSession } = useAuth();
   const { notify } = usePlatformAdapter();
   const { actions } = host;
   const { projectId, anchor } = menu;
   const project = projectStore.use.projects().find(({ id }) => id === projectId);
-  const chats = chatStore.use.chatsByProjectId().get(projectId);
   if (menu.kind === "agent") {
     const chat = chats?.find(({ id }) => id === menu.chatId);
     if (!chat) return null;

@@ -1,6 +1,8 @@
 import type { AgentSummary } from "@corvane/chat/review";
+import type { ProjectChat } from "@corvane/page/project/catalog";
 import { expect, it } from "vitest";
 import { presentRun } from "./activity/presentRun.ts";
+import { listedChats } from "./listedChats.ts";
 import { mergeSidebarProjectOrder, moveProjectByStep, moveProjectToGap, withProjectOrder } from "./projectOrder.ts";
 import { buildRecencySections, type RecencySectionsInput } from "./recencySections.ts";
 
@@ -116,4 +118,19 @@ it("shows no agent at work where the end of the studio has broken it off", () =>
   expect(presentRun({ ...card, latestRun: { ...run, isAsking: true } }, "another")).toBeNull();
   const ended = { ...run, lifecycle: "completed" } as const;
   expect(presentRun({ ...card, latestRun: ended }, "another")).toBe(ended);
+});
+
+it("lists the open project's chats on this device while the service can't be asked", () => {
+  const chat = (id: string, projectId = "p") => ({ id, projectId }) as ProjectChat;
+  const other = new Map([["other", []]]);
+  const ids = (
+    chats = other as ReadonlyMap<string, readonly ProjectChat[]>,
+    available = [chat("here"), chat("x", "q")],
+  ) =>
+    listedChats(chats, "p", available)
+      .get("p")
+      ?.map(({ id }) => id);
+  expect(ids()).toEqual(["here"]);
+  expect(ids(other, [])).toBeUndefined();
+  expect(ids(new Map([["p", [chat("here"), chat("elsewhere")]]]))).toEqual(["here", "elsewhere"]);
 });

@@ -3,6 +3,7 @@ import { pageLogger } from "@corvane/page/log";
 import { projectStore } from "@corvane/page/project/catalog";
 import { sessionStore, useAuth } from "@corvane/page/session";
 import { useEffect, useState } from "react";
+import { loadOpenChats } from "./loadOpenChats.ts";
 
 interface ProjectsLoad {
   /** The first load runs. */
@@ -39,9 +40,13 @@ export function useSidebarLoading(isOpen: boolean): ProjectsLoad {
     window.addEventListener("focus", loadProjects);
     return () => window.removeEventListener("focus", loadProjects);
   }, []);
+  // Another user has other chats.
   useEffect(() => {
-    if (openId) void chatStore.getState().loadChatsForProject(openId, { force: true });
-  }, [openId]);
+    if (!openId) return undefined;
+    const leaving = new AbortController();
+    void loadOpenChats(openId, leaving.signal);
+    return () => leaving.abort();
+  }, [openId, userId]);
   useEffect(() => {
     const { loadingChatsByProjectId, loadChatsForProject } = chatStore.getState();
     for (const { id } of projects) {

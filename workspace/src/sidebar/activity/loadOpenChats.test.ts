@@ -1,0 +1,33 @@
+import { chatSlice, chatStore } from "@corvane/chat/state";
+import { sessionSlice, setAuthenticatedUserId } from "@corvane/page/session";
+import { composeStoreSlices } from "@corvane/page/store";
+import { afterEach, expect, it, onTestFinished, vi } from "vitest";
+import { loadOpenChats } from "./loadOpenChats.ts";
+
+afterEach(() => {
+  setAuthenticatedUserId(null);
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+it("lists the chats as soon as the service answers again, though the network was never gone", async () => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "warn").mockReturnValue();
+  setAuthenticatedUserId("user");
+  onTestFinished(composeStoreSlices(sessionSlice, chatSlice).bind());
+  let isReachable = false;
+  const loadChatsForProject = vi.fn(async (id: string) => {
+    if (isReachable) chatStore.setState({ chatsByProjectId: new Map([[id, []]]) });
+    return [];
+  });
+  chatStore.setState({ loadChatsForProject });
+
+  const leaving = new AbortController();
+  const loading = loadOpenChats("open", leaving.signal);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(loadChatsForProject).toHaveBeenCalledTimes(3);
+  isReachable = true;
+  await vi.advanceTimersByTimeAsync(60_000);
+  await loading;
+  expect(loadChatsForProject).toHaveBeenCalledTimes(4);
+});
