@@ -59,6 +59,16 @@ it("asks the model to go on with a reply that broke off", async () => {
   expect(await rolesOf(asked, answered({ status: "success" }))).toEqual(["user", "assistant", "tool"]);
 });
 
+it("says why a call that ended in the middle failed, without its text", async () => {
+  const input = `{"text": "${"N: C4 @1:1 → 1 ".repeat(5000)}`;
+  const errorText = `AI_InvalidToolInputError: Invalid input for tool edit_ravoscript: AI_JSONParseError: JSON parsing failed: Text: ${input}.`;
+  const part = { type: "tool-edit_ravoscript", toolCallId: "c", state: "output-error", input, errorText } as const;
+  const messages = await modelMessagesOf([asked, { id: "a", role: "assistant", parts: [part] }], { turnAudio: [] });
+  const text = JSON.stringify(messages);
+  expect(text).toContain("write less in each call");
+  expect(text).not.toContain("N: C4");
+});
+
 it("puts each attached sound that the model can hear behind the words that announce it", async () => {
   const ids = Array.from({ length: 3 }, () => crypto.randomUUID());
   const attached = (attachmentId: string) => {

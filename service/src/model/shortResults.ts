@@ -17,6 +17,9 @@ export function withShortResults(message: UIMessage, takenBack: ReadonlySet<stri
   if (message.role !== "assistant") return message;
   const parts = message.parts.map((part) => {
     if ("errorText" in part && part.errorText === CANCELLED_TOOL_ERROR_TEXT) return { ...part, errorText: BROKEN_OFF };
+    if ("errorText" in part && part.errorText?.includes(UNREADABLE_CALL)) {
+      return { ...part, input: {}, errorText: CUT_CALL };
+    }
     return "output" in part && isRecord(part.output) ? { ...part, output: shortResult(part.output, takenBack) } : part;
   });
   return { ...message, parts: parts as UIMessage["parts"] };
@@ -25,6 +28,11 @@ export function withShortResults(message: UIMessage, takenBack: ReadonlySet<stri
 /** The studio may have been closed, or the turn stopped, after the change was stored and before its result was. */
 const BROKEN_OFF =
   "Broken off before the result was known. The change may be in the project: look there before you make it again.";
+
+const UNREADABLE_CALL = "AI_JSONParseError";
+/** The error itself quotes the whole call, which is mostly too long already. */
+const CUT_CALL =
+  "This call ended in the middle, so nothing was done; what you had written is left out here. It was probably too long for one reply: write less in each call, such as eight bars.";
 
 function shortResult(result: Record<string, unknown>, takenBack: ReadonlySet<string>): object {
   const { data, changes, operationIds } = result;
