@@ -28,6 +28,7 @@ export function unheardValues(operations: readonly ProjectOperation[], after: En
     }),
     ...dryEffect(operation, after, laneOf),
     ...silentParts(operation, after),
+    ...flatFade(operation, after),
   ]);
   return [...new Set(warnings)];
 }
@@ -85,6 +86,16 @@ function dryEffect(
   if (!kind || laneOf({ kind: "effectInstance", trackId, effectInstanceId: kind, param: "wet" })) return [];
   const effect: unknown = findTrack(after, trackId)?.effects?.[kind];
   return isRecord(effect) && effect.wet === 0 ? [`${kind} makes no difference while its wet is 0.`] : [];
+}
+
+/** A fade from 1 to 0 is meant as one to silence, and is one of a single dB. */
+function flatFade(operation: ProjectOperation, after: EngineProjectSnapshot): string[] {
+  const changed =
+    operation.type === "automation.lane.create" ? operation.lane.id : "laneId" in operation && operation.laneId;
+  const { id, target, points } = after.automationLanes?.find((lane) => lane.id === changed) ?? {};
+  const isLevel = target?.kind === "master" || (target?.kind === "track" && target.param === "volume");
+  const isAsFactors = points?.every(({ value }) => value >= 0 && value <= 1) && points.some(({ value }) => value > 0);
+  return isLevel && isAsFactors ? [`Lane "${id}" is in dB: 0 is the full level, and only -70 is silence.`] : [];
 }
 
 /** The parts of a synthesizer that can be off. A plain one has its filter off, and all but one of its oscillators. */
