@@ -86,7 +86,8 @@ function checkedTempo(tempo: number): number {
 }
 
 function keyNamed(key: string): string {
-  const wanted = key.trim();
+  // A flat is mostly typed as a letter.
+  const wanted = key.trim().replace(/(?<=^[A-G])b$/, "♭");
   return (
     KEY_NAMES.find((name) => name === wanted) ??
     KEY_NAMES.find((name) => name.toLowerCase() === wanted.toLowerCase()) ??

@@ -242,12 +242,35 @@ it("takes a track's name where it asks for the id", async () => {
   expect(await call("inspect_device", { trackId: "Old name" })).toMatchObject(refused);
 });
 
+it("knows a flat key also by its letter", async () => {
+  for (const [key, known] of [
+    ["Eb", "D#/E♭"],
+    ["b", "B"],
+  ]) {
+    expect(await call("edit_project", { updates: { key } })).toMatchObject({ status: "success" });
+    expect(await call("inspect_project", {})).toMatchObject({ data: { settings: { key: known } } });
+  }
+});
+
 it("says which recordings a new tempo leaves behind", async () => {
   const warnings = [
     'Recordings keep their own speed, and may no longer fit the beat at 93 BPM: "Clip 3" on Track 2, "Clip 4" on Track 2.',
   ];
   expect(await call("edit_project", { updates: { tempo: 93 } })).toMatchObject({ data: { warnings } });
   expect((await call("edit_project", { updates: { tempo: 93, key: "D" } })).data).not.toHaveProperty("warnings");
+});
+
+it("says that a fade is in dB when it goes from 1 to 0", async () => {
+  const fadeTo = (value: number) => {
+    const points = [4, 8].map((timeBeats) => ({ timeBeats, value: timeBeats === 4 ? 1 : value }));
+    const lane = { id: `to${value}`, trackId: null, target: { kind: "master", param: "gain" }, points };
+    const operations = [{ op: "create_lane", lane }, ...(value ? [{ op: "delete_lane", laneId: "to0" }] : [])];
+    return call("edit_automation", { operations: operations.reverse() });
+  };
+  expect(await fadeTo(0)).toMatchObject({
+    data: { warnings: ['Lane "to0" is in dB: 0 is the full level, and only -70 is silence.'] },
+  });
+  expect((await fadeTo(-70)).data).not.toHaveProperty("warnings");
 });
 
 it("says which lane keeps a value from changing", async () => {
