@@ -22,6 +22,7 @@ import type { ServiceDatabase } from "../store/openDatabase.ts";
 import type { ChosenModel, ModelChooser } from "./chooseModel.ts";
 import { condensedTokensOf, createCompactor } from "./compaction.ts";
 import { modelMessagesOf } from "./conversation.ts";
+import { withoutFirstReadings } from "./fullTurn.ts";
 import { describePresets } from "./modelPresets.ts";
 import { ALL_TOOLS, offeredTools, TOOL_INPUT_REPAIRS } from "./offeredTools.ts";
 import { describeModelFailure } from "./providerErrors.ts";
@@ -92,7 +93,10 @@ export function modelRoutes(
           model: chosen.model,
           // Marked for the provider that keeps only what it is told to keep; the others do so by themselves.
           instructions: { role: "system", content: SYSTEM_PROMPT, providerOptions: KEEP_THIS },
-          messages: await modelMessagesOf(messages, { clientContext: asked.clientContext, turnAudio }),
+          messages: await modelMessagesOf(withoutFirstReadings(messages, chosen.id), {
+            clientContext: asked.clientContext,
+            turnAudio,
+          }),
           tools: offeredTools(asked.messages),
           experimental_refineToolInput: TOOL_INPUT_REPAIRS,
           ...(chosen.effort && { reasoning: chosen.effort }),

@@ -3,6 +3,7 @@ import type { UIMessage } from "ai";
 import { expect, it, vi } from "vitest";
 import { condensedTokensOf, createCompactor } from "./compaction.ts";
 import { modelMessagesOf } from "./conversation.ts";
+import { withoutFirstReadings } from "./fullTurn.ts";
 
 const asked: UIMessage = { id: "u", role: "user", parts: [{ type: "text", text: "Louder" }] };
 
@@ -67,6 +68,31 @@ it("says why a call that ended in the middle failed, without its text", async ()
   const text = JSON.stringify(messages);
   expect(text).toContain("write less in each call");
   expect(text).not.toContain("N: C4");
+});
+
+it("leaves out what was read first when a single turn fills the model", () => {
+  const read = (toolCallId: string, length: number) => ({
+    type: "tool-inspect_clip" as const,
+    toolCallId,
+    state: "output-available" as const,
+    input: {},
+    output: { status: "success", data: { ravoscript: "N".repeat(length) } },
+  });
+  const turnOf = (length: number): UIMessage[] => [
+    asked,
+    {
+      id: "a",
+      role: "assistant",
+      parts: ["1", "2", "3", "4"].flatMap((id) => [{ type: "step-start" as const }, read(id, length)]),
+    },
+  ];
+  const leftOutOf = (messages: readonly UIMessage[]) =>
+    withoutFirstReadings(messages, "model")[1]!.parts.flatMap((part) =>
+      "output" in part && "leftOut" in (part.output as object) ? part.toolCallId : [],
+    );
+  expect(leftOutOf(turnOf(100_000))).toEqual([]);
+  expect(leftOutOf(turnOf(185_000))).toEqual(["1", "2"]);
+  expect(leftOutOf(turnOf(900_000))).toEqual(["1", "2", "3"]);
 });
 
 it("puts each attached sound that the model can hear behind the words that announce it", async () => {
