@@ -502,6 +502,7 @@ export {
   type HistoryRestoreRequest,
   historyMeterOf,
   isRevertible,
+  mergeHistorySteps,
   normalizeHistoryMeter,
   planInverseOn,
   planRestoreRequest,

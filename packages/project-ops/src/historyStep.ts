@@ -14,6 +14,12 @@ export interface HistoryStepBasis {
   readonly meter?: HistoryMeter;
 }
 
+export const swapStepSides = ({ before, after, meter }: HistoryStepBasis): HistoryStepBasis => ({
+  before: after,
+  after: before,
+  ...(meter && { meter: { before: meter.after, after: meter.before } }),
+});
+
 /** The step that leads from the one snapshot to the other, given what it touched. */
 export function buildHistoryStepBasis(
   before: EngineProjectSnapshot,

@@ -114,7 +114,7 @@ export {
   withoutGuardVersion,
   withRetimedGuard,
 } from "./guards.ts";
-export { buildHistoryStepBasis, type HistoryMeter, type HistoryStepBasis } from "./historyStep.ts";
+export { buildHistoryStepBasis, type HistoryMeter, type HistoryStepBasis, swapStepSides } from "./historyStep.ts";
 export { uuidSchema } from "./identifiers.ts";
 export { macrosOf, withMacros } from "./instrumentMacros.ts";
 export { exists, withoutMissingTargets } from "./missingTargets.ts";

@@ -5,6 +5,7 @@ export {
   reencodeNotes,
   withHistoryMeter,
 } from "./historyMeter.ts";
+export { mergeHistorySteps } from "./mergeHistorySteps.ts";
 export type { HistoryDirection } from "./planHistoryRestore.ts";
 export { isRevertible, planInverseOn } from "./planInverse.ts";
 export { type HistoryRestoreRequest, planRestoreRequest } from "./restoreRequest.ts";

@@ -6,6 +6,8 @@ import { planStepRestore } from "./planStepRestore.ts";
 export interface HistoryRestoreRequest {
   /** The steps of one gesture, the oldest first. */
   readonly bases: readonly HistoryStepBasis[];
+  /** Of each step, the client operation id of the change that it is: of the undo, if it is to be done again. */
+  readonly clientOpIds?: readonly string[];
   readonly direction: HistoryDirection;
   readonly defaults?: HistoryDefaults;
   /** The revert of the agent's work that this undoes, or does again, by its client operation id. */

@@ -1,5 +1,5 @@
 import { type HistoryDirection, matchEdgeFailure, mutationGivenUp } from "@corvane/agent";
-import type { ClipRecord, HistoryStepBasis } from "@corvane/project-ops";
+import { type ClipRecord, swapStepSides } from "@corvane/project-ops";
 import { getAppView } from "../../appState/appView.ts";
 import { messageOf } from "../../log/messageOf.ts";
 import { createEventChannel } from "../../store/eventChannel.ts";
@@ -124,9 +124,10 @@ async function prepareHistoryRestore(
   if (entry.steps.some(({ status, basis }) => status === "lost" || (status === "accepted" && !basis))) return "lost";
   const bases = entry.steps.flatMap(({ basis }) => basis ?? []);
   if (bases.length === 0) return "empty";
+  const clientOpIds = entry.steps.map(({ requestKey }) => requestKey);
   const defaults = { track: { volume: DEFAULT_TRACK_VOLUME } };
   const { agentRevert } = entry;
-  const request = { bases, direction, defaults, ...(agentRevert && { agentRevert }) };
+  const request = { bases, clientOpIds, direction, defaults, ...(agentRevert && { agentRevert }) };
   return { direction, requestKey: crypto.randomUUID(), request };
 }
 
@@ -163,7 +164,7 @@ function settleApplied(
 ): "done" {
   if (step) {
     // Kept as the change that it takes back, so that a redo and the undo after it follow the same rules.
-    replaceEntrySteps(entry, requestKey, direction === "undo" ? swapSides(step) : step);
+    replaceEntrySteps(entry, requestKey, direction === "undo" ? swapStepSides(step) : step);
     moveEntry(history, entry, direction, recordedSteps);
   } else {
     dropEntry(history, entry);
@@ -187,12 +188,6 @@ function settleEmpty(
   tellHistory("warn", meterSkipped > 0 ? "meter" : placesTaken ? "covered" : "nothing", direction);
   return "done";
 }
-
-const swapSides = ({ before, after, meter }: HistoryStepBasis): HistoryStepBasis => ({
-  before: after,
-  after: before,
-  ...(meter && { meter: { before: meter.after, after: meter.before } }),
-});
 
 /** How many steps had been recorded when Undo was pressed for an entry. */
 const undoneAt = new WeakMap<HistoryEntry, number>();

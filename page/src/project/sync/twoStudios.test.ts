@@ -67,6 +67,28 @@ it("shows each what the other does, at once and after a time without a connectio
   }
 });
 
+it("undoes to what the other has made before an edit was sent", async () => {
+  const id = crypto.randomUUID();
+  await openTogether([{ type: "track.create", track: { id, name: "Bass" } }]);
+  const rename = (name: string): ProjectOperation => ({ type: "track.update", trackId: id, updates: { name } });
+  desk.network.set("down");
+  await desk.page.edit([rename("Mine")]);
+  await laptop.page.edit([rename("Theirs")]);
+  await laptop.page.boot();
+  desk.network.set("up");
+  await desk.page.boot();
+  const bothShow = async (name: string) => {
+    for (const studio of [desk, laptop]) await vi.waitFor(() => expect(names(studio)).toEqual([name]));
+  };
+  await bothShow("Mine");
+  await desk.page.undo();
+  await bothShow("Theirs");
+  await desk.page.redo();
+  await bothShow("Mine");
+  await desk.page.undo();
+  await bothShow("Theirs");
+});
+
 type Step =
   | { readonly kind: "edit"; readonly wish: EditWish }
   | { readonly kind: "network"; readonly state: NetworkState }

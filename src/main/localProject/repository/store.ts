@@ -6,6 +6,7 @@ import { AgentRunRepository } from "./agent/agentRunRepository.ts";
 import { HistoryStepCache } from "./edits/historyStepCache.ts";
 import { PendingOperationCache } from "./pendingOperationCache.ts";
 import { ProjectStateCache } from "./projectStateCache.ts";
+import { CarriedSteps } from "./sync/carriedSteps.ts";
 import type { ReplacedInstrument } from "./sync/replacedInstruments.ts";
 
 /**
@@ -26,6 +27,7 @@ export class LocalProjectStore {
   readonly projectStates: ProjectStateCache;
   readonly pendingOperations: PendingOperationCache;
   readonly historySteps = new HistoryStepCache();
+  readonly carriedSteps = new CarriedSteps();
   readonly resolvedCommandOutcomes = new Map<string, ResolvedCommandTally>();
   readonly recoveryOutcomes = new Map<string, RecoveryCounts>();
   readonly replacedInstruments = new Map<string, ReplacedInstrument>();

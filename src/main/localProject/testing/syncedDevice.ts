@@ -1,5 +1,5 @@
 import type { HistoryDirection, OutboxClaim, ProjectState, RebasedWork, RecoveryOutcome } from "@corvane/agent";
-import type { HistoryStepBasis, ProjectOperation } from "@corvane/project-ops";
+import { type HistoryStepBasis, type ProjectOperation, swapStepSides } from "@corvane/project-ops";
 import type { ProjectAssetReference } from "@corvane/sound-catalog";
 import { applyLocalMutation } from "../repository/edits/localMutation.ts";
 import { applyResolvedCommand } from "../repository/edits/resolvedCommand.ts";
@@ -22,6 +22,11 @@ import { reseedFromCloud } from "../repository/sync/reseedFromCloud.ts";
 import { insertTestAsset } from "./assets.ts";
 import type { HostedService, ServiceAnswer, ServiceEvent } from "./hostedService.ts";
 
+interface KnownStep {
+  readonly clientOpId: string;
+  readonly basis: HistoryStepBasis;
+}
+
 /** One project in a store, with what the studio's page does to keep it in step with the service. */
 export class SyncedDevice {
   readonly #name: string;
@@ -34,7 +39,7 @@ export class SyncedDevice {
   /** The edits that the store has taken, by their client operation ids. */
   readonly edits: string[] = [];
   /** What the user can undo and redo here, the latest last. */
-  readonly #steps: Record<HistoryDirection, HistoryStepBasis[]> = { undo: [], redo: [] };
+  readonly #steps: Record<HistoryDirection, KnownStep[]> = { undo: [], redo: [] };
   /** Those that were given up since, by the user's decision or with word to the user, or that were undone. */
   readonly givenUp: string[] = [];
 
@@ -61,7 +66,7 @@ export class SyncedDevice {
 
   /** What `takeBack` would take. */
   nextStep(direction: HistoryDirection): HistoryStepBasis | undefined {
-    return this.#steps[direction].at(-1);
+    return this.#steps[direction].at(-1)?.basis;
   }
 
   edit(ops: readonly ProjectOperation[], guardPolicy?: "latest", clientOpId: string = this.#newId()): void {
@@ -76,10 +81,14 @@ export class SyncedDevice {
     const step = this.#steps[direction].pop();
     if (!step) return;
     const clientOpId = this.#newId();
-    const command = { kind: "history.restore", direction, bases: [step] } as const;
+    const steps = { bases: [step.basis], clientOpIds: [step.clientOpId] };
+    const command = { kind: "history.restore", direction, ...steps } as const;
     const { applied } = applyResolvedCommand(this.#store, { projectId: this.#projectId, clientOpId, command });
-    this.#steps[direction === "undo" ? "redo" : "undo"].push(step);
-    if (applied) this.edits.push(clientOpId);
+    if (!applied) return;
+    const done = this.#store.historySteps.recall(this.#projectId, clientOpId)!;
+    const basis = direction === "undo" ? swapStepSides(done) : done;
+    this.#steps[direction === "undo" ? "redo" : "undo"].push({ clientOpId, basis });
+    this.edits.push(clientOpId);
   }
 
   changeMeter(timeSignature: string): void {
@@ -161,7 +170,7 @@ export class SyncedDevice {
   }
 
   #keepStep(clientOpId: string): void {
-    this.#steps.undo.push(this.#store.historySteps.recall(this.#projectId, clientOpId)!);
+    this.#steps.undo.push({ clientOpId, basis: this.#store.historySteps.recall(this.#projectId, clientOpId)! });
     this.#steps.redo = [];
   }
 

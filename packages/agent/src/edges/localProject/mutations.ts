@@ -49,6 +49,7 @@ export const applyResolvedCommandInput = z.object({
     z.object({
       kind: z.literal("history.restore"),
       bases: z.array(historyStepBasisSchema),
+      clientOpIds: z.array(idSchema).optional(),
       direction: z.enum(["undo", "redo"]),
       defaults: z.custom<HistoryDefaults>(isRecord, "expected history restore defaults").optional(),
       agentRevert: idSchema.optional(),

@@ -10,6 +10,7 @@ import { currentProjectSession, startProjectSession } from "../../core/projectSe
 import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
 import { getOpQueueStore, initOpQueueStore } from "../../core/store/opQueueStore.ts";
 import { bindPageState } from "../../core/testing/pageState.ts";
+import { redoLastChange, undoLastChange } from "../../edit/undoRedo.ts";
 import { listProjectClips, listProjectTracks } from "../../read/selectors/projectMembership.ts";
 import { askForCloudAccess } from "../cloudAccess.ts";
 import { createProjectSyncCoordinator, getProjectSyncCoordinator } from "../coordinator/projectSyncCoordinator.ts";
@@ -61,7 +62,10 @@ export function startSyncedPage({ serviceUrl, userId, token, refreshSession, sta
     async open(projectId: string): Promise<void> {
       await refreshWorkingProjection(startProjectSession(projectId), "boot");
     },
-    edit: (ops: readonly ProjectOperation[]) => submitProjectMutation({ projectId: openProjectId(), ops }),
+    edit: (ops: readonly ProjectOperation[]) =>
+      submitProjectMutation({ projectId: openProjectId(), ops, history: { label: "arrangement" } }),
+    undo: () => undoLastChange(),
+    redo: () => redoLastChange(),
     shownTracks: () => listProjectTracks(getAppView()),
     shownClips: () => listProjectClips(getAppView()),
     queue: getOpQueueStore,

@@ -96,6 +96,8 @@ function planMerge(store: LocalProjectStore, input: CoalescedLocalMutationInput)
   if (standsForItself(store, projectId)) return null;
   const candidate = findCoalescablePendingEntry(store, projectId, coalesceKey);
   if (!candidate || readEntryGuardPolicy(candidate.operation) !== guardPolicy) return null;
+  // What others have made since the gesture's earlier edits would be told apart no more when these are undone.
+  if (store.carriedSteps.has(projectId, candidate.operation.id)) return null;
   const { localSequence, ops } = candidate.operation;
   const pending = loadPendingOperationsForFold(store, projectId);
   if (pending.at(-1)?.localSequence !== localSequence) return null;

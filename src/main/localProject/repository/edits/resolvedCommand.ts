@@ -18,6 +18,7 @@ import { findOperationByClientOpId } from "../operationLog.ts";
 import { withFreeProjectName } from "../projects/projectRename.ts";
 import { inTransaction } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { withCarriedSteps } from "../sync/carriedSteps.ts";
 import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
 import { recordNewMutation } from "./localMutation.ts";
 import { withoutLostClips } from "./lostSounds.ts";
@@ -111,7 +112,8 @@ function planCommand(
   live: EngineProjectSnapshot,
 ): ResolvedCommandTally & { readonly ops: readonly ProjectOperation[] } {
   if (command.kind === "history.restore") {
-    const asLeft = withInstrumentsOfOthers(store, live.projectId, command);
+    const carried = withCarriedSteps(store, live.projectId, command);
+    const asLeft = withInstrumentsOfOthers(store, live.projectId, carried);
     const { step, lostCount } = withoutLostClips(store, live, asLeft);
     const plan = planRestoreRequest(step, live);
     return { ...plan, skipped: plan.skipped + lostCount, ...(lostCount > 0 && { placesTaken: undefined }) };

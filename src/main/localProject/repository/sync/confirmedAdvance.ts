@@ -60,16 +60,24 @@ export function advanceConfirmedSnapshot(
 ): { readonly project: AdvancedProject; readonly replayConflict?: ConflictContext } {
   const { projectId } = before;
   const now = Date.now();
-  const { workingSnapshot, failed, news } = carryPendingOver(store, before, confirmedSnapshot, previousConfirmed);
+  const { workingSnapshot, failed, news, isBeside } = carryPendingOver(
+    store,
+    before,
+    confirmedSnapshot,
+    previousConfirmed,
+  );
   const replayConflict = failed && conflictOfReplay(confirmedSnapshot, failed, defaultReason, now);
   if (failed && replayConflict) persistConflict(store, projectId, replayConflict, failed.operation.id);
 
   const revision = confirmedRevision(confirmedSnapshot.revision);
   const retained = retainWorkingSnapshot(before, revision, confirmedSnapshot, now);
-  const state =
-    failed || retainsStoredWorkingSnapshot(store, projectId)
-      ? retained
-      : { ...retained, workingSnapshot, workingGeneration: generationAfterReplay(before, workingSnapshot) };
+  const isRetained = failed || retainsStoredWorkingSnapshot(store, projectId);
+  const state = isRetained
+    ? retained
+    : { ...retained, workingSnapshot, workingGeneration: generationAfterReplay(before, workingSnapshot) };
+  if (!isRetained && !isBeside) {
+    store.carriedSteps.remember(confirmedSnapshot, loadPendingOperationsForFold(store, projectId));
+  }
   writeProjectState(store, state);
   takeInCloudName(store, before.confirmedSnapshot, confirmedSnapshot);
   reconcileSnapshotAssets(store, confirmedSnapshot, now);
@@ -86,6 +94,12 @@ export function advanceConfirmedSnapshot(
   return { project, ...(replayConflict && { replayConflict }) };
 }
 
+interface CarriedPending extends ReplayResult {
+  readonly news: RebaseNews;
+  /** Whether nothing has changed under the entries. */
+  readonly isBeside: boolean;
+}
+
 const MUSTS = [mustCarryNotesOver, mustCarryLanesOver, mustCarrySettingsOver, mustCarryInstrumentsOver, mustKeepWork];
 
 /**
@@ -97,10 +111,11 @@ function carryPendingOver(
   before: ProjectState,
   confirmed: EngineProjectSnapshot,
   previousConfirmed: EngineProjectSnapshot | undefined,
-): ReplayResult & { readonly news: RebaseNews } {
+): CarriedPending {
   const { projectId, confirmedSnapshot } = before;
   const pending = previousConfirmed ? [] : loadPendingOperationsForFold(store, projectId);
   if (pending.length > 0 && !hasReplay(confirmed)) moveReplay(confirmedSnapshot, confirmed, pending);
+  const isBeside = hasReplay(confirmed);
   const mustChange = () => {
     const ops = pending.flatMap(opsOf);
     return (
@@ -108,16 +123,16 @@ function carryPendingOver(
       mayMeetUndone(store, confirmedSnapshot, confirmed, ops)
     );
   };
-  const applyAsTheyAre = !previousConfirmed && (hasReplay(confirmed) || !mustChange());
+  const applyAsTheyAre = !previousConfirmed && (isBeside || !mustChange());
   if (applyAsTheyAre) {
     try {
-      return { workingSnapshot: rebuildWorkingSnapshot(confirmed, pending), news: NO_REBASE_NEWS };
+      return { workingSnapshot: rebuildWorkingSnapshot(confirmed, pending), news: NO_REBASE_NEWS, isBeside };
     } catch {
       // One of them doesn't: what to do about it is the rebase's to say.
     }
   }
   const rebase = rebasePendingOperations(store, projectId, confirmed, { previousConfirmed, former: before });
-  return { ...replayAfterRebase(store, projectId, confirmed, rebase), news: rebase.news };
+  return { ...replayAfterRebase(store, projectId, confirmed, rebase), news: rebase.news, isBeside: false };
 }
 
 const opsOf = ({ ops }: LocalProjectOperation) => ops;

@@ -150,6 +150,7 @@ export function settleWorking(
     updatedAt: now,
   };
   writeProjectState(store, state);
+  store.carriedSteps.remember(confirmed, loadPendingOperationsForFold(store, projectId));
   takeInCloudName(store, before.confirmedSnapshot, confirmed);
   reconcileSnapshotAssets(store, confirmed, now);
   return { state, news: rebase.news };

@@ -1,0 +1,164 @@
+import {
+  type HistoryRestoreRequest,
+  historyMeterOf,
+  type LocalProjectOperation,
+  mergeHistorySteps,
+  reencodeNotes,
+} from "@corvane/agent";
+import {
+  buildHistoryStepBasis,
+  type EngineProjectSnapshot,
+  type EntitySnapshots,
+  type HistoryStepBasis,
+  indexById,
+  swapStepSides,
+} from "@corvane/project-ops";
+import { changedEntityIds, retimedClips } from "../../mutationReceipt.ts";
+import { applyOpsToSnapshot, pinSnapshotRevision } from "../replay.ts";
+import { statement } from "../statement.ts";
+import type { LocalProjectStore } from "../store.ts";
+
+/** Entries that waited when others' work came in underneath, and the confirmed snapshot that they were put on then. */
+interface CarriedEntries {
+  readonly confirmed: EngineProjectSnapshot;
+  readonly entries: readonly LocalProjectOperation[];
+  /** What each entry does there, by its id: worked out for the first undo that asks. */
+  steps?: ReadonlyMap<string, HistoryStepBasis>;
+}
+
+const MOST_KEPT = 100;
+
+/**
+ * An undo step has the project as its edit found it. Once others' work has slipped in underneath, the edit stands on that,
+ * and undoing it must lead there: what it found first would take their work away. Kept for as long as there is an undo,
+ * which ends with the studio, too.
+ */
+export class CarriedSteps {
+  readonly #projects = new Map<string, readonly CarriedEntries[]>();
+
+  remember(confirmed: EngineProjectSnapshot, entries: readonly LocalProjectOperation[]): void {
+    if (entries.length === 0) return;
+    const ids = new Set(entries.map(({ id }) => id));
+    const earlier = this.#projects.get(confirmed.projectId) ?? [];
+    const stillNeeded = earlier.filter((each) => each.entries.some(({ id }) => !ids.has(id)));
+    this.#projects.set(confirmed.projectId, [...stillNeeded, { confirmed, entries }].slice(-MOST_KEPT));
+  }
+
+  has(projectId: string, entryId?: string): boolean {
+    return entryId === undefined ? this.#projects.has(projectId) : this.#find(projectId, entryId) !== undefined;
+  }
+
+  recall(projectId: string, entryId: string): HistoryStepBasis | undefined {
+    const carried = this.#find(projectId, entryId);
+    if (!carried) return undefined;
+    carried.steps ??= stepsOf(carried);
+    return carried.steps.get(entryId);
+  }
+
+  #find(projectId: string, entryId: string): CarriedEntries | undefined {
+    return this.#projects.get(projectId)?.findLast(({ entries }) => entries.some(({ id }) => id === entryId));
+  }
+}
+
+function stepsOf({ confirmed, entries }: CarriedEntries): ReadonlyMap<string, HistoryStepBasis> {
+  const steps = new Map<string, HistoryStepBasis>();
+  let before = confirmed;
+  for (const { id, ops, operationTime } of entries) {
+    const applied = applyOpsToSnapshot(before, ops, operationTime);
+    const after = pinSnapshotRevision(applied.snapshot, confirmed.revision);
+    const affected = changedEntityIds(applied, retimedClips(before, after));
+    steps.set(id, buildHistoryStepBasis(before, after, affected, historyMeterOf(before, after)));
+    before = after;
+  }
+  return steps;
+}
+
+/** The request with its steps as they are by now, on top of what others had made before they were sent. */
+export function withCarriedSteps<Request extends HistoryRestoreRequest>(
+  store: LocalProjectStore,
+  projectId: string,
+  request: Request,
+): Request {
+  const { clientOpIds, direction } = request;
+  if (!clientOpIds || !store.carriedSteps.has(projectId)) return request;
+  const entries = entriesOf(store, projectId, clientOpIds);
+  const entryAt = (index: number) => entries.get(clientOpIds[index] ?? "");
+  const turned = (step: HistoryStepBasis) => (direction === "undo" ? step : swapStepSides(step));
+  const bases = request.bases.flatMap((basis, index) => {
+    const entryId = entryAt(index);
+    const carried = entryId && store.carriedSteps.recall(projectId, entryId);
+    if (!carried) return [basis];
+    const together = request.bases.filter((_, each) => entryAt(each) === entryId);
+    const recorded = together.length > 1 ? mergeHistorySteps(together) : basis;
+    return together[0] === basis ? [turned(carriedOver(turned(recorded), carried))] : [];
+  });
+  return { ...request, bases };
+}
+
+/** By client operation id. An entry that holds other edits, too, has no step for these alone, and is left out. */
+function entriesOf(
+  store: LocalProjectStore,
+  projectId: string,
+  clientOpIds: readonly string[],
+): ReadonlyMap<string, string> {
+  const query = statement<{ clientOpId: string; entryId: string }>(
+    store,
+    `SELECT client_op_id AS clientOpId, operation_id AS entryId FROM client_operation_keys
+     WHERE operation_id IN (
+       SELECT operation_id FROM client_operation_keys
+       WHERE project_id = ? AND client_op_id IN (SELECT value FROM json_each(?))
+     )`,
+  );
+  const keys = query.all(projectId, JSON.stringify(clientOpIds));
+  const asked = new Set(clientOpIds);
+  const shared = new Set(keys.flatMap(({ clientOpId, entryId }) => (asked.has(clientOpId) ? [] : entryId)));
+  return new Map(keys.flatMap(({ clientOpId, entryId }) => (shared.has(entryId) ? [] : [[clientOpId, entryId]])));
+}
+
+/**
+ * What the edit has come to with others' work underneath. Where their work made it leave what it had deleted, or bring back
+ * what they had, the step stays as it was recorded: undoing it mustn't delete that, nor pass over it without a word.
+ */
+function carriedOver(recorded: HistoryStepBasis, carried: HistoryStepBasis): HistoryStepBasis {
+  const known = inMeterOf(carried, recorded);
+  const tracks = entitiesCarriedOver(known, carried, ({ tracks }) => tracks);
+  const clips = entitiesCarriedOver(known, carried, ({ clips }) => clips);
+  const lanes = entitiesCarriedOver(known, carried, ({ automationLanes }) => automationLanes);
+  const side = (name: "before" | "after") => {
+    return { ...carried[name], tracks: tracks[name], clips: clips[name], automationLanes: lanes[name] };
+  };
+  return { ...carried, before: side("before"), after: side("after") };
+}
+
+type ById<Entity> = Readonly<Record<string, Entity>>;
+
+function entitiesCarriedOver<Entity>(
+  recorded: HistoryStepBasis,
+  carried: HistoryStepBasis,
+  entitiesOf: (side: EntitySnapshots) => ById<Entity>,
+): { readonly before: ById<Entity>; readonly after: ById<Entity> } {
+  const sidesOf = ({ before, after }: HistoryStepBasis) => [before, after].map(entitiesOf);
+  const ids = new Set([...sidesOf(recorded), ...sidesOf(carried)].flatMap(Object.keys));
+  const versions = [...ids].map((id) => {
+    const [earlier, later] = sidesOf(recorded).map((side) => side[id]);
+    const [before, after] = sidesOf(carried).map((side) => side[id]);
+    if (!earlier && !later) return { id, before, after: before && after };
+    const isAlike = !earlier === !before && !later === !after;
+    return isAlike ? { id, before, after } : { id, before: earlier, after: later };
+  });
+  const side = (name: "before" | "after"): ById<Entity> =>
+    Object.fromEntries(versions.flatMap((version) => (version[name] ? [[version.id, version[name]]] : [])));
+  return { before: side("before"), after: side("after") };
+}
+
+function inMeterOf({ meter }: HistoryStepBasis, step: HistoryStepBasis): HistoryStepBasis {
+  const side = (name: "before" | "after"): EntitySnapshots => {
+    const [from, to] = [step.meter?.[name], meter?.[name]];
+    if (!from || !to || from === to) return step[name];
+    const clips = Object.values(step[name].clips).map((clip) => {
+      return { ...clip, ravoscript: reencodeNotes(clip.ravoscript, from, to) };
+    });
+    return { ...step[name], clips: Object.fromEntries(indexById(clips)) };
+  };
+  return { before: side("before"), after: side("after"), ...(meter && { meter }) };
+}

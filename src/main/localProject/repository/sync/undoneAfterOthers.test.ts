@@ -1,0 +1,147 @@
+import type { HistoryDirection } from "@corvane/agent";
+import {
+  type AutomationLaneRecord,
+  type EngineProjectSnapshot,
+  type ProjectOperation,
+  swapStepSides,
+} from "@corvane/project-ops";
+import { expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
+import { catchUp, edit, present } from "../../testing/otherDevice.ts";
+import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { openSeededStore } from "../../testing/seededStore.ts";
+import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
+import type { LocalProjectStore } from "../store.ts";
+
+const trackId = TRACK_ID;
+const clipId = testClip().id;
+const target = { kind: "track", trackId, param: "volume" } as const;
+const lane: AutomationLaneRecord = { id: testId(70), trackId, target, points: [{ timeBeats: 0, value: 0 }] };
+const [audioTrackId, audioClipId] = [testId(20), testId(21)];
+
+function openSong(): LocalProjectStore {
+  const effects = { insertOrder: ["delay", "reverb"], delay: { wet: 0.1 }, reverb: { wet: 0.1 } };
+  const synth = { presetId: "Saw Wave", instrumentId: "Saw Wave", deviceKind: "synth", colorIndex: 1, volume: 0.5 };
+  const tracks = [
+    testTrack({ ...synth, effects } as never),
+    testTrack({ id: audioTrackId, name: "Audio", trackKind: "audio", orderIndex: 1 }),
+    testTrack({ id: testId(22), name: "Third", orderIndex: 2 }),
+  ];
+  const clips = [
+    testClip({ name: "Verse", ravoscript: "N: C4 @1:1 → 1" }),
+    testAudioClip(8, { id: audioClipId, trackId: audioTrackId } as never),
+  ];
+  return openSeededStore("cloud_backed", testSnapshot({ tracks, clips, automationLanes: [lane] }));
+}
+
+/** Without what only counts or tells the time, and whether or not a default is written out. */
+function contentOf({ project, tracks, clips, automationLanes = [] }: EngineProjectSnapshot) {
+  const plain = (entity: object) => {
+    const { version, revision, projectId, createdAt, updatedAt, ...content } = { ...DEFAULTS, ...entity } as Fields;
+    return Object.fromEntries(Object.entries(content).filter(([, value]) => value != null));
+  };
+  const byId = (entities: readonly { readonly id: string }[]) =>
+    Object.fromEntries(entities.map((entity) => [entity.id, plain(entity)]));
+  return { project: plain(project), tracks: byId(tracks), clips: byId(clips), lanes: byId(automationLanes) };
+}
+
+type Fields = Record<string, unknown>;
+const DEFAULTS = { muted: false, instrumentSource: {}, trackKind: "midi", enabled: true };
+
+const track = (updates: object) => ({ type: "track.update", trackId, updates }) as ProjectOperation;
+const clip = (patch: object) => ({ type: "clip.update", clipId, patch }) as ProjectOperation;
+const project = (updates: object) => ({ type: "project.update", updates }) as ProjectOperation;
+const notes = (ravoscript: string): ProjectOperation => ({ type: "clip.content.replace", clipId, ravoscript });
+const wet = (value: number): ProjectOperation => {
+  return { type: "effect.setParams", trackId, effectInstanceId: "delay", params: { wet: value } };
+};
+const draw = (value: number): ProjectOperation => {
+  return { type: "automation.points.replace", laneId: lane.id, points: [{ timeBeats: 0, value }] };
+};
+const turn = (value: number): ProjectOperation => {
+  return { type: "device.setParam", trackId, path: "instrument.synth.oscA.level", value };
+};
+const sound = (gainDb: number): ProjectOperation => {
+  const { audioState } = testAudioClip(8);
+  return { type: "clip.update", clipId: audioClipId, patch: { audioState: { ...audioState!, gainDb } } };
+};
+
+const CASES: [string, ProjectOperation, ProjectOperation][] = [
+  ["a clip's name", clip({ name: "Mine" }), clip({ name: "Theirs" })],
+  ["a clip's place", { type: "clip.move", clipId, startBeat: 8 }, { type: "clip.move", clipId, startBeat: 16 }],
+  ["a clip's length", { type: "clip.resize", clipId, lengthBeats: 2 }, { type: "clip.resize", clipId, lengthBeats: 3 }],
+  ["a note", notes("N: C4 @1:1 → 2"), notes("N: C4 @1:1 → 3")],
+  ["a sound's level", sound(-3), sound(-6)],
+  ["a track's name", track({ name: "Mine" }), track({ name: "Theirs" })],
+  ["a track's colour", track({ colorIndex: 2 }), track({ colorIndex: 3 })],
+  ["a track's level", track({ volume: 0.6 }), track({ volume: 0.7 })],
+  ["a track's mute", track({ muted: true, pan: 0.1 }), track({ pan: 0.2 })],
+  [
+    "a track's place",
+    { type: "track.reorder", trackId, toIndex: 1 },
+    { type: "track.reorder", trackId: audioTrackId, toIndex: 2 },
+  ],
+  ["an effect's setting", wet(0.2), wet(0.3)],
+  ["a synth's knob", turn(0.2), turn(0.3)],
+  [
+    "an instrument",
+    { type: "device.assign", trackId, presetId: "Sine Wave", instrumentId: "Sine Wave", deviceKind: "synth" },
+    { type: "device.assign", trackId, presetId: "Square Wave", instrumentId: "Square Wave", deviceKind: "synth" },
+  ],
+  ["a point of automation", draw(-1), draw(-2)],
+  ["whether a lane is on", { type: "automation.lane.setEnabled", laneId: lane.id, enabled: false }, draw(-2)],
+  ["the tempo", project({ tempo: 90 }), project({ tempo: 100 })],
+  ["the meter", project({ timeSignature: "3/4" }), project({ timeSignature: "6/8" })],
+  ["the key", project({ key: "D", scale: "minor" }), project({ key: "E", scale: "major" })],
+  ["the project's name", project({ name: "Mine" }), project({ name: "Theirs" })],
+  ["the loop", project({ loopStart: 0, loopEnd: 4 }), project({ loopStart: 4, loopEnd: 8 })],
+  ["the master's level", project({ masterVolumeDb: -3 }), project({ masterVolumeDb: -6 })],
+  ["a deleted clip's name", { type: "clip.delete", clipId }, clip({ name: "Theirs" })],
+  ["a deleted track's name", { type: "track.delete", trackId }, track({ name: "Theirs" })],
+  ["a deleted track's clip", { type: "track.delete", trackId }, clip({ name: "Theirs" })],
+  [
+    "whether a deleted lane is on",
+    { type: "automation.lane.delete", laneId: lane.id },
+    { type: "automation.lane.setEnabled", laneId: lane.id, enabled: false },
+  ],
+  ["a removed effect's setting", { type: "effect.remove", trackId, effectInstanceId: "delay" }, wet(0.3)],
+];
+
+let requests = 0;
+function takeBack(store: LocalProjectStore, clientOpId: string, direction: HistoryDirection) {
+  const step = store.historySteps.recall(PROJECT_ID, clientOpId)!;
+  const bases = [direction === "undo" ? step : swapStepSides(step)];
+  const command = { kind: "history.restore", direction, bases, clientOpIds: [clientOpId] } as const;
+  const request = `${direction} ${++requests}`;
+  return { ...applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: request, command }), request };
+}
+
+it.each(CASES)("leads back to what others had made before the edit was sent: %s", (_, mine, theirs) => {
+  const alone = openSong();
+  catchUp(alone, theirs);
+  const store = openSong();
+  edit(store, "mine", mine);
+  const outcome = catchUp(store, theirs);
+  expect(outcome).not.toHaveProperty("replayConflict");
+  const edited = contentOf(present(store));
+  const { request } = takeBack(store, "mine", "undo");
+  expect(contentOf(present(store))).toEqual(contentOf(present(alone)));
+  takeBack(store, request, "redo");
+  expect(contentOf(present(store))).toEqual(edited);
+});
+
+it("leaves what others' work has kept or brought back, and says so", () => {
+  const kept = openSong();
+  edit(kept, "mine", { type: "clip.delete", clipId });
+  const written = notes("N: C4 @1:1 → 3");
+  expect(catchUp(kept, written)).toMatchObject({ keptClips: [{ id: clipId }] });
+  expect(takeBack(kept, "mine", "undo")).toMatchObject({ applied: null, skipped: 1 });
+
+  const broughtBack = openSong();
+  edit(broughtBack, "mine", written);
+  expect(catchUp(broughtBack, { type: "track.delete", trackId })).toMatchObject({ returnedTracks: [{ id: trackId }] });
+  takeBack(broughtBack, "mine", "undo");
+  expect(present(broughtBack).clips).toContainEqual(
+    expect.objectContaining({ id: clipId, ravoscript: "N: C4 @1:1 → 1" }),
+  );
+});
