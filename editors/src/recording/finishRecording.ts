@@ -19,10 +19,15 @@ export function keepPending(commit: Promise<unknown>): void {
 export async function finishRecordingBeforeLeaving(projectId: string): Promise<boolean> {
   if (!projectId || getAppView().projectId !== projectId) return true;
   // The take has to end before the song does: it is measured by it.
-  const saved = stopRecordingAndWait();
+  const finished = finishTake();
   await stopTransportPlayback();
   await finishAutomationRecording();
-  const isSaved = await saved;
+  return finished;
+}
+
+/** Ends a running take, and waits until it is in the project. False when that takes longer than one can wait for it. */
+export async function finishTake(): Promise<boolean> {
+  const isSaved = await stopRecordingAndWait();
   const { promise: isLate, resolve } = Promise.withResolvers<boolean>();
   const timeout = setTimeout(() => resolve(false), RECORDING_STOP_WAIT_MS);
   const isWritten = await Promise.race([Promise.all(pendingCommits).then(() => true), isLate]);

@@ -5,7 +5,7 @@ import { usePlatformAdapter } from "@corvane/page/ui";
 import { useMemo } from "react";
 import { bounceAndTell, notifySavedMidi } from "../../media/export/exportAndTell.ts";
 import { exportTrackMidi } from "../../media/export/exportMidi.ts";
-import { waitForQueuedChanges } from "../../media/export/settleProject.ts";
+import { settleNotes } from "../../media/export/settleProject.ts";
 
 /** What both menus of a track offer: its own and the track list's. Nobody waits: the user is told when one fails. */
 export interface TrackActions {
@@ -27,7 +27,7 @@ export function useTrackActions(menu: "TrackItem" | "DawWorkspace"): TrackAction
       duplicate: (trackId) => tellOfFailure(duplicateTrack(trackId), "warn", "Failed to duplicate track"),
       remove: (trackId) => tellOfFailure(deleteTrack(trackId), "warn", "Failed to delete track"),
       downloadMidi(trackId, trackName) {
-        const written = waitForQueuedChanges()
+        const written = settleNotes()
           .then(() => exportTrackMidi({ state: getWorkingAppView(), trackId, trackName }))
           .then((saved) => notifySavedMidi(notify, saved));
         const level = menu === "TrackItem" ? "error" : "warn";

@@ -14,7 +14,7 @@ import { type ExportOutcome, runMixExport, runStemsExport, runTrackBounceExport 
 import { exportFileNotice } from "./exportFileNotice.ts";
 import { exportProjectMidi, MIDI_EXPORT_FAILED_MESSAGE, type SavedMidiFiles } from "./exportMidi.ts";
 import { onExportCommitting } from "./mediaExportClient.ts";
-import { waitForQueuedChanges } from "./settleProject.ts";
+import { settleNotes } from "./settleProject.ts";
 
 export const EXPORT_KINDS = ["mix", "stems", "midi"] as const;
 export type ExportChoice = (typeof EXPORT_KINDS)[number];
@@ -35,7 +35,7 @@ export async function exportAndTell(
       return notifyExportResult(notify, await watched(notify, runStemsExport(settings)), "Stems exported to");
     case "midi":
       try {
-        await waitForQueuedChanges();
+        await settleNotes();
         return notifySavedMidi(notify, await exportProjectMidi(getWorkingAppView()));
       } catch (error) {
         pageLogger.error("[DawWorkspace] Failed to export MIDI:", error);

@@ -14,13 +14,16 @@ import { sleep } from "@corvane/page/time";
 import { transportSlice } from "@corvane/playback/host";
 import { parseMidi } from "midi-file";
 import { expect, onTestFinished, test } from "vitest";
+import { keepPending } from "../../recording/finishRecording.ts";
+import { recordingCommands } from "../../recording/recordingCommands.ts";
+import { recordingSlice, recordingStore } from "../../recording/recordingSlice.ts";
 import { countImport } from "../import/importSession.ts";
 import { exportAndTell } from "./exportAndTell.ts";
 
-test("a MIDI file has what was written right before, also while the store is still at it", async () => {
+test("a MIDI file has what was written or recorded right before, also while the store is still at it", async () => {
   const page = await openStudioPage();
   onTestFinished(() => page.close());
-  onTestFinished(composeStoreSlices(transportSlice).bind());
+  onTestFinished(composeStoreSlices(transportSlice, recordingSlice).bind());
   const clip = testClip(11, 1, { ravoscript: "N: C4 @1:1 → 1" });
   await openProject(testProject(testId(760_001), [testTrack(1)], [clip]));
   const files: MidiFile[] = [];
@@ -47,4 +50,14 @@ test("a MIDI file has what was written right before, also while the store is sti
   const imported = countImport(sleep(50).then(() => writeClipScript(clip.id, "N: E4 @1:1 → 1")));
   await Promise.all([imported, exportAndTell("midi", {} as never, () => {})]);
   expect(writtenNotes()).toEqual([64]);
+
+  const { setRecordingStatus } = recordingStore.getState();
+  const stopRecording = () => {
+    setRecordingStatus("idle");
+    keepPending(sleep(50).then(() => writeClipScript(clip.id, "N: F4 @1:1 → 1")));
+  };
+  onTestFinished(recordingCommands.bind({ stopRecording, startRecording() {}, toggleRecording() {} }));
+  setRecordingStatus("recording");
+  await exportAndTell("midi", {} as never, () => {});
+  expect(writtenNotes()).toEqual([65]);
 });

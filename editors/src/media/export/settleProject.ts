@@ -3,12 +3,14 @@ import { submitPlannedProjectMutation } from "@corvane/page/project/core";
 import { sleep } from "@corvane/page/time";
 import { transportStore } from "@corvane/playback/host";
 import { getIdlePreloadInFlight } from "@corvane/playback/player";
-import { finishRecordingBeforeLeaving } from "../../recording/finishRecording.ts";
+import { finishRecordingBeforeLeaving, finishTake } from "../../recording/finishRecording.ts";
 import { waitForImports } from "../import/importSession.ts";
 import { OTHER_PROJECT_MESSAGE } from "./mediaExportClient.ts";
 
 /** On a busy machine a large project takes long to open. */
 const LONGEST_OPENING_MS = 30_000;
+
+const TAKE_IS_LATE_MESSAGE = "A take is still being saved. Try again in a moment.";
 
 /**
  * Stops the song, and ends when all that was imported, recorded and changed so far is in the store. What is read then
@@ -17,17 +19,22 @@ const LONGEST_OPENING_MS = 30_000;
 export async function settleProject(): Promise<void> {
   const { projectId } = getAppView();
   await waitForImports();
-  if (!(await finishRecordingBeforeLeaving(projectId))) {
-    throw new Error("A take is still being saved. Try again in a moment.");
-  }
+  if (!(await finishRecordingBeforeLeaving(projectId))) throw new Error(TAKE_IS_LATE_MESSAGE);
   await waitForQueuedChanges(projectId);
   // A project that has just been opened is still being made ready for its sound, or about to be.
   await waitForPreload();
   await getIdlePreloadInFlight();
 }
 
+/** What notes need of that: a running take ends, and a song that only plays goes on. */
+export async function settleNotes(): Promise<void> {
+  const { projectId } = getAppView();
+  if (!(await finishTake())) throw new Error(TAKE_IS_LATE_MESSAGE);
+  await waitForQueuedChanges(projectId);
+}
+
 /** Takes its turn after all imports and changes that were asked for before, and changes nothing. */
-export async function waitForQueuedChanges(projectId = getAppView().projectId): Promise<void> {
+async function waitForQueuedChanges(projectId: string): Promise<void> {
   await waitForImports();
   await submitPlannedProjectMutation(projectId, () => {
     throw new Error("There is nothing to change");
