@@ -89,13 +89,27 @@ export function withRetimedGuard(
   after: EngineProjectSnapshot,
   operation: ProjectOperation,
 ): ProjectOperation {
-  const guarded = guardedEntityOf(operation);
-  if (guarded?.kind !== "clip" || typeof guarded.version !== "number") return operation;
-  const [earlier, later] = [findClip(before, guarded.id), findClip(after, guarded.id)];
+  const guard = guardOf(operation);
+  if (guard?.kind !== "clip") return operation;
+  const [earlier, later] = [findClip(before, guard.id), findClip(after, guard.id)];
   if (!earlier?.audioState || !later || earlier.version === later.version) return operation;
   const { lengthBeats, contentOffsetBeats } = later;
   const retimed = { ...earlier, lengthBeats, contentOffsetBeats };
-  if (contentKey("clip", retimed) !== contentKey("clip", later)) return operation;
+  return contentKey("clip", retimed) === contentKey("clip", later)
+    ? withMovedGuard(before, after, operation)
+    : operation;
+}
+
+/** The operation with its expected version as far on, or back, as the entity's own is in the other snapshot. */
+export function withMovedGuard(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  operation: ProjectOperation,
+): ProjectOperation {
+  const guarded = guardedEntityOf(operation);
+  if (typeof guarded?.version !== "number") return operation;
+  const [earlier, later] = [guardedEntity(before, guarded), guardedEntity(after, guarded)];
+  if (!earlier || !later || earlier.version === later.version) return operation;
   return withGuardVersion(operation, entityVersion(guarded.version + later.version - earlier.version));
 }
 

@@ -111,6 +111,7 @@ export {
   stableStringify,
   withGuardVersion,
   withLatestGuard,
+  withMovedGuard,
   withoutGuardVersion,
   withRetimedGuard,
 } from "./guards.ts";

@@ -30,7 +30,7 @@ import { FOUND_CLIPS_METADATA_KEY, type FoundClips } from "./carriedNotes.ts";
 import { deletedIds } from "./keptWork.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips } from "./returnedClips.ts";
-import { findUndoneEntries } from "./undoneEntries.ts";
+import { findUndoneEntries, withoutEntries } from "./undoneEntries.ts";
 import { unsettledOps } from "./unsettledOps.ts";
 
 /** What the user is to be told of a rebase. */
@@ -78,8 +78,9 @@ export function rebasePendingOperations(
   const { former } = options;
   const waiting = loadPendingOperations(store, projectId);
   const undone = former ? findUndoneEntries(waiting, confirmed) : new Set<string>();
-  const pending = waiting.filter(({ id }) => !undone.has(id));
+  const pending = withoutEntries(waiting, undone, confirmed);
   for (const id of undone) giveUpEntry(store, id);
+  for (const { id, ops } of new Set(pending).difference(new Set(waiting))) rewriteEntry(store, id, ops);
   const undoneClientOpIds = waiting.flatMap(({ id, clientOpId = id }) => (undone.has(id) ? clientOpId : []));
   const attempt = tryPending(store, projectId, confirmed, pending, options);
   const { outcome, carried, appliedOps, met, reached, conflictedOps } = attempt;

@@ -1,8 +1,10 @@
 import type { ProjectOperation } from "@corvane/project-ops";
 import { expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
 import { catchUp, edit, present } from "../../testing/otherDevice.ts";
 import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
+import { applyLocalMutation } from "../edits/localMutation.ts";
 import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { listOutboxEntries } from "./outboxRows.ts";
@@ -45,6 +47,29 @@ it.each<[string, ProjectOperation, ProjectOperation]>([
     expected.project.tempo,
   ]);
   expect(listOutboxEntries(store, PROJECT_ID).map(({ outbox }) => outbox.clientOpId)).toEqual(["beside"]);
+});
+
+it("goes on with what was made of something after a change of it was undone", () => {
+  const sound = testAudioClip(8);
+  const tracks = [testTrack({ trackKind: "audio" })];
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips: [sound] }, { tempo: 120 }));
+  edit(store, "volume", updateTrack({ volume: 0.5 }));
+  for (const [edited, op] of Object.entries({ name: updateClip({ name: "Mine" }), tempo: setTempo(90) })) {
+    edit(store, edited, op);
+    undo(store, edited);
+  }
+  // As a drag is sent: versions have to match.
+  for (const startBeat of [20, 24]) {
+    const { version: expectedVersion } = present(store).clips[0]!;
+    const ops = [updateClip({ startBeat, expectedVersion })];
+    applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: `drag to ${startBeat}`, ops });
+  }
+  for (const pan of [0.5, -0.5]) {
+    expect(catchUp(store, updateTrack({ pan }))).not.toHaveProperty("replayConflict");
+    expect(present(store)).toMatchObject({ tracks: [{ pan, volume: 0.5 }], clips: [{ startBeat: 24 }] });
+  }
+  const waiting = listOutboxEntries(store, PROJECT_ID).map(({ outbox }) => outbox.clientOpId);
+  expect(waiting).toEqual(["volume", "drag to 20", "drag to 24"]);
 });
 
 it("sends the undo of what the service has got meanwhile", () => {

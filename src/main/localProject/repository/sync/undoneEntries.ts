@@ -10,9 +10,11 @@ import {
   playedInstrument,
   targetsOf,
   valuesEqual,
+  withMovedGuard,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { isResolvedCommand, RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
+import { applyOpsToSnapshot } from "../replay.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 
@@ -42,6 +44,35 @@ export function findUndoneEntries(
     standing = standing.filter((entry) => !undone.has(entry.id));
   }
   return undone;
+}
+
+/** The other entries, as if those had never been made: they expect the versions that those have left. */
+export function withoutEntries(
+  pending: readonly LocalProjectOperation[],
+  gone: ReadonlySet<string>,
+  confirmed: EngineProjectSnapshot,
+): readonly LocalProjectOperation[] {
+  if (gone.size === 0) return pending;
+  let [found, left] = [confirmed, confirmed];
+  return pending.flatMap((entry) => {
+    const before = found;
+    found = afterEntry(before, entry);
+    if (gone.has(entry.id)) return [];
+    const ops = entry.ops.map((op) => withMovedGuard(before, left, op));
+    left = afterEntry(left, entry);
+    return valuesEqual(ops, entry.ops) ? entry : { ...entry, ops };
+  });
+}
+
+function afterEntry(
+  snapshot: EngineProjectSnapshot,
+  { ops, operationTime }: LocalProjectOperation,
+): EngineProjectSnapshot {
+  try {
+    return applyOpsToSnapshot(snapshot, ops, operationTime, "latest").snapshot;
+  } catch {
+    return snapshot;
+  }
 }
 
 /** Whether others have changed something that the waiting operations change, too, of which some were undone. */
