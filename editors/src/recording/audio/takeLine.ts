@@ -18,13 +18,17 @@ export function createTakeLine(origin: TakeOrigin): (timeMs: number) => TakeLine
   const readTempo = () => transportStore.getState().tempo;
   let line: TakeLine = { loop: readLoop(), endSeconds: null, tempo: readTempo() };
   let hasLooped = false;
+  let hasOtherTempo = false;
   return (timeMs) => {
     const { playedAnew, hasJumped, hasOtherLoop } = takeStep(timeMs, readPlayheadBeats(origin.startBeat));
     if (line.endSeconds !== null) return line;
     hasLooped ||= playedAnew !== null;
-    const hasOtherPasses = hasOtherLoop || readTempo() !== line.tempo;
-    if (hasJumped || (hasLooped && hasOtherPasses)) {
+    hasOtherTempo ||= readTempo() !== line.tempo;
+    if (hasJumped || (hasLooped && (hasOtherLoop || hasOtherTempo))) {
       line = { ...line, loop: hasLooped ? line.loop : null, endSeconds: (timeMs - origin.startMs) / 1000 };
+    } else if (hasOtherTempo) {
+      // Where a first pass at two tempos ends, no length of the loop tells: all of it is kept.
+      line = { ...line, loop: null };
     } else if (hasOtherLoop) {
       line = { ...line, loop: readLoop() };
     }

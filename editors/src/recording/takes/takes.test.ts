@@ -1,7 +1,10 @@
 import { testClip } from "@corvane/page/project/core/testing";
-import { afterEach, beforeEach, describe, expect, it, test, vi } from "vitest";
+import { composeStoreSlices } from "@corvane/page/store";
+import { bindPlayheadClock, transportSlice, transportStore } from "@corvane/playback/host";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, test, vi } from "vitest";
 import { placeAudioTake, resolveRecordedClipPlacement } from "../audio/audioTakePlacement.ts";
 import { beatMeantBy, beginWithFirstHit } from "../audio/firstHit.ts";
+import { createTakeLine } from "../audio/takeLine.ts";
 import { assembleMidiTake, type MidiTakeAssembly } from "./assembleMidiTake.ts";
 import { createMidiInputRecorder } from "./midiInputRecorder.ts";
 import { finalizeTakeNotes, type MidiTakeNote, resolveSamePitchOverlaps } from "./takeNotes.ts";
@@ -223,4 +226,30 @@ test("a recorded sound lies where it was played", () => {
   expect(take(8, 9, 9, null, 3)).toEqual([9, 0, 2.5]);
   // It had done so already while the input opened.
   expect(take(8, 40, 9, null, 3)).toEqual([40, 0, 9]);
+});
+
+test("of a sound in whose first pass over a loop the tempo was changed, that pass is kept whole", () => {
+  onTestFinished(composeStoreSlices(transportSlice).bind());
+  onTestFinished(() => bindPlayheadClock(null));
+  transportStore.setState({ tempo: 120, loopStart: 0, loopEnd: 8, isLooping: true });
+  let beat = 0;
+  bindPlayheadClock({ getCurrentTime: () => beat });
+  const follow = createTakeLine({ startMs: 0, startBeat: 0 });
+  const place = (durationSeconds: number) => {
+    const capture = { timingAvailable: true, placementBeat: 0 };
+    const placed = placeAudioTake({ startBeat: 0, capture, durationSeconds, ...follow(1000 * durationSeconds) });
+    return Object.values(placed).map((value) => Math.round(10 * value) / 10);
+  };
+  // Two beats in the first second; the other six take nine.
+  for (let ms = 0; ms < 10_000; ms += 100) {
+    if (ms === 1000) transportStore.setState({ tempo: 40 });
+    beat = ms < 1000 ? ms / 500 : 2 + (ms - 1000) / 1500;
+    follow(ms);
+  }
+  expect(place(9.9)).toEqual([0, 0, 9.9]);
+  beat = 0;
+  expect(place(10)).toEqual([0, 0, 10]);
+  transportStore.setState({ tempo: 120 });
+  beat = 4;
+  expect(place(12)).toEqual([0, 0, 10]);
 });
