@@ -196,7 +196,7 @@ export class AudioEngine {
   skipBlocks(blocks: number): void {
     this.clock += blocks * BLOCK_FRAMES;
     this.blockCount += blocks;
-    for (let block = 0; block < blocks; block++) this.load.add(0);
+    this.load.rest(blocks);
     silence(this.output.sound, 0, BLOCK_FRAMES);
   }
 

@@ -141,3 +141,10 @@ test("playing that begins in the middle of a recorded note goes on from there, w
   expect(heard(sampleOf(1, 8, (seconds) => 0.1 * seconds)).left[0.25 * RATE]).toBeCloseTo(0.225, 3);
   expect(loudestClick(joined(listen(engineWith(null), 0.01), heard(humming(1, 90, 8))))).toBeLessThan(-60);
 });
+
+test("after the longest rest, nobody waits for what was left out", () => {
+  const engine = engineWith(null);
+  const begun = performance.now();
+  engine.skipBlocks(1e9);
+  expect(performance.now() - begun).toBeLessThan(500);
+});

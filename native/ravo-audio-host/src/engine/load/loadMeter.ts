@@ -43,6 +43,11 @@ export class LoadMeter {
     if (ms > this.#budgetMs) this.#overloadCount++;
   }
 
+  /** Counts blocks that took no time. After a night of them, the next sound would have to wait if each was noted. */
+  rest(blocks: number): void {
+    for (let block = Math.min(blocks, KEPT_BLOCKS); block > 0; block--) this.add(0);
+  }
+
   reset(): void {
     this.#count = this.#peakMs = this.#overloadCount = 0;
   }
