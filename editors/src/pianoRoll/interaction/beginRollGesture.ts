@@ -19,7 +19,7 @@ export function beginRollGesture(roll: Roll, press: GesturePress): Gesture | und
   const { activeTool, isEditing, containerRef, onEditBlocked } = roll.read();
   const isSecondary = press.button === SECONDARY_BUTTON;
   if (isSecondary && activeTool !== "pencil") return undefined;
-  if (!isControl(press.target)) containerRef.current?.focus({ preventScroll: true });
+  if (!isControl(press.target)) containerRef.current?.focus({ preventScroll: true, focusVisible: false });
   if (!isEditing) {
     onEditBlocked(clientPointOf(press));
     return undefined;

@@ -92,6 +92,17 @@ test("a press on a note only selects it, and a click on the grid sets the cursor
   await expect.poll(() => page.evaluate("probe.startPosition()")).toBe(35);
 });
 
+test("only who comes to the notes with keys sees a ring around them", async () => {
+  const hasRing = () => roll.evaluate((element) => element.matches(":focus-visible"));
+  await page.keyboard.press("Tab");
+  await click(4.5, 72);
+  await expectSelected("1 note");
+  expect(await hasRing()).toBe(false);
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Shift+Tab");
+  expect(await hasRing()).toBe(true);
+});
+
 test("keys write notes one behind the other", async () => {
   for (const length of [4, 5]) {
     await page.keyboard.press("ArrowRight");
