@@ -35,6 +35,7 @@ describe("dialogs drawn in the window", () => {
   it("answers the chosen button, and the cancel button for Escape", async () => {
     const box = {
       type: "question",
+      title: "The studio",
       message: "Restart now?",
       detail: "It takes a moment.",
       buttons: ["Restart", "Later"],
@@ -42,6 +43,11 @@ describe("dialogs drawn in the window", () => {
     const ask = () => studio.desktop.dialogs.message({ ...box, buttons: [...box.buttons] }, studio.window);
     const first = ask();
     await shows("It takes a moment.");
+    // What a screen reader says of it.
+    expect(await inDialog("return [dialog.ariaLabel, dialog.ariaDescribedByElements[0].textContent]")).toEqual([
+      "Restart now?",
+      "It takes a moment.",
+    ]);
     await click("Restart");
     expect(await first).toBe(0);
     const second = ask();

@@ -3,15 +3,20 @@ import { BRAND_MARK } from "./frameIcons.browser.ts";
 import { openOverPage } from "./openOverPage.browser.ts";
 
 /** Answers the index of the chosen button; Escape chooses the cancel button. */
-export function askMessage({ type, title, message, detail, buttons, ...box }: MessageBox): Promise<number> {
+export function askMessage({ type, message, detail, buttons, ...box }: MessageBox): Promise<number> {
   const dialog = document.createElement("dialog");
   dialog.className = `message-box ${type}`;
   dialog.role = "alertdialog";
-  dialog.setAttribute("aria-label", title ?? message);
+  // Not by its title, which is mostly the studio's name.
+  dialog.setAttribute("aria-label", message);
   // Without a studio behind it, it has to say whose it is.
   if (!document.querySelector("iframe")) dialog.insertAdjacentHTML("afterbegin", BRAND_MARK);
   dialog.append(Object.assign(document.createElement("h1"), { textContent: message }));
-  if (detail) dialog.append(Object.assign(document.createElement("p"), { textContent: detail }));
+  if (detail) {
+    const text = Object.assign(document.createElement("p"), { textContent: detail });
+    dialog.append(text);
+    dialog.ariaDescribedByElements = [text];
+  }
   const footer = document.createElement("footer");
   const cancel = box.cancelButton ?? buttons.length - 1;
   const first = box.defaultButton ?? 0;

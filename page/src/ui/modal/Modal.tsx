@@ -1,4 +1,13 @@
-import { type ComponentProps, type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from "react";
+import {
+  type ComponentProps,
+  createContext,
+  type KeyboardEvent,
+  type ReactNode,
+  useContext,
+  useId,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import { IconButton } from "../Button.tsx";
 import { useReturnFocus } from "../menu/popupHooks.ts";
 import { useEscapeKey } from "./escape.ts";
@@ -13,6 +22,9 @@ interface ModalProps extends ComponentProps<"div"> {
   readonly zIndex?: ModalLayer;
 }
 
+/** Of the header's description, which screen readers read with the dialog's name. */
+const DescriptionId = createContext<string | undefined>(undefined);
+
 /** Covers the window while open. A dialog names itself with `aria-labelledby` and its header's `titleId`. */
 export function Modal({ open, ...rest }: ModalProps) {
   return open ? <OpenModal {...rest} /> : null;
@@ -25,9 +37,11 @@ function OpenModal({
   role = "dialog",
   onKeyDown,
   className = "",
+  children,
   ...rest
 }: Omit<ModalProps, "open">) {
   const container = useRef<HTMLDivElement>(null);
+  const descriptionId = useId();
   useEscapeKey(() => closeOnEscape && onClose(), { modal: true });
   useReturnFocus(true, container);
   useLayoutEffect(() => {
@@ -39,6 +53,7 @@ function OpenModal({
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it has the role that it is given. */}
       {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: every role it is given is a dialog's. */}
       <div
+        aria-describedby={descriptionId}
         {...rest}
         ref={container}
         role={role}
@@ -49,7 +64,9 @@ function OpenModal({
           onKeyDown?.(event);
           if (event.key === "Tab" && !event.defaultPrevented) keepFocusInside(event);
         }}
-      />
+      >
+        <DescriptionId value={descriptionId}>{children}</DescriptionId>
+      </div>
     </ThemedPortal>
   );
 }
@@ -116,13 +133,20 @@ interface ModalHeaderProps {
 }
 
 export function ModalHeader({ title, titleId, description, onClose, closeLabel, children }: ModalHeaderProps) {
+  const descriptionId = useContext(DescriptionId);
   return (
     <header className="dialog-header">
       {typeof title === "string" ? <h2 id={titleId}>{title}</h2> : title}
       {typeof description === "string" ? (
-        <p className="dialog-description">{description}</p>
+        <p id={descriptionId} className="dialog-description">
+          {description}
+        </p>
       ) : (
-        description && <div className="dialog-description">{description}</div>
+        description && (
+          <div id={descriptionId} className="dialog-description">
+            {description}
+          </div>
+        )
       )}
       {children}
       {onClose && <ModalCloseButton label={closeLabel} onClick={onClose} className="dialog-close" />}

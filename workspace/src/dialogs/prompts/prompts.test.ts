@@ -112,6 +112,9 @@ test("nothing is lost by Enter, Escape or a press beside the question", async ()
   const dialog = page.getByRole("alertdialog", { name: "Delete?" });
   await page.evaluate('askToDelete("Harbour Lights")');
   await dialog.getByText("Harbour Lights goes.").waitFor();
+  // What a screen reader says besides the name.
+  const described = await dialog.evaluate((element) => element.ariaDescribedByElements?.[0]?.textContent);
+  expect(described).toContain("Harbour Lights goes.");
   await page.mouse.click(5, 5);
   expect(await dialog.count()).toBe(1);
   await page.keyboard.press("Enter");
