@@ -79,6 +79,8 @@ export interface RebasedWork {
   readonly keptEffects?: readonly SavedEntity[];
   /** Of others, and deleted since the instrument was changed here that it moved. The name is its track's. */
   readonly goneLanes?: readonly SavedEntity[];
+  /** New, with clips that were made here where others have put theirs. */
+  readonly ownTracks?: readonly SavedEntity[];
 }
 
 export interface ConfirmOperationOutcome extends ProjectedOutcome, ProjectProjectionChange, RebasedWork {

@@ -11,7 +11,7 @@ export async function reportRebasedWork(
   // The page's copy of the outbox still has them.
   if (droppedOperations || undoneClientOpIds) await getOpQueueStore().refreshDurableEntries(projectId);
   const { returnedTracks = [], returnedClips = [], returnedLanes = [] } = saved;
-  const { keptTracks = [], keptClips = [], keptLanes = [], keptEffects = [], goneLanes = [] } = saved;
+  const { keptTracks = [], keptClips = [], keptLanes = [], keptEffects = [], goneLanes = [], ownTracks = [] } = saved;
   const tell = (message: string) => postHistoryNotice({ type: "info", message });
   const isBack = "was deleted on another device, and is back because of";
   for (const { name } of returnedTracks) tell(`The track “${name}” ${isBack} your work on it`);
@@ -27,6 +27,9 @@ export async function reportRebasedWork(
   }
   for (const { name } of goneLanes) {
     tell(`Automation of “${name}” from another device was deleted: it moved the instrument that you have replaced`);
+  }
+  for (const { name } of ownTracks) {
+    tell(`What you added is on the new track “${name}”: another device has used its place`);
   }
 }
 

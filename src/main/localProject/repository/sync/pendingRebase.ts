@@ -45,6 +45,7 @@ const NOTHING_SAVED: SavedWork = {
   keptLanes: [],
   keptEffects: [],
   goneLanes: [],
+  ownTracks: [],
 };
 
 export const NO_REBASE_NEWS: RebaseNews = { droppedOperations: [], undoneClientOpIds: [], ...NOTHING_SAVED };

@@ -5,6 +5,7 @@ import type {
   ProjectedOutcome,
   ProjectState,
   ReseedFromCloudInput,
+  SavedEntity,
 } from "@corvane/agent";
 import {
   confirmedRevision,
@@ -169,13 +170,18 @@ export function settleWhatApplies(
   const givenUp: DroppedOperation[] = [];
   const saved: SavedWork[] = [];
   const moved = new Set<string>();
+  const ownTrackIds = new Set<string>();
   // How much there was of an entry at its last try: with less each time, this ends.
   const sizes = new Map<string, number>();
   for (;;) {
     try {
       const { state, news } = inTransaction(store, () => settleWorking(store, before, confirmed, defaultReason));
       const droppedOperations = byEntry([...givenUp, ...news.droppedOperations]);
-      return { state, news: { ...news, ...allSaved([...saved, news]), droppedOperations } };
+      const ownTracks = state.workingSnapshot.tracks.filter(({ id }) => ownTrackIds.has(id));
+      return {
+        state,
+        news: { ...news, ...allSaved([...saved, news]), ownTracks: ownTracks.map(named), droppedOperations },
+      };
     } catch (error) {
       if (!(error instanceof RecoveryConflict)) throw error;
       const { entry, reached } = error;
@@ -195,6 +201,9 @@ export function settleWhatApplies(
       const onOwnTracks = moved.has(id) ? null : onTracksOfTheirOwn(entry, confirmed, before.workingSnapshot, waiting);
       if (onOwnTracks) {
         moved.add(id);
+        for (const op of onOwnTracks) {
+          if (op.type === "track.create" && op.track.id && !entry.ops.includes(op)) ownTrackIds.add(op.track.id);
+        }
         sizes.delete(id);
         goOnWith(onOwnTracks);
       } else {
@@ -204,6 +213,8 @@ export function settleWhatApplies(
     }
   }
 }
+
+const named = ({ id, name }: SavedEntity): SavedEntity => ({ id, name });
 
 /** Once for each entry, with all that it has lost on the way. */
 function byEntry(dropped: readonly DroppedOperation[]): DroppedOperation[] {

@@ -176,6 +176,8 @@ it.each([
     { id: testId(61), trackId: TRACK_ID },
     { name: "Best", trackId: tracks[1]!.id },
   ]);
+  // It has to be told where the take is.
+  expect(forced).toMatchObject({ ownTracks: [{ id: tracks[1]!.id, name: tracks[1]!.name }] });
 });
 
 describe("a take whose place others have taken", () => {
