@@ -56,3 +56,13 @@ test("another theme reaches every canvas", async () => {
   await page.getByRole("radio", { name: "Paper" }).click();
   await expect.poll(() => brightnessAt(0.6)).toBeGreaterThan(200);
 });
+
+test("the way to a first clip is whole also where the grid has room for a single line", async () => {
+  const song = { ...songProject("00000000-0000-4000-8000-000000000002"), clips: [] };
+  const low = await pages.open(song, { view: "?panel", size: { width: 900, height: 180 } });
+  const area = (await low.getByTestId("studio-piano-roll-empty").boundingBox())!;
+  const pencil = (await low.getByRole("button", { name: "Pencil tool" }).boundingBox())!;
+  expect(pencil.y).toBeGreaterThanOrEqual(area.y);
+  expect(pencil.y + pencil.height).toBeLessThanOrEqual(area.y + area.height);
+  await low.close();
+});
