@@ -26,7 +26,7 @@ export function RestartToUpdateButton() {
       title={name}
       aria-label={name}
       data-testid="restart-to-update"
-      disabled={restarting}
+      isBusy={restarting}
       onClick={onClick}
     >
       {restarting ? "Restarting…" : "Restart to update"}

@@ -62,7 +62,7 @@ export function CloudDeleteChip() {
             ))}
           </ul>
           <footer>
-            <Button size="toolbar" disabled={isRetrying} onClick={retry}>
+            <Button size="toolbar" isBusy={isRetrying} onClick={retry}>
               {isRetrying ? "Retrying…" : "Retry cloud delete"}
             </Button>
           </footer>

@@ -90,7 +90,7 @@ function usePublicationContent({
   }
 
   const cancelButton = (variant: "secondary" | "text") => (
-    <Button size="toolbar" variant={variant} disabled={isCancelling || !hasStore} onClick={cancel}>
+    <Button size="toolbar" variant={variant} isBusy={isCancelling} disabled={!hasStore} onClick={cancel}>
       {isCancelling ? "Cancelling…" : "Cancel publish"}
     </Button>
   );
@@ -106,7 +106,8 @@ function usePublicationContent({
         <Button
           size="toolbar"
           data-testid="studio-publish-project"
-          disabled={isPublishing || !hasStore}
+          isBusy={isPublishing}
+          disabled={!hasStore}
           onClick={publish}
         >
           {isPublishing ? "Publishing…" : "Publish to cloud"}
@@ -132,7 +133,7 @@ function usePublicationContent({
               {blocked.fixLink.label}
             </Button>
           )}
-          <Button size="toolbar" disabled={isPublishing} onClick={publish}>
+          <Button size="toolbar" isBusy={isPublishing} onClick={publish}>
             {isPublishing ? "Retrying…" : "Retry publish"}
           </Button>
           {cancelButton("text")}
@@ -182,7 +183,7 @@ function useSyncContent({ project, presentation, onClose, onResolve }: SyncDetai
               {chats.notice.label}
               {chats.notice.count > 1 && ` (${chats.notice.count})`}
             </span>
-            <Button size="toolbar" title={chats.notice.tooltip} disabled={chats.isRetrying} onClick={chats.retry}>
+            <Button size="toolbar" title={chats.notice.tooltip} isBusy={chats.isRetrying} onClick={chats.retry}>
               {chats.isRetrying ? "Retrying…" : "Retry"}
             </Button>
           </div>
@@ -192,7 +193,7 @@ function useSyncContent({ project, presentation, onClose, onResolve }: SyncDetai
     actions: (canRetry || canResolve) && (
       <>
         {canRetry && (
-          <Button size="toolbar" disabled={isRetrying} onClick={retry}>
+          <Button size="toolbar" isBusy={isRetrying} onClick={retry}>
             {isRetrying ? "Retrying…" : "Retry sync"}
           </Button>
         )}

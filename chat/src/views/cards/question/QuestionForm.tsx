@@ -132,7 +132,8 @@ export function QuestionForm({ questions, unanswered, onAnswer, onSkip, onSubmit
         <Button
           variant="primary"
           title={isBlocked ? `Answer or skip question ${unanswered[0]} first.` : undefined}
-          disabled={submitting || isBlocked}
+          isBusy={submitting}
+          disabled={isBlocked}
           onClick={goOn}
         >
           {submitting ? "Submitting…" : "Continue"}
