@@ -60,9 +60,11 @@ test("copies stand behind the notes, and a humanised note stays near", () => {
 test("a paste goes to the cursor, behind the last one, or to its place in another clip", () => {
   const notes = notesAt([17, 1], [18, 1]);
   const copied = { notes, origin: { clipId: "verse", contentStart: 16 } };
-  const place = { grid: 1, cursorTime: null, clip: copied.origin, last: null };
+  const place = { grid: 1, cursorTime: null, clip: copied.origin, there: notes, last: null };
   const startsOf = (pasted: ReturnType<typeof placePastedNotes>) => pasted.notes.map(({ startBeats }) => startBeats);
   expect(startsOf(placePastedNotes(copied, { ...place, cursorTime: 5 }))).toEqual([5, 6]);
+  // On themselves, they would be lost.
+  expect(startsOf(placePastedNotes(copied, { ...place, cursorTime: 17 }))).toEqual([19, 20]);
   const first = placePastedNotes(copied, place);
   expect([startsOf(first), startsOf(placePastedNotes(copied, { ...place, last: first.last }))]).toEqual([
     [19, 20],

@@ -22,6 +22,8 @@ interface PastePlace {
   readonly cursorTime: number | null;
   /** Null when the track has no clip yet. */
   readonly clip: NoteOrigin | null;
+  /** The clip's notes. */
+  readonly there: Notes;
   readonly last: LastPaste | null;
 }
 
@@ -31,12 +33,12 @@ interface PastedNotes {
 }
 
 export function placePastedNotes({ notes, origin }: CopiedNotes, place: PastePlace): PastedNotes {
-  const { grid, cursorTime, clip, last } = place;
+  const { grid, cursorTime, clip, there, last } = place;
   const base = notes.reduce((earliest, { startBeats }) => Math.min(earliest, startBeats), Number.POSITIVE_INFINITY);
   const pasteAt = (start: number) => notes.map((note) => copyOfNote(note, start - base));
-  if (cursorTime !== null) return { notes: pasteAt(cursorTime), last };
-  const clipId = clip?.clipId ?? null;
   const step = duplicateStep(notes, grid);
+  if (cursorTime !== null) return { notes: placeBehindEqual(pasteAt(cursorTime), there, step), last };
+  const clipId = clip?.clipId ?? null;
   const isRepeated = last?.notes === notes && last.clipId === clipId;
   // Behind its old place, a note would often lie after the other clip's end.
   const isElsewhere = origin !== null && origin.clipId !== clipId;
@@ -47,3 +49,16 @@ export function placePastedNotes({ notes, origin }: CopiedNotes, place: PastePla
       : base + step;
   return { notes: pasteAt(start), last: { notes, clipId, start } };
 }
+
+/** Where the very same notes are already, copies would be lost in them, as after Enter or another paste at the cursor. */
+function placeBehindEqual(notes: readonly NoteValues[], there: Notes, step: number): readonly NoteValues[] {
+  const taken = new Set(there.map(valuesOf));
+  let placed = notes;
+  while (step > 0 && placed.every((note) => taken.has(valuesOf(note)))) {
+    placed = placed.map((note) => copyOfNote(note, step));
+  }
+  return placed;
+}
+
+const valuesOf = ({ pitch, startBeats, durationBeats, velocity }: NoteValues): string =>
+  [pitch, startBeats.toFixed(2), durationBeats.toFixed(2), velocity].join();

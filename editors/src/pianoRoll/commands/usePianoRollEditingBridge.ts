@@ -170,6 +170,7 @@ function createEditingCommands(
             grid: quantization,
             cursorTime: cursorPosition?.time ?? null,
             clip: shownNoteOrigin(),
+            there: readProjectionSnapshot().notes,
             last: before,
           },
         );
