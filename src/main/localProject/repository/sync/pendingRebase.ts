@@ -30,7 +30,7 @@ import { FOUND_CLIPS_METADATA_KEY, type FoundClips } from "./carriedNotes.ts";
 import { deletedIds } from "./keptWork.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips } from "./returnedClips.ts";
-import { findUndoneEntries, withoutEntries } from "./undoneEntries.ts";
+import { findUndoneEntries, unansweredEntries, withoutEntries } from "./undoneEntries.ts";
 import { unsettledOps } from "./unsettledOps.ts";
 
 /** What the user is to be told of a rebase. */
@@ -78,7 +78,8 @@ export function rebasePendingOperations(
 ): RebasedPendingOperations {
   const { former } = options;
   const waiting = loadPendingOperations(store, projectId);
-  const undone = former ? findUndoneEntries(waiting, confirmed) : new Set<string>();
+  const unanswered = options.previousConfirmed && unansweredEntries(store, projectId);
+  const undone = former ? findUndoneEntries(waiting, confirmed, unanswered) : new Set<string>();
   const pending = withoutEntries(waiting, undone, confirmed);
   for (const id of undone) giveUpEntry(store, id);
   for (const { id, ops } of new Set(pending).difference(new Set(waiting))) rewriteEntry(store, id, ops);

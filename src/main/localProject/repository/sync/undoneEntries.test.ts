@@ -1,4 +1,4 @@
-import type { ProjectOperation } from "@corvane/project-ops";
+import { confirmedRevision, type ProjectOperation } from "@corvane/project-ops";
 import { expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { catchUp, edit, present } from "../../testing/otherDevice.ts";
@@ -7,12 +7,18 @@ import { openSeededStore } from "../../testing/seededStore.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
 import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { claimNextOutboxEntry } from "./outboxClaim.ts";
 import { listOutboxEntries } from "./outboxRows.ts";
+import { applyRemoteCatchUp } from "./remoteCatchUp.ts";
 
 const clipId = testClip().id;
 const updateClip = (patch: object): ProjectOperation => ({ type: "clip.update", clipId, patch });
 const updateTrack = (updates: object): ProjectOperation => ({ type: "track.update", trackId: TRACK_ID, updates });
 const setTempo = (tempo: number): ProjectOperation => ({ type: "project.update", updates: { tempo } });
+const setMaster = (masterVolumeDb: number): ProjectOperation => ({
+  type: "project.update",
+  updates: { masterVolumeDb },
+});
 const deleteTrack: ProjectOperation = { type: "track.delete", trackId: TRACK_ID };
 const split: ProjectOperation = { type: "clip.split", clipId, splitBeat: 2, createdClipId: testId(61) };
 
@@ -31,6 +37,7 @@ it.each<[string, ProjectOperation, ProjectOperation]>([
   ["a place", updateClip({ startBeat: 12 }), updateClip({ startBeat: 20 })],
   ["a cut", split, updateClip({ startBeat: 20, ravoscript: "N: C4 @1:1 → 1" })],
   ["a tempo", setTempo(90), setTempo(140)],
+  ["a master level that nobody had set", setMaster(-3), setMaster(-6)],
 ])("leaves what others have made of %s that was changed and undone before it was sent", (_, mine, theirs) => {
   const track = testTrack({ colorIndex: 0 });
   const open = () =>
@@ -41,10 +48,11 @@ it.each<[string, ProjectOperation, ProjectOperation]>([
   undo(store, "mine");
   for (const each of [store, other]) catchUp(each, theirs);
   const [{ tracks, clips, project }, expected] = [present(store), present(other)];
-  expect([tracks.filter(({ id }) => id === TRACK_ID), clips, project.tempo]).toEqual([
+  const settingsOf = ({ tempo, masterVolumeDb }: typeof project) => [tempo, masterVolumeDb];
+  expect([tracks.filter(({ id }) => id === TRACK_ID), clips, settingsOf(project)]).toEqual([
     expected.tracks,
     expected.clips,
-    expected.project.tempo,
+    settingsOf(expected.project),
   ]);
   expect(listOutboxEntries(store, PROJECT_ID).map(({ outbox }) => outbox.clientOpId)).toEqual(["beside"]);
 });
@@ -78,4 +86,15 @@ it("sends the undo of what the service has got meanwhile", () => {
   undo(store, "mine");
   catchUp(store, deleteTrack);
   expect(present(store)).toMatchObject({ tracks: [{ id: TRACK_ID }], clips: [{ id: clipId }] });
+});
+
+it("sends the undo of what was sent without an answer, when the service hands out the whole project", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip()] }));
+  edit(store, "mine", updateClip({ name: "Mine" }));
+  claimNextOutboxEntry(store, PROJECT_ID);
+  undo(store, "mine");
+  const entityBootstrapSnapshot = testSnapshot({ revision: 8, clips: [testClip({ name: "Mine" })] });
+  const operation = { revision: confirmedRevision(8), ops: [], source: "http", entityBootstrapSnapshot } as const;
+  applyRemoteCatchUp(store, { projectId: PROJECT_ID, operations: [operation] });
+  expect(present(store).clips).toMatchObject([{ name: "Clip" }]);
 });

@@ -20,11 +20,13 @@ import type { LocalProjectStore } from "../store.ts";
 
 /**
  * The waiting entries that have come to nothing: a later undo has left all that they touched as it was before them. Sent one
- * after the other, they would take away what others have made of it meanwhile.
+ * after the other, they would take away what others have made of it meanwhile. Of those that were sent without an answer,
+ * the service may have the edit and still need the undo.
  */
 export function findUndoneEntries(
   pending: readonly LocalProjectOperation[],
   confirmed: EngineProjectSnapshot,
+  unanswered: ReadonlySet<string> = new Set(),
 ): ReadonlySet<string> {
   const undone = new Set<string>();
   if (!pending.some(({ metadata }) => isResolvedCommand(metadata))) return undone;
@@ -32,8 +34,8 @@ export function findUndoneEntries(
   let standing: TouchingEntry[] = [];
   for (const { id, metadata } of pending) {
     const receipt = readLocalMutationReceipt(metadata);
-    // Nobody knows what it has touched.
-    if (!receipt) {
+    // Nobody knows what it has touched, or whether it still has to be sent.
+    if (!receipt || unanswered.has(id)) {
       standing = [];
       continue;
     }
@@ -73,6 +75,16 @@ function afterEntry(
   } catch {
     return snapshot;
   }
+}
+
+/** The waiting entries that the service may have, for the case that a copy of the whole project came in place of events. */
+export function unansweredEntries(store: LocalProjectStore, projectId: string): ReadonlySet<string> {
+  const query = statement<{ id: string }>(
+    store,
+    `SELECT operation_id AS id FROM sync_outbox
+     WHERE project_id = ? AND (state = 'syncing' OR attempt_count > 0)`,
+  );
+  return new Set(query.all(projectId).map(({ id }) => id));
 }
 
 /** Whether others have changed something that the waiting operations change, too, of which some were undone. */
@@ -118,7 +130,7 @@ function entitiesOf({ tracks, clips, automationLanes, project }: EntitySnapshots
     ),
     ...Object.values(clips).map((clip) => [clip.id, guardedClipFields(clip)] as const),
     ...Object.values(automationLanes).map((lane) => [lane.id, guardedLane(lane, Object.values(tracks))] as const),
-    ...(project ? [["project", guardedProjectMetadata(project)] as const] : []),
+    ...(project ? [["project", { masterVolumeDb: 0, ...guardedProjectMetadata(project) }] as const] : []),
   ]);
 }
 
