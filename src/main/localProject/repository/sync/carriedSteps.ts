@@ -21,7 +21,7 @@ import type { LocalProjectStore } from "../store.ts";
 /** Entries that waited when others' work came in underneath, and the confirmed snapshot that they were put on then. */
 interface CarriedEntries {
   readonly confirmed: EngineProjectSnapshot;
-  readonly entries: readonly LocalProjectOperation[];
+  readonly entries: ReadonlyMap<string, LocalProjectOperation>;
   /** What each entry does there, by its id: worked out for the first undo that asks. */
   steps?: ReadonlyMap<string, HistoryStepBasis>;
 }
@@ -36,11 +36,11 @@ const MOST_KEPT = 100;
 export class CarriedSteps {
   readonly #projects = new Map<string, readonly CarriedEntries[]>();
 
-  remember(confirmed: EngineProjectSnapshot, entries: readonly LocalProjectOperation[]): void {
-    if (entries.length === 0) return;
-    const ids = new Set(entries.map(({ id }) => id));
+  remember(confirmed: EngineProjectSnapshot, waiting: readonly LocalProjectOperation[]): void {
+    if (waiting.length === 0) return;
+    const entries = indexById(waiting);
     const earlier = this.#projects.get(confirmed.projectId) ?? [];
-    const stillNeeded = earlier.filter((each) => each.entries.some(({ id }) => !ids.has(id)));
+    const stillNeeded = earlier.filter((each) => each.entries.keys().some((id) => !entries.has(id)));
     this.#projects.set(confirmed.projectId, [...stillNeeded, { confirmed, entries }].slice(-MOST_KEPT));
   }
 
@@ -56,14 +56,14 @@ export class CarriedSteps {
   }
 
   #find(projectId: string, entryId: string): CarriedEntries | undefined {
-    return this.#projects.get(projectId)?.findLast(({ entries }) => entries.some(({ id }) => id === entryId));
+    return this.#projects.get(projectId)?.findLast(({ entries }) => entries.has(entryId));
   }
 }
 
 function stepsOf({ confirmed, entries }: CarriedEntries): ReadonlyMap<string, HistoryStepBasis> {
   const steps = new Map<string, HistoryStepBasis>();
   let before = confirmed;
-  for (const { id, ops, operationTime } of entries) {
+  for (const { id, ops, operationTime } of entries.values()) {
     const applied = applyOpsToSnapshot(before, ops, operationTime);
     const after = pinSnapshotRevision(applied.snapshot, confirmed.revision);
     const affected = changedEntityIds(applied, retimedClips(before, after));
@@ -89,8 +89,9 @@ export function withCarriedSteps<Request extends HistoryRestoreRequest>(
     const carried = entryId && store.carriedSteps.recall(projectId, entryId);
     if (!carried) return [basis];
     const together = request.bases.filter((_, each) => entryAt(each) === entryId);
+    if (together[0] !== basis) return [];
     const recorded = together.length > 1 ? mergeHistorySteps(together) : basis;
-    return together[0] === basis ? [turned(carriedOver(turned(recorded), carried))] : [];
+    return [turned(carriedOver(turned(recorded), carried))];
   });
   return { ...request, bases };
 }
@@ -125,7 +126,7 @@ function carriedOver(recorded: HistoryStepBasis, carried: HistoryStepBasis): His
   const clips = entitiesCarriedOver(known, carried, ({ clips }) => clips);
   const lanes = entitiesCarriedOver(known, carried, ({ automationLanes }) => automationLanes);
   const side = (name: "before" | "after") => {
-    return { ...carried[name], tracks: tracks[name], clips: clips[name], automationLanes: lanes[name] };
+    return { ...known[name], ...carried[name], tracks: tracks[name], clips: clips[name], automationLanes: lanes[name] };
   };
   return { ...carried, before: side("before"), after: side("after") };
 }

@@ -10,6 +10,7 @@ import { testAudioClip } from "../../testing/audioClips.ts";
 import { catchUp, edit, present } from "../../testing/otherDevice.ts";
 import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
+import { applyCoalescedLocalMutation } from "../edits/coalescedMutation.ts";
 import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import type { LocalProjectStore } from "../store.ts";
 
@@ -108,10 +109,11 @@ const CASES: [string, ProjectOperation, ProjectOperation][] = [
 ];
 
 let requests = 0;
-function takeBack(store: LocalProjectStore, clientOpId: string, direction: HistoryDirection) {
-  const step = store.historySteps.recall(PROJECT_ID, clientOpId)!;
-  const bases = [direction === "undo" ? step : swapStepSides(step)];
-  const command = { kind: "history.restore", direction, bases, clientOpIds: [clientOpId] } as const;
+function takeBack(store: LocalProjectStore, edited: string | readonly string[], direction: HistoryDirection) {
+  const clientOpIds = [edited].flat();
+  const steps = clientOpIds.map((id) => store.historySteps.recall(PROJECT_ID, id)!);
+  const bases = direction === "undo" ? steps : steps.map(swapStepSides);
+  const command = { kind: "history.restore", direction, bases, clientOpIds } as const;
   const request = `${direction} ${++requests}`;
   return { ...applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: request, command }), request };
 }
@@ -144,4 +146,19 @@ it("leaves what others' work has kept or brought back, and says so", () => {
   expect(present(broughtBack).clips).toContainEqual(
     expect.objectContaining({ id: clipId, ravoscript: "N: C4 @1:1 → 1" }),
   );
+});
+
+it("leads back to it also over a gesture that went on after their work came in", () => {
+  const store = openSong();
+  const turnTo = (clientOpId: string, volume: number) => {
+    const gesture = { projectId: PROJECT_ID, coalesceKey: "fader", guardPolicy: "latest" } as const;
+    applyCoalescedLocalMutation(store, { ...gesture, clientOpId, ops: [track({ volume })] });
+  };
+  turnTo("first", 0.6);
+  turnTo("second", 0.7);
+  catchUp(store, track({ volume: 0.1, pan: 0.3 }));
+  turnTo("third", 0.8);
+  turnTo("fourth", 0.9);
+  takeBack(store, ["first", "second", "third", "fourth"], "undo");
+  expect(present(store).tracks[0]).toMatchObject({ volume: 0.1, pan: 0.3 });
 });
