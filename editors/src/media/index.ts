@@ -41,6 +41,7 @@ export {
   runMediaExport,
 } from "./export/mediaExportClient.ts";
 export { buildMixRenderPlan, buildStemRenderPlans } from "./export/renderPlans.ts";
+export { settleChanges } from "./export/settleProject.ts";
 export { chooseDevices, nearestPreset } from "./import/chooseDevices.ts";
 export type { ImportFile } from "./import/importFiles.ts";
 export { countImport, countPickedImport, waitForImports } from "./import/importSession.ts";

@@ -93,7 +93,7 @@ it("tries only to open a copy again that was made and couldn't be opened", async
   const showWorkspace = vi.spyOn(shellStore.getState(), "setActiveDesktopPage").mockImplementationOnce(() => {
     throw new Error("The disk is full.");
   });
-  await actions.duplicateProject("a");
+  await actions.duplicateProject("b");
   const [, message, action] = notify.mock.lastCall!;
   expect(message).toBe("The copy couldn’t be opened. The disk is full.");
   action!.run();

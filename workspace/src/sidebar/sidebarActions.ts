@@ -1,5 +1,6 @@
 import { type ChatSessionRegistry, chatStore } from "@corvane/chat/state";
 import { finalizeActiveGenerationMessages } from "@corvane/chat/views";
+import { settleChanges } from "@corvane/editors/media";
 import { selectionStore, shellStore, singleTrackSelection } from "@corvane/page/appState";
 import { attemptOrTell, messageOf, pageLogger } from "@corvane/page/log";
 import { openOrTell, type ProjectChat, type ProjectItem, projectStore } from "@corvane/page/project/catalog";
@@ -95,6 +96,8 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
       attempt("The project couldn’t be duplicated.", async () => {
         const project = findProject(projectId);
         if (!project) return;
+        // Whoever goes on in the copy looks there for what was just played, too.
+        if (sessionStore.getState().projectId === projectId) await settleChanges(projectId);
         const copy = await projectStore.getState().duplicateProject(projectId, `${project.name} Copy`);
         // The copy is there, also when it can't be opened: to try all of it again would make another one.
         await attempt("The copy couldn’t be opened.", () => navigateToProject(copy.id, copy.name, showWorkspace));

@@ -12,18 +12,24 @@ const LONGEST_OPENING_MS = 30_000;
 
 const TAKE_IS_LATE_MESSAGE = "A take is still being saved. Try again in a moment.";
 
-/**
- * Stops the song, and ends when all that was imported, recorded and changed so far is in the store. What is read then
- * stays as it is: the stop itself changes the project, since it writes the recorded automation.
- */
+/** What is read of the open project afterwards stays as it is, and can be heard. */
 export async function settleProject(): Promise<void> {
   const { projectId } = getAppView();
-  await waitForImports();
-  if (!(await finishRecordingBeforeLeaving(projectId))) throw new Error(TAKE_IS_LATE_MESSAGE);
-  await waitForQueuedChanges(projectId);
+  await settleChanges(projectId);
+  requireOpen(projectId);
   // A project that has just been opened is still being made ready for its sound, or about to be.
   await waitForPreload();
   await getIdlePreloadInFlight();
+}
+
+/**
+ * Stops the song, and ends when all that was imported, recorded and changed so far is in the store: the stop itself
+ * changes the project, since it writes the recorded automation.
+ */
+export async function settleChanges(projectId: string): Promise<void> {
+  await waitForImports();
+  if (!(await finishRecordingBeforeLeaving(projectId))) throw new Error(TAKE_IS_LATE_MESSAGE);
+  await waitForQueuedChanges(projectId);
 }
 
 /** What notes need of that: a running take ends, and a song that only plays goes on. */
@@ -31,6 +37,7 @@ export async function settleNotes(): Promise<void> {
   const { projectId } = getAppView();
   if (!(await finishTake())) throw new Error(TAKE_IS_LATE_MESSAGE);
   await waitForQueuedChanges(projectId);
+  requireOpen(projectId);
 }
 
 /** Takes its turn after all imports and changes that were asked for before, and changes nothing. */
@@ -39,7 +46,10 @@ async function waitForQueuedChanges(projectId: string): Promise<void> {
   await submitPlannedProjectMutation(projectId, () => {
     throw new Error("There is nothing to change");
   });
-  // An import may take long enough for that.
+}
+
+/** An import may take long enough for another one to be opened. */
+function requireOpen(projectId: string): void {
   if (getAppView().projectId !== projectId) throw new Error(OTHER_PROJECT_MESSAGE);
 }
 
