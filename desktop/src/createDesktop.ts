@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { createWriteStream, rmSync } from "node:fs";
-import { mkdir } from "node:fs/promises";
-import { homedir, tmpdir } from "node:os";
+import { mkdir, rm } from "node:fs/promises";
+import { homedir } from "node:os";
 import { basename, join, resolve } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as pause } from "node:timers/promises";
@@ -51,7 +51,9 @@ export function createDesktop(options: DesktopOptions): Desktop {
   const schemes = new Map<string, (request: Request) => Promise<Response>>();
   const switches = new Map<string, string | undefined>();
   const requestHandlers = createRequestHandlers();
-  const keptFiles = join(tmpdir(), `desktop-files-${randomUUID()}`);
+  const givenFiles = join(options.userData, "given-files");
+  const keptFiles = join(givenFiles, randomUUID());
+  let leftovers: Promise<void> | undefined;
   let changeHeaders = (headers: Record<string, string>) => headers;
   /** Windows that only hold a dialog are none of the application's. */
   const dialogWindows = new Set<WindowControl>();
@@ -69,6 +71,9 @@ export function createDesktop(options: DesktopOptions): Desktop {
     schemes,
     changeHeaders: (headers) => changeHeaders(headers),
     async keepFile(name, content) {
+      // A run that was killed has left its copies behind, which may fill the disk.
+      leftovers ??= rm(givenFiles, { recursive: true, force: true }).catch(() => {});
+      await leftovers;
       const folder = join(keptFiles, randomUUID());
       await mkdir(folder, { recursive: true, mode: 0o700 });
       const path = join(folder, basename(name) || "file");

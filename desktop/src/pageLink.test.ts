@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 import { startBrowser } from "./browser/browserProcess.ts";
@@ -17,7 +17,10 @@ const HTML = `<input type="file" id="field"><script>
 it.skipIf(process.platform !== "linux")("opens in any browser with a link that works once", async () => {
   vi.stubEnv("DISPLAY", "");
   vi.stubEnv("WAYLAND_DISPLAY", "");
-  const studio = await startStudio(HTML, { isHeadless: false });
+  const userData = temporaryFolder();
+  const leftover = join(userData, "given-files", "of a run that was killed");
+  mkdirSync(leftover, { recursive: true });
+  const studio = await startStudio(HTML, { isHeadless: false, userData });
   const picked = vi.fn();
   studio.desktop.requests.handle("echo", (_, ...words) => words);
   studio.desktop.requests.onMessage("picked", (_, path) => picked(path));
@@ -73,6 +76,7 @@ it.skipIf(process.platform !== "linux")("opens in any browser with a link that w
   await vi.waitFor(() => expect(picked).toHaveBeenCalled());
   const [copy] = picked.mock.calls[0];
   expect([basename(copy), readFileSync(copy, "utf8"), copy === file]).toEqual(["tåke.wav", "RIFF", false]);
+  expect(existsSync(leftover)).toBe(false);
   await studio.quit();
   expect(existsSync(copy)).toBe(false);
   await browser.stop();
