@@ -48,6 +48,25 @@ test("questions are answered one after the other, and the answers take their pla
     .toEqual(["You answered: Darker", "You answered: 4 bars"]);
 });
 
+test("a question leaves the focus to who is writing", async () => {
+  const { page } = cards;
+  const input = { questions: [{ id: "mood", question: "Which mood?", allowSkip: false }] };
+  await page.evaluate(() => {
+    const field = document.body.appendChild(document.createElement("input"));
+    field.value = "And then the";
+    field.focus();
+  });
+  await show({ calls: [{ tool: "ask_question", callId: "later", state: "input-available", input }] });
+  await cards.tell("ask", "run", 2, "later", input);
+  await page.getByLabel("A. Other").waitFor();
+  const written = await page.evaluate(() => {
+    const field = document.activeElement as HTMLInputElement;
+    field.remove();
+    return field.value;
+  });
+  expect(written).toBe("And then the");
+});
+
 test("a change waits for a word, then its card stands in the same place with the notes", async () => {
   const { page } = cards;
   const tool = "edit_ravoscript";

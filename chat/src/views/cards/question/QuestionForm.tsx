@@ -1,5 +1,5 @@
 import type { AskQuestionResponse } from "@corvane/agent-contracts";
-import { focusOnPurpose } from "@corvane/page/keyboard";
+import { focusOnPurpose, isEditableTarget, isModalOpen } from "@corvane/page/keyboard";
 import { BareButton, Button, IconButton } from "@corvane/page/ui";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import type { PendingQuestion, QuestionAnswer } from "../../../tools/questions/pendingQuestion.ts";
@@ -17,6 +17,13 @@ interface QuestionFormProps {
   readonly onSubmit: () => void;
 }
 
+/** Who is writing, or answers a dialog, would go on typing into the question: it comes whenever the agent gets there. */
+function isBusyElsewhere(form: HTMLElement): boolean {
+  const { activeElement } = document;
+  if (form.contains(activeElement)) return false;
+  return isModalOpen() || (isEditableTarget(activeElement) && "value" in activeElement && activeElement.value !== "");
+}
+
 /** Asks one question after the other. */
 export function QuestionForm({ questions, unanswered, onAnswer, onSkip, onSubmit }: QuestionFormProps) {
   const { input, responses, submitting } = questions;
@@ -32,7 +39,7 @@ export function QuestionForm({ questions, unanswered, onAnswer, onSkip, onSubmit
 
   useLayoutEffect(() => {
     const first = form.current?.querySelector<HTMLElement>(".question-choice, input");
-    if (first) focusOnPurpose(first);
+    if (first && !isBusyElsewhere(form.current!)) focusOnPurpose(first);
   }, [id]);
 
   const response = responses.find(({ questionId }) => questionId === id);
