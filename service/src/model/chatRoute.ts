@@ -24,6 +24,7 @@ import { condensedTokensOf, createCompactor } from "./compaction.ts";
 import { modelMessagesOf } from "./conversation.ts";
 import { withoutFirstReadings } from "./fullTurn.ts";
 import { describePresets } from "./modelPresets.ts";
+import { createModelWindows } from "./modelWindows.ts";
 import { ALL_TOOLS, offeredTools, TOOL_INPUT_REPAIRS } from "./offeredTools.ts";
 import { describeModelFailure } from "./providerErrors.ts";
 import { summarizeConversation, titleOf } from "./smallQuestions.ts";
@@ -53,7 +54,8 @@ export function modelRoutes(
   models: ModelChooser,
   forUsers: ForUsers,
 ): Route[] {
-  const compactor = createCompactor();
+  const windows = createModelWindows();
+  const compactor = createCompactor(windows);
 
   /** The chat that the service keeps; nothing for one that the studio keeps itself. */
   const keptChat = (userId: string, { persistenceMode, chatId }: z.infer<typeof chatSchema>) =>
@@ -87,13 +89,14 @@ export function modelRoutes(
           summarizeConversation(chosen, text),
         );
         if (stopped.aborted) return undefined;
+        const sent = withoutFirstReadings(messages, windows.tokensOf(chosen.id));
         const turnAudio = modelAcceptsAudioInput(chosen.id) ? (asked.turnAudio ?? []) : [];
 
         const answer = streamText({
           model: chosen.model,
           // Marked for the provider that keeps only what it is told to keep; the others do so by themselves.
           instructions: { role: "system", content: SYSTEM_PROMPT, providerOptions: KEEP_THIS },
-          messages: await modelMessagesOf(withoutFirstReadings(messages, chosen.id), {
+          messages: await modelMessagesOf(sent, {
             clientContext: asked.clientContext,
             turnAudio,
           }),
@@ -103,7 +106,11 @@ export function modelRoutes(
           providerOptions: { openai: { promptCacheKey: chatId }, anthropic: KEEP_THIS.anthropic },
           maxRetries: 1,
           abortSignal: stopped,
-          onError: ({ error }) => console.warn("The model failed:", describeModelFailure(error).code),
+          onError({ error }) {
+            const { code } = describeModelFailure(error);
+            console.warn("The model failed:", code);
+            if (code === "CONTEXT_WINDOW_EXCEEDED") windows.refuse(chosen.id, sent);
+          },
         });
         await pipeUIMessageStreamToResponse({
           response,
@@ -118,7 +125,7 @@ export function modelRoutes(
               part.type === "start"
                 ? { agentModel: chosen.id, agentEffort: chosen.effort, condensedTokens: condensedTokensOf(messages) }
                 : undefined,
-            onError: (error) => JSON.stringify(describeModelFailure(error)),
+            onError: (error) => JSON.stringify(failureIn(messages, error)),
             // Of its own wrong call the model has to hear what was wrong.
             redactToolErrors: false,
             onEnd: ({ messages: whole }) => {
@@ -145,6 +152,13 @@ export function modelRoutes(
       }),
     ),
   ];
+}
+
+/** What came before the newest message is condensed the next time, so the chat can go on. */
+function failureIn(messages: readonly UIMessage[], error: unknown) {
+  const failure = describeModelFailure(error);
+  if (failure.code !== "CONTEXT_WINDOW_EXCEEDED" || messages.length === 1) return failure;
+  return { code: "MODEL_CHAT_TOO_LONG", error: "This chat was too long for the model. It is condensed when you go on" };
 }
 
 /** What another studio has asked since is no part of the question. */

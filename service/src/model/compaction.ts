@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import {
   contextUsagePercent,
-  contextWindowTokens,
   estimateContext,
   estimateMessageTokens,
   isCompactionDue,
@@ -12,12 +11,14 @@ import {
   SYSTEM_PROMPT_TOKEN_ESTIMATE,
 } from "@corvane/agent-contracts";
 import type { UIMessage } from "ai";
+import { createModelWindows, type ModelWindows } from "./modelWindows.ts";
 import { describeModelFailure } from "./providerErrors.ts";
 import { withShortResults } from "./shortResults.ts";
 
 /** So much of the window the newest messages may keep. */
 const KEPT_SHARE = 0.3;
 const MAX_TOOL_FIELD_CHARS = 400;
+const CHARS_READ_PER_TOKEN = 2;
 const MAX_HELD_SUMMARIES = 100;
 
 interface CompactedChat {
@@ -40,7 +41,7 @@ interface Compactor {
   ): Promise<CompactedChat>;
 }
 
-export function createCompactor(): Compactor {
+export function createCompactor({ tokensOf }: Pick<ModelWindows, "tokensOf"> = createModelWindows()): Compactor {
   /** A studio that keeps a chat itself sends it whole each time. */
   const summaries = new Map<string, { readonly lastId: string; readonly summary: UIMessage }>();
 
@@ -53,7 +54,7 @@ export function createCompactor(): Compactor {
   return {
     async compact(chatId, model, given, takenBack, summarize) {
       const messages = withHeldSummary(chatId, given);
-      const window = contextWindowTokens(model);
+      const window = tokensOf(model);
       const estimate = estimateContext({ messages, systemPromptTokens: SYSTEM_PROMPT_TOKEN_ESTIMATE });
       const first = firstKept(messages, window * KEPT_SHARE);
       // Counted as the studio does, which lets the user go on for that.
@@ -65,10 +66,17 @@ export function createCompactor(): Compactor {
 
       const older = messages.slice(0, first);
       const conversation = older.map((message) => textOf(withShortResults(message, takenBack))).join("\n\n");
-      const text = await summarize(conversation).catch((error) => {
-        console.warn("A long chat couldn't be condensed:", describeModelFailure(error).error);
-        return "";
-      });
+      // The beginning is the first that a chat can do without, where all of it is too long for a summary, too.
+      const summarizeEnd = (error: unknown) => {
+        if (describeModelFailure(error).code !== "CONTEXT_WINDOW_EXCEEDED") throw error;
+        return summarize(conversation.slice(-window * CHARS_READ_PER_TOKEN));
+      };
+      const text = await summarize(conversation)
+        .catch(summarizeEnd)
+        .catch((error) => {
+          console.warn("A long chat couldn't be condensed:", describeModelFailure(error).error);
+          return "";
+        });
       // An empty summary would leave nothing of the conversation. What an earlier one stands for may not fit any more.
       if (!text.trim()) return { messages, isCompacted: false };
       const summary: UIMessage = {

@@ -1,9 +1,10 @@
-import { estimateContext } from "@corvane/agent-contracts";
-import type { UIMessage } from "ai";
+import { CONTEXT_WINDOW_TOKENS, estimateContext } from "@corvane/agent-contracts";
+import { APICallError, type UIMessage } from "ai";
 import { expect, it, vi } from "vitest";
 import { condensedTokensOf, createCompactor } from "./compaction.ts";
 import { modelMessagesOf } from "./conversation.ts";
 import { withoutFirstReadings } from "./fullTurn.ts";
+import { createModelWindows } from "./modelWindows.ts";
 
 const asked: UIMessage = { id: "u", role: "user", parts: [{ type: "text", text: "Louder" }] };
 
@@ -87,12 +88,32 @@ it("leaves out what was read first when a single turn fills the model", () => {
     },
   ];
   const leftOutOf = (messages: readonly UIMessage[]) =>
-    withoutFirstReadings(messages, "model")[1]!.parts.flatMap((part) =>
+    withoutFirstReadings(messages, CONTEXT_WINDOW_TOKENS)[1]!.parts.flatMap((part) =>
       "output" in part && "leftOut" in (part.output as object) ? part.toolCallId : [],
     );
   expect(leftOutOf(turnOf(100_000))).toEqual([]);
   expect(leftOutOf(turnOf(185_000))).toEqual(["1", "2"]);
   expect(leftOutOf(turnOf(900_000))).toEqual(["1", "2", "3"]);
+});
+
+it("condenses what a model has refused as too long", async () => {
+  const windows = createModelWindows();
+  const compactor = createCompactor(windows);
+  const said: UIMessage = { ...asked, parts: [{ type: "text", text: "la ".repeat(20_000) }] };
+  const chat = [1, 2, 3].flatMap((turn) => [
+    { ...said, id: `u${turn}` },
+    { ...answered({}), id: `a${turn}` },
+  ]);
+  const summarize = async (text: string) => {
+    const refusal = { message: "prompt is too long", url: "", requestBodyValues: {}, statusCode: 400 };
+    if (text.length > 110_000) throw new APICallError(refusal);
+    return "Short.";
+  };
+  const compact = () => compactor.compact("chat", "small", chat, new Set(), summarize);
+  expect((await compact()).isCompacted).toBe(false);
+  windows.refuse("small", chat);
+  expect((await compact()).messages.map(({ id }) => id)).toEqual([expect.stringMatching("summary"), "u3", "a3"]);
+  expect(windows.tokensOf("other")).toBe(CONTEXT_WINDOW_TOKENS);
 });
 
 it("puts each attached sound that the model can hear behind the words that announce it", async () => {

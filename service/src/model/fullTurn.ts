@@ -1,5 +1,4 @@
 import {
-  contextWindowTokens,
   estimateContext,
   estimateTokens,
   isNearContextLimit,
@@ -18,8 +17,7 @@ const LEFT_OUT =
  * A turn is never condensed, and in a large song the agent may read so much that the turn fills the model by itself.
  * Then what it read first is left out. What it has just asked for always stays.
  */
-export function withoutFirstReadings(messages: readonly UIMessage[], model: string): readonly UIMessage[] {
-  const window = contextWindowTokens(model);
+export function withoutFirstReadings(messages: readonly UIMessage[], window: number): readonly UIMessage[] {
   const estimate = estimateContext({ messages, systemPromptTokens: SYSTEM_PROMPT_TOKEN_ESTIMATE });
   if (!isNearContextLimit(estimate, window)) return messages;
 
