@@ -145,6 +145,12 @@ describe("effects", () => {
     planned.apply(start());
     const { left, right } = listen(planned, 0.5);
     expect(onsetOf(left)).toBe(onsetOf(right));
+
+    // The clips of the slow track are deleted. The metronome and the next take go by what the engine says.
+    const alone = clickEngine({ effects: [slow], latencySamples }, { pdcDelaySeconds: 6 / RATE });
+    alone.setPlan(preparePlan(planOf([trackOf(2, [region(1, 0, 1)])]), RATE));
+    alone.apply(start());
+    expect(onsetOf(listen(alone, 0.5).left)).toBe(0.1 * RATE + alone.latencyFrames);
   });
 
   test("what was changed live survives a plan, but an effect of another kind comes with it", () => {

@@ -21,10 +21,6 @@ export class AlignmentDelay {
     this.#sampleRate = sampleRate;
   }
 
-  get frames(): number {
-    return this.#frames;
-  }
-
   /** True while it holds sound that is still to come out. */
   get isRinging(): boolean {
     return this.#silentFrames < Math.max(this.#frames, this.#framesBefore);

@@ -72,6 +72,8 @@ export class Track {
   readonly #hush: Hush;
   /** Null until the track is first in a plan. */
   #plan: PlannedTrack | null = null;
+  /** Null while the present plan doesn't have the track: it has nothing to play. */
+  #planned: Pick<PlannedTrack, "latencyFrames" | "delayFrames"> | null = null;
 
   constructor(id: number, shared: SharedVoices, isPlayed: boolean) {
     this.id = id;
@@ -112,12 +114,12 @@ export class Track {
 
   /** How far the plan lets its tracks be behind; null for one that isn't in it. */
   get plannedLatency(): number | null {
-    return this.#plan && this.#plan.latencyFrames + this.#plan.delayFrames;
+    return this.#planned && this.#planned.latencyFrames + this.#planned.delayFrames;
   }
 
   /** The latency of the effects beyond what the plan has allowed for: for other tracks, all that it lets its own have. */
   unplannedLatency(plannedLatency: number): number {
-    return this.effects.latencyFrames - (this.#plan?.latencyFrames ?? plannedLatency);
+    return this.effects.latencyFrames - (this.#planned?.latencyFrames ?? plannedLatency);
   }
 
   /** True once it has been in a plan. The studio tells a track's mix before. */
@@ -125,13 +127,8 @@ export class Track {
     return this.#plan !== null;
   }
 
-  /** How far the track's sound is behind the transport. */
-  get latencyFrames(): number {
-    return this.effects.latencyFrames + this.#delay.frames;
-  }
-
   alignBy(frames: number): void {
-    this.#delay.setFrames((this.#plan?.delayFrames ?? 0) + frames, !this.fader.isSilent);
+    this.#delay.setFrames((this.#planned?.delayFrames ?? 0) + frames, !this.fader.isSilent);
   }
 
   setMix(mix: Partial<TrackMixParams>, rampMs: number, isPlaying: boolean): void {
@@ -178,6 +175,7 @@ export class Track {
    * automation no longer moves. `frame` is that of the timeline, or null while the transport stands still.
    */
   setPlan(plan: PlannedTrack | null, frame: number | null, continuity: PlanContinuity): void {
+    this.#planned = plan;
     if (plan) this.#takeSettings(plan);
     if (!this.isPlayed) return;
     const released = this.#automation.setCurves(plan?.automation ?? [], (target) => this.#moverOf(target));
