@@ -192,10 +192,12 @@ function applyAtFormerTempo<Applied extends { readonly snapshot: EngineProjectSn
     const setsTempo = ops.some((op) => op.type === "project.update" && op.updates.tempo !== undefined);
     if (!formerTempo || !tempo || formerTempo === tempo || setsTempo || !operationRefusal(error)) throw error;
     const setTempo = (to: number): ProjectOperation => ({ type: "project.update", updates: { tempo: to } });
+    // An older project can have a tempo that no operation may set. A slower one leaves more room.
+    const toFormer = setTempo(Math.floor(formerTempo));
     try {
-      const { snapshot } = apply(live, [setTempo(formerTempo)]);
+      const { snapshot } = apply(live, [toFormer]);
       const placed = ops.map((op) => withRetimedGuard(live, snapshot, op));
-      return apply(live, [setTempo(formerTempo), ...placed, setTempo(tempo)]);
+      return apply(live, [toFormer, ...placed, setTempo(tempo)]);
     } catch {
       throw error;
     }

@@ -1,4 +1,4 @@
-import type { ProjectOperation } from "@corvane/project-ops";
+import { type ProjectOperation, validateOps } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { catchUp, edit, present, sentTypes } from "../../testing/otherDevice.ts";
@@ -295,7 +295,8 @@ it.each<[string, ProjectOperation]>([
   const moved = testAudioClip(9, { id: testId(60), name: "Take", startBeat: 40 });
   const clips = [testAudioClip(8), ...(placing.type === "clip.update" ? [moved] : [])];
   const tracks = [testTrack({ trackKind: "audio" })];
-  const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips }, { tempo: 120 }));
+  // Older projects can have such a tempo. No operation may set it.
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips }, { tempo: 119.5 }));
   knowSound(store);
   // As the page sends it: versions have to match.
   applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "place", ops: [placing] });
@@ -315,5 +316,6 @@ it.each<[string, ProjectOperation]>([
         { startBeat: 8, lengthBeats: tempo / 15, name: "Best" },
       ],
     });
+    for (const { operation } of listOutboxEntries(store, PROJECT_ID)) validateOps(operation.ops);
   }
 });
