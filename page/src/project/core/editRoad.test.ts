@@ -382,6 +382,12 @@ it("puts notes that an older project has on a track itself into its first clip, 
   await vi.waitFor(() => expect(pendingSessionIntents(session)).toEqual([]));
   expect([getAppView().entities.tracks.get(BASS)?.ravoscript, currentHistory()?.undo ?? []]).toEqual(["", []]);
 
+  // The user takes the hosted service's project, and gives up all that waits here.
+  await requireLocalProjectBridge().discardConflictedOperations(projectId);
+  await rereadWorkingState(session);
+  await vi.waitFor(async () => expect(await storedClip(clips()[0]!.id)).toMatchObject({ ravoscript }));
+  await vi.waitFor(() => expect(pendingSessionIntents(session)).toEqual([]));
+
   await submitClipDelete(projectId, clips()[0]!.id, VERSION);
   await rereadWorkingState(session);
   expect([clips(), pendingSessionIntents(session)]).toEqual([[], []]);

@@ -31,12 +31,18 @@ function tracksWithOwnNotes(openProjectId: string): TrackRecord[] {
   return tracks.filter(({ id, ravoscript }) => ravoscript.trim() !== "" && !lists.clipsByTrack.get(id)?.length);
 }
 
+/** The clips that this page has asked for already. */
+const askedFor = new Set<string>();
+
 async function giveFirstClip(projectId: string, { id: trackId, ravoscript }: TrackRecord): Promise<void> {
   const meter = getActiveMeter(getAppView());
   const id = firstClipId(trackId);
   const place = { startBeat: 0, lengthBeats: lengthForScript(ravoscript, 0, meter), contentOffsetBeats: 0 };
   const clip = { id, trackId, name: "Clip", ravoscript, ...place };
-  const outcome = await submitClipCreate(projectId, clip, { requestKey: id });
+  // Given up with other work that waited here, a request is never carried out again.
+  const requestKey = askedFor.has(id) ? crypto.randomUUID() : id;
+  askedFor.add(id);
+  const outcome = await submitClipCreate(projectId, clip, { requestKey });
   if (outcome.status === "accepted") return;
   pageLogger.warn("[projectClient] the notes of a track itself got no clip", outcome.status);
 }
