@@ -1,5 +1,5 @@
 import type { UserPresetEnvelope } from "@corvane/sound-catalog";
-import { DEFAULT_SYNTH_PATCH } from "@corvane/sound-catalog";
+import { DEFAULT_SYNTH_PATCH, SAMPLE_TOO_LARGE_MESSAGE } from "@corvane/sound-catalog";
 import { afterEach, beforeEach, describe, expect, it, test, vi } from "vitest";
 import { canAuditionOption } from "./audition/auditionRules.ts";
 import {
@@ -245,6 +245,12 @@ describe("the user's presets", () => {
     bridge.save.mockResolvedValue({ ok: true, value: envelope(3) });
     bridge.list.mockRejectedValueOnce(new Error("gone"));
     expect(await saveUserPreset({ name: "Mine 3", patch: {} })).toMatchObject({ ok: true });
+  });
+
+  it("says in words for people that a sample is too large", async () => {
+    bridge.save.mockResolvedValue({ ok: false, code: "INVALID_PATCH", message: SAMPLE_TOO_LARGE_MESSAGE });
+    const message = expect.stringMatching(/^This sound's sample is too large .* 2 MB/);
+    expect(await saveUserPreset({ name: "Mine 3", patch: {} })).toMatchObject({ code: "INVALID_PATCH", message });
   });
 
   it("gives a track no sample that only the library has", async () => {
