@@ -16,6 +16,8 @@ interface HeldNote {
   readonly pitch: number;
   readonly startBeats: number;
   readonly startTimeMs: number;
+  /** At earlier tempos, before that time. */
+  readonly earlierBeats: number;
   readonly velocity: number;
   readonly loop: BeatSpan | null;
 }
@@ -56,12 +58,25 @@ export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder
     const { startBeats, endBeats } = clock.loop;
     return { startBeats, endBeats };
   };
+  let { tempo } = clock;
   const beatsIn = (ms: number) => {
-    const beats = ((ms / 1000) * (clock.tempo > 0 ? clock.tempo : DEFAULT_TEMPO)) / 60;
+    const beats = ((ms / 1000) * (tempo > 0 ? tempo : DEFAULT_TEMPO)) / 60;
     return Number.isFinite(beats) ? beats : 0;
   };
 
+  function followTempo(): void {
+    if (clock.tempo === tempo) return;
+    const now = performance.now();
+    for (const [pitch, note] of held) {
+      const earlierBeats = note.earlierBeats + beatsIn(now - note.startTimeMs);
+      held.set(pitch, { ...note, startTimeMs: now, earlierBeats });
+    }
+    tempo = clock.tempo;
+  }
+
+  /** To be called often: the tempo may change. */
   function computeBeatFromTimestamp(timeMs: number): number {
+    followTempo();
     const time = midiEventTimestamp(timeMs);
     const elapsed = Math.max(0, beatsIn(time - clock.startMs));
     const loop = activeLoop();
@@ -80,9 +95,10 @@ export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder
 
   /** Measured by the time that the key was down: beats jump in a loop, and a little whenever the engine tells its place. */
   function endOf(note: HeldNote, timeMs: number, shortestBeats = MIN_RECORDED_NOTE_BEATS): MidiTakeNote {
-    const { pitch, velocity, startBeats, startTimeMs, loop } = note;
+    const { pitch, velocity, startBeats, startTimeMs, earlierBeats, loop } = note;
     const time = midiEventTimestamp(timeMs);
-    const heldBeats = beatsIn((time < startTimeMs ? Math.max(startTimeMs, performance.now()) : time) - startTimeMs);
+    const heldMs = (time < startTimeMs ? Math.max(startTimeMs, performance.now()) : time) - startTimeMs;
+    const heldBeats = earlierBeats + beatsIn(heldMs);
     const finish = (length: number, start = startBeats) => ({
       pitch,
       velocity,
@@ -109,7 +125,7 @@ export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder
     const startTimeMs = midiEventTimestamp(timeMs);
     const replaced = noteOff(pitch, startTimeMs);
     const startBeats = computeBeatFromTimestamp(startTimeMs);
-    held.set(pitch, { pitch, velocity, startTimeMs, startBeats, loop: activeLoop() });
+    held.set(pitch, { pitch, velocity, startTimeMs, earlierBeats: 0, startBeats, loop: activeLoop() });
     return replaced;
   }
 
@@ -148,7 +164,10 @@ export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder
       const ending = [...held.values()].filter((note) => !isEarly(note));
       const ended = [...takeNotes(), ...ending.map((note) => endOf(note, startTimeMs))];
       held = new Map(
-        Array.from(held, ([pitch, note]) => [pitch, { ...note, startTimeMs, startBeats: loop.startBeats, loop }]),
+        Array.from(held, ([pitch, note]) => [
+          pitch,
+          { ...note, startTimeMs, earlierBeats: 0, startBeats: loop.startBeats, loop },
+        ]),
       );
       return ended;
     },

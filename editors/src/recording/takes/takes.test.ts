@@ -88,6 +88,17 @@ describe("the recorder", () => {
   it("takes a first beat that was struck early for the first beat", () => {
     expect(record([[60, 3.95, 5]])).toEqual([[0, 1.05]]);
   });
+  it("counts the beats of a held note at the tempo at which each was played", () => {
+    const clock = { tempo: 120, startMs: performance.now(), startBeat: 0 };
+    const recorder = createMidiInputRecorder(clock);
+    recorder.noteOn(60, 100, performance.now());
+    vi.advanceTimersByTime(1000);
+    clock.tempo = 60;
+    recorder.computeBeatFromTimestamp(performance.now());
+    vi.advanceTimersByTime(1000);
+    recorder.noteOff(60, performance.now());
+    expect(times(recorder.notes)).toEqual([[0, 3]]);
+  });
 });
 
 describe("the notes of a take go", () => {
