@@ -376,11 +376,14 @@ it("puts notes that an older project has on a track itself into its first clip, 
   const stop = startOwnNotesMigration();
   projectId = testId(++projectNumber);
   const ravoscript = "N: C4 @1:1 → 1\nN: D4 @3:1 → 2";
-  session = await openProject(testProject(projectId, [testTrack(1, { ravoscript }), testTrack(2)], []));
+  const tracks = [testTrack(1, { ravoscript }), testTrack(2, { ravoscript: "No notes" })];
+  page.calls.length = 0;
+  session = await openProject(testProject(projectId, tracks, []));
   const clips = () => [...getAppView().entities.clips.values()];
   await vi.waitFor(() => expect(clips()).toMatchObject([{ trackId: BASS, startBeat: 0, lengthBeats: 12, ravoscript }]));
   await vi.waitFor(() => expect(pendingSessionIntents(session)).toEqual([]));
   expect([getAppView().entities.tracks.get(BASS)?.ravoscript, currentHistory()?.undo ?? []]).toEqual(["", []]);
+  expect(page.calls.filter((call) => call === "apply-local-mutation")).toHaveLength(1);
 
   // The user takes the hosted service's project, and gives up all that waits here.
   await requireLocalProjectBridge().discardConflictedOperations(projectId);

@@ -28,16 +28,18 @@ function tracksWithOwnNotes(openProjectId: string): TrackRecord[] {
   const { projectId, entities, lists } = getAppView();
   if (projectId !== openProjectId) return [];
   const tracks = (lists.tracksByProject.get(projectId) ?? []).flatMap((id) => entities.tracks.get(id) ?? []);
-  return tracks.filter(({ id, ravoscript }) => ravoscript.trim() !== "" && !lists.clipsByTrack.get(id)?.length);
+  return tracks.filter(({ id, ravoscript }) => !lists.clipsByTrack.get(id)?.length && lengthOf(ravoscript) > 0);
 }
+
+/** Nothing for a text without notes. */
+const lengthOf = (ravoscript: string) => lengthForScript(ravoscript, 0, getActiveMeter(getAppView()));
 
 /** The clips that this page has asked for already. */
 const askedFor = new Set<string>();
 
 async function giveFirstClip(projectId: string, { id: trackId, ravoscript }: TrackRecord): Promise<void> {
-  const meter = getActiveMeter(getAppView());
   const id = firstClipId(trackId);
-  const place = { startBeat: 0, lengthBeats: lengthForScript(ravoscript, 0, meter), contentOffsetBeats: 0 };
+  const place = { startBeat: 0, lengthBeats: lengthOf(ravoscript), contentOffsetBeats: 0 };
   const clip = { id, trackId, name: "Clip", ravoscript, ...place };
   // Given up with other work that waited here, a request is never carried out again.
   const requestKey = askedFor.has(id) ? crypto.randomUUID() : id;
