@@ -176,6 +176,12 @@ it("draws of a long chat only what is near the view, and keeps the end in view",
   const distance = "Math.abs(document.querySelector('[data-message-id=m1000]')?.getBoundingClientRect().top - 380)";
   await expect.poll(() => page.evaluate(distance)).toBeLessThan(40);
   expect(await drawn.count()).toBeLessThan(400);
+  // At once for who wants nothing to move.
+  await page.emulateMedia({ reducedMotion: "reduce" });
+  const goBack =
+    "document.querySelector('[data-chat-message-list]').scrollTop -= 150; probe.scrollToChatMessage('m1000');";
+  expect(await page.evaluate(`${goBack} ${distance}`)).toBeLessThan(40);
+  await page.emulateMedia({ reducedMotion: null });
   expect(errors).toEqual([]);
 });
 

@@ -2,7 +2,9 @@ import { useSyncExternalStore } from "react";
 
 const query = () => globalThis.matchMedia?.("(prefers-reduced-motion: reduce)");
 
-export const usePrefersReducedMotion = (): boolean => useSyncExternalStore(subscribe, () => query()?.matches ?? false);
+export const prefersReducedMotion = (): boolean => query()?.matches ?? false;
+
+export const usePrefersReducedMotion = (): boolean => useSyncExternalStore(subscribe, prefersReducedMotion);
 
 function subscribe(listener: () => void): () => void {
   const media = query();

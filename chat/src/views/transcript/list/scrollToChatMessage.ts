@@ -1,3 +1,5 @@
+import { prefersReducedMotion } from "../activity/reducedMotion.ts";
+
 /** So many frames nothing may move before the place of a message is held to be its own. */
 const STILL_FRAMES = 10;
 const MAX_WAIT_MS = 2000;
@@ -10,7 +12,10 @@ export async function scrollToChatMessage(messageId: string): Promise<void> {
   const id = CSS.escape(messageId);
   const findMessage = () => document.querySelector(`[data-message-id="${id}"]`);
   const drawn = findMessage();
-  if (drawn) return drawn.scrollIntoView({ behavior: "smooth", block: "center" });
+  if (drawn) {
+    const behavior = prefersReducedMotion() ? "instant" : "smooth";
+    return drawn.scrollIntoView({ behavior, block: "center" });
+  }
 
   const end = performance.now() + MAX_WAIT_MS;
   let top = Number.NaN;
