@@ -56,5 +56,7 @@ test("says when one leaves the nightly builds", () => {
   );
   expect(describeUpdateChannel("stable", ready, "1.4.0-rc.2")).toBe("You'll get stable releases only.");
   // Nothing of what is chosen here reaches it.
-  expect(describeUpdateChannel("nightly", { ...NO_UPDATE, canInstall: false }, "1.4.0")).toMatch(/package decides/);
+  expect(describeUpdateChannel("nightly", { ...NO_UPDATE, canInstall: false }, "1.4.0")).toMatch(
+    /only be told.*package decides/,
+  );
 });

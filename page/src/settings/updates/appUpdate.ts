@@ -94,7 +94,7 @@ export function describeUpdateChannel(
   { status, pendingVersion, canInstall }: Pick<UpdateDescription, "status" | "pendingVersion" | "canInstall">,
   appVersion: string | null,
 ): string {
-  if (!canInstall) return "This build's package decides which releases you get.";
+  if (!canInstall) return "You'll only be told of them. This build's package decides which releases you get.";
   if (channel === "nightly") return "You'll get a new build most days, tested less than stable.";
   const version = (status === "READY" && pendingVersion) || appVersion;
   if (!version?.includes("-")) return "You'll get stable releases only.";
