@@ -130,6 +130,17 @@ describe("taking the agent's changes back", () => {
     expect(requireProjectState(store, PROJECT_ID).workingSnapshot.clips[0]?.name).toBe("Verse");
   });
 
+  it("isn't held up by a new track above, and leaves it there", () => {
+    const { apply, revert, look } = openSong();
+    const before = look();
+    apply("pan", { type: "track.update", trackId: LEAD_ID, updates: { pan: 0.5 } });
+    apply("track", createTrack);
+    const track = { id: testId(51), name: "Mine", trackKind: "midi", orderIndex: 0 } as const;
+    apply("user", { type: "track.create", track });
+    expect(revert(["track", "pan"])).toMatchObject({ status: "reverted" });
+    expect(look()).toEqual({ ...before, tracks: [[track.id, "Mine"], ...before.tracks] });
+  });
+
   it("isn't held up by a change that changed nothing", () => {
     const { store, apply, revert, look } = openSong();
     const before = look();

@@ -7,6 +7,7 @@ import {
   type GuardedProjectInverse,
   type HistoryMeter,
   type ProjectOperation,
+  type TrackRecord,
 } from "@corvane/project-ops";
 
 type StagedInverse =
@@ -32,7 +33,7 @@ export function stageReceiptInverse(
   if (inverse.supported && inverse.inverseOps.length === 0) return { status: "staged", snapshot, operations: [] };
   const conflicts =
     mode === "guarded"
-      ? findGuardedInverseConflicts(snapshot, withLaterNames(inverse, snapshot), inverse.beforeSnapshots)
+      ? findGuardedInverseConflicts(snapshot, withLaterNamesAndPlaces(inverse, snapshot), inverse.beforeSnapshots)
       : [];
   if (conflicts.length > 0) return { status: "conflict", conflicts };
   if (!isRevertible(inverse))
@@ -41,14 +42,17 @@ export function stageReceiptInverse(
   return { status: "staged", ...planInverseOn(snapshot, inverse, { meter, now: () => now }) };
 }
 
-/** A track or clip that was renamed since keeps that name when something else of it is taken back. */
-function withLaterNames(
+/**
+ * A track or clip that was renamed since keeps that name when something else of it is taken back, and so does a track its
+ * place: each new one above has moved it.
+ */
+function withLaterNamesAndPlaces(
   { beforeSnapshots: before, afterSnapshots: after }: GuardedProjectInverse,
   { tracks, clips }: EngineProjectSnapshot,
 ): EntitySnapshots {
   return {
     ...after,
-    tracks: renamedAs(tracks, before.tracks, after.tracks),
+    tracks: placedAs(tracks, before.tracks, renamedAs(tracks, before.tracks, after.tracks)),
     clips: renamedAs(clips, before.clips, after.clips),
   };
 }
@@ -63,6 +67,20 @@ function renamedAs<Entity extends { readonly id: string; readonly name: string }
     Object.entries(after).map(([id, entity]) => {
       const name = before[id]?.name === entity.name ? names.get(id) : undefined;
       return [id, name === undefined ? entity : { ...entity, name }];
+    }),
+  );
+}
+
+function placedAs(
+  live: readonly TrackRecord[],
+  before: ById<TrackRecord>,
+  after: ById<TrackRecord>,
+): ById<TrackRecord> {
+  const places = new Map(live.map(({ id, orderIndex }) => [id, orderIndex]));
+  return Object.fromEntries(
+    Object.entries(after).map(([id, track]) => {
+      const wasMoved = before[id] !== undefined && before[id].orderIndex !== track.orderIndex;
+      return [id, { ...track, orderIndex: (wasMoved ? undefined : places.get(id)) ?? track.orderIndex }];
     }),
   );
 }
