@@ -98,6 +98,10 @@ test("only who comes to the notes with keys sees a ring around them", async () =
   await click(4.5, 72);
   await expectSelected("1 note");
   expect(await hasRing()).toBe(false);
+  await page.mouse.click(...(await at(4.5, 72)), { button: "right" });
+  await page.getByRole("menuitem", { name: "Select all notes" }).click();
+  await expectSelected("3 notes");
+  expect(await hasRing()).toBe(false);
   await page.keyboard.press("Tab");
   await page.keyboard.press("Shift+Tab");
   expect(await hasRing()).toBe(true);

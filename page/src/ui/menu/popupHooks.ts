@@ -140,15 +140,21 @@ function isInsideAny(target: Element, elements: readonly HTMLElement[]): boolean
 /** While open, remembers who had the focus, and hands it back unless somebody else has it by then. */
 export function useReturnFocus(isOpen: boolean, panelRef: ElementRef): void {
   // Read while rendering: when the panel is there, something in it may have taken the focus already.
-  const before = useRef<Element | null>(null);
-  if (isOpen) before.current ??= document.activeElement;
+  const before = useRef<{ readonly element: Element | null; readonly hasRing: boolean } | null>(null);
+  if (isOpen) {
+    const { activeElement: element } = document;
+    before.current ??= { element, hasRing: element?.matches(":focus-visible") === true };
+  }
   useLayoutEffect(() => {
     if (!isOpen) return undefined;
     const panel = panelRef.current;
     return () => {
       const { activeElement } = document;
       const isFree = !activeElement || activeElement === document.body || panel?.contains(activeElement);
-      if (isFree && before.current instanceof HTMLElement) before.current.focus({ preventScroll: true });
+      const { element, hasRing = false } = before.current ?? {};
+      // By itself, the browser would show a ring also to who has only used the mouse.
+      const focusVisible = hasRing || document.documentElement.dataset.focusSource === "keyboard";
+      if (isFree && element instanceof HTMLElement) element.focus({ preventScroll: true, focusVisible });
       before.current = null;
     };
   }, [isOpen, panelRef]);
