@@ -14,6 +14,7 @@ interface LeftFocus {
   readonly element: Element;
   readonly wasTyping: boolean;
   readonly wasInDialog: boolean;
+  readonly wasInOwn: boolean;
 }
 
 const MOST_PLACES = 12;
@@ -21,7 +22,7 @@ const DIALOG = "[aria-modal=true]";
 /** What comes and goes has no neighbours that anybody would mean. */
 const POPUP = `${DIALOG}, .popup, [role=menu], [role=listbox]`;
 const FOCUSABLE = "button, a[href], [tabindex]:not([tabindex='-1'])";
-/** Who has it looks after its focus by itself, and there Delete means what is selected. */
+/** Who has it looks after its focus by itself while its controls are there, and there Delete means what is selected. */
 const OWN_FOCUS = "[data-own-focus]";
 
 let heldKeys: readonly string[] = [];
@@ -38,10 +39,12 @@ export function keepFocus(signal: AbortSignal): void {
 
   function look() {
     if (!left || !document.hasFocus()) return;
-    const { element, wasTyping, wasInDialog } = left;
+    const { element, wasTyping, wasInDialog, wasInOwn } = left;
     left = null;
+    if (wasInOwn && element.isConnected) return;
     const isLost = document.activeElement === null || document.activeElement === document.body;
-    if (isLost) findPlace(places, element, wasTyping)?.focus({ preventScroll: true });
+    const near = wasInOwn ? placesAround(places, element) : places;
+    if (isLost) findPlace(near, element, wasTyping)?.focus({ preventScroll: true });
     const { activeElement } = document;
     if (!isLost && (!wasInDialog || activeElement?.closest(DIALOG))) return;
     const isSelection = activeElement?.closest(OWN_FOCUS) != null;
@@ -60,8 +63,13 @@ export function keepFocus(signal: AbortSignal): void {
     if (places.length > MOST_PLACES) places.shift();
   });
   listen("focusout", ({ target }) => {
-    if (isPointerDown || !(target instanceof Element) || target.closest(OWN_FOCUS)) return;
-    left = { element: target, wasTyping: isEditableTarget(target), wasInDialog: target.closest(DIALOG) !== null };
+    if (isPointerDown || !(target instanceof Element)) return;
+    left = {
+      element: target,
+      wasTyping: isEditableTarget(target),
+      wasInDialog: target.closest(DIALOG) !== null,
+      wasInOwn: target.closest(OWN_FOCUS) !== null,
+    };
     // Whoever closes something may hand the focus back by itself, in the next frame at the latest.
     requestAnimationFrame(() => setTimeout(look));
   });
@@ -88,6 +96,12 @@ function placeOf(element: HTMLElement): FocusPlace {
     path.unshift({ each, parent, index: shownChildren(parent).indexOf(each) });
   }
   return { element, path };
+}
+
+/** Those that shared with the lost one what is still there. From a view that has gone, the keys go to the one in its place. */
+function placesAround(places: readonly FocusPlace[], lost: Element): readonly FocusPlace[] {
+  const gone = places.find(({ element }) => element === lost)?.path.find(({ each }) => !each.isConnected);
+  return places.filter(({ path }) => path.some(({ parent }) => parent === gone?.parent));
 }
 
 /** The last one that can have it. Who has left a field by key is done with typing. */

@@ -230,6 +230,22 @@ test("a focus that is lost goes back, and Enter and Backspace don't become comma
   expect(await enterAndBackspace()).toEqual(["edit.insert key", "edit.delete key"]);
 });
 
+test("an editor's button that goes leaves the focus beside it, and a view that goes leaves it to the next one", async () => {
+  await page.evaluate(() => {
+    document.querySelector("p")!.innerHTML =
+      "<section data-own-focus><div><button>View</button><button>8 notes</button></div></section>";
+  });
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  await page.locator("input").focus();
+  await press("Tab", "Tab");
+  expect(await focused()).toBe("8 notes");
+  await page.getByRole("button", { name: "8 notes" }).evaluate((button) => button.remove());
+  await expect.poll(focused).toBe("View");
+  await page.locator("section div").evaluate((view) => view.remove());
+  await page.waitForTimeout(100);
+  expect(await page.evaluate(() => document.activeElement === document.body)).toBe(true);
+});
+
 test("Escape closes the newest layer, and below a dialog only the application's shortcuts work", async () => {
   await page.evaluate(() => {
     keyboard.pushEscapeHandler(() => void log.push("below"));
