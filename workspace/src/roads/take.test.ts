@@ -9,12 +9,15 @@ it("records the computer's keyboard over a loop, quantises the take, and takes t
   const started = await startStudio();
   const { studio, page, data } = started;
   await beginProject(started);
-  await studio.getByRole("button", { name: "Arm for recording" }).click();
   await studio.getByRole("button", { name: "Loop", exact: true }).click();
+  const arm = studio.getByRole("button", { name: "Arm for recording" });
+  await arm.focus();
+  for (const key of ["Shift+Tab", "Tab", "Enter"]) await page.keyboard.press(key);
+  await expect.poll(() => arm.getAttribute("aria-pressed")).toBe("true");
   const record = studio.getByRole("button", { name: "Record", exact: true });
   const { height } = (await record.boundingBox())!;
   const countInHeight = heightWhenSeen(studio, "Count-in...");
-  await record.click();
+  await page.keyboard.press("r");
   expect(await countInHeight).toBe(height);
   await studio.getByRole("button", { name: "Stop recording" }).waitFor();
 
@@ -28,7 +31,8 @@ it("records the computer's keyboard over a loop, quantises the take, and takes t
   await play("d", "3.2");
   // The loop has come round: the take goes on, and keeps what was played before.
   await play("g", "1.1");
-  await page.keyboard.press("r");
+  // The focus is still on the Arm button.
+  await page.keyboard.press("Space");
   await expect.poll(() => keptNotes(data).map((note) => note.split(" ")[1])).toEqual(["G3", "C3", "E3"]);
   const played = keptNotes(data);
 

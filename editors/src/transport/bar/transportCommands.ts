@@ -1,4 +1,5 @@
 import type { AppCommand } from "@corvane/agent";
+import { giveKeysToEditor } from "@corvane/page/keyboard";
 import { getPlaybackControls } from "@corvane/playback/host";
 import {
   getRecordingCommands,
@@ -33,5 +34,11 @@ export const toggleRecording = (): void => getRecordingCommands()?.toggleRecordi
 /** For the registry of commands. */
 export const transportCommandBehaviours = {
   "transport.play-stop": { run: () => void playOrStop() },
-  "transport.record": { run: () => void toggleRecording() },
+  "transport.record": {
+    run() {
+      toggleRecording();
+      // The next Space ends the take. On the Arm button, reached by keyboard, it would disarm the track meanwhile.
+      giveKeysToEditor();
+    },
+  },
 } as const satisfies Readonly<Record<string, Pick<AppCommand, "run">>>;
