@@ -3,6 +3,7 @@ import { selectionStore } from "@corvane/page/appState";
 import { useProjectTrackIds } from "@corvane/page/project/read";
 import { DetailEmptyTabState } from "@corvane/page/ui";
 import { useLayoutEffect, useRef } from "react";
+import { enterInView } from "../timeline/scroll/enterInView.ts";
 import { MixerScale } from "./MixerScale.tsx";
 import { MasterChannelStrip } from "./master/MasterChannelStrip.tsx";
 import { MetersInLine } from "./meters/MetersInLine.tsx";
@@ -22,6 +23,7 @@ export function MixSection() {
     observer.observe(viewport.current!);
     return () => observer.disconnect();
   }, []);
+  useLayoutEffect(() => enterInView(viewport.current!, viewport.current!), []);
   const selectedId = selectionStore.use.trackId();
   useLayoutEffect(() => revealStrip(viewport.current!, selectedId), [selectedId]);
   return (

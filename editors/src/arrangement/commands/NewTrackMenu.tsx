@@ -29,6 +29,12 @@ export function NewTrackMenu({ actions, isOpen, onOpenChange }: NewTrackMenuProp
     close();
     void action();
   };
+  const create = (action: NewTrackActions["createMidiTrack"]) =>
+    choose(async () => {
+      const track = await action();
+      // With a pointer, the keys are the studio's anyway.
+      if (track && triggerRef.current?.matches(":focus-visible")) focusTrackName(track.id);
+    });
   return (
     <>
       <Button
@@ -53,8 +59,8 @@ export function NewTrackMenu({ actions, isOpen, onOpenChange }: NewTrackMenuProp
             style={{ top, left, width: MENU_WIDTH }}
             onKeyDown={handleMenuKeyNavigation}
           >
-            <MenuRow icon="music" label="MIDI track" onSelect={choose(actions.createMidiTrack)} />
-            <MenuRow icon="audio-waveform" label="Audio track" onSelect={choose(actions.createAudioTrack)} />
+            <MenuRow icon="music" label="MIDI track" onSelect={create(actions.createMidiTrack)} />
+            <MenuRow icon="audio-waveform" label="Audio track" onSelect={create(actions.createAudioTrack)} />
             <hr className={MENU_SEPARATOR_CLASS} />
             <MenuRow
               icon="upload"
@@ -73,4 +79,10 @@ export function NewTrackMenu({ actions, isOpen, onOpenChange }: NewTrackMenuProp
       )}
     </>
   );
+}
+
+/** From there, the keys go on to the track's clips and controls. */
+function focusTrackName(trackId: string): void {
+  const row = document.querySelector(`.track-header[data-track-id="${trackId}"]`);
+  row?.querySelector<HTMLElement>(".track-name")?.focus({ preventScroll: true });
 }

@@ -36,12 +36,12 @@ export function useArrangementNewTrackActions() {
       isAudioImporting,
       audioImportError,
       audioImportWarning,
-      createMidiTrack() {
+      async createMidiTrack() {
         latest.current.upload.clearError();
-        createMidiTrack().catch((error) => latest.current.warn(error, "Failed to create track"));
+        return createMidiTrack().catch((error) => latest.current.warn(error, "Failed to create track"));
       },
-      createAudioTrack() {
-        createAudioTrack().catch((error) => latest.current.warn(error, "Failed to create audio track"));
+      async createAudioTrack() {
+        return createAudioTrack().catch((error) => latest.current.warn(error, "Failed to create audio track"));
       },
       async importMidi() {
         latest.current.upload.clearError();

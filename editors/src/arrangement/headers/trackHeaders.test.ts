@@ -250,6 +250,17 @@ test("headers that have been scrolled away show the next tracks, and the Tab key
     await long.keyboard.press("Tab");
   }
   expect(await focused()).toMatch(/^Part 27/);
+
+  const inView = await shown();
+  const newTrack = long.getByRole("button", { name: "New track" });
+  await newTrack.focus();
+  for (const key of ["Tab", "Tab"]) await long.keyboard.press(key);
+  expect(await focused()).toMatch(/^Part 25/);
+  expect(await shown()).toEqual(inView);
+  await newTrack.focus();
+  for (const key of ["Enter", "ArrowDown", "Enter"]) await long.keyboard.press(key);
+  await expect.poll(focused).toMatch(/^Track 1/);
+  expect((await shown()).at(-1)).toBe("Track 1");
 });
 
 test("the lanes of the last track in view come into view when they are opened", async () => {

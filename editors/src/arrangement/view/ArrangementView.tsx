@@ -20,6 +20,7 @@ import { useArrangementFileDrop } from "../../media/index.ts";
 import { MetersInLine } from "../../mixer/index.ts";
 import { useThemeColors } from "../../timeline/colors/useThemeColors.ts";
 import { arrangementGridBeats } from "../../timeline/grid/gridLines.ts";
+import { enterInView } from "../../timeline/scroll/enterInView.ts";
 import { HorizontalOverlayScrollbar, VerticalOverlayScrollbar } from "../../timeline/scroll/OverlayScrollbar.tsx";
 import { ZoomControl } from "../../timeline/scroll/ZoomControl.tsx";
 import { readClipFont } from "../clips/ClipsPicture.tsx";
@@ -348,6 +349,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
               className="track-list"
               style={{ width: leading }}
               onContextMenu={(event) => commands.handleTracksContextMenu(event)}
+              ref={followTabIntoList}
               {...inTrackList}
             >
               <MetersInLine line="down" order={rows}>
@@ -452,3 +454,6 @@ function ScrollbarOf({
 }) {
   return children(useSyncExternalStore(scroll.subscribe, scroll.get));
 }
+
+const followTabIntoList = (list: HTMLElement | null) =>
+  list ? enterInView(list, list.closest(".arrangement-body")!) : undefined;
