@@ -20,6 +20,8 @@ const EDITOR = "[data-editor-keys]";
 let focused: Element | null = null;
 /** By keyboard, or by `focusOnPurpose`. */
 let isFocusMeant = false;
+/** By the last press of a pointer. A menu that it has opened gives the focus back to it, whatever keys moved in there. */
+let pressed: Element | null = null;
 
 /** For a control that the user is to press next, such as a question's first answer: Enter and Space go to it. */
 export function focusOnPurpose(control: HTMLElement): void {
@@ -57,7 +59,14 @@ export function trackFocusSource(signal: AbortSignal): void {
       // The window coming back focuses the same element again.
       if (target === focused) return;
       focused = target as Element;
-      isFocusMeant = document.documentElement.dataset.focusSource === "keyboard";
+      isFocusMeant = document.documentElement.dataset.focusSource === "keyboard" && !focused.contains(pressed);
+    },
+    options,
+  );
+  window.addEventListener(
+    "keydown",
+    ({ key }) => {
+      if (key === "Tab") pressed = null;
     },
     options,
   );
@@ -70,8 +79,9 @@ export function trackFocusSource(signal: AbortSignal): void {
   );
   window.addEventListener(
     "pointerdown",
-    () => {
+    ({ target }) => {
       isFocusMeant = false;
+      pressed = target as Element;
     },
     options,
   );

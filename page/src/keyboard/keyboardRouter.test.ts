@@ -199,8 +199,15 @@ test("arrows, Delete and Enter stay with what was reached by keyboard, unless th
   expect(await edit()).toEqual([]);
   await press("Tab");
   expect(await edit()).toEqual(commands);
-  await page.getByRole("button", { name: "Mute" }).click();
+  const mute = page.getByRole("button", { name: "Mute" });
+  await mute.click();
   expect(await edit()).toEqual(["Mute", ...commands]);
+  // As from a menu that the click has opened.
+  await page.getByRole("menuitem").focus();
+  await press("ArrowDown");
+  await mute.focus();
+  await takeLog();
+  expect(await edit()).toEqual(commands);
 });
 
 test("a focus that is lost goes back, and Enter and Backspace don't become commands meanwhile", async () => {
