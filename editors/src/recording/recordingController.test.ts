@@ -279,7 +279,8 @@ it("a take whose song can't be played doesn't begin, and says why", async () => 
 it("a recorded sound lies on the armed track, without the bar that was counted", async () => {
   const tracks = [testTrack(1), testTrack(2, { trackKind: "audio", recordArmed: true })];
   const before = testClip(21, 2, { lengthBeats: 8, asset: knownSound });
-  const { controller, start, notify, projectId } = await openRecording([before], tracks);
+  const next = testClip(22, 2, { startBeat: 40.5, asset: knownSound });
+  const { controller, start, notify, projectId } = await openRecording([before, next], tracks);
   const host = standInCapture();
   onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
   await runTransportCommand({ action: "seek", positionBeats: 8 });
@@ -308,11 +309,13 @@ it("a recorded sound lies on the armed track, without the bar that was counted",
   const capture = { ...left.capture, timingAvailable: false, missingFrames: 128 };
   host.recoverTakes.mockResolvedValueOnce({ ok: true, takes: [{ ...left, startBeat: 90, capture }] as never[] });
   const { clipName } = left.importResult;
-  keepTakeLine({ ...left, clipName }, { loop: { startBeats: 40, endBeats: 42 }, endSeconds: null, tempo: 240 });
+  keepTakeLine({ ...left, clipName }, { loop: { startBeats: 40, endBeats: 40.5 }, endSeconds: null, tempo: 60 });
   keepTakeLine({ ...left, clipName: "Recorded since" }, { loop: null, endSeconds: null, tempo: 240 });
   await recoverTakes(projectId, notify);
-  const pass = { sourceDurationSeconds: (2 * BEAT_MS) / 1000 };
-  expect(getAppView().entities.clips.get(testId(77))).toMatchObject({ startBeat: 40, audioState: pass });
+  // At a faster tempo by now, it reaches over what it was never played to.
+  const pass = { startBeat: 40, lengthBeats: 1, audioState: { sourceDurationSeconds: 0.5 } };
+  expect(getAppView().entities.clips.get(testId(77))).toMatchObject(pass);
+  expect(getAppView().entities.clips.get(next.id)?.startBeat).toBe(40.5);
   expect(notify).toHaveBeenCalledWith("warn", expect.stringContaining("short gaps"));
   expect(notify).toHaveBeenLastCalledWith("info", expect.stringContaining('"Track 2"'));
 });

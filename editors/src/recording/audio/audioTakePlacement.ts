@@ -75,6 +75,16 @@ export function placeAudioTake({
   return { startBeat: loop.startBeats, sourceOffsetSeconds, sourceDurationSeconds: pass };
 }
 
+/** The beat up to which the clip's sound was played, whatever tempo was set since. */
+export function findPlayedEnd(
+  { startBeat, sourceDurationSeconds }: AudioTakePlacement,
+  { tempo, laterTempo, ...take }: Pick<TakeLine, "tempo" | "laterTempo"> & { readonly startBeat: number },
+): number {
+  if (!laterTempo) return startBeat + (sourceDurationSeconds * tempo) / 60;
+  const endSeconds = ((startBeat - take.startBeat) * 60) / tempo + sourceDurationSeconds;
+  return laterTempo.beat + ((endSeconds - laterTempo.seconds) * laterTempo.tempo) / 60;
+}
+
 export function isCaptureDurationConsistent(
   durationSeconds: number,
   transportStartSeconds: number,

@@ -8,7 +8,7 @@ import { listTrackClips } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
 import { readPeakCacheFromBridge } from "../../arrangement/waveform/peakCache.ts";
 import type { Notify } from "../notify.ts";
-import { placeAudioTake } from "./audioTakePlacement.ts";
+import { findPlayedEnd, placeAudioTake } from "./audioTakePlacement.ts";
 import { beginWithFirstHit } from "./firstHit.ts";
 import { forgetTakeLine } from "./keptTakeLine.ts";
 import type { TakeLine } from "./takeLine.ts";
@@ -39,8 +39,9 @@ export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): P
   const placement = peaks
     ? beginWithFirstHit(placed, { peaks, durationSeconds, tempo, earliestBeat, clipStarts })
     : placed;
+  const endBeat = findPlayedEnd(placed, take);
   const trackId = await findAudioTrack(take.trackId, notify);
-  await commitRecordedAudioClip({ kind: "take", trackId, importResult, requestKey, ...placement });
+  await commitRecordedAudioClip({ kind: "take", trackId, importResult, requestKey, ...placement, endBeat });
   await forget(take);
   if (endSeconds !== null) {
     notify(

@@ -14,6 +14,7 @@ const keptLine = z.object({
   endBeats: z.number().optional(),
   endSeconds: z.number().nullish(),
   tempo: z.number().optional(),
+  laterTempo: z.object({ tempo: z.number(), seconds: z.number(), beat: z.number() }).optional(),
 });
 
 /** Each take has its own: one may wait for its project while others are recorded. */
@@ -42,9 +43,10 @@ export function readTakeLine(take: TakeDestination): TakeLine & Pick<TakeDestina
   try {
     const text = localStorage.getItem(keyOf(take));
     if (!text) return unknown;
-    const { startBeat, startBeats, endBeats, endSeconds = null, tempo = tempoNow } = keptLine.parse(JSON.parse(text));
+    const kept = keptLine.parse(JSON.parse(text));
+    const { startBeat, startBeats, endBeats, endSeconds = null, tempo = tempoNow, laterTempo } = kept;
     const loop = startBeats === undefined || endBeats === undefined ? null : { startBeats, endBeats };
-    return { startBeat, loop, endSeconds, tempo };
+    return { startBeat, loop, endSeconds, tempo, ...(laterTempo && { laterTempo }) };
   } catch {
     return unknown;
   }

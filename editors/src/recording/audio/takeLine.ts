@@ -10,6 +10,8 @@ export interface TakeLine {
   readonly endSeconds: number | null;
   /** At which the take began: another one may be set before its sound is in the project. */
   readonly tempo: number;
+  /** The last one that was set during the take, and where the song was then. */
+  readonly laterTempo?: { readonly tempo: number; readonly seconds: number; readonly beat: number };
 }
 
 /** To be asked often, and whenever the loop changes. */
@@ -18,18 +20,20 @@ export function createTakeLine(origin: TakeOrigin): (timeMs: number) => TakeLine
   const readTempo = () => transportStore.getState().tempo;
   let line: TakeLine = { loop: readLoop(), endSeconds: null, tempo: readTempo() };
   let hasLooped = false;
-  let hasOtherTempo = false;
   return (timeMs) => {
-    const { playedAnew, hasJumped, hasOtherLoop } = takeStep(timeMs, readPlayheadBeats(origin.startBeat));
+    const beat = readPlayheadBeats(origin.startBeat);
+    const { playedAnew, hasJumped, hasOtherLoop } = takeStep(timeMs, beat);
     if (line.endSeconds !== null) return line;
     hasLooped ||= playedAnew !== null;
-    hasOtherTempo ||= readTempo() !== line.tempo;
-    if (hasJumped || (hasLooped && (hasOtherLoop || hasOtherTempo))) {
-      line = { ...line, loop: hasLooped ? line.loop : null, endSeconds: (timeMs - origin.startMs) / 1000 };
-    } else if (hasOtherTempo) {
+    const seconds = (timeMs - origin.startMs) / 1000;
+    const tempo = readTempo();
+    const isRetimed = tempo !== (line.laterTempo ?? line).tempo;
+    if (hasJumped || (hasLooped && (hasOtherLoop || isRetimed || line.laterTempo))) {
+      line = { ...line, loop: hasLooped ? line.loop : null, endSeconds: seconds };
+    } else if (isRetimed) {
       // Where a first pass at two tempos ends, no length of the loop tells: all of it is kept.
-      line = { ...line, loop: null };
-    } else if (hasOtherLoop) {
+      line = { ...line, loop: null, laterTempo: { tempo, seconds, beat } };
+    } else if (hasOtherLoop && !line.laterTempo) {
       line = { ...line, loop: readLoop() };
     }
     return line;

@@ -2,7 +2,7 @@ import { testClip } from "@corvane/page/project/core/testing";
 import { composeStoreSlices } from "@corvane/page/store";
 import { bindPlayheadClock, transportSlice, transportStore } from "@corvane/playback/host";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, test, vi } from "vitest";
-import { placeAudioTake, resolveRecordedClipPlacement } from "../audio/audioTakePlacement.ts";
+import { findPlayedEnd, placeAudioTake, resolveRecordedClipPlacement } from "../audio/audioTakePlacement.ts";
 import { beatMeantBy, beginWithFirstHit } from "../audio/firstHit.ts";
 import { createTakeLine } from "../audio/takeLine.ts";
 import { assembleMidiTake, type MidiTakeAssembly } from "./assembleMidiTake.ts";
@@ -248,8 +248,9 @@ test("of a sound in whose first pass over a loop the tempo was changed, that pas
   const follow = createTakeLine({ startMs: 0, startBeat: 0 });
   const place = (durationSeconds: number) => {
     const capture = { timingAvailable: true, placementBeat: 0 };
-    const placed = placeAudioTake({ startBeat: 0, capture, durationSeconds, ...follow(1000 * durationSeconds) });
-    return Object.values(placed).map((value) => Math.round(10 * value) / 10);
+    const take = { startBeat: 0, capture, durationSeconds, ...follow(1000 * durationSeconds) };
+    const placed = placeAudioTake(take);
+    return [...Object.values(placed), findPlayedEnd(placed, take)].map((value) => Math.round(10 * value) / 10);
   };
   // Two beats in the first second; the other six take nine.
   for (let ms = 0; ms < 10_000; ms += 100) {
@@ -257,10 +258,10 @@ test("of a sound in whose first pass over a loop the tempo was changed, that pas
     beat = ms < 1000 ? ms / 500 : 2 + (ms - 1000) / 1500;
     follow(ms);
   }
-  expect(place(9.9)).toEqual([0, 0, 9.9]);
+  expect(place(9.9)).toEqual([0, 0, 9.9, 7.9]);
   beat = 0;
-  expect(place(10)).toEqual([0, 0, 10]);
+  expect(place(10)).toEqual([0, 0, 10, 8]);
   transportStore.setState({ tempo: 120 });
   beat = 4;
-  expect(place(12)).toEqual([0, 0, 10]);
+  expect(place(12)).toEqual([0, 0, 10, 8]);
 });

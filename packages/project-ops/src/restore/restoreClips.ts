@@ -1,5 +1,5 @@
 import { AUDIO_CLIP_BEAT_EPSILON } from "../audioClipState.ts";
-import { audioWindowLengthBeats, normalizeAudioProjectTempo, type ProjectTempo } from "../audioTime.ts";
+import { audioWindowLengthBeats, type ProjectTempo } from "../audioTime.ts";
 import { clipsOnTrack } from "../clipsOnTrack.ts";
 import type { ProjectOperation } from "../operationForms.ts";
 import type { ClipRecord } from "../records.ts";
@@ -8,6 +8,7 @@ import { buildClipRestoreOps } from "./clipRestoreOps.ts";
 import { freeName, isRenamed, nameKey, numberTakenNames, sharesName } from "./freeNames.ts";
 import { fitIntoFreePart } from "./freePart.ts";
 import { clipsCollide, handOver } from "./freeSlots.ts";
+import { atSlowestTempo, canPassSlowestTempo, SLOWEST_TEMPO } from "./slowestTempo.ts";
 
 interface RestoredClips {
   readonly operations: readonly ProjectOperation[];
@@ -20,9 +21,6 @@ interface RestoredClips {
   /** Those that now sound together with what others have put in their place. */
   readonly overlappingIds: readonly string[];
 }
-
-/** The slowest that a project can be set to. All that a faster tempo has laid over one another stood apart at this one. */
-const SLOWEST_TEMPO = 20;
 
 /**
  * Gives clips the state that is wanted of each, new ones included, among those that stand on the same tracks. What others
@@ -39,8 +37,8 @@ export function restoreClips(
   tempo: ProjectTempo,
 ): RestoredClips {
   const restored = restoreAtTempo(standing, wanted, trackIds, tempo);
-  const canReturn = Number.isInteger(tempo ?? 0) && normalizeAudioProjectTempo(tempo) > SLOWEST_TEMPO;
-  if (lackOf(restored) === 0 || !canReturn || !wanted.some(({ audioState }) => audioState)) return restored;
+  if (lackOf(restored) === 0 || !canPassSlowestTempo(tempo) || !wanted.some(({ audioState }) => audioState))
+    return restored;
 
   const shrunk = standing.map((clip) => withSoundingLength(clip, SLOWEST_TEMPO));
   const laidOver = restoreAtTempo(shrunk, wanted, trackIds, SLOWEST_TEMPO);
@@ -50,9 +48,8 @@ export function restoreClips(
   const isAnySaved = restored.keptIds.some((id) => !standingIds.has(id) && !laidOver.keptIds.includes(id));
   const overlappingIds = findOverOthers(laidOver.clips, standing, wanted, tempo);
   if (!isAnySaved && overlappingIds.length > 0) return restored;
-  const setTempo = (to: ProjectTempo): ProjectOperation => ({ type: "project.update", updates: { tempo: to ?? null } });
   const operations = laidOver.operations.map((operation) => withLengthAtTempo(operation, tempo));
-  return { ...laidOver, overlappingIds, operations: [setTempo(SLOWEST_TEMPO), ...operations, setTempo(tempo)] };
+  return { ...laidOver, overlappingIds, operations: atSlowestTempo(operations, tempo) };
 }
 
 /** The engine works a sound's length out by itself. Others show what the operation says. */

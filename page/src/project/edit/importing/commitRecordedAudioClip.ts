@@ -1,20 +1,30 @@
 import { EMPTY_RAVOSCRIPT } from "@corvane/midi-shared";
 import {
+  AUDIO_CLIP_BEAT_EPSILON,
+  atSlowestTempo,
+  audioWindowLengthBeats,
+  type ClipRecord,
+  canPassSlowestTempo,
+  clipsOverlap,
   createAudioClipState,
   finiteOr,
   firstAvailableDisplayName,
   isAudioTrack,
+  type ProjectOperation,
   secondsToAudioBeats,
 } from "@corvane/project-ops";
 import { clampTempoBpm } from "../../../api/tempo.ts";
 import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
-import { submitClipCreate } from "../../core/commands/clipCommands.ts";
+import { clipCreateOp, type NewClip } from "../../core/commands/clipCommands.ts";
+import { previewClipPatchFromOps } from "../../core/commands/previewClipPatch.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
+import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { selectTrack } from "../../read/selectors/trackListSelection.ts";
 import { clearSpanOps } from "../clips/clearSpanOps.ts";
-import { clipNamesOf } from "../clips/clipEditContext.ts";
+import { activeTempo, clipNamesOf, trackClips } from "../clips/clipEditContext.ts";
 import { activateClip, openClip, reopenInsteadOf } from "../clips/openClip.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
+import { applyClipOpsToList } from "./applyClipOpsToList.ts";
 import { type ImportedAudio, toClipAssetReference } from "./importedContent.ts";
 
 export interface PlacedAudioClip {
@@ -31,6 +41,8 @@ interface RecordedAudio {
   readonly trackId: string;
   readonly importResult: ImportedAudio;
   readonly startBeat?: number;
+  /** Up to which a take was played. At a faster tempo that was set since, its clip reaches further. */
+  readonly endBeat?: number;
   /** What of the sound comes before the clip. It stays in the file, as does what comes after the duration. */
   readonly sourceOffsetSeconds?: number;
   readonly sourceDurationSeconds?: number;
@@ -45,6 +57,7 @@ export async function commitRecordedAudioClip({
   trackId,
   importResult,
   startBeat = 0,
+  endBeat,
   sourceOffsetSeconds,
   sourceDurationSeconds,
   requestKey = crypto.randomUUID(),
@@ -75,7 +88,8 @@ export async function commitRecordedAudioClip({
   };
   const isTake = kind === "take";
   const history = isTake ? ({ label: "arrangement" } as const) : undefined;
-  const submission = submitClipCreate(projectId, clip, { requestKey, history }, isTake ? clearSpanOps(clip) : []);
+  const ops = isTake ? placeTakeOps(clip, endBeat) : [clipCreateOp(clip)];
+  const submission = submitProjectOps(projectId, ops, { clips: previewClipPatchFromOps(ops) }, { requestKey, history });
   openClip(clip);
   try {
     requireAcceptedChange(await submission);
@@ -92,6 +106,23 @@ export async function commitRecordedAudioClip({
   const placed = { trackId, clipId };
   onSuccess?.(placed);
   return placed;
+}
+
+/** What the take was played over gives way to it. On what comes later it lies as if the tempo had been changed afterwards. */
+function placeTakeOps(clip: NewClip, endBeat = Number.POSITIVE_INFINITY): readonly ProjectOperation[] {
+  const { trackId, startBeat } = clip;
+  const tempo = activeTempo();
+  const create = clipCreateOp(clip);
+  const playedBeats = endBeat - startBeat;
+  const lengthBeats = audioWindowLengthBeats(clip.audioState!, tempo);
+  if (playedBeats < lengthBeats - AUDIO_CLIP_BEAT_EPSILON && canPassSlowestTempo(tempo)) {
+    const room = clearSpanOps({ ...clip, audioState: null, lengthBeats: playedBeats });
+    const isCovered = (other: ClipRecord) => clipsOverlap(startBeat, lengthBeats, other.startBeat, other.lengthBeats);
+    if (applyClipOpsToList(trackClips(trackId), room).some(isCovered)) {
+      return [...room, ...atSlowestTempo([create], tempo)];
+    }
+  }
+  return [...clearSpanOps(clip), create];
 }
 
 const SHORTEST_RECORDED_CLIP_BEATS = 1;

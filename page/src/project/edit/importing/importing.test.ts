@@ -2,12 +2,13 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from
 import { getAppView } from "../../../appState/appView.ts";
 import { chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
 import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
+import { queueProjectMetadataUpdate } from "../../core/commands/queueProjectMetadataUpdate.ts";
 import { currentHistory } from "../../core/history/undoHistory.ts";
 import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
 import { openProject, openStudioPage, type StudioPage } from "../../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../../core/testing/projects.ts";
 import { createMidiTrack } from "../tracks/createTrack.ts";
-import { undoLastChange } from "../undoRedo.ts";
+import { redoLastChange, undoLastChange } from "../undoRedo.ts";
 import { commitRecordedAudioClip } from "./commitRecordedAudioClip.ts";
 import { toClipAssetReference } from "./importedContent.ts";
 import { importMidiParts, importTracksAndClips } from "./runImportPlan.ts";
@@ -205,6 +206,20 @@ describe("a recorded take", () => {
       ["Voice", "Take 0+8", SONG],
       4,
     ]);
+  });
+
+  it("takes no more room than it was played over, and lies on the next clip as if the tempo had been set later", async () => {
+    await take({ startBeat: 6 });
+    const { clipId } = await take({ endBeat: 4 });
+    expect(arrangement()[1]).toEqual(["Voice", "Take 2 0+8", "Take 6+8", SONG]);
+    await queueProjectMetadataUpdate(projectId, { tempo: 60 }, { history: { label: "project" } });
+    expect(arrangement()[1]).toEqual(["Voice", "Take 2 0+4", "Take 6+4", "Song 100+4"]);
+    await undoLastChange();
+    await undoLastChange();
+    expect([clip(clipId), arrangement()[1]]).toEqual([undefined, ["Voice", "Take 6+8", SONG]]);
+    expect(getAppView().activeCompositionSettings.tempo).toBe(120);
+    await redoLastChange();
+    expect(arrangement()[1]).toEqual(["Voice", "Take 2 0+8", "Take 6+8", SONG]);
   });
 
   it("comes once, however often it is asked for", async () => {

@@ -1,0 +1,18 @@
+import { normalizeAudioProjectTempo, type ProjectTempo } from "../audioTime.ts";
+import type { ProjectOperation } from "../operationForms.ts";
+
+/** The slowest that a project can be set to. All that a faster tempo has laid over one another stood apart at this one. */
+export const SLOWEST_TEMPO = 20;
+
+/** An older project can have a tempo that no operation may set. */
+export const canPassSlowestTempo = (tempo: ProjectTempo): boolean =>
+  Number.isInteger(tempo ?? 0) && normalizeAudioProjectTempo(tempo) > SLOWEST_TEMPO;
+
+/**
+ * No operation can place a sound on another one, where a faster tempo would have laid it. So it takes its place while the
+ * project is slow.
+ */
+export function atSlowestTempo(operations: readonly ProjectOperation[], tempo: ProjectTempo): ProjectOperation[] {
+  const setTempo = (to: ProjectTempo): ProjectOperation => ({ type: "project.update", updates: { tempo: to ?? null } });
+  return [setTempo(SLOWEST_TEMPO), ...operations, setTempo(tempo)];
+}
