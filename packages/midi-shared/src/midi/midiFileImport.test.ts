@@ -22,6 +22,7 @@ test("writes each part and all of them, with the file's timing", async () => {
     timeSignature: "4/4",
     skippedNoteCount: 0,
     changesTempo: false,
+    changesMeter: true,
   };
   expect(await importMidiFileToRavoScript(bytes)).toEqual(expected);
   expect(await importMidiFileToRavoScript(new Blob([bytes]))).toEqual(expected);
@@ -52,6 +53,14 @@ test.each<[what: string, events: [number, ...number[]][], bpm: number, timeSigna
   const imported = await importMidiFileToRavoScript(midiBytes([track(...events)]));
   expect(imported).toMatchObject({ timeSignature, changesTempo });
   expect(imported.tempo).toBeCloseTo(bpm, 3);
+});
+
+test("only notes under another time signature make it a change", async () => {
+  const changes = async (...events: [number, ...number[]][]) =>
+    (await importMidiFileToRavoScript(midiBytes([track(...note(0, 480, 60), ...events)]))).changesMeter;
+  expect(await changes(meter(0, 3, 4), meter(1440, 3, 4), ...note(1440, 480, 60))).toBe(false);
+  expect(await changes(meter(0, 3, 4), meter(1440, 4, 4))).toBe(false);
+  expect(await changes(meter(1920, 3, 4), ...note(1920, 480, 60))).toBe(true);
 });
 
 test("a clip keeps notes that reach into the next one of their key", async () => {

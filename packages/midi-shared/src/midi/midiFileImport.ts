@@ -1,6 +1,6 @@
 import { LOWEST_WRITTEN_NOTE } from "../ravoscript/noteName.ts";
 import { serializeNoteAt } from "../ravoscript/serializer.ts";
-import { type MeterSegment, meterSegments, positionAt, segmentAt } from "./fileTimeline.ts";
+import { type MeterSegment, meterSegments, positionAt, segmentAt, segmentsOfFacts } from "./fileTimeline.ts";
 import { mainTempo } from "./mainTempo.ts";
 import { type MidiFileFacts, type MidiPartFacts, type MidiReadOptions, readMidiFileFacts } from "./midiFileFacts.ts";
 import type { PairedNote } from "./notePairing.ts";
@@ -31,6 +31,8 @@ export interface MidiFileImport extends MidiFileTiming {
   readonly skippedNoteCount: number;
   /** The file has notes at other tempos than the one that is given. */
   readonly changesTempo: boolean;
+  /** The file has notes under other time signatures than the one that is given. */
+  readonly changesMeter: boolean;
 }
 
 /** A file's bytes, or the file itself as a page gets it from the user. */
@@ -68,6 +70,7 @@ export function midiFileImportOfFacts(facts: MidiFileFacts): MidiFileImport {
     ...midiFileStartTiming(facts),
     skippedNoteCount: facts.parts.reduce((sum, part) => sum + packedNoteCount(part.notes) - writtenNoteCount(part), 0),
     changesTempo: mainTempo(facts).isLeft,
+    changesMeter: hasNotesInOtherMeters(facts),
   };
 }
 
@@ -122,6 +125,16 @@ function startingMeter({ meterChanges, ppq }: MidiFileFacts): MeterSegment {
   // Of several changes at the start, the last is the one that is heard.
   const first = meterChanges[segmentAt(0, meterChanges)];
   return meterSegments(first?.ticks === 0 ? [first] : [], ppq)[0]!;
+}
+
+function hasNotesInOtherMeters(facts: MidiFileFacts): boolean {
+  const segments = segmentsOfFacts(facts);
+  const { numerator, denominator } = startingMeter(facts);
+  const isOther = (meter: MeterSegment) => meter.numerator !== numerator || meter.denominator !== denominator;
+  if (!segments.some(isOther)) return false;
+  return facts.parts.some((part) =>
+    unpackedNotes(part.notes).some(({ start }) => isOther(segments[segmentAt(start, segments)]!)),
+  );
 }
 
 function partNumbers({ parts }: MidiFileFacts): number[] {

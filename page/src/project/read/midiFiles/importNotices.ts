@@ -11,9 +11,10 @@ export function midiImportNotices(
   {
     tempo,
     changesTempo,
+    changesMeter,
     skippedNoteCount,
     tracks,
-  }: Pick<MidiFileImport, "tempo" | "changesTempo" | "skippedNoteCount" | "tracks">,
+  }: Pick<MidiFileImport, "tempo" | "changesTempo" | "changesMeter" | "skippedNoteCount" | "tracks">,
 ): readonly string[] {
   const isEmpty = skippedNoteCount === 0 && tracks.every(({ noteCount }) => noteCount === 0);
   const left = skippedNoteCount === 1 ? "1 note was" : `${skippedNoteCount} notes were`;
@@ -24,6 +25,9 @@ export function midiImportNotices(
     ...(isEmpty ? [`“${fileName}” has no notes, so its clip is empty.`] : []),
     ...(changesTempo
       ? [`“${fileName}” changes its tempo. A project has one tempo, so it plays at that throughout.`]
+      : []),
+    ...(changesMeter
+      ? [`“${fileName}” changes its time signature. A project has one, so its bars are counted in that throughout.`]
       : []),
     ...(isOtherTempo
       ? [

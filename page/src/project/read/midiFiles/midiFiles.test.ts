@@ -90,6 +90,7 @@ it("says what of a file a project can't hold", () => {
     return midiImportNotices(projectTempo || clampTempoBpm(tempo), "Song.mid", {
       tempo,
       changesTempo,
+      changesMeter: changesTempo,
       skippedNoteCount,
       tracks: [track],
     });
@@ -105,6 +106,7 @@ it("says what of a file a project can't hold", () => {
   expect(notices(false, 0, 1, 97.5, 120)).toEqual([]);
   expect(notices(true, 1)).toEqual([
     "“Song.mid” changes its tempo. A project has one tempo, so it plays at that throughout.",
+    "“Song.mid” changes its time signature. A project has one, so its bars are counted in that throughout.",
     "1 note was left out of “Song.mid”: no clip can hold a note below C0.",
   ]);
 });
