@@ -140,6 +140,20 @@ it("undoes a track's first note together with its clip", async () => {
   expect(clips()).toEqual([]);
   await redoLastChange();
   expect(clips()).toEqual(["N: D3 @1:1 → 1"]);
+
+  // Also when the next one is drawn before the clip is stored.
+  await undoLastChange();
+  const strokes = [50, 52].map(async (pitch) => {
+    const stroke = beginHistoryGesture("note-edit", { trackId: testId(1), clipId: null });
+    await createNote({ pitch, startBeats: pitch - 50 }, { history: stroke });
+    stroke.seal();
+  });
+  await Promise.all(strokes);
+  expect(clips()).toEqual(["N: D3 @1:1 → 1\nN: E3 @1:3 → 1"]);
+  await undoLastChange();
+  expect(clips()).toEqual(["N: D3 @1:1 → 1"]);
+  await undoLastChange();
+  expect(clips()).toEqual([]);
 });
 
 it("moves notes step by step without harm to those that they pass, as one step to undo", async () => {

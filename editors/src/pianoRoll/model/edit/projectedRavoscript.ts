@@ -51,11 +51,25 @@ export const useProjectedRavoscript = ({ onFirstClip, ...options }: ProjectedRav
   useNoteEditor((tell) => createProjectedRavoscript(tell, onFirstClip), options);
 
 export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => () => void): ProjectedRavoscript {
-  const createNotes: ProjectedRavoscript["createNotes"] = async (wanted, { history } = {}) => {
+  /** Ends when the notes that make their track's clip are in it. */
+  let firstNotes: Promise<unknown> | null = null;
+  const createNotes: ProjectedRavoscript["createNotes"] = async (wanted, options) => {
     if (wanted.length === 0) return [];
-    const notes = wanted.map(withDefaults);
+    // The next stroke's would be in the new clip before them, and that couldn't be undone together with them any more.
+    while (firstNotes) await firstNotes;
     const isFirst = listTrackClips(getAppView(), selectionStore.getState().trackId).length === 0;
-    const giveUpClip = isFirst ? onFirstClip?.() : undefined;
+    const creating = writeNotes(wanted.map(withDefaults), isFirst ? onFirstClip?.() : undefined, options);
+    const end = () => {
+      firstNotes = null;
+    };
+    if (isFirst) firstNotes = creating.then(end, end);
+    return creating;
+  };
+  async function writeNotes(
+    notes: readonly NoteValues[],
+    giveUpClip: (() => void) | undefined,
+    { history }: CreateNotesOptions = {},
+  ): Promise<readonly CreatedNote[]> {
     const target = await editableClipOrNull(history);
     if (!target) {
       giveUpClip?.();
@@ -74,7 +88,7 @@ export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => ()
     });
     tellOfNotesAfterClipEnd(target, notes, tell);
     return findCreatedNotes(target, notes, outcome);
-  };
+  }
 
   return {
     createNotes,
