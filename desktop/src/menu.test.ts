@@ -97,6 +97,8 @@ describe("the menu in the window", () => {
     await click("Paste");
     await click("Paste");
     await vi.waitFor(async () => expect(await studio.evaluate("field.value")).toBe("notesnotes"));
+    for (const key of ["F10", "ArrowDown", "Escape", "Escape"]) await press(key, 0);
+    expect(await studio.evaluate("document.activeElement === field")).toBe(true);
   });
 
   it("stays open when the page reports a new state, and closes level by level", async () => {

@@ -1,4 +1,5 @@
 import type { MenuLine } from "./frameMessages.ts";
+import { holdPageFocus } from "./holdPageFocus.browser.ts";
 
 const IS_MAC = navigator.platform.startsWith("Mac");
 
@@ -15,6 +16,10 @@ export function createMenuBar(choose: (line: MenuLine, viaAccelerator: boolean) 
   bar.setAttribute("role", "menubar");
   document.body.prepend(bar);
   let all: MenuLine[] = [];
+  let giveFocusBack = () => {};
+  const takeFocus = () => {
+    if (!bar.contains(document.activeElement)) giveFocusBack = holdPageFocus();
+  };
 
   const close = (within: Element = bar) => {
     for (const open of within.querySelectorAll("[aria-expanded=true]")) open.setAttribute("aria-expanded", "false");
@@ -37,6 +42,7 @@ export function createMenuBar(choose: (line: MenuLine, viaAccelerator: boolean) 
       button.onpointerenter = () => button.parentElement && close(button.parentElement);
       button.onclick = () => {
         close();
+        giveFocusBack();
         choose(line, false);
       };
       return button;
@@ -65,11 +71,12 @@ export function createMenuBar(choose: (line: MenuLine, viaAccelerator: boolean) 
   bar.addEventListener("keydown", (event) => {
     const move = { ArrowDown: 1, ArrowUp: -1, ArrowRight: 1, ArrowLeft: -1 }[event.key];
     // One level at a time; at last the page has the keys again.
-    if (event.key === "Escape" && !leaveMenu(bar)) document.querySelector("iframe")?.contentWindow?.focus();
+    if (event.key === "Escape" && !leaveMenu(bar)) giveFocusBack();
     if (!move) return;
     event.preventDefault();
     moveFocus(bar, event.key, move);
   });
+  bar.addEventListener("pointerdown", takeFocus);
   // The page below has its own document: a press there shows only as a loss of focus here.
   addEventListener("blur", () => close());
   addEventListener("pointerdown", ({ target }) => bar.contains(target as Node) || close());
@@ -88,6 +95,7 @@ export function createMenuBar(choose: (line: MenuLine, viaAccelerator: boolean) 
     },
     takeKey(event) {
       if (event.key === "F10" && !event.shiftKey) {
+        takeFocus();
         bar.querySelector("button")?.focus();
         return true;
       }
