@@ -174,6 +174,27 @@ it("makes a track for a picked file where none fits, and takes both back with on
   await shows(...UNTOUCHED);
 });
 
+it("imports onto a new track when the file's own was deleted meanwhile", async () => {
+  await probe(`selectTrack("${VOICE}")`);
+  await studio.pick("tone.wav");
+  const { isDone, proceed } = studio.holdAnswer("audio-import/pick-and-import");
+  const picked = probe("importAudio()");
+  await isDone;
+  await probe(`deleteTrack("${VOICE}")`);
+  proceed();
+  await picked;
+  await shows("Keys | Verse 0+4", "Audio 1 | tone 0+1.5");
+
+  await openProject();
+  const read = studio.hold(IMPORT_AUDIO);
+  await drop(["tone.wav"], onLane(1, 4));
+  await vi.waitFor(() => expect(studio.calls.at(-1)).toBe(IMPORT_AUDIO));
+  await probe(`deleteTrack("${VOICE}")`);
+  read();
+  await shows("Keys | Verse 0+4", "tone | tone 4+1.5");
+  expect(await notices()).toEqual([]);
+});
+
 it("gives a slot the sample that was dropped on it, unless something newer was chosen", async () => {
   const slot = { kind: "testid", testid: "slot" } as const;
   await drop(["Duo.mid"], slot, { hover: true });

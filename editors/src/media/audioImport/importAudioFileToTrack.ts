@@ -27,30 +27,37 @@ interface AudioImportOptions {
   readonly onSuccess?: (placed: PlacedAudioClip) => void;
 }
 
-/** Lets the user pick an audio file, and makes a clip of it. Fails with a text for the user. */
+/**
+ * Lets the user pick an audio file, and makes a clip of it: on a new track if this one is deleted meanwhile. Fails with a
+ * text for the user.
+ */
 export const importAudioFileToTrack = (
   trackId: string,
   { startBeat, onSuccess }: AudioImportOptions = {},
 ): Promise<AudioImportOutcome> =>
   importAudioFile((importResult) =>
-    commitRecordedAudioClip({
-      kind: "file",
-      trackId,
-      importResult,
-      startBeat: startBeat ?? freeStartOn(trackId, importResult),
-      onSuccess,
-    }),
+    getAppView().entities.tracks.has(trackId)
+      ? commitRecordedAudioClip({
+          kind: "file",
+          trackId,
+          importResult,
+          startBeat: startBeat ?? freeStartOn(trackId, importResult),
+          onSuccess,
+        })
+      : placeOnNewTrack(importResult, { startBeat, onSuccess }),
   );
 
+export const importAudioFileToNewTrack = (options: Pick<AudioImportOptions, "onSuccess"> = {}) =>
+  importAudioFile((importResult) => placeOnNewTrack(importResult, options));
+
 /** The track comes together with its clip, and one undo takes both back. */
-export const importAudioFileToNewTrack = ({ onSuccess }: Pick<AudioImportOptions, "onSuccess"> = {}) =>
-  importAudioFile(async (asset) => {
-    const placed = await importTracksAndClips(() => ({
-      newTracks: [{ key: "new", trackKind: "audio", name: nextAudioTrackName() }],
-      clips: [{ track: { kind: "new", key: "new" }, startBeat: 0, content: { kind: "audio", asset } }],
-    }));
-    onSuccess?.(placed);
-  });
+async function placeOnNewTrack(asset: AudioImportResult, { startBeat = 0, onSuccess }: AudioImportOptions) {
+  const placed = await importTracksAndClips(() => ({
+    newTracks: [{ key: "new", trackKind: "audio", name: nextAudioTrackName() }],
+    clips: [{ track: { kind: "new", key: "new" }, startBeat, content: { kind: "audio", asset } }],
+  }));
+  onSuccess?.(placed);
+}
 
 const importAudioFile = (place: PlaceSound) => countPickedImport((onPicked) => pickAndPlace(place, onPicked));
 

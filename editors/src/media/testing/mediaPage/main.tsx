@@ -2,7 +2,7 @@
 import "./page.css";
 import { type DriverDrop, fileBrowserEvents } from "@corvane/agent";
 import { selectionStore } from "@corvane/page/appState";
-import { undoLastChange } from "@corvane/page/project/edit";
+import { deleteTrack, undoLastChange } from "@corvane/page/project/edit";
 import { selectTrack, useProjectView } from "@corvane/page/project/read";
 import { mountTestPage } from "@corvane/page/testing/mount";
 import { useState } from "react";
@@ -127,6 +127,7 @@ mountTestPage({
     notices,
     assigned,
     selectTrack,
+    deleteTrack,
     selectedTrack: () => selectionStore.getState().trackId,
     undo: undoLastChange,
     importAudio: () => runImportAudioCommand({ notify }).catch((error: Error) => notify("", error.message)),

@@ -70,6 +70,15 @@ it("asks what is open about a file, remembers it, and imports", async () => {
   await dialog.getByText("uses a different tempo or time signature").waitFor();
   await dialog.getByRole("button", { name: "Import" }).click();
   await shows("Bass: Verse", "My song 2: My song 2", "Lead: Lead", "Duo – Part 2: Duo – Part 2");
+
+  // The track that was to be filled is deleted while the dialog asks.
+  await inPage("probe.undo()");
+  await inPage(`probe.selectTrack("${testId(2)}")`);
+  await pick(midiFile("Solo.mid", "Solo"));
+  await dialog.getByText("uses a different tempo or time signature").waitFor();
+  await inPage(`probe.deleteTrack("${testId(2)}")`);
+  await dialog.getByRole("button", { name: "Import" }).click();
+  await shows("Bass: Verse", "My song 2: My song 2", "Solo: Solo");
 });
 
 it("asks only what isn't clear", () => {

@@ -153,7 +153,7 @@ export function useMidiUpload({
         parts: parts.map((part, index) => ({ ...part, device: devices?.[index] })),
         encodedMeter: resolveMeter(midi.timeSignature),
         destination:
-          decision.destination === "overwrite" && selectedTrack
+          decision.destination === "overwrite" && selectedTrack && getAppView().entities.tracks.has(selectedTrack.id)
             ? { kind: "overwrite", trackId: selectedTrack.id }
             : { kind: "new-track", belowTrackId: selectedTrack?.id ?? null },
         timing: decision.applyFileTiming ? fileTiming : null,

@@ -2,6 +2,8 @@
 import { mountTestPage } from "../../../../../testing/mount/index.ts";
 import { useProjectView } from "../../../../read/selectors/appViewHooks.ts";
 import { selectTrack } from "../../../../read/selectors/trackListSelection.ts";
+import { deleteTrack } from "../../../tracks/deleteTrack.ts";
+import { undoLastChange } from "../../../undoRedo.ts";
 import type { RememberedMidiImport } from "../../useMidiImportDecision.tsx";
 import { useMidiUpload } from "../../useMidiUpload.ts";
 
@@ -28,4 +30,4 @@ function MidiImportPage() {
   );
 }
 
-mountTestPage({ probe: { remembered, selectTrack }, view: <MidiImportPage /> });
+mountTestPage({ probe: { remembered, selectTrack, deleteTrack, undo: undoLastChange }, view: <MidiImportPage /> });
