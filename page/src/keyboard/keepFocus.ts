@@ -101,7 +101,7 @@ function placeOf(element: HTMLElement): FocusPlace {
 /** Those that shared with the lost one what is still there. From a view that has gone, the keys go to the one in its place. */
 function placesAround(places: readonly FocusPlace[], lost: Element): readonly FocusPlace[] {
   const gone = places.find(({ element }) => element === lost)?.path.find(({ each }) => !each.isConnected);
-  return places.filter(({ path }) => path.some(({ parent }) => parent === gone?.parent));
+  return places.filter(({ element, path }) => isUsable(element) && path.some(({ parent }) => parent === gone?.parent));
 }
 
 /** The last one that can have it. Who has left a field by key is done with typing. */

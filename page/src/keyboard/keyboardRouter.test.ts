@@ -240,7 +240,7 @@ test("a focus that is lost goes back, and Enter and Backspace don't become comma
 test("an editor's button that goes leaves the focus beside it, and a view that goes leaves it to the next one", async () => {
   await page.evaluate(() => {
     document.querySelector("p")!.innerHTML =
-      "<section data-own-focus><div><button>View</button><button>8 notes</button></div></section>";
+      "<section data-own-focus><div class='view'><button>View</button><button>8 notes</button></div></section>";
   });
   const focused = () => page.evaluate(() => document.activeElement?.textContent);
   await page.locator("input").focus();
@@ -248,7 +248,9 @@ test("an editor's button that goes leaves the focus beside it, and a view that g
   expect(await focused()).toBe("8 notes");
   await page.getByRole("button", { name: "8 notes" }).evaluate((button) => button.remove());
   await expect.poll(focused).toBe("View");
-  await page.locator("section div").evaluate((view) => view.remove());
+  await page.locator("section div").evaluate((view) => {
+    view.outerHTML = `<div class="view"><button>Master</button></div>`;
+  });
   await page.waitForTimeout(100);
   expect(await page.evaluate(() => document.activeElement === document.body)).toBe(true);
 });
