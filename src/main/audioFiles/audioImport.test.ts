@@ -88,10 +88,10 @@ it("says of each file that it can't take why not, and leaves nothing of it", asy
   const unreadable = { ok: false, code: "decode_failed", error: "Audio file couldn't be read." };
   expect(answers).toEqual({
     "empty.wav": unreadable,
-    "cut.wav": unreadable,
+    "cut.wav": { ...unreadable, error: expect.stringContaining("Audio file is incomplete") },
     "text.mp3": unreadable,
     tone: { ok: false, code: "unsupported_format", error: "Unsupported audio format." },
-    "large.wav": { ok: false, code: "too_large", error: "Audio file exceeds the import size limit." },
+    "large.wav": { ok: false, code: "too_large", error: "Audio file exceeds the import size limit of 256 MB." },
     "link.wav": { ok: false, code: "unknown", error: "Media operation failed." },
     "gone.wav": { ok: false, code: "import_failed", error: "Audio import failed." },
   });

@@ -7,7 +7,7 @@ export {
   sanitizeClipName,
   storeProbedAudioFile,
 } from "./importAudioFile.ts";
-export { mapMediaIpcError } from "./mediaErrors.ts";
+export { isIncompleteSound, mapMediaIpcError } from "./mediaErrors.ts";
 export { AUDIO_PEAK_CACHE_VERSION, readPeakCacheEntry, writePeakCacheEntry } from "./peakCache.ts";
 export { registerAudioImportIpc } from "./registerAudioImportIpc.ts";
 export { registerAudioRecordingIpc } from "./registerAudioRecordingIpc.ts";

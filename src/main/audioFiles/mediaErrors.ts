@@ -1,4 +1,5 @@
-import type { MediaFailure, MediaFailureCode } from "@corvane/agent";
+import { INCOMPLETE_SOUND_MESSAGE, type MediaFailure, type MediaFailureCode } from "@corvane/agent";
+import { AUDIO_FILE_MAX_BYTES } from "@corvane/agent-contracts";
 import { isRecord } from "@corvane/sound-catalog";
 import { isDiskFull } from "../localProject/storageFaults.ts";
 
@@ -25,7 +26,7 @@ export class AudioRecordingError extends Error {
 /** What the page is told. Paths and causes go to the log only. */
 export const STABLE_MESSAGES: Readonly<Record<MediaFailureCode, string>> = Object.freeze({
   cancelled: "Audio import was canceled.",
-  too_large: "Audio file exceeds the import size limit.",
+  too_large: `Audio file exceeds the import size limit of ${AUDIO_FILE_MAX_BYTES / 1024 / 1024} MB.`,
   unsupported_format: "Unsupported audio format.",
   probe_failed: "Audio file could not be analyzed.",
   decode_failed: "Audio file couldn't be read.",
@@ -38,6 +39,9 @@ export const STABLE_MESSAGES: Readonly<Record<MediaFailureCode, string>> = Objec
 
 const DISK_FULL = "Audio files can’t be saved: your disk is full. Make room on it, then try again.";
 
+const INCOMPLETE =
+  "Audio file is incomplete: it wasn't copied or saved to its end. Copy or export it again, then import it.";
+
 const NO_INPUT =
   "Audio capture needs a sound card with an input, and none could be opened. Connect one or choose another, then try again.";
 
@@ -45,9 +49,13 @@ const NO_INPUT =
 export function mapMediaIpcError(error: unknown): { code: MediaFailureCode; message: string } {
   const carried = isRecord(error) && typeof error.code === "string" ? error.code.trim().toLowerCase() : "";
   if (carried === "input_unavailable") return { code: "capture_failed", message: NO_INPUT };
+  if (isIncompleteSound(error)) return { code: "decode_failed", message: INCOMPLETE };
   const code = Object.hasOwn(STABLE_MESSAGES, carried) ? (carried as MediaFailureCode) : "unknown";
   return { code, message: isDiskFull(error) ? DISK_FULL : STABLE_MESSAGES[code] };
 }
+
+export const isIncompleteSound = (error: unknown): boolean =>
+  isRecord(error) && error.message === INCOMPLETE_SOUND_MESSAGE;
 
 export function answerMediaFailure(error: unknown, channel: string): MediaFailure {
   console.error(`[trusted-media:${channel}]`, error);

@@ -64,6 +64,9 @@ it("imports browsed and dropped files by way of a private copy", async () => {
   truncateSync(join(folder, "large.flac"), 268_435_457);
   const importing = (source: FileImportSource) => expect(client.importAudio(source, projectId)).rejects;
   await importing(browsed("words.wav")).toEqual(failsWith("undecodable", "The audio in this file could not be read"));
+  writeTone(join(folder, "cut.wav"));
+  truncateSync(join(folder, "cut.wav"), 5000);
+  await importing(browsed("cut.wav")).toEqual(failsWith("incomplete", "The file is incomplete"));
   await importing(browsed("large.flac")).toEqual(failsWith("too_large", "File is too large to import"));
   await importing(browsed("gone.wav")).toEqual(failsWith("not_found", "Path does not exist"));
   await importing(dropped("words.wav")).toEqual(failsWith("not_found", "File could not be found"));

@@ -11,6 +11,7 @@ type FileBrowserErrorCode =
   | "unsupported_type"
   | "too_large"
   | "undecodable"
+  | "incomplete"
   | "disk_full"
   | "preview_unavailable"
   | "preview_busy";

@@ -5,6 +5,7 @@ import { AUDIO_FILE_MAX_BYTES, MIDI_FILE_MAX_BYTES } from "@corvane/agent-contra
 import {
   type AudioImportRepository,
   importAudioFileForProject,
+  isIncompleteSound,
   mapMediaIpcError,
   sanitizeClipName,
 } from "../audioFiles/index.ts";
@@ -105,6 +106,7 @@ function projectAudioImporter(getRepository: () => AudioImportRepository): FileB
 }
 
 function declaredAudioImportFailure(error: unknown): unknown {
+  if (isIncompleteSound(error)) return new FileBrowserError("incomplete", "The file is incomplete", { cause: error });
   switch (mapMediaIpcError(error).code) {
     case "unsupported_format":
       return sourceUnsupported("import", error);

@@ -1,4 +1,5 @@
 import { EdgeError, matchEdgeFailure, workingGenerationConflict } from "@corvane/agent";
+import { AUDIO_FILE_MAX_BYTES, MIDI_FILE_MAX_BYTES } from "@corvane/agent-contracts";
 import { messageOf, withFullStop } from "@corvane/page/log";
 
 /** Its text names the file and is for the user. */
@@ -6,15 +7,20 @@ export class ImportFileError extends Error {
   override readonly name = "ImportFileError";
 }
 
+const [AUDIO_MB, MIDI_MB] = [AUDIO_FILE_MAX_BYTES, MIDI_FILE_MAX_BYTES].map((bytes) => bytes / 1024 / 1024);
+const SIZE_LIMITS = `An audio file can have up to ${AUDIO_MB} MB, a MIDI file up to ${MIDI_MB} MB.`;
+
 export function describeImportFailure(fileName: string, error: unknown): string {
   const file = `“${fileName}”`;
   switch (error instanceof EdgeError ? error.failure.code : null) {
     case "unsupported_type":
       return `${file} can't be imported here.`;
     case "too_large":
-      return `${file} is too large to import.`;
+      return `${file} is too large to import. ${SIZE_LIMITS}`;
     case "undecodable":
       return `${file} couldn't be read as audio.`;
+    case "incomplete":
+      return `${file} is incomplete: it wasn't copied or saved to its end. Copy or export it again, then import it.`;
     case "disk_full":
       return `There is no room for ${file}: your disk is full. Make room on it, then try again.`;
     case "permission_denied":

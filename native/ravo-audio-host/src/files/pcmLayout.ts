@@ -1,3 +1,4 @@
+import { INCOMPLETE_SOUND_MESSAGE } from "@corvane/agent/audioEngine";
 import { damaged, SoundFileError } from "./soundFileError.ts";
 
 /** Where in an uncompressed file the sound is, and how its samples are encoded. */
@@ -43,7 +44,7 @@ export function describePcm(description: PcmDescription): PcmLayout {
   const frameCount = Math.floor(dataBytes / (channels * sampleBytes));
   if (frameCount === 0) throw damaged("The file holds no sound.");
   if (dataStart + frameCount * channels * sampleBytes > fileBytes) {
-    throw damaged("The file ends before its sound does: it wasn't copied or written to the end.");
+    throw damaged(INCOMPLETE_SOUND_MESSAGE);
   }
   return { channels, sampleRate, frameCount, dataStart, sampleBytes, readSample };
 }

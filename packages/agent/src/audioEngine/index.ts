@@ -166,6 +166,7 @@ export {
   type AudioHostErrorCode,
   AudioSidecarError,
   type AudioSidecarIpcResult,
+  INCOMPLETE_SOUND_MESSAGE,
   toAudioSidecarIpcError,
 } from "./host/sidecarError.ts";
 export {

@@ -92,6 +92,7 @@ const fileBrowserSuggestionNotFound = failure("suggestion_not_found");
 const fileBrowserUnsupportedType = failure("unsupported_type");
 const fileBrowserTooLarge = failure("too_large");
 const fileBrowserUndecodable = failure("undecodable");
+const fileBrowserIncomplete = failure("incomplete");
 const fileBrowserDiskFull = failure("disk_full");
 const fileBrowserPreviewUnavailable = failure("preview_unavailable");
 const fileBrowserPreviewBusy = failure("preview_busy");
@@ -145,7 +146,7 @@ export const fileBrowserEdge = {
   importAudio: channel<[source: FileImportSource, projectId: string], AudioImportResult>({
     name: "filebrowser/import-audio",
     args: z.tuple([importSourceSchema, idSchema]),
-    failures: [...importSourceFailures, fileBrowserUndecodable, fileBrowserDiskFull],
+    failures: [...importSourceFailures, fileBrowserUndecodable, fileBrowserIncomplete, fileBrowserDiskFull],
   }),
   readMidi: channel<[source: FileImportSource], { bytes: Uint8Array }>({
     name: "filebrowser/read-midi",

@@ -42,6 +42,9 @@ export type AudioHostErrorCode =
   | "AUDIO_ENGINE_BUSY"
   | "runtime_error";
 
+/** The host says so of a file that was cut off. Its code is that of any file that can't be decoded. */
+export const INCOMPLETE_SOUND_MESSAGE = "The file ends before its sound does: it wasn't copied or written to the end.";
+
 export interface AudioHostError {
   code: AudioHostErrorCode | (string & {});
   message: string;
