@@ -136,6 +136,22 @@ it("gives the keys to the notes of the chosen clip when that is shown by its com
   await becomes(script, before);
 });
 
+it("goes on in the view that a command shows, at the chosen track, for who uses only keys", async () => {
+  await clip(SHOWN_CLIP).click();
+  const trackId = await probe("selection().trackId");
+  const showByKeys = async (keys: string) => {
+    await page.evaluate('document.documentElement.dataset.focusSource = "keyboard"');
+    await page.keyboard.press(keys);
+  };
+  const focusedIn = (place: string) => () => page.evaluate(`document.activeElement.closest("${place}") !== null`);
+  await showByKeys("Control+Alt+4");
+  await becomes(focusedIn("[data-detail-section=device]"), true);
+  await showByKeys("Control+Alt+5");
+  await becomes(focusedIn(`[data-detail-section=mix] [data-track-id='${trackId}']`), true);
+  await page.evaluate("delete document.documentElement.dataset.focusSource");
+  await choose("Clip");
+});
+
 it("lets the arrow keys go on through the panel's views, also of a sound", async () => {
   const focused = () => page.evaluate("document.activeElement.textContent");
   for (const shown of [SHOWN_CLIP, id(303)]) {

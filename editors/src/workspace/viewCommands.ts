@@ -1,6 +1,6 @@
 import type { AppCommand, CommandId } from "@corvane/agent";
 import { clampNoteZoom } from "@corvane/api-contracts";
-import { compositionStore, shellStore } from "@corvane/page/appState";
+import { compositionStore, selectionStore, shellStore } from "@corvane/page/appState";
 import { giveKeysToEditor } from "@corvane/page/keyboard";
 
 const shell = shellStore.getState;
@@ -10,8 +10,18 @@ const SMALLEST_NOTE_ZOOM = 1e-6;
 /** What the commands do that choose what is shown of the editors. */
 export const viewCommandBehaviours = {
   "view.show-clip": { run: () => void showClip() },
-  "view.show-device": { run: () => void shell().showDetailView("device") },
-  "view.show-mix": { run: () => void shell().showMixView() },
+  "view.show-device": {
+    run() {
+      shell().showDetailView("device");
+      goOnWithin("device");
+    },
+  },
+  "view.show-mix": {
+    run() {
+      shell().showMixView();
+      goOnWithin("mix");
+    },
+  },
   "view.toggle-arrangement": {
     checked: () => shell().arrangementViewVisible,
     run: () => void shell().toggleArrangementView(),
@@ -39,6 +49,21 @@ function showClip(): void {
   setWorkspaceFocusTarget("piano-roll");
   setSelectedContextArea("piano-roll");
   giveKeysToEditor();
+}
+
+/** Who uses only keys would come there with Tab through the controls of all tracks. */
+function goOnWithin(view: "device" | "mix"): void {
+  if (document.documentElement.dataset.focusSource !== "keyboard") return;
+  requestAnimationFrame(() => {
+    const section = document.querySelector<HTMLElement>(`[data-detail-section="${view}"]`);
+    const track = `[data-track-id="${CSS.escape(selectionStore.getState().trackId)}"]`;
+    const place = section?.querySelector<HTMLElement>(track) ?? section;
+    if (!place) return;
+    // No control has it yet: Space goes on playing.
+    place.tabIndex = -1;
+    place.addEventListener("blur", () => place.removeAttribute("tabindex"), { once: true });
+    place.focus();
+  });
 }
 
 function zoomNoteHeight(change: number): void {
