@@ -15,7 +15,7 @@ export function selectedPageText(): string {
 const ROLES = ["button", "link", "tab", "switch", "checkbox", "radio", "option", "treeitem"];
 const PRESSABLE = `button, a[href], summary, [role^=menuitem], ${ROLES.map((role) => `[role=${role}]`).join(", ")}`;
 /** Where the focus means an editor's content, and no control. */
-const EDITOR = "[data-editor-keys]";
+export const EDITOR = "[data-editor-keys]";
 
 let focused: Element | null = null;
 /** By keyboard, or by `focusOnPurpose`. */

@@ -1,7 +1,7 @@
 // Enter makes a clip and Backspace takes one away, wherever the focus is. Where a name was typed, a panel folded or a
 // row deleted a moment ago, nobody means that.
 
-import { isEditableTarget } from "./focusedElement.ts";
+import { EDITOR, isEditableTarget } from "./focusedElement.ts";
 
 interface FocusPlace {
   readonly element: HTMLElement;
@@ -64,11 +64,14 @@ export function keepFocus(signal: AbortSignal): void {
   });
   listen("focusout", ({ target }) => {
     if (isPointerDown || !(target instanceof Element)) return;
+    const wasInOwn = target.closest(OWN_FOCUS) !== null;
+    // A clip that is deleted leaves the keys to its editor: Enter makes the next one in its place.
+    if (wasInOwn && target.matches(EDITOR)) return;
     left = {
       element: target,
       wasTyping: isEditableTarget(target),
       wasInDialog: target.closest(DIALOG) !== null,
-      wasInOwn: target.closest(OWN_FOCUS) !== null,
+      wasInOwn,
     };
     // Whoever closes something may hand the focus back by itself, in the next frame at the latest.
     requestAnimationFrame(() => setTimeout(look));

@@ -253,6 +253,17 @@ test("an editor's button that goes leaves the focus beside it, and a view that g
   });
   await page.waitForTimeout(100);
   expect(await page.evaluate(() => document.activeElement === document.body)).toBe(true);
+
+  await page.locator("section").evaluate((section) => {
+    section.innerHTML = "<button data-editor-keys>Clip</button>";
+  });
+  const clip = page.getByRole("button", { name: "Clip" });
+  await clip.click();
+  await clip.evaluate((button) => button.remove());
+  await page.waitForTimeout(100);
+  await takeLog();
+  await press("Enter");
+  expect(await takeLog()).toEqual(["edit.insert key"]);
 });
 
 test("Escape closes the newest layer, and below a dialog only the application's shortcuts work", async () => {
