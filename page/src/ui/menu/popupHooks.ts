@@ -152,9 +152,8 @@ export function useReturnFocus(isOpen: boolean, panelRef: ElementRef): void {
       const { activeElement } = document;
       const isFree = !activeElement || activeElement === document.body || panel?.contains(activeElement);
       const { element, hasRing = false } = before.current ?? {};
-      // By itself, the browser would show a ring also to who has only used the mouse.
-      const focusVisible = hasRing || document.documentElement.dataset.focusSource === "keyboard";
-      if (isFree && element instanceof HTMLElement) element.focus({ preventScroll: true, focusVisible });
+      // By itself, the browser would show a ring also to who came with the mouse, and whose keys mean the studio.
+      if (isFree && element instanceof HTMLElement) element.focus({ preventScroll: true, focusVisible: hasRing });
       before.current = null;
     };
   }, [isOpen, panelRef]);
