@@ -806,6 +806,17 @@ it("asks before a project is left at work, and keeps what the agent has said", a
   ]);
 });
 
+it("says why the agent can't be asked in a project that was deleted on another device, and what can be done", async () => {
+  const chatId = await serviceChat("Old", "Reply");
+  await studio.api.deleteProject((await studio.api.getChat(chatId)).projectId);
+  await open(chatId);
+  const reason = expect.stringMatching(/deleted on another device.*duplicate it as a new project/);
+  expect(shown(chatId)).toEqual([reason]);
+  chatStore.setState({ currentChatId: null });
+  await expect(ensureProject({} as never)).rejects.toThrow();
+  expect(preparationFailureIn(projectId)).toEqual(reason);
+});
+
 it("says why the first message of a project couldn't be sent only in that project", async () => {
   chatStore.setState({ currentChatId: null });
   const createChat = vi.spyOn(chatStore.getState(), "createChat");

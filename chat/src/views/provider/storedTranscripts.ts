@@ -18,6 +18,7 @@ import { chatStore } from "../../state/chatSlice.ts";
 import { keepsOptimisticBootstrap } from "./bootstrapMessage.ts";
 import { persistenceModeOf } from "./chatLookup.ts";
 import { restoreUnsentAttachments } from "./followUpAttachments.ts";
+import { describeGoneProject } from "./goneProject.ts";
 import { dedupeReplayedAssistantMessages } from "./replayedMessages.ts";
 
 /** A chat that the user has before them. */
@@ -182,12 +183,13 @@ export class StoredTranscripts {
       this.#complete.add(session);
     } catch (error) {
       pageLogger.error("[ChatProvider] Failed to load chat messages:", error);
+      const goneProject = await describeGoneProject(projectId, error);
       if (this.#visit !== visit) return;
       const isSignedOut = describeApiError(error).status === 401;
       session.appendEphemeralError(
         isSignedOut
           ? "Session expired. Please sign in again and retry."
-          : "Failed to load chat messages. Please retry.",
+          : (goneProject ?? "Failed to load chat messages. Please retry."),
       );
     }
   }

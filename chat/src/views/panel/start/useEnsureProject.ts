@@ -12,6 +12,7 @@ import { usePlatformAdapter } from "@corvane/page/ui";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
 import { chatStore } from "../../../state/chatSlice.ts";
+import { describeGoneProject } from "../../provider/goneProject.ts";
 import { useProjectNavigation } from "../../provider/ProjectSwitchProvider.tsx";
 
 interface Preparation {
@@ -75,8 +76,9 @@ export async function ensureProject(openers: ProjectOpeners): Promise<string> {
   try {
     return await started;
   } catch (error) {
-    const failure = { text: messageOf(error, "Failed to prepare workspace"), projectId: openProjectId() };
-    preparation.setState({ failure });
+    const projectId = openProjectId();
+    const text = (await describeGoneProject(projectId, error)) ?? messageOf(error, "Failed to prepare workspace");
+    preparation.setState({ failure: { text, projectId } });
     throw error;
   } finally {
     preparation.setState({ running: null });
