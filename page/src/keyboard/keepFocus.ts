@@ -44,7 +44,10 @@ export function keepFocus(signal: AbortSignal): void {
     if (wasInOwn && element.isConnected) return;
     const isLost = document.activeElement === null || document.activeElement === document.body;
     const near = wasInOwn ? placesAround(places, element) : places;
-    if (isLost) findPlace(near, element, wasTyping)?.focus({ preventScroll: true });
+    const place = isLost && findPlace(near, element, wasTyping);
+    if (place) place.focus({ preventScroll: true });
+    // The view that has come there means all keys.
+    else if (wasInOwn) return;
     const { activeElement } = document;
     if (!isLost && (!wasInDialog || activeElement?.closest(DIALOG))) return;
     const isSelection = activeElement?.closest(OWN_FOCUS) != null;

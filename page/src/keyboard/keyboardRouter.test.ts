@@ -253,6 +253,9 @@ test("an editor's button that goes leaves the focus beside it, and a view that g
   });
   await page.waitForTimeout(100);
   expect(await page.evaluate(() => document.activeElement === document.body)).toBe(true);
+  await takeLog();
+  await press("Backspace", "Enter");
+  expect(await takeLog()).toEqual(["edit.delete key", "edit.insert key"]);
 
   await page.locator("section").evaluate((section) => {
     section.innerHTML = "<button data-editor-keys>Clip</button>";
