@@ -106,6 +106,19 @@ it("makes up for a tempo that a playing song couldn't take over", async () => {
   await vi.waitFor(() => expect([state().tempo, player.transport.tempo]).toEqual([140, 140]));
 });
 
+it("clicks in the meter that is set while a bar is counted", async () => {
+  const { store, host } = await openStudio();
+  await runTransportCommand({ action: "tempo", tempo: 240 });
+  await runTransportCommand({ action: "metronome", enabled: true });
+  const play = runTransportCommand({ action: "play", runCountIn: true });
+  await vi.waitFor(() => expect(host().last("set_metronome")?.clicks?.feltBeatsPerBar).toBe(4));
+  expect(state().isPlaying).toBe(false);
+  const { activeCompositionSettings } = store.getState();
+  store.setState({ activeCompositionSettings: { ...activeCompositionSettings, timeSignature: "3/4" } });
+  expect(await play).toMatchObject({ isPlaying: true });
+  expect(host().last("set_metronome")?.clicks?.feltBeatsPerBar).toBe(3);
+});
+
 it("tells whoever presses Play why nothing plays, and how to go on", async () => {
   const { host, notify } = await openStudio();
   const send = vi.spyOn(host(), "send").mockRejectedValue(new Error("The host is gone"));

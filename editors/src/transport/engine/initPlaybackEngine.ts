@@ -27,6 +27,7 @@ import {
 } from "@corvane/playback/sampler";
 import {
   acquireSharedPlayback,
+  isTransportStarting,
   releaseSharedPlayback,
   runTransportCommand,
   stopTransportPlayback,
@@ -180,7 +181,8 @@ function followMeter(): () => void {
       if (isSwitching || timeSignature === known) return;
       known = timeSignature;
       const { isPlaying, metronomeEnabled } = transportStore.getState();
-      if (!isPlaying || !metronomeEnabled) return;
+      // While a bar is counted, the engine knows of the clicks already.
+      if (!metronomeEnabled || !(isPlaying || isTransportStarting())) return;
       runTransportCommand({ action: "metronome", enabled: true }).catch((error) =>
         pageLogger.error("[initPlaybackEngine] Failed to re-anchor metronome after meter change", error),
       );
