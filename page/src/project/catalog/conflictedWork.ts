@@ -25,7 +25,7 @@ export function describeChangedParts(ops: readonly ProjectOperation[], known: Kn
   return new Intl.ListFormat("en").format(named);
 }
 
-/** An undo may go back to an earlier tempo for a moment, in which its clips have their old lengths: that changes no setting. */
+/** An undo or a recorded sound may need a slower tempo for a moment, to lie on other clips: that changes no setting. */
 export function withoutTempoDetour(ops: readonly ProjectOperation[]): readonly ProjectOperation[] {
   const isTempoAlone = (op: ProjectOperation) =>
     op.type === "project.update" && Object.keys(op.updates).join() === "tempo";

@@ -42,7 +42,7 @@ export function carrySettingsOver(
       const sound = updates.instrumentSource && carriedSound(updates.instrumentSource, ...sides);
       return { ...op, updates: { ...updates, ...carried(...sides), ...(sound && { instrumentSource: sound }) } };
     }
-    // An undo that needs another tempo for a moment goes back to the one that there is by now.
+    // An undo or a recorded sound that needs another tempo for a moment goes back to the one that there is by now.
     if (op.type === "project.update" && isTempoLeft && op === lastTempoOp) {
       return { ...op, updates: { ...op.updates, tempo: live.project.tempo ?? null } };
     }
