@@ -48,23 +48,24 @@ test("questions are answered one after the other, and the answers take their pla
     .toEqual(["You answered: Darker", "You answered: 4 bars"]);
 });
 
-test("a question leaves the focus to who is writing", async () => {
+test("a question leaves the focus to who works elsewhere", async () => {
   const { page } = cards;
   const input = { questions: [{ id: "mood", question: "Which mood?", allowSkip: false }] };
   await page.evaluate(() => {
-    const field = document.body.appendChild(document.createElement("input"));
-    field.value = "And then the";
-    field.focus();
+    const notes = document.body.appendChild(document.createElement("div"));
+    notes.tabIndex = -1;
+    notes.id = "notes";
+    notes.focus();
   });
   await show({ calls: [{ tool: "ask_question", callId: "later", state: "input-available", input }] });
   await cards.tell("ask", "run", 2, "later", input);
   await page.getByLabel("A. Other").waitFor();
-  const written = await page.evaluate(() => {
-    const field = document.activeElement as HTMLInputElement;
-    field.remove();
-    return field.value;
+  const focused = await page.evaluate(() => {
+    const { activeElement } = document;
+    document.getElementById("notes")!.remove();
+    return activeElement?.id;
   });
-  expect(written).toBe("And then the");
+  expect(focused).toBe("notes");
 });
 
 test("a change waits for a word, then its card stands in the same place with the notes", async () => {

@@ -17,11 +17,16 @@ interface QuestionFormProps {
   readonly onSubmit: () => void;
 }
 
-/** Who is writing, or answers a dialog, would go on typing into the question: it comes whenever the agent gets there. */
+/**
+ * A question comes whenever the agent gets there. Who is writing, answers a dialog or works in an editor would choose an
+ * answer with the next key.
+ */
 function isBusyElsewhere(form: HTMLElement): boolean {
-  const { activeElement } = document;
+  const { activeElement, body } = document;
   if (form.contains(activeElement)) return false;
-  return isModalOpen() || (isEditableTarget(activeElement) && "value" in activeElement && activeElement.value !== "");
+  const isInChat = activeElement === body || form.closest(".chat-panel")?.contains(activeElement);
+  if (!isInChat || isModalOpen()) return true;
+  return isEditableTarget(activeElement) && "value" in activeElement && activeElement.value !== "";
 }
 
 /** Asks one question after the other. */
