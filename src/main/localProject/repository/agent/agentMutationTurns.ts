@@ -1,13 +1,10 @@
-import { type AgentMutationTurn, readHistoryMeter } from "@corvane/agent";
-import type { EngineProjectSnapshot, HistoryMeter } from "@corvane/project-ops";
+import type { AgentMutationTurn } from "@corvane/agent";
+import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
-import {
-  type LocalMutationReceipt,
-  readLocalMutationReceipt,
-  resolveLocalMutationReceiptInverse,
-} from "../../mutationReceipt.ts";
+import { type LocalMutationReceipt, resolveLocalMutationReceiptInverse } from "../../mutationReceipt.ts";
 import { decodeEntityReferences } from "../records/agentRun.ts";
 import { type Connected, statement } from "../statement.ts";
+import { type ReviewedReceipt, readReviewedReceipt } from "../sync/carriedReceipts.ts";
 import { assignHistoricalClipPreviewMeters, type PreviewedMutation } from "./clipPreviewMeters.ts";
 import { buildClipPreviews } from "./clipPreviews.ts";
 import { COMMITTED_AGENT_CHANGES } from "./committedAgentChanges.ts";
@@ -101,13 +98,8 @@ function readChanges(connected: Connected, projectId: string): AgentChange[] {
   return changes;
 }
 
-interface ListableMutation {
-  readonly receipt: LocalMutationReceipt;
-  readonly meter?: HistoryMeter | undefined;
-}
-
 /** The receipt, or why there is none to show. */
-function readListableMutationReceipt(json: string | null): ListableMutation | string {
+function readListableMutationReceipt(json: string | null): ReviewedReceipt | string {
   let metadata: unknown;
   try {
     metadata = json && JSON.parse(json);
@@ -115,8 +107,7 @@ function readListableMutationReceipt(json: string | null): ListableMutation | st
     return "metadata is not valid JSON";
   }
   if (!isRecord(metadata)) return "metadata is not an object";
-  const receipt = readLocalMutationReceipt(metadata);
-  return receipt ? { receipt, meter: readHistoryMeter(metadata) } : "receipt failed validation";
+  return readReviewedReceipt(metadata) ?? "receipt failed validation";
 }
 
 function sortNewestFirst(changes: readonly AgentChange[]): AgentChange[] {

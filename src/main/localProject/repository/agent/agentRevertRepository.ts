@@ -1,12 +1,11 @@
-import {
-  type AgentRevertCommitted,
-  type AgentRevertRequest,
-  type AgentRevertResult,
-  type LocalMutationResult,
-  type MutationImpact,
-  type OperationMetadata,
-  type OperationStatus,
-  readHistoryMeter,
+import type {
+  AgentRevertCommitted,
+  AgentRevertRequest,
+  AgentRevertResult,
+  LocalMutationResult,
+  MutationImpact,
+  OperationMetadata,
+  OperationStatus,
 } from "@corvane/agent";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
@@ -14,6 +13,7 @@ import type Database from "better-sqlite3";
 import { readLocalMutationReceipt, resolveLocalMutationReceiptInverse } from "../../mutationReceipt.ts";
 import { playLostSound } from "../edits/lostSounds.ts";
 import { statement } from "../statement.ts";
+import { readReviewedReceipt } from "../sync/carriedReceipts.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { AGENT_REVERT_METADATA_KEY, type AgentRevertMetadata, readAgentRevertMetadata } from "./agentRevertMetadata.ts";
 import { planRevert, type ResolvedReceipt } from "./revertPlan.ts";
@@ -102,12 +102,10 @@ export class AgentRevertRepository {
     if (row.client_op_id !== reference) {
       throw new AgentRevertRejectedError(`Mutation receipt reference is not canonical: ${reference}`);
     }
-    const metadata = parseMetadata(row);
-    const receipt = readLocalMutationReceipt(metadata);
-    if (!receipt) throw new AgentRevertRejectedError(`Mutation receipt is unavailable: ${reference}`);
-    const inverse = resolveLocalMutationReceiptInverse(receipt);
-    const meter = readHistoryMeter(metadata);
-    return { reference, localSequence: row.local_sequence, receipt, inverse, ...(meter && { meter }) };
+    const reviewed = readReviewedReceipt(parseMetadata(row));
+    if (!reviewed) throw new AgentRevertRejectedError(`Mutation receipt is unavailable: ${reference}`);
+    const inverse = resolveLocalMutationReceiptInverse(reviewed.receipt);
+    return { reference, localSequence: row.local_sequence, inverse, ...reviewed };
   }
 
   /** The answer to a revert that was made before, if this is the same one. */

@@ -11,6 +11,7 @@ import {
   type EntitySnapshots,
   type HistoryStepBasis,
   indexById,
+  type ProjectMutationResult,
   swapStepSides,
 } from "@corvane/project-ops";
 import { changedEntityIds, retimedClips } from "../../mutationReceipt.ts";
@@ -61,16 +62,59 @@ export class CarriedSteps {
 }
 
 function stepsOf({ confirmed, entries }: CarriedEntries): ReadonlyMap<string, HistoryStepBasis> {
-  const steps = new Map<string, HistoryStepBasis>();
+  return new Map(replayEntries(confirmed, entries.values()).map((entry) => [entry.id, stepOf(entry)]));
+}
+
+interface ReplayedEntry {
+  readonly id: string;
+  readonly before: EngineProjectSnapshot;
+  readonly after: EngineProjectSnapshot;
+  readonly applied: ProjectMutationResult;
+}
+
+/** What each entry does on top of the confirmed snapshot and the ones before it. */
+export function* replayEntries(
+  confirmed: EngineProjectSnapshot,
+  entries: Iterable<LocalProjectOperation>,
+): Generator<ReplayedEntry, undefined> {
   let before = confirmed;
-  for (const { id, ops, operationTime } of entries.values()) {
+  for (const { id, ops, operationTime } of entries) {
     const applied = applyOpsToSnapshot(before, ops, operationTime);
     const after = pinSnapshotRevision(applied.snapshot, confirmed.revision);
-    const affected = changedEntityIds(applied, retimedClips(before, after));
-    steps.set(id, buildHistoryStepBasis(before, after, affected, historyMeterOf(before, after)));
+    yield { id, before, after, applied };
     before = after;
   }
-  return steps;
+}
+
+function stepOf({ before, after, applied }: ReplayedEntry): HistoryStepBasis {
+  const affected = changedEntityIds(applied, retimedClips(before, after));
+  return buildHistoryStepBasis(before, after, affected, historyMeterOf(before, after));
+}
+
+/**
+ * What the recorded step of the entry has come to there. Where the service lacks something that the entry had found, the
+ * recorded step says all there is to say: others can't have changed it, and what they deleted was brought back as the last
+ * entry had left it, not as this one had.
+ */
+export function carriedStep(
+  recorded: HistoryStepBasis,
+  { before, after, applied }: ReplayedEntry,
+  confirmedIds: ReadonlySet<string>,
+): HistoryStepBasis {
+  const affected = changedEntityIds(applied, retimedClips(before, after));
+  const idsOf = (kind: "tracks" | "clips" | "automationLanes", others: readonly string[] = []) => {
+    const [earlier, later] = [recorded.before[kind], recorded.after[kind]];
+    const ids = [...Object.keys({ ...earlier, ...later }), ...others];
+    return ids.filter((id) => confirmedIds.has(id) || !Object.hasOwn(earlier, id));
+  };
+  const touched = {
+    ...affected,
+    // Other tracks have only made room, and go back by themselves.
+    trackIds: idsOf("tracks"),
+    clipIds: idsOf("clips", affected.clipIds),
+    automationLaneIds: idsOf("automationLanes", affected.automationLaneIds),
+  };
+  return carriedOver(recorded, buildHistoryStepBasis(before, after, touched, historyMeterOf(before, after)));
 }
 
 /** The request with its steps as they are by now, on top of what others had made before they were sent. */

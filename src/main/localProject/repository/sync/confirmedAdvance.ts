@@ -23,6 +23,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { mustCarryInstrumentsOver } from "./carriedInstruments.ts";
 import { mustCarryLanesOver } from "./carriedLanes.ts";
 import { mustCarryNotesOver } from "./carriedNotes.ts";
+import { rememberCarried } from "./carriedReceipts.ts";
 import { mustCarrySettingsOver } from "./carriedSettings.ts";
 import { mustKeepWork } from "./keptWork.ts";
 import {
@@ -76,7 +77,7 @@ export function advanceConfirmedSnapshot(
     ? retained
     : { ...retained, workingSnapshot, workingGeneration: generationAfterReplay(before, workingSnapshot) };
   if (!isRetained && !isBeside) {
-    store.carriedSteps.remember(confirmedSnapshot, loadPendingOperationsForFold(store, projectId));
+    rememberCarried(store, confirmedSnapshot);
   }
   writeProjectState(store, state);
   takeInCloudName(store, before.confirmedSnapshot, confirmedSnapshot);

@@ -5,6 +5,7 @@ import { type OutboxRow, rowToOutboxEntry } from "../records/outboxEntry.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { FOUND_CLIPS_METADATA_KEY } from "./carriedNotes.ts";
+import { CARRIED_RECEIPT_METADATA_KEY } from "./carriedReceipts.ts";
 
 /** What of a project waits for the hosted service, in the order of the log. */
 export function listOutboxEntries(
@@ -59,13 +60,14 @@ export { findOutboxByClientOpId as getOutboxEntry };
 export type JoinedRow = OutboxRow & OperationRow & { readonly queued_at: number };
 
 /**
- * The few rows that wait are gone through, never the whole log. Sending needs neither the receipt nor the clips that the entry
+ * The few rows that wait are gone through, never the whole log. Sending needs neither the receipts nor the clips that the entry
  * found, which are by far the larger part of an entry, and the page asks for all entries again and again.
  */
 export const SELECT_JOINED = `
   SELECT outbox.*, log.*, outbox.created_at AS queued_at,
     json_remove(
-      log.metadata_json, '$.${LOCAL_MUTATION_RECEIPT_METADATA_KEY}', '$.${FOUND_CLIPS_METADATA_KEY}'
+      log.metadata_json,
+      '$.${LOCAL_MUTATION_RECEIPT_METADATA_KEY}', '$.${CARRIED_RECEIPT_METADATA_KEY}', '$.${FOUND_CLIPS_METADATA_KEY}'
     ) AS metadata_json
   FROM sync_outbox AS outbox CROSS JOIN project_operation_log AS log ON log.id = outbox.operation_id`;
 

@@ -28,6 +28,7 @@ import { inTransaction, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { markOwnOperationConfirmed } from "./acceptedOperations.ts";
 import type { SavedWork } from "./carriedEntry.ts";
+import { rememberCarried } from "./carriedReceipts.ts";
 import { onTracksOfTheirOwn, partThatApplies } from "./ownTrack.ts";
 import {
   allSaved,
@@ -151,7 +152,7 @@ export function settleWorking(
     updatedAt: now,
   };
   writeProjectState(store, state);
-  store.carriedSteps.remember(confirmed, loadPendingOperationsForFold(store, projectId));
+  rememberCarried(store, confirmed);
   takeInCloudName(store, before.confirmedSnapshot, confirmed);
   reconcileSnapshotAssets(store, confirmed, now);
   return { state, news: rebase.news };

@@ -1,18 +1,27 @@
+import { dirname } from "node:path";
 import type { HistoryDirection } from "@corvane/agent";
 import {
   type AutomationLaneRecord,
+  confirmedRevision,
   type EngineProjectSnapshot,
   type ProjectOperation,
   swapStepSides,
 } from "@corvane/project-ops";
 import { expect, it } from "vitest";
+import { playAgentTurn } from "../../testing/agentWork.ts";
 import { testAudioClip } from "../../testing/audioClips.ts";
+import { openTestStore } from "../../testing/openTestStore.ts";
 import { catchUp, edit, present } from "../../testing/otherDevice.ts";
 import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
+import { revertAgentMutations } from "../agent/agentReverts.ts";
+import { listAgentMutationTurns } from "../agent/agentRuns.ts";
 import { applyCoalescedLocalMutation } from "../edits/coalescedMutation.ts";
 import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
+import { close } from "../openStore.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { confirmOperation } from "./confirmation.ts";
+import { getOutboxEntry } from "./outboxRows.ts";
 
 const trackId = TRACK_ID;
 const clipId = testClip().id;
@@ -130,6 +139,70 @@ it.each(CASES)("leads back to what others had made before the edit was sent: %s"
   expect(contentOf(present(store))).toEqual(contentOf(present(alone)));
   takeBack(store, request, "redo");
   expect(contentOf(present(store))).toEqual(edited);
+});
+
+const revert = (store: LocalProjectStore, ...canonicalReceiptReferences: string[]) =>
+  revertAgentMutations(store, {
+    projectId: PROJECT_ID,
+    clientOpId: "revert",
+    canonicalReceiptReferences,
+    mode: "guarded",
+  });
+
+function reopened(store: LocalProjectStore): LocalProjectStore {
+  close(store);
+  return openTestStore(dirname(store.db.name));
+}
+
+it.each(CASES)(
+  "leads the agent's changes back to it in a later session, when they were sent: %s",
+  (_, mine, theirs) => {
+    const alone = openSong();
+    catchUp(alone, theirs);
+    let store = openSong();
+    playAgentTurn(store, "run", { changes: { mine: [mine] } });
+    catchUp(store, theirs);
+    store = reopened(store);
+    const remoteRevision = confirmedRevision(present(store).revision + 1);
+    confirmOperation(store, { projectId: PROJECT_ID, clientOpId: "mine", remoteRevision, ops: [], source: "http" });
+    store = reopened(store);
+    expect(revert(store, "mine")).toMatchObject({ status: "reverted" });
+    expect(contentOf(present(store))).toEqual(contentOf(present(alone)));
+  },
+);
+
+it("takes a whole turn of the agent back to it, and shows each change on top of it", () => {
+  const store = openSong();
+  const changes = { first: [track({ name: "First" })], second: [track({ name: "Second" }), notes("N: C4 @1:1 → 2")] };
+  playAgentTurn(store, "run", { changes });
+  catchUp(store, track({ name: "Theirs" }), notes("N: C4 @1:1 → 3"));
+  const [turn] = listAgentMutationTurns(store, PROJECT_ID);
+  const path = `tracks.${trackId}.name`;
+  expect(turn?.mutations).toMatchObject([
+    { revertStatus: "available", changes: expect.arrayContaining([{ path, before: "Theirs", after: "First" }]) },
+    {
+      revertStatus: "available",
+      changes: expect.arrayContaining([{ path, before: "First", after: "Second" }]),
+      clipPreviews: [{ beforeRavoscript: "N: C4 @1:1 → 3", afterRavoscript: "N: C4 @1:1 → 2" }],
+    },
+  ]);
+  expect(revert(store, "second", "first")).toMatchObject({ status: "reverted" });
+  const { tracks, clips } = present(store);
+  expect([tracks[0]?.name, clips[0]?.ravoscript]).toEqual(["Theirs", "N: C4 @1:1 → 3"]);
+  const sent = JSON.stringify(getOutboxEntry(store, "first"));
+  expect(sent).toContain("First");
+  expect(sent).not.toContain("Theirs");
+});
+
+it("takes back each of the agent's changes of what others had deleted and these have brought back", () => {
+  const store = openSong();
+  const changes = { notes: [notes("N: C4 @1:1 → 2")], name: [clip({ name: "Chorus" })] };
+  playAgentTurn(store, "run", { changes });
+  expect(catchUp(store, { type: "clip.delete", clipId })).toMatchObject({ returnedClips: [{ id: clipId }] });
+  expect(revert(store, "name", "notes")).toMatchObject({ status: "reverted" });
+  expect(present(store).clips).toContainEqual(
+    expect.objectContaining({ id: clipId, name: "Verse", ravoscript: "N: C4 @1:1 → 1" }),
+  );
 });
 
 it("leaves what others' work has kept or brought back, and says so", () => {
