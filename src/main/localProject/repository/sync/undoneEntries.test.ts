@@ -1,9 +1,11 @@
 import { confirmedRevision, type ProjectOperation } from "@corvane/project-ops";
 import { expect, it } from "vitest";
+import { playAgentTurn } from "../../testing/agentWork.ts";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { catchUp, edit, present } from "../../testing/otherDevice.ts";
 import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
+import { revertAgentMutations } from "../agent/agentReverts.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
 import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -55,6 +57,23 @@ it.each<[string, ProjectOperation, ProjectOperation]>([
     settingsOf(expected.project),
   ]);
   expect(listOutboxEntries(store, PROJECT_ID).map(({ outbox }) => outbox.clientOpId)).toEqual(["beside"]);
+});
+
+it("leaves it also where the agent's changes were taken back before they were sent", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack()], clips: [testClip()] }));
+  playAgentTurn(store, "run", {
+    changes: { name: [updateTrack({ name: "Mine" })], place: [updateClip({ startBeat: 12 })] },
+  });
+  const canonicalReceiptReferences = ["place", "name"];
+  revertAgentMutations(store, {
+    projectId: PROJECT_ID,
+    clientOpId: "revert",
+    canonicalReceiptReferences,
+    mode: "guarded",
+  });
+  catchUp(store, updateTrack({ name: "Theirs" }), updateClip({ startBeat: 20 }));
+  expect(present(store)).toMatchObject({ tracks: [{ name: "Theirs" }], clips: [{ startBeat: 20 }] });
+  expect(listOutboxEntries(store, PROJECT_ID)).toEqual([]);
 });
 
 it("goes on with what was made of something after a change of it was undone", () => {

@@ -13,6 +13,7 @@ import {
   withMovedGuard,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { AGENT_REVERT_METADATA_KEY } from "../agent/agentRevertMetadata.ts";
 import { isResolvedCommand, RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
 import { applyOpsToSnapshot } from "../replay.ts";
 import { statement } from "../statement.ts";
@@ -29,10 +30,11 @@ export function findUndoneEntries(
   unanswered: ReadonlySet<string> = new Set(),
 ): ReadonlySet<string> {
   const undone = new Set<string>();
-  if (!pending.some(({ metadata }) => isResolvedCommand(metadata))) return undone;
+  if (!pending.some(takesBack)) return undone;
   const present = new Set(entitiesOfProject(confirmed).map(({ id }) => id));
   let standing: TouchingEntry[] = [];
-  for (const { id, metadata } of pending) {
+  for (const entry of pending) {
+    const { id, metadata } = entry;
     const receipt = readLocalMutationReceipt(metadata);
     // Nobody knows what it has touched, or whether it still has to be sent.
     if (!receipt || unanswered.has(id)) {
@@ -41,12 +43,16 @@ export function findUndoneEntries(
     }
     const { beforeSnapshots, afterSnapshots } = receipt.revert;
     standing.push({ id, before: entitiesOf(beforeSnapshots), after: entitiesOf(afterSnapshots) });
-    const together = isResolvedCommand(metadata) ? takenBackByLast(standing, present) : [];
-    for (const entry of together) undone.add(entry.id);
-    standing = standing.filter((entry) => !undone.has(entry.id));
+    const together = takesBack(entry) ? takenBackByLast(standing, present) : [];
+    for (const each of together) undone.add(each.id);
+    standing = standing.filter((each) => !undone.has(each.id));
   }
   return undone;
 }
+
+/** Whether the entry may take back others: an undo, or a revert of the agent's work. */
+const takesBack = ({ metadata }: LocalProjectOperation) =>
+  isResolvedCommand(metadata) || metadata?.[AGENT_REVERT_METADATA_KEY] !== undefined;
 
 /** The other entries, as if those had never been made: they expect the versions that those have left. */
 export function withoutEntries(
@@ -103,7 +109,8 @@ export function mayMeetUndone(
       !valuesEqual(guardedProjectMetadata(before.project), guardedProjectMetadata(after.project)));
   if (!isMet) return false;
   const undo = `SELECT 1 FROM project_operation_log WHERE project_id = ? AND status = 'pending'
-     AND instr(metadata_json, '"${RESOLVED_COMMAND_METADATA_KEY}"') > 0 LIMIT 1`;
+     AND (instr(metadata_json, '"${RESOLVED_COMMAND_METADATA_KEY}"') > 0
+       OR instr(metadata_json, '"${AGENT_REVERT_METADATA_KEY}"') > 0) LIMIT 1`;
   return statement(store, undo).get(before.projectId) !== undefined;
 }
 
