@@ -139,16 +139,16 @@ it("gives the keys to the notes of the chosen clip when that is shown by its com
 it("goes on in the view that a command shows, at the chosen track, for who uses only keys", async () => {
   await clip(SHOWN_CLIP).click();
   const trackId = await probe("selection().trackId");
-  const showByKeys = async (keys: string) => {
-    await page.evaluate('document.documentElement.dataset.focusSource = "keyboard"');
-    await page.keyboard.press(keys);
-  };
   const focusedIn = (place: string) => () => page.evaluate(`document.activeElement.closest("${place}") !== null`);
-  await showByKeys("Control+Alt+4");
+  // The clip is still meant by who has clicked it, whatever keys came since.
+  for (const keys of ["ArrowRight", "Control+Alt+5"]) await page.keyboard.press(keys);
+  await page.getByTestId("mix-section").waitFor();
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
+  expect(await focusedIn(".arrangement-lanes")()).toBe(true);
+  for (const keys of ["Tab", "Control+Alt+4"]) await page.keyboard.press(keys);
   await becomes(focusedIn("[data-detail-section=device]"), true);
-  await showByKeys("Control+Alt+5");
+  await page.keyboard.press("Control+Alt+5");
   await becomes(focusedIn(`[data-detail-section=mix] [data-track-id='${trackId}']`), true);
-  await page.evaluate("delete document.documentElement.dataset.focusSource");
   await choose("Clip");
 });
 

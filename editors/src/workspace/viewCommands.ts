@@ -1,7 +1,7 @@
 import type { AppCommand, CommandId } from "@corvane/agent";
 import { clampNoteZoom } from "@corvane/api-contracts";
 import { compositionStore, selectionStore, shellStore } from "@corvane/page/appState";
-import { giveKeysToEditor } from "@corvane/page/keyboard";
+import { giveKeysToEditor, isGoingByTab } from "@corvane/page/keyboard";
 
 const shell = shellStore.getState;
 const NOTE_ZOOM_STEP = 0.25;
@@ -53,7 +53,7 @@ function showClip(): void {
 
 /** Who uses only keys would come there with Tab through the controls of all tracks. */
 function goOnWithin(view: "device" | "mix"): void {
-  if (document.documentElement.dataset.focusSource !== "keyboard") return;
+  if (!isGoingByTab()) return;
   requestAnimationFrame(() => {
     const section = document.querySelector<HTMLElement>(`[data-detail-section="${view}"]`);
     const track = `[data-track-id="${CSS.escape(selectionStore.getState().trackId)}"]`;

@@ -23,6 +23,9 @@ let isFocusMeant = false;
 /** By the last press of a pointer. A menu that it has opened gives the focus back to it, whatever keys moved in there. */
 let pressed: Element | null = null;
 
+/** Whether the user goes from control to control with Tab. Who has clicked since may use keys too, for what was clicked. */
+export const isGoingByTab = (): boolean => pressed === null;
+
 /** For a control that the user is to press next, such as a question's first answer: Enter and Space go to it. */
 export function focusOnPurpose(control: HTMLElement): void {
   control.focus({ focusVisible: true });

@@ -1,6 +1,12 @@
 export { isModalOpen } from "./decideBinding.ts";
 export { dispatchCommand } from "./dispatchCommand.ts";
-export { focusOnPurpose, giveKeysToEditor, isEditableTarget, selectedPageText } from "./focusedElement.ts";
+export {
+  focusOnPurpose,
+  giveKeysToEditor,
+  isEditableTarget,
+  isGoingByTab,
+  selectedPageText,
+} from "./focusedElement.ts";
 export { detectKeyboardPlatform, type KeyboardPlatform } from "./keyboardPlatform.ts";
 export {
   bindKeyboardCommandContext,
