@@ -80,8 +80,9 @@ export function findPlayedEnd(
   { startBeat, sourceDurationSeconds }: AudioTakePlacement,
   { tempo, laterTempo, ...take }: Pick<TakeLine, "tempo" | "laterTempo"> & { readonly startBeat: number },
 ): number {
-  if (!laterTempo) return startBeat + (sourceDurationSeconds * tempo) / 60;
   const endSeconds = ((startBeat - take.startBeat) * 60) / tempo + sourceDurationSeconds;
+  // A sound that broke off may have ended before.
+  if (!laterTempo || endSeconds < laterTempo.seconds) return startBeat + (sourceDurationSeconds * tempo) / 60;
   return laterTempo.beat + ((endSeconds - laterTempo.seconds) * laterTempo.tempo) / 60;
 }
 

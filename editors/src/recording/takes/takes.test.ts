@@ -265,3 +265,9 @@ test("of a sound in whose first pass over a loop the tempo was changed, that pas
   beat = 4;
   expect(place(12)).toEqual([0, 0, 10, 8]);
 });
+
+test("a sound that broke off before a faster tempo was set was played up to its own end", () => {
+  const placed = { startBeat: 4, sourceOffsetSeconds: 0, sourceDurationSeconds: 2 };
+  const laterTempo = { tempo: 240, seconds: 3, beat: 7 };
+  expect(findPlayedEnd(placed, { startBeat: 4, tempo: 60, laterTempo })).toBe(6);
+});
