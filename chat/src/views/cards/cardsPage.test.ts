@@ -23,6 +23,7 @@ test("questions are answered one after the other, and the answers take their pla
   };
   await show({ calls: [{ tool: "ask_question", callId: "q", state: "input-available", input }] });
   await page.getByText("Waiting for question.").waitFor();
+  await page.locator(".chat-panel").focus();
   await cards.tell("ask", "run", 1, "q", input);
 
   const darker = page.getByRole("button", { name: "Darker" });
@@ -66,6 +67,12 @@ test("a question leaves the focus to who works elsewhere", async () => {
     return activeElement?.id;
   });
   expect(focused).toBe("notes");
+
+  // As after a clip was deleted.
+  await show({ calls: [{ tool: "ask_question", callId: "last", state: "input-available", input }] });
+  await cards.tell("ask", "run", 3, "last", input);
+  await page.getByLabel("A. Other").waitFor();
+  expect(await page.evaluate(() => document.activeElement === document.body)).toBe(true);
 });
 
 test("a change waits for a word, then its card stands in the same place with the notes", async () => {

@@ -21,10 +21,11 @@ interface QuestionFormProps {
  * A question comes whenever the agent gets there. Who is writing, answers a dialog or works in an editor would choose an
  * answer with the next key.
  */
-function isBusyElsewhere(form: HTMLElement): boolean {
+function isBusyElsewhere(form: HTMLElement, isFirst: boolean): boolean {
   const { activeElement, body } = document;
   if (form.contains(activeElement)) return false;
-  const isInChat = activeElement === body || form.closest(".chat-panel")?.contains(activeElement);
+  // The chosen answer has gone with its question. Before that, it is an editor that has lost what had the focus.
+  const isInChat = activeElement === body ? !isFirst : form.closest(".chat-panel")?.contains(activeElement);
   if (!isInChat || isModalOpen()) return true;
   return isEditableTarget(activeElement) && "value" in activeElement && activeElement.value !== "";
 }
@@ -44,8 +45,8 @@ export function QuestionForm({ questions, unanswered, onAnswer, onSkip, onSubmit
 
   useLayoutEffect(() => {
     const first = form.current?.querySelector<HTMLElement>(".question-choice, input");
-    if (first && !isBusyElsewhere(form.current!)) focusOnPurpose(first);
-  }, [id]);
+    if (first && !isBusyElsewhere(form.current!, index === 0)) focusOnPurpose(first);
+  }, [id, index]);
 
   const response = responses.find(({ questionId }) => questionId === id);
   const text = typedTexts[id] ?? freeTextOf(response);

@@ -103,7 +103,11 @@ function Cards() {
   return (
     <ChatDisplayOptionsContext value={{ ...DEFAULT_CHAT_DISPLAY_OPTIONS, ...options }}>
       <MediaRequestsContext value={media}>
-        <div className="chat-list" style={{ background: "var(--agent-surface-chrome)", paddingTop: 12 }}>
+        <div
+          className="chat-panel chat-list"
+          tabIndex={-1}
+          style={{ background: "var(--agent-surface-chrome)", paddingTop: 12 }}
+        >
           <div className="chat-message assistant">
             {calls.map(({ tool, ...call }) =>
               isToolCallVisible(tool, call, transcript) ? renderToolCall(tool, call, transcript) : null,
