@@ -18,7 +18,7 @@ import {
 import { loadPendingOperationsForFold } from "../operationLog.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { carriedStep, replayEntries } from "./carriedSteps.ts";
+import { carriedStep, entityIdsOf, replayEntries } from "./carriedSteps.ts";
 
 type Metadata = Readonly<Record<string, unknown>>;
 
@@ -61,8 +61,7 @@ function keepAgentReceipts(
 ): void {
   const ofAgent = waiting.length > 0 ? waitingAgentEntries(store, confirmed.projectId) : new Map<string, Metadata>();
   if (ofAgent.size === 0) return;
-  const { tracks, clips, automationLanes = [] } = confirmed;
-  const confirmedIds = new Set([...tracks, ...clips, ...automationLanes].map(({ id }) => id));
+  const confirmedIds = entityIdsOf(confirmed);
   const last = waiting.findLastIndex(({ id }) => ofAgent.has(id));
   for (const replayed of replayEntries(confirmed, waiting.slice(0, last + 1))) {
     const metadata = ofAgent.get(replayed.id);

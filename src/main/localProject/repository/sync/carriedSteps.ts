@@ -25,6 +25,7 @@ interface CarriedEntries {
   readonly entries: ReadonlyMap<string, LocalProjectOperation>;
   /** What each entry does there, by its id: worked out for the first undo that asks. */
   steps?: ReadonlyMap<string, HistoryStepBasis>;
+  confirmedIds?: ReadonlySet<string>;
 }
 
 const MOST_KEPT = 100;
@@ -49,11 +50,14 @@ export class CarriedSteps {
     return entryId === undefined ? this.#projects.has(projectId) : this.#find(projectId, entryId) !== undefined;
   }
 
-  recall(projectId: string, entryId: string): HistoryStepBasis | undefined {
+  /** The recorded step as it is by now, if others' work has come in underneath. */
+  carryOver(projectId: string, entryId: string, recorded: HistoryStepBasis): HistoryStepBasis {
     const carried = this.#find(projectId, entryId);
-    if (!carried) return undefined;
+    if (!carried) return recorded;
     carried.steps ??= stepsOf(carried);
-    return carried.steps.get(entryId);
+    carried.confirmedIds ??= entityIdsOf(carried.confirmed);
+    const step = carried.steps.get(entryId);
+    return step ? carriedOver(recorded, step, carried.confirmedIds) : recorded;
   }
 
   #find(projectId: string, entryId: string): CarriedEntries | undefined {
@@ -91,30 +95,29 @@ function stepOf({ before, after, applied }: ReplayedEntry): HistoryStepBasis {
   return buildHistoryStepBasis(before, after, affected, historyMeterOf(before, after));
 }
 
-/**
- * What the recorded step of the entry has come to there. Where the service lacks something that the entry had found, the
- * recorded step says all there is to say: others can't have changed it, and what they deleted was brought back as the last
- * entry had left it, not as this one had.
- */
+/** What the recorded step of the entry has come to there. */
 export function carriedStep(
   recorded: HistoryStepBasis,
   { before, after, applied }: ReplayedEntry,
   confirmedIds: ReadonlySet<string>,
 ): HistoryStepBasis {
   const affected = changedEntityIds(applied, retimedClips(before, after));
-  const idsOf = (kind: "tracks" | "clips" | "automationLanes", others: readonly string[] = []) => {
-    const [earlier, later] = [recorded.before[kind], recorded.after[kind]];
-    const ids = [...Object.keys({ ...earlier, ...later }), ...others];
-    return ids.filter((id) => confirmedIds.has(id) || !Object.hasOwn(earlier, id));
-  };
+  // What others' work has left nothing to do with is the same on both sides then.
+  const idsOf = (kind: "tracks" | "clips" | "automationLanes") =>
+    Object.keys({ ...recorded.before[kind], ...recorded.after[kind] });
   const touched = {
     ...affected,
-    // Other tracks have only made room, and go back by themselves.
-    trackIds: idsOf("tracks"),
-    clipIds: idsOf("clips", affected.clipIds),
-    automationLaneIds: idsOf("automationLanes", affected.automationLaneIds),
+    trackIds: [...(affected.trackIds ?? []), ...idsOf("tracks")],
+    clipIds: [...(affected.clipIds ?? []), ...idsOf("clips")],
+    automationLaneIds: [...(affected.automationLaneIds ?? []), ...idsOf("automationLanes")],
   };
-  return carriedOver(recorded, buildHistoryStepBasis(before, after, touched, historyMeterOf(before, after)));
+  const carried = buildHistoryStepBasis(before, after, touched, historyMeterOf(before, after));
+  return carriedOver(recorded, carried, confirmedIds);
+}
+
+/** To tell what others can't have changed, or have deleted. */
+export function entityIdsOf({ tracks, clips, automationLanes = [] }: EngineProjectSnapshot): ReadonlySet<string> {
+  return new Set([...tracks, ...clips, ...automationLanes].map(({ id }) => id));
 }
 
 /** The request with its steps as they are by now, on top of what others had made before they were sent. */
@@ -130,12 +133,11 @@ export function withCarriedSteps<Request extends HistoryRestoreRequest>(
   const turned = (step: HistoryStepBasis) => (direction === "undo" ? step : swapStepSides(step));
   const bases = request.bases.flatMap((basis, index) => {
     const entryId = entryAt(index);
-    const carried = entryId && store.carriedSteps.recall(projectId, entryId);
-    if (!carried) return [basis];
+    if (!entryId || !store.carriedSteps.has(projectId, entryId)) return [basis];
     const together = request.bases.filter((_, each) => entryAt(each) === entryId);
     if (together[0] !== basis) return [];
     const recorded = together.length > 1 ? mergeHistorySteps(together) : basis;
-    return [turned(carriedOver(turned(recorded), carried))];
+    return [turned(store.carriedSteps.carryOver(projectId, entryId, turned(recorded)))];
   });
   return { ...request, bases };
 }
@@ -162,13 +164,24 @@ function entriesOf(
 
 /**
  * What the edit has come to with others' work underneath. Where their work made it leave what it had deleted, or bring back
- * what they had, the step stays as it was recorded: undoing it mustn't delete that, nor pass over it without a word.
+ * what they had, the step stays as it was recorded: undoing it mustn't delete that, nor pass over it without a word. So it
+ * does with all that the service lacks, which others can't have changed: what came back is as the last edit had left it.
  */
-function carriedOver(recorded: HistoryStepBasis, carried: HistoryStepBasis): HistoryStepBasis {
+function carriedOver(
+  recorded: HistoryStepBasis,
+  carried: HistoryStepBasis,
+  confirmedIds: ReadonlySet<string>,
+): HistoryStepBasis {
   const known = inMeterOf(carried, recorded);
-  const tracks = entitiesCarriedOver(known, carried, ({ tracks }) => tracks);
-  const clips = entitiesCarriedOver(known, carried, ({ clips }) => clips);
-  const lanes = entitiesCarriedOver(known, carried, ({ automationLanes }) => automationLanes);
+  const entitiesOf = <Entity>(pick: (side: EntitySnapshots) => ById<Entity>) =>
+    entitiesCarriedOver(known, carried, confirmedIds, pick);
+  // Other tracks have only made room, and go back by themselves.
+  const recordedTracks = { ...known.before.tracks, ...known.after.tracks };
+  const tracks = entitiesOf(({ tracks }) =>
+    Object.fromEntries(Object.entries(tracks).filter(([id]) => Object.hasOwn(recordedTracks, id))),
+  );
+  const clips = entitiesOf(({ clips }) => clips);
+  const lanes = entitiesOf(({ automationLanes }) => automationLanes);
   const side = (name: "before" | "after") => {
     return { ...known[name], ...carried[name], tracks: tracks[name], clips: clips[name], automationLanes: lanes[name] };
   };
@@ -180,6 +193,7 @@ type ById<Entity> = Readonly<Record<string, Entity>>;
 function entitiesCarriedOver<Entity>(
   recorded: HistoryStepBasis,
   carried: HistoryStepBasis,
+  confirmedIds: ReadonlySet<string>,
   entitiesOf: (side: EntitySnapshots) => ById<Entity>,
 ): { readonly before: ById<Entity>; readonly after: ById<Entity> } {
   const sidesOf = ({ before, after }: HistoryStepBasis) => [before, after].map(entitiesOf);
@@ -188,7 +202,7 @@ function entitiesCarriedOver<Entity>(
     const [earlier, later] = sidesOf(recorded).map((side) => side[id]);
     const [before, after] = sidesOf(carried).map((side) => side[id]);
     if (!earlier && !later) return { id, before, after: before && after };
-    const isAlike = !earlier === !before && !later === !after;
+    const isAlike = !earlier === !before && !later === !after && (!earlier || confirmedIds.has(id));
     return isAlike ? { id, before, after } : { id, before: earlier, after: later };
   });
   const side = (name: "before" | "after"): ById<Entity> =>

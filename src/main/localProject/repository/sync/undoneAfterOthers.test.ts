@@ -221,6 +221,17 @@ it("leaves what others' work has kept or brought back, and says so", () => {
   );
 });
 
+it("undoes each change of a track that others had deleted and these have brought back", () => {
+  const store = openSong();
+  edit(store, "notes", notes("N: C4 @1:1 → 2"));
+  edit(store, "name", track({ name: "Mine" }));
+  expect(catchUp(store, { type: "track.delete", trackId })).toMatchObject({ returnedTracks: [{ id: trackId }] });
+  for (const edited of ["name", "notes"]) takeBack(store, edited, "undo");
+  const { tracks, clips } = present(store);
+  expect(tracks.map(({ name }) => name)).toEqual(["Track", "Audio", "Third"]);
+  expect(clips).toContainEqual(expect.objectContaining({ id: clipId, ravoscript: "N: C4 @1:1 → 1" }));
+});
+
 it("leads back to it also over a gesture that went on after their work came in", () => {
   const store = openSong();
   const turnTo = (clientOpId: string, volume: number) => {
