@@ -62,7 +62,9 @@ export function trackFocusSource(signal: AbortSignal): void {
       // The window coming back focuses the same element again.
       if (target === focused) return;
       focused = target as Element;
-      isFocusMeant = document.documentElement.dataset.focusSource === "keyboard" && !focused.contains(pressed);
+      const isByKeyboard = document.documentElement.dataset.focusSource === "keyboard" && !focused.contains(pressed);
+      // A dialog gives it back without a ring to what was clicked.
+      isFocusMeant = isByKeyboard && focused.matches(":focus-visible");
     },
     options,
   );

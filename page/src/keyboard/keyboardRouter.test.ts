@@ -208,6 +208,10 @@ test("arrows, Delete and Enter stay with what was reached by keyboard, unless th
   await mute.focus();
   await takeLog();
   expect(await edit()).toEqual(commands);
+  // As from a dialog that a click has opened, and in which Tab was used.
+  await press("Tab");
+  await mute.evaluate((button) => button.focus({ focusVisible: false } as FocusOptions));
+  expect(await edit()).toEqual(commands);
 });
 
 test("a focus that is lost goes back, and Enter and Backspace don't become commands meanwhile", async () => {
