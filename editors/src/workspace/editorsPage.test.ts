@@ -157,6 +157,8 @@ it("lets the arrow keys go on through the panel's views, also of a sound", async
   for (const shown of [SHOWN_CLIP, id(303)]) {
     await clip(shown).click();
     await choose("Clip");
+    // So the focus is there by keyboard.
+    for (const keys of ["Tab", "Shift+Tab"]) await page.keyboard.press(keys);
     for (const view of ["Device", "Stacked", "Mix"]) {
       await page.keyboard.press("ArrowRight");
       await becomes(focused, view);

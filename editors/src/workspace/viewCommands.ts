@@ -1,4 +1,4 @@
-import type { AppCommand, CommandId } from "@corvane/agent";
+import type { AppCommand, CommandId, CommandSource } from "@corvane/agent";
 import { clampNoteZoom } from "@corvane/api-contracts";
 import { compositionStore, selectionStore, shellStore } from "@corvane/page/appState";
 import { giveKeysToEditor, isGoingByTab } from "@corvane/page/keyboard";
@@ -11,15 +11,15 @@ const SMALLEST_NOTE_ZOOM = 1e-6;
 export const viewCommandBehaviours = {
   "view.show-clip": { run: () => void showClip() },
   "view.show-device": {
-    run() {
+    run({ source }) {
       shell().showDetailView("device");
-      goOnWithin("device");
+      goOnWithin("device", source);
     },
   },
   "view.show-mix": {
-    run() {
+    run({ source }) {
       shell().showMixView();
-      goOnWithin("mix");
+      goOnWithin("mix", source);
     },
   },
   "view.toggle-arrangement": {
@@ -52,8 +52,9 @@ function showClip(): void {
 }
 
 /** Who uses only keys would come there with Tab through the controls of all tracks. */
-function goOnWithin(view: "device" | "mix"): void {
-  if (!isGoingByTab()) return;
+function goOnWithin(view: "device" | "mix", source: CommandSource): void {
+  // The panel's own buttons keep the focus: the arrow keys go on from one to the next.
+  if (source === "ui" || !isGoingByTab()) return;
   requestAnimationFrame(() => {
     const section = document.querySelector<HTMLElement>(`[data-detail-section="${view}"]`);
     const track = `[data-track-id="${CSS.escape(selectionStore.getState().trackId)}"]`;
