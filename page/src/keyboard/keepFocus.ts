@@ -1,7 +1,7 @@
 // Enter makes a clip and Backspace takes one away, wherever the focus is. Where a name was typed, a panel folded or a
 // row deleted a moment ago, nobody means that.
 
-import { EDITOR, isEditableTarget } from "./focusedElement.ts";
+import { EDITOR, isEditableTarget, isGoingByTab } from "./focusedElement.ts";
 
 interface FocusPlace {
   readonly element: HTMLElement;
@@ -45,7 +45,8 @@ export function keepFocus(signal: AbortSignal): void {
     const isLost = document.activeElement === null || document.activeElement === document.body;
     const near = wasInOwn ? placesAround(places, element) : places;
     const place = isLost && findPlace(near, element, wasTyping);
-    if (place) place.focus({ preventScroll: true });
+    // Without a ring, the keys stay the studio's.
+    if (place) place.focus({ preventScroll: true, focusVisible: isGoingByTab() });
     // The view that has come there means all keys.
     else if (wasInOwn) return;
     const { activeElement } = document;

@@ -239,6 +239,17 @@ test("a focus that is lost goes back, and Enter and Backspace don't become comma
   expect(await enterAndBackspace()).toEqual([]);
   await page.mouse.click(600, 500);
   expect(await enterAndBackspace()).toEqual(["edit.insert key", "edit.delete key"]);
+
+  // Who had clicked it goes on in the studio, and not at its neighbour.
+  await page.evaluate(() => {
+    document.querySelector("p")!.innerHTML = "<span><button>Drums</button></span><span><button>Bass</button></span>";
+  });
+  await page.getByRole("button", { name: "Drums" }).click();
+  await press("ArrowUp");
+  await page.evaluate(() => document.querySelector("p span")!.remove());
+  await expect.poll(focusedText).toBe("Bass");
+  await press("ArrowUp");
+  expect(await takeLog()).toEqual(["notes.move-up key", "notes.move-up key"]);
 });
 
 test("an editor's button that goes leaves the focus beside it, and a view that goes leaves it to the next one", async () => {
