@@ -10,7 +10,7 @@ import {
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
-import { redoLastChange, undoLastChange, writeClipScript } from "@corvane/page/project/edit";
+import { createMidiTrack, redoLastChange, undoLastChange, writeClipScript } from "@corvane/page/project/edit";
 import { composeStoreSlices } from "@corvane/page/store";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { readProjectionSnapshot } from "../selection/currentNotes.ts";
@@ -154,6 +154,14 @@ it("undoes a track's first note together with its clip", async () => {
   expect(clips()).toEqual(["N: D3 @1:1 → 1"]);
   await undoLastChange();
   expect(clips()).toEqual([]);
+
+  // Both are the track's on which they were drawn.
+  const other = await createMidiTrack();
+  selectionStore.getState().switchTrack(testId(1));
+  const drawn = [50, 52].map((pitch) => createNote({ pitch, startBeats: pitch - 50 }));
+  selectionStore.getState().switchTrack(other.id);
+  await Promise.all(drawn);
+  expect(clips()).toEqual(["N: D3 @1:1 → 1\nN: E3 @1:3 → 1"]);
 });
 
 it("moves notes step by step without harm to those that they pass, as one step to undo", async () => {

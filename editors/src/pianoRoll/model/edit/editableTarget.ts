@@ -7,8 +7,10 @@ export const captureEditorTarget = (): EditorSessionTarget | null =>
   projectionStore.getState().captureEditorSessionTarget();
 
 /** The clip that new notes of the selected track go to. Null when another project or clip has been opened meanwhile. */
-export async function captureEditableClip(gesture?: HistoryGesture): Promise<EditorSessionTarget | null> {
-  const { trackId } = selectionStore.getState();
+export async function captureEditableClip(
+  gesture?: HistoryGesture,
+  trackId = selectionStore.getState().trackId,
+): Promise<EditorSessionTarget | null> {
   if (!trackId) return null;
   const clip = await ensureEditableClip(trackId, { reason: "manual", gesture });
   const target = projectionStore

@@ -55,10 +55,13 @@ export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => ()
   let firstNotes: Promise<unknown> | null = null;
   const createNotes: ProjectedRavoscript["createNotes"] = async (wanted, options) => {
     if (wanted.length === 0) return [];
+    // Another track may be chosen meanwhile.
+    const { trackId } = selectionStore.getState();
     // The next stroke's would be in the new clip before them, and that couldn't be undone together with them any more.
     while (firstNotes) await firstNotes;
-    const isFirst = listTrackClips(getAppView(), selectionStore.getState().trackId).length === 0;
-    const creating = writeNotes(wanted.map(withDefaults), isFirst ? onFirstClip?.() : undefined, options);
+    const isFirst = listTrackClips(getAppView(), trackId).length === 0;
+    const giveUpClip = isFirst ? onFirstClip?.() : undefined;
+    const creating = writeNotes(wanted.map(withDefaults), trackId, giveUpClip, options);
     const end = () => {
       firstNotes = null;
     };
@@ -67,10 +70,11 @@ export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => ()
   };
   async function writeNotes(
     notes: readonly NoteValues[],
+    trackId: string,
     giveUpClip: (() => void) | undefined,
     { history }: CreateNotesOptions = {},
   ): Promise<readonly CreatedNote[]> {
-    const target = await editableClipOrNull(history);
+    const target = await editableClipOrNull(trackId, history);
     if (!target) {
       giveUpClip?.();
       return notes.map(provisionalNote);
@@ -111,9 +115,9 @@ export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => ()
   };
 }
 
-async function editableClipOrNull(history?: HistoryGesture): Promise<EditorSessionTarget | null> {
+async function editableClipOrNull(trackId: string, history?: HistoryGesture): Promise<EditorSessionTarget | null> {
   try {
-    return await captureEditableClip(history);
+    return await captureEditableClip(history, trackId);
   } catch (error) {
     pageLogger.warn("[useProjectedRavoscript] Unable to resolve editable clip for note creation", error);
     return null;
