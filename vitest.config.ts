@@ -1,7 +1,8 @@
 import { configDefaults, defineConfig } from "vitest/config";
 
-/** They replace what the other files of their process use: modules, the console, the one client of the service. */
+/** They replace what the other files of their process use, or need it unused: modules, the console, the one client of the service. */
 const ALONE = [
+  "packages/agent/src/audioEngine/engine/effectLayout.test.ts",
   "src/main/assetTransfers/startAssetWorkers.test.ts",
   "src/main/audioSidecar/verifiedProjectAsset.test.ts",
   "src/main/diagnostics/consoleCapture.test.ts",

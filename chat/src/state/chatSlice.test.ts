@@ -185,12 +185,8 @@ it("shows what was written, and its files, to nobody but who has written it", ()
   chatStore.setState({ startPrompt: "Another's" });
   setAuthenticatedUserId(null);
   setAuthenticatedUserId(account.user.id);
-  expect([written(), files()]).toEqual([
-    ["", "A secret song"],
-    [
-      ["beat.wav", "ready"],
-      ["hum.wav", "ready"],
-    ],
-  ]);
+  expect([written(), files()]).toEqual([["", "A secret song"], [["hum.wav", "ready"]]]);
+  // It comes back with its chat.
+  expect([...chats().sendingByMessageId.values()]).toMatchObject([{ attachments: [file("beat.wav")] }]);
   vi.unstubAllGlobals();
 });

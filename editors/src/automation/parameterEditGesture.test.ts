@@ -103,7 +103,8 @@ test("whoever drags a control hears when the project doesn't take it", async () 
 
   drag(0.5);
   await vi.waitFor(() => expect(track()?.pan).toBe(0.5));
-  page.intercept(() => Promise.reject(new Error("The disk is full")));
+  const refused = { ok: false, error: { code: "REFUSED", message: "The disk is full" } };
+  page.intercept(async (name, _, send) => (name.includes("apply-") ? refused : send()));
   drag(-1);
   expect(await Promise.all(warnIfUnsaved.mock.calls.flat())).toEqual([["committed"], ["failed"]]);
   expect(track()?.pan).toBe(0.5);
