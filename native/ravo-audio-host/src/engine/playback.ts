@@ -107,7 +107,8 @@ export class Playback {
     this.#hasPlan = plan !== null;
     if (plan) {
       const { frame } = this.transport;
-      this.transport.setTempo(plan.tempo);
+      // A start that comes to lie a frame behind its beat would leave out the metronome's click.
+      this.transport.setTempo(plan.tempo, this.#start?.command.positionBeats);
       // In another tempo, the same beat falls on another moment of a recording, even of one that stays in its place.
       if (this.transport.frame !== frame) for (const { instrument } of this.#tracks.all) instrument.regions.cutAll();
       this.#tracks.putFirst(plan.tracks.map(({ id }) => id));

@@ -32,13 +32,12 @@ export class Transport {
     return tempoAt(this.tempo, this.seconds).beatsPerSecond;
   }
 
-  /** Changes the tempo. The position stays at its beat. */
-  setTempo(tempo: TempoMap): void {
+  /** Changes the tempo. The position stays at its beat, which its frame only tells roughly. */
+  setTempo(tempo: TempoMap, beats = this.beats): void {
     if (isSameTempo(tempo, this.tempo)) return;
-    const { beats } = this;
     const isBeforeLoopEnd = this.framesToJump < Number.POSITIVE_INFINITY;
     this.tempo = tempo;
-    this.frame = this.frameAt(beats);
+    this.frame = this.frameAt(Math.max(0, beats));
     this.#layLoop();
     // At a faster tempo, the last frame of a loop may be rounded to the loop's end, from which playback would never
     // jump back.

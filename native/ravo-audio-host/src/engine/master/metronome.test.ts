@@ -61,6 +61,17 @@ test("clicks on the beats to the frame: from the first on, after a jump, and in 
   expect(clicksIn(listen(engine, 1))).toEqual([]);
 });
 
+test("clicks the first beat also when another tempo is set while a bar is counted", () => {
+  // Between two frames at the first tempo.
+  for (const beat of [5, 7, 13]) {
+    const engine = engineAt(133);
+    engine.apply(start(beat, { timeSeconds: 0.1 }));
+    listen(engine, 0.05);
+    engine.setPlan(preparePlan(planOf([trackOf(1, [])], { bpm: 60 }), RATE));
+    expect(clicksIn(listen(engine, 0.2)), `beat ${beat}`).toHaveLength(1);
+  }
+});
+
 test("takes the beat at which a loop begins anew for its first, and counts bars from the song's start", () => {
   const engine = engineAt(120);
   engine.apply({ type: "set_loop_region", enabled: true, startBeats: 2, endBeats: 4.5 });
