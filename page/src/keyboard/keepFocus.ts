@@ -69,8 +69,9 @@ export function keepFocus(signal: AbortSignal): void {
   listen("focusout", ({ target }) => {
     if (isPointerDown || !(target instanceof Element)) return;
     const wasInOwn = target.closest(OWN_FOCUS) !== null;
-    // A clip that is deleted leaves the keys to its editor: Enter makes the next one in its place.
-    if (wasInOwn && target.matches(EDITOR)) return;
+    // A clip that is deleted leaves the keys to its editor, also when its edge was pulled last: Enter makes the next one
+    // in its place.
+    if (wasInOwn && (isGoingByTab() ? target.matches(EDITOR) : target.closest(EDITOR))) return;
     left = {
       element: target,
       wasTyping: isEditableTarget(target),

@@ -273,15 +273,19 @@ test("an editor's button that goes leaves the focus beside it, and a view that g
   expect(await takeLog()).toEqual(["edit.delete key", "edit.insert key"]);
 
   await page.locator("section").evaluate((section) => {
-    section.innerHTML = "<button data-editor-keys>Clip</button>";
+    section.innerHTML =
+      "<div data-editor-keys><button data-editor-keys>Verse</button><button data-editor-keys>Clip</button><button>Edge</button></div>";
   });
-  const clip = page.getByRole("button", { name: "Clip" });
-  await clip.click();
-  await clip.evaluate((button) => button.remove());
-  await page.waitForTimeout(100);
-  await takeLog();
-  await press("Enter");
-  expect(await takeLog()).toEqual(["edit.insert key"]);
+  await page.getByRole("button", { name: "Verse" }).click();
+  for (const name of ["Clip", "Edge"]) {
+    const clicked = page.getByRole("button", { name });
+    await clicked.click();
+    await clicked.evaluate((button) => button.remove());
+    await page.waitForTimeout(100);
+    await takeLog();
+    await press("Enter");
+    expect(await takeLog()).toEqual(["edit.insert key"]);
+  }
 });
 
 test("Escape closes the newest layer, and below a dialog only the application's shortcuts work", async () => {
