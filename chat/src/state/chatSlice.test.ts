@@ -90,6 +90,16 @@ it("doesn't take a project's chats for loaded because one of them was changed", 
   await chats().updateChat(first.id, { title: "Verse" }, projectId);
   await chats().deleteChat(second.id, projectId);
   expect(await chats().loadChatsForProject(projectId)).toMatchObject([{ title: "Verse" }]);
+
+  // Also not the open one's, of which only some could be shown without the service.
+  await account.api.createChat({ projectId, title: "Elsewhere" });
+  sessionStore.setState({ projectId });
+  chatStore.setState({ chatsByProjectId: new Map(), availableChats: [first] });
+  setOnline(false);
+  await chats().updateChat(first.id, { title: "Chorus" });
+  expect(titles()).toEqual(["Chorus"]);
+  setOnline(true);
+  expect(await chats().loadChatsForProject(projectId)).toHaveLength(2);
 });
 
 it("doesn't send what another user of the device has changed, and drops what is of no use any more", async () => {

@@ -90,7 +90,8 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
 
     /** Chats that haven't been loaded stay so: a list that lacks some of them would count as all there are. */
     function changeKnownChats(projectId: string, changed: readonly ProjectChat[]): void {
-      if (get().chatsByProjectId.has(projectId) || projectId === openProjectId()) storeChats(projectId, changed);
+      if (get().chatsByProjectId.has(projectId)) storeChats(projectId, changed);
+      else if (projectId === openProjectId()) set({ availableChats: changed });
     }
 
     const patchChat = (projectId: string, chatId: string, patch: Partial<ProjectChat>) =>
