@@ -721,6 +721,14 @@ it("has what was written and stands in no conversation yet when the page is load
   await open(chatId);
   expect(draft(chatId)).toBeUndefined();
   release();
+
+  // It was still in the composer as the page ended.
+  const other = await storedChat("Old");
+  write(other, "Louder ");
+  chatStore.getState().beginSending("louder", { projectId, chatId: other, text: "Louder ", attachments: [] });
+  reload();
+  await open(other);
+  expect(draft(other)).toBe("Louder ");
 });
 
 it("takes files for the chat of a project that is still being opened", async () => {

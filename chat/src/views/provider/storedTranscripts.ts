@@ -239,7 +239,7 @@ function giveBackUnsentMessages(chatId: string, stored: readonly ChatMessage[]):
     const draft = chatStore.getState().composerDraftsByChatId.get(chatId) ?? "";
     const isStored = stored.some(({ id }) => id === messageId);
     // As a paragraph of its own: a short text may also begin another one.
-    const isInDraft = `\n\n${draft}\n\n`.includes(`\n\n${text.trim()}\n\n`);
+    const isInDraft = `\n\n${draft.trim()}\n\n`.includes(`\n\n${text.trim()}\n\n`);
     if (!isStored && text.trim() && !isInDraft) {
       setComposerDraft(chatId, [text, draft].filter(Boolean).join("\n\n"));
     }
