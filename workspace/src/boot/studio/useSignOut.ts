@@ -26,7 +26,7 @@ async function isSignOutWanted(): Promise<boolean> {
   return requestConfirm({
     title: "Sign out before your latest changes are synced?",
     subject: new Intl.ListFormat("en").format(unsent.map((name) => `“${name}”`)),
-    explanation: ": the changes stay on this computer, and are synced when you sign in here again.",
+    explanation: ": the changes stay on this computer. Sign in here again to sync them.",
     keepLabel: "Stay signed in",
     loseLabel: "Sign out",
   });
