@@ -396,3 +396,15 @@ it("puts notes that an older project has on a track itself into its first clip, 
   expect([clips(), pendingSessionIntents(session)]).toEqual([[], []]);
   stop();
 });
+
+it("gives a track's own notes from the time of six beats in a bar of 6/8 a clip that is long enough", async () => {
+  const stop = startOwnNotesMigration();
+  projectId = testId(++projectNumber);
+  const tracks = [testTrack(1, { ravoscript: "N: C4 @1:4 → 1\nN: D4 @10:1 → 1" })];
+  session = await openProject(testProject(projectId, tracks, [], { timeSignature: "6/8" }));
+  const written = { startBeat: 0, lengthBeats: 57, ravoscript: "N: C4 @2:1 → 1\nN: D4 @19:1 → 1" };
+  const firstClip = () => clip(getAppView().lists.clipsByTrack.get(BASS)?.[0] ?? "");
+  await vi.waitFor(() => expect(firstClip()).toMatchObject(written));
+  await vi.waitFor(() => expect(pendingSessionIntents(session)).toEqual([]));
+  stop();
+});

@@ -5,6 +5,7 @@ import {
 } from "@corvane/midi-shared";
 import { getAppView } from "../../../appState/appView.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
+import { getProjectTimeSignature } from "../../read/notes/viewMeter.ts";
 import { submitClipScriptUpdates } from "../commands/clipCommands.ts";
 import { onProjectAdoption } from "./adoptionSummary.ts";
 
@@ -24,17 +25,21 @@ export function startLegacySixEightMigration(): () => void {
 async function migrateClips(projectId: string, clipIds: readonly string[]): Promise<void> {
   const view = getAppView();
   if (view.projectId !== projectId) return;
-  const timeSignature =
-    view.activeCompositionSettings.timeSignature || view.projects.find(({ id }) => id === projectId)?.timeSignature;
-  if (timeSignature !== "6/8") return;
+  const timeSignature = getProjectTimeSignature(view, projectId);
   const updates = clipIds.flatMap((clipId) => {
     const clip = view.entities.clips.get(clipId);
-    if (!clip || !usesLegacySixEightEncoding(clip.ravoscript)) return [];
-    const ravoscript = normalizeRavoScript(reencodeLegacySixEightRavoscript(clip.ravoscript), "6/8");
+    if (!clip) return [];
+    const ravoscript = withoutLegacySixEight(clip.ravoscript, timeSignature);
     return ravoscript === clip.ravoscript ? [] : [{ clipId, ravoscript, expectedVersion: clip.version }];
   });
   const outcome = await submitClipScriptUpdates(projectId, updates);
   if (outcome && outcome.status !== "accepted") {
     pageLogger.warn("[projectClient] legacy 6/8 clip migration was not saved", outcome.status);
   }
+}
+
+/** The same notes as they are written today. */
+export function withoutLegacySixEight(ravoscript: string, timeSignature: string): string {
+  if (timeSignature !== "6/8" || !usesLegacySixEightEncoding(ravoscript)) return ravoscript;
+  return normalizeRavoScript(reencodeLegacySixEightRavoscript(ravoscript), timeSignature);
 }

@@ -2,9 +2,10 @@ import type { TrackRecord } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { lengthForScript } from "../../read/notes/clipLength.ts";
-import { getActiveMeter } from "../../read/notes/viewMeter.ts";
+import { getActiveMeter, getProjectTimeSignature } from "../../read/notes/viewMeter.ts";
 import { submitClipCreate } from "../commands/clipCommands.ts";
 import { onProjectAdoption } from "./adoptionSummary.ts";
+import { withoutLegacySixEight } from "./legacySixEight.ts";
 
 /**
  * An older project may have notes on a track itself, from its beginning on. They become the track's first clip as soon as
@@ -37,8 +38,10 @@ const lengthOf = (ravoscript: string) => lengthForScript(ravoscript, 0, getActiv
 /** The clips that this page has asked for already. */
 const askedFor = new Set<string>();
 
-async function giveFirstClip(projectId: string, { id: trackId, ravoscript }: TrackRecord): Promise<void> {
+async function giveFirstClip(projectId: string, { id: trackId, ravoscript: ownText }: TrackRecord): Promise<void> {
   const id = firstClipId(trackId);
+  // Rewritten only afterwards, the notes would reach beyond the clip.
+  const ravoscript = withoutLegacySixEight(ownText, getProjectTimeSignature(getAppView(), projectId));
   const place = { startBeat: 0, lengthBeats: lengthOf(ravoscript), contentOffsetBeats: 0 };
   const clip = { id, trackId, name: "Clip", ravoscript, ...place };
   // Given up with other work that waited here, a request is never carried out again.
