@@ -169,8 +169,8 @@ function settleApplied(
   } else {
     dropEntry(history, entry);
   }
+  if (onNewTrack) tellHistory("info", "newTrack", direction);
   if (meterSkipped > 0) tellHistory("info", "meter", direction);
-  else if (onNewTrack) tellHistory("info", "newTrack", direction);
   else if (skipped > 0) tellHistory("info", placesTaken ? "partlyCovered" : "partial", direction);
   if (!step) tellHistory("warn", "noRecord", direction);
   historyApplied.emit({ label: entry.label, scope: entry.scope, direction, createdClipIds, staysOpen });

@@ -1,5 +1,5 @@
 import type { HistoryDirection } from "@corvane/agent";
-import { entityVersion } from "@corvane/project-ops";
+import { entityVersion, type ProjectOperation } from "@corvane/project-ops";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { getAppView } from "../../appState/appView.ts";
 import { closeProjectProjection } from "../core/adoption/publishProjection.ts";
@@ -404,19 +404,20 @@ describe("undo and redo", () => {
     expect([places(), stacks(), notices]).toEqual([[20, 4], [0, 2], []]);
   });
 
-  it("say that a clip is on a new track, where others have taken its place", async () => {
-    await submitProjectOps(
-      projectId,
-      [{ type: "clip.delete", clipId: VERSE }],
-      {},
-      { history: { label: "arrangement" } },
-    );
+  it("say that a clip is on a new track, where others have taken its place, and that others' work stays", async () => {
+    const setVolume = (volume: number) =>
+      ({ type: "track.update", trackId: testId(1), updates: { volume } }) satisfies ProjectOperation;
+    const history = { label: "arrangement" } as const;
+    await submitProjectOps(projectId, [{ type: "clip.delete", clipId: VERSE }, setVolume(0.5)], {}, { history });
     const theirs = { id: testId(99), trackId: testId(1), startBeat: 0, lengthBeats: 4 };
-    await submitProjectOps(projectId, [{ type: "clip.create", clip: theirs }], {});
+    await submitProjectOps(projectId, [{ type: "clip.create", clip: theirs }, setVolume(0.7)], {});
     await undoLastChange();
     const { clips, tracks } = getAppView().entities;
     expect(tracks.get(clips.get(VERSE)!.trackId)?.name).toBe("Track 1 2");
-    expect(notices).toEqual([{ type: "info", message: "Undone on a new track: other clips are in the old place." }]);
+    expect(notices).toEqual([
+      { type: "info", message: "Undone on a new track: other clips are in the old place." },
+      { type: "info", message: "Undo kept the parts that were edited again since." },
+    ]);
     await redoLastChange();
     expect([getAppView().entities.clips.has(VERSE), stacks()]).toEqual([false, [1, 0]]);
   });
