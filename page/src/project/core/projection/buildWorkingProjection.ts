@@ -8,7 +8,7 @@ import {
   type WorkingGeneration,
 } from "@corvane/project-ops";
 import type { AcceptedWorkingState } from "./acceptedWorkingState.ts";
-import { keepEqual, keepSameMap } from "./keepIdentity.ts";
+import { keepEqual, keepSameLists, keepSameMap } from "./keepIdentity.ts";
 import { compareText, orderTrackClipIds, projectClipRecord } from "./projectedClip.ts";
 import { projectTrackWithInstrument } from "./projectedTrack.ts";
 
@@ -81,10 +81,3 @@ function lanesOf(
 
 const listsOf = (trackIds: Iterable<string>, list: (trackId: string) => readonly string[]) =>
   new Map(Array.from(trackIds, (trackId) => [trackId, list(trackId)] as const));
-
-function keepSameLists(
-  before: ReadonlyMap<string, readonly string[]> | undefined,
-  now: ReadonlyMap<string, readonly string[]>,
-): ReadonlyMap<string, readonly string[]> {
-  return keepSameMap(before, new Map(Array.from(now, ([id, list]) => [id, keepEqual(before?.get(id), list)])));
-}

@@ -15,3 +15,10 @@ export function keepSameMap<Value>(
   const isSame = before?.size === now.size && now.entries().every(([id, value]) => before.get(id) === value);
   return before && isSame ? before : now;
 }
+
+export function keepSameLists(
+  before: ReadonlyMap<string, readonly string[]> | undefined,
+  now: ReadonlyMap<string, readonly string[]>,
+): ReadonlyMap<string, readonly string[]> {
+  return keepSameMap(before, new Map(Array.from(now, ([id, list]) => [id, keepEqual(before?.get(id), list)])));
+}

@@ -1,6 +1,6 @@
 import type { ProjectReplicaState } from "../../../appState/projectView.ts";
 import type { WorkingProjection } from "./acceptedWorkingState.ts";
-import { sameIfEqual } from "./keepIdentity.ts";
+import { keepSameLists } from "./keepIdentity.ts";
 import { idsToCompare } from "./layeredMap.ts";
 
 /**
@@ -16,8 +16,8 @@ export function keepShown(
     tracks: sameEntities(entities.tracks, projection.tracks),
     clips: sameEntities(entities.clips, projection.clips),
     automationLanes: sameEntities(entities.automationLanes, projection.automationLanes),
-    clipsByTrack: sameLists(lists.clipsByTrack, projection.clipsByTrack),
-    automationLanesByTrack: sameLists(lists.automationLanesByTrack, projection.automationLanesByTrack),
+    clipsByTrack: keepSameLists(lists.clipsByTrack, projection.clipsByTrack),
+    automationLanesByTrack: keepSameLists(lists.automationLanesByTrack, projection.automationLanesByTrack),
   };
 }
 
@@ -27,13 +27,4 @@ function sameEntities<Entity extends object>(
 ): ReadonlyMap<string, Entity> {
   if (shown === now || shown.size !== now.size) return now;
   return Iterator.from(idsToCompare(shown, now)).every((id) => shown.get(id) === now.get(id)) ? shown : now;
-}
-
-function sameLists(
-  shown: ReadonlyMap<string, readonly string[]>,
-  now: ReadonlyMap<string, readonly string[]>,
-): ReadonlyMap<string, readonly string[]> {
-  if (shown === now) return now;
-  const kept = new Map([...now].map(([id, list]) => [id, sameIfEqual(shown.get(id) ?? list, list)]));
-  return shown.size === kept.size && kept.entries().every(([id, list]) => shown.get(id) === list) ? shown : kept;
 }
