@@ -55,7 +55,11 @@ export function requireMatchingReceipt(
   manifest: GeneratedAudioAssigningJobManifest,
 ): GeneratedAudioReceipt {
   const receipt = requireInvocationReceipt(replay, manifest);
-  if (!receiptMatchesGeneratedAudioTarget(receipt, manifest.target, manifest.assignment)) {
+  // Where the target's track was deleted meanwhile, the sound has one that the same mutation made.
+  const isOnItsTrack =
+    receipt.trackId === manifest.target.trackId ||
+    replay.ops.some((op) => op.type === "track.create" && op.track.id === receipt.trackId);
+  if (!isOnItsTrack || !receiptMatchesGeneratedAudioTarget(receipt, manifest.target, manifest.assignment)) {
     throw new Error("Generated-audio receipt does not match its staged job");
   }
   return receipt;
@@ -66,7 +70,7 @@ function receiptMatchesGeneratedAudioTarget(
   target: GeneratedAudioTarget,
   { assetId, contentHash }: GeneratedAudioAssigningJobManifest["assignment"],
 ): boolean {
-  if (receipt.assetId !== assetId || receipt.trackId !== target.trackId) return false;
+  if (receipt.assetId !== assetId) return false;
   if ("oscillator" in receipt) return target.kind === "synthOscillator" && receipt.oscillator === target.oscillator;
   return target.kind === "audioClip" && receipt.contentHash === contentHash && receipt.clipId === target.clipId;
 }

@@ -7,7 +7,7 @@ import { requireGeneratedAudioBridge } from "../../audio/generation/awaitGenerat
 import { generateSound, replayGeneratedSound } from "../../audio/generation/generateSound.ts";
 import type { PromotionInvocation } from "../../audio/generation/promoteGeneratedJob.ts";
 import { trackNameOf } from "../../audio/generation/trackNameOf.ts";
-import { warnOfNewTrack } from "../../audio/generation/warnOfNewTrack.ts";
+import { newTrackOf, warnOfNewTrack } from "../../audio/generation/warnOfNewTrack.ts";
 import type { ToolResultEnvelope } from "../../results/toolResultEnvelope.ts";
 
 export const GENERATED_ONE_SHOT_ACTION_PREFIX = "generated_one_shot.";
@@ -26,7 +26,7 @@ export async function runGenerateOneShot(
 ): Promise<ToolResultEnvelope> {
   const { port, projectId, invocationId } = invocation;
   const describe = (receipt: ProjectMutationReceipt) => {
-    const trackName = trackNameOf(port, trackId);
+    const trackName = trackNameOf(port, newTrackOf(receipt)?.id ?? trackId);
     const warnings = warnOfNewTrack(receipt);
     return {
       ...ONE_SHOT_RESULT_DATA,

@@ -15,6 +15,7 @@ import { temporaryDirectory } from "../../testing/openTestStore.ts";
 import { PROJECT_ID, TRACK_ID, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore, storedRows } from "../../testing/seededStore.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
+import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import { requireProjectState } from "../projectStateRows.ts";
 import {
   assignCollectedAssetMutation,
@@ -175,12 +176,20 @@ describe("a generated sound", () => {
     [clip, "Boom"],
   ] as const)("gets a track of its own when that of its $kind was deleted while it was made", async (target, name) => {
     const { store, assign } = openSong();
+    const tracksNow = () => requireProjectState(store, PROJECT_ID).workingSnapshot.tracks;
+    const { version, ...deleted } = tracksNow().find(({ id }) => id === target.trackId)!;
     const gone = { type: "track.delete", trackId: target.trackId } as const;
     applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "gone", ops: [gone] });
     await assign({ target, lengthBeats: 6 });
     const { tracks, clips } = requireProjectState(store, PROJECT_ID).workingSnapshot;
-    expect(tracks.find(({ id }) => id === target.trackId)).toMatchObject({ name });
-    expect(JSON.stringify([tracks, clips])).toContain(ASSET_ID);
+    const own = tracks.find((track) => track.name === name)!;
+    expect(JSON.stringify([own, clips.filter(({ trackId }) => trackId === own.id)])).toContain(ASSET_ID);
+
+    const bases = [store.historySteps.recall(PROJECT_ID, "gone")!];
+    const command = { kind: "history.restore", direction: "undo", bases } as const;
+    applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: "undo", command });
+    expect(tracksNow().find(({ id }) => id === target.trackId)).toMatchObject(deleted);
+    expect(tracksNow()).toContainEqual(expect.objectContaining({ id: own.id, name }));
   });
 
   it("leaves nothing behind when it can't be used", async () => {
@@ -190,7 +199,6 @@ describe("a generated sound", () => {
     for (const [changes, message] of [
       [{ asset: { ...asset, byteLength: 5 } }, changed],
       [{ asset: { ...asset, contentHash: "0".repeat(64) } }, changed],
-      [{ target: { ...oscillator, trackId: "none" } }, "Invalid project operations"],
       [{ target: { ...oscillator, trackId: VOICE_ID } }, "Generated one-shot target is no longer a Synth track"],
       [{ target: { ...clip, trackId: TRACK_ID } }, "Audio candidate acceptance requires an audio track"],
       [{ target: clip }, "Audio candidate assignment requires lengthBeats"],

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type {
   AudioClipGeneratedAudioTarget,
   GeneratedAudioTarget,
@@ -49,13 +50,19 @@ export function buildGeneratedAssignmentOps(store: LocalProjectStore, sound: Gen
   const { snapshot } = readMutationBasis(store, sound.projectId);
   const track = findTrack(snapshot, sound.target.trackId);
   if (track) return [useOn(track, sound, snapshot)];
-  // Its track was deleted while the sound was made, and it may have cost money: it gets one of its own.
-  const creation = createTrackFor(sound, snapshot);
+  // Its track was deleted while the sound was made, and it may have cost money: it gets one of its own. With another id,
+  // or undoing the deletion would find the track there, and leave its instrument and effects lost.
+  const trackId = randomUUID();
+  const creation = createTrackFor(sound, trackId, snapshot);
   const { snapshot: after } = applyProjectOperations(snapshot, [creation]);
-  return [creation, useOn(findTrack(after, sound.target.trackId)!, sound, after)];
+  return [creation, useOn(findTrack(after, trackId)!, sound, after)];
 }
 
-function createTrackFor({ target, provenance }: GeneratedSound, { tracks }: EngineProjectSnapshot): ProjectOperation {
+function createTrackFor(
+  { target, provenance }: GeneratedSound,
+  id: string,
+  { tracks }: EngineProjectSnapshot,
+): ProjectOperation {
   const isClip = target.kind === "audioClip";
   const wanted = isClip ? target.clipName : descriptiveGeneratedSampleName(provenance.prompt) || "Generated Sample";
   const name = firstAvailableDisplayName(
@@ -63,7 +70,7 @@ function createTrackFor({ target, provenance }: GeneratedSound, { tracks }: Engi
     tracks.map((track) => track.name),
   );
   const device = isClip ? ({ trackKind: "audio" } as const) : DEFAULT_INSTRUMENT;
-  return { type: "track.create", track: { id: target.trackId, name, ...device } };
+  return { type: "track.create", track: { id, name, ...device } };
 }
 
 function useOn(track: TrackRecord, sound: GeneratedSound, snapshot: EngineProjectSnapshot): ProjectOperation {
