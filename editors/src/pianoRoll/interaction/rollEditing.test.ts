@@ -102,6 +102,11 @@ test("only who comes to the notes with keys sees a ring around them", async () =
   await page.getByRole("menuitem", { name: "Select all notes" }).click();
   await expectSelected("3 notes");
   expect(await hasRing()).toBe(false);
+  // From a button that was clicked, the keys take the focus to the notes.
+  await roll.getByRole("button").first().click({ timeout: 5000 });
+  await page.keyboard.press("ArrowUp");
+  await expect.poll(() => roll.evaluate((element) => element === document.activeElement)).toBe(true);
+  expect(await hasRing()).toBe(false);
   await page.keyboard.press("Tab");
   await page.keyboard.press("Shift+Tab");
   expect(await hasRing()).toBe(true);

@@ -1,4 +1,5 @@
 import { compositionStore } from "@corvane/page/appState";
+import { isGoingByTab } from "@corvane/page/keyboard";
 import { clipBeatToTimelineBeat, type NoteValues } from "@corvane/page/project/read";
 import { getPlaybackControls, transportStore } from "@corvane/playback/host";
 import type { RefObject } from "react";
@@ -54,7 +55,7 @@ export function useRollEditing(options: RollEditingOptions) {
     onMessage,
     onNotesMoved(notes) {
       // Enter would press the button that the keys came from.
-      container.current?.focus({ preventScroll: true });
+      container.current?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
       viewport.showNotes(notes);
     },
     projected,
