@@ -106,7 +106,11 @@ export class TransportCommandRuntime {
     const getPlayer = () => this.#player;
     this.#clicks = new TransportClicks(getPlayer);
     this.#runs = new PlaybackRuns(getPlayer, this.#clicks);
-    const applyTempo = (takeLatest: () => number) => this.#enqueue(() => this.#setTempo(takeLatest()));
+    const applyTempo = (takeLatest: () => number) => {
+      const apply = () => this.#setTempo(takeLatest());
+      // The song is to begin with it, and not to wait for its turn until the bar has been counted.
+      return this.#clicks.isCountInActive && this.#player?.isPlaying ? apply() : this.#enqueue(apply);
+    };
     this.#tempoChanges = new TempoChanges(applyTempo, () => this.#player?.isPlaying === true);
     this.#queue = Promise.resolve(options.awaitOwnership).catch(() => {});
   }

@@ -119,6 +119,18 @@ it("clicks in the meter that is set while a bar is counted", async () => {
   expect(host().last("set_metronome")?.clicks?.feltBeatsPerBar).toBe(3);
 });
 
+it("begins at the tempo that is set while a bar is counted", async () => {
+  const { store, player } = await openStudio();
+  await runTransportCommand({ action: "tempo", tempo: 240 });
+  const play = runTransportCommand({ action: "play", runCountIn: true });
+  await vi.waitFor(() => expect(player.isPlaying).toBe(true));
+  const { activeCompositionSettings } = store.getState();
+  store.setState({ activeCompositionSettings: { ...activeCompositionSettings, tempo: 200 } });
+  await vi.waitFor(() => expect([state().tempo, player.transport.tempo]).toEqual([200, 200]), 500);
+  expect(state().isPlaying).toBe(false);
+  expect(await play).toMatchObject({ isPlaying: true, tempo: 200 });
+});
+
 it("tells whoever presses Play why nothing plays, and how to go on", async () => {
   const { host, notify } = await openStudio();
   const send = vi.spyOn(host(), "send").mockRejectedValue(new Error("The host is gone"));
