@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { isGoingByTab } from "../../keyboard/index.ts";
 import { useEscapeKey } from "../modal/escape.ts";
 import { placeInWindow } from "./contextMenu/placeInWindow.ts";
 import {
@@ -35,7 +36,7 @@ export function useMenuPanelKeyboard({ isOpen, panelRef, triggerRef, onClose }: 
   /** Also for after a choice. */
   function closeAndRestoreFocus() {
     onClose();
-    triggerRef.current?.focus();
+    triggerRef.current?.focus({ focusVisible: isGoingByTab() });
   }
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     if (event.key !== "Escape") return void handleMenuKeyNavigation(event);

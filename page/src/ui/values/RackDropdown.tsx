@@ -1,5 +1,6 @@
 import "./values.css";
 import { type CSSProperties, type KeyboardEvent, useId, useState } from "react";
+import { isGoingByTab } from "../../keyboard/index.ts";
 import { Icon } from "../Icon.tsx";
 import { MENU_PANEL_CLASS, MENU_TRAILING_ICON_CLASS, menuItemClassName } from "../menu/menuClasses.ts";
 import { useDismissOnOutsidePress, usePopoverPosition } from "../menu/popupHooks.ts";
@@ -37,7 +38,7 @@ export function RackDropdown<Value extends string | number>(props: RackDropdownP
   }
   function closeAndRestoreFocus() {
     setOpen(false);
-    triggerRef.current?.focus({ preventScroll: true });
+    triggerRef.current?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
   }
   function choose(index: number) {
     const option = options[index];

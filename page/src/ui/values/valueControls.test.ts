@@ -176,6 +176,10 @@ test("a choice of the rack works by keyboard and tells only of a new one", async
 
   await page.keyboard.press("Enter");
   await page.getByRole("option", { name: "Ping-Pong" }).click();
+  // A ring would say that Enter means the button, which it doesn't after a click.
+  await mode.click();
+  for (const key of ["ArrowDown", "Enter"]) await page.keyboard.press(key);
+  expect(await mode.evaluate((element) => element.matches(":focus-visible"))).toBe(false);
   // The rack lies at the window's lower edge.
   await mode.evaluate((element) => element.scrollIntoView({ block: "end" }));
   await mode.click();

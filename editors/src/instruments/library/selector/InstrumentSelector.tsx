@@ -1,5 +1,6 @@
 import "../../instruments.css";
 import { instrumentBaseId, normalizeInstrumentDisplayId } from "@corvane/page/appState";
+import { isGoingByTab } from "@corvane/page/keyboard";
 import { Icon, PlatformAdapterContext, Spinner } from "@corvane/page/ui";
 import { instrumentLibrary } from "@corvane/playback/library";
 import type { DeviceKind } from "@corvane/sound-catalog";
@@ -89,7 +90,7 @@ export function InstrumentSelector(props: InstrumentSelectorProps) {
   }
   function closeAndFocusTrigger() {
     close();
-    trigger.current?.focus({ preventScroll: true });
+    trigger.current?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
   }
 
   async function select({ id, label: name, deviceKind }: InstrumentOption) {
