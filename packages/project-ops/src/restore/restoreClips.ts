@@ -48,21 +48,7 @@ export function restoreClips(
   const isAnySaved = restored.keptIds.some((id) => !standingIds.has(id) && !laidOver.keptIds.includes(id));
   const overlappingIds = findOverOthers(laidOver.clips, standing, wanted, tempo);
   if (!isAnySaved && overlappingIds.length > 0) return restored;
-  const operations = laidOver.operations.map((operation) => withLengthAtTempo(operation, tempo));
-  return { ...laidOver, overlappingIds, operations: atSlowestTempo(operations, tempo) };
-}
-
-/** The engine works a sound's length out by itself. Others show what the operation says. */
-function withLengthAtTempo(operation: ProjectOperation, tempo: ProjectTempo): ProjectOperation {
-  if (operation.type === "clip.create" && operation.clip.audioState) {
-    const lengthBeats = audioWindowLengthBeats(operation.clip.audioState, tempo);
-    return { ...operation, clip: { ...operation.clip, lengthBeats } };
-  }
-  if (operation.type === "clip.update" && operation.patch.audioState) {
-    const lengthBeats = audioWindowLengthBeats(operation.patch.audioState, tempo);
-    return { ...operation, patch: { ...operation.patch, lengthBeats } };
-  }
-  return operation;
+  return { ...laidOver, overlappingIds, operations: atSlowestTempo(laidOver.operations, tempo) };
 }
 
 const lackOf = ({ keptIds, cutIds }: RestoredClips): number => keptIds.length + cutIds.length;

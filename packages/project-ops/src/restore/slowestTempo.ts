@@ -1,4 +1,4 @@
-import { normalizeAudioProjectTempo, type ProjectTempo } from "../audioTime.ts";
+import { audioWindowLengthBeats, normalizeAudioProjectTempo, type ProjectTempo } from "../audioTime.ts";
 import type { ProjectOperation } from "../operationForms.ts";
 
 /** The slowest that a project can be set to. All that a faster tempo has laid over one another stood apart at this one. */
@@ -14,5 +14,19 @@ export const canPassSlowestTempo = (tempo: ProjectTempo): boolean =>
  */
 export function atSlowestTempo(operations: readonly ProjectOperation[], tempo: ProjectTempo): ProjectOperation[] {
   const setTempo = (to: ProjectTempo): ProjectOperation => ({ type: "project.update", updates: { tempo: to ?? null } });
-  return [setTempo(SLOWEST_TEMPO), ...operations, setTempo(tempo)];
+  const placed = operations.map((operation) => withLengthAtTempo(operation, tempo));
+  return [setTempo(SLOWEST_TEMPO), ...placed, setTempo(tempo)];
+}
+
+/** The engine works a sound's length out by itself. Others show what the operation says. */
+function withLengthAtTempo(operation: ProjectOperation, tempo: ProjectTempo): ProjectOperation {
+  if (operation.type === "clip.create" && operation.clip.audioState) {
+    const lengthBeats = audioWindowLengthBeats(operation.clip.audioState, tempo);
+    return { ...operation, clip: { ...operation.clip, lengthBeats } };
+  }
+  if (operation.type === "clip.update" && operation.patch.audioState) {
+    const lengthBeats = audioWindowLengthBeats(operation.patch.audioState, tempo);
+    return { ...operation, patch: { ...operation.patch, lengthBeats } };
+  }
+  return operation;
 }

@@ -8,8 +8,8 @@ export function clearSpanOps(
   { id, trackId, name, startBeat, lengthBeats, audioState }: PlacedClip,
   clips = trackClips(trackId),
   reservedNames: readonly string[] = [name],
+  tempo = activeTempo(),
 ) {
-  const tempo = activeTempo();
   const span = {
     trackId,
     startBeat,

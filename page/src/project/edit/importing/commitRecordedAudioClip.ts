@@ -3,15 +3,15 @@ import {
   AUDIO_CLIP_BEAT_EPSILON,
   atSlowestTempo,
   audioWindowLengthBeats,
-  type ClipRecord,
   canPassSlowestTempo,
-  clipsOverlap,
   createAudioClipState,
   finiteOr,
   firstAvailableDisplayName,
   isAudioTrack,
   type ProjectOperation,
+  SLOWEST_TEMPO,
   secondsToAudioBeats,
+  withSoundingLength,
 } from "@corvane/project-ops";
 import { clampTempoBpm } from "../../../api/tempo.ts";
 import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
@@ -24,7 +24,6 @@ import { clearSpanOps } from "../clips/clearSpanOps.ts";
 import { activeTempo, clipNamesOf, trackClips } from "../clips/clipEditContext.ts";
 import { activateClip, openClip, reopenInsteadOf } from "../clips/openClip.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
-import { applyClipOpsToList } from "./applyClipOpsToList.ts";
 import { type ImportedAudio, toClipAssetReference } from "./importedContent.ts";
 
 export interface PlacedAudioClip {
@@ -108,21 +107,22 @@ export async function commitRecordedAudioClip({
   return placed;
 }
 
-/** What the take was played over gives way to it. On what comes later it lies as if the tempo had been changed afterwards. */
+/**
+ * What the take was played over gives way to it. Where a faster tempo was set since, all of it is placed as if that had been
+ * done afterwards: then sounds that only touched, or stood apart, lie over one another.
+ */
 function placeTakeOps(clip: NewClip, endBeat = Number.POSITIVE_INFINITY): readonly ProjectOperation[] {
-  const { trackId, startBeat } = clip;
+  const { trackId, startBeat, name } = clip;
   const tempo = activeTempo();
   const create = clipCreateOp(clip);
-  const playedBeats = endBeat - startBeat;
+  const room = clearSpanOps(clip);
   const lengthBeats = audioWindowLengthBeats(clip.audioState!, tempo);
-  if (playedBeats < lengthBeats - AUDIO_CLIP_BEAT_EPSILON && canPassSlowestTempo(tempo)) {
-    const room = clearSpanOps({ ...clip, audioState: null, lengthBeats: playedBeats });
-    const isCovered = (other: ClipRecord) => clipsOverlap(startBeat, lengthBeats, other.startBeat, other.lengthBeats);
-    if (applyClipOpsToList(trackClips(trackId), room).some(isCovered)) {
-      return [...room, ...atSlowestTempo([create], tempo)];
-    }
-  }
-  return [...clearSpanOps(clip), create];
+  const isLonger = endBeat - startBeat < lengthBeats - AUDIO_CLIP_BEAT_EPSILON;
+  if (room.length === 0 || !isLonger || !canPassSlowestTempo(tempo)) return [...room, create];
+  // Only rounding makes it slower than that, and then the sounds would be a hair too long for their places.
+  const playedTempo = Math.max(SLOWEST_TEMPO, (tempo * (endBeat - startBeat)) / lengthBeats);
+  const played = trackClips(trackId).map((other) => withSoundingLength(other, playedTempo));
+  return atSlowestTempo([...clearSpanOps(clip, played, [name], playedTempo), create], tempo);
 }
 
 const SHORTEST_RECORDED_CLIP_BEATS = 1;

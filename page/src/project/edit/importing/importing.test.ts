@@ -222,6 +222,31 @@ describe("a recorded take", () => {
     expect(arrangement()[1]).toEqual(["Voice", "Take 2 0+8", "Take 6+8", SONG]);
   });
 
+  it("leaves what was played in front of it whole, and goes through the middle of a longer one where it was played", async () => {
+    await take({});
+    await take({ startBeat: 4, endBeat: 8 });
+    expect(arrangement()[1]).toEqual(["Voice", "Take 0+8", "Take 2 4+8", SONG]);
+    await take({ startBeat: 1, endBeat: 2, sourceDurationSeconds: 1 });
+    const sounds = () =>
+      [...getAppView().entities.clips.values()]
+        .filter(({ trackId, startBeat }) => trackId === VOICE && startBeat < 100)
+        .map(({ startBeat, audioState }) => [
+          startBeat,
+          audioState?.sourceStartSeconds,
+          audioState?.sourceDurationSeconds,
+        ])
+        .sort(([one = 0], [other = 0]) => one - other);
+    expect(sounds()).toEqual([
+      [0, 0, 1],
+      [1, 0, 1],
+      [2, 2, 2],
+      [4, 0, 4],
+    ]);
+    await undoLastChange();
+    await undoLastChange();
+    expect(arrangement()[1]).toEqual(["Voice", "Take 0+8", SONG]);
+  });
+
   it("comes once, however often it is asked for", async () => {
     const requestKey = crypto.randomUUID();
     const first = await take({ requestKey });
