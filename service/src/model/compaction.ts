@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import {
+  availableHistoryTokens,
   contextUsagePercent,
   estimateContext,
   estimateMessageTokens,
@@ -15,7 +16,7 @@ import { createModelWindows, type ModelWindows } from "./modelWindows.ts";
 import { describeModelFailure } from "./providerErrors.ts";
 import { withShortResults } from "./shortResults.ts";
 
-/** So much of the window the newest messages may keep. */
+/** So much of the room for the conversation the newest messages may keep. */
 const KEPT_SHARE = 0.3;
 const MAX_TOOL_FIELD_CHARS = 400;
 const CHARS_READ_PER_TOKEN = 2;
@@ -56,7 +57,8 @@ export function createCompactor({ tokensOf }: Pick<ModelWindows, "tokensOf"> = c
       const messages = withHeldSummary(chatId, given);
       const window = tokensOf(model);
       const estimate = estimateContext({ messages, systemPromptTokens: SYSTEM_PROMPT_TOKEN_ESTIMATE });
-      const first = firstKept(messages, window * KEPT_SHARE);
+      const room = availableHistoryTokens(window, SYSTEM_PROMPT_TOKEN_ESTIMATE);
+      const first = firstKept(messages, room * KEPT_SHARE);
       // Counted as the studio does, which lets the user go on for that.
       const isFull = percentOfWindow(estimate.totalTokens, window) === 100;
       const isDue = isCompactionDue(given.length, contextUsagePercent(estimate, window), isFull);
@@ -69,7 +71,7 @@ export function createCompactor({ tokensOf }: Pick<ModelWindows, "tokensOf"> = c
       // The beginning is the first that a chat can do without, where all of it is too long for a summary, too.
       const summarizeEnd = (error: unknown) => {
         if (describeModelFailure(error).code !== "CONTEXT_WINDOW_EXCEEDED") throw error;
-        return summarize(conversation.slice(-window * CHARS_READ_PER_TOKEN));
+        return summarize(conversation.slice(-room * CHARS_READ_PER_TOKEN));
       };
       const text = await summarize(conversation)
         .catch(summarizeEnd)

@@ -87,13 +87,18 @@ it("leaves out what was read first when a single turn fills the model", () => {
       parts: ["1", "2", "3", "4"].flatMap((id) => [{ type: "step-start" as const }, read(id, length)]),
     },
   ];
-  const leftOutOf = (messages: readonly UIMessage[]) =>
-    withoutFirstReadings(messages, CONTEXT_WINDOW_TOKENS)[1]!.parts.flatMap((part) =>
+  const leftOutOf = (messages: readonly UIMessage[], window = CONTEXT_WINDOW_TOKENS) =>
+    withoutFirstReadings(messages, window)[1]!.parts.flatMap((part) =>
       "output" in part && "leftOut" in (part.output as object) ? part.toolCallId : [],
     );
   expect(leftOutOf(turnOf(100_000))).toEqual([]);
   expect(leftOutOf(turnOf(185_000))).toEqual(["1", "2"]);
   expect(leftOutOf(turnOf(900_000))).toEqual(["1", "2", "3"]);
+
+  const windows = createModelWindows();
+  windows.refuse("small", turnOf(12_000));
+  expect(leftOutOf(turnOf(7200), windows.tokensOf("small"))).toEqual(["1", "2"]);
+  expect(leftOutOf(turnOf(6000), windows.tokensOf("small"))).toEqual([]);
 });
 
 it("condenses what a model has refused as too long", async () => {

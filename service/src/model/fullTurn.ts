@@ -1,4 +1,5 @@
 import {
+  availableHistoryTokens,
   estimateContext,
   estimateTokens,
   isNearContextLimit,
@@ -7,7 +8,7 @@ import {
 import { isRecord } from "@corvane/sound-catalog";
 import type { UIMessage } from "ai";
 
-/** So much of the window stays filled: else the next step would have to leave something out again. */
+/** So much of the room for the conversation stays filled: else the next step would have to leave something out again. */
 const KEPT_SHARE = 0.5;
 const MIN_READING_TOKENS = 250;
 const LEFT_OUT =
@@ -21,7 +22,8 @@ export function withoutFirstReadings(messages: readonly UIMessage[], window: num
   const estimate = estimateContext({ messages, systemPromptTokens: SYSTEM_PROMPT_TOKEN_ESTIMATE });
   if (!isNearContextLimit(estimate, window)) return messages;
 
-  let excess = estimate.totalTokens - window * KEPT_SHARE;
+  const room = availableHistoryTokens(window, SYSTEM_PROMPT_TOKEN_ESTIMATE);
+  let excess = estimate.historyTokens - room * KEPT_SHARE;
   const newest = messages.findLastIndex(({ role }) => role === "assistant");
   return messages.map((message, index) => {
     const newestStep = message.parts.findLastIndex(({ type }) => type === "step-start");

@@ -1,7 +1,7 @@
 import { contextWindowTokens, estimateContext, SYSTEM_PROMPT_TOKEN_ESTIMATE } from "@corvane/agent-contracts";
 import type { UIMessage } from "ai";
 
-/** Of what a model has refused, so much is sent the next time. Notes take more of it than their length says. */
+/** Of a conversation that a model has refused, so much is sent the next time. Notes take more than their length says. */
 const SHARE_AFTER_REFUSAL = 0.7;
 
 /** How much each model takes. A model on the user's own machine often takes far less than the usual ones. */
@@ -17,8 +17,10 @@ export function createModelWindows(): ModelWindows {
   return {
     tokensOf,
     refuse(model, messages) {
-      const { totalTokens } = estimateContext({ messages, systemPromptTokens: SYSTEM_PROMPT_TOKEN_ESTIMATE });
-      learned.set(model, Math.min(tokensOf(model), totalTokens * SHARE_AFTER_REFUSAL));
+      const estimate = estimateContext({ messages, systemPromptTokens: SYSTEM_PROMPT_TOKEN_ESTIMATE });
+      // What every request takes beside the conversation stays: it fills most of a small model.
+      const leftOut = estimate.historyTokens * (1 - SHARE_AFTER_REFUSAL);
+      learned.set(model, Math.min(tokensOf(model), estimate.totalTokens - leftOut));
     },
   };
 }
