@@ -3,6 +3,8 @@
 import { normalizeRavoScript } from "@corvane/midi-shared";
 import { type ClipRecord, finiteOr, normalizeAudioProjectTempo } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
+import { sessionMetadata } from "../../core/adoption/projectMetadata.ts";
+import { currentProjectSession } from "../../core/projectSession.ts";
 import { knownScript } from "../../read/notes/projectScript.ts";
 import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
 import { listTrackClips } from "../../read/selectors/projectMembership.ts";
@@ -11,6 +13,12 @@ import { listTrackClips } from "../../read/selectors/projectMembership.ts";
 export const SHORTEST_MIDI_CLIP_BEATS = 1;
 
 export const activeTempo = (): number => normalizeAudioProjectTempo(getAppView().activeCompositionSettings.tempo);
+
+/** Without one that is only being dragged: for whoever writes it. */
+export function savedTempo(): number {
+  const session = currentProjectSession();
+  return normalizeAudioProjectTempo(session && sessionMetadata(session)?.tempo);
+}
 
 /** As clips keep their text. */
 export function inActiveMeter(ravoscript: string): string {

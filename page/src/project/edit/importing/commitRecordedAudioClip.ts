@@ -21,7 +21,7 @@ import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { selectTrack } from "../../read/selectors/trackListSelection.ts";
 import { clearSpanOps } from "../clips/clearSpanOps.ts";
-import { activeTempo, clipNamesOf, trackClips } from "../clips/clipEditContext.ts";
+import { clipNamesOf, savedTempo, trackClips } from "../clips/clipEditContext.ts";
 import { activateClip, openClip, reopenInsteadOf } from "../clips/openClip.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
 import { type ImportedAudio, toClipAssetReference } from "./importedContent.ts";
@@ -113,15 +113,16 @@ export async function commitRecordedAudioClip({
  */
 function placeTakeOps(clip: NewClip, endBeat = Number.POSITIVE_INFINITY): readonly ProjectOperation[] {
   const { trackId, startBeat, name } = clip;
-  const tempo = activeTempo();
+  const tempo = savedTempo();
   const create = clipCreateOp(clip);
-  const room = clearSpanOps(clip);
+  const standing = trackClips(trackId);
+  const room = clearSpanOps(clip, standing, [name], tempo);
   const lengthBeats = audioWindowLengthBeats(clip.audioState!, tempo);
   const isLonger = endBeat - startBeat < lengthBeats - AUDIO_CLIP_BEAT_EPSILON;
   if (room.length === 0 || !isLonger || !canPassSlowestTempo(tempo)) return [...room, create];
   // Only rounding makes it slower than that, and then the sounds would be a hair too long for their places.
   const playedTempo = Math.max(SLOWEST_TEMPO, (tempo * (endBeat - startBeat)) / lengthBeats);
-  const played = trackClips(trackId).map((other) => withSoundingLength(other, playedTempo));
+  const played = standing.map((other) => withSoundingLength(other, playedTempo));
   return atSlowestTempo([...clearSpanOps(clip, played, [name], playedTempo), create], tempo);
 }
 

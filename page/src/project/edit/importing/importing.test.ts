@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from
 import { getAppView } from "../../../appState/appView.ts";
 import { chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
 import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
+import { discardProjectSettingDraft, stageProjectSettingDraft } from "../../core/commands/projectSettingDrafts.ts";
 import { queueProjectMetadataUpdate } from "../../core/commands/queueProjectMetadataUpdate.ts";
 import { currentHistory } from "../../core/history/undoHistory.ts";
 import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
@@ -245,6 +246,15 @@ describe("a recorded take", () => {
     await undoLastChange();
     await undoLastChange();
     expect(arrangement()[1]).toEqual(["Voice", "Take 0+8", SONG]);
+  });
+
+  it("leaves the project's tempo, also while that is dragged", async () => {
+    await take({});
+    stageProjectSettingDraft(projectId, "tempo", { tempo: 150 });
+    await take({ startBeat: 4, endBeat: 8 });
+    discardProjectSettingDraft(projectId, "tempo");
+    expect(getAppView().activeCompositionSettings.tempo).toBe(120);
+    expect(arrangement()[1]).toEqual(["Voice", "Take 0+8", "Take 2 4+8", SONG]);
   });
 
   it("comes once, however often it is asked for", async () => {
