@@ -162,6 +162,7 @@ it("undoes a track's first note together with its clip", async () => {
   selectionStore.getState().switchTrack(other.id);
   await Promise.all(drawn);
   expect(clips()).toEqual(["N: D3 @1:1 → 1\nN: E3 @1:3 → 1"]);
+  expect(selectionStore.getState().trackId).toBe(other.id);
 });
 
 it("moves notes step by step without harm to those that they pass, as one step to undo", async () => {

@@ -12,7 +12,9 @@ export async function captureEditableClip(
   trackId = selectionStore.getState().trackId,
 ): Promise<EditorSessionTarget | null> {
   if (!trackId) return null;
-  const clip = await ensureEditableClip(trackId, { reason: "manual", gesture });
+  // Who has chosen another track meanwhile stays there.
+  const inBackground = trackId !== selectionStore.getState().trackId;
+  const clip = await ensureEditableClip(trackId, { reason: "manual", gesture, inBackground });
   const target = projectionStore
     .getState()
     .captureEditorSessionTarget({ kind: "clip", trackId: clip.trackId, clipId: clip.id });

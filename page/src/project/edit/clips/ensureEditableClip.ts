@@ -13,12 +13,14 @@ interface EditableClipRequest {
   readonly initialStartBeat?: number;
   /** Undoes a clip that is made together with its notes. */
   readonly gesture?: HistoryGesture;
+  /** Leaves open what is open. */
+  readonly inBackground?: boolean;
 }
 
 /** Opens the clip that notes for the track go to; an empty track gets one. */
 export async function ensureEditableClip(
   trackId: string,
-  { reason, preferredClipId, initialStartBeat, gesture }: EditableClipRequest,
+  { reason, preferredClipId, initialStartBeat, gesture, inBackground }: EditableClipRequest,
 ): Promise<ClipRecord> {
   const track = requireTrack(trackId);
   const view = getAppView();
@@ -31,9 +33,9 @@ export async function ensureEditableClip(
   const clipId = chosen?.id ?? onlyClipId;
   if (clipId !== undefined) {
     const clip = requireClip(clipId);
-    activateClip(clipId);
+    if (!inBackground) activateClip(clipId);
     return clip;
   }
   const fields = { startBeat: initialStartBeat, ...(reason === "generation" && { name: `${track.name} Clip` }) };
-  return createMidiClip(trackId, fields, { gesture });
+  return createMidiClip(trackId, fields, { gesture, inBackground });
 }
