@@ -78,8 +78,9 @@ export function rebasePendingOperations(
 ): RebasedPendingOperations {
   const { former } = options;
   const waiting = loadPendingOperations(store, projectId);
-  const unanswered = options.previousConfirmed && unansweredEntries(store, projectId);
-  const undone = former ? findUndoneEntries(waiting, confirmed, unanswered) : new Set<string>();
+  const undone = former
+    ? findUndoneEntries(waiting, confirmed, unansweredEntries(store, confirmed))
+    : new Set<string>();
   const pending = withoutEntries(waiting, undone, confirmed);
   for (const id of undone) giveUpEntry(store, id);
   for (const { id, ops } of new Set(pending).difference(new Set(waiting))) rewriteEntry(store, id, ops);

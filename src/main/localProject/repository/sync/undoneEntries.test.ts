@@ -116,4 +116,6 @@ it("sends the undo of what was sent without an answer, when the service hands ou
   const operation = { revision: confirmedRevision(8), ops: [], source: "http", entityBootstrapSnapshot } as const;
   applyRemoteCatchUp(store, { projectId: PROJECT_ID, operations: [operation] });
   expect(present(store).clips).toMatchObject([{ name: "Clip" }]);
+  catchUp(store, updateClip({ startBeat: 20 }));
+  expect(present(store).clips).toMatchObject([{ name: "Clip", startBeat: 20 }]);
 });

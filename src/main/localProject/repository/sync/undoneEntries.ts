@@ -27,7 +27,7 @@ import type { LocalProjectStore } from "../store.ts";
 export function findUndoneEntries(
   pending: readonly LocalProjectOperation[],
   confirmed: EngineProjectSnapshot,
-  unanswered: ReadonlySet<string> = new Set(),
+  unanswered: ReadonlySet<string>,
 ): ReadonlySet<string> {
   const undone = new Set<string>();
   if (!pending.some(takesBack)) return undone;
@@ -83,14 +83,23 @@ function afterEntry(
   }
 }
 
-/** The waiting entries that the service may have, for the case that a copy of the whole project came in place of events. */
-export function unansweredEntries(store: LocalProjectStore, projectId: string): ReadonlySet<string> {
+/**
+ * The waiting entries that the confirmed snapshot may have: they were sent without an answer, and a copy of the whole project
+ * came in place of events since. Every revision that came as an event has left one of its own in the log.
+ */
+export function unansweredEntries(
+  store: LocalProjectStore,
+  { projectId, revision }: EngineProjectSnapshot,
+): ReadonlySet<string> {
   const query = statement<{ id: string }>(
     store,
-    `SELECT operation_id AS id FROM sync_outbox
-     WHERE project_id = ? AND (state = 'syncing' OR attempt_count > 0)`,
+    `SELECT entry.id FROM sync_outbox AS outbox JOIN project_operation_log AS entry ON entry.id = outbox.operation_id
+     WHERE outbox.project_id = ? AND (outbox.state = 'syncing' OR outbox.attempt_count > 0) AND ? - entry.base_revision > (
+       SELECT COUNT(DISTINCT remote_revision) FROM project_operation_log
+       WHERE project_id = entry.project_id AND remote_revision > entry.base_revision AND remote_revision <= ?
+     )`,
   );
-  return new Set(query.all(projectId).map(({ id }) => id));
+  return new Set(query.all(projectId, revision, revision).map(({ id }) => id));
 }
 
 /** Whether others have changed something that the waiting operations change, too, of which some were undone. */
