@@ -312,8 +312,8 @@ it("a recorded sound lies on the armed track, without the bar that was counted",
   keepTakeLine({ ...left, clipName }, { loop: { startBeats: 40, endBeats: 40.5 }, endSeconds: null, tempo: 60 });
   keepTakeLine({ ...left, clipName: "Recorded since" }, { loop: null, endSeconds: null, tempo: 240 });
   await recoverTakes(projectId, notify);
-  // At a faster tempo by now, it reaches over what it was never played to.
-  const pass = { startBeat: 40, lengthBeats: 1, audioState: { sourceDurationSeconds: 0.5 } };
+  // At the project's faster tempo, it reaches over what it was never played to. The one that is only dragged isn't written.
+  const pass = { startBeat: 40, lengthBeats: 2, audioState: { sourceDurationSeconds: 0.5 } };
   expect(getAppView().entities.clips.get(testId(77))).toMatchObject(pass);
   expect(getAppView().entities.clips.get(next.id)?.startBeat).toBe(40.5);
   expect(notify).toHaveBeenCalledWith("warn", expect.stringContaining("short gaps"));
