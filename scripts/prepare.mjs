@@ -80,7 +80,9 @@ function installBrowser() {
   console.log("Installing Chromium for the studio's window. This takes a minute or two.");
   const quiet = { env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" } };
   const update = run("apt-get", ["update", "-qq"], quiet);
-  const install = run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", "chromium"], quiet);
+  // Another installation, such as the system's own updates, may hold the lock for a while.
+  const patient = ["-o", "DPkg::Lock::Timeout=300"];
+  const install = run("apt-get", [...patient, "install", "-y", "-qq", "--no-install-recommends", "chromium"], quiet);
   if (install.status === 0 && findBrowser()) return;
   stop(
     update.status === 0
