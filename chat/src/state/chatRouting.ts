@@ -1,4 +1,4 @@
-import { getAgentApiService } from "@corvane/page/api";
+import { describeApiError, getAgentApiService } from "@corvane/page/api";
 import { isUnpublishedLifecycle, type ProjectChat } from "@corvane/page/project/catalog";
 import { hasLocalProjectBridge, localProjectLifecycle } from "@corvane/page/project/core";
 import { applyPendingChatCommands } from "./chatCommands.ts";
@@ -20,6 +20,17 @@ export async function isLocalChat(projectId: string, chatId: string, known: Proj
 /** All chats of a project, as the user has changed them. */
 export async function listProjectChats(projectId: string): Promise<readonly ProjectChat[]> {
   if (await isUnpublishedProject(projectId)) return listLocalChats(projectId);
-  const [{ chats }, local] = await Promise.all([getAgentApiService().listChats(projectId), listLocalChats(projectId)]);
+  const [chats, local] = await Promise.all([listServiceChats(projectId), listLocalChats(projectId)]);
   return applyPendingChatCommands(projectId, mergeChatLists(local, chats));
+}
+
+/** None, when the service refuses the project: it was deleted there, or is no longer shared with this user. */
+async function listServiceChats(projectId: string): Promise<readonly ProjectChat[]> {
+  try {
+    return (await getAgentApiService().listChats(projectId)).chats;
+  } catch (error) {
+    const { status } = describeApiError(error);
+    if (status === 403 || status === 404) return [];
+    throw error;
+  }
 }

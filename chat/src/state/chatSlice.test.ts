@@ -1,5 +1,5 @@
 import type { ChatAttachmentData } from "@corvane/agent-contracts";
-import { createAgentApiService } from "@corvane/page/api";
+import { AgentApiError, createAgentApiService, getAgentApiService } from "@corvane/page/api";
 import {
   type ServiceProgram,
   type Studio,
@@ -100,6 +100,13 @@ it("doesn't take a project's chats for loaded because one of them was changed", 
   expect(titles()).toEqual(["Chorus"]);
   setOnline(true);
   expect(await chats().loadChatsForProject(projectId)).toHaveLength(2);
+});
+
+it("takes a project that the service refuses for one without chats there", async () => {
+  const refusal = new AgentApiError("This project was not found", { status: 404 });
+  vi.spyOn(getAgentApiService(), "listChats").mockRejectedValueOnce(refusal);
+  expect(await chats().loadChatsForProject(projectId)).toEqual([]);
+  expect(chats().chatsByProjectId.has(projectId)).toBe(true);
 });
 
 it("doesn't send what another user of the device has changed, and drops what is of no use any more", async () => {

@@ -1,9 +1,9 @@
-import { chatActivityStore, chatStore } from "@corvane/chat/state";
+import { chatActivityStore } from "@corvane/chat/state";
 import { pageLogger } from "@corvane/page/log";
 import { projectStore } from "@corvane/page/project/catalog";
 import { sessionStore, useAuth } from "@corvane/page/session";
 import { useEffect, useState } from "react";
-import { loadOpenChats } from "./loadOpenChats.ts";
+import { loadOpenChats, loadOtherChats } from "./loadChats.ts";
 
 interface ProjectsLoad {
   /** The first load runs. */
@@ -19,7 +19,6 @@ export function useSidebarLoading(isOpen: boolean): ProjectsLoad {
   const projects = projectStore.use.projects();
   const loadedForUserId = projectStore.use.projectsLoadedForUserId();
   const openId = sessionStore.use.projectId();
-  const chatsByProjectId = chatStore.use.chatsByProjectId();
   const count = projects.length;
 
   useEffect(() => {
@@ -48,12 +47,11 @@ export function useSidebarLoading(isOpen: boolean): ProjectsLoad {
     return () => leaving.abort();
   }, [openId, userId]);
   useEffect(() => {
-    const { loadingChatsByProjectId, loadChatsForProject } = chatStore.getState();
-    for (const { id } of projects) {
-      if (id === openId || chatsByProjectId.has(id) || loadingChatsByProjectId.get(id)) continue;
-      void loadChatsForProject(id, { retryPendingCommands: false });
-    }
-  }, [projects, openId, chatsByProjectId]);
+    const others = projects.map(({ id }) => id).filter((id) => id !== openId);
+    const leaving = new AbortController();
+    void loadOtherChats(others, leaving.signal);
+    return () => leaving.abort();
+  }, [projects, openId, userId]);
   return { isLoading: !hasLoaded, hasLoaded };
 }
 

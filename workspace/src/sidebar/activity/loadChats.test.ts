@@ -2,7 +2,7 @@ import { chatSlice, chatStore } from "@corvane/chat/state";
 import { sessionSlice, setAuthenticatedUserId } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
-import { loadOpenChats } from "./loadOpenChats.ts";
+import { loadOpenChats, loadOtherChats } from "./loadChats.ts";
 
 afterEach(() => {
   setAuthenticatedUserId(null);
@@ -10,7 +10,10 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it("lists the chats as soon as the service answers again, though the network was never gone", async () => {
+it.each([
+  { of: "the open project", load: (signal: AbortSignal) => loadOpenChats("song", signal) },
+  { of: "the others", load: (signal: AbortSignal) => loadOtherChats(["song"], signal) },
+])("lists the chats of $of as soon as the service answers, though the network was never gone", async ({ load }) => {
   vi.useFakeTimers();
   vi.spyOn(console, "warn").mockReturnValue();
   setAuthenticatedUserId("user");
@@ -23,7 +26,7 @@ it("lists the chats as soon as the service answers again, though the network was
   chatStore.setState({ loadChatsForProject });
 
   const leaving = new AbortController();
-  const loading = loadOpenChats("open", leaving.signal);
+  const loading = load(leaving.signal);
   await vi.advanceTimersByTimeAsync(3000);
   expect(loadChatsForProject).toHaveBeenCalledTimes(3);
   isReachable = true;
