@@ -1,3 +1,4 @@
+import { mergeHistorySteps } from "@corvane/agent";
 import {
   type ClipRecord,
   type EngineProjectSnapshot,
@@ -11,21 +12,24 @@ import { type Connected, statement } from "../statement.ts";
 
 // A file that nothing uses is deleted after a while, here and by the hosted service. What played it can't come back then.
 
-/** The step without the clips whose recordings are lost, and how many those are. */
+/** The steps as one, without the clips whose recordings are lost, and how many those are. */
 export function withoutLostClips<
-  Step extends { readonly bases: readonly HistoryStepBasis[]; direction: "undo" | "redo" },
->(connected: Connected, live: EngineProjectSnapshot, step: Step): { readonly step: Step; readonly lostCount: number } {
-  const side = step.direction === "undo" ? "before" : "after";
-  const wanted = step.bases.flatMap((basis) => Object.values(basis[side].clips));
-  const lost = findLostAssets(connected, live, new Set(wanted.flatMap(({ asset }) => asset?.assetId ?? [])));
-  if (lost.size === 0) return { step, lostCount: 0 };
-  const clipIds = new Set(wanted.filter(({ asset }) => asset && lost.has(asset.assetId)).map(({ id }) => id));
-  const bases = step.bases.map((basis) => ({
-    ...basis,
-    before: withoutClips(basis.before, clipIds),
-    after: withoutClips(basis.after, clipIds),
-  }));
-  return { step: { ...step, bases }, lostCount: clipIds.size };
+  Steps extends { readonly bases: readonly HistoryStepBasis[]; direction: "undo" | "redo" },
+>(
+  connected: Connected,
+  live: EngineProjectSnapshot,
+  given: Steps,
+): { readonly step: Steps; readonly lostCount: number } {
+  // A clip that the steps have made and then changed is in the middle of them, and wouldn't come back.
+  const whole = mergeHistorySteps(given.bases);
+  const [from, to] = given.direction === "undo" ? [whole.after, whole.before] : [whole.before, whole.after];
+  const returning = Object.values(to.clips).filter(
+    ({ id, asset }) => asset && asset.assetId !== from.clips[id]?.asset?.assetId,
+  );
+  const lost = findLostAssets(connected, live, new Set(returning.flatMap(({ asset }) => asset?.assetId ?? [])));
+  const clipIds = new Set(returning.filter(({ asset }) => asset && lost.has(asset.assetId)).map(({ id }) => id));
+  const basis = { ...whole, before: withoutClips(whole.before, clipIds), after: withoutClips(whole.after, clipIds) };
+  return { step: { ...given, bases: [clipIds.size > 0 ? basis : whole] }, lostCount: clipIds.size };
 }
 
 function withoutClips(entities: EntitySnapshots, clipIds: ReadonlySet<string>): EntitySnapshots {

@@ -177,6 +177,18 @@ describe("an undo", () => {
     expect(tally).toEqual({ restored: 1, skipped: 1, meterSkipped: 0 });
     expect(applied?.state.workingSnapshot.clips.map(({ name }) => name)).toEqual(["Clip"]);
   });
+
+  it("misses no deleted recording of a clip that the steps have made themselves", () => {
+    const clip = testAudioClip(9);
+    const tracks = [testTrack({ trackKind: "audio" })];
+    const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips: [clip] }));
+    const removal: ProjectOperation = { type: "clip.delete", clipId: clip.id };
+    const { applied: made } = command(store, "make", undo(edit(store, "removal", removal)));
+    const moved = edit(store, "move", { type: "clip.move", clipId: clip.id, startBeat: 8 });
+    edit(store, "delete", removal);
+    store.db.exec("UPDATE project_assets SET local_state = 'deleted', remote_state = 'deleted'");
+    expect(command(store, "undo", undo(made!, moved))).toMatchObject({ skipped: 0 });
+  });
 });
 
 describe("a change of meter", () => {
