@@ -42,18 +42,18 @@ it("shows plainly what can't be drawn, and goes on with the rest", async () => {
   errors.length = 0;
 });
 
-it("breaks no word of a table beside a long name", async () => {
+it("breaks no word of a table beside a long name, and no value before its unit", async () => {
   const { page, show } = opened;
-  const table = `| Track | Level |\n| - | - |\n| ${"Violins and violas, divisi ".repeat(9)} | soft |`;
+  const table = `| Track | Level |\n| - | - |\n| ${"Violins and violas, divisi ".repeat(9)} | **−3.0 dB** |`;
   await show({ messages: [message("a", "assistant", text(table))] });
-  const lineCounts = await page.locator("th").evaluateAll((cells) =>
+  const lineCounts = await page.locator("th, td:last-child").evaluateAll((cells) =>
     cells.map((cell) => {
       const words = document.createRange();
-      words.selectNodeContents(cell);
-      return words.getClientRects().length;
+      words.selectNodeContents(cell.querySelector("strong") ?? cell);
+      return new Set([...words.getClientRects()].map(({ top }) => top)).size;
     }),
   );
-  expect(lineCounts).toEqual([1, 1]);
+  expect(lineCounts).toEqual([1, 1, 1]);
 });
 
 it("sets large text on lines that are high enough for it", async () => {

@@ -5,6 +5,7 @@ import rehypeKatex from "rehype-katex";
 import remarkGfm from "remark-gfm";
 import remarkMath from "remark-math";
 import { isNestedTooDeep } from "./isNestedTooDeep.ts";
+import { keepUnits } from "./keepUnits.ts";
 import { PlainOnFailure, PlainText } from "./PlainOnFailure.tsx";
 import { splitMarkdown } from "./splitMarkdown.ts";
 import "katex/dist/katex.min.css";
@@ -41,6 +42,7 @@ const MarkdownBlock = memo(function MarkdownBlock({ markdown }: Pick<MarkdownTex
 
 const REMARK_PLUGINS = [remarkGfm, remarkMath];
 const REHYPE_PLUGINS: ComponentProps<typeof Markdown>["rehypePlugins"] = [
+  keepUnits,
   [rehypeKatex, { errorColor: "var(--agent-alert-error-text)" }],
 ];
 
