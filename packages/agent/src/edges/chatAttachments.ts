@@ -18,8 +18,6 @@ import { channel, failure } from "./edge.ts";
 
 export const CHAT_ATTACHMENT_PATH_MAX_LENGTH = 4096;
 export const CHAT_ATTACHMENT_AVAILABILITY_MAX_ASSETS = 200;
-/** How long a file is kept for an attachment whose message hasn't been sent. */
-export const CHAT_ATTACHMENT_DRAFT_HOLD_MS = 24 * 60 * 60 * 1000;
 
 export const CHAT_ATTACHMENT_NOT_AVAILABLE_REASONS = Object.freeze([
   "local_only_project",
