@@ -5,6 +5,7 @@ import {
   chatTurnAudioSchema,
   EFFORT_LEVELS,
   firstUserMessageText,
+  isCompactionSummaryMessage,
   isDefaultChatTitle,
   modelAcceptsAudioInput,
 } from "@corvane/agent-contracts";
@@ -55,7 +56,7 @@ export function modelRoutes(
   forUsers: ForUsers,
 ): Route[] {
   const windows = createModelWindows();
-  const compactor = createCompactor(windows);
+  const compactor = createCompactor();
 
   /** The chat that the service keeps; nothing for one that the studio keeps itself. */
   const keptChat = (userId: string, { persistenceMode, chatId }: z.infer<typeof chatSchema>) =>
@@ -85,11 +86,12 @@ export function modelRoutes(
         const conversation = saved ? upTo(asked.messages.at(-1)!, saved.messages) : asked.messages;
         const chosen = await models.choose(userId, asked, readUserSettings(db, userId));
         const takenBack = takenBackOperations(asked.clientContext);
-        const { messages, isCompacted } = await compactor.compact(chatId, chosen.id, conversation, takenBack, (text) =>
+        const window = windows.tokensOf(userId, chosen.id);
+        const { messages, isCompacted } = await compactor.compact(chatId, window, conversation, takenBack, (text) =>
           summarizeConversation(chosen, text),
         );
         if (stopped.aborted) return undefined;
-        const sent = withoutFirstReadings(messages, windows.tokensOf(chosen.id));
+        const sent = withoutFirstReadings(messages, window);
         const turnAudio = modelAcceptsAudioInput(chosen.id) ? (asked.turnAudio ?? []) : [];
 
         const answer = streamText({
@@ -109,7 +111,7 @@ export function modelRoutes(
           onError({ error }) {
             const { code } = describeModelFailure(error);
             console.warn("The model failed:", code);
-            if (code === "CONTEXT_WINDOW_EXCEEDED") windows.refuse(chosen.id, sent);
+            if (code === "CONTEXT_WINDOW_EXCEEDED") windows.refuse(userId, chosen.id, sent);
           },
         });
         await pipeUIMessageStreamToResponse({
@@ -157,7 +159,8 @@ export function modelRoutes(
 /** What came before the newest message is condensed the next time, so the chat can go on. */
 function failureIn(messages: readonly UIMessage[], error: unknown) {
   const failure = describeModelFailure(error);
-  if (failure.code !== "CONTEXT_WINDOW_EXCEEDED" || messages.length === 1) return failure;
+  const isCondensable = messages.filter((message) => !isCompactionSummaryMessage(message)).length > 1;
+  if (failure.code !== "CONTEXT_WINDOW_EXCEEDED" || !isCondensable) return failure;
   return { code: "MODEL_CHAT_TOO_LONG", error: "This chat was too long for the model. It is condensed when you go on" };
 }
 

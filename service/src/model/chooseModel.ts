@@ -15,6 +15,7 @@ import type { LocalModel } from "../serviceSettings.ts";
 import type { ProviderKeys } from "../settings/providerKeys.ts";
 import type { UserSettings } from "../settings/userSettings.ts";
 import { presetChoice } from "./modelPresets.ts";
+import { SOUNDS_THAT_FIT } from "./soundsThatFit.ts";
 
 /** What a request to the agent says about the model: one by name, or a preset, or nothing. */
 interface ModelWish {
@@ -127,8 +128,13 @@ async function providerModel(provider: ProviderKeyProvider, apiKey: string, name
       return (await import("@ai-sdk/openai")).createOpenAI({ apiKey })(name);
     case "anthropic":
       return (await import("@ai-sdk/anthropic")).createAnthropic({ apiKey })(name.replaceAll(".", "-"));
-    case "google":
-      return (await import("@ai-sdk/google")).createGoogleGenerativeAI({ apiKey })(name);
+    case "google": {
+      const [{ createGoogleGenerativeAI }, { wrapLanguageModel }] = [
+        await import("@ai-sdk/google"),
+        await import("ai"),
+      ];
+      return wrapLanguageModel({ model: createGoogleGenerativeAI({ apiKey })(name), middleware: SOUNDS_THAT_FIT });
+    }
   }
 }
 

@@ -12,7 +12,6 @@ import {
   SYSTEM_PROMPT_TOKEN_ESTIMATE,
 } from "@corvane/agent-contracts";
 import type { UIMessage } from "ai";
-import { createModelWindows, type ModelWindows } from "./modelWindows.ts";
 import { describeModelFailure } from "./providerErrors.ts";
 import { withShortResults } from "./shortResults.ts";
 
@@ -32,17 +31,17 @@ type Summarize = (conversation: string) => Promise<string>;
 
 /** Long conversations, with their older part put into a summary before the model's limit is reached. */
 interface Compactor {
-  /** `takenBack` are the changes that the user has undone since. */
+  /** `window` is how much the model takes, and `takenBack` are the changes that the user has undone since. */
   compact(
     chatId: string,
-    model: string,
+    window: number,
     messages: readonly UIMessage[],
     takenBack: ReadonlySet<string>,
     summarize: Summarize,
   ): Promise<CompactedChat>;
 }
 
-export function createCompactor({ tokensOf }: Pick<ModelWindows, "tokensOf"> = createModelWindows()): Compactor {
+export function createCompactor(): Compactor {
   /** A studio that keeps a chat itself sends it whole each time. */
   const summaries = new Map<string, { readonly lastId: string; readonly summary: UIMessage }>();
 
@@ -53,9 +52,8 @@ export function createCompactor({ tokensOf }: Pick<ModelWindows, "tokensOf"> = c
   }
 
   return {
-    async compact(chatId, model, given, takenBack, summarize) {
+    async compact(chatId, window, given, takenBack, summarize) {
       const messages = withHeldSummary(chatId, given);
-      const window = tokensOf(model);
       const estimate = estimateContext({ messages, systemPromptTokens: SYSTEM_PROMPT_TOKEN_ESTIMATE });
       const room = availableHistoryTokens(window, SYSTEM_PROMPT_TOKEN_ESTIMATE);
       const first = firstKept(messages, room * KEPT_SHARE);

@@ -1,10 +1,12 @@
 import { CONTEXT_WINDOW_TOKENS, estimateContext } from "@corvane/agent-contracts";
-import { APICallError, type UIMessage } from "ai";
-import { expect, it, vi } from "vitest";
+import { APICallError, streamText, type UIMessage, wrapLanguageModel } from "ai";
+import { MockLanguageModelV4, simulateReadableStream } from "ai/test";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { condensedTokensOf, createCompactor } from "./compaction.ts";
 import { modelMessagesOf } from "./conversation.ts";
 import { withoutFirstReadings } from "./fullTurn.ts";
 import { createModelWindows } from "./modelWindows.ts";
+import { SOUNDS_THAT_FIT } from "./soundsThatFit.ts";
 
 const asked: UIMessage = { id: "u", role: "user", parts: [{ type: "text", text: "Louder" }] };
 
@@ -96,14 +98,14 @@ it("leaves out what was read first when a single turn fills the model", () => {
   expect(leftOutOf(turnOf(900_000))).toEqual(["1", "2", "3"]);
 
   const windows = createModelWindows();
-  windows.refuse("small", turnOf(12_000));
-  expect(leftOutOf(turnOf(7200), windows.tokensOf("small"))).toEqual(["1", "2"]);
-  expect(leftOutOf(turnOf(6000), windows.tokensOf("small"))).toEqual([]);
+  windows.refuse("user", "small", turnOf(12_000));
+  expect(leftOutOf(turnOf(7200), windows.tokensOf("user", "small"))).toEqual(["1", "2"]);
+  expect(leftOutOf(turnOf(6000), windows.tokensOf("user", "small"))).toEqual([]);
 });
 
 it("condenses what a model has refused as too long", async () => {
   const windows = createModelWindows();
-  const compactor = createCompactor(windows);
+  const compactor = createCompactor();
   const said: UIMessage = { ...asked, parts: [{ type: "text", text: "la ".repeat(20_000) }] };
   const chat = [1, 2, 3].flatMap((turn) => [
     { ...said, id: `u${turn}` },
@@ -114,11 +116,16 @@ it("condenses what a model has refused as too long", async () => {
     if (text.length > 110_000) throw new APICallError(refusal);
     return "Short.";
   };
-  const compact = () => compactor.compact("chat", "small", chat, new Set(), summarize);
+  const compact = () => compactor.compact("chat", windows.tokensOf("user", "small"), chat, new Set(), summarize);
   expect((await compact()).isCompacted).toBe(false);
-  windows.refuse("small", chat);
+  windows.refuse("user", "small", chat);
   expect((await compact()).messages.map(({ id }) => id)).toEqual([expect.stringMatching("summary"), "u3", "a3"]);
-  expect(windows.tokensOf("other")).toBe(CONTEXT_WINDOW_TOKENS);
+  // Nobody else's, and not for good.
+  expect(windows.tokensOf("user", "other")).toBe(CONTEXT_WINDOW_TOKENS);
+  expect(windows.tokensOf("another", "small")).toBe(CONTEXT_WINDOW_TOKENS);
+  vi.useFakeTimers({ now: Date.now() + 24 * 60 * 60 * 1000 });
+  onTestFinished(() => void vi.useRealTimers());
+  expect(windows.tokensOf("user", "small")).toBe(CONTEXT_WINDOW_TOKENS);
 });
 
 it("puts each attached sound that the model can hear behind the words that announce it", async () => {
@@ -148,6 +155,25 @@ it("puts each attached sound that the model can hear behind the words that annou
     ],
     [words(/audio follows.*stereo$/s), sound(ids[2]!)],
   ]);
+});
+
+it("asks without a sound that is too long for the model, and says so", async () => {
+  const tooLong = { message: "prompt is too long", url: "", requestBodyValues: {}, statusCode: 400 };
+  const asked: string[] = [];
+  const model = new MockLanguageModelV4({
+    async doStream({ prompt }) {
+      asked.push(JSON.stringify(prompt));
+      if (asked.length === 1) throw new APICallError(tooLong);
+      return { stream: simulateReadableStream({ chunks: [] }) };
+    },
+  });
+  const sound = { type: "file", mediaType: "audio/mpeg", data: btoa("sound") } as const;
+  const messages = [{ role: "user" as const, content: [{ type: "text" as const, text: "Like this" }, sound] }];
+  const wrapped = wrapLanguageModel({ model, middleware: SOUNDS_THAT_FIT });
+  await streamText({ model: wrapped, messages, onError: () => {} }).consumeStream();
+  expect(asked).toHaveLength(2);
+  expect(asked[1]).toMatch(/Like this.*you don't hear it/);
+  expect(asked[1]).not.toContain("audio/mpeg");
 });
 
 it("says of a call that was broken off that its change may have been made", async () => {
@@ -208,7 +234,7 @@ it("condenses a long chat without telling of changes that were undone or broken 
   ];
   let told = "";
   const condense = (summary: string) =>
-    createCompactor().compact("chat", "model", messages, new Set(["o"]), async (text) => {
+    createCompactor().compact("chat", CONTEXT_WINDOW_TOKENS, messages, new Set(["o"]), async (text) => {
       told = text;
       return summary;
     });
@@ -227,14 +253,20 @@ it("condenses a long chat again when few messages have filled it since", async (
     parts: [{ type: "text", text: "la ".repeat(words) }],
   });
   const short = [say("a", 400_000), say("b", 1)];
-  const condensed = await createCompactor().compact("short", "model", short, new Set(), async () => "Short.");
+  const condensed = await createCompactor().compact(
+    "short",
+    CONTEXT_WINDOW_TOKENS,
+    short,
+    new Set(),
+    async () => "Short.",
+  );
   expect(condensed.isCompacted).toBe(true);
   expect(condensedTokensOf(condensed.messages)).toBeLessThan(estimateContext({ messages: short }).historyTokens);
   expect(condensedTokensOf(short)).toBeUndefined();
   const long = Array.from({ length: 9 }, (_, index) => say(`${index}`, 100_000));
   const summarize = vi.fn(async () => "Short.");
   const condense = async (messages: readonly UIMessage[]) =>
-    (await compactor.compact("chat", "model", messages, new Set(), summarize)).messages.length;
+    (await compactor.compact("chat", CONTEXT_WINDOW_TOKENS, messages, new Set(), summarize)).messages.length;
   const kept = await condense(long);
   expect(kept).toBeLessThan(9);
   const filledAgain = [...long, say("huge", 1_000_000), say("next", 1)];
