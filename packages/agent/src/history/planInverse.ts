@@ -7,6 +7,7 @@ import {
   operationRefusal,
   ProjectOpError,
   type ProjectOperation,
+  type TrackRecord,
   withoutGuardVersion,
 } from "@corvane/project-ops";
 import { same } from "./fieldGroups.ts";
@@ -29,12 +30,21 @@ interface InverseOptions {
 }
 
 /**
- * Whether `planInverseOn` can take the batch back. No recorded operations bring a deleted track back, but they can be
- * planned from what it was.
+ * Whether `planInverseOn` can take the batch back. No recorded operations bring a deleted track back, or take an
+ * instrument's first settings away, but they can be planned from what there was.
  */
 export function isRevertible({ supported, beforeSnapshots, afterSnapshots }: GuardedProjectInverse): boolean {
-  return supported || Object.keys(beforeSnapshots.tracks).some((id) => !Object.hasOwn(afterSnapshots.tracks, id));
+  return (
+    supported ||
+    Object.entries(beforeSnapshots.tracks).some(([id, before]) => {
+      const after = afterSnapshots.tracks[id];
+      return !after || hasFirstSettings(before, after);
+    })
+  );
 }
+
+const hasFirstSettings = (before: TrackRecord, after: TrackRecord): boolean =>
+  !before.instrumentSource && after.instrumentSource !== undefined && before.instrumentId === after.instrumentId;
 
 /**
  * Takes back what a batch did, also where others have changed it since: whoever minds that asks

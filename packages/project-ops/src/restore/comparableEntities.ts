@@ -9,7 +9,8 @@ import { withTrackDefaults } from "../trackDefaults.ts";
 import { readEffects } from "./effectReading.ts";
 
 export function guardedTrackFields(track: TrackRecord): Partial<TrackRecord> {
-  return { ...pickPresent(withTrackDefaults(track), TRACK_CONTENT), effects: readEffects(track.effects) };
+  const { instrumentSource = {}, effects } = track;
+  return { ...pickPresent(withTrackDefaults(track), TRACK_CONTENT), instrumentSource, effects: readEffects(effects) };
 }
 
 export function guardedClipFields(clip: ClipRecord): Partial<ClipRecord> {

@@ -242,6 +242,15 @@ describe("taking the agent's changes back", () => {
     expect(look()).toEqual(before);
   });
 
+  it("takes the first turn of a knob back, and what was done before it", () => {
+    const { store, apply, revert } = openSong();
+    apply("level", { type: "track.update", trackId: TRACK_ID, updates: { volume: 0.5 } });
+    apply("knob", { type: "device.setParam", trackId: TRACK_ID, path: "instrument.synth.filter.cutoffHz", value: 900 });
+    expect(revert(["knob", "level"])).toMatchObject({ status: "reverted" });
+    const [track] = requireProjectState(store, PROJECT_ID).workingSnapshot.tracks;
+    expect([track?.volume, track?.instrumentSource]).toEqual([0.85, {}]);
+  });
+
   it("deletes a new track that the user works on only when it is forced", () => {
     const { apply, revert, look } = openSong();
     const before = look();
