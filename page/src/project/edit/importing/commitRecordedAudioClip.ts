@@ -115,7 +115,8 @@ function placeTakeOps(clip: NewClip, endBeat = Number.POSITIVE_INFINITY): readon
   const { trackId, startBeat, name } = clip;
   const tempo = savedTempo();
   const create = clipCreateOp(clip);
-  const standing = trackClips(trackId);
+  // Until another tempo is stored, sounds are still shown as long as they were.
+  const standing = trackClips(trackId).map((other) => withSoundingLength(other, tempo));
   const room = clearSpanOps(clip, standing, [name], tempo);
   const lengthBeats = audioWindowLengthBeats(clip.audioState!, tempo);
   const isLonger = endBeat - startBeat < lengthBeats - AUDIO_CLIP_BEAT_EPSILON;

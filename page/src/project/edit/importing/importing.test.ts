@@ -257,6 +257,14 @@ describe("a recorded take", () => {
     expect(arrangement()[1]).toEqual(["Voice", "Take 0+8", "Take 2 4+8", SONG]);
   });
 
+  it("finds its room also while a faster tempo is being stored", async () => {
+    await take({});
+    const stored = queueProjectMetadataUpdate(projectId, { tempo: 240 });
+    await take({ startBeat: 8, endBeat: 16 });
+    await stored;
+    expect(arrangement()[1]).toEqual(["Voice", "Take 0+16", "Take 2 8+16", "Song 100+16"]);
+  });
+
   it("comes once, however often it is asked for", async () => {
     const requestKey = crypto.randomUUID();
     const first = await take({ requestKey });
