@@ -2,7 +2,7 @@ import { getAppView } from "@corvane/page/appState";
 import type { HistoryGesture } from "@corvane/page/project/core";
 import { type BeatSpan, getActiveTimeSignature } from "@corvane/page/project/read";
 import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
-import { audioClockNow, readPlayheadBeats, transportStore } from "@corvane/playback/host";
+import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { dropNotesStartingIn, isLoopReplaceRecording } from "@corvane/playback/plans";
 import { type LoopRecordMode, recordingStore } from "../recordingSlice.ts";
 import type { MidiTakeAssembly } from "./assembleMidiTake.ts";
@@ -135,10 +135,9 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
 /** By the clock: the playhead waits for the engine's first word. */
 function readStartingPlayhead(): number {
   const player = getSharedMultiTrackPlayer()?.transport;
-  const anchor = player?.getPlaybackAudioAnchor();
-  if (!player || !anchor) return readPlayheadBeats();
+  if (!player?.isPlaying) return readPlayheadBeats();
   const { startBeats, endBeats, isEnabled } = player.loop;
-  const beat = anchor.positionBeats + (Math.max(0, audioClockNow() - anchor.audioTimeSeconds) * player.tempo) / 60;
+  const beat = player.getSchedulingTimeBeats();
   return isEnabled && beat >= endBeats ? foldIntoLoop(beat, { startBeats, endBeats }) : beat;
 }
 

@@ -163,6 +163,14 @@ it("keeps the tempo when the song can't follow it", async () => {
   expect(beats()).toBeCloseTo(before + 0.1);
 });
 
+it("knows where it began, also when another tempo is set before the engine has said that it plays", async () => {
+  await play({ startPosition: 4, scheduleAnchorSeconds: 100.2 });
+  pass(0.3);
+  await player.transport.setTempo(60);
+  expect(player.transport.getPlaybackAudioAnchor()).toEqual({ audioTimeSeconds: 100.2, positionBeats: 4 });
+  expect(player.transport.getSchedulingTimeBeats()).toBeCloseTo(4.2);
+});
+
 it("lets the engine have a new tempo also while it plays no notes", async () => {
   await play({ notesByTrack: {} });
   await player.transport.setTempo(90);

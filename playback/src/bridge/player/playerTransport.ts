@@ -174,9 +174,10 @@ export class PlayerTransport {
       const { ok, reason } = await bridge.requestPlaybackAudio(request);
       if (!ok) throw new Error(reason ?? "Failed to refresh playback plan for tempo change");
     }
-    const beats = this.getCurrentTimeBeats();
+    // Not where it is shown: the engine may play already, and not have said so yet.
+    const beats = this.#foldIntoLoop(this.getSchedulingTimeBeats());
     this.#tempo = tempo;
-    if (this.#run) this.#playhead.runFrom(beats, Math.max(audioClockNow(), this.#playhead.startSeconds!));
+    if (this.#run) this.#playhead.goOnFrom(beats, Math.max(audioClockNow(), this.#playhead.startSeconds!));
     this.#sendLoop();
   }
 
@@ -210,10 +211,9 @@ export class PlayerTransport {
 
   /** Where the playhead is shown. */
   getCurrentTimeBeats(): number {
-    const beats = this.#run && this.#awaitsHost ? this.#playhead.startBeats : this.getSchedulingTimeBeats();
-    const { startBeats, endBeats, isEnabled } = this.#loop;
-    if (!this.#run || !isEnabled || beats < endBeats) return beats;
-    return startBeats + ((beats - startBeats) % (endBeats - startBeats));
+    return this.#foldIntoLoop(
+      this.#run && this.#awaitsHost ? this.#playhead.startBeats : this.getSchedulingTimeBeats(),
+    );
   }
 
   /** The playhead for scheduling: it runs on past a loop's end, and also while the engine is awaited. */
@@ -223,10 +223,16 @@ export class PlayerTransport {
       : this.#playhead.startBeats;
   }
 
-  /** When the run began and where, to align clicks to it. Null while nothing plays. */
+  /** When the run began and where, whatever tempo was set since. Null while nothing plays. */
   getPlaybackAudioAnchor(): { readonly audioTimeSeconds: number; readonly positionBeats: number } | null {
     const { startSeconds, startBeats } = this.#playhead;
     return startSeconds === null ? null : { audioTimeSeconds: startSeconds, positionBeats: startBeats };
+  }
+
+  #foldIntoLoop(beats: number): number {
+    const { startBeats, endBeats, isEnabled } = this.#loop;
+    if (!this.#run || !isEnabled || beats < endBeats) return beats;
+    return startBeats + ((beats - startBeats) % (endBeats - startBeats));
   }
 
   #tick(): void {

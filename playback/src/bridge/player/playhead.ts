@@ -31,6 +31,8 @@ const CLOCK_READINGS = 4;
  * all there is until the engine has said anything. Times are on that clock.
  */
 export class Playhead {
+  #startBeats = 0;
+  #startSeconds: number | null = null;
   #beats = 0;
   /** When the song is at `#beats`; null while it doesn't run. */
   #atSeconds: number | null = null;
@@ -39,20 +41,29 @@ export class Playhead {
 
   /** Where the song began to run, or where it stands. */
   get startBeats(): number {
-    return this.#beats;
+    return this.#startBeats;
   }
 
   get startSeconds(): number | null {
-    return this.#atSeconds;
+    return this.#startSeconds;
   }
 
   runFrom(beats: number, atSeconds: number): void {
+    this.#startBeats = beats;
+    this.#startSeconds = atSeconds;
+    this.goOnFrom(beats, atSeconds);
+  }
+
+  /** At another tempo than before. */
+  goOnFrom(beats: number, atSeconds: number): void {
     this.#beats = beats;
     this.#atSeconds = atSeconds;
     this.#sample = null;
   }
 
   standAt(beats: number): void {
+    this.#startBeats = beats;
+    this.#startSeconds = null;
     this.#beats = beats;
     this.#atSeconds = null;
     this.#sample = null;
