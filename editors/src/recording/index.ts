@@ -3,7 +3,6 @@ export { getMidiInputAccess, hasMidiInputs } from "./midi/midiInputAccess.ts";
 export { midiSlice, midiStore } from "./midi/midiSlice.ts";
 export { requestMidiInputPermission } from "./midi/waitForMidiInputs.ts";
 export { getRecordingCommands, type RecordingCommands, recordingCommands } from "./recordingCommands.ts";
-export { UNSAVED_TAKE } from "./recordingController.ts";
 export {
   isRecordingBusy,
   isTakeRunning,
@@ -16,6 +15,7 @@ export { createMidiInputRecorder, type MidiInputRecorder } from "./takes/midiInp
 export { finalizeTakeNotes, isBelowClips, RAISED_NOTES, type TakeLoop } from "./takes/takeNotes.ts";
 export { addTakeToScript } from "./takes/takeScript.ts";
 export { getLiveNoteSourceHub } from "./typing/liveNoteSourceHub.ts";
+export { UNSAVED_TAKE } from "./unsavedTake.ts";
 export { useAudioRecordingController, useRecordingController } from "./useRecordingController.ts";
 export { createImportAudioWorkflow } from "./workflow/importAudioWorkflow.ts";
 export type { MediaSession } from "./workflow/mediaSession.ts";

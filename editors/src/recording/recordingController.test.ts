@@ -213,6 +213,16 @@ it("a take is saved when its page goes, and what could not be saved comes back",
   expect(playedNotes().map(([pitch]) => pitch)).toEqual([60, 72, 23]);
 });
 
+it("notes that were played just before the page goes are kept", async () => {
+  const { controller, start, projectId } = await openRecording([testClip(11, 1)]);
+  transportStore.setState({ countInEnabled: false });
+  await start();
+  controller.handleLiveNoteOn(60, 90, performance.now());
+  window.dispatchEvent(new Event("pagehide"));
+  expect(listKeptMidiTakes(projectId)).toMatchObject([{ notes: [{ pitch: 60 }] }]);
+  await until(() => listKeptMidiTakes(projectId).length === 0);
+});
+
 it("a take never gets into another project, and waits for its own", async () => {
   const { controller, start, notify, projectId } = await openRecording([testClip(11, 1)]);
   transportStore.setState({ countInEnabled: false });
@@ -294,6 +304,8 @@ it("a recorded sound lies on the armed track, without the bar that was counted",
   await sleep(4 * BEAT_MS);
   controller.stopRecording();
   expect(recordingStore.getState().recordingStatus).toBe("committing");
+  controller.toggleRecording();
+  expect(notify).toHaveBeenLastCalledWith("info", expect.stringContaining("still being saved"));
   // The bar was counted at the former tempo.
   stageProjectSettingDraft(projectId, "tempo", { tempo: 120 });
   expect(await finishRecordingBeforeLeaving(projectId)).toBe(true);
@@ -318,6 +330,39 @@ it("a recorded sound lies on the armed track, without the bar that was counted",
   expect(getAppView().entities.clips.get(next.id)?.startBeat).toBe(40.5);
   expect(notify).toHaveBeenCalledWith("warn", expect.stringContaining("short gaps"));
   expect(notify).toHaveBeenLastCalledWith("info", expect.stringContaining('"Track 2"'));
+});
+
+it("no sound is thrown away, whatever is known of its place, and gaps before its start aren't told", async () => {
+  const known = testClip(11, 1, { startBeat: 2000, asset: knownSound });
+  const { notify, projectId } = await openRecording([known], [testTrack(1, { trackKind: "audio" })]);
+  const host = standInCapture();
+  const answer = await host.commitClip();
+  const bringBack = async (startBeat: number, capture: object = {}, sound: object = {}) => {
+    const requestKey = crypto.randomUUID();
+    const importResult = { ...answer.importResult, ...knownSound, ...sound };
+    const place = { placementBeat: 0, timingAvailable: true, missingFrames: 128, lastGapSeconds: 1 };
+    const take = { ...answer, requestKey, importResult, capture: { ...answer.capture, ...place, ...capture } };
+    host.recoverTakes.mockResolvedValueOnce({
+      ok: true,
+      takes: [{ ...take, projectId, trackId: testId(1), startBeat }] as never[],
+    });
+    notify.mockClear();
+    await recoverTakes(projectId, notify);
+    return { clip: getAppView().entities.clips.get(requestKey), told: notify.mock.calls.map(([, text]) => text) };
+  };
+  const isBack = expect.stringContaining("is back on the track");
+  // A beat takes a quarter of a second.
+  const counted = await bringBack(8);
+  expect(counted).toMatchObject({ clip: { startBeat: 8, audioState: { sourceStartSeconds: 2 } }, told: [isBack] });
+  expect((await bringBack(8, { lastGapSeconds: 3 })).told).toEqual([expect.stringContaining("short gaps"), isBack]);
+  const early = await bringBack(500);
+  expect(early.clip).toMatchObject({ startBeat: 500, audioState: { sourceStartSeconds: 0 } });
+  expect(early.told[0]).toContain("ended before the song began");
+
+  host.forgetTake.mockClear();
+  const refused = await bringBack(8, {}, { contentHash: "b".repeat(64) });
+  expect(refused).toEqual({ clip: undefined, told: [expect.stringContaining("It is kept, and comes back")] });
+  expect(host.forgetTake).not.toHaveBeenCalled();
 });
 
 it("a sound is kept when the song goes back while its input opens", async () => {

@@ -37,11 +37,12 @@ import {
   type RecordingCommands,
   recordingCommands,
 } from "./recordingCommands.ts";
-import { type RecordingStatus, recordingStore } from "./recordingSlice.ts";
+import { isTakeRunning, type RecordingStatus, recordingStore } from "./recordingSlice.ts";
 import { commitMidiTake } from "./takes/commitMidiTake.ts";
 import { createEarlyNotes, type EarlyNotes } from "./takes/earlyNotes.ts";
 import { createMidiTake, type MidiTake } from "./takes/midiTake.ts";
 import { readLoop, type TakeOrigin } from "./takes/songSteps.ts";
+import { UNSAVED_TAKE } from "./unsavedTake.ts";
 
 interface AudioTake {
   readonly handlers: AudioRecordingHandlers;
@@ -68,7 +69,6 @@ type Running = { readonly projectId: string; readonly trackIds: readonly string[
 /** Often enough to meet the jumps of a fast loop. Animation frames stop when the window is hidden; a timer doesn't. */
 const FOLLOW_MS = 33;
 const TRANSPORT_START_GRACE_MS = 500;
-export const UNSAVED_TAKE = "The take couldn't be saved. It is kept, and comes back when the project is opened again.";
 
 export function createRecordingController(notify: Notify) {
   const transport = transportStore.getState;
@@ -104,6 +104,9 @@ export function createRecordingController(notify: Notify) {
   );
 
   function startRecording(): void {
+    if (status() === "committing") {
+      notify("info", "The last take is still being saved. Press Record again in a moment.");
+    }
     if (status() !== "idle") return;
     attempt += 1;
     const { isPlaying, countInEnabled } = transport();
@@ -365,14 +368,18 @@ export function createRecordingController(notify: Notify) {
   const commands: RecordingCommands = {
     startRecording,
     stopRecording,
-    toggleRecording: () => (status() === "idle" ? startRecording() : stopRecording()),
+    toggleRecording: () => (isTakeRunning(status()) ? stopRecording() : startRecording()),
   };
 
   /** Answers how to end it. What records then is saved. */
   function mount(): () => void {
     let { isPlaying, monitorEnabled } = transport();
     let knownLoop = readLoop();
+    // The page may be gone before the notes are in the project, but they are kept at once. Sound is kept without the page.
+    const endNotes = () => running?.kind === "midi" && stopRecording();
+    window.addEventListener("pagehide", endNotes);
     const endings = [
+      () => window.removeEventListener("pagehide", endNotes),
       recordingCommands.bind(commands),
       transportStore.subscribe((state) => {
         if (state.isPlaying !== isPlaying) {

@@ -171,12 +171,13 @@ it("commits what an audio host had recorded before it broke down", async () => {
 it("knows where a take began whose audio host broke down after the count-in", async () => {
   const { start, commit, host, folder, files } = await openRecording();
   await start();
-  host.reportTakeStart({ seconds: -2, beat: -4 });
+  host.reportTakeStart({ seconds: -2, beat: -4, tempoBpm: 120 });
   const record = files().find((name) => name.endsWith(".json"))!;
   await vi.waitFor(() => expect(readFileSync(join(folder, record), "utf8")).toContain("takeStart"), 10_000);
   host.killHost();
   const { capture } = await commit();
-  expect(capture).toMatchObject({ timingAvailable: true, placementBeat: -4, leadingTrimSeconds: 2 });
+  const place = { placementBeat: -4, placementTempoBpm: 120, leadingTrimSeconds: 2 };
+  expect(capture).toMatchObject({ timingAvailable: true, ...place });
 });
 
 it("finds a take whose program was killed while it was recorded", async () => {
@@ -188,8 +189,12 @@ it("finds a take whose program was killed while it was recorded", async () => {
   const record = { version: 1, id, ...destination, startedAt: 1, transportStartSeconds: 2, growingFile };
   writeFileSync(join(folder, `${id}.json`), JSON.stringify(record));
   writeFileSync(join(folder, `${randomUUID()}.json`), '{"version":1');
+  const empty = { ...record, id: randomUUID(), growingFile: `take-${randomUUID()}.wav` };
+  writeFileSync(join(folder, empty.growingFile), "");
+  writeFileSync(join(folder, `${empty.id}.json`), JSON.stringify(empty));
   expect(await recover()).toMatchObject([{ ok: true, requestKey: id, importResult: { durationSeconds: 0.5 } }]);
   expect(files()).toContain(growingFile);
+  expect(files()).not.toContain(empty.growingFile);
 });
 
 it("brings a take into the project that is larger than any file that may be imported", async () => {
@@ -221,7 +226,8 @@ it("loses no take that can't be imported or stopped", async () => {
   await start();
   host.stopInputCapture.mockClear();
   host.stopInputCapture.mockRejectedValueOnce(new Error("timeout"));
-  expect(await commit()).toEqual(failed);
+  const kept = { ok: false, code: "capture_failed", error: expect.stringMatching(/saved. It is kept, and comes back/) };
+  expect(await commit()).toEqual(kept);
   // It doesn't record for nobody.
   await vi.waitFor(() => expect(host.stopInputCapture).toHaveBeenCalledTimes(2));
   expect(await start()).toMatchObject({ ok: true });
@@ -229,12 +235,16 @@ it("loses no take that can't be imported or stopped", async () => {
   // The host does what it was asked, but only when nobody waits any more.
   const stop = host.stopInputCapture.getMockImplementation()!;
   host.stopInputCapture.mockImplementationOnce((path) => stop(path).then(() => Promise.reject(new Error("timeout"))));
-  expect(await commit()).toEqual(failed);
+  expect(await commit()).toEqual(kept);
   expect(await recover()).toHaveLength(3);
 
   await start();
   host.stopInputCapture.mockResolvedValueOnce({ ...capture, timingAvailable: "true" } as never);
-  expect(await commit()).toEqual(failed);
+  expect(await commit()).toEqual(kept);
+
+  await start();
+  host.stopInputCapture.mockImplementationOnce(async (path) => ({ ...(await stop(path)), frameCount: 0 }));
+  expect(await commit()).toMatchObject({ ok: false, error: expect.stringContaining("no sound has come") });
 });
 
 it("clears away only what is its own", async () => {

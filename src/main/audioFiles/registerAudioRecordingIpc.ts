@@ -9,9 +9,9 @@ import { abortAudioInputCapture, keepRunningTake, startAudioInputCapture } from 
 import {
   commitRecordedAudioClip,
   forgetTake,
-  KeptTakeError,
   listAssetIdsHeldByTakes,
   recoverTakes,
+  TakeError,
 } from "./recording/recordedTakes.ts";
 
 interface AudioRecordingChannelsOptions {
@@ -62,7 +62,7 @@ export function registerAudioRecordingIpc({ desktop, assertTrustedSender }: Audi
       assertTrustedSender,
       answerFailure(error, channel) {
         const failure = answerMediaFailure(error, channel);
-        return error instanceof KeptTakeError ? { ...failure, error: error.message } : failure;
+        return error instanceof TakeError ? { ...failure, error: error.message } : failure;
       },
     },
   );

@@ -4,7 +4,7 @@ import type { TakeLine } from "./takeLine.ts";
 
 type Timing = Pick<
   InputCaptureStopPayload,
-  "placementBeat" | "placementOffsetSeconds" | "leadingTrimSeconds" | "timingAvailable"
+  "placementBeat" | "placementTempoBpm" | "placementOffsetSeconds" | "leadingTrimSeconds" | "timingAvailable"
 >;
 
 interface RecordedClipPlacement {
@@ -42,6 +42,8 @@ export function resolveRecordedClipPlacement({
 
 export interface AudioTakePlacement extends RecordedClipPlacement {
   readonly sourceDurationSeconds: number;
+  /** All that was recorded seems to have been played before the take's start. */
+  readonly isEarly?: boolean;
 }
 
 /**
@@ -56,11 +58,15 @@ export function placeAudioTake({
   ...take
 }: Parameters<typeof resolveRecordedClipPlacement>[0] &
   TakeLine & { readonly durationSeconds: number }): AudioTakePlacement {
-  const toSeconds = (beats: number) => (beats * 60) / take.tempo;
+  const toSeconds = (beats: number, tempo = take.tempo) => (beats * 60) / tempo;
   const captured = resolveRecordedClipPlacement(take);
   const countedIn = Math.max(0, take.startBeat - captured.startBeat);
   const startBeat = captured.startBeat + countedIn;
-  const offset = captured.sourceOffsetSeconds + toSeconds(countedIn);
+  const offset = captured.sourceOffsetSeconds + toSeconds(countedIn, take.capture.placementTempoBpm);
+  // It ended at once, or broke off while the bar was counted. Better all of it than nothing.
+  if (offset >= durationSeconds) {
+    return { startBeat, sourceOffsetSeconds: 0, sourceDurationSeconds: durationSeconds, isEarly: true };
+  }
   const lineSeconds = (endSeconds ?? Number.POSITIVE_INFINITY) - toSeconds(startBeat - take.startBeat);
   // Sound that lies after the line's end came from another one: better all of it than nothing.
   const playedSeconds = Math.min(durationSeconds - offset, lineSeconds > 0 ? lineSeconds : Number.POSITIVE_INFINITY);

@@ -8,7 +8,8 @@ import { listTrackClips } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
 import { readPeakCacheFromBridge } from "../../arrangement/waveform/peakCache.ts";
 import type { Notify } from "../notify.ts";
-import { findPlayedEnd, placeAudioTake } from "./audioTakePlacement.ts";
+import { unsavedTakeError } from "../unsavedTake.ts";
+import { type AudioTakePlacement, findPlayedEnd, placeAudioTake } from "./audioTakePlacement.ts";
 import { beginWithFirstHit } from "./firstHit.ts";
 import { forgetTakeLine } from "./keptTakeLine.ts";
 import type { TakeLine } from "./takeLine.ts";
@@ -16,11 +17,9 @@ import type { TakeLine } from "./takeLine.ts";
 interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLine {}
 
 const GAPS = "The recording has short gaps: the computer was too busy to take in all of the sound.";
+const EARLY = "The recording seems to have ended before the song began. Its clip has all that was recorded.";
 
-/**
- * Makes the take's clip. Answers its track; null for a take that ended before it had begun, and for one whose project has
- * been left: it waits there until that is opened again.
- */
+/** Makes the take's clip. Answers its track; null when its project has been left: it waits until that is opened again. */
 export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): Promise<string | null> {
   const { requestKey, importResult, capture, loop, endSeconds } = take;
   const picture = await readPeakCacheFromBridge(importResult.contentHash);
@@ -29,10 +28,6 @@ export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): P
   const tempo = clampTempoBpm(getAppView().activeCompositionSettings.tempo);
   const { durationSeconds } = importResult;
   const placed = placeAudioTake({ ...take, tempo: clampTempoBpm(take.tempo), durationSeconds });
-  if (!(placed.sourceDurationSeconds > 0)) {
-    await forget(take);
-    return null;
-  }
   const peaks = picture.ok ? picture.entry : null;
   const earliestBeat = loop && placed.startBeat >= loop.startBeats ? loop.startBeats : 0;
   const clipStarts = listTrackClips(getAppView(), take.trackId).map((clip) => clip.startBeat);
@@ -40,9 +35,15 @@ export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): P
     ? beginWithFirstHit(placed, { peaks, durationSeconds, tempo, earliestBeat, clipStarts })
     : placed;
   const endBeat = findPlayedEnd(placed, take);
-  const trackId = await findAudioTrack(take.trackId, notify);
-  await commitRecordedAudioClip({ kind: "take", trackId, importResult, requestKey, ...placement, endBeat });
+  let trackId: string;
+  try {
+    trackId = await findAudioTrack(take.trackId, notify);
+    await commitRecordedAudioClip({ kind: "take", trackId, importResult, requestKey, ...placement, endBeat });
+  } catch (cause) {
+    throw unsavedTakeError(cause);
+  }
   await forget(take);
+  if (placed.isEarly) notify("info", EARLY);
   if (endSeconds !== null) {
     notify(
       "info",
@@ -50,9 +51,15 @@ export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): P
     );
   }
   if (capture.isCut) notify("warn", "The recording broke off: sound that was played later is missing.");
-  else if (capture.missingFrames > 0) notify("warn", GAPS);
+  else if (hasGaps(capture, placement)) notify("warn", GAPS);
   return trackId;
 }
+
+/** While the bar was counted, they don't matter. */
+const hasGaps = (
+  { missingFrames, lastGapSeconds = Number.POSITIVE_INFINITY }: CommittedTake["capture"],
+  { sourceOffsetSeconds }: AudioTakePlacement,
+): boolean => missingFrames > 0 && lastGapSeconds > sourceOffsetSeconds;
 
 async function findAudioTrack(trackId: string, notify: Notify): Promise<string> {
   const known = getAppView().entities.tracks.get(trackId);

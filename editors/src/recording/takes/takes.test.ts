@@ -213,6 +213,7 @@ test("a recorded sound lies where it was played", () => {
   expect(place(0, timed(-0.5))).toEqual({ startBeat: 0, sourceOffsetSeconds: 0.25 });
   expect(place(4, { placementOffsetSeconds: -0.1 }).startBeat).toBeCloseTo(3.8);
 
+  let placementTempoBpm: number | undefined;
   const take = (
     startBeat: number,
     placementBeat: number,
@@ -221,11 +222,17 @@ test("a recorded sound lies where it was played", () => {
     endSeconds: number | null = null,
   ) => {
     const span = loop ? { startBeats: loop[0], endBeats: loop[1] } : null;
-    const place = { startBeat, tempo: 120, capture: timed(placementBeat) };
+    const place = { startBeat, tempo: 120, capture: { ...timed(placementBeat), placementTempoBpm } };
     return Object.values(placeAudioTake({ ...place, durationSeconds, loop: span, endSeconds }));
   };
   // With the bar that was counted before it.
   expect(take(8, 4, 5)).toEqual([8, 2, 3]);
+  // Nothing was recorded later, as far as anybody knows.
+  expect(take(8, 4, 2)).toEqual([8, 0, 2, true]);
+  // The host counted it at a tempo that was changed at once.
+  placementTempoBpm = 240;
+  expect(take(8, 4, 2)).toEqual([8, 1, 1]);
+  placementTempoBpm = undefined;
   expect(take(0, 0, 7, [0, 4])).toEqual([0, 4, 2]);
   expect(take(2, -2, 4, [0, 4])).toEqual([2, 2, 1]);
   expect(take(0, 0, 1, [0, 4])).toEqual([0, 0, 1]);

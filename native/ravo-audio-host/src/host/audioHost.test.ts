@@ -176,15 +176,16 @@ test("a take is whole when the input is late, and says so when it lost sound", a
     cards.lateBlocks = lateBlocks;
     await grow(100_000);
     const outputFilePath = join(folders.outputs, `late${lateBlocks}.wav`);
-    const { missingFrames } = await ask<StoppedTake>("stop_input_capture", { outputFilePath });
+    const { missingFrames, lastGapSeconds } = await ask<StoppedTake>("stop_input_capture", { outputFilePath });
     const sound = await readLeft(outputFilePath);
     const silentBlocks = sound.filter(
       (_, frame) => frame >= 127 && sound.subarray(frame - 127, frame + 1).every((s) => s === 0),
     );
-    return { missingFrames, silentBlocks: silentBlocks.length };
+    const gapEnd = sound.lastIndexOf(0) / RATE;
+    return { missingFrames, silentBlocks: silentBlocks.length, isGapFound: lastGapSeconds! > gapEnd - 0.001 };
   };
-  expect(await record(3)).toEqual({ missingFrames: 0, silentBlocks: 0 });
-  expect(await record(5)).toEqual({ missingFrames: 256, silentBlocks: 2 });
+  expect(await record(3)).toMatchObject({ missingFrames: 0, silentBlocks: 0 });
+  expect(await record(5)).toEqual({ missingFrames: 256, silentBlocks: 2, isGapFound: true });
 });
 
 test("a take that can't be written to its end says so at once, and keeps what there is", async () => {

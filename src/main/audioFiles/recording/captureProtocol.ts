@@ -40,7 +40,7 @@ export function parseInputCaptureStopPayload(payload: unknown): InputCaptureStop
     (typeof NUMBERS)[number],
     number
   >;
-  const { isCut, missingFrames } = rest;
+  const { isCut, missingFrames, placementTempoBpm, lastGapSeconds } = rest;
   return {
     ...numbers,
     placementBeat,
@@ -48,5 +48,7 @@ export function parseInputCaptureStopPayload(payload: unknown): InputCaptureStop
     outputFilePath,
     isCut: isCut === true,
     missingFrames: isFiniteNumber(missingFrames) ? missingFrames : 0,
+    ...(isFiniteNumber(placementTempoBpm) && placementTempoBpm > 0 && { placementTempoBpm }),
+    ...(isFiniteNumber(lastGapSeconds) && { lastGapSeconds }),
   };
 }

@@ -23,6 +23,7 @@ export async function readCutOffTake(
     frameCount,
     placementOffsetSeconds: 0,
     placementBeat: takeStart?.beat ?? null,
+    placementTempoBpm: takeStart?.tempoBpm,
     leadingTrimSeconds: Math.max(0, -(takeStart?.seconds ?? 0)),
     timingAvailable: takeStart !== undefined,
     outputFilePath: path,
@@ -41,8 +42,10 @@ async function setWavLength(path: string): Promise<{ channels: number; sampleRat
     heading.readUInt32LE(24),
     heading.readUInt16LE(32),
   ];
+  // The computer ended before anything of it was on the disk.
+  if (bytesRead < HEADING_BYTES) return { channels: 1, sampleRate: 48_000, frameCount: 0 };
   const isTake = heading.toString("latin1", 0, 4) === "RIFF" && heading.toString("latin1", 36, 40) === "data";
-  if (bytesRead < HEADING_BYTES || !isTake || frameBytes === 0 || sampleRate === 0) {
+  if (!isTake || frameBytes === 0 || sampleRate === 0) {
     throw new Error(`"${path}" is no recorded take`);
   }
   const { size } = await file.stat();

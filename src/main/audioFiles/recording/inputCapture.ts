@@ -7,7 +7,7 @@ import type { DesktopPage } from "@corvane/desktop";
 import { getAudioSidecarService } from "../../audioSidecar/index.ts";
 import { getUserDataDirectory } from "../../localProject/index.ts";
 import { AudioRecordingError } from "../mediaErrors.ts";
-import { allocateAudioRecordingCapturePath } from "./capturePaths.ts";
+import { allocateAudioRecordingCapturePath, resolveContainedCaptureRoot } from "./capturePaths.ts";
 import { parseInputCaptureStartPayload, parseInputCaptureStopPayload } from "./captureProtocol.ts";
 import { readCutOffTake } from "./cutOffTake.ts";
 import {
@@ -41,6 +41,12 @@ let running: RunningTake | null = null;
 const watchedPages = new WeakSet<CapturingPage>();
 
 export const isBeingRecorded = (takeId: string): boolean => running?.record.id === takeId;
+
+/** Of a take that couldn't be stopped. */
+export function hasRunningSound(): boolean {
+  const root = resolveContainedCaptureRoot(getUserDataDirectory());
+  return running !== null && root !== null && findTakeSound(root, running.record) !== undefined;
+}
 
 /** Refused while the page that began another take may still stop it. */
 export function startAudioInputCapture(

@@ -9,6 +9,7 @@ import { AudioRecordingError, mapMediaIpcError } from "../mediaErrors.ts";
 import { requireCaptureRoot, resolveContainedCaptureRoot } from "./capturePaths.ts";
 import { readCutOffTake } from "./cutOffTake.ts";
 import {
+  hasRunningSound,
   isBeingRecorded,
   keepTakeLeftRunning,
   rewriteTakeRecord,
@@ -25,8 +26,11 @@ import {
   type TakeRecord,
 } from "./takeRecord.ts";
 
-/** The take isn't in its project, but nothing of it is lost. The message is meant for the user. */
-export class KeptTakeError extends AudioRecordingError {
+/** What became of a take. The message is meant for the user. */
+export class TakeError extends AudioRecordingError {}
+
+/** The take isn't in its project, but nothing of it is lost. */
+class KeptTakeError extends TakeError {
   constructor(code: MediaFailureCode, options: ErrorOptions) {
     const reason = isDiskFull(options.cause) ? ", since your disk is full" : "";
     super(
@@ -50,13 +54,14 @@ export async function commitRecordedAudioClip({
   ...destination
 }: TakeDestination & { repo: RecordingRepository }): Promise<CommittedTake> {
   const take = await stopAudioInputCapture(destination).catch((error) => {
+    const isKept = hasRunningSound();
     // The microphone may still be open. Nobody waits for the second try.
     void keepTakeLeftRunning();
-    throw error;
+    throw isKept ? new KeptTakeError(mapMediaIpcError(error).code, { cause: error }) : error;
   });
   if (take.capture.frameCount > 0) return importTake(repo, take);
   await removeTake(requireCaptureRoot(getUserDataDirectory()), take);
-  throw new AudioRecordingError("Nothing was recorded");
+  throw new TakeError("Nothing was recorded: no sound has come from the audio input.");
 }
 
 /**

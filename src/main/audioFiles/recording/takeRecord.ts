@@ -107,4 +107,7 @@ function isTakeRecord(value: unknown): value is TakeRecord {
   );
 }
 
-const isTakeStart = (value: unknown): boolean => isRecord(value) && [value.seconds, value.beat].every(isFiniteNumber);
+const isTakeStart = (value: unknown): boolean =>
+  isRecord(value) &&
+  [value.seconds, value.beat].every(isFiniteNumber) &&
+  (value.tempoBpm === undefined || (isFiniteNumber(value.tempoBpm) && value.tempoBpm > 0));

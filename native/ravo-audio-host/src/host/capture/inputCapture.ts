@@ -138,10 +138,12 @@ export class InputCapture {
       frameCount,
       placementOffsetSeconds: -delaySeconds,
       placementBeat: start?.beat ?? null,
+      placementTempoBpm: start?.tempoBpm,
       leadingTrimSeconds: Math.max(0, -(start?.seconds ?? 0)),
       timingAvailable: start !== null,
       isCut: recorder.isBroken || !wasHeard,
       missingFrames: recorder.missingFrames,
+      lastGapSeconds: recorder.lastGapFrame / sampleRate,
     };
     return take.stopped;
   }

@@ -29,6 +29,8 @@ export class Recorder {
   readonly #timer: NodeJS.Timeout;
   readonly #late = new LateSound();
   #missingFrames = 0;
+  #knownMissingFrames = 0;
+  #lastGapFrame = 0;
   #isBroken = false;
 
   private constructor(ring: SoundRing, sound: GrowingSound, file: string, { channels, onBreak }: RecorderOptions) {
@@ -54,6 +56,11 @@ export class Recorder {
   /** How many frames the input failed to deliver. Silence stands in their place. */
   get missingFrames(): number {
     return this.#missingFrames + Math.max(this.#late.lostFrames, lackingFrames(this.#ring));
+  }
+
+  /** Behind the last place in the take where they stand. */
+  get lastGapFrame(): number {
+    return this.#lastGapFrame;
   }
 
   /** True when sound came that could no longer be written. */
@@ -95,10 +102,17 @@ export class Recorder {
         const lost = missingFrames(this.#ring) - this.#missingFrames;
         this.#missingFrames += lost;
         if (lost > 0 || isEnd) await this.#writeSilence(lost + this.#late.takeSilence());
+        this.#noteGap();
       } catch (error) {
         this.#break(error as Error);
       }
     });
+  }
+
+  #noteGap() {
+    const { missingFrames } = this;
+    if (missingFrames > this.#knownMissingFrames) this.#lastGapFrame = this.frameCount;
+    this.#knownMissingFrames = missingFrames;
   }
 
   /** Gives up writing after an error. What has been written is kept. */

@@ -49,6 +49,7 @@ test("a take stays at the beat where it began when the tempo changes meanwhile",
   play();
   const { takeStart } = live.describe();
   expect(takeStart?.beat).toBeCloseTo(transportBeats!, 3);
+  expect(takeStart?.tempoBpm).toBe(120);
   expect(live.endTake()).toEqual(takeStart);
 });
 

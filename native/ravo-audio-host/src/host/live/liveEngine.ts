@@ -10,7 +10,7 @@ import { AudioEngine, type EngineOptions } from "../../engine/engine.ts";
 import { BLOCK_FRAMES, type SampleBuffer } from "../../engine/parts.ts";
 import type { PreparedPlan } from "../../engine/plan/preparePlan.ts";
 import type { EngineDiagnostics } from "../../engine/readout/describeEngine.ts";
-import { beatAt, type TempoMap } from "../../engine/tempoMap.ts";
+import { beatAt, type TempoMap, tempoAt } from "../../engine/tempoMap.ts";
 import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
 import { collectGarbage } from "../device/collectGarbage.ts";
 import { CoreShare } from "./coreShare.ts";
@@ -321,7 +321,8 @@ export class LiveEngine {
     const { place, delaySeconds } = this.#take;
     const { sampleRate, latencyFrames } = this.#engine;
     const seconds = place.seconds - latencyFrames / sampleRate - delaySeconds;
-    return { seconds, beat: beatAt(place.tempo, seconds) };
+    const { beatsPerSecond } = tempoAt(place.tempo, seconds);
+    return { seconds, beat: beatAt(place.tempo, seconds), tempoBpm: 60 * beatsPerSecond };
   }
 
   /** Where the timeline would have been when the take began, had it moved all along: perhaps before its beginning. */

@@ -57,6 +57,8 @@ export interface SidecarDeviceDiagnostics {
 export interface TakeStart {
   seconds: number;
   beat: number;
+  /** At which that beat is counted. Another one may have been set since. */
+  tempoBpm?: number;
 }
 
 export interface SidecarTransportDiagnostics {

@@ -22,6 +22,8 @@ export interface InputCaptureStopPayload {
   placementOffsetSeconds: number;
   /** Null when the host can't say; below 0 when the take begins before the project does. */
   placementBeat: number | null;
+  /** The tempo at which it is counted back to that beat. */
+  placementTempoBpm?: number;
   /** What to leave out at the start of such a take. */
   leadingTrimSeconds: number;
   /** Whether the last two can be relied on. */
@@ -31,4 +33,6 @@ export interface InputCaptureStopPayload {
   isCut: boolean;
   /** What the input couldn't deliver in between. Silence stands in its place. */
   missingFrames: number;
+  /** Where in the file the last of that lies. */
+  lastGapSeconds?: number;
 }
