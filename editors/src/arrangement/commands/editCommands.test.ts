@@ -10,7 +10,7 @@ import {
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
-import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
+import { applyClipUpdate, redoLastChange, undoLastChange } from "@corvane/page/project/edit";
 import { getProjectView, selectTrack } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { beforeAll, beforeEach, expect, test } from "vitest";
@@ -245,6 +245,30 @@ test("the arrow keys take the cursor over the grid and the tracks, and choose th
   expect(go("left")).toEqual([BASS, 4, null]);
   selectTrack("");
   expect(run("notes.move-right")).toBe("pass");
+});
+
+test("after an undo the keys go on at the clip that it has left chosen", async () => {
+  projectNumber += 1;
+  const clips = [testClip(11, 1), testClip(12, 1, { startBeat: 8 }), testClip(13, 2, { startBeat: 12 })];
+  await openProject(testProject(testId(projectNumber), [testTrack(1), testTrack(2)], clips));
+  const places = () => [...getProjectView().clips.values()].map(({ trackId, startBeat }) => [trackId, startBeat]);
+  const before = places();
+  const cutAndPaste = async () => {
+    await run("edit.cut");
+    await run("edit.paste");
+  };
+  selectionStore.getState().switchClip(testId(11));
+  await run("edit.duplicate");
+  await undoLastChange();
+  await cutAndPaste();
+  expect(places().sort()).toEqual(before.sort());
+
+  const moved = activeClipId()!;
+  await applyClipUpdate(moved, { trackId: KEYS, startBeat: 4 });
+  await undoLastChange();
+  expect(selectionStore.getState().arrangementCursor).toEqual({ trackId: BASS, beat: 0 });
+  await redoLastChange();
+  expect(selectionStore.getState().arrangementCursor).toEqual({ trackId: KEYS, beat: 4 });
 });
 
 test("Paste without a copy does nothing, and asks for a track when there is none", async () => {

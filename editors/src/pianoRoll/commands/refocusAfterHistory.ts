@@ -1,5 +1,5 @@
 import { getAppView, selectionStore } from "@corvane/page/appState";
-import { onHistoryApplied } from "@corvane/page/project/edit";
+import { bringCursorToChosenClip, onHistoryApplied } from "@corvane/page/project/edit";
 import { selectTrack } from "@corvane/page/project/read";
 import { editingStore, NO_TRANSFORMS } from "../model/selection/editingSlice.ts";
 import { EMPTY_NOTE_SELECTION } from "../model/selection/noteSelection.ts";
@@ -19,5 +19,6 @@ export const installNoteEditHistoryRefocus = (): (() => void) =>
       if (trackId !== clip.trackId) selectTrack(clip.trackId);
       switchClip(clip.id);
     }
+    bringCursorToChosenClip();
     editingStore.setState({ ephemeralTransforms: NO_TRANSFORMS, noteSelection: EMPTY_NOTE_SELECTION });
   });

@@ -18,7 +18,14 @@ export {
 export { commitActiveScript, writeClipScript } from "./clips/commitClipScript.ts";
 export { copyOfClip, cutClip, duplicateClip, findPastePlace, type PastePlace, pasteClip } from "./clips/copyClip.ts";
 export { createMidiClip } from "./clips/createMidiClip.ts";
-export { endOfClips, findClipAt, moveCursorToStartOf, readCursorPlace, startOfClips } from "./clips/cursorPlace.ts";
+export {
+  bringCursorToChosenClip,
+  endOfClips,
+  findClipAt,
+  moveCursorToStartOf,
+  readCursorPlace,
+  startOfClips,
+} from "./clips/cursorPlace.ts";
 export { deleteClip } from "./clips/deleteClip.ts";
 export { ensureEditableClip } from "./clips/ensureEditableClip.ts";
 export { findFreeClipStart } from "./clips/findFreeClipStart.ts";

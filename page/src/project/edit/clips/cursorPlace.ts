@@ -1,6 +1,6 @@
 import type { ClipRecord } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
-import { type ArrangementCursor, selectionStore } from "../../../appState/selectionSlice.ts";
+import { type ArrangementCursor, chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
 import { trackClips } from "./clipEditContext.ts";
 
 type ClipSpan = Pick<ClipRecord, "trackId" | "startBeat" | "lengthBeats">;
@@ -27,6 +27,14 @@ export function moveCursorToStartOf(clips: readonly ClipRecord[]): void {
   const { arrangementCursor: cursor } = getAppView();
   if (!cursor || !clips.some((clip) => isInClip(cursor, clip))) return;
   selectionStore.getState().setArrangementCursor({ trackId: clips[0]!.trackId, beat: startOfClips(clips) });
+}
+
+/** Where an undo has moved or opened the chosen clip, the next key would go on from where the cursor was before. */
+export function bringCursorToChosenClip(): void {
+  const view = getAppView();
+  const clip = view.entities.clips.get(chosenClipIdOf(view) ?? "");
+  if (!clip || (view.arrangementCursor && isInClip(view.arrangementCursor, clip))) return;
+  selectionStore.getState().setArrangementCursor({ trackId: clip.trackId, beat: clip.startBeat });
 }
 
 const isInClip = ({ trackId, beat }: ArrangementCursor, clip: ClipSpan): boolean =>
