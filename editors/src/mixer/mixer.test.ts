@@ -98,6 +98,7 @@ async function arm(mode: string) {
 
 test("a touch leaves the lane around it as it is by then, and ends where the song stopped", async () => {
   await arm("touch");
+  await studio.page.getByRole("button", { name: "Select Track 2 track" }).click();
   await probe("at(60)");
   await probe("play()");
   const drag = await press(1);
@@ -110,6 +111,9 @@ test("a touch leaves the lane around it as it is by then, and ends where the son
   await probe("stop()");
   await drag.release();
   await probe("finish()");
+  // The next key is meant for the track whose fader was moved.
+  const selected = studio.page.getByRole("button", { name: /^Select Track/, pressed: true });
+  expect(await selected.getAttribute("aria-label")).toBe("Select Track 1 track");
   const [hold, release] = [64 - 1 / 960, 66 - 1 / 960].map((beat) => expect.closeTo(beat, 6));
   expect(await points()).toEqual([
     ...[

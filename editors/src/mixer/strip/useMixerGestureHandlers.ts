@@ -54,12 +54,13 @@ function createHandlers(
 
   function beginChange(value: number): Drag {
     const { trackId, param, automation } = read();
+    // Selects the track also when only that one is recorded: the next key is meant for it.
+    const trackIds = movableGestureTrackIds(trackId, param);
     if (automation.allowRecordingGesture) {
       automation.onGestureStart(value);
       return { kind: "recording" };
     }
     if (automation.allowWritePassRecording) return { kind: "pass" };
-    const trackIds = movableGestureTrackIds(trackId, param);
     return { kind: "group", group: beginMixerGroupGesture(param, trackIds, automation.punchOutOnGesture) };
   }
 
@@ -67,6 +68,7 @@ function createHandlers(
   function put(value: number, isAbsolute: boolean) {
     const { trackId, param, automation, setGestureValue, warnIfUnsaved } = read();
     if (automation.blockManualMove) return;
+    const trackIds = movableGestureTrackIds(trackId, param);
     if (automation.allowRecordingGesture) {
       automation.onGestureStart(value);
       automation.onGestureEnd(value);
@@ -74,7 +76,6 @@ function createHandlers(
       automation.onPassValue(value);
       setGestureValue(value);
     } else {
-      const trackIds = movableGestureTrackIds(trackId, param);
       warnIfUnsaved(
         editTrackMixes(
           trackIds,
