@@ -151,6 +151,7 @@ export {
   useAnchoredPopupPosition,
   useDeviceEditGesture,
   useLatest,
+  useSelectOnEntry,
   WaveformIcon,
   WaveformMorphControl,
   type WheelSwipe,

@@ -1,4 +1,4 @@
-import { InspectorField, typesDecimalComma } from "@corvane/page/ui";
+import { InspectorField, typesDecimalComma, useSelectOnEntry } from "@corvane/page/ui";
 import { useRef, useState } from "react";
 import { formatSecondsFixed3 } from "./clipView.ts";
 
@@ -25,6 +25,7 @@ export function AudioClipNumberField(props: AudioClipNumberFieldProps) {
   const [draft, setDraft] = useState<string | null>(null);
   const committed = useRef<string | null>(null);
   const isEscaping = useRef(false);
+  const entry = useSelectOnEntry();
   const [lastShown, setLastShown] = useState(shown);
   if (lastShown !== shown) {
     setLastShown(shown);
@@ -63,6 +64,7 @@ export function AudioClipNumberField(props: AudioClipNumberFieldProps) {
         step={step}
         disabled={disabled}
         value={draft ?? shown}
+        {...entry}
         onChange={(event) => {
           committed.current = null;
           setDraft(event.target.value);

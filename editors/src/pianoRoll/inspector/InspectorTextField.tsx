@@ -1,4 +1,4 @@
-import { InspectorField } from "@corvane/page/ui";
+import { InspectorField, useSelectOnEntry } from "@corvane/page/ui";
 import { type KeyboardEvent, useRef, useState } from "react";
 
 interface InspectorTextFieldProps {
@@ -19,6 +19,7 @@ export function InspectorTextField(props: InspectorTextFieldProps) {
   /** `settled` is the text that has been dealt with: leaving the field after Enter is no second edit. */
   const [field, setField] = useState({ value, typed: value, settled: value });
   const isLeaving = useRef(false);
+  const entry = useSelectOnEntry();
   const settle = (text: string) => setField({ value, typed: text, settled: text });
   if (field.value !== value) settle(value);
 
@@ -44,6 +45,7 @@ export function InspectorTextField(props: InspectorTextFieldProps) {
         inputMode={inputMode}
         aria-label={ariaLabel}
         data-testid={testId}
+        {...entry}
         onChange={({ target }) => setField({ ...field, typed: target.value })}
         onBlur={commit}
         onKeyDown={handleKey}

@@ -2,6 +2,7 @@ import { resolveChatFontSizePx } from "@corvane/agent";
 import { type KeyboardEvent, useState } from "react";
 import { DEFAULT_CHAT_FONT_SIZE_PX, MAX_CHAT_FONT_SIZE_PX, MIN_CHAT_FONT_SIZE_PX } from "../../theme/fontTokens.ts";
 import { Button } from "../../ui/Button.tsx";
+import { useSelectOnEntry } from "../../ui/values/useSelectOnEntry.ts";
 import { SettingsRow } from "../frame/SettingsRows.tsx";
 import { useUserSetting, useUserSettingsActions } from "../UserSettingsProvider.tsx";
 
@@ -32,6 +33,7 @@ export function TextSizeRow() {
 /** Nothing counts before the field is left or Enter is pressed. */
 function SizeField({ stored, onCommit }: { stored: number; onCommit: (size: number) => void }) {
   const [text, setText] = useState(String(stored));
+  const entry = useSelectOnEntry();
   const [followed, setFollowed] = useState(stored);
   if (followed !== stored) {
     setFollowed(stored);
@@ -60,6 +62,7 @@ function SizeField({ stored, onCommit }: { stored: number; onCommit: (size: numb
         max={MAX_CHAT_FONT_SIZE_PX}
         step={1}
         value={text}
+        {...entry}
         onChange={(event) => setText(event.target.value)}
         onBlur={commit}
         onKeyDown={onKeyDown}

@@ -65,6 +65,7 @@ export { RackDropdown, type RackDropdownProps } from "./RackDropdown.tsx";
 export { ScrubValueField, type ScrubValueFieldProps } from "./ScrubValueField.tsx";
 export { LevelSwitch, OscillatorSwitch, PowerToggle, SegmentedTabs } from "./switches.tsx";
 export { useLatest } from "./useLatest.ts";
+export { useSelectOnEntry } from "./useSelectOnEntry.ts";
 export { SampleThumbnail, SampleWell } from "./waveform/SampleWell.tsx";
 export { WaveformIcon } from "./waveform/WaveformIcon.tsx";
 export { WaveformMorphControl } from "./waveform/WaveformMorphControl.tsx";

@@ -5,7 +5,7 @@ import {
   tellIfUnsaved,
 } from "@corvane/page/project/core";
 import { projectSettingsUpdater } from "@corvane/page/project/read";
-import { type BeginGesture, useGesture, usePlatformAdapter } from "@corvane/page/ui";
+import { type BeginGesture, useGesture, usePlatformAdapter, useSelectOnEntry } from "@corvane/page/ui";
 import { useEffect, useRef, useState } from "react";
 import { draggedTempo, hasFraction, readTypedTempo } from "./compositionTexts.ts";
 
@@ -19,8 +19,7 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
   const [isDragging, setDragging] = useState(false);
   /** Known at once, since the field is left while the drag begins. */
   const hasDrag = useRef(false);
-  /** Until the click that has led here is over, which would set the caret, or something is typed. */
-  const isEntered = useRef(false);
+  const entry = useSelectOnEntry();
   useEffect(() => setText(String(tempo)), [tempo]);
 
   const beginDrag: BeginGesture = ({ button, clientY: startY }) => {
@@ -54,7 +53,6 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
   const onPointerDown = useGesture(beginDrag);
 
   function saveTypedTempo() {
-    isEntered.current = false;
     if (hasDrag.current) return;
     const typed = readTypedTempo(text, tempo);
     setText(String(typed));
@@ -76,17 +74,8 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
         className="num"
         value={text}
         disabled={!projectId}
-        onFocus={() => {
-          isEntered.current = true;
-        }}
-        onClick={({ currentTarget }) => {
-          if (isEntered.current) currentTarget.select();
-          isEntered.current = false;
-        }}
-        onChange={(event) => {
-          isEntered.current = false;
-          setText(event.target.value);
-        }}
+        {...entry}
+        onChange={(event) => setText(event.target.value)}
         onBlur={saveTypedTempo}
         onKeyDown={(event) => {
           if (event.key === "Enter") event.currentTarget.blur();

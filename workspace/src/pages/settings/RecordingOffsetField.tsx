@@ -1,5 +1,5 @@
 import { clampRecordingOffsetMs, MAX_RECORDING_OFFSET_MS } from "@corvane/agent";
-import { typesDecimalComma } from "@corvane/page/ui";
+import { typesDecimalComma, useSelectOnEntry } from "@corvane/page/ui";
 import { type KeyboardEvent, useState } from "react";
 
 interface RecordingOffsetFieldProps {
@@ -11,6 +11,7 @@ interface RecordingOffsetFieldProps {
 /** Nothing counts before the field is left or Enter is pressed. Whoever shows it gives it the stored value as its key. */
 export function RecordingOffsetField({ stored, disabled, onCommit }: RecordingOffsetFieldProps) {
   const [text, setText] = useState(String(stored));
+  const entry = useSelectOnEntry();
 
   function commit() {
     if (!text.trim() || !Number.isFinite(Number(text))) return;
@@ -37,6 +38,7 @@ export function RecordingOffsetField({ stored, disabled, onCommit }: RecordingOf
         step={0.1}
         disabled={disabled}
         value={text}
+        {...entry}
         onChange={(event) => setText(event.target.value)}
         onBlur={commit}
         onKeyDown={onKeyDown}
