@@ -19,7 +19,26 @@ export function statement<Row>({ db }: Connected, sql: string): Database.Stateme
   return found as Database.Statement<unknown[], Row>;
 }
 
+/** What is to be done once the transaction that runs on a connection has been committed. */
+const afterwards = new WeakMap<Database.Database, (() => void)[]>();
+
 /** Runs the body as a whole or not at all; inside another transaction it becomes a part that can fail by itself. */
 export function inTransaction<Result>({ db }: Connected, body: () => Result): Result {
-  return db.transaction(body)();
+  const deferred = afterwards.get(db) ?? [];
+  afterwards.set(db, deferred);
+  const known = deferred.length;
+  try {
+    const result = db.transaction(body)();
+    if (!db.inTransaction) for (const act of deferred.splice(0)) act();
+    return result;
+  } catch (error) {
+    deferred.length = known;
+    throw error;
+  }
+}
+
+/** For what is remembered beside the database: it must not outlive a transaction that fails. */
+export function afterCommit({ db }: Connected, act: () => void): void {
+  if (db.inTransaction) afterwards.get(db)!.push(act);
+  else act();
 }

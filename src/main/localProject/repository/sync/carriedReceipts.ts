@@ -16,7 +16,7 @@ import {
   withLocalMutationReceipt,
 } from "../../mutationReceipt.ts";
 import { loadPendingOperationsForFold } from "../operationLog.ts";
-import { statement } from "../statement.ts";
+import { afterCommit, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { carriedStep, entityIdsOf, replayEntries } from "./carriedSteps.ts";
 
@@ -46,7 +46,7 @@ export function readReviewedReceipt(metadata: Metadata): ReviewedReceipt | null 
 /** Remembers what the waiting entries have come to on a new confirmed snapshot, for whoever takes them back. */
 export function rememberCarried(store: LocalProjectStore, confirmed: EngineProjectSnapshot): void {
   const waiting = loadPendingOperationsForFold(store, confirmed.projectId);
-  store.carriedSteps.remember(confirmed, waiting);
+  afterCommit(store, () => store.carriedSteps.remember(confirmed, waiting));
   keepAgentReceipts(store, confirmed, waiting);
 }
 

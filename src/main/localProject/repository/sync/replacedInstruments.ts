@@ -8,6 +8,7 @@ import {
   isSameDevice,
   type TrackRecord,
 } from "@corvane/project-ops";
+import { afterCommit } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { type MetInstrument, orphanedLanes } from "./carriedInstruments.ts";
 
@@ -33,7 +34,8 @@ export function rememberReplacedInstruments(
     const chosen = replaced && findTrack(shown, replaced.known.id);
     if (!chosen || isSameDevice(chosen, replaced.known)) continue;
     const lanes = orphanedLanes(confirmed, chosen);
-    store.replacedInstruments.set(keyOf(confirmed.projectId, replaced.known), { ...replaced, lanes });
+    const key = keyOf(confirmed.projectId, replaced.known);
+    afterCommit(store, () => store.replacedInstruments.set(key, { ...replaced, lanes }));
   }
 }
 

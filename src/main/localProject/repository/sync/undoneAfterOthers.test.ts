@@ -19,6 +19,7 @@ import { listAgentMutationTurns } from "../agent/agentRuns.ts";
 import { applyCoalescedLocalMutation } from "../edits/coalescedMutation.ts";
 import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import { close } from "../openStore.ts";
+import { inTransaction } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { confirmOperation } from "./confirmation.ts";
 import { getOutboxEntry } from "./outboxRows.ts";
@@ -139,6 +140,23 @@ it.each(CASES)("leads back to what others had made before the edit was sent: %s"
   expect(contentOf(present(store))).toEqual(contentOf(present(alone)));
   takeBack(store, request, "redo");
   expect(contentOf(present(store))).toEqual(edited);
+});
+
+it("leaves nothing of others' work in an undo when taking it in fails at the end", () => {
+  const store = openSong();
+  const sine = { presetId: "Sine Wave", instrumentId: "Sine Wave", deviceKind: "synth" } as const;
+  edit(store, "mine", track({ name: "Mine" }));
+  edit(store, "choose", { type: "device.assign", trackId, ...sine });
+  const before = contentOf(present(store));
+  const failLate = () => {
+    catchUp(store, track({ name: "Theirs" }), turn(0.3));
+    throw new Error("The disk is full");
+  };
+  expect(() => inTransaction(store, failLate)).toThrow("full");
+  expect(contentOf(present(store))).toEqual(before);
+  takeBack(store, "choose", "undo");
+  takeBack(store, "mine", "undo");
+  expect(contentOf(present(store))).toEqual(contentOf(present(openSong())));
 });
 
 const revert = (store: LocalProjectStore, ...canonicalReceiptReferences: string[]) =>
