@@ -311,7 +311,8 @@ it("says that a project was deleted while there was no connection as soon as the
   expect(onPage()).toEqual(["Theirs"]);
 });
 
-it("doesn't call a project synced of which the service has only an older state, as after a restored backup", async () => {
+/** As after a restored backup. Answers what it has lost. */
+async function letServiceFallBehind(): Promise<ProjectOperation[]> {
   await studio.page.edit([addTrack("Mine")]);
   await vi.waitFor(async () => expect(await onService()).toEqual(["Mine"]));
   const { client, coordinator } = studio.page;
@@ -325,6 +326,30 @@ it("doesn't call a project synced of which the service has only an older state, 
   await client.reconnectNow(projectId);
   const reason = "This device has the newer copy.";
   await vi.waitFor(async () => expect(await studio.page.conflict()).toMatchObject({ reason }));
+  expect(onPage()).toEqual(["Mine", "Later"]);
+  return operations;
+}
+
+it("doesn't call a project synced of which the service has only an older state, until it has the later one again", async () => {
+  const later = await letServiceFallBehind();
+  await studio.page.edit([addTrack("Last")]);
+  await editElsewhere(...later);
+  await studio.page.client.reconnectNow(projectId);
+  await vi.waitFor(async () => expect(await studio.page.conflict()).toBeNull());
+  await vi.waitFor(async () => expect(await onService()).toEqual(["Mine", "Later", "Last"]));
+});
+
+it("goes on saying so when others have gone on from the older state", async () => {
+  await letServiceFallBehind();
+  await editElsewhere(addTrack("Other"));
+  const { client, coordinator } = studio.page;
+  const told = new Promise((resolve) => onTestFinished(client.onSnapshotRevision(resolve)));
+  await client.reconnectNow(projectId);
+  await told;
+  // It takes its turn after what was told.
+  const [known] = await account.api.listProjectOperationsSince(projectId, 0);
+  await coordinator.handleRealtimeEvent(known!);
+  expect(await studio.page.conflict()).toMatchObject({ reason: "This device has the newer copy." });
   expect(onPage()).toEqual(["Mine", "Later"]);
 });
 

@@ -1,7 +1,10 @@
 import type { ConflictContext } from "@corvane/agent";
+import { applyProjectOperations, type EngineProjectSnapshot, stableStringify } from "@corvane/project-ops";
 import { describeApiError } from "../../../api/agentApiError.ts";
 import { getAgentApiService } from "../../../api/agentApiServiceHolder.ts";
-import { storedConfirmedRevision } from "./projectSync.ts";
+import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
+import { type ProjectSync, storedConfirmedRevision } from "./projectSync.ts";
+import { listHistory } from "./remoteHistory.ts";
 
 export const LOCAL_COPY_IS_NEWER = "This device has the newer copy.";
 export const CLOUD_COPY_IS_GONE = "This project was deleted on another device. This device still has it.";
@@ -30,3 +33,28 @@ export async function askForCloudCopy(projectId: string): Promise<CloudCopy> {
 
 export const isLocalCopyNewer = async (projectId: string): Promise<boolean> =>
   (await askForCloudCopy(projectId)) === "outdated";
+
+/**
+ * Whether the service has all again that this device has had from it. Its revision doesn't say so: others may have gone on
+ * from its older copy. But what it has made since leads from this device's copy to its own only if both have been the same.
+ */
+export async function isCloudCopyBack({ cloud }: ProjectSync, projectId: string): Promise<boolean> {
+  const state = await requireLocalProjectBridge().getProjectState(projectId);
+  const copy = await cloud.snapshot(projectId);
+  if (!state || copy.revision < state.confirmedRevision) return false;
+  let reached = state.confirmedSnapshot;
+  for await (const events of listHistory(cloud, projectId, state.confirmedRevision)) {
+    for (const { revision, operations } of events) {
+      if (revision > copy.revision) break;
+      reached = applyProjectOperations(reached, operations, { guardPolicy: "latest" }).snapshot;
+    }
+  }
+  return contentText(reached) === contentText(copy);
+}
+
+const contentText = ({
+  project: { tempo, timeSignature },
+  tracks,
+  clips,
+  automationLanes = [],
+}: EngineProjectSnapshot) => stableStringify({ tempo, timeSignature, tracks, clips, automationLanes });

@@ -6,7 +6,7 @@ import { confirmProjectEvent, type EventConfirmation } from "../outbox/confirmPr
 import type { RealtimeRejection } from "../realtime/realtimeMessages.ts";
 import { catchUpFromConfirmed } from "./catchUp.ts";
 import { handleReplayConflict, recordConflict, reportLostCloudCopy, resumeAfterResolvedConflict } from "./conflicts.ts";
-import { isLocalCopyNewer, LOCAL_COPY_IS_NEWER } from "./newerLocalCopy.ts";
+import { isCloudCopyBack, isLocalCopyNewer, LOCAL_COPY_IS_NEWER } from "./newerLocalCopy.ts";
 import { localConfirmedRevision, type ProjectSync } from "./projectSync.ts";
 import { blockProjectSync, isGeneratedIdsRefusal, isProjectSyncBlocked } from "./syncBlock.ts";
 
@@ -23,7 +23,12 @@ export async function takeRealtimeEvent(sync: ProjectSync, event: ProjectSyncEve
 /** A connection begins with how far the service is: what happened before it is asked for. */
 export async function followCloudRevision(sync: ProjectSync, projectId: string, revision: number): Promise<void> {
   const confirmed = await localConfirmedRevision(projectId);
-  if (confirmed === null || revision === confirmed) return;
+  if (confirmed === null) return;
+  const context = await sync.store.getConflictContext(projectId);
+  if (context?.reason === LOCAL_COPY_IS_NEWER && revision >= confirmed && (await isCloudCopyBack(sync, projectId))) {
+    await resumeAfterResolvedConflict(sync, projectId);
+  }
+  if (revision === confirmed) return;
   const isInConflict = (await hasConflictedEntries(projectId)) || (await sync.store.getConflictContext(projectId));
   if (isInConflict) return;
   if (revision > confirmed) await catchUpFromConfirmed(sync, projectId);
