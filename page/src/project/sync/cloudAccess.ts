@@ -2,8 +2,11 @@ import { describeApiError } from "../../api/agentApiError.ts";
 import { currentAgentApiService } from "../../api/agentApiServiceHolder.ts";
 import type { CloudProject } from "../core/catalog/cloudProjectList.ts";
 
-/** "denied": the project is gone, or somebody else's. "offline": the hosted service can't be asked now. */
-type CloudAccess = "allowed" | "denied" | "offline";
+/**
+ * "denied": the project is somebody else's. "gone": the hosted service has none that the user could open. "offline": it can't be
+ * asked now.
+ */
+type CloudAccess = "allowed" | "denied" | "gone" | "offline";
 
 export interface CloudProjectAccess {
   readonly access: CloudAccess;
@@ -32,7 +35,7 @@ async function ask(projectId: string, userId: string): Promise<CloudProjectAcces
     return project.userId === userId ? { access: "allowed", project } : { access: "denied" };
   } catch (error) {
     const { status } = describeApiError(error);
-    return { access: status === 403 || status === 404 ? "denied" : "offline" };
+    return { access: status === 404 ? "gone" : status === 403 ? "denied" : "offline" };
   }
 }
 

@@ -65,7 +65,9 @@ export function decideProjectOpen(
   const opened = { open: true, projectId, projectName: candidate.name.trim() || "Untitled" } as const;
   // What the hosted service hasn't got yet, it can't refuse.
   if (isUnpublishedLifecycle(candidate.lifecycle)) return opened;
-  if (access === "denied") return REFUSED;
+  // What was deleted on another device is still the user's here.
+  const isOnlyHere = access === "gone" && candidate.ownerUserId === userId;
+  if (access === "denied" || (access === "gone" && !isOnlyHere)) return REFUSED;
   if (candidate.lifecycle || access === "allowed") return opened;
   return access === "offline" ? UNREACHABLE : REFUSED;
 }

@@ -38,12 +38,14 @@ describe("whether a project may be opened", () => {
     ["only here", entry({ lifecycle: "local_only" }), "not asked", song],
     ["held up on its way to the service", entry({ lifecycle: "publish_blocked" }), "not asked", song],
     ["known here, without a network", entry(), { access: "offline" }, song],
-    ["deleted on another device", entry(), { access: "denied" }, refused],
+    ["deleted on another device, but not here", entry(), { access: "gone" }, song],
+    ["of nobody known, and not on the service", entry({ ownerUserId: null }), { access: "gone" }, refused],
+    ["withdrawn from the user", entry(), { access: "denied" }, refused],
     ["archived", entry({ lifecycle: "archived" }), "not asked", refused],
     ["somebody else's", entry({ ownerUserId: "bob" }), "not asked", refused],
     ["only on the service", null, { access: "allowed", project }, unnamed],
     ["unknown here, without a network", null, { access: "offline" }, { open: false, reason: "unreachable" }],
-    ["unknown everywhere", null, { access: "denied" }, refused],
+    ["unknown everywhere", null, { access: "gone" }, refused],
   ])("%s", async (_, known, cloud, decision) => {
     const askCloud = async () => {
       if (cloud === "not asked") throw new Error("The service was asked");
