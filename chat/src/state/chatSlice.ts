@@ -62,6 +62,8 @@ interface ChatState extends ComposerDrafts, ComposerDraftActions, ProjectChats {
   loadChatMessages(chatId: string): Promise<ChatMessage[]>;
   /** All messages of the chat. */
   saveChatMessages(chatId: string, messages: readonly ChatMessage[]): Promise<void>;
+  /** From now on the chat is kept on this device: the hosted service has it no more. Its messages are still to be saved. */
+  keepChatHere(chatId: string): Promise<void>;
 }
 
 const openProjectId = (): string => sessionStore.getState().projectId;
@@ -353,6 +355,18 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
           await getAgentApiService().saveChatMessages(chatId, messages);
         }
         await recordActivity(projectId, chatId, messages);
+      },
+
+      async keepChatHere(chatId) {
+        const chat = findChat(chatId);
+        const projectId = requireProject(chat?.projectId);
+        if (await isLocalChat(projectId, chatId, chat)) return;
+        const metadata = { ...chat?.metadata, storage: "local" };
+        patchChat(
+          projectId,
+          chatId,
+          await createLocalChat({ projectId, chatId, title: chat?.title ?? null, metadata }),
+        );
       },
     };
   },

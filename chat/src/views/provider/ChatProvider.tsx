@@ -1,7 +1,7 @@
 import { shellStore } from "@corvane/page/appState";
 import { projectStore } from "@corvane/page/project/catalog";
 import { getProjectView, selectTrack } from "@corvane/page/project/read";
-import { getProjectRealtimeClient } from "@corvane/page/project/sync";
+import { CLOUD_COPY_IS_GONE, getProjectRealtimeClient, syncStore } from "@corvane/page/project/sync";
 import { initializationStore, sessionStore } from "@corvane/page/session";
 import { useUserSettings } from "@corvane/page/settings";
 import { useLatest } from "@corvane/page/ui";
@@ -78,6 +78,11 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
   useEffect(() => getProjectRealtimeClient().onSnapshotRevision(() => void transcripts.catchUp()), [transcripts]);
   const isFetching = useSyncExternalStore(transcripts.subscribe, transcripts.getIsLoading);
   const isLoadingMessages = isFetching || (bootstrapStatus === "loading" && !transcripts.isComplete(session));
+
+  const isProjectGone = syncStore.use.projectConflictContext()?.reason === CLOUD_COPY_IS_GONE;
+  useEffect(() => {
+    if (isProjectGone && chatId && !isLoadingMessages) void transcripts.keepHere();
+  }, [transcripts, isProjectGone, chatId, isLoadingMessages]);
 
   useEffect(
     () =>

@@ -825,6 +825,22 @@ it("says why the agent can't be asked in a project that was deleted on another d
   expect(preparationFailureIn(projectId)).toEqual(reason);
 });
 
+it("keeps the open chat of a project that was deleted on another device, with all that is written in it from then on", async () => {
+  const chatId = await serviceChat("Old", "Reply");
+  await open(chatId);
+  await studio.api.deleteProject((await studio.api.getChat(chatId)).projectId);
+  await transcripts.keepHere();
+  // As its view does.
+  registry.getSession(chatId)!.updateConfig({ persistenceMode: persistenceModeOf(projectId, chatId) });
+  await send("Hi");
+  await resting(chatId);
+  loadPageAnew();
+  chatStore.setState({ availableChats: [], chatsByProjectId: new Map() });
+  await chatStore.getState().loadChats(projectId);
+  await open(chatId);
+  expect(shown(chatId)).toEqual(["Old", "Reply", "Hi", "Hello!"]);
+});
+
 it("says why the first message of a project couldn't be sent only in that project", async () => {
   chatStore.setState({ currentChatId: null });
   const createChat = vi.spyOn(chatStore.getState(), "createChat");

@@ -147,6 +147,20 @@ export class StoredTranscripts {
     }
   }
 
+  /** The hosted service has the project no more, nor its chats: of the open one, all that is shown stays on this device. */
+  async keepHere(): Promise<void> {
+    const visit = this.#visit;
+    if (!visit || !this.isComplete(visit.session)) return;
+    const { projectId, chatId, session } = visit;
+    if (persistenceModeOf(projectId, chatId) !== "server") return;
+    try {
+      await chatStore.getState().keepChatHere(chatId);
+    } catch (error) {
+      pageLogger.warn("[ChatProvider] The chat of a project that is gone can't be kept:", error);
+    }
+    await session.saveMessages();
+  }
+
   /** The agent's turn in the chat has ended. */
   rest(chatId: string): void {
     if (this.#outdated.has(chatId)) void this.takeInNews(chatId);

@@ -1,5 +1,5 @@
 export { askForCloudAccess, type CloudProjectAccess } from "./cloudAccess.ts";
-export { LOCAL_COPY_IS_NEWER } from "./coordinator/newerLocalCopy.ts";
+export { CLOUD_COPY_IS_GONE, LOCAL_COPY_IS_NEWER } from "./coordinator/newerLocalCopy.ts";
 export {
   createProjectSyncCoordinator,
   flushAllProjectSync,
