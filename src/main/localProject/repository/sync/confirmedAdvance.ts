@@ -40,6 +40,8 @@ interface ConfirmedAdvance {
   readonly before: ProjectState;
   /** At its revision. */
   readonly confirmedSnapshot: EngineProjectSnapshot;
+  /** See `PendingRebaseOptions`. */
+  readonly lastSeen?: EngineProjectSnapshot;
   /** See `RebaseOptions`. */
   readonly previousConfirmed?: EngineProjectSnapshot;
   readonly entityBootstrap?: boolean;
@@ -57,16 +59,11 @@ interface AdvancedProject extends ProjectedOutcome, ProjectProjectionChange, Reb
  */
 export function advanceConfirmedSnapshot(
   store: LocalProjectStore,
-  { before, confirmedSnapshot, previousConfirmed, entityBootstrap, confirmsOwn, defaultReason }: ConfirmedAdvance,
+  { before, confirmedSnapshot, entityBootstrap, confirmsOwn, defaultReason, ...compared }: ConfirmedAdvance,
 ): { readonly project: AdvancedProject; readonly replayConflict?: ConflictContext } {
   const { projectId } = before;
   const now = Date.now();
-  const { workingSnapshot, failed, news, isBeside } = carryPendingOver(
-    store,
-    before,
-    confirmedSnapshot,
-    previousConfirmed,
-  );
+  const { workingSnapshot, failed, news, isBeside } = carryPendingOver(store, before, confirmedSnapshot, compared);
   const replayConflict = failed && conflictOfReplay(confirmedSnapshot, failed, defaultReason, now);
   if (failed && replayConflict) persistConflict(store, projectId, replayConflict, failed.operation.id);
 
@@ -111,7 +108,7 @@ function carryPendingOver(
   store: LocalProjectStore,
   before: ProjectState,
   confirmed: EngineProjectSnapshot,
-  previousConfirmed: EngineProjectSnapshot | undefined,
+  { previousConfirmed, lastSeen }: Pick<ConfirmedAdvance, "previousConfirmed" | "lastSeen">,
 ): CarriedPending {
   const { projectId, confirmedSnapshot } = before;
   const pending = previousConfirmed ? [] : loadPendingOperationsForFold(store, projectId);
@@ -132,7 +129,7 @@ function carryPendingOver(
       // One of them doesn't: what to do about it is the rebase's to say.
     }
   }
-  const rebase = rebasePendingOperations(store, projectId, confirmed, { previousConfirmed, former: before });
+  const rebase = rebasePendingOperations(store, projectId, confirmed, { previousConfirmed, lastSeen, former: before });
   return { ...replayAfterRebase(store, projectId, confirmed, rebase), news: rebase.news, isBeside: false };
 }
 

@@ -1,4 +1,9 @@
-import { type EngineProjectSnapshot, entityVersion, type ProjectOperation } from "@corvane/project-ops";
+import {
+  confirmedRevision,
+  type EngineProjectSnapshot,
+  entityVersion,
+  type ProjectOperation,
+} from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { HostedService } from "../../testing/hostedService.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
@@ -10,6 +15,7 @@ import { applyLocalMutation } from "../edits/localMutation.ts";
 import { seedProjectState } from "../projectSeed.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { resolveConflict } from "./conflictResolution.ts";
+import { applyRemoteCatchUp } from "./remoteCatchUp.ts";
 
 const [C, D, E, G] = ["C4 @1:1", "D4 @1:2", "E4 @1:3", "G4 @1:4"].map((note) => `N: ${note} → 1`) as [
   string,
@@ -53,6 +59,16 @@ describe("notes in a clip that another device has deleted", () => {
     // It is told once, and what others write in the meantime stays.
     expect(catchUp(store, { type: "project.update", updates: { tempo: 90 } })).not.toHaveProperty("returnedClips");
     expect(notes(store)).toEqual({ Other: [], Verse: [C, D, E, G] });
+  });
+
+  it("bring it back as the others had it last, also when they had taken notes out of it just before", () => {
+    const store = openSong();
+    edit(store, "D", write(C, D));
+    const [before, after] = [write(), deleteClip].map((op, index) => {
+      return { revision: confirmedRevision(6 + index), ops: [op], source: "http" } as const;
+    });
+    applyRemoteCatchUp(store, { projectId: PROJECT_ID, operations: [before!, after!] });
+    expect(notes(store)).toEqual({ Other: [], Verse: [D] });
   });
 
   it("bring back its track as well, and no other clip of that", () => {

@@ -64,6 +64,8 @@ export interface PendingRebaseOptions {
   readonly allowDrops?: boolean;
   /** The project as the user saw it until now, for what others have deleted and a waiting entry can't do without. */
   readonly former?: Pick<ProjectState, "confirmedSnapshot" | "workingSnapshot">;
+  /** The former confirmed snapshot, with what others have deleted since as they had it last. */
+  readonly lastSeen?: EngineProjectSnapshot | undefined;
 }
 
 /**
@@ -125,7 +127,7 @@ function tryPending(
   projectId: string,
   confirmed: EngineProjectSnapshot,
   pending: readonly LocalProjectOperation[],
-  { previousConfirmed, allowDrops = true, former }: PendingRebaseOptions,
+  { previousConfirmed, allowDrops = true, former, lastSeen }: PendingRebaseOptions,
 ) {
   const standsForItself = readReplayBasis(store, projectId) === "stored_snapshot";
   const carried = new Map<string, CarriedEntry>();
@@ -133,7 +135,7 @@ function tryPending(
   const met = new Map<string, MetInstrument>();
   const conflictedOps = unsettledOps(store, projectId, ["conflict"]);
   const carryOptions = {
-    former,
+    former: former && lastSeen ? { ...former, confirmedSnapshot: lastSeen } : former,
     lostClips: former ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps) : new Set<string>(),
     deletedHere: deletedIds(pending.flatMap(({ ops }) => ops)),
     met,

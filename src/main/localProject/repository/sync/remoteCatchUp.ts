@@ -1,14 +1,17 @@
 import { randomUUID } from "node:crypto";
-import type {
-  ApplyRemoteCatchUpInput,
-  LocalProjectOperation,
-  RemoteCatchUpOperation,
-  RemoteCatchUpOutcome,
+import {
+  type ApplyRemoteCatchUpInput,
+  type LocalProjectOperation,
+  normalizeHistoryMeter,
+  type RemoteCatchUpOperation,
+  type RemoteCatchUpOutcome,
+  reencodeNotes,
 } from "@corvane/agent";
 import {
   type ConfirmedRevision,
   EMPTY_PROJECT_PROJECTION_CHANGE,
   type EngineProjectSnapshot,
+  type ProjectOperation,
   requireConfirmedRevision,
 } from "@corvane/project-ops";
 import { findOperationByClientOpId, nextLocalSequence } from "../operationLog.ts";
@@ -19,6 +22,7 @@ import { applyOpsToSnapshot, pinSnapshotRevision } from "../replay.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { insertSettledEntry, markOwnOperationConfirmed } from "./acceptedOperations.ts";
 import { advanceConfirmedSnapshot } from "./confirmedAdvance.ts";
+import { deletedIds } from "./keptWork.ts";
 import { applyAcceptedOps, assertContiguous, takeInRemoteHistory } from "./remoteHistory.ts";
 
 /** Takes in what the hosted service has and this device hasn't, whoever made it. */
@@ -43,6 +47,7 @@ export function applyRemoteCatchUpTx(
 
   let revision = before.confirmedRevision;
   let confirmedSnapshot = before.confirmedSnapshot;
+  let lastSeen = before.confirmedSnapshot;
   let appliedCount = 0;
   const confirmedClientOpIds: string[] = [];
   for (const operation of fresh) {
@@ -50,6 +55,7 @@ export function applyRemoteCatchUpTx(
     if (!isBootstrap(operation)) assertContiguous(revision, operation.revision);
     const applied = applyRemoteOperation(store, projectId, operation, confirmedSnapshot, revision);
     if (applied.isOwn && operation.clientOpId) confirmedClientOpIds.push(operation.clientOpId);
+    lastSeen = withLastClips(lastSeen, confirmedSnapshot, operation.ops);
     confirmedSnapshot = applied.snapshot;
     revision = operation.revision;
     appliedCount += 1;
@@ -62,6 +68,7 @@ export function applyRemoteCatchUpTx(
   const { project, replayConflict } = advanceConfirmedSnapshot(store, {
     before,
     confirmedSnapshot,
+    lastSeen,
     previousConfirmed,
     entityBootstrap,
     confirmsOwn: confirmedClientOpIds.length > 0,
@@ -73,6 +80,23 @@ export function applyRemoteCatchUpTx(
     ...(confirmedClientOpIds.length > 0 && { confirmedClientOpIds }),
     ...(replayConflict && { replayConflict }),
   };
+}
+
+/** The first snapshot, with the clips that the operations delete as the later one has them: others had changed them before. */
+function withLastClips(
+  first: EngineProjectSnapshot,
+  later: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+): EngineProjectSnapshot {
+  const deleted = deletedIds(ops);
+  if (deleted.size === 0 || first === later) return first;
+  const [from, to] = [later, first].map(({ project }) => normalizeHistoryMeter(project.timeSignature));
+  const last = new Map(
+    later.clips
+      .filter(({ id, trackId }) => deleted.has(id) || deleted.has(trackId))
+      .map((clip) => [clip.id, { ...clip, ravoscript: reencodeNotes(clip.ravoscript, from!, to!) }]),
+  );
+  return { ...first, clips: first.clips.map((clip) => last.get(clip.id) ?? clip) };
 }
 
 function isBootstrap({ ops, entityBootstrapSnapshot }: RemoteCatchUpOperation): boolean {
