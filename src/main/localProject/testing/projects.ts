@@ -6,9 +6,10 @@ import {
   entityVersion,
   type ProjectMetadataRecord,
   type ProjectOperation,
+  type TrackInstrumentSettings,
   type TrackRecord,
 } from "@corvane/project-ops";
-import type { ProjectAssetReference } from "@corvane/sound-catalog";
+import { DEFAULT_SYNTH_PATCH, type ProjectAssetReference } from "@corvane/sound-catalog";
 import { insertClientOperationKey, nextLocalSequence } from "../repository/operationLog.ts";
 import type { LocalProjectStore } from "../repository/store.ts";
 
@@ -49,6 +50,13 @@ export function testClip(fields: Partial<ClipRecord> = {}): ClipRecord {
 
 export function testAsset(number: number, fields: Partial<ProjectAssetReference> = {}): ProjectAssetReference {
   return { assetId: testId(number), contentHash: String(number % 10).repeat(64), byteLength: 1000, ...fields };
+}
+
+/** What a synthesizer is set to whose second oscillator plays the sound. */
+export function playingSample(asset: ProjectAssetReference): TrackInstrumentSettings {
+  const sampleRef = { kind: "projectAsset", asset } as const;
+  const source = { mode: "sample", sampleRef, rootMidiNote: 60, pitchTracking: true, playbackMode: "oneShot" } as const;
+  return { synthPatch: { ...DEFAULT_SYNTH_PATCH, oscB: { ...DEFAULT_SYNTH_PATCH.oscB, enabled: true, source } } };
 }
 
 /** One track and no clips, unless given. */

@@ -1,6 +1,13 @@
 import type { HistoryDirection, OutboxClaim, ProjectState, RebasedWork, RecoveryOutcome } from "@corvane/agent";
-import { type HistoryStepBasis, type ProjectOperation, swapStepSides } from "@corvane/project-ops";
+import {
+  discoverTrackInstrumentAssets,
+  type HistoryStepBasis,
+  type ProjectOperation,
+  swapStepSides,
+} from "@corvane/project-ops";
 import type { ProjectAssetReference } from "@corvane/sound-catalog";
+import { findAssetRow } from "../repository/assets/assetRows.ts";
+import { applyCoalescedLocalMutation } from "../repository/edits/coalescedMutation.ts";
 import { applyLocalMutation } from "../repository/edits/localMutation.ts";
 import { applyResolvedCommand } from "../repository/edits/resolvedCommand.ts";
 import { hasConflictedOperations } from "../repository/operationLog.ts";
@@ -70,9 +77,18 @@ export class SyncedDevice {
   }
 
   edit(ops: readonly ProjectOperation[], guardPolicy?: "latest", clientOpId: string = this.#newId()): void {
-    for (const op of ops) if (op.type === "clip.create" && op.clip.asset) this.#importSound(op.clip.asset);
+    for (const asset of ops.flatMap(soundsOf)) this.#importSound(asset);
     applyLocalMutation(this.#store, { projectId: this.#projectId, clientOpId, ops, guardPolicy });
     this.edits.push(clientOpId);
+    this.#keepStep(clientOpId);
+  }
+
+  /** One of the many small edits of a gesture, as when somebody writes note after note: those of one key become one entry. */
+  goOnWith(ops: readonly ProjectOperation[], coalesceKey: string): void {
+    const clientOpId = this.#newId();
+    const input = { projectId: this.#projectId, clientOpId, coalesceKey, ops, guardPolicy: "latest" } as const;
+    const { operation } = applyCoalescedLocalMutation(this.#store, input);
+    this.edits.push(operation.clientOpId ?? clientOpId);
     this.#keepStep(clientOpId);
   }
 
@@ -165,6 +181,7 @@ export class SyncedDevice {
 
   /** It is uploaded at once. */
   #importSound({ assetId, contentHash }: ProjectAssetReference): void {
+    if (findAssetRow(this.#store, this.#projectId, assetId)) return;
     const file = { project_id: this.#projectId, content_hash: contentHash, remote_state: "available" } as const;
     insertTestAsset(this.#store, assetId, file);
   }
@@ -210,6 +227,12 @@ export class SyncedDevice {
     this.givenUp.push(...droppedOperations.map(({ clientOpId }) => clientOpId), ...undoneClientOpIds);
     return outcome;
   }
+}
+
+function soundsOf(op: ProjectOperation): readonly ProjectAssetReference[] {
+  if (op.type === "clip.create") return op.clip.asset ? [op.clip.asset] : [];
+  if (op.type !== "track.update") return [];
+  return discoverTrackInstrumentAssets(op.trackId, op.updates.instrumentSource).map(({ asset }) => asset);
 }
 
 /** The service judges by the revision alone. */

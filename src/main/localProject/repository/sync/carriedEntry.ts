@@ -33,7 +33,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const standing = withoutStandingTracks(live, copied, metadata, options.deletedHere);
   const kept = keepWorkOfOthers(live, standing, metadata);
   const clips = returnClipsFor(live, kept.ops, metadata, options);
-  const back = returnTracksFor(clips.ops, live, options.former?.workingSnapshot);
+  const back = returnTracksFor({ ops: clips.ops, metadata }, live, options.former?.workingSnapshot);
   const tracks = options.policy === "strict" && back.lostCount > 0 ? { ops: clips.ops, tracks: [] } : back;
   // What comes back has its former notes already when the entry's own are written.
   const present = clips.clips.length > 0 ? { ...live, clips: [...live.clips, ...clips.clips] } : live;

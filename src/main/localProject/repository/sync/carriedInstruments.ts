@@ -4,6 +4,7 @@ import {
   deviceChangeOrphansAutomationTarget,
   type EngineProjectSnapshot,
   findTrack,
+  guardOf,
   hasSameSound,
   isSameDevice,
   macrosOf,
@@ -16,6 +17,7 @@ import {
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
 import { leaveTrack } from "./keptWork.ts";
+import { hasNewSample } from "./newSample.ts";
 
 /** What became of a track's instrument while entries wait that are about it. */
 export interface MetInstrument {
@@ -44,7 +46,8 @@ interface WithCarriedInstruments {
 /**
  * The entry's operations for the instruments that the tracks have by now. Name and sound belong together: when two people
  * choose at once, the track gets the later one's instrument with all that was set of it, and what was turned at one that
- * others have replaced goes with that. Its level and tone are the track's, whatever it plays.
+ * others have replaced goes with that. Only a sample of somebody's own isn't as quickly there again: it keeps its instrument,
+ * whoever chooses another one. Level and tone are the track's, whatever it plays.
  */
 export function carryInstrumentsOver(
   live: EngineProjectSnapshot,
@@ -63,23 +66,31 @@ export function carryInstrumentsOver(
     const isChosen = !isSameDevice(earlier, mine);
     const { known, replaced } = met.get(id) ?? { known: earlier };
     met.set(id, { known, replaced: replaced ?? (isChosen ? { known: earlier, theirs } : undefined) });
+    if (!isChosen && (isSameDevice(mine, theirs) || (policy === "strict" && isGuarded(ops, id)))) continue;
     const seen = (shown && findTrack(shown, id)) ?? mine;
     const macros = carryChange(macrosOf(earlier), macrosOf(mine), macrosOf(theirs));
-    if (!isChosen) {
-      if (policy === "strict" || isSameDevice(mine, theirs)) continue;
+    const isFilled = hasNewSample(earlier, mine);
+    if (!isFilled && (!isChosen || hasNewSample(earlier, theirs))) {
       const sound = withMacros(theirs.instrumentSource, macros);
       carried.set(id, [sound === theirs.instrumentSource ? leaveTrack(id) : setSound(id, sound)]);
       const asFound = withMacros(known.instrumentSource, macrosOf(seen));
-      isSoundLost ||= isSameDevice(seen, mine) && !playsSame(seen, seen.instrumentSource, asFound);
+      const isAsFound = isSameDevice(seen, known) && playsSame(seen, seen.instrumentSource, asFound);
+      isSoundLost ||= isSameDevice(seen, mine) && !isAsFound;
     } else if (!hasSameSound(earlier, theirs) || orphanedLanes(live, mine).length > 0) {
       // A choice that was taken back since, or replaced in its turn, costs nobody anything.
-      const isTakenBack = !isSameDevice(seen, mine) || isSameDevice(seen, known);
+      const isTakenBack = isChosen
+        ? !isSameDevice(seen, mine) || isSameDevice(seen, known)
+        : isSameDevice(seen, mine) && !hasNewSample(known, seen);
       const sound = withMacros(mine.instrumentSource, macros);
       carried.set(id, isTakenBack ? [leaveTrack(id)] : [setDevice(mine), setSound(id, sound)]);
     }
   }
   return { ...withoutOrphanedLanes(live, withInstruments(ops, carried)), isSoundLost };
 }
+
+/** Whether a version of the track stands with what is done to its instrument: then a later one refuses that. */
+const isGuarded = (ops: readonly ProjectOperation[], trackId: string): boolean =>
+  ops.some((op) => isOfInstrument(op) && op.trackId === trackId && guardOf(op) !== null);
 
 /** The operations with others, by track, for all that they do to its instrument. */
 function withInstruments(

@@ -2,15 +2,26 @@ import { RECORDED_SPANS_METADATA_KEY } from "@corvane/agent";
 import {
   type AutomationLaneRecord,
   confirmedRevision,
+  discoverProjectAssets,
   type ProjectOperation,
   type TrackRecord,
 } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
 import { describe, expect, it } from "vitest";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { insertTestAsset } from "../../testing/assets.ts";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { catchUp, edit, present } from "../../testing/otherDevice.ts";
-import { PROJECT_ID, TRACK_ID, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import {
+  PROJECT_ID,
+  playingSample,
+  TRACK_ID,
+  testAsset,
+  testClip,
+  testId,
+  testSnapshot,
+  testTrack,
+} from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
 import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
@@ -397,6 +408,45 @@ describe("an instrument that one device replaces", () => {
     const { synthPatch, tone } = instrumentSource;
     const source = pickDefined({ synthPatch, tone: tone === 0.5 ? undefined : tone });
     expect({ presetId, instrumentId, deviceKind, instrumentSource: source }).toEqual(track);
+  });
+
+  const sample = testAsset(75);
+  const fill: ProjectOperation = {
+    type: "track.update",
+    trackId,
+    updates: { instrumentSource: playingSample(sample) },
+  };
+  /** Insisting on versions, as the agent and generated sounds do. */
+  const insist = (store: LocalProjectStore, ...ops: ProjectOperation[]) =>
+    applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "here", ops });
+  const samplesOf = (store: LocalProjectStore) => discoverProjectAssets(present(store)).map(({ asset }) => asset);
+
+  it.each<[string, ProjectOperation, ProjectOperation, string, number]>([
+    ["here", fill, chooseSine, "Saw Wave", 0],
+    ["there", chooseSine, fill, "Saw Wave", 1],
+  ])("stays when a sample was put into it %s", (_, here, there, name, lostCount) => {
+    const store = openSynth();
+    insertTestAsset(store, sample.assetId, { content_hash: sample.contentHash });
+    insist(store, here);
+    const { replayConflict, droppedOperations = [] } = catchUp(store, there, turn);
+    expect([replayConflict, droppedOperations.length]).toEqual([undefined, lostCount]);
+    expect(present(store)).toMatchObject({ tracks: [{ presetId: name, instrumentId: name }] });
+    expect(samplesOf(store)).toEqual([sample]);
+  });
+
+  it("gets nothing that was turned at the other one, whatever versions that insists on", () => {
+    const store = openSynth();
+    insist(store, turn);
+    expect(catchUp(store, chooseSine).droppedOperations).toMatchObject([{ entityKinds: ["instrument"] }]);
+    expect(present(store).tracks[0]?.instrumentSource ?? {}).toEqual({});
+  });
+
+  it("brings its track back when a sample was put into it here and the track was deleted there", () => {
+    const store = openSynth();
+    insertTestAsset(store, sample.assetId, { content_hash: sample.contentHash });
+    insist(store, fill);
+    expect(catchUp(store, { type: "track.delete", trackId })).toMatchObject({ returnedTracks: [{ id: trackId }] });
+    expect(samplesOf(store)).toEqual([sample]);
   });
 
   it("comes back with what the other has made of it when the choice is undone", () => {

@@ -7,10 +7,12 @@ import {
   findClip,
   findTrack,
   type ProjectOperation,
+  type TrackRecord,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { linesOf, readNotesMade } from "./carriedNotes.ts";
 import { hasNewPoints, keepAutomationOfOthers, mustKeepAutomation, type WithKeptAutomation } from "./keptAutomation.ts";
+import { hasNewSample } from "./newSample.ts";
 
 interface WithKeptWork extends WithKeptAutomation {
   readonly tracks: readonly SavedEntity[];
@@ -25,8 +27,8 @@ const DELETIONS: ReadonlySet<ProjectOperation["type"]> = new Set([
 ]);
 
 /**
- * Somebody deletes a clip while another person writes in it, or a track while another person records on it. Whoever deleted
- * it never saw that work: only what they saw goes, and the rest stays for the others.
+ * Somebody deletes a clip while another person writes in it, or a track while another person records on it or puts a sample
+ * of their own into its instrument. Whoever deleted it never saw that work: only what they saw goes, and the rest stays for the others.
  */
 export function keepWorkOfOthers(
   live: EngineProjectSnapshot,
@@ -55,7 +57,9 @@ export function keepWorkOfOthers(
     const isAutomated = live.automationLanes?.some(
       (lane) => lane.trackId === track.id && hasNewPoints(lane, receipt.revert),
     );
-    if (!isAutomated && present.every((clip) => seen.has(clip.id) && !hasNewNotes(clip))) return [op];
+    const earlier = receipt.revert.beforeSnapshots.tracks[track.id];
+    const isFilled = earlier !== undefined && hasNewSample(earlier, track);
+    if (!isAutomated && !isFilled && present.every((clip) => seen.has(clip.id) && !hasNewNotes(clip))) return [op];
     tracks!.push({ id: track.id, name: track.name });
     // Automation is of no use without what it moves.
     if (isAutomated) return [leaveTrack(track.id)];
@@ -96,6 +100,11 @@ export function mustKeepWork(
   if (mustKeepAutomation(before, after, operations)) return true;
   const deleted = deletedIds(operations);
   if (deleted.size === 0) return false;
+  const isFilled = (track: TrackRecord) => {
+    const earlier = deleted.has(track.id) && findTrack(before, track.id);
+    return earlier && earlier !== track && hasNewSample(earlier, track);
+  };
+  if (after.tracks.some(isFilled)) return true;
   const known = new Map(before.clips.map((clip) => [clip.id, clip]));
   return after.clips.some((clip) => {
     const earlier = known.get(clip.id);

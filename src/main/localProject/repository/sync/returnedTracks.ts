@@ -6,6 +6,7 @@ import {
   findClip,
   findTrack,
   firstAvailableDisplayName,
+  type OperationOf,
   type ProjectOperation,
   recreateMissingOps,
   trackNames,
@@ -13,7 +14,9 @@ import {
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
+import type { WaitingEntry } from "./carriedNotes.ts";
 import { leaveTrack } from "./keptWork.ts";
+import { hasNewSample } from "./newSample.ts";
 
 interface WithReturnedTracks {
   readonly ops: readonly ProjectOperation[];
@@ -23,16 +26,20 @@ interface WithReturnedTracks {
 }
 
 /**
- * Somebody records on a track while another person deletes it. The recording exists nowhere else, so the track comes back
- * for it, empty but for that. `former` is the project as it was before the deletion arrived.
+ * Somebody records on a track, or puts a sample of their own into its instrument, while another person deletes it. The sound
+ * exists nowhere else, so the track comes back for it, empty but for that. `former` is the project as it was before the
+ * deletion arrived.
  */
 export function returnTracksFor(
-  ops: readonly ProjectOperation[],
+  { ops, metadata }: WaitingEntry,
   live: EngineProjectSnapshot,
   former: EngineProjectSnapshot | undefined,
 ): WithReturnedTracks {
   const made = new Set(ops.flatMap(createdIds));
-  const needed = ops.flatMap((op) => (op.type === "clip.create" ? op.clip.trackId : []));
+  const needed = ops.flatMap((op) => {
+    if (op.type === "track.update") return fillsInstrument(op, metadata, former) ? op.trackId : [];
+    return op.type === "clip.create" ? op.clip.trackId : [];
+  });
   const missing = new Set(needed.filter((id) => !made.has(id) && !findTrack(live, id)));
   const tracks = former?.tracks.filter(({ id }) => missing.has(id)) ?? [];
   if (tracks.length === 0 || !former) return { ops, tracks: [], lostCount: 0 };
@@ -52,6 +59,18 @@ export function returnTracksFor(
     tracks: renamed.map(({ id, name }) => ({ id, name })),
     lostCount: wanted.length - possible.length,
   };
+}
+
+/** Whether it brings a sample that the track has still. */
+function fillsInstrument(
+  { trackId, updates }: OperationOf<"track.update">,
+  metadata: OperationMetadata | undefined,
+  former: EngineProjectSnapshot | undefined,
+): boolean {
+  const earlier =
+    updates.instrumentSource && readLocalMutationReceipt(metadata)?.revert.beforeSnapshots.tracks[trackId];
+  const seen = former && findTrack(former, trackId);
+  return !!earlier && !!seen && hasNewSample(earlier, seen);
 }
 
 /**

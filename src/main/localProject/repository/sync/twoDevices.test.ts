@@ -1,11 +1,13 @@
 import { normalizeHistoryMeter, notesWrittenBy, reencodeNotes, withNotes } from "@corvane/agent";
 import {
   buildClearSpanOps,
+  discoverTrackInstrumentAssets,
   type EngineProjectSnapshot,
   findClip,
   type HistoryStepBasis,
   operationRefusal,
   type ProjectOperation,
+  targetsOf,
 } from "@corvane/project-ops";
 import * as fc from "fast-check";
 import { expect, it } from "vitest";
@@ -13,8 +15,9 @@ import { testAudioClip } from "../../testing/audioClips.ts";
 import { type EditWish, editWishes, makeEdit } from "../../testing/generatedEdits.ts";
 import { HostedService } from "../../testing/hostedService.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
-import { testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { playingSample, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { SyncedDevice } from "../../testing/syncedDevice.ts";
+import { effectiveSynthPatchForAssignment } from "../assets/generatedAssignmentOps.ts";
 import { hasConflictedOperations } from "../operationLog.ts";
 import { seedProjectState } from "../projectSeed.ts";
 import { getProjectState } from "../projectState.ts";
@@ -27,10 +30,25 @@ const redo: Step = (device) => device.takeBack("redo");
 
 const works = (...makes: readonly Work[]) =>
   fc.tuple(fc.constantFrom(...makes), fc.nat(5)).map(([make, which]) => working(make, which));
+/** As the editors do it: what is written in one clip after the other becomes one entry. */
+const goesOn = (...makes: readonly Work[]) =>
+  fc.tuple(fc.constantFrom(...makes), fc.nat(5)).map(
+    ([make, which]): Step =>
+      (device) => {
+        const operations = make(device.state.workingSnapshot, which);
+        const [target] = operations.flatMap(targetsOf);
+        if (target) unlessRefused(() => device.goOnWith(operations, target.id));
+      },
+  );
+/** Versions have to match. */
+const insists = (...makes: readonly Work[]) =>
+  fc.tuple(fc.constantFrom(...makes), fc.nat(5)).map(([make, which]) => working(make, which, true));
 
 const steps: fc.Arbitrary<Step> = fc.oneof(
   { weight: 4, arbitrary: works(drawPoint, writeNote, writeNote, moveNote, recordTake, joinClips) },
+  { weight: 3, arbitrary: goesOn(drawPoint, writeNote, writeNote, moveNote, turnKnob) },
   { weight: 2, arbitrary: works(chooseSynth, turnKnob, turnKnob) },
+  { weight: 1, arbitrary: insists(chooseSynth, turnKnob, playSample, playSample) },
   { weight: 5, arbitrary: fc.tuple(editWishes, fc.boolean()).map(([wish, strict]) => editing(wish, strict)) },
   { weight: 3, arbitrary: fc.constantFrom(undo, undo, redo) },
   { weight: 3, arbitrary: fc.constant<Step>((device) => device.send()) },
@@ -100,12 +118,18 @@ function notesIn({ clips, project }: EngineProjectSnapshot): ReadonlySet<string>
 }
 
 /** The marked notes, points and sounds of a project, each as often as it is there. */
-function marksOf({ clips, automationLanes = [] }: EngineProjectSnapshot): string[] {
+function marksOf({ tracks, clips, automationLanes = [] }: EngineProjectSnapshot): string[] {
   const notes = clips.flatMap(({ ravoscript }) => ravoscript.match(MARKED_NOTES)?.map(pitchOf) ?? []);
   // Other automation goes with the track or the effect that it moves.
   const lanes = automationLanes.filter(({ trackId }) => trackId === null);
   const points = lanes.flatMap((lane) => lane.points.map(({ timeBeats }) => `${timeBeats}`));
-  return [...notes, ...points, ...clips.flatMap(({ asset }) => asset?.assetId ?? [])];
+  const samples = tracks.flatMap((track) => discoverTrackInstrumentAssets(track.id, track.instrumentSource));
+  return [
+    ...notes,
+    ...points,
+    ...clips.flatMap(({ asset }) => asset?.assetId ?? []),
+    ...samples.map(({ asset }) => asset.assetId),
+  ];
 }
 
 function noteCopies(marked: readonly string[]): void {
@@ -114,10 +138,10 @@ function noteCopies(marked: readonly string[]): void {
 
 type Work = (snapshot: EngineProjectSnapshot, which: number) => readonly ProjectOperation[];
 
-function working(make: Work, which: number): Step {
+function working(make: Work, which: number, strict = false): Step {
   return (device) => {
     const operations = make(device.state.workingSnapshot, which);
-    if (operations.length > 0) unlessRefused(() => device.edit(operations, "latest"));
+    if (operations.length > 0) unlessRefused(() => device.edit(operations, strict ? undefined : "latest"));
   };
 }
 
@@ -185,6 +209,21 @@ function turnKnob({ tracks }: EngineProjectSnapshot, which: number): ProjectOper
   return [{ type: "device.setParam", trackId: track.id, path: "instrument.synth.filter.cutoffHz", value }];
 }
 
+let hasSample = false;
+
+/** As a generated sound comes: with all that the synthesizer plays. Only one: of two, the later one's instrument stays. */
+function playSample({ tracks }: EngineProjectSnapshot): ProjectOperation[] {
+  const track = tracks.find(({ instrumentId }) => SYNTHS.includes(instrumentId ?? ""));
+  if (!track || hasSample) return [];
+  hasSample = true;
+  const patch = effectiveSynthPatchForAssignment(track);
+  const { synthPatch } = playingSample(testAsset(++marks));
+  const updates = {
+    instrumentSource: { ...track.instrumentSource, synthPatch: { ...patch, oscB: synthPatch!.oscB! } },
+  };
+  return [{ type: "track.update", trackId: track.id, updates }];
+}
+
 /** The synthesizers with a knob where it was turned at another one. */
 function mixedSynths({ tracks }: EngineProjectSnapshot): unknown[] {
   return tracks.flatMap(({ instrumentId, instrumentSource }) => {
@@ -243,6 +282,7 @@ it("gives two devices the same project, and loses no edit without a word", async
   const decisions = fc.constantFrom("keepLocal", "restoreCloud");
   const property = fc.property(stories, decisions, (story, decision) => {
     marks = 0;
+    hasSample = false;
     mayStay.clear();
     written.clear();
     const clips = [testClip(), testClip({ id: testId(4), name: "Other", startBeat: 8 })];
