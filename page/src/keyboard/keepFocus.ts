@@ -86,6 +86,15 @@ export function keepFocus(signal: AbortSignal): void {
     left = null;
     heldKeys = [];
   });
+  // Who has chosen with the pointer is done with the list. It would keep all keys: an arrow would choose the next value,
+  // Space would open it, and Undo would do nothing.
+  window.addEventListener(
+    "change",
+    ({ target }) => {
+      if (target instanceof HTMLSelectElement && !isGoingByTab() && !target.closest(DIALOG)) target.blur();
+    },
+    { signal },
+  );
   for (const type of ["pointerup", "pointercancel"] as const) {
     listen(type, () => {
       isPointerDown = false;

@@ -252,6 +252,25 @@ test("a focus that is lost goes back, and Enter and Backspace don't become comma
   expect(await takeLog()).toEqual(["notes.move-up key", "notes.move-up key"]);
 });
 
+test("the keys are the studio's again after a choice from a list that a click has opened", async () => {
+  await page.evaluate(() => {
+    document.querySelector("p")!.innerHTML =
+      "<select><option>4/4</option><option>3/4</option><option>6/8</option></select>";
+  });
+  const list = page.getByRole("combobox");
+  await list.click();
+  await press("ArrowDown", "Enter");
+  await expect.poll(() => list.inputValue()).toBe("3/4");
+  await takeLog();
+  await press("Control+z", "ArrowUp", "Space");
+  expect(await takeLog()).toEqual(["edit.undo key", "notes.move-up key", "transport.play-stop key"]);
+  expect(await list.inputValue()).toBe("3/4");
+  // With Tab it stays, as long as somebody is choosing.
+  await page.locator("input").focus();
+  await press("Tab", "ArrowDown");
+  expect([await list.inputValue(), await takeLog()]).toEqual(["6/8", []]);
+});
+
 test("an editor's button that goes leaves the focus beside it, and a view that goes leaves it to the next one", async () => {
   await page.evaluate(() => {
     document.querySelector("p")!.innerHTML =
