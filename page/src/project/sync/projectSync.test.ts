@@ -317,7 +317,12 @@ async function letServiceFallBehind(): Promise<ProjectOperation[]> {
   await vi.waitFor(async () => expect(await onService()).toEqual(["Mine"]));
   const { client, coordinator } = studio.page;
   const [event] = await account.api.listProjectOperationsSince(projectId, 0);
-  const operations = [addTrack("Later")];
+  const trackId = crypto.randomUUID();
+  const clip = { id: crypto.randomUUID(), trackId, name: "Verse", ravoscript: "N: C4 @1:1 → 1" };
+  const operations: ProjectOperation[] = [
+    { type: "track.create", track: { id: trackId, name: "Later" } },
+    { type: "clip.create", clip },
+  ];
   forgottenLater = { ...event!, clientOpId: "later", operations, revision: event!.revision + 1 };
   await coordinator.catchUpFromConfirmed(projectId);
   forgottenLater = null;

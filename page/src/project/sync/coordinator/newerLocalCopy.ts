@@ -52,9 +52,10 @@ export async function isCloudCopyBack({ cloud }: ProjectSync, projectId: string)
   return contentText(reached) === contentText(copy);
 }
 
-const contentText = ({
-  project: { tempo, timeSignature },
-  tracks,
-  clips,
-  automationLanes = [],
-}: EngineProjectSnapshot) => stableStringify({ tempo, timeSignature, tracks, clips, automationLanes });
+/** Without when something was written, which each side notes for itself. */
+function contentText({ project, tracks, clips, automationLanes = [] }: EngineProjectSnapshot): string {
+  const untimed = (entities: readonly object[]) =>
+    entities.map((entity) => stableStringify({ ...entity, createdAt: null, updatedAt: null })).sort();
+  const { tempo, timeSignature } = project;
+  return stableStringify([tempo, timeSignature, ...[tracks, clips, automationLanes].map(untimed)]);
+}
