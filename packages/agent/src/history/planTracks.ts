@@ -19,6 +19,8 @@ const PLAIN_GROUPS = TRACK_GROUPS.filter(({ isDeep }) => !isDeep);
 /** How a track is readied for recording is no work that deleting it would lose, and makes no step of its own. */
 const RECORDING_FIELDS: readonly string[] = ["recordArmed", "monitorEnabled", "automationMode"];
 const WORK_GROUPS = TRACK_GROUPS.filter(({ fields }) => !fields.some((field) => RECORDING_FIELDS.includes(field)));
+/** Neither is where it stands. One that only made room for others keeps its version. */
+const PLACELESS_GROUPS = WORK_GROUPS.filter(({ isShared }) => !isShared);
 
 interface TrackOptions {
   readonly defaults: Defaults;
@@ -37,7 +39,10 @@ export function planTracks(
       live: live.tracks.map(readTrack),
       from: Object.values(from.tracks).map(readTrack),
       to: Object.values(to.tracks).map(readTrack),
-      isAsRecorded: (current, recorded) => unchangedSince(current, inPlaceOf(current, recorded), WORK_GROUPS),
+      isAsRecorded: (current, recorded) => {
+        const wasMoved = !present.has(current.id) && current.version !== recorded.version;
+        return unchangedSince(current, recorded, wasMoved ? WORK_GROUPS : PLACELESS_GROUPS);
+      },
       merge: (current, expected, target) => {
         const step = besideOthersSound(current, [expected, target], tally);
         const merged = threeWay(current, ...step, PLAIN_GROUPS, tally, defaults);
@@ -69,11 +74,6 @@ export function planTracks(
 /** What removed effects left behind is no change, nor is a default that is written out. */
 function readTrack(track: TrackRecord): TrackRecord {
   return { ...withTrackDefaults(track), ...playedInstrument(track), effects: readEffects(track.effects) };
-}
-
-/** A track that only made room for others keeps its version: its new place is no change of its own. */
-function inPlaceOf({ version, orderIndex }: TrackRecord, recorded: TrackRecord): TrackRecord {
-  return version === recorded.version ? { ...recorded, orderIndex } : recorded;
 }
 
 /** A track without an instrument gets none where it keeps playing what it does. */

@@ -451,11 +451,13 @@ describe("a new track", () => {
     if (operation.type === "clip.update") expect(clipIn(restored.now, z).ravoscript).not.toBe("");
   });
 
-  it("goes after it was muted and unmuted, or only made room for another", () => {
+  it("goes after it was muted and unmuted, or made room for another", () => {
     const muted = edit(now, updateTrack(voice, { muted: true }));
     const unmuted = undo(muted.now, muted.step).now;
     expect(undo(unmuted, step).now.tracks).toHaveLength(2);
-    expect(undo(edit(now, track(id("a", 9), "First", { orderIndex: 0 })).now, step).now.tracks).toHaveLength(3);
+    const first = track(id("a", 9), "First", { orderIndex: 0 });
+    expect(undo(edit(now, first).now, step).now.tracks).toHaveLength(3);
+    expect(undo(edit(unmuted, first).now, step).now.tracks).toHaveLength(3);
   });
 });
 
