@@ -109,6 +109,8 @@ test("plays a plan, renders it as it was heard, and measures it", async () => {
       warmupFrameCount: RATE / 2,
       measuredFrameCount: RATE,
       tailFrameCount: 0,
+      // The note goes on after the range, and isn't cut off.
+      warnings: [],
     });
   }
 

@@ -4,6 +4,8 @@ import { BLOCK_FRAMES } from "../engine/parts.ts";
 export interface MeasuredRange {
   startFrame: number;
   endFrame: number;
+  /** Whether what sounds after the range belongs to it. Otherwise the music may simply go on. */
+  hasTail?: boolean;
 }
 
 /** Gets the sound at a tap from the start of rendering on. It is read once, at the end. */
@@ -32,7 +34,7 @@ const SILENCE = new Float32Array(BLOCK_FRAMES);
 
 export function createMeter<Reading>(
   sampleRate: number,
-  { startFrame, endFrame }: MeasuredRange,
+  { startFrame, endFrame, hasTail = true }: MeasuredRange,
   listeners: readonly Listener[],
   read: () => Reading,
 ): Meter<Reading> {
@@ -44,7 +46,7 @@ export function createMeter<Reading>(
     if (position < preparationStart) return [undefined, preparationStart - position];
     if (position < startFrame) return ["prepare", startFrame - position];
     if (position < endFrame) return ["measure", endFrame - position];
-    return ["follow", Number.POSITIVE_INFINITY];
+    return [hasTail ? "follow" : undefined, Number.POSITIVE_INFINITY];
   }
 
   return {

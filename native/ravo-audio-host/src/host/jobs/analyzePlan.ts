@@ -31,6 +31,7 @@ export async function analyzePlan(
   const range = {
     startFrame: Math.round(rangeStartSeconds * sampleRate),
     endFrame: Math.round(rangeEndSeconds * sampleRate),
+    hasTail: tailPolicy.mode !== "hard_cut",
   };
 
   const { options, read } = probesFor(target, job.plan!, sampleRate, range);
