@@ -51,7 +51,7 @@ const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
   {
     title: "Automation",
     text: `<p>Let a value change as the song plays: press the button with the line in the track’s header, then <b>Add
-      automation</b>. Click in the lane to add points, and drag them.</p>`,
+      automation</b>. Double-click in the lane to add points, and drag them.</p>`,
   },
   {
     title: "Ask the agent",
