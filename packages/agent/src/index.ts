@@ -495,8 +495,10 @@ export {
   evaluateExportReadiness,
   hasNotes,
   listExportableStemTrackIds,
+  type MidiKey,
   type MidiTrackFacts,
   validateExportReadinessBinding,
+  writeMidiKeys,
 } from "./export/index.ts";
 export {
   type HistoryDirection,

@@ -17,7 +17,7 @@ const NOTE_OFF = 0x80;
 const HEADER = [77, 84, 104, 100, 0, 0, 0, 6, 0, 0, 0, 1, 1, 0xe0, 77, 84, 114, 107, 0, 0, 0, 0];
 const END_OF_TRACK = [0, 0xff, 0x2f, 0];
 const TEMPO_BYTES = 7;
-/** In characters, of which each takes three bytes at most. */
+/** In characters. */
 const LONGEST_NAME = 42;
 /** Four for the time since the last event. */
 const MAX_EVENT_BYTES = 7;
@@ -176,12 +176,30 @@ export interface MidiTrackFacts {
 
 /** A MIDI file of one track, with one tempo. */
 export function createCanonicalMidiUint8Array(notes: unknown, tempo = 120, facts: MidiTrackFacts = {}): Uint8Array {
-  const events = prepareCanonicalMidiWrite(notes, tempo).flatMap(
-    ({ note: { pitch, velocity }, startTick, endTick }) => [
-      { tick: startTick, status: NOTE_ON, pitch, velocity },
-      { tick: endTick, status: NOTE_OFF, pitch, velocity: 0 },
-    ],
+  const keys = prepareCanonicalMidiWrite(notes, tempo).map(
+    ({ note: { pitch, velocity }, startTick, endTick }): MidiKey => ({ pitch, velocity, startTick, endTick }),
   );
+  return writeMidiKeys(keys, microsecondsPerBeat(tempo), { ...facts, name: facts.name?.slice(0, LONGEST_NAME) });
+}
+
+/** A key of a MIDI file that is pressed and let go. */
+export interface MidiKey {
+  readonly pitch: number;
+  readonly velocity: number;
+  readonly startTick: number;
+  readonly endTick: number;
+}
+
+/** Its time grows with the notes, so that also a long track is written at once. */
+export function writeMidiKeys(
+  keys: readonly MidiKey[],
+  microsecondsPerBeat: number,
+  facts: MidiTrackFacts,
+): Uint8Array<ArrayBuffer> {
+  const events = keys.flatMap(({ pitch, velocity, startTick, endTick }) => [
+    { tick: startTick, status: NOTE_ON, pitch, velocity },
+    { tick: endTick, status: NOTE_OFF, pitch, velocity: 0 },
+  ]);
   // A note that follows on the same pitch must not be ended by the one before it.
   events.sort((one, other) => one.tick - other.tick || one.status - other.status);
 
@@ -191,33 +209,35 @@ export function createCanonicalMidiUint8Array(notes: unknown, tempo = 120, facts
     HEADER.length + head.length + TEMPO_BYTES + MAX_EVENT_BYTES * events.length + END_OF_TRACK.length,
   );
   file.set(HEADER);
-  let length = HEADER.length;
+  file.set(head, HEADER.length);
+  let length = HEADER.length + head.length;
   const write = (...bytes: number[]) => {
     for (const byte of bytes) file[length++] = byte;
   };
-  write(...head);
   // The array keeps the lowest eight bits of each number.
-  const microseconds = microsecondsPerBeat(tempo);
-  write(0, 0xff, 0x51, 3, microseconds >>> 16, microseconds >>> 8, microseconds);
+  write(0, 0xff, 0x51, 3, microsecondsPerBeat >>> 16, microsecondsPerBeat >>> 8, microsecondsPerBeat);
   let last = 0;
   for (const { tick, status, pitch, velocity } of events) {
-    const delta = tick - last;
+    write(...variableLength(tick - last), status + channel, pitch, velocity);
     last = tick;
-    // Seven bits in each byte, of which all but the last have their highest bit set.
-    for (let shift = 21; shift > 0; shift -= 7) if (delta >>> shift > 0) write(((delta >>> shift) & 0x7f) | 0x80);
-    write(delta & 0x7f, status + channel, pitch, velocity);
   }
   write(...END_OF_TRACK);
   new DataView(file.buffer).setUint32(HEADER.length - 4, length - HEADER.length);
   return file.slice(0, length);
 }
 
+/** Seven bits in each byte, of which all but the last have their highest bit set. */
+function variableLength(value: number): number[] {
+  const bytes = [value & 0x7f];
+  for (let rest = value >>> 7; rest > 0; rest >>>= 7) bytes.unshift((rest & 0x7f) | 0x80);
+  return bytes;
+}
+
 function trackFactsEvents({ name, timeSignature }: MidiTrackFacts): number[] {
-  // A longer one would need a longer number for its length.
-  const text = new TextEncoder().encode(name?.slice(0, LONGEST_NAME));
+  const text = new TextEncoder().encode(name);
   const meter = timeSignature && fileMeterOf(timeSignature);
   return [
-    ...(text.length > 0 ? [0, 0xff, 0x03, text.length, ...text] : []),
+    ...(text.length > 0 ? [0, 0xff, 0x03, ...variableLength(text.length), ...text] : []),
     ...(meter ? [0, 0xff, 0x58, 4, meter.numerator, Math.log2(meter.denominator), 24, 8] : []),
   ];
 }

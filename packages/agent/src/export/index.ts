@@ -1,4 +1,4 @@
-export { createCanonicalMidiUint8Array, type MidiTrackFacts } from "./canonicalMidi.ts";
+export { createCanonicalMidiUint8Array, type MidiKey, type MidiTrackFacts, writeMidiKeys } from "./canonicalMidi.ts";
 export { diskFailureMessage } from "./diskFailure.ts";
 export { assetIdForClip, hasNotes, listExportableStemTrackIds } from "./exportableContent.ts";
 export { evaluateExportReadiness } from "./exportReadiness.ts";

@@ -37,6 +37,15 @@ it("writes notes so that they are read again on their beats, at the project's te
   expect(empty.tracks.map((events) => events.map(({ type }) => type))).toEqual([["setTempo", "endOfTrack"]]);
 });
 
+it("writes a track of thousands of notes at once", () => {
+  const count = 20_000;
+  const notes = Array.from({ length: count }, (_, at) => ({ pitch: 60, startBeats: at, durationBeats: 0.5 }));
+  const name = "Song ".repeat(40);
+  const [events] = parseMidi(notesToMidiFile(notes, 120, { name })).tracks;
+  expect(events![0]).toMatchObject({ type: "trackName", text: name });
+  expect(events!.filter(({ type, deltaTime }) => type === "noteOn" && deltaTime <= 240)).toHaveLength(count);
+});
+
 it("writes a file from elsewhere as it came, also where the studio's bars are longer than the file's", async () => {
   const eighths = Array.from({ length: 14 }, (_, at) => ({ pitch: 60 + at, startBeats: at / 2, durationBeats: 0.5 }));
   const file = notesToMidiFile(eighths, 90, { timeSignature: "7/8" });
