@@ -22,4 +22,4 @@ const isLostRequest = ({ name, message }: Error): boolean =>
 /** A mistake in the code, a list of refused fields, or the system's own words with a code before them. */
 const isForDevelopers = ({ name, message }: Error): boolean =>
   ["TypeError", "ReferenceError", "RangeError"].includes(name) ||
-  /^\s*[[{]|^E[A-Z]{3,}: |version conflict:/.test(message);
+  /^\s*[[{]|^E[A-Z]{3,}: |^Invalid request: |version conflict:/.test(message);

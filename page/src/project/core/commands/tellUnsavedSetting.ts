@@ -1,3 +1,4 @@
+import { messageOf } from "../../../log/messageOf.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { postHistoryNotice } from "../history/historyNotice.ts";
 import type { FailedMutation, ProjectMutationOutcome } from "../mutations/mutationOutcome.ts";
@@ -11,7 +12,13 @@ export const UNSAVED_CHANGE_TEXTS: Readonly<Record<FailedMutation["status"], str
 
 export function tellUnsavedSetting({ status, error }: Pick<FailedMutation, "status" | "error">): void {
   pageLogger.error("[projectClient] project settings were not saved", error);
-  postHistoryNotice({ type: "warn", message: UNSAVED_CHANGE_TEXTS[status] });
+  tellUnsavedChange(status, error);
+}
+
+/** The store says why it has refused a change where only the user can help, such as when the disk is full. */
+export function tellUnsavedChange(status: FailedMutation["status"], error: unknown): void {
+  const text = UNSAVED_CHANGE_TEXTS[status];
+  postHistoryNotice({ type: "warn", message: status === "rejected" ? messageOf(error, text) : text });
 }
 
 export async function tellIfUnsaved(saving: Promise<ProjectMutationOutcome> | null): Promise<void> {

@@ -5,6 +5,7 @@ import { compositionStore } from "../../../appState/compositionSlice.ts";
 import { chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
 import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
 import { beginHistoryGesture } from "../../core/history/historyGesture.ts";
+import { onHistoryNotice } from "../../core/history/historyNotice.ts";
 import { currentHistory } from "../../core/history/undoHistory.ts";
 import { openProject, openStudioPage, type StudioPage } from "../../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../../core/testing/projects.ts";
@@ -354,12 +355,23 @@ describe("notes", () => {
     expect(currentHistory()?.undo).toEqual([]);
   });
 
+  it("that the store refuses don't disappear without a word", async () => {
+    const told = vi.fn();
+    const stop = onHistoryNotice(told);
+    const message = "Your disk is full, so this couldn’t be saved.";
+    page.intercept(() => Promise.resolve({ ok: false, error: { code: "INVALID_REQUEST", message, issues: [] } }));
+    await commitClipScript(VERSE, "N: C4 @1:1 → 1");
+    stop();
+    expect(clip(VERSE)).toMatchObject({ ravoscript: "" });
+    expect(told.mock.calls).toEqual([[{ type: "warn", message }]]);
+  });
+
   it("are reported when they can't be sent", async () => {
     const error = vi.spyOn(console, "error").mockReturnValue();
     const broken = vi.spyOn(crypto, "randomUUID").mockImplementation(() => {
       throw new Error("No keys");
     });
-    commitClipScript(VERSE, "N: C4 @1:1 → 1");
+    void commitClipScript(VERSE, "N: C4 @1:1 → 1");
     await vi.waitFor(() => expect(error.mock.calls.join()).toContain("[clips] Note edit commit failed:"));
     broken.mockRestore();
     expect(page.diagnostics.at(-1)).toMatchObject({ error: { code: "NOTE_EDIT_COMMIT_FAILED" } });

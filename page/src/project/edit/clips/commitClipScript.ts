@@ -2,6 +2,7 @@ import { getAppView } from "../../../appState/appView.ts";
 import { reportRuntimeException } from "../../../diagnostics/emitDiagnostic.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { submitClipScriptUpdate } from "../../core/commands/clipCommands.ts";
+import { tellUnsavedChange } from "../../core/commands/tellUnsavedSetting.ts";
 import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import type { ProjectMutationOutcome } from "../../core/mutations/mutationOutcome.ts";
 import { projectionStore } from "../../read/projectionSlice.ts";
@@ -45,16 +46,19 @@ export async function writeClipScript(
 }
 
 /** The same for an editor, which goes on at once: what the store refuses disappears from the view again. */
-export function commitClipScript(
+export async function commitClipScript(
   clipId: string,
   script: string,
   minimumLengthBeats?: number,
   gesture?: HistoryGesture,
-): void {
-  writeClipScript(clipId, script, { minimumLengthBeats, gesture }).catch((error) => {
+): Promise<void> {
+  try {
+    const outcome = await writeClipScript(clipId, script, { minimumLengthBeats, gesture });
+    if (outcome && outcome.status !== "accepted") tellUnsavedChange(outcome.status, outcome.error);
+  } catch (error) {
     pageLogger.error("[clips] Note edit commit failed:", error);
     reportRuntimeException("NOTE_EDIT_COMMIT_FAILED", error);
-  });
+  }
 }
 
 /** Writes the notes of the clip that the editor shows. */
@@ -70,6 +74,6 @@ export function commitActiveScript(...[script, preferred, minimumLengthBeats, ge
   const current = readTargetScript(view, target);
   const next = typeof script === "function" ? script(current, target) : script;
   if (next === current && minimumLengthBeats === undefined) return;
-  commitClipScript(target.clipId, next, minimumLengthBeats, gesture);
+  void commitClipScript(target.clipId, next, minimumLengthBeats, gesture);
   projectionStore.getState().refreshProjection();
 }
