@@ -64,7 +64,15 @@ test("a paste goes to the cursor, behind the last one, or to its place in anothe
   const startsOf = (pasted: ReturnType<typeof placePastedNotes>) => pasted.notes.map(({ startBeats }) => startBeats);
   expect(startsOf(placePastedNotes(copied, { ...place, cursorTime: 5 }))).toEqual([5, 6]);
   // On themselves, they would be lost.
-  expect(startsOf(placePastedNotes(copied, { ...place, cursorTime: 17 }))).toEqual([19, 20]);
+  const onThemselves = { ...place, cursorTime: 17 };
+  expect(startsOf(placePastedNotes(copied, onThemselves))).toEqual([19, 20]);
+  // Behind them, they are neither lost in another one, nor do they cut it.
+  for (const others of [notesAt([19, 1]), notesAt([20, 0.5])]) {
+    const there = [...notes, ...others];
+    expect(startsOf(placePastedNotes(copied, { ...onThemselves, there }))).toEqual([21, 22]);
+  }
+  // At the cursor they complete what is left of them.
+  expect(startsOf(placePastedNotes(copied, { ...onThemselves, there: notes.slice(1) }))).toEqual([17, 18]);
   const first = placePastedNotes(copied, place);
   expect([startsOf(first), startsOf(placePastedNotes(copied, { ...place, last: first.last }))]).toEqual([
     [19, 20],

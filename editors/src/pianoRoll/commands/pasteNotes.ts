@@ -50,15 +50,25 @@ export function placePastedNotes({ notes, origin }: CopiedNotes, place: PastePla
   return { notes: pasteAt(start), last: { notes, clipId, start } };
 }
 
-/** Where the very same notes are already, copies would be lost in them, as after Enter or another paste at the cursor. */
+/**
+ * Where the very same notes are already, copies would be lost in them, as after Enter or another paste at the cursor.
+ * They go behind them, to the first place where they take nothing away: nobody has asked for that one.
+ */
 function placeBehindEqual(notes: readonly NoteValues[], there: Notes, step: number): readonly NoteValues[] {
   const taken = new Set(there.map(valuesOf));
+  if (step <= 0 || !notes.every((note) => taken.has(valuesOf(note)))) return notes;
+  const byPitch = Map.groupBy(there, ({ pitch }) => pitch);
   let placed = notes;
-  while (step > 0 && placed.every((note) => taken.has(valuesOf(note)))) {
-    placed = placed.map((note) => copyOfNote(note, step));
-  }
+  do placed = placed.map((note) => copyOfNote(note, step));
+  while (placed.some((note) => byPitch.get(note.pitch)?.some((other) => overlap(note, other))));
   return placed;
 }
 
 const valuesOf = ({ pitch, startBeats, durationBeats, velocity }: NoteValues): string =>
   [pitch, startBeats.toFixed(2), durationBeats.toFixed(2), velocity].join();
+
+/** By more than the notation rounds. */
+const overlap = (one: NoteValues, other: NoteValues): boolean =>
+  Math.min(one.startBeats + one.durationBeats, other.startBeats + other.durationBeats) -
+    Math.max(one.startBeats, other.startBeats) >
+  0.01;
