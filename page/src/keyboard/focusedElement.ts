@@ -20,8 +20,17 @@ export const EDITOR = "[data-editor-keys]";
 let focused: Element | null = null;
 /** By keyboard, or by `focusOnPurpose`. */
 let isFocusMeant = false;
-/** By the last press of a pointer. A menu that it has opened gives the focus back to it, whatever keys moved in there. */
+/** With a pointer, since the last Tab. What that has opened gives the focus back to it, whatever keys moved in there. */
 let pressed: Element | null = null;
+
+const FOCUS_KEYS = ["Tab", "ArrowUp", "ArrowDown", "ArrowLeft", "ArrowRight", "Home", "End"];
+
+/** Whether keys have moved the focus since the last press of a pointer. Sheets read it from the page's root. */
+export const isFocusMovedByKeys = (): boolean => document.documentElement.dataset.focusSource === "keyboard";
+
+function markFocusSource(source: "pointer" | "keyboard") {
+  document.documentElement.dataset.focusSource = source;
+}
 
 /** Whether the user goes from control to control with Tab. Who has clicked since may use keys too, for what was clicked. */
 export const isGoingByTab = (): boolean => pressed === null;
@@ -56,15 +65,17 @@ export function isForFocusedControl(event: KeyboardEvent, isInDialog: boolean): 
 /** Follows how the focus got where it is. */
 export function trackFocusSource(signal: AbortSignal): void {
   const options = { capture: true, signal };
+  markFocusSource("pointer");
   window.addEventListener(
     "focusin",
     ({ target }) => {
       // The window coming back focuses the same element again.
       if (target === focused) return;
       focused = target as Element;
-      const isByKeyboard = document.documentElement.dataset.focusSource === "keyboard" && !focused.contains(pressed);
-      // A dialog gives it back without a ring to what was clicked.
-      isFocusMeant = isByKeyboard && focused.matches(":focus-visible");
+      const hasRing = focused.matches(":focus-visible");
+      // A dialog gives it back without a ring to what was clicked, also when Tab was used in it.
+      if (!hasRing) pressed ??= focused;
+      isFocusMeant = hasRing && isFocusMovedByKeys() && !focused.contains(pressed);
     },
     options,
   );
@@ -72,6 +83,7 @@ export function trackFocusSource(signal: AbortSignal): void {
     "keydown",
     ({ key }) => {
       if (key === "Tab") pressed = null;
+      if (FOCUS_KEYS.includes(key)) markFocusSource("keyboard");
     },
     options,
   );
@@ -87,6 +99,7 @@ export function trackFocusSource(signal: AbortSignal): void {
     ({ target }) => {
       isFocusMeant = false;
       pressed = target as Element;
+      markFocusSource("pointer");
     },
     options,
   );

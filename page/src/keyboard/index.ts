@@ -4,6 +4,7 @@ export {
   focusOnPurpose,
   giveKeysToEditor,
   isEditableTarget,
+  isFocusMovedByKeys,
   isGoingByTab,
   selectedPageText,
 } from "./focusedElement.ts";

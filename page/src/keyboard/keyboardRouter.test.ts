@@ -79,12 +79,6 @@ function bindCommands() {
       nativeEdit: async (action) => void lines.push(`native ${action}`),
     },
   });
-  // The workspace marks this, so that only who uses the keyboard sees where the focus is.
-  const mark = (source: string) => {
-    document.documentElement.dataset.focusSource = source;
-  };
-  addEventListener("pointerdown", () => mark("pointer"), { capture: true });
-  keyboard.onKeyObserved(({ key }) => /^(?:Tab|Arrow.*|Home|End)$/.test(key) && mark("keyboard"));
 }
 
 const press = async (...keys: string[]) => {
@@ -212,6 +206,7 @@ test("arrows, Delete and Enter stay with what was reached by keyboard, unless th
   await press("Tab");
   await mute.evaluate((button) => button.focus({ focusVisible: false } as FocusOptions));
   expect(await edit()).toEqual(commands);
+  expect(await page.evaluate(() => keyboard.isGoingByTab())).toBe(false);
 });
 
 test("a focus that is lost goes back, and Enter and Backspace don't become commands meanwhile", async () => {

@@ -55,14 +55,13 @@ export function installKeyboardRouter(): void {
     keyboardRouterState.uninstall = null;
   };
   const { signal } = listening;
-  // First, since an observer may be what tells where the focus comes from.
+  trackFocusSource(signal);
   window.addEventListener("keydown", handleKeyDownCapture, { capture: true, signal });
   window.addEventListener("keydown", handleKeyDown, { signal });
   window.addEventListener("keyup", handleKeyUp, { signal });
   window.addEventListener("blur", releaseAllHeldKeys, { signal });
   document.addEventListener("visibilitychange", () => document.hidden && releaseAllHeldKeys(), { signal });
   window.addEventListener("focusin", ({ target }) => rememberEditable(target), { signal });
-  trackFocusSource(signal);
   keepFocus(signal);
 }
 

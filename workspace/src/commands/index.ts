@@ -2,4 +2,3 @@ export { CommandListener } from "./CommandListener.tsx";
 export { CommandNavigatorBinding } from "./CommandNavigatorBinding.tsx";
 export { createAndOpenNewProject } from "./createAndOpenNewProject.ts";
 export { navigateToProject } from "./projectNavigation.ts";
-export { useFocusSourceMarking } from "./useFocusSourceMarking.ts";

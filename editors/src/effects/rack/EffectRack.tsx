@@ -1,4 +1,5 @@
 import "./rack.css";
+import { isGoingByTab } from "@corvane/page/keyboard";
 import { useTrack } from "@corvane/page/project/read";
 import { useUserSetting } from "@corvane/page/settings";
 import { getEffectColors, trackStyle, useAgentTheme } from "@corvane/page/theme";
@@ -79,12 +80,12 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
     shown?.scrollIntoView({ block: "nearest", inline: "nearest" });
   }
   function remove({ kind }: EffectRemoval) {
-    const neighbour = neighbourInRack(kind, visibleOrder);
+    // The question hands the focus back first: from a card that was clicked, the keys stay the studio's.
+    flushSync(() => setRemoval(null));
+    const neighbour = cardOf(neighbourInRack(kind, visibleOrder));
+    const next = neighbour?.querySelector<HTMLElement>("[data-rack-effect-focus]") ?? addButton.current;
+    next?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
     applyEffects(buildRemoveEffectUpdate(kind, insertOrder));
-    // Before the question goes, which would otherwise hand the focus back to the card that is removed.
-    const next = cardOf(neighbour)?.querySelector<HTMLElement>("[data-rack-effect-focus]");
-    (next ?? addButton.current)?.focus({ preventScroll: true });
-    setRemoval(null);
   }
 
   return (

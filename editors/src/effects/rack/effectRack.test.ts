@@ -358,10 +358,14 @@ test("effects are added, moved and removed, and the focus goes to what comes nex
   await page.getByRole("button", { name: "Remove Limiter from rack" }).click();
   await page.keyboard.press("Enter");
   expect(await cards()).toEqual(["Chorus", "EQ", "Limiter"]);
+  // Who clicked the cross goes on with the studio's keys, also after the question was answered with others.
+  const focusedWithRing = () =>
+    page.evaluate(() => [document.activeElement?.ariaLabel, document.activeElement?.matches(":focus-visible")]);
   await page.getByRole("button", { name: "Remove Limiter from rack" }).click();
-  await page.getByRole("button", { name: "Remove effect" }).click();
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
   await expect.poll(() => order(page)).toEqual(["chorus", "eq", "spectrum"]);
-  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe("Bypass EQ");
+  await expect.poll(focusedWithRing).toEqual(["Bypass EQ", false]);
   await page.evaluate(() => probe.undo());
   await expect.poll(cards).toEqual(["Chorus", "EQ", "Limiter"]);
 

@@ -1,6 +1,6 @@
 import type { CommandId } from "@corvane/agent";
 import type { KeyboardEvent as ReactKeyboardEvent } from "react";
-import { dispatchCommand } from "../../keyboard/index.ts";
+import { dispatchCommand, isFocusMovedByKeys } from "../../keyboard/index.ts";
 
 export const MENU_ITEM_SELECTOR = "[role=menuitem], [role=menuitemcheckbox], [role=menuitemradio], [role=option]";
 export const MENU_CONTAINER_SELECTOR = "[role=menu], [role=listbox]";
@@ -21,8 +21,7 @@ export function focusFirstMenuItem(menu: Element | null | undefined): void {
 
 /** By keyboard a menu opens on its first row, which under a pointer would look chosen. Other popups have no such row. */
 export function focusOpenedMenu(popup: HTMLElement | null): void {
-  const isByKeyboard = document.documentElement.dataset.focusSource === "keyboard";
-  const first = isByKeyboard && popup?.role === "menu" ? listEnabledMenuItems(popup)[0] : undefined;
+  const first = isFocusMovedByKeys() && popup?.role === "menu" ? listEnabledMenuItems(popup)[0] : undefined;
   (first ?? popup)?.focus({ preventScroll: true });
 }
 

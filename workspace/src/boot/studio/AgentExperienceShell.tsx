@@ -5,7 +5,7 @@ import { desktopBridge, pageBuildSettings } from "@corvane/page/desktop";
 import { sessionStore, useAuth } from "@corvane/page/session";
 import { telemetryTracker } from "@corvane/page/telemetry";
 import { lazy, Suspense, useEffect } from "react";
-import { CommandListener, useFocusSourceMarking } from "../../commands/index.ts";
+import { CommandListener } from "../../commands/index.ts";
 import { AboutDialogHost } from "../../dialogs/about/AboutDialog.tsx";
 import { installRendererErrorCapture } from "../../dialogs/notices/installRendererErrorCapture.ts";
 import { SessionRestoreGate } from "../session/SessionRestoreGate.tsx";
@@ -19,7 +19,6 @@ const AuthScreen = lazy(async () => ({ default: (await import("../../signIn/inde
 export function AgentExperienceShell({ isApiReady }: { isApiReady: boolean }) {
   const { isLoading, isAuthenticated } = useAuth();
   useEffect(() => installRendererErrorCapture(), []);
-  useFocusSourceMarking();
   useWindowTitle();
   useTelemetry(isApiReady, isAuthenticated);
   return (
