@@ -188,6 +188,19 @@ test("a title becomes a tooltip with key caps, and is back on its element afterw
   await page.mouse.down();
   expect(await tooltip.count()).toBe(0);
   await page.mouse.up();
+
+  // An undo takes away what the pointer is on.
+  const ground = await page.evaluateHandle(() => {
+    const made = document.createElement("div");
+    made.style.cssText = "position: fixed; inset: 0; z-index: 9";
+    made.innerHTML = `<button title="Resize clip">Clip</button>`;
+    return document.body.appendChild(made);
+  });
+  await page.getByRole("button", { name: "Clip", exact: true }).hover();
+  await expect.poll(() => tooltip.allTextContents()).toEqual(["Resize clip"]);
+  await ground.evaluate((made) => made.replaceChildren());
+  await expect.poll(() => tooltip.count()).toBe(0);
+  await ground.evaluate((made) => made.remove());
 });
 
 test("the theme follows the system while that is chosen, and its picture shows the stored one first", async () => {

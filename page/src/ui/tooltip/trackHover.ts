@@ -68,6 +68,8 @@ export function trackHover(isEnabled: () => boolean, show: (tooltip: VisibleTool
   function onPointerOver(event: PointerEvent) {
     const target = isHovering(event) && findTitledElement(event.target);
     if (target) enter(target);
+    // What is taken out of the page isn't left by the pointer: this comes from what lay below.
+    else if (pending?.isConnected === false) hideAll();
   }
   function onPointerOut(event: PointerEvent) {
     if (!isHovering(event)) return;
