@@ -96,6 +96,22 @@ it("a counted-in take has its first and its last note, where they were played", 
   void held.catch(() => {});
 });
 
+it("notes lie on the beats with which they were heard", async () => {
+  trouble.estimatedOutputLatencyMs = 2 * BEAT_MS;
+  onTestFinished(() => void delete trouble.estimatedOutputLatencyMs);
+  const { controller, start } = await openRecording([testClip(11, 1, { lengthBeats: 8 })]);
+  const started = start();
+  const beginMs = await songStart();
+  await started;
+  await sleep(beginMs + 6 * BEAT_MS - performance.now());
+  controller.handleLiveNoteOn(60, 90, beginMs + 5 * BEAT_MS);
+  controller.handleLiveNoteOff(60, beginMs + 6 * BEAT_MS);
+  controller.stopRecording();
+  await finishRecordingBeforeLeaving(getAppView().projectId);
+  const [[, startBeats, durationBeats] = []] = playedNotes();
+  expect([Math.abs(startBeats! - 3) < 0.5, Math.abs(durationBeats! - 1) < 0.5]).toEqual([true, true]);
+});
+
 it("a take stays on its track, whatever is chosen meanwhile, and is one step to undo", {
   timeout: 30_000,
 }, async () => {

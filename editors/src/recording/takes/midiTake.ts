@@ -4,10 +4,16 @@ import { type BeatSpan, getActiveTimeSignature } from "@corvane/page/project/rea
 import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { dropNotesStartingIn, isLoopReplaceRecording } from "@corvane/playback/plans";
+import { isFiniteNumber } from "@corvane/sound-catalog";
 import { type LoopRecordMode, recordingStore } from "../recordingSlice.ts";
 import type { MidiTakeAssembly } from "./assembleMidiTake.ts";
 import { type KeptMidiTake, keepMidiTake } from "./keptMidiTakes.ts";
-import { createMidiInputRecorder, foldIntoLoop, type MidiInputRecorder } from "./midiInputRecorder.ts";
+import {
+  createMidiInputRecorder,
+  foldIntoLoop,
+  type MidiInputRecorder,
+  midiEventTimestamp,
+} from "./midiInputRecorder.ts";
 import { createPreviewNotes, MIN_ACTIVE_PREVIEW_BEATS } from "./previewNotes.ts";
 import { createSongSteps, type TakeOrigin } from "./songSteps.ts";
 import { type MidiTakeNote, takeGrid } from "./takeNotes.ts";
@@ -104,12 +110,15 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
 
   return {
     ...place,
-    recorder,
+    recorder: {
+      noteOn: (pitch, velocity, timeMs) => recorder.noteOn(pitch, velocity, heardAt(timeMs)),
+      noteOff: (pitch, timeMs) => recorder.noteOff(pitch, heardAt(timeMs)),
+    },
     refresh(timeMs) {
       followSong(timeMs);
       const { setRecordingPreviewNotes, quantizeRecording: quantize } = recordingStore.getState();
       const grid = takeGrid({ quantize, quantization: compositionGrid() });
-      const held = recorder.heldNotesAt(timeMs, MIN_ACTIVE_PREVIEW_BEATS);
+      const held = recorder.heldNotesAt(heardAt(timeMs), MIN_ACTIVE_PREVIEW_BEATS);
       const preview = [
         ...drawNotes("previous", earlier, grid),
         ...drawNotes("final", recorder.notes, grid),
@@ -123,13 +132,19 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
     },
     stop(timeMs) {
       followSong(timeMs);
-      const notes = [...earlier, ...recorder.stop(timeMs)];
+      const notes = [...earlier, ...recorder.stop(heardAt(timeMs))];
       const { loopRecordMode, quantizeRecording: quantize } = recordingStore.getState();
       const meter = getActiveTimeSignature(getAppView());
       const assembly = { buffered: notes, startBeat, replaced, quantize, quantization: compositionGrid(), meter };
       return { ...kept(notes), opening, assembly, loopRecordMode, looping: transport().isLooping };
     },
   };
+}
+
+/** Who plays follows what is heard, and the playhead was there a moment ago: it is where the engine renders. */
+function heardAt(timeMs: number): number {
+  const latencyMs = getSharedMultiTrackPlayer()?.getAudioEngineBridge()?.getDiagnostics()?.estimatedOutputLatencyMs;
+  return midiEventTimestamp(timeMs) - (isFiniteNumber(latencyMs) ? Math.max(0, latencyMs) : 0);
 }
 
 /** By the clock: the playhead waits for the engine's first word. */

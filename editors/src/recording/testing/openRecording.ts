@@ -42,7 +42,7 @@ class RunningHost extends WatchedHost {
 let processCount = 0;
 
 /** What the host has to complain about. */
-export const trouble: { lastError: AudioHostError | null } = { lastError: null };
+export const trouble: { lastError: AudioHostError | null; estimatedOutputLatencyMs?: number } = { lastError: null };
 
 function songPlace(): object {
   const transport = getSharedMultiTrackPlayer()?.transport;
