@@ -1,8 +1,10 @@
 import "./changes.css";
 import type { AgentMutationTurn } from "@corvane/agent";
 import { selectedInstrumentLabel, useUserPresetLibrary } from "@corvane/editors/instruments";
+import { keepEqual } from "@corvane/page/project/core";
 import {
   getActiveTimeSignature,
+  type ProjectView,
   toClipLocalNotes,
   useAppViewSelector,
   useProjectView,
@@ -26,7 +28,7 @@ import { type ReceiptMeters, resolveReceiptMeters } from "../model/receiptMeters
 import { hasUnrevertableMutation, isTurnUndone, turnNumber, turnRevertReferences } from "../model/revertOptions.ts";
 import { withSoundNames } from "../model/soundNames.ts";
 import { ArrangementPreview } from "../previews/ArrangementPreview.tsx";
-import { arrangementPreviewFromClipPreviews } from "../previews/arrangementPreview.ts";
+import { type ArrangementPreviewModel, arrangementPreviewFromClipPreviews } from "../previews/arrangementPreview.ts";
 import {
   ARRANGEMENT_AUDITION_KEYS,
   arrangementAuditionLength,
@@ -37,6 +39,7 @@ import { ChangeGroupRow } from "./ChangeGroupRow.tsx";
 import { TurnPromptQuote } from "./TurnPromptQuote.tsx";
 import { type Auditions, useAuditions } from "./useAuditions.ts";
 import { type ChangeReview, useChangeReview } from "./useChangeReview.ts";
+import { useKept } from "./useKept.ts";
 import { useReviewLookups } from "./useReviewLookups.ts";
 
 /** In beats, where neither the notes nor the clip say how long it is. */
@@ -115,24 +118,17 @@ function Turns({ review }: { readonly review: ChangeReview }) {
       ),
     [project.tracks],
   );
-  const { tracks, clips } = project;
-  const model = useMemo(
-    () =>
-      latest
-        ? arrangementPreviewFromClipPreviews({
-            previews: turnClipPreviews([latest], meters),
-            entities: { tracks, clips },
-            timeSignature: meter,
-          })
-        : null,
-    [latest, meters, tracks, clips, meter],
+  const groupsOf = (turn: AgentMutationTurn) => groupsByTurn.get(turn.assistantMessageId) ?? [];
+  const latestGroups = latest ? groupsOf(latest) : [];
+  const preview = useArrangementModel(
+    countChangedTracks(latestGroups) > 1 ? latest : undefined,
+    meters,
+    project,
+    meter,
   );
   const [isPreviewShown, setPreviewShown] = useState(true);
   if (!latest) return null;
 
-  const groupsOf = (turn: AgentMutationTurn) => groupsByTurn.get(turn.assistantMessageId) ?? [];
-  const latestGroups = groupsOf(latest);
-  const preview = model && countChangedTracks(latestGroups) > 1 ? model : null;
   const shared = { review, auditions, trackColorById, meters, names: lookups.names };
 
   const togglePreview = () => {
@@ -201,6 +197,31 @@ function Turns({ review }: { readonly review: ChangeReview }) {
       )}
     </div>
   );
+}
+
+/** Made anew only when something changes that it shows. */
+function useArrangementModel(
+  turn: AgentMutationTurn | undefined,
+  meters: ReceiptMeters,
+  { tracks, clips }: Pick<ProjectView, "tracks" | "clips">,
+  timeSignature: string,
+): ArrangementPreviewModel | null {
+  const previews = useMemo(() => (turn ? turnClipPreviews([turn], meters) : []), [turn, meters]);
+  const places = previews.map(({ clipId, trackId }) => {
+    const { startBeat = 0, contentOffsetBeats = 0, lengthBeats = null } = clips.get(clipId) ?? {};
+    return {
+      track: [trackId, { colorIndex: tracks.get(trackId)?.colorIndex }] as const,
+      clips: lengthBeats === null ? [] : [[clipId, { startBeat, contentOffsetBeats, lengthBeats }] as const],
+    };
+  });
+  const kept = useKept(places, keepEqual);
+  return useMemo(() => {
+    const entities = {
+      tracks: new Map(kept.map(({ track }) => track)),
+      clips: new Map(kept.flatMap((place) => place.clips)),
+    };
+    return arrangementPreviewFromClipPreviews({ previews, entities, timeSignature });
+  }, [previews, kept, timeSignature]);
 }
 
 const countChangedTracks = (groups: readonly ChangeGroup[]): number =>

@@ -1,7 +1,7 @@
 import type { AgentMutationTurn, AgentRevertMode, RevertedEntity } from "@corvane/agent";
 import { dominantAgentFeature } from "@corvane/agent-contracts";
 import { messageOf } from "@corvane/page/log";
-import { getLocalProjectBridge } from "@corvane/page/project/core";
+import { getLocalProjectBridge, keepEqual } from "@corvane/page/project/core";
 import { type AgentRevertOutcome, queueAgentRevert, trackChangeDisposition } from "@corvane/page/project/edit";
 import { useConfirmedRevision, useWorkingGeneration } from "@corvane/page/project/read";
 import { getProjectSyncCoordinator } from "@corvane/page/project/sync";
@@ -38,6 +38,7 @@ export interface ChangeReview {
 
 const NO_TURNS: readonly AgentMutationTurn[] = Object.freeze([]);
 const REVERT_FAILED = "Revert failed";
+const EDITING_PAUSE_MS = 300;
 
 /** What the agent has changed in one project, and the way back. */
 export function useChangeReview(projectId: string | null): ChangeReview {
@@ -60,7 +61,7 @@ export function useChangeReview(projectId: string | null): ChangeReview {
       setLoading(true);
       const loaded = projectId && bridge ? await bridge.listAgentMutationTurns(projectId) : NO_TURNS;
       if (!isNewest()) return;
-      setTurns(loaded);
+      setTurns((before) => keepSameTurns(before, loaded));
       setError(null);
     } catch (failure) {
       if (isNewest()) setError(messageOf(failure, "Unable to load changes"));
@@ -71,10 +72,12 @@ export function useChangeReview(projectId: string | null): ChangeReview {
 
   const changeCount = `${useConfirmedRevision()}:${useWorkingGeneration()}`;
   const { runLedgerTerminalVersion } = useChatStreamCapacity();
-  // The list is another one after each change and each run.
+  // The list is another one after each change and each run. In a large song the store needs a while for it, in which the
+  // user's next edit would have to wait.
   useEffect(() => {
-    void load();
+    const waiting = setTimeout(load, newestLoad.current === 0 ? 0 : EDITING_PAUSE_MS);
     return () => {
+      clearTimeout(waiting);
       newestLoad.current += 1;
     };
   }, [load, changeCount, runLedgerTerminalVersion]);
@@ -126,6 +129,16 @@ export function useChangeReview(projectId: string | null): ChangeReview {
     },
     cancelForce: () => setPendingForce(null),
   };
+}
+
+/** They come anew after every edit of the song, and what they hold takes long to read. */
+function keepSameTurns(
+  before: readonly AgentMutationTurn[],
+  loaded: readonly AgentMutationTurn[],
+): readonly AgentMutationTurn[] {
+  const known = new Map(before.map((turn) => [turn.assistantMessageId, turn]));
+  const turns = loaded.map((turn) => keepEqual(known.get(turn.assistantMessageId), turn));
+  return turns.length === before.length && turns.every((turn, index) => turn === before[index]) ? before : turns;
 }
 
 function revertError(outcome: Exclude<AgentRevertOutcome, { status: "reverted" | "conflict" }>): string {

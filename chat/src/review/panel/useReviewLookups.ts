@@ -1,10 +1,12 @@
 import type { AgentMutationTurn } from "@corvane/agent";
 import { laneContext } from "@corvane/editors/automation";
+import { keepSameMap } from "@corvane/page/project/core";
 import type { ProjectView } from "@corvane/page/project/read";
 import type { AutomationLaneRecord, TrackRecord } from "@corvane/project-ops";
 import { useMemo } from "react";
 import { type ChangeGroupLookups, namesOfGone } from "../model/changeGroups.ts";
 import { automationLaneTitle } from "../model/fieldLabels.ts";
+import { useKept } from "./useKept.ts";
 
 const laneTitle = (lane: AutomationLaneRecord, track: TrackRecord | undefined): string =>
   automationLaneTitle(lane.target, laneContext(lane, track));
@@ -14,7 +16,7 @@ export function useReviewLookups(
   { tracks, clips, automationLanes }: Pick<ProjectView, "tracks" | "clips" | "automationLanes">,
   turns: readonly AgentMutationTurn[],
 ): ChangeGroupLookups {
-  return useMemo(
+  const lookups = useMemo(
     () => ({
       names: new Map([
         ...namesOfGone(turns.flatMap(({ mutations }) => mutations)),
@@ -29,4 +31,13 @@ export function useReviewLookups(
     }),
     [tracks, clips, automationLanes, turns],
   );
+  return useKept(lookups, keepSameLookups);
+}
+
+function keepSameLookups(before: ChangeGroupLookups | undefined, now: ChangeGroupLookups): ChangeGroupLookups {
+  const isSame =
+    keepSameMap(before?.names, now.names) === before?.names &&
+    keepSameMap(before?.clipTrackById, now.clipTrackById) === before?.clipTrackById &&
+    keepSameMap(before?.automationTrackById, now.automationTrackById) === before?.automationTrackById;
+  return before && isSame ? before : now;
 }

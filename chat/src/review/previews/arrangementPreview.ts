@@ -1,6 +1,6 @@
 import { parseMeterInfo } from "@corvane/midi-shared";
-import { clipTimelineSpan, type ProjectView, toTimelineNotes } from "@corvane/page/project/read";
-import type { ClipRecord } from "@corvane/project-ops";
+import { clipTimelineSpan, toTimelineNotes } from "@corvane/page/project/read";
+import type { ClipRecord, TrackRecord } from "@corvane/project-ops";
 import type { ClipNotePreview, PreviewSide } from "../model/clipPreviews.ts";
 import { type ClipNoteViews, clipNoteViews, clipPreviewWindow } from "../model/previewNotes.ts";
 
@@ -42,7 +42,13 @@ export interface ArrangementPreviewModel {
   readonly hasBeforeContent: boolean;
 }
 
-type PreviewEntities = Pick<ProjectView, "tracks" | "clips">;
+type ClipPlace = Pick<ClipRecord, "startBeat" | "contentOffsetBeats" | "lengthBeats">;
+
+/** What the preview takes from the working project. */
+export interface PreviewEntities {
+  readonly tracks: ReadonlyMap<string, Pick<TrackRecord, "colorIndex">>;
+  readonly clips: ReadonlyMap<string, ClipPlace>;
+}
 
 interface Extent {
   readonly start: number;
@@ -122,7 +128,7 @@ export function buildPreviewLanes(
 
 export function editChangeNoteViews(
   change: PreviewEditChange,
-  clip: ClipRecord | undefined,
+  clip: ClipPlace | undefined,
   meter: string,
   side: PreviewSide,
   fallbackLength?: number,
@@ -138,11 +144,7 @@ export function editChangeNoteViews(
 }
 
 /** Where its notes lie on the timeline; without any, where the clip does. */
-export function editChangeExtent(
-  change: PreviewEditChange,
-  clip: ClipRecord | undefined,
-  meter = "4/4",
-): Extent | null {
+export function editChangeExtent(change: PreviewEditChange, clip: ClipPlace | undefined, meter = "4/4"): Extent | null {
   const views = SIDES.map((side) => editChangeNoteViews(change, clip, meter, side).visible);
   const notes = views.flatMap(toTimelineNotes);
   if (notes.length > 0) {

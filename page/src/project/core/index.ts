@@ -37,6 +37,7 @@ export { adoptCommittedMutation, replayProjectMutation } from "./mutations/adopt
 export { ProjectCommitUnknownError, requireAcceptedChange } from "./mutations/mutationOutcome.ts";
 export { commitProjectMutation, submitPlannedProjectMutation } from "./mutations/submitProjectMutation.ts";
 export { changeProjectMeter } from "./mutations/submitResolvedCommand.ts";
+export { keepEqual, keepSameMap } from "./projection/keepIdentity.ts";
 export { getWorkingAppView } from "./projection/workingAppView.ts";
 export {
   acceptedSessionState,
