@@ -2,16 +2,9 @@ import { normalizeHistoryMeter, reencodeNotes } from "@corvane/agent";
 import { normalizeRavoScript } from "@corvane/midi-shared";
 import type { ClipboardClip } from "@corvane/page/appState";
 import { clipCreateOp, type IntentPatch, previewClipPatchFromOps } from "@corvane/page/project/core";
-import { copyOfClip } from "@corvane/page/project/edit";
+import { applyClipOpsToList, copyOfClip } from "@corvane/page/project/edit";
 import { type ClipRecord, type ProjectOperation, sliceWindow, withoutGuardVersion } from "@corvane/project-ops";
-import {
-  type ClipMoveContext,
-  clearSpanBetween,
-  cutTo,
-  keepTouching,
-  playedBeats,
-  withClipPatch,
-} from "./drag/planClipMoves.ts";
+import { type ClipMoveContext, clearSpanBetween, cutTo, keepTouching, playedBeats } from "./drag/planClipMoves.ts";
 
 export interface ClipCopy {
   readonly id: string;
@@ -34,7 +27,7 @@ export function planClipCopies(
   const ops: ProjectOperation[] = [];
   const add = (operations: readonly ProjectOperation[]) => {
     ops.push(...operations.map(withoutGuardVersion));
-    clips = withClipPatch(clips, operations);
+    clips = applyClipOpsToList(clips, operations);
   };
   const placed = new Set(copies.map(({ id }) => id));
 

@@ -31,6 +31,7 @@ export { ensureEditableClip } from "./clips/ensureEditableClip.ts";
 export { findFreeClipStart } from "./clips/findFreeClipStart.ts";
 export { rememberOpenBefore } from "./clips/openClip.ts";
 export { splitClip } from "./clips/splitClip.ts";
+export { applyClipOpsToList } from "./importing/applyClipOpsToList.ts";
 export {
   commitRecordedAudioClip,
   durationSecondsToBeats,

@@ -1,5 +1,6 @@
 import { normalizeRavoScript } from "@corvane/midi-shared";
 import { clipCreateOp, type IntentPatch, previewClipPatchFromOps } from "@corvane/page/project/core";
+import { applyClipOpsToList } from "@corvane/page/project/edit";
 import {
   AUDIO_CLIP_BEAT_EPSILON,
   audioWindowLengthBeats,
@@ -41,11 +42,11 @@ export function planClipMoves(
   const tracks = new Set(moves.map(({ trackId }) => trackId));
   // Each move reads all of them: of a large song, only the tracks that something moves to.
   const all = [...allClips];
-  let clips = all.filter(({ id, trackId }) => tracks.has(trackId) || moving.has(id));
+  let clips: readonly ClipRecord[] = all.filter(({ id, trackId }) => tracks.has(trackId) || moving.has(id));
   const ops: ProjectOperation[] = [];
   const add = (operations: readonly ProjectOperation[]) => {
     ops.push(...operations.map(withoutGuardVersion));
-    clips = withClipPatch(clips, operations);
+    clips = applyClipOpsToList(clips, operations);
   };
 
   const byId = new Map(clips.map((clip) => [clip.id, clip]));
@@ -187,16 +188,4 @@ function inOrderOfTravel<Move extends ClipMove & { readonly clip: ClipRecord }>(
       way(one).rows * (rowOf(other.clip.trackId) - rowOf(one.clip.trackId)) ||
       way(one).beats * (other.clip.startBeat - one.clip.startBeat),
   );
-}
-
-/** The clips as they are after these operations. */
-export function withClipPatch(clips: readonly ClipRecord[], operations: readonly ProjectOperation[]): ClipRecord[] {
-  const patch = new Map(Object.entries(previewClipPatchFromOps(operations)));
-  const known = clips.flatMap((clip) => {
-    const change = patch.get(clip.id);
-    patch.delete(clip.id);
-    if (change === null) return [];
-    return [change ? { ...clip, ...change } : clip];
-  });
-  return [...known, ...([...patch.values()].filter(Boolean) as ClipRecord[])];
 }

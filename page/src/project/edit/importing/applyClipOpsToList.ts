@@ -14,11 +14,13 @@ function applyClipOp(clips: readonly ClipRecord[], operation: ProjectOperation):
     case "clip.delete":
       return clips.filter(({ id }) => id !== operation.clipId);
     case "clip.update": {
-      const { ravoscript, startBeat, lengthBeats, contentOffsetBeats, audioState } = operation.patch;
+      const { trackId, name, ravoscript, startBeat, lengthBeats, contentOffsetBeats, audioState } = operation.patch;
       return clips.map((clip) =>
         clip.id === operation.clipId
           ? {
               ...clip,
+              trackId: trackId ?? clip.trackId,
+              name: name ?? clip.name,
               ravoscript: ravoscript ?? clip.ravoscript,
               startBeat: startBeat ?? clip.startBeat,
               lengthBeats: lengthBeats ?? clip.lengthBeats,

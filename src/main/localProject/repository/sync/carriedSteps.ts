@@ -90,30 +90,26 @@ export function* replayEntries(
   }
 }
 
-function stepOf({ before, after, applied }: ReplayedEntry): HistoryStepBasis {
+/** Also of what the `recorded` step has touched: where others' work has left nothing to do, both sides are the same then. */
+function stepOf({ before, after, applied }: ReplayedEntry, recorded?: HistoryStepBasis): HistoryStepBasis {
   const affected = changedEntityIds(applied, retimedClips(before, after));
-  return buildHistoryStepBasis(before, after, affected, historyMeterOf(before, after));
-}
-
-/** What the recorded step of the entry has come to there. */
-export function carriedStep(
-  recorded: HistoryStepBasis,
-  { before, after, applied }: ReplayedEntry,
-  confirmedIds: ReadonlySet<string>,
-): HistoryStepBasis {
-  const affected = changedEntityIds(applied, retimedClips(before, after));
-  // What others' work has left nothing to do with is the same on both sides then.
   const idsOf = (kind: "tracks" | "clips" | "automationLanes") =>
-    Object.keys({ ...recorded.before[kind], ...recorded.after[kind] });
+    Object.keys({ ...recorded?.before[kind], ...recorded?.after[kind] });
   const touched = {
     ...affected,
     trackIds: [...(affected.trackIds ?? []), ...idsOf("tracks")],
     clipIds: [...(affected.clipIds ?? []), ...idsOf("clips")],
     automationLaneIds: [...(affected.automationLaneIds ?? []), ...idsOf("automationLanes")],
   };
-  const carried = buildHistoryStepBasis(before, after, touched, historyMeterOf(before, after));
-  return carriedOver(recorded, carried, confirmedIds);
+  return buildHistoryStepBasis(before, after, touched, historyMeterOf(before, after));
 }
+
+/** What the recorded step of the entry has come to there. */
+export const carriedStep = (
+  recorded: HistoryStepBasis,
+  entry: ReplayedEntry,
+  confirmedIds: ReadonlySet<string>,
+): HistoryStepBasis => carriedOver(recorded, stepOf(entry, recorded), confirmedIds);
 
 /** To tell what others can't have changed, or have deleted. */
 export function entityIdsOf({ tracks, clips, automationLanes = [] }: EngineProjectSnapshot): ReadonlySet<string> {
