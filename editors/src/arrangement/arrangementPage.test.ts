@@ -1,5 +1,5 @@
 // The arrangement is scrolled, zoomed and edited in the real browser, over the real project store.
-import type { AppView, selectionStore } from "@corvane/page/appState";
+import type { AppView, selectionStore, shellStore } from "@corvane/page/appState";
 import type { sessionStore } from "@corvane/page/session";
 import type { transportStore } from "@corvane/playback/host";
 import type { Page } from "playwright-core";
@@ -16,8 +16,10 @@ const [LANES_LEFT, BEAT, HEADER, ROW] = [256, 12.5, 36, 64];
 
 declare const probe: {
   readonly notices: string[];
+  readonly menus: unknown[];
   view(): AppView;
   readonly selection: typeof selectionStore;
+  readonly shell: typeof shellStore;
   readonly transport: typeof transportStore;
   readonly recording: typeof recordingStore;
   readonly arrangement: typeof arrangementStore;
@@ -250,6 +252,28 @@ test("a click on a row's edge or on a clip's border means the clip there, and le
     expect([top, await activeClipId()]).toEqual([top, clipId]);
   }
   expect(await heights()).toEqual(before);
+});
+
+test("without the track list, Tab leads to the lanes", async () => {
+  const toggleList = () => page.evaluate(() => probe.shell.getState().toggleTracksPanel());
+  await toggleList();
+  // From what stands before them.
+  await page.locator(".arrangement-header").evaluate((header) => {
+    (header as HTMLElement).tabIndex = -1;
+    (header as HTMLElement).focus();
+  });
+  await page.keyboard.press("Tab");
+  expect(await page.evaluate(() => document.activeElement?.className)).toBe("arrangement-lanes");
+  expect(await page.locator(".lanes-ring").isVisible()).toBe(true);
+  await toggleList();
+});
+
+test("the menu key opens the menu of what lies at the cursor", async () => {
+  await page.getByRole("button", { name: "Select Intro hats" }).click();
+  await page.getByTestId("arrangement-drop-zone").focus();
+  await page.keyboard.press("ContextMenu");
+  const clipId = await activeClipId();
+  await expect.poll(() => page.evaluate(() => probe.menus.at(-1))).toMatchObject({ clipId });
 });
 
 test("after a click into an empty lane or on a track, no clip is chosen", async () => {

@@ -2,6 +2,7 @@ import "./arrangement.css";
 import { clampArrangementVerticalZoom, LAYOUT_ZOOM_TOLERANCE } from "@corvane/api-contracts";
 import { barsToBeats } from "@corvane/midi-shared";
 import { compositionStore, selectionStore, shellStore } from "@corvane/page/appState";
+import { isGoingByTab } from "@corvane/page/keyboard";
 import { useProjectView, useSelectedTrackIds } from "@corvane/page/project/read";
 import { useAgentTheme } from "@corvane/page/theme";
 import { RESIZE_SEPARATOR_SIZE, ResizeSeparator, useLatest } from "@corvane/page/ui";
@@ -170,7 +171,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     readGridBeats: () => gridBeats,
     goTo(place) {
       // Moves the focus off the button that was used last, which Enter would press.
-      lanesViewportRef.current?.focus({ preventScroll: true });
+      lanesViewportRef.current?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
       shellStore.getState().setWorkspaceFocusTarget("arrangement");
       reveal(place);
     },
@@ -362,13 +363,16 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
               </div>
             </div>
           )}
+          {/* biome-ignore lint/a11y/noStaticElementInteractions: the menu is what the keyboard opens here. */}
           <div
             ref={lanesViewportRef}
             className="arrangement-lanes"
-            tabIndex={-1}
+            // Beside its list, a track is reached by its name there.
+            tabIndex={isTracksPanelVisible || !hasTracks ? -1 : 0}
             data-own-focus=""
             data-editor-keys=""
             data-testid="arrangement-drop-zone"
+            onContextMenu={openMenuAtCursor}
             {...drop.zoneProps}
           >
             {hasTracks && laneWidth > 0 && bodyHeight > 0 && (
@@ -378,6 +382,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
                 </div>
                 <div className="lanes-pinned over">
                   <TimelinePlayhead {...timeView} width={laneWidth} height={bodyHeight} />
+                  <i className="lanes-ring" style={{ height: bodyHeight }} />
                 </div>
               </>
             )}
@@ -428,6 +433,18 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
 }
 
 const HEADER_HEIGHT = 36;
+
+/** The menu key means what lies at the cursor, as a click there does. */
+function openMenuAtCursor(event: MouseEvent): void {
+  const cursor = event.currentTarget.querySelector(".lane-cursor")?.getBoundingClientRect();
+  if (event.target !== event.currentTarget || event.button === 2 || !cursor) return;
+  const place = { clientX: cursor.left + 1, clientY: cursor.top + cursor.height / 2 };
+  const below = document.elementFromPoint(place.clientX, place.clientY);
+  if (!below || below === event.target || !event.currentTarget.contains(below)) return;
+  event.preventDefault();
+  event.stopPropagation();
+  below.dispatchEvent(new window.MouseEvent("contextmenu", { ...place, bubbles: true, cancelable: true }));
+}
 
 const selectContextArea = (area: "arrangement" | "tracks") => shellStore.getState().setSelectedContextArea(area);
 

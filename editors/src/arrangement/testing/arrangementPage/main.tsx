@@ -1,5 +1,5 @@
 // The arrangement over a real project. Its headers and commands are built elsewhere; here they are only names.
-import { getAppView, selectionStore } from "@corvane/page/appState";
+import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
 import { createMidiTrack } from "@corvane/page/project/edit";
 import { sessionStore } from "@corvane/page/session";
 import { mountTestPage } from "@corvane/page/testing/mount";
@@ -15,12 +15,17 @@ import {
   arrangementStore,
 } from "../../index.ts";
 
+/** What each menu was opened for. */
+const menus: unknown[] = [];
 const parts: ArrangementParts = {
   useCommands: () => ({
     toolbar: null,
     dialog: null,
     emptyState: () => <p>Start arranging</p>,
-    handleArrangementContextMenu: (event) => event.preventDefault(),
+    handleArrangementContextMenu(event, payload) {
+      event.preventDefault();
+      menus.push(payload);
+    },
     handleTracksContextMenu: (event) => event.preventDefault(),
   }),
   TrackHeaderRow: ({ track, row, ...props }) => (
@@ -43,8 +48,10 @@ mountTestPage({
   ...editorsState,
   bridge: drawnVoice,
   probe: {
+    menus,
     view: getAppView,
     selection: selectionStore,
+    shell: shellStore,
     transport: transportStore,
     recording: recordingStore,
     arrangement: arrangementStore,
