@@ -102,6 +102,8 @@ it("takes back one thing after another with Escape", async () => {
   expect(await row("long.wav").getAttribute("aria-selected")).toBe("true");
   await field().press("Escape");
   expect(await row("long.wav").getAttribute("aria-selected")).toBe("false");
+  await field().press("Escape");
+  expect(await field().evaluate((each) => each === document.activeElement)).toBe(false);
 });
 
 it("is used with the keyboard alone", async () => {

@@ -56,8 +56,6 @@ interface FilePreviewPlayerOptions {
   readonly now?: () => number;
 }
 
-export type FilePreviewPlayer = ReturnType<typeof createFilePreviewPlayer>;
-
 /** Plays one file at a time beside the song. The newest request wins: an older one changes nothing any more. */
 export function createFilePreviewPlayer({
   client,

@@ -70,8 +70,10 @@ export function FileBrowserPanel({ browser, onActivate, preview }: FileBrowserPa
     (emptyButton ?? currentRowElement(panel.current))?.focus();
   });
 
-  function goToRows(event: KeyboardEvent) {
+  function leaveSearch(event: KeyboardEvent<HTMLElement>) {
     const { key, altKey, metaKey, ctrlKey } = event;
+    // With nothing left to take back, the keys mean the music again.
+    if (key === "Escape" && !takeBack) event.currentTarget.blur();
     if (key !== "ArrowDown" || altKey || metaKey || ctrlKey) return;
     event.preventDefault();
     event.stopPropagation();
@@ -111,7 +113,7 @@ export function FileBrowserPanel({ browser, onActivate, preview }: FileBrowserPa
             data-testid="file-browser-search"
             value={search.query}
             onChange={({ target }) => search.setQuery(target.value)}
-            onKeyDown={goToRows}
+            onKeyDown={leaveSearch}
           />
           {search.query === "" ? (
             <kbd className="key">{formatCommandShortcut("file-browser.search")}</kbd>

@@ -38,7 +38,6 @@ export const ZoomControl = memo(function ZoomControl(props: ZoomControlProps) {
       {...KEEP_PRESSES}
       {...handlers}
     >
-      <ZoomSliders {...props} isOpen={isOpen} />
       <button
         type="button"
         className="zoom-dot"
@@ -46,6 +45,8 @@ export const ZoomControl = memo(function ZoomControl(props: ZoomControlProps) {
         title={`${name} zoom`}
         tabIndex={isOpen ? -1 : 0}
       />
+      {/* Behind the dot, so that the next Tab goes to what it has unfolded. */}
+      <ZoomSliders {...props} isOpen={isOpen} />
       <button
         type="button"
         className="zoom-reset"

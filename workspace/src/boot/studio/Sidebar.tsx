@@ -65,6 +65,10 @@ function StudioSidebar({ pageSlot }: SidebarProps) {
               aria-label="Search agents"
               value={searchText}
               onChange={({ target }) => setSearchText(target.value)}
+              onKeyDown={({ key }) => {
+                // The first one clears what was typed.
+                if (key === "Escape" && searchText === "") setSearchShown(false);
+              }}
             />
           </label>
         )}
