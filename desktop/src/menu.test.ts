@@ -99,6 +99,16 @@ describe("the menu in the window", () => {
     await vi.waitFor(async () => expect(await studio.evaluate("field.value")).toBe("notesnotes"));
     for (const key of ["F10", "ArrowDown", "Escape", "Escape"]) await press(key, 0);
     expect(await studio.evaluate("document.activeElement === field")).toBe(true);
+    const { ask } = debugPage(studio.window.page);
+    const tab = { key: "Tab", code: "Tab", windowsVirtualKeyCode: 9, modifiers: SHIFT };
+    await ask("Input.dispatchKeyEvent", { type: "rawKeyDown", ...tab });
+    expect(await studio.evaluate("top.document.activeElement.role")).not.toBe("menuitem");
+    // On its way round, Tab may leave the page for a moment. What is pressed then is meant for the page all the same.
+    await studio.evaluate("void addEventListener('keydown', ({ key }) => { window.lastKey = key; })");
+    await studio.evaluate("top.document.activeElement.blur(), top.focus()");
+    await press("r", 0);
+    expect(await studio.evaluate("window.lastKey")).toBe("r");
+    await studio.evaluate("field.focus()");
   });
 
   it("stays open when the page reports a new state, and closes level by level", async () => {

@@ -42,6 +42,13 @@ export function startFrame(page: PageStart | null, pageKey = localStorage.getIte
   addEventListener("wheel", (event) => zoomByWheel(content, event, event.deltaY), { passive: false });
   // The page guards only its own keys; those of the menu and of the dialogs come here.
   addEventListener("keydown", (event) => isBrowserCommand(event) && event.preventDefault());
+  // Tab passes here on its way round the page. Any other key is meant for the page.
+  addEventListener("keydown", (event) => {
+    if (["Tab", "Shift"].includes(event.key) || document.activeElement !== document.body) return;
+    const { contentWindow, contentDocument } = content as HTMLIFrameElement;
+    contentWindow?.focus();
+    if (contentDocument?.body.dispatchEvent(new KeyboardEvent(event.type, event)) === false) event.preventDefault();
+  });
   Object.assign(window, { desktopFrame: door });
 
   // What opened this document doesn't do so again; a reload has to ask for the page itself.

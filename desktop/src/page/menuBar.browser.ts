@@ -29,6 +29,8 @@ export function createMenuBar(choose: (line: MenuLine, viaAccelerator: boolean) 
   function buttonFor(line: MenuLine): HTMLElement {
     if (line.type === "separator") return Object.assign(document.createElement("hr"), { role: "separator" });
     const button = document.createElement("button");
+    // Tab stays in the page: only F10 knows what to give the focus back to.
+    button.tabIndex = -1;
     const isCheckbox = line.type === "checkbox";
     button.setAttribute("role", isCheckbox ? "menuitemcheckbox" : "menuitem");
     if (isCheckbox) button.setAttribute("aria-checked", String(line.isChecked));
