@@ -71,5 +71,4 @@ export const chatAttachmentDataSchema = z
     });
   });
 
-export type AudioAttachmentSummary = z.infer<typeof audioAttachmentSummarySchema>;
 export type ChatAttachmentData = z.infer<typeof chatAttachmentDataSchema>;

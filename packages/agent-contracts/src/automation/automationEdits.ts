@@ -45,5 +45,3 @@ export const editAutomationOperationSchema = z.discriminatedUnion("op", [
 export type EditAutomationOperation = z.infer<typeof editAutomationOperationSchema>;
 
 export const editAutomationInputSchema = z.strictObject({ operations: operationList(editAutomationOperationSchema) });
-
-export type EditAutomationInput = z.infer<typeof editAutomationInputSchema>;

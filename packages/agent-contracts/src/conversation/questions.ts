@@ -102,7 +102,6 @@ export const askQuestionResultDataSchema = z
 export type AskQuestionInput = z.infer<typeof askQuestionInputSchema>;
 export type AskQuestionPrompt = z.infer<typeof promptSchema>;
 export type AskQuestionResponse = z.infer<typeof responseSchema>;
-export type AskQuestionResultData = z.infer<typeof askQuestionResultDataSchema>;
 
 function reportRepeats<Key extends string>(
   context: z.RefinementCtx,

@@ -25,8 +25,6 @@ export const editDeviceInputSchema = z.preprocess(
   z.union([editDeviceMutationInputSchema, editDeviceWorkflowInputSchema]),
 );
 
-export type EditDeviceInput = z.infer<typeof editDeviceInputSchema>;
-
 type EditDeviceCall =
   { kind: "mutation"; input: EditDeviceMutationInput } | { kind: "mutation-workflow"; input: EditDeviceWorkflowInput };
 

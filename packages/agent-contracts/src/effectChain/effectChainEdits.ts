@@ -53,8 +53,6 @@ export const editEffectChainInputSchema = z
     }
   });
 
-export type EditEffectChainInput = z.infer<typeof editEffectChainInputSchema>;
-
 function refineOperation(operation: EditEffectChainOperation, context: z.RefinementCtx, path: PropertyKey[]): void {
   const refuse = (message: string, ...field: PropertyKey[]) =>
     context.addIssue({ code: "custom", message, path: [...path, ...field] });

@@ -12,8 +12,6 @@ export const publicAudioGenerationRequestSchema = z.discriminatedUnion("kind", [
   publicLoopGenerationRequestSchema,
 ]);
 
-export type PublicAudioGenerationRequest = z.infer<typeof publicAudioGenerationRequestSchema>;
-
 const name = z
   .string()
   .trim()

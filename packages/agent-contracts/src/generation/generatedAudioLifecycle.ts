@@ -26,8 +26,6 @@ const generatedAudioFailureCodeSchema = z.enum([
   "INTERNAL",
 ]);
 
-export type GeneratedAudioFailureCode = z.infer<typeof generatedAudioFailureCodeSchema>;
-
 export function generatedAudioLifecycleWorkflowSchema<
   const Workflow extends SoundAuthoringWorkflow,
   GenerationKind extends z.ZodType,
@@ -57,5 +55,3 @@ export const generatedAudioLifecycleEventSchema = z.strictObject({
   metadata: generatedAudioLifecycleMetadataSchema,
   timestamp: z.iso.datetime().optional(),
 });
-
-export type GeneratedAudioLifecycleEvent = z.infer<typeof generatedAudioLifecycleEventSchema>;

@@ -79,8 +79,6 @@ export const requestMediaActionResultDataSchema = resultFields.superRefine(refin
 
 export type PublicMediaAudioAsset = z.infer<typeof publicMediaAudioAssetSchema>;
 export type PublicMediaMutationReceipt = z.infer<typeof publicMediaMutationReceiptSchema>;
-export type PublicMediaExportSummary = z.infer<typeof publicMediaExportSummarySchema>;
-export type RequestMediaActionResultData = z.infer<typeof requestMediaActionResultDataSchema>;
 
 /** So a request ends to which the user has said no, on its card or in the file dialog. Others nobody has answered. */
 const DECLINED_TEXTS: readonly unknown[] = [

@@ -45,5 +45,3 @@ export const inspectClipMidiResultDataSchema = z.discriminatedUnion("expansion",
   inspectClipCompactResultSchema,
   inspectClipExpandedMidiResultSchema,
 ]);
-
-export type InspectClipMidiResultData = z.infer<typeof inspectClipMidiResultDataSchema>;

@@ -31,8 +31,6 @@ export const midiTransformTargetObjectSchema = z.discriminatedUnion("kind", [
   midiBeatRangeTargetObjectSchema,
 ]);
 
-export type MidiTransformTarget = z.infer<typeof midiTransformTargetObjectSchema>;
-
 export const midiTransformTargetSchema = midiTransformTargetObjectSchema.superRefine((target, context) => {
   if (target.kind === "beat_range") refineMidiBeatRangeTarget(target, context);
 });
@@ -90,8 +88,6 @@ export const transformMidiInputSchema = midiMutationBaseSchema
       refineMidiTransformOperation(operation, context, ["operations", index]);
     }
   });
-
-export type TransformMidiInput = z.infer<typeof transformMidiInputSchema>;
 
 export function refineMidiTransformOperation(
   operation: MidiTransformOperation,

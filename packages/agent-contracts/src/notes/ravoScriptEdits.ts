@@ -41,8 +41,6 @@ export const editRavoScriptInputSchema = midiMutationBaseSchema
     if (operations.length > 1) refuseReplaceAllAmongOthers(operations, context);
   });
 
-export type EditRavoScriptInput = z.infer<typeof editRavoScriptInputSchema>;
-
 export function refineEditRavoScriptOperation(
   operation: EditRavoScriptOperation,
   context: z.RefinementCtx,

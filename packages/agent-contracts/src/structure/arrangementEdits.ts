@@ -93,8 +93,6 @@ export const editArrangementInputSchema = z
     }
   });
 
-export type EditArrangementInput = z.infer<typeof editArrangementInputSchema>;
-
 export function refineEditArrangementOperation(
   operation: EditArrangementOperation,
   context: z.RefinementCtx,

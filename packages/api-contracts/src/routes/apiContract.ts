@@ -14,8 +14,6 @@ export function apiContract<Response>(contract: ApiContract<Response>): ApiContr
   return contract;
 }
 
-export type ApiResponse<Contract> = Contract extends ApiContract<infer Response> ? Response : never;
-
 export interface ContractPathOptions {
   params?: Record<string, string>;
   /** Entries without a value aren't sent. */

@@ -20,8 +20,6 @@ const MEASURES = [
   "planInstallPeakMs",
 ] as const satisfies readonly (keyof SidecarDiagnostics)[];
 
-export type SupportAudioSection = ReturnType<typeof buildAudioSection>;
-
 /** How the sound is doing, without anything that names the user's files. */
 export function buildAudioSection(health: EngineHealth | null, diagnostics: SidecarDiagnostics | null) {
   const { lastError } = diagnostics ?? {};

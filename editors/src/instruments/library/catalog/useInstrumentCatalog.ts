@@ -29,5 +29,3 @@ function sharedListsOf(rows: Rows) {
   shared.set(rows, lists);
   return lists;
 }
-
-export type InstrumentCatalog = ReturnType<typeof useInstrumentCatalog>;

@@ -49,5 +49,3 @@ export function useUserPresetActions() {
     saveNew: (input: UserPresetSaveInput) => run("save", () => saveUserPreset(input)),
   };
 }
-
-export type UserPresetActions = ReturnType<typeof useUserPresetActions>;

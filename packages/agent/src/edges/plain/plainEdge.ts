@@ -35,7 +35,6 @@ export const plainChannel = <Call extends AnyCall>(
 export const plainEvent = <Payload = undefined>(name: string): PlainEvent<Payload> => ({ name });
 
 export type CallOf<Channel> = Channel extends PlainChannel<infer Call> ? Call : never;
-export type PayloadOf<Event> = Event extends PlainEvent<infer Payload> ? Payload : never;
 
 /** One function for each channel of the edge, as the page calls it. */
 export type PlainClient<Served extends PlainEdge> = {

@@ -7,8 +7,6 @@ export interface SynthLfoParams extends Readonly<FieldValues<typeof SYNTH_LFO_FI
   readonly syncDivision?: string;
 }
 
-export type SynthLfoRateMode = SynthLfoParams["rateMode"];
-
 export const SYNC_DIVISION_MAX_LENGTH = 16;
 
 export const DEFAULT_LFO: SynthLfoParams = deepFreeze(defaultsOf(SYNTH_LFO_FIELDS));
