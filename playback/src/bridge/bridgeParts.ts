@@ -95,6 +95,7 @@ export class BridgeParts {
       transport: options.transport,
       onDiagnostics: (diagnostics) => this.#hearDiagnostics(diagnostics),
       onHostRestarted: () => {
+        this.state.configuredSampleRate = null;
         this.effects.clear();
         this.planLag.reset();
       },

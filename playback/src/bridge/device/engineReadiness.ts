@@ -72,12 +72,14 @@ export class EngineReadiness {
   /** The engine may not be what it was told to be: the next start sets it up anew. */
   reportCommandBatchFailure(label: string, message: string | undefined): void {
     const { client, effects, options, state } = this.#parts;
+    const wasSetUp = state.configuredSampleRate !== null;
     state.configuredSampleRate = null;
     state.mustConfigure = true;
     client.clearCachedDiagnostics();
     effects.clear();
-    // A new host is on its way, or nobody needs this one any more.
-    if (isEngineRestartPending() || state.isDisposed) return;
+    // A new host is on its way, or nobody needs this one any more. And one that still starts refuses everything: it gets all
+    // of it as soon as it is set up.
+    if (isEngineRestartPending() || state.isDisposed || !wasSetUp) return;
     const reason = message ? `: ${message}` : "";
     options.onFatalError?.(new Error(`Native audio sidecar command batch failed (${label})${reason}`));
   }
