@@ -1,5 +1,7 @@
+import { getAppView } from "@corvane/page/appState";
 import { getSharedMultiTrackPlayer, SidecarPlaybackBridge } from "@corvane/playback/bridge";
 import { getPlaybackControls, transportStore } from "@corvane/playback/host";
+import { productPlaybackIdlePreload } from "@corvane/playback/player";
 import { SYNTH_FACTORY_PRESET_CATALOG } from "@corvane/sound-catalog";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { recordingCommands } from "../../recording/recordingCommands.ts";
@@ -92,6 +94,22 @@ it("plays on also when a take was being saved as the host ended", async () => {
   recordingStore.setState({ recordingStatus: "idle" });
   await vi.waitFor(() => expect(host()).not.toBe(before));
   await vi.waitFor(() => expect(host().last("set_transport")?.playing).toBe(true));
+});
+
+it("takes no start for a failure that another one has overtaken", async () => {
+  const { player } = await openStudio();
+  const tones = new Set<string | undefined>();
+  let isOvertaken = false;
+  const unsubscribe = transportStore.subscribe(({ playbackReadiness, audioEngineHealth }) => {
+    tones.add(audioEngineHealth?.tone);
+    if (isOvertaken || playbackReadiness !== "warming") return;
+    isOvertaken = true;
+    const { projectId } = getAppView();
+    queueMicrotask(() => void productPlaybackIdlePreload({ player, projectId }));
+  });
+  onTestFinished(unsubscribe);
+  expect(await getPlaybackControls()!.debug.recoverAudioEngine()).toBe(true);
+  expect([isOvertaken, tones.has("error"), state().playbackReadiness]).toEqual([true, false, "ready"]);
 });
 
 it("makes up for a tempo that a playing song couldn't take over", async () => {

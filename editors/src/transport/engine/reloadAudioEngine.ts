@@ -2,7 +2,12 @@ import { getAppView } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import type { MultiTrackPlayer } from "@corvane/playback/bridge";
 import { transportStore } from "@corvane/playback/host";
-import { hardResetPlaybackEngine, productPlaybackIdlePreload, takeIdlePreloadInFlight } from "@corvane/playback/player";
+import {
+  getIdlePreloadInFlight,
+  hardResetPlaybackEngine,
+  productPlaybackIdlePreload,
+  takeIdlePreloadInFlight,
+} from "@corvane/playback/player";
 import { stopRecordingAndWait } from "../../recording/recordingCommands.ts";
 import { recordingStore } from "../../recording/recordingSlice.ts";
 import { disposeTransportRuntimeThen } from "../commands/sharedTransport.ts";
@@ -44,6 +49,8 @@ async function reload(player: MultiTrackPlayer): Promise<boolean> {
       setAudioEngineHealth(null);
       setPlaybackReadiness("warming");
       await productPlaybackIdlePreload({ player, projectId });
+      // A project that has just been opened may have its own begun meanwhile, and only the last one tells how it went.
+      for (let latest = getIdlePreloadInFlight(); latest; latest = getIdlePreloadInFlight()) await latest;
       return transportStore.getState().playbackReadiness === "ready" && player.recoverAudioEngine();
     });
     if (isReady) {
