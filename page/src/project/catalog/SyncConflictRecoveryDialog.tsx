@@ -21,7 +21,7 @@ import { getProjectView } from "../read/selectors/projectView.ts";
 import { describeCloudMissing } from "../sync/coordinator/cloudMissing.ts";
 import { isCloudCopyLost, LOCAL_COPY_IS_NEWER } from "../sync/coordinator/newerLocalCopy.ts";
 import { getProjectSyncCoordinator } from "../sync/coordinator/projectSyncCoordinator.ts";
-import { describeChangedParts, type KnownParts, withoutTempoDetour } from "./conflictedWork.ts";
+import { describeChangedParts, type KnownParts, withoutMomentaryTempo } from "./conflictedWork.ts";
 import {
   type ConflictCopy,
   type ConflictRecoveryEvents,
@@ -163,7 +163,7 @@ function useConflictText(context: ConflictContext): string {
     getOpQueueStore()
       .listByProject(projectId, ["conflict"])
       .then((entries) => {
-        const ops = entries.flatMap((entry) => withoutTempoDetour(entry.ops));
+        const ops = entries.flatMap((entry) => withoutMomentaryTempo(entry.ops));
         if (isCurrent) setChanged(describeChangedParts(ops, knownParts(context.snapshot)));
       }, ignore);
     return () => {

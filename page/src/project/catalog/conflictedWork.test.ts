@@ -1,6 +1,6 @@
 import type { ProjectOperation } from "@corvane/project-ops";
 import { expect, it } from "vitest";
-import { describeChangedParts, withoutTempoDetour } from "./conflictedWork.ts";
+import { describeChangedParts, withoutMomentaryTempo } from "./conflictedWork.ts";
 
 const known = {
   tracks: new Map([
@@ -36,7 +36,7 @@ it.each<[string | null, ...ProjectOperation[]]>([
 
 it("names no setting for an undo that is at another tempo only for a moment", () => {
   const setTempo = (tempo: number): ProjectOperation => ({ type: "project.update", updates: { tempo } });
-  const undo = withoutTempoDetour([setTempo(90), move("Lift"), setTempo(120)]);
+  const undo = withoutMomentaryTempo([setTempo(90), move("Lift"), setTempo(120)]);
   expect(describeChangedParts(undo, known)).toBe("the clip “Lift” on “Rhodes”");
-  expect(withoutTempoDetour([setTempo(90)])).toHaveLength(1);
+  expect(withoutMomentaryTempo([setTempo(90)])).toHaveLength(1);
 });

@@ -26,7 +26,7 @@ export function describeChangedParts(ops: readonly ProjectOperation[], known: Kn
 }
 
 /** An undo or a recorded sound may need a slower tempo for a moment, to lie on other clips: that changes no setting. */
-export function withoutTempoDetour(ops: readonly ProjectOperation[]): readonly ProjectOperation[] {
+export function withoutMomentaryTempo(ops: readonly ProjectOperation[]): readonly ProjectOperation[] {
   const isTempoAlone = (op: ProjectOperation) =>
     op.type === "project.update" && Object.keys(op.updates).join() === "tempo";
   return ops.filter(isTempoAlone).length > 1 ? ops.filter((op) => !isTempoAlone(op)) : ops;
