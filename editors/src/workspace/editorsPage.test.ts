@@ -67,6 +67,29 @@ it("shares the height between the arrangement and what the panel shows", async (
   await choose("Clip");
 });
 
+it("keeps the piano roll as it was drawn while no clip is chosen", async () => {
+  const roll = page.getByTestId("studio-piano-roll");
+  const tools = page.getByRole("toolbar", { name: "Piano roll" });
+  await clip(SHOWN_CLIP).click();
+  await tools.waitFor();
+  const height = await heightOf(roll);
+  await page.evaluate(`{
+    const { clearRect } = CanvasRenderingContext2D.prototype;
+    globalThis.drawn = 0;
+    CanvasRenderingContext2D.prototype.clearRect = function (...area) {
+      globalThis.drawn += 1;
+      clearRect.apply(this, area);
+    };
+  }`);
+  await page.keyboard.press("Escape");
+  await page.getByText("No clip selected").waitFor();
+  expect(await tools.count()).toBe(0);
+  await page.evaluate("new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))");
+  expect([await heightOf(roll), await page.evaluate("drawn")]).toEqual([height, 0]);
+  await clip(SHOWN_CLIP).click();
+  await tools.waitFor();
+});
+
 it("can hide both, and brings them back by a right-click", async () => {
   await page.evaluate("probe.shell().toggleArrangementView()");
   await choose("Device");

@@ -12,7 +12,7 @@ import { trackStyle } from "@corvane/page/theme";
 import { useLatest } from "@corvane/page/ui";
 import { useContextMenuArea, useWorkspaceContextMenu } from "@corvane/page/ui/menu/contextMenu";
 import { isPlaybackStartIgnored, transportStore } from "@corvane/playback/host";
-import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import {
   COLLAPSED_VELOCITY_STRIP_HEIGHT,
   PIANO_KEY_COLUMN_WIDTH,
@@ -77,6 +77,8 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
 
   const content = useRollContent();
   const { trackId, clipWindow, isTrackView, notes, projectedNotes, timelineLength } = content;
+  const emptyKind = emptyStateOf(content, useTrackClipIds(trackId).length);
+  const isCovered = emptyKind === "no-clip";
   const canFold = activeClipHasNotes(content);
   const fold = useFoldedPitches(layout.foldEnabled && canFold, notes, content.recordingNotes);
   const viewport = useRollViewport({
@@ -87,6 +89,7 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
     displayedLength,
     noteZoom,
     foldedPitches: fold.pitches,
+    isCovered,
   });
 
   const { popup, showPopupMessage, hidePopupMessage } = usePopupMessage({
@@ -183,12 +186,81 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
       loopRegion.onLoopChangeCancel();
     },
   };
-  const emptyKind = emptyStateOf(content, useTrackClipIds(content.trackId).length);
   const revealKey = `${scrollX}|${scrollY}|${displayedBars}|${noteZoom}`;
+
+  const view = useUncovered(
+    isCovered,
+    size && frame && (
+      <>
+        <PianoRollStage
+          frame={frame}
+          height={size.height}
+          velocityLaneHeight={lane.height}
+          velocityLaneStyle={layout.velocityLaneStyle}
+          content={content}
+          ghosts={ghosts}
+          colors={colors}
+          quantization={quantization}
+          meter={timeSignature}
+          selectedKey={settings.selectedKey}
+          selectedScale={settings.selectedScale}
+          highlightsScale={layout.scaleHighlightingEnabled && emptyKind !== "no-clips"}
+          isEditing={isEditing}
+          selectedNoteIds={selected}
+          hoveredNote={hoveredNote}
+          gesture={gesture}
+          transforms={transforms}
+          marqueeRectStore={marqueeRectStore}
+          cursorPosition={cursorPosition}
+          loop={loopInClip(loop, clipWindow)}
+          loopHandlers={loopHandlers}
+          playbackStartPosition={playheadInClip(playbackStartPosition, clipWindow)}
+          isPlaybackStartIgnored={isPlaybackStartIgnored(playbackStartPosition, isLooping, loopStart, loopEnd)}
+          onToggleVelocityLane={onToggleVelocityLane}
+          corner={
+            <FoldToggle
+              isFolded={layout.foldEnabled && canFold}
+              canFold={canFold}
+              onToggle={() => layout.setFoldEnabled(!layout.foldEnabled)}
+            />
+          }
+        />
+        {(lane.height > 0 || lane.isResizing) && (
+          <div className="lane-edge" style={{ bottom: lane.height - 3 }} onPointerDown={lane.onPointerDown} />
+        )}
+        <div className="roll-controls" style={{ bottom: laneSpace }}>
+          <VerticalOverlayScrollbar
+            startInset={TIMELINE_HEADER_HEIGHT}
+            viewportSize={visibleHeight}
+            contentSize={rowsHeight(rowLayout)}
+            offset={scrollY}
+            onChange={setScrollY}
+            revealKey={revealKey}
+          />
+          <HorizontalOverlayScrollbar
+            leadingInset={PIANO_KEY_COLUMN_WIDTH}
+            viewportSize={displayedLength}
+            contentSize={Math.max(displayedLength, timelineLength)}
+            offset={scrollX}
+            onChange={scrollToBeat}
+            revealKey={revealKey}
+          />
+          <ZoomControl
+            surface="piano roll"
+            displayedBars={displayedBars}
+            verticalZoom={noteZoom}
+            onDisplayedBarsChange={showBars}
+            onVerticalZoomChange={zoomNotes}
+            onReset={resetZoom}
+          />
+        </div>
+      </>
+    ),
+  );
 
   return (
     <div className="piano-roll" style={trackStyle(colorIndex)}>
-      {layout.inspectorVisible && emptyKind !== "no-clip" && (
+      {layout.inspectorVisible && !isCovered && (
         <MidiClipInspector
           selectedNotes={selectedNotes}
           noteCount={projectedNotes.length}
@@ -203,6 +275,7 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
         className="roll-surface"
         data-testid="studio-piano-roll"
         data-gesture={gesture.kind}
+        data-covered={isCovered}
         data-editor-keys=""
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys edit notes from here.
         tabIndex={0}
@@ -217,87 +290,29 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
         }}
         {...handlers}
       >
-        {size && frame && (
-          <>
-            <PianoRollStage
-              frame={frame}
-              height={size.height}
-              velocityLaneHeight={lane.height}
-              velocityLaneStyle={layout.velocityLaneStyle}
-              content={content}
-              ghosts={ghosts}
-              colors={colors}
-              quantization={quantization}
-              meter={timeSignature}
-              selectedKey={settings.selectedKey}
-              selectedScale={settings.selectedScale}
-              highlightsScale={layout.scaleHighlightingEnabled && emptyKind !== "no-clips"}
-              isEditing={isEditing}
-              selectedNoteIds={selected}
-              hoveredNote={hoveredNote}
-              gesture={gesture}
-              transforms={transforms}
-              marqueeRectStore={marqueeRectStore}
-              cursorPosition={cursorPosition}
-              loop={loopInClip(loop, clipWindow)}
-              loopHandlers={loopHandlers}
-              playbackStartPosition={playheadInClip(playbackStartPosition, clipWindow)}
-              isPlaybackStartIgnored={isPlaybackStartIgnored(playbackStartPosition, isLooping, loopStart, loopEnd)}
-              onToggleVelocityLane={onToggleVelocityLane}
-              corner={
-                <FoldToggle
-                  isFolded={layout.foldEnabled && canFold}
-                  canFold={canFold}
-                  onToggle={() => layout.setFoldEnabled(!layout.foldEnabled)}
-                />
-              }
-            />
-            {(lane.height > 0 || lane.isResizing) && (
-              <div className="lane-edge" style={{ bottom: lane.height - 3 }} onPointerDown={lane.onPointerDown} />
-            )}
-            {emptyKind && !(isDrawable(emptyKind) && settings.pianoRollTool === "pencil") && (
-              <PianoRollEmptyState
-                kind={emptyKind}
-                velocityLaneHeight={laneSpace}
-                onPickPencil={
-                  isEditing && settings.pianoRollTool !== "pencil"
-                    ? () => changeSettings({ pianoRollTool: "pencil" })
-                    : undefined
-                }
-              />
-            )}
-            <div className="roll-controls" style={{ bottom: laneSpace }}>
-              <VerticalOverlayScrollbar
-                startInset={TIMELINE_HEADER_HEIGHT}
-                viewportSize={visibleHeight}
-                contentSize={rowsHeight(rowLayout)}
-                offset={scrollY}
-                onChange={setScrollY}
-                revealKey={revealKey}
-              />
-              <HorizontalOverlayScrollbar
-                leadingInset={PIANO_KEY_COLUMN_WIDTH}
-                viewportSize={displayedLength}
-                contentSize={Math.max(displayedLength, timelineLength)}
-                offset={scrollX}
-                onChange={scrollToBeat}
-                revealKey={revealKey}
-              />
-              <ZoomControl
-                surface="piano roll"
-                displayedBars={displayedBars}
-                verticalZoom={noteZoom}
-                onDisplayedBarsChange={showBars}
-                onVerticalZoomChange={zoomNotes}
-                onReset={resetZoom}
-              />
-            </div>
-          </>
+        {view}
+        {size && emptyKind && !(isDrawable(emptyKind) && settings.pianoRollTool === "pencil") && (
+          <PianoRollEmptyState
+            kind={emptyKind}
+            velocityLaneHeight={laneSpace}
+            onPickPencil={
+              isEditing && settings.pianoRollTool !== "pencil"
+                ? () => changeSettings({ pianoRollTool: "pencil" })
+                : undefined
+            }
+          />
         )}
       </div>
       <PopupMessage {...popup} onClose={hidePopupMessage} />
     </div>
   );
+}
+
+/** What can't be seen stays as it was last shown, without being rendered or drawn. */
+function useUncovered(isCovered: boolean, view: ReactNode): ReactNode {
+  const shown = useRef(view);
+  if (!isCovered || !shown.current) shown.current = view;
+  return shown.current;
 }
 
 function useLoopAndStart() {

@@ -50,8 +50,7 @@ function NoteTools({ trackId, data }: NoteToolsProps) {
   const isWholeTrack = compositionStore(isWholeTrackShown);
   const hasClip = selectionStore.use.activeClipId() !== null;
   const hasClips = useTrackClipIds(trackId).length > 0;
-  if (hasClips && !hasClip && !isWholeTrack) return null;
-  return <PianoRollToolbar {...state} data={data} />;
+  return <PianoRollToolbar {...state} data={data} isHidden={hasClips && !hasClip && !isWholeTrack} />;
 }
 
 const isWholeTrackShown = ({ activeCompositionSettings }: ReturnType<typeof compositionStore.getState>): boolean =>

@@ -27,6 +27,8 @@ interface RollViewportOptions {
   readonly displayedLength: number;
   readonly noteZoom: number;
   readonly foldedPitches: readonly number[] | null;
+  /** Nothing of it can be seen: it stays where it is, and the clip that comes back is found there. */
+  readonly isCovered: boolean;
 }
 
 export interface RollViewport extends RollScroll {
@@ -47,7 +49,7 @@ const FIRST_PADS = 16;
 
 /** Where the view is scrolled to: by hand, by the playhead, or back to where this clip was left. */
 export function useRollViewport(options: RollViewportOptions): RollViewport {
-  const { content, size, velocityLaneHeight, displayedLength, noteZoom, foldedPitches } = options;
+  const { content, size, velocityLaneHeight, displayedLength, noteZoom, foldedPitches, isCovered } = options;
   const { timelineLength, clipWindow, projectedNotes } = content;
   const [scroll, setScroll] = useState<RollScroll>({ scrollX: 0, scrollY: 0 });
   const latestScroll = useRef(scroll);
@@ -76,7 +78,9 @@ export function useRollViewport(options: RollViewportOptions): RollViewport {
     () => notesToOpenAt(projectedNotes.length > 0 ? projectedNotes : pads, clipWindow, displayedLength),
     [projectedNotes, pads, clipWindow, displayedLength],
   );
-  useLayoutEffect(() => keeper.show(target, size && context, centred), [keeper, target, size, context, centred]);
+  useLayoutEffect(() => {
+    if (!isCovered) keeper.show(target, size && context, centred);
+  }, [keeper, target, size, context, centred, isCovered]);
   useFocusRequest(content, keeper.focus);
 
   const isFollowing = transportStore((state) => state.followPlayback && state.isPlaying);

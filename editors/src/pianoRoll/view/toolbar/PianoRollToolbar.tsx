@@ -19,13 +19,15 @@ export interface PianoRollToolbarData {
 
 interface PianoRollToolbarProps extends PianoRollToolbarState {
   readonly data: PianoRollToolbarData | null;
+  /** It keeps its place: otherwise the piano roll would be measured and drawn twice whenever a clip comes or goes. */
+  readonly isHidden?: boolean;
 }
 
 /** From which width on something has room, in pixels. */
 const ROOM = { history: 620, quantize: 520, summary: 800 };
 
 export function PianoRollToolbar(props: PianoRollToolbarProps) {
-  const { data, quantization, activeTool, onToolChange, isInspectorVisible } = props;
+  const { data, isHidden, quantization, activeTool, onToolChange, isInspectorVisible } = props;
   const bar = useRef<HTMLDivElement>(null);
   const width = useMeasuredSize(bar)?.width ?? Number.POSITIVE_INFINITY;
   const inspectorTitle = `${isInspectorVisible ? "Hide" : "Show"} note inspector`;
@@ -45,7 +47,7 @@ export function PianoRollToolbar(props: PianoRollToolbarProps) {
     </Button>
   );
   return (
-    <div ref={bar} role="toolbar" aria-label="Piano roll" className="roll-tools">
+    <div ref={bar} role="toolbar" aria-label="Piano roll" className="roll-tools" data-hidden={isHidden}>
       <IconButton
         icon="sliders-horizontal"
         size="toolbar"
