@@ -33,10 +33,11 @@ export function planTracks(
   { defaults, mayNumberNames }: TrackOptions,
 ): Wanted<TrackRecord> {
   const present = indexById(live.tracks);
+  const touched = live.tracks.filter(({ id }) => from.tracks[id] || to.tracks[id]);
   const returning: TrackRecord[] = [];
   const wanted = planEntities<TrackRecord>(
     {
-      live: live.tracks.map(readTrack),
+      live: touched.map(readTrack),
       from: Object.values(from.tracks).map(readTrack),
       to: Object.values(to.tracks).map(readTrack),
       isAsRecorded: (current, recorded) => {
@@ -59,6 +60,7 @@ export function planTracks(
     tally,
   );
 
+  if (returning.length === 0) return wanted;
   const standing = live.tracks.filter(({ id }) => wanted.get(id) !== null);
   const names = new Set(standing.map((track) => trackNameKey(wanted.get(track.id) ?? track)));
   for (const track of returning) {
