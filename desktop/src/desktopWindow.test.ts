@@ -65,6 +65,25 @@ describe("a window and the end of things", () => {
     await studio.quit();
   });
 
+  it("makes only those menus anew that have changed", async () => {
+    const studio = await startStudio("<h1>Studio</h1>");
+    const show = (undo: string) =>
+      studio.desktop.menu.set([
+        { label: "View", submenu: [{ label: "Zoom" }] },
+        { label: "Edit", submenu: [{ label: undo }] },
+      ]);
+    const texts = "[...top.document.querySelectorAll('#menu-bar .menu')].map(({ textContent }) => textContent)";
+    show("Undo");
+    await vi.waitFor(async () => expect(await studio.evaluate(texts)).toEqual(["ViewZoom", "EditUndo"]));
+    await studio.evaluate("void (window.made = [...top.document.querySelectorAll('#menu-bar .menu')])");
+    show("Redo");
+    await vi.waitFor(async () => expect(await studio.evaluate(texts)).toEqual(["ViewZoom", "EditRedo"]));
+    expect(await studio.evaluate("made.map(({ isConnected }) => isConnected)")).toEqual([true, false]);
+    studio.desktop.menu.set([{ label: "Help", submenu: [{ label: "About" }] }]);
+    await vi.waitFor(async () => expect(await studio.evaluate(texts)).toEqual(["HelpAbout"]));
+    await studio.quit();
+  });
+
   it("leaves full screen for what it was before, also when it was minimized meanwhile", () => {
     const bounds = { x: 0, y: 0, width: 900, height: 600 };
     const options: WindowOptions = {

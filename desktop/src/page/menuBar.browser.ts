@@ -16,6 +16,8 @@ export function createMenuBar(choose: (line: MenuLine, viaAccelerator: boolean) 
   bar.setAttribute("role", "menubar");
   document.body.prepend(bar);
   let all: MenuLine[] = [];
+  /** What each menu was made from. */
+  const made: string[] = [];
   let giveFocusBack = () => {};
   const takeFocus = () => {
     if (!bar.contains(document.activeElement)) giveFocusBack = holdPageFocus();
@@ -89,7 +91,18 @@ export function createMenuBar(choose: (line: MenuLine, viaAccelerator: boolean) 
       // The page may report a new state while somebody reads the menu.
       const open = [...bar.querySelectorAll("[aria-expanded=true]")].map(nameOf);
       const focused = bar.contains(document.activeElement) ? nameOf(document.activeElement!) : null;
-      bar.replaceChildren(...lines.map(buttonFor));
+      // Each edit changes an entry or two, and to make all menus anew would hold up the page.
+      for (const [place, line] of lines.entries()) {
+        const text = JSON.stringify(line);
+        if (made[place] === text) continue;
+        made[place] = text;
+        const former = bar.children[place];
+        if (former) former.replaceWith(buttonFor(line));
+        else bar.append(buttonFor(line));
+      }
+      while (bar.children.length > lines.length) bar.lastElementChild!.remove();
+      made.length = lines.length;
+      if (open.length === 0 && focused === null) return;
       for (const button of bar.querySelectorAll("button")) {
         if (open.includes(nameOf(button))) button.setAttribute("aria-expanded", "true");
         if (nameOf(button) === focused) button.focus();
