@@ -123,14 +123,18 @@ function withoutNeedlessDeletions(
 
 /** Each change of a clip expects the version that the one before it leaves. */
 function guardClipOps(operations: readonly ProjectOperation[], clips: readonly ClipRecord[]): ProjectOperation[] {
-  const versions = new Map(clips.map(({ id, version }) => [id, version]));
+  const guardedIds = new Set(operations.map((op) => (isGuarded(op) ? op.clipId : null)));
+  const guarded = clips.filter(({ id }) => guardedIds.has(id));
+  const versions = new Map(guarded.map(({ id, version }) => [id, version]));
   return operations.map((operation) => {
     // Sounds get another length by it, and so another version.
     if (operation.type === "project.update" && operation.updates.tempo !== undefined) versions.clear();
-    if (operation.type !== "clip.update" && operation.type !== "clip.delete") return operation;
+    if (!isGuarded(operation)) return operation;
     const version = versions.get(operation.clipId);
     if (version === undefined) return operation;
     versions.set(operation.clipId, nextEntityVersion(version));
     return withGuardVersion(operation, version);
   });
 }
+
+const isGuarded = (operation: ProjectOperation) => operation.type === "clip.update" || operation.type === "clip.delete";

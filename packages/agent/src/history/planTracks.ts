@@ -1,6 +1,5 @@
 import {
   type DeviceIdentity,
-  indexById,
   normalizeDisplayName,
   playedInstrument,
   readEffects,
@@ -15,6 +14,7 @@ import { restoreEffects } from "./restoreEffects.ts";
 import { threeWay } from "./threeWay.ts";
 
 const PLAIN_GROUPS = TRACK_GROUPS.filter(({ isDeep }) => !isDeep);
+const PLACE_GROUPS = TRACK_GROUPS.filter(({ fields }) => fields.includes("orderIndex"));
 
 /** How a track is readied for recording is no work that deleting it would lose, and makes no step of its own. */
 const RECORDING_FIELDS: readonly string[] = ["recordArmed", "monitorEnabled", "automationMode"];
@@ -32,24 +32,23 @@ export function planTracks(
   { live, from, to, tally }: RestoreStep,
   { defaults, mayNumberNames }: TrackOptions,
 ): Wanted<TrackRecord> {
-  const present = indexById(live.tracks);
-  const touched = live.tracks.filter(({ id }) => from.tracks[id] || to.tracks[id]);
+  const present = new Set(live.tracks.map(({ id }) => id));
   const returning: TrackRecord[] = [];
   const wanted = planEntities<TrackRecord>(
     {
-      live: touched.map(readTrack),
-      from: Object.values(from.tracks).map(readTrack),
-      to: Object.values(to.tracks).map(readTrack),
+      live: live.tracks,
+      from: Object.values(from.tracks),
+      to: Object.values(to.tracks),
       isAsRecorded: (current, recorded) => {
         const wasMoved = !present.has(current.id) && current.version !== recorded.version;
-        return unchangedSince(current, recorded, wasMoved ? WORK_GROUPS : PLACELESS_GROUPS);
+        return unchangedSince(readTrack(current), readTrack(recorded), wasMoved ? WORK_GROUPS : PLACELESS_GROUPS);
       },
-      merge: (current, expected, target) => {
-        const step = besideOthersSound(current, [expected, target], tally);
+      merge: (stored, earlier, later) => {
+        if (hasOnlyMoved(earlier, later)) return threeWay(stored, earlier, later, PLACE_GROUPS, tally, defaults);
+        const current = readTrack(stored);
+        const step = besideOthersSound(current, [readTrack(earlier), readTrack(later)], tally);
         const merged = threeWay(current, ...step, PLAIN_GROUPS, tally, defaults);
-        const stored = present.get(current.id)!;
-        const [earlier, later] = [from.tracks[current.id], to.tracks[current.id]];
-        const effects = restoreEffects(stored.effects, earlier?.effects, later?.effects, tally);
+        const effects = restoreEffects(stored.effects, earlier.effects, later.effects, tally);
         return { ...merged, ...storedInstrument(merged, stored), effects };
       },
       recreate: ({ id }) => {
@@ -77,6 +76,10 @@ export function planTracks(
 function readTrack(track: TrackRecord): TrackRecord {
   return { ...withTrackDefaults(track), ...playedInstrument(track), effects: readEffects(track.effects) };
 }
+
+/** As all tracks below one that is made or deleted. */
+const hasOnlyMoved = (earlier: TrackRecord, later: TrackRecord): boolean =>
+  valuesEqual({ ...earlier, version: 0, orderIndex: 0 }, { ...later, version: 0, orderIndex: 0 });
 
 /** A track without an instrument gets none where it keeps playing what it does. */
 function storedInstrument({ instrumentId, presetId, deviceKind }: TrackRecord, present: TrackRecord): DeviceIdentity {
