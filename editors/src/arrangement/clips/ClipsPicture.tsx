@@ -3,6 +3,7 @@ import { getActiveTimeSignature, useAppViewSelector } from "@corvane/page/projec
 import type { ThemeBase } from "@corvane/page/theme";
 import type { ClipRecord } from "@corvane/project-ops";
 import { memo } from "react";
+import { isAudioContentClip } from "../../pianoRoll/model/selection/clipThumbnailNotes.ts";
 import { useAppliedThemeId } from "../../timeline/colors/useThemeColors.ts";
 import { CLIP_TITLE_HEIGHT, LOWEST_BODY, NARROWEST_LABEL, useNoteColor } from "./ClipBody.tsx";
 import { clipAppearance } from "./clipAppearance.ts";
@@ -110,9 +111,12 @@ function platePath({ x, text }: { readonly x: number; readonly text: string }, f
 }
 
 function isSamePicture({ clips: one, ...before }: ClipsPictureProps, { clips: other, ...after }: ClipsPictureProps) {
+  // Notes lie in beats: only sounds look different at another tempo.
+  const isAlike = (name: keyof typeof before) =>
+    before[name] === after[name] || (name === "tempoBpm" && !other.some(isAudioContentClip));
   return (
     one.length === other.length &&
     one.every((clip, index) => isDrawnAlike(clip, other[index]!)) &&
-    (Object.keys(before) as (keyof typeof before)[]).every((name) => before[name] === after[name])
+    (Object.keys(before) as (keyof typeof before)[]).every(isAlike)
   );
 }

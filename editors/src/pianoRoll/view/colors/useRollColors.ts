@@ -28,6 +28,7 @@ export function useRollColors(colorIndex: number): RollColors {
   const themeId = useAppliedThemeId();
   const palette = useThemeColors(readPianoRollPalette);
   const keys = useThemeColors(readPianoKeyColors);
+  const fonts = useThemeColors(readFonts);
   return useMemo(() => {
     const notes = noteColorsOf(palette, colorIndex);
     return {
@@ -37,11 +38,13 @@ export function useRollColors(colorIndex: number): RollColors {
       // On paper the pale colours need some ink.
       pigment: themeId === "paper" ? mixRgb(notes.ink, notes.track, 0.75) : notes.track,
       isHighContrast: themeId.startsWith("high-contrast"),
-      barFont: canvasFont(12),
-      beatFont: canvasFont(10),
+      ...fonts,
     };
-  }, [themeId, palette, keys, colorIndex]);
+  }, [themeId, palette, keys, fonts, colorIndex]);
 }
+
+/** Not for each track: to read them, the browser has to work out all styles that an edit has changed. */
+const readFonts = () => ({ barFont: canvasFont(12), beatFont: canvasFont(10) });
 
 export function noteColorsOf(palette: PianoRollPalette, colorIndex: number): NoteColors {
   const track = getTrackColor(colorIndex);
