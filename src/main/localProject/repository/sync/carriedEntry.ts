@@ -57,7 +57,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
       keptLanes: kept.lanes.filter(({ id }) => !goneIds.has(id)),
       keptEffects: kept.effects,
       goneLanes: instruments.goneLanes,
-      ownTracks: [],
+      ownTracks: instruments.ownTracks,
     },
   };
 }

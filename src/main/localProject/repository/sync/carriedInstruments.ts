@@ -1,9 +1,12 @@
+import { randomUUID } from "node:crypto";
 import type { SavedEntity } from "@corvane/agent";
 import {
+  buildTrackCreateOps,
   carryChange,
   deviceChangeOrphansAutomationTarget,
   type EngineProjectSnapshot,
   findTrack,
+  firstAvailableDisplayName,
   guardOf,
   hasSameSound,
   isSameDevice,
@@ -12,6 +15,7 @@ import {
   playedInstrument,
   playsSame,
   type TrackRecord,
+  trackNames,
   withMacros,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
@@ -41,6 +45,8 @@ interface WithCarriedInstruments {
   readonly isSoundLost: boolean;
   /** What others have automated of an instrument that was replaced here, each under its track's name. */
   readonly goneLanes: readonly SavedEntity[];
+  /** Made for a sample that was put here into an instrument in whose place others have put one of theirs. */
+  readonly ownTracks: readonly SavedEntity[];
 }
 
 /**
@@ -56,9 +62,10 @@ export function carryInstrumentsOver(
 ): WithCarriedInstruments {
   const trackIds = new Set(ops.flatMap((op) => (isOfInstrument(op) ? op.trackId : [])));
   const receipt = trackIds.size > 0 ? readLocalMutationReceipt(metadata) : null;
-  if (!receipt) return { ...withoutOrphanedLanes(live, ops), isSoundLost: false };
+  if (!receipt) return { ...withoutOrphanedLanes(live, ops), isSoundLost: false, ownTracks: [] };
   const { beforeSnapshots, afterSnapshots } = receipt.revert;
   const carried = new Map<string, readonly ProjectOperation[]>();
+  const ownTracks: SavedEntity[] = [];
   let isSoundLost = false;
   for (const id of trackIds) {
     const [earlier, mine, theirs] = [beforeSnapshots.tracks[id], afterSnapshots.tracks[id], findTrack(live, id)];
@@ -83,9 +90,20 @@ export function carryInstrumentsOver(
         : isSameDevice(seen, mine) && !hasNewSample(known, seen);
       const sound = withMacros(mine.instrumentSource, macros);
       carried.set(id, isTakenBack ? [leaveTrack(id)] : [setDevice(mine), setSound(id, sound)]);
+      const areBothFilled = isFilled && hasNewSample(earlier, theirs) && hasNewSample(mine, theirs);
+      if (isTakenBack || !areBothFilled) continue;
+      const own = trackOfItsOwn(live, { ...mine, instrumentSource: sound });
+      carried.set(id, buildTrackCreateOps(own));
+      ownTracks.push({ id: own.id, name: own.name });
     }
   }
-  return { ...withoutOrphanedLanes(live, withInstruments(ops, carried)), isSoundLost };
+  return { ...withoutOrphanedLanes(live, withInstruments(ops, carried)), isSoundLost, ownTracks };
+}
+
+function trackOfItsOwn(live: EngineProjectSnapshot, track: TrackRecord): TrackRecord {
+  const name = firstAvailableDisplayName(track.name, trackNames(live));
+  const orderIndex = (track.orderIndex ?? 0) + 1;
+  return { ...track, id: randomUUID(), name, orderIndex, recordArmed: false, monitorEnabled: false };
 }
 
 /** Whether a version of the track stands with what is done to its instrument: then a later one refuses that. */

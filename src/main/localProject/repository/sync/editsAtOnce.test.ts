@@ -3,10 +3,11 @@ import {
   type AutomationLaneRecord,
   confirmedRevision,
   discoverProjectAssets,
+  discoverTrackInstrumentAssets,
   type ProjectOperation,
   type TrackRecord,
 } from "@corvane/project-ops";
-import { pickDefined } from "@corvane/sound-catalog";
+import { type ProjectAssetReference, pickDefined } from "@corvane/sound-catalog";
 import { describe, expect, it } from "vitest";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { insertTestAsset } from "../../testing/assets.ts";
@@ -411,11 +412,10 @@ describe("an instrument that one device replaces", () => {
   });
 
   const sample = testAsset(75);
-  const fill: ProjectOperation = {
-    type: "track.update",
-    trackId,
-    updates: { instrumentSource: playingSample(sample) },
+  const fillWith = (asset: ProjectAssetReference): ProjectOperation => {
+    return { type: "track.update", trackId, updates: { instrumentSource: playingSample(asset) } };
   };
+  const fill = fillWith(sample);
   /** Insisting on versions, as the agent and generated sounds do. */
   const insist = (store: LocalProjectStore, ...ops: ProjectOperation[]) =>
     applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "here", ops });
@@ -434,6 +434,26 @@ describe("an instrument that one device replaces", () => {
     expect(samplesOf(store)).toEqual([sample]);
   });
 
+  it("goes on on a track of its own when both devices have put a sample into theirs", () => {
+    const store = openSynth();
+    insertTestAsset(store, sample.assetId, { content_hash: sample.contentHash });
+    insist(store, fill);
+    const other = testAsset(76);
+    const { ownTracks: [own] = [] } = catchUp(store, chooseSine, fillWith(other));
+    const played = () =>
+      present(store).tracks.map(({ id, instrumentId, instrumentSource }) => {
+        return [id, instrumentId, ...discoverTrackInstrumentAssets(id, instrumentSource).map(({ asset }) => asset)];
+      });
+    const both = [
+      [trackId, "Sine Wave", other],
+      [own?.id, "Saw Wave", sample],
+    ];
+    expect([own?.name, played()]).toEqual(["Track 2", both]);
+    expect(catchUp(store, { type: "project.update", updates: { tempo: 90 } })).not.toHaveProperty("ownTracks");
+    catchUp(store, { type: "track.update", trackId, updates: { name: "Theirs" } });
+    expect(played()).toEqual(both);
+  });
+
   it("gets nothing that was turned at the other one, whatever versions that insists on", () => {
     const store = openSynth();
     insist(store, turn);
@@ -441,11 +461,20 @@ describe("an instrument that one device replaces", () => {
     expect(present(store).tracks[0]?.instrumentSource ?? {}).toEqual({});
   });
 
-  it("brings its track back when a sample was put into it here and the track was deleted there", () => {
+  const deleteTrack: ProjectOperation = { type: "track.delete", trackId };
+  it.each([
+    [
+      "brings its track back when a sample was put into it here and the track deleted there",
+      fill,
+      deleteTrack,
+      "returned",
+    ],
+    ["keeps its track when that was deleted here and a sample put into it there", deleteTrack, fill, "kept"],
+  ])("%s", (_, here, there, outcome) => {
     const store = openSynth();
     insertTestAsset(store, sample.assetId, { content_hash: sample.contentHash });
-    insist(store, fill);
-    expect(catchUp(store, { type: "track.delete", trackId })).toMatchObject({ returnedTracks: [{ id: trackId }] });
+    insist(store, here);
+    expect(catchUp(store, there)).toMatchObject({ [`${outcome}Tracks`]: [{ id: trackId }] });
     expect(samplesOf(store)).toEqual([sample]);
   });
 

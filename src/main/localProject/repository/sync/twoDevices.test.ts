@@ -211,7 +211,7 @@ function turnKnob({ tracks }: EngineProjectSnapshot, which: number): ProjectOper
 
 let hasSample = false;
 
-/** As a generated sound comes: with all that the synthesizer plays. Only one: of two, the later one's instrument stays. */
+/** As a generated sound comes: with all that the synthesizer plays. Only one: in the same oscillator, the later of two stays. */
 function playSample({ tracks }: EngineProjectSnapshot): ProjectOperation[] {
   const track = tracks.find(({ instrumentId }) => SYNTHS.includes(instrumentId ?? ""));
   if (!track || hasSample) return [];
