@@ -117,14 +117,20 @@ function laneItems(
 
 function openClipView(clipId: string): void {
   const shell = shellStore.getState();
+  batchAppViewUpdates(() => {
+    chooseClip(clipId);
+    shell.setWorkspaceFocusTarget("piano-roll");
+    shell.setSelectedContextArea("piano-roll");
+    shell.showDetailView("clip");
+  });
+}
+
+function chooseClip(clipId: string): void {
   leaveClipGroupFor(clipId);
   batchAppViewUpdates(() => {
     const clip = getAppView().entities.clips.get(clipId);
     if (clip) selectTrack(clip.trackId);
     selectionStore.getState().switchClip(clipId);
-    shell.setWorkspaceFocusTarget("piano-roll");
-    shell.setSelectedContextArea("piano-roll");
-    shell.showDetailView("clip");
   });
 }
 
@@ -139,5 +145,8 @@ async function renameClip(clip: ClipRecord, { clips }: ClipMenuContext): Promise
     validate: (wanted) =>
       checkDisplayNameAvailable(wanted, otherNames).ok ? null : `This track already has a clip named "${wanted}".`,
   });
-  if (name !== null) await applyClipUpdate(clip.id, { name });
+  if (name === null) return;
+  // The cursor goes there, and so do the next keys.
+  chooseClip(clip.id);
+  await applyClipUpdate(clip.id, { name });
 }

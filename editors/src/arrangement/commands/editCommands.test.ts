@@ -13,6 +13,7 @@ import {
 import { applyClipUpdate, redoLastChange, undoLastChange } from "@corvane/page/project/edit";
 import { getProjectView, selectTrack } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
+import { renamePromptHost } from "@corvane/page/ui";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import { installNoteEditHistoryRefocus } from "../../pianoRoll/commands/refocusAfterHistory.ts";
 import { editingSlice } from "../../pianoRoll/model/selection/editingSlice.ts";
@@ -179,6 +180,32 @@ test("clips that are picked together are edited together, each time as one step 
   expect(places()).toEqual(before);
 });
 
+function chooseFromMenu(clipId: string, wanted: string) {
+  const [menu] = clipContextMenuSections({
+    payload: { clipId },
+    cursor: null,
+    selectedTrackId: null,
+    clips: getProjectView().clips,
+    hasClipboard: false,
+    warn: (error) => expect.fail(String(error)),
+    createClipAt: () => {},
+  });
+  menu?.items.find(({ label }) => label === wanted)?.onSelect?.();
+}
+
+test("a clip that was renamed from its menu is the one that the next keys mean", async () => {
+  projectNumber += 1;
+  const clips = [testClip(11, 1), testClip(12, 2)];
+  await openProject(testProject(testId(projectNumber), [testTrack(1), testTrack(2)], clips));
+  selectionStore.getState().switchClip(testId(11));
+  const unbind = renamePromptHost.bind({ request: async () => "Hook" });
+  chooseFromMenu(testId(12), "Rename clip");
+  await expect.poll(() => getProjectView().clips.get(testId(12))?.name).toBe("Hook");
+  unbind();
+  await run("edit.delete");
+  expect([11, 12].map((id) => getProjectView().clips.has(testId(id)))).toEqual([true, false]);
+});
+
 test("a clip that is opened from its menu after the copies of several were deleted is alone", async () => {
   projectNumber += 1;
   const clips = [testClip(11, 1), testClip(12, 2)];
@@ -186,16 +213,7 @@ test("a clip that is opened from its menu after the copies of several were delet
   selectionStore.getState().switchClip(testId(11));
   toggleInClipGroup(testId(12));
   const openFromMenu = (clipId: string) => {
-    const [menu] = clipContextMenuSections({
-      payload: { clipId },
-      cursor: null,
-      selectedTrackId: null,
-      clips: getProjectView().clips,
-      hasClipboard: false,
-      warn: (error) => expect.fail(String(error)),
-      createClipAt: () => {},
-    });
-    menu?.items.find(({ label }) => label === "Open clip view")?.onSelect?.();
+    chooseFromMenu(clipId, "Open clip view");
     shellStore.getState().setSelectedContextArea("arrangement");
   };
   // One that is picked already stays so, with the others.

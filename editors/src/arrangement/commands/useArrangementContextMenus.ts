@@ -1,4 +1,5 @@
 import { getAppView, selectionStore } from "@corvane/page/appState";
+import { resolveGestureTrackIds } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
 import {
   type ContextMenuArea,
@@ -61,6 +62,13 @@ export function useArrangementContextMenus(
   );
   return {
     handleArrangementContextMenu: useCallback((event, payload) => openAt("arrangement", event, payload), [openAt]),
-    handleTracksContextMenu: useCallback((event, trackId) => openAt("tracks", event, trackId), [openAt]),
+    handleTracksContextMenu: useCallback(
+      (event, trackId) => {
+        // As with the track's other menu, the next keys are meant for it.
+        if (trackId) resolveGestureTrackIds(trackId);
+        openAt("tracks", event, trackId);
+      },
+      [openAt],
+    ),
   };
 }

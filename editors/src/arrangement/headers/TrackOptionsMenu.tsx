@@ -1,4 +1,5 @@
 import { setTrackColor } from "@corvane/page/project/edit";
+import { resolveGestureTrackIds } from "@corvane/page/project/read";
 import { TRACK_PALETTE_SIZE, wrapPaletteIndex } from "@corvane/page/theme";
 import {
   formatCommandShortcut,
@@ -35,6 +36,11 @@ export function TrackOptionsMenu({ track, onRename }: TrackOptionsMenuProps) {
   }
   useReturnFocus(isOpen, panelRef);
   useDismissOnOutsidePress(isOpen, close, [triggerRef, panelRef]);
+  function open() {
+    // The focus comes back here: what a key does next is meant for this track, too.
+    resolveGestureTrackIds(trackId);
+    setOpen(true);
+  }
   const choose = (action: () => void) => () => {
     close();
     action();
@@ -50,7 +56,7 @@ export function TrackOptionsMenu({ track, onRename }: TrackOptionsMenuProps) {
         title="Track options"
         aria-haspopup="menu"
         aria-expanded={isOpen}
-        onClick={() => (isOpen ? close() : setOpen(true))}
+        onClick={() => (isOpen ? close() : open())}
       />
       {isOpen && (
         <ThemedPortal>

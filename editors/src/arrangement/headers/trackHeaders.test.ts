@@ -131,6 +131,7 @@ describe("the menus of a track", () => {
   };
 
   test("rename a track in its header; a name that is taken keeps the field open", async () => {
+    await header(DRUMS).getByRole("button", { name: "Drums", exact: true }).click();
     await openOptions(BASS);
     await menuItem("Rename track").click();
     const field = header(BASS).getByRole("textbox");
@@ -142,6 +143,8 @@ describe("the menus of a track", () => {
     await field.waitFor({ state: "detached" });
     await expect.poll(() => trackField(BASS, "name")).toBe("Deep bass");
     expect(await notices()).toHaveLength(1);
+    // The next key is meant for this track.
+    expect(await selected()).toEqual([BASS]);
   });
 
   test("colour a track", async () => {
