@@ -1,7 +1,7 @@
 // What is done to a clip is done to all that are picked with it, as one step to undo.
 
 import { batchAppViewUpdates, type CopiedClip, getAppView, selectionStore } from "@corvane/page/appState";
-import { requireAcceptedChange, submitPlannedProjectMutation } from "@corvane/page/project/core";
+import { requireAcceptedChange, submitPlannedProjectMutation, submitProjectOps } from "@corvane/page/project/core";
 import {
   cutClip,
   deleteClip,
@@ -12,9 +12,10 @@ import {
   type PastePlace,
   pasteClip,
   rememberOpenBefore,
+  reopenInsteadOf,
   startOfClips,
 } from "@corvane/page/project/edit";
-import { getActiveTimeSignature, getProjectView, selectTrack } from "@corvane/page/project/read";
+import { getActiveTimeSignature, getProjectView, listProjectClips, selectTrack } from "@corvane/page/project/read";
 import type { ClipRecord } from "@corvane/project-ops";
 import { clipsPickedWith, pickCopies } from "./clipGroup.ts";
 import { type ClipCopy, planClipCopies } from "./planClipCopies.ts";
@@ -124,22 +125,17 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
   );
 }
 
-/** Opens the first copy and picks all. */
+/** Opens the first copy and picks all, at once: whoever presses the key again goes on from them. */
 async function placeCopies(copies: readonly ClipCopy[]): Promise<void> {
   const openBefore = getAppView();
   const { projectId, activeCompositionSettings } = openBefore;
-  const { outcome } = await submitPlannedProjectMutation(
-    projectId,
-    (_session, { clips }) =>
-      planClipCopies(clips.values(), copies, {
-        tempo: activeCompositionSettings.tempo,
-        timeSignature: getActiveTimeSignature(getAppView()),
-      }),
-    { label: "arrangement" },
-  );
-  requireAcceptedChange(outcome);
-  const [{ id, trackId, startBeat: beat }] = copies as [ClipCopy];
-  if (getAppView().projectId !== projectId) return;
+  const { ops, intent } = planClipCopies(listProjectClips(openBefore), copies, {
+    tempo: activeCompositionSettings.tempo,
+    timeSignature: getActiveTimeSignature(openBefore),
+  });
+  const submission = submitProjectOps(projectId, ops, intent, { history: { label: "arrangement" } });
+  const [first] = copies as [ClipCopy];
+  const { id, trackId, startBeat: beat } = first;
   // A redo opens another one of them.
   for (const copy of copies) rememberOpenBefore(copy.id, openBefore);
   batchAppViewUpdates(() => {
@@ -148,6 +144,9 @@ async function placeCopies(copies: readonly ClipCopy[]): Promise<void> {
     selectionStore.getState().setArrangementCursor({ trackId, beat });
   });
   pickCopies(copies.map((copy) => copy.id));
+  const outcome = await submission;
+  if (outcome.status !== "accepted" && getAppView().projectId === projectId) reopenInsteadOf(first, openBefore);
+  requireAcceptedChange(outcome);
 }
 
 function pickedWith(clipId: string): readonly ClipRecord[] {

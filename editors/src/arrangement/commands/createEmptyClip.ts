@@ -1,6 +1,6 @@
-import { compositionStore, getAppView, selectionStore } from "@corvane/page/appState";
+import { compositionStore, getAppView } from "@corvane/page/appState";
 import { createMidiClip } from "@corvane/page/project/edit";
-import { listTrackClips, selectTrack } from "@corvane/page/project/read";
+import { listTrackClips } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
 import { newClipLengthBeats } from "../layout/newClipLength.ts";
 
@@ -13,7 +13,5 @@ export async function createEmptyClip(trackId: string, startBeat: number): Promi
     .filter((clip) => clip.startBeat > startBeat)
     .map((clip) => clip.startBeat - startBeat);
   const lengthBeats = Math.min(newClipLengthBeats(compositionStore.getState().activeCompositionSettings), ...roomBeats);
-  const clip = await createMidiClip(trackId, { startBeat, lengthBeats });
-  selectTrack(trackId);
-  selectionStore.getState().switchClip(clip.id);
+  await createMidiClip(trackId, { startBeat, lengthBeats });
 }

@@ -289,6 +289,33 @@ test("after an undo the keys go on at the clip that it has left chosen", async (
   expect(selectionStore.getState().arrangementCursor).toEqual({ trackId: KEYS, beat: 4 });
 });
 
+test("keys that are pressed before the last edit is stored go on from it", async () => {
+  projectNumber += 1;
+  await openProject(
+    testProject(testId(projectNumber), [testTrack(1), testTrack(2)], [testClip(11, 1), testClip(12, 2)]),
+  );
+  selectionStore.getState().switchClip(testId(11));
+  toggleInClipGroup(testId(12));
+  await Promise.all([run("edit.duplicate"), run("edit.duplicate")]);
+  const starts = (trackId: string) =>
+    [...getProjectView().clips.values()]
+      .filter((clip) => clip.trackId === trackId)
+      .map(({ startBeat }) => startBeat)
+      .sort((one, other) => one - other);
+  expect([starts(BASS), starts(KEYS)]).toEqual([
+    [0, 4, 8],
+    [0, 4, 8],
+  ]);
+
+  selectionStore.getState().setArrangementCursor({ trackId: BASS, beat: 12 });
+  const insertion = run("edit.insert");
+  run("notes.move-down");
+  run("notes.move-left");
+  const [chosen, cursor] = [readChosenClipId(), selectionStore.getState().arrangementCursor];
+  await insertion;
+  expect([readChosenClipId(), selectionStore.getState().arrangementCursor]).toEqual([chosen, cursor]);
+});
+
 test("Paste without a copy does nothing, and asks for a track when there is none", async () => {
   for (const id of ["edit.copy", "edit.cut", "edit.delete"] as const) expect(run(id)).toBe("pass");
   await expect(run("edit.paste")).resolves.toBeUndefined();

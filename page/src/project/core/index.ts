@@ -35,7 +35,11 @@ export type { HistoryOptions } from "./history/recordHistoryStep.ts";
 export { currentHistory, type HistoryLabel, type HistoryScope } from "./history/undoHistory.ts";
 export { adoptCommittedMutation, replayProjectMutation } from "./mutations/adoptAppliedMutation.ts";
 export { ProjectCommitUnknownError, requireAcceptedChange } from "./mutations/mutationOutcome.ts";
-export { commitProjectMutation, submitPlannedProjectMutation } from "./mutations/submitProjectMutation.ts";
+export {
+  commitProjectMutation,
+  submitPlannedProjectMutation,
+  submitProjectOps,
+} from "./mutations/submitProjectMutation.ts";
 export { changeProjectMeter } from "./mutations/submitResolvedCommand.ts";
 export { keepEqual, keepSameMap } from "./projection/keepIdentity.ts";
 export { getWorkingAppView } from "./projection/workingAppView.ts";

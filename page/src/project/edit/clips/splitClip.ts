@@ -4,9 +4,9 @@ import { minimumAudioClipBeats } from "../../../appState/audioClipWindows.ts";
 import { submitClipSplit } from "../../core/commands/clipCommands.ts";
 import { FIRST_VERSION } from "../../core/commands/previewClipPatch.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
-import { isStillOpen, requireClip, requireOpenProjectId } from "../openEntities.ts";
+import { requireClip, requireOpenProjectId } from "../openEntities.ts";
 import { activeTempo, clipNamesOf, finiteBeat, SHORTEST_MIDI_CLIP_BEATS } from "./clipEditContext.ts";
-import { openClip, placeCursorAt, rememberOpenBefore, reopenInsteadOf } from "./openClip.ts";
+import { isActiveClip, openClip, placeCursorAt, rememberOpenBefore, reopenInsteadOf } from "./openClip.ts";
 
 interface SplitPieces {
   readonly leftClip: ClipRecord;
@@ -40,7 +40,7 @@ export async function splitClip(clipId: string, beat: number): Promise<SplitPiec
     reopenInsteadOf(rightClip, openBefore);
     throw error;
   }
-  if (isStillOpen(projectId)) placeCursorAt(rightClip);
+  if (isActiveClip(rightClip.id)) placeCursorAt(rightClip);
   const { clips } = getAppView().entities;
   return { leftClip: clips.get(clipId) ?? { ...clip, ...left }, rightClip: clips.get(rightClip.id) ?? rightClip };
 }
