@@ -1,32 +1,39 @@
 import { getAppView } from "../../../appState/appView.ts";
-import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
+import { tellIfUnsaved } from "../../core/commands/tellUnsavedSetting.ts";
+import { type ProjectMutationOutcome, requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { listRecordArmedTrackIds } from "../../read/selectors/inputTracks.ts";
 
 export async function setTrackRecordArmed(trackId: string | null | undefined, recordArmed: boolean): Promise<void> {
-  const { projectId } = getAppView();
-  if (trackId && projectId && isArmed(trackId) !== recordArmed) {
-    await writeRecordArmed(projectId, [trackId], recordArmed, `track:${trackId}:recordArmed`);
+  if (trackId && getAppView().projectId && isArmed(trackId) !== recordArmed) {
+    requireAcceptedChange(await submitTrackArm(trackId, recordArmed));
   }
 }
 
-export const toggleTrackRecordArm = (trackId: string): Promise<void> => setTrackRecordArmed(trackId, !isArmed(trackId));
+/** For a button, which nobody waits for: it says by itself when that couldn't be saved. */
+export async function toggleTrackRecordArm(trackId: string): Promise<void> {
+  if (getAppView().projectId) await tellIfUnsaved(submitTrackArm(trackId, !isArmed(trackId)));
+}
 
 export async function clearRecordArms(): Promise<void> {
   const view = getAppView();
   const armed = listRecordArmedTrackIds(view);
-  if (armed.length > 0) await writeRecordArmed(view.projectId, armed, false, `project:${view.projectId}:clearArmed`);
+  if (armed.length === 0) return;
+  requireAcceptedChange(await submitRecordArmed(view.projectId, armed, false, `project:${view.projectId}:clearArmed`));
 }
 
 const isArmed = (trackId: string): boolean => getAppView().entities.tracks.get(trackId)?.recordArmed === true;
 
-async function writeRecordArmed(
+const submitTrackArm = (trackId: string, recordArmed: boolean): Promise<ProjectMutationOutcome> =>
+  submitRecordArmed(getAppView().projectId, [trackId], recordArmed, `track:${trackId}:recordArmed`);
+
+function submitRecordArmed(
   projectId: string,
   trackIds: readonly string[],
   recordArmed: boolean,
   coalesceKey: string,
-): Promise<void> {
+): Promise<ProjectMutationOutcome> {
   const ops = trackIds.map((trackId) => ({ type: "track.update", trackId, updates: { recordArmed } }) as const);
   const tracks = Object.fromEntries(trackIds.map((id) => [id, { recordArmed }]));
-  requireAcceptedChange(await submitProjectOps(projectId, ops, { tracks }, { coalesceKey }));
+  return submitProjectOps(projectId, ops, { tracks }, { coalesceKey });
 }

@@ -1,7 +1,8 @@
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { getAppView } from "../../../appState/appView.ts";
 import { restoreTrackSelection, selectSingleTrack } from "../../../appState/selectionRepair.ts";
 import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
+import { onHistoryNotice } from "../../core/history/historyNotice.ts";
 import { currentHistory } from "../../core/history/undoHistory.ts";
 import { openProject, openStudioPage, type StudioPage } from "../../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../../core/testing/projects.ts";
@@ -200,6 +201,17 @@ describe("recording", () => {
     await clearRecordArms();
     await clearRecordArms();
     expect([track(BASS)?.recordArmed, track(KEYS)?.recordArmed, page.calls.length]).toEqual([false, false, 3]);
+  });
+
+  it("says so when a track couldn't be armed", async () => {
+    const told = vi.fn();
+    const stop = onHistoryNotice(told);
+    refuse();
+    const before = track(BASS)?.recordArmed;
+    await toggleTrackRecordArm(BASS);
+    stop();
+    expect(track(BASS)?.recordArmed).toBe(before);
+    expect(told.mock.calls).toEqual([[{ type: "warn", message: "No" }]]);
   });
 
   it("of automation stops writing with the transport", async () => {
