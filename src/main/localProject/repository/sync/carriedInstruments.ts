@@ -21,7 +21,7 @@ import {
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
 import { leaveTrack } from "./keptWork.ts";
-import { hasNewSample } from "./newSample.ts";
+import { hasNewSample, newSamples } from "./newSample.ts";
 
 /** What became of a track's instrument while entries wait that are about it. */
 export interface MetInstrument {
@@ -73,7 +73,9 @@ export function carryInstrumentsOver(
     const isChosen = !isSameDevice(earlier, mine);
     const { known, replaced } = met.get(id) ?? { known: earlier };
     met.set(id, { known, replaced: replaced ?? (isChosen ? { known: earlier, theirs } : undefined) });
-    if (!isChosen && (isSameDevice(mine, theirs) || (policy === "strict" && isGuarded(ops, id)))) continue;
+    const isDisplaced = displacesSample(ops, { earlier, mine, theirs });
+    if (!isChosen && ((isSameDevice(mine, theirs) && !isDisplaced) || (policy === "strict" && isGuarded(ops, id))))
+      continue;
     const seen = (shown && findTrack(shown, id)) ?? mine;
     const macros = carryChange(macrosOf(earlier), macrosOf(mine), macrosOf(theirs));
     const isFilled = hasNewSample(earlier, mine);
@@ -87,7 +89,7 @@ export function carryInstrumentsOver(
       // A choice that was taken back since, or replaced in its turn, costs nobody anything.
       const isTakenBack = isChosen
         ? !isSameDevice(seen, mine) || isSameDevice(seen, known)
-        : isSameDevice(seen, mine) && !hasNewSample(known, seen);
+        : (isDisplaced || isSameDevice(seen, mine)) && !hasNewSample(known, seen);
       const sound = withMacros(mine.instrumentSource, macros);
       carried.set(id, isTakenBack ? [leaveTrack(id)] : [setDevice(mine), setSound(id, sound)]);
       const areBothFilled = isFilled && hasNewSample(earlier, theirs) && hasNewSample(mine, theirs);
@@ -98,6 +100,19 @@ export function carryInstrumentsOver(
     }
   }
   return { ...withoutOrphanedLanes(live, withInstruments(ops, carried)), isSoundLost, ownTracks };
+}
+
+/** Whether others have put a sample into the same instrument since, of which the operations leave nothing. */
+function displacesSample(
+  ops: readonly ProjectOperation[],
+  { earlier, mine, theirs }: Readonly<Record<"earlier" | "mine" | "theirs", TrackRecord>>,
+): boolean {
+  if (!isSameDevice(mine, theirs) || !hasNewSample(earlier, mine)) return false;
+  const written = ops.findLast((op) => op.type === "track.update" && op.trackId === mine.id);
+  const sound = written?.type === "track.update" ? written.updates.instrumentSource : undefined;
+  if (!sound) return false;
+  const gone = new Set(newSamples({ ...mine, instrumentSource: sound }, theirs));
+  return newSamples(earlier, theirs).some((assetId) => gone.has(assetId));
 }
 
 function trackOfItsOwn(live: EngineProjectSnapshot, track: TrackRecord): TrackRecord {

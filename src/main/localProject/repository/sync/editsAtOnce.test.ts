@@ -434,18 +434,21 @@ describe("an instrument that one device replaces", () => {
     expect(samplesOf(store)).toEqual([sample]);
   });
 
-  it("goes on on a track of its own when both devices have put a sample into theirs", () => {
+  it.each([
+    ["theirs", [chooseSine], "Sine Wave"],
+    ["the same place", [], "Saw Wave"],
+  ])("goes on on a track of its own when both devices have put a sample into %s", (_, chosen, name) => {
     const store = openSynth();
     insertTestAsset(store, sample.assetId, { content_hash: sample.contentHash });
     insist(store, fill);
     const other = testAsset(76);
-    const { ownTracks: [own] = [] } = catchUp(store, chooseSine, fillWith(other));
+    const { ownTracks: [own] = [] } = catchUp(store, ...chosen, fillWith(other));
     const played = () =>
       present(store).tracks.map(({ id, instrumentId, instrumentSource }) => {
         return [id, instrumentId, ...discoverTrackInstrumentAssets(id, instrumentSource).map(({ asset }) => asset)];
       });
     const both = [
-      [trackId, "Sine Wave", other],
+      [trackId, name, other],
       [own?.id, "Saw Wave", sample],
     ];
     expect([own?.name, played()]).toEqual(["Track 2", both]);

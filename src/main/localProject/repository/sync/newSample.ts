@@ -1,9 +1,12 @@
 import { discoverTrackInstrumentAssets, type TrackRecord } from "@corvane/project-ops";
 
 /** Whether the track's instrument plays a sound of the project's that it didn't have before. */
-export function hasNewSample(before: TrackRecord, after: TrackRecord): boolean {
-  const [known, later] = [before, after].map(({ id, instrumentSource }) =>
-    discoverTrackInstrumentAssets(id, instrumentSource).map(({ asset }) => asset.assetId),
-  );
-  return later!.some((assetId) => !known!.includes(assetId));
+export const hasNewSample = (before: TrackRecord, after: TrackRecord): boolean => newSamples(before, after).length > 0;
+
+export function newSamples(before: TrackRecord, after: TrackRecord): readonly string[] {
+  const known = new Set(samplesOf(before));
+  return samplesOf(after).filter((assetId) => !known.has(assetId));
 }
+
+const samplesOf = ({ id, instrumentSource }: TrackRecord): readonly string[] =>
+  discoverTrackInstrumentAssets(id, instrumentSource).map(({ asset }) => asset.assetId);

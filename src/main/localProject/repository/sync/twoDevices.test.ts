@@ -209,13 +209,10 @@ function turnKnob({ tracks }: EngineProjectSnapshot, which: number): ProjectOper
   return [{ type: "device.setParam", trackId: track.id, path: "instrument.synth.filter.cutoffHz", value }];
 }
 
-let hasSample = false;
-
-/** As a generated sound comes: with all that the synthesizer plays. Only one: in the same oscillator, the later of two stays. */
+/** As a generated sound comes: with all that the synthesizer plays. */
 function playSample({ tracks }: EngineProjectSnapshot): ProjectOperation[] {
   const track = tracks.find(({ instrumentId }) => SYNTHS.includes(instrumentId ?? ""));
-  if (!track || hasSample) return [];
-  hasSample = true;
+  if (!track) return [];
   const patch = effectiveSynthPatchForAssignment(track);
   const { synthPatch } = playingSample(testAsset(++marks));
   const updates = {
@@ -282,7 +279,6 @@ it("gives two devices the same project, and loses no edit without a word", async
   const decisions = fc.constantFrom("keepLocal", "restoreCloud");
   const property = fc.property(stories, decisions, (story, decision) => {
     marks = 0;
-    hasSample = false;
     mayStay.clear();
     written.clear();
     const clips = [testClip(), testClip({ id: testId(4), name: "Other", startBeat: 8 })];
