@@ -176,6 +176,25 @@ test("the pencil fills the cells that it crosses and erases notes, a stroke at a
   await expectScript(FIRST[0]!, "N: C5 @2:3 → 1 ~0", FIRST[2]!);
 });
 
+test("a stroke leaves the notes of another clip alone that is shown before it ends", async () => {
+  await page.getByRole("button", { name: "Draw", exact: true }).click();
+  await drag([15, 70], [15.4, 70], { button: "right", drop: false });
+  await page.evaluate(`probe.showClip("Lift")`);
+  await expect.poll(script).not.toEqual(FIRST);
+  const others = (await script()) as string[];
+  for (const pitch of [67, 68, 70, 72])
+    await page.mouse.move(...(await at(pitch % 2 ? 0.1 : 15.9, pitch)), { steps: 20 });
+  await page.mouse.up({ button: "right" });
+  await drag([15, 74], [15.4, 74], { drop: false });
+  await page.evaluate(`probe.showClip("Verse chords 2")`);
+  await expect.poll(script).toEqual(FIRST);
+  await page.mouse.move(...(await at(1.1, 74)), { steps: 20 });
+  await page.mouse.up();
+  await expectScript(...FIRST);
+  await page.evaluate(`probe.showClip("Lift")`);
+  await expect.poll(script).toEqual(expect.arrayContaining(others));
+});
+
 test("a click counts that follows at once on a stroke with the other button", async () => {
   const [draw, select] = ["Draw", "Select"].map((name) => page.getByRole("button", { name, exact: true }));
   await draw!.click();

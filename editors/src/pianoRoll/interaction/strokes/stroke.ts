@@ -1,5 +1,6 @@
 import type { HistoryGesture } from "@corvane/page/project/core";
 import type { Gesture, GesturePoint } from "@corvane/page/ui";
+import { captureEditorTarget, isStillEdited } from "../../model/edit/editableTarget.ts";
 import type { Point } from "../../model/gestures/rollView.ts";
 import { type ClientPoint, clientPointOf, NO_GESTURE, type Roll, type ShownGesture } from "../interactionOptions.ts";
 import { scrollAtEdge } from "../scrollAtEdge.ts";
@@ -21,10 +22,14 @@ interface StrokeEdits {
 /** A fast pointer skips notes and cells; the way between two of its places is gone in steps of this size. */
 const STEP_PX = 8;
 
-/** Draws a stroke from here on. It ends in one way only: what it has written is there, as one step to undo. */
+/**
+ * Draws a stroke from here on. It ends in one way only: what it has written is there, as one step to undo. Once another clip
+ * is shown, as when another device deletes this one, it does nothing more.
+ */
 export function beginStroke(roll: Roll, press: GesturePoint, stroke: Stroke, shown: ShownGesture): Gesture {
   const { undoGroup } = roll.read();
   const history = undoGroup.start();
+  const target = captureEditorTarget();
   let pending = Promise.resolve();
   let last = roll.pointOf(press);
   const edits: StrokeEdits = {
@@ -44,6 +49,7 @@ export function beginStroke(roll: Roll, press: GesturePoint, stroke: Stroke, sho
   }
   return {
     move(point) {
+      if (!isStillEdited(target)) return;
       const next = roll.pointOf(point);
       scrollAtEdge(roll, next);
       const steps = Math.max(1, Math.ceil(Math.hypot(next.x - last.x, next.y - last.y) / STEP_PX));

@@ -6,6 +6,13 @@ import { type EditorSessionTarget, projectionStore } from "@corvane/page/project
 export const captureEditorTarget = (): EditorSessionTarget | null =>
   projectionStore.getState().captureEditorSessionTarget();
 
+/** Whether these notes are edited still. A track's first ones make the clip in which the next ones are. */
+export function isStillEdited(target: EditorSessionTarget | null): boolean {
+  const present = captureEditorTarget();
+  if (target?.kind === "clip") return present?.kind === "clip" && present.clipId === target.clipId;
+  return present?.trackId === target?.trackId;
+}
+
 /** The clip that new notes of the selected track go to. Null when another project or clip has been opened meanwhile. */
 export async function captureEditableClip(
   gesture?: HistoryGesture,
