@@ -64,6 +64,7 @@ export async function commitNewTrack({ ops, intent, track, initialClipId }: NewT
     }
   });
   const { entities, lists } = getAppView();
-  if (isStillOpen(projectId)) showTrackWithClip(track.id, lists.clipsByTrack.get(track.id)?.[0] ?? initialClipId);
+  const isWaitedFor = isStillOpen(projectId) && getAppView().trackId === track.id;
+  if (isWaitedFor) showTrackWithClip(track.id, lists.clipsByTrack.get(track.id)?.[0] ?? initialClipId);
   return entities.tracks.get(track.id) ?? projectTrackWithInstrument(projectId, track);
 }

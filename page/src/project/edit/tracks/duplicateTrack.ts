@@ -6,7 +6,10 @@ import { listTrackClipIds } from "../../read/selectors/projectMembership.ts";
 import { isStillOpen, requireTrack } from "../openEntities.ts";
 import { showTrackWithClip, whileProjectLoads } from "./trackFocus.ts";
 
-/** Copies a track with its clips and its automation, places the copy below it and selects that. */
+/**
+ * Copies a track with its clips and its automation, places the copy below it and selects that, unless the user has gone
+ * to another track meanwhile.
+ */
 export async function duplicateTrack(sourceTrackId: string): Promise<TrackRecord> {
   const { version: expectedVersion } = requireTrack(sourceTrackId);
   const view = getAppView();
@@ -29,7 +32,8 @@ export async function duplicateTrack(sourceTrackId: string): Promise<TrackRecord
   const { entities, lists } = getAppView();
   const copy = entities.tracks.get(newTrackId);
   if (!copy) throw new Error(`Duplicated track not found: ${newTrackId}`);
-  if (isStillOpen(projectId)) showTrackWithClip(newTrackId, lists.clipsByTrack.get(newTrackId)?.[0] ?? null);
+  const isWaitedFor = isStillOpen(projectId) && getAppView().trackId === view.trackId;
+  if (isWaitedFor) showTrackWithClip(newTrackId, lists.clipsByTrack.get(newTrackId)?.[0] ?? null);
   return copy;
 }
 

@@ -109,6 +109,16 @@ describe("new tracks", () => {
     expect(focus()).toMatchObject({ trackId: BASS, activeClipId: null, selectedTrackIds: [BASS] });
   });
 
+  it("leave the user on the track that was selected while they were stored", async () => {
+    for (const create of [() => duplicateTrack(BASS), createAudioTrack]) {
+      selectTrack(BASS);
+      const creation = create();
+      selectTrack(KEYS);
+      await creation;
+      expect(focus()).toMatchObject({ trackId: KEYS, selectedTrackIds: [KEYS], projectLoading: false });
+    }
+  });
+
   it("go with one more undo after each change of theirs", async () => {
     const { id } = await duplicateTrack(BASS);
     await toggleTrackRecordArm(id);
