@@ -118,7 +118,7 @@ export {
 export { buildHistoryStepBasis, type HistoryMeter, type HistoryStepBasis, swapStepSides } from "./historyStep.ts";
 export { uuidSchema } from "./identifiers.ts";
 export { macrosOf, withMacros } from "./instrumentMacros.ts";
-export { exists, withoutMissingTargets } from "./missingTargets.ts";
+export { exists, isDeletion, partsWithoutMissingTargets, withoutMissingTargets } from "./missingTargets.ts";
 export { buildNormalizedProjectChanges, type NormalizedChange } from "./normalizedChanges.ts";
 export { findEnumDrift, knownOrAbsent } from "./openEnum.ts";
 export type { OperationOf, ProjectOperation } from "./operationForms.ts";

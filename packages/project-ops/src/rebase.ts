@@ -1,6 +1,6 @@
 import { errorMessage } from "@corvane/sound-catalog";
 import { compareGuardedEntities } from "./guards.ts";
-import { remotelyDeletedTargetKinds, withoutMissingTargets } from "./missingTargets.ts";
+import { partsWithoutMissingTargets, remotelyDeletedTargetKinds } from "./missingTargets.ts";
 import type { ProjectOperation } from "./operationForms.ts";
 import { locallyCreatedIds, type OperationTargetKind } from "./operationTargets.ts";
 import type { EngineProjectSnapshot } from "./records.ts";
@@ -89,8 +89,10 @@ export function rebasePendingEntries<Entry extends RebasedEntry>(
       }
       dropped.push({ entry, entityKinds });
       // A drag of ten clips goes on with nine.
-      const ops = withoutMissingTargets(snapshot, carried.ops);
-      if (ops.length > 0) attempt = tryEntry(snapshot, { ...carried, ops }, mode, apply);
+      for (const ops of partsWithoutMissingTargets(snapshot, carried.ops)) {
+        attempt = tryEntry(snapshot, { ...carried, ops }, mode, apply);
+        if (!("reason" in attempt)) break;
+      }
     }
     if ("reason" in attempt) continue;
     const { appliedOps } = attempt;

@@ -334,3 +334,37 @@ it("brings no half back that was deleted here, also when the user had to decide 
   resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
   expect(notes(store)).toEqual({ Verse: [C, D] });
 });
+
+it("keeps the notes of a clip that was joined to another one here, when its place is taken and it can't come back first", () => {
+  const store = openSong();
+  edit(store, "delete", deleteClip);
+  edit(store, "undo", createClip);
+  edit(store, "join", { type: "clip.content.replace", clipId: other.id, ravoscript: C }, deleteClip);
+  const take = { ...content, id: testId(60), name: "Take", ravoscript: G };
+  catchUp(store, { type: "clip.move", clipId: clip.id, startBeat: 20 }, { type: "clip.create", clip: take });
+  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+  expect(notes(store)).toEqual({ Other: [C], Take: [G] });
+});
+
+const voice = testTrack({ id: testId(6), name: "Voice", orderIndex: 1 });
+
+it.each<[string, ProjectOperation[], ProjectOperation]>([
+  [
+    "make room for one",
+    [
+      { type: "clip.delete", clipId: other.id },
+      { type: "clip.move", clipId: clip.id, startBeat: 8 },
+    ],
+    deleteClip,
+  ],
+  [
+    "go on on a track",
+    [{ type: "clip.transfer", clipId: other.id, trackId: voice.id }, deleteTrack],
+    { type: "track.delete", trackId: voice.id },
+  ],
+])("leaves a clip that was only to %s which another device has deleted", (_, here, there) => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack(), voice], clips: [clip, other] }));
+  edit(store, "here", ...here);
+  expect(catchUp(store, there).droppedOperations).toMatchObject([{ clientOpId: "here" }]);
+  expect(notes(store)).toHaveProperty("Other");
+});

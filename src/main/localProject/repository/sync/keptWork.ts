@@ -6,6 +6,7 @@ import {
   findAutomationLane,
   findClip,
   findTrack,
+  isDeletion,
   type ProjectOperation,
   type TrackRecord,
 } from "@corvane/project-ops";
@@ -19,13 +20,6 @@ interface WithKeptWork extends WithKeptAutomation {
   readonly clips: readonly SavedEntity[];
 }
 
-const DELETIONS: ReadonlySet<ProjectOperation["type"]> = new Set([
-  "track.delete",
-  "clip.delete",
-  "automation.lane.delete",
-  "effect.remove",
-]);
-
 /**
  * Somebody deletes a clip while another person writes in it, or a track while another person records on it or puts a sample
  * of their own into its instrument. Whoever deleted it never saw that work: only what they saw goes, and the rest stays for the others.
@@ -35,7 +29,7 @@ export function keepWorkOfOthers(
   ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
 ): WithKeptWork {
-  const receipt = ops.some(({ type }) => DELETIONS.has(type)) ? readLocalMutationReceipt(metadata) : null;
+  const receipt = ops.some(isDeletion) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return { ops, tracks: [], clips: [], lanes: [], effects: [] };
   const deleted = new Set(receipt.deletedClipIds);
   const seen = deleted.union(new Set(receipt.affectedClipIds));

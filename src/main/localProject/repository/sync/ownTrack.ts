@@ -10,11 +10,13 @@ import {
   findClip,
   findTrack,
   firstAvailableDisplayName,
+  isDeletion,
   locallyCreatedIds,
   type OperationOf,
   type ProjectOperation,
   targetsOf,
   trackNames,
+  withoutMissingTargets,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { applyOpsToSnapshot } from "../replay.ts";
@@ -78,20 +80,24 @@ interface EntryPart {
 }
 
 /**
- * What applies of an entry whose new clips all have room. Null when they haven't, or there are none: half of another edit
- * may be worse than nothing.
+ * What applies of an entry whose new clips all have room, or of one without new clips that only lacks what is gone. Null of
+ * any other: half an edit may be worse than nothing.
  */
 export function partThatApplies(entry: LocalProjectOperation, reached: EngineProjectSnapshot): EntryPart | null {
   const { ops } = entry;
   const refused = refusedOps(entry, reached);
   const makesClip = ({ type }: ProjectOperation) => type === "clip.create";
-  if (refused.size === 0 || !ops.some(makesClip) || [...refused].some(makesClip)) return null;
+  if (refused.size === 0 || [...refused].some(makesClip)) return null;
+  const possible = new Set(withoutMissingTargets(reached, ops));
+  if (!ops.some(makesClip) && !refused.isDisjointFrom(possible)) return null;
   const room = opsMakingRoom(entry);
-  const lost = refused.difference(room);
+  const done = new Set(ops.filter((op) => isDeletion(op) && !possible.has(op)));
+  const lost = refused.difference(room).difference(done);
   // What was to be deleted may have been meant to go on in what is lost.
   const deletions = lost.size > 0 ? ops.filter((op) => deletedIds([op]).size > 0 && !room.has(op)) : [];
   const gone = refused.union(new Set(deletions));
-  return { ops: ops.filter((op) => !gone.has(op)), lost: [...gone.difference(room)] };
+  const rest = ops.filter((op) => !gone.has(op));
+  return rest.length > 0 ? { ops: rest, lost: [...gone.difference(room).difference(done)] } : null;
 }
 
 function refusedOps({ ops, operationTime }: LocalProjectOperation, reached: EngineProjectSnapshot) {
