@@ -45,7 +45,10 @@ const insists = (...makes: readonly Work[]) =>
   fc.tuple(fc.constantFrom(...makes), fc.nat(5)).map(([make, which]) => working(make, which, true));
 
 const steps: fc.Arbitrary<Step> = fc.oneof(
-  { weight: 4, arbitrary: works(drawPoint, writeNote, writeNote, moveNote, recordTake, joinClips) },
+  {
+    weight: 4,
+    arbitrary: works(drawPoint, writeNote, writeNote, moveNote, recordTake, joinClips, passNoteOn, placeOver),
+  },
   { weight: 3, arbitrary: goesOn(drawPoint, writeNote, writeNote, moveNote, turnKnob) },
   { weight: 2, arbitrary: works(chooseSynth, turnKnob, turnKnob) },
   { weight: 1, arbitrary: insists(chooseSynth, turnKnob, playSample, playSample) },
@@ -240,6 +243,37 @@ function joinClips({ clips }: EngineProjectSnapshot, which: number): ProjectOper
     { type: "clip.content.replace", clipId: clip.id, ravoscript },
     { type: "clip.delete", clipId: next.id },
   ];
+}
+
+/** From one clip to another, in one edit. */
+function passNoteOn({ clips }: EngineProjectSnapshot, which: number): ProjectOperation[] {
+  const clip = clips.find(({ ravoscript }) => ravoscript.match(MARKED_NOTES));
+  const others = clips.filter(({ id, asset }) => id !== clip?.id && !asset);
+  const other = others[which % others.length];
+  const [note] = clip?.ravoscript.match(MARKED_NOTES) ?? [];
+  if (!clip || !other || !note) return [];
+  mayStay.add(pitchOf(note));
+  const rest = clip.ravoscript.split("\n").filter((line) => line !== note);
+  return [
+    { type: "clip.content.replace", clipId: clip.id, ravoscript: rest.join("\n") },
+    { type: "clip.content.replace", clipId: other.id, ravoscript: `${other.ravoscript}\n${note}`.trim() },
+  ];
+}
+
+/** What lies where a clip is moved to is cut first. */
+function placeOver({ clips, project }: EngineProjectSnapshot, which: number): ProjectOperation[] {
+  const [clip, next] = [clips[which % clips.length], clips[(which + 1) % clips.length]];
+  const tempo = project.tempo!;
+  if (!clip || !next || clip.id === next.id || !clip.asset !== !next.asset) return [];
+  const place = { trackId: next.trackId, startBeat: next.startBeat, lengthBeats: clip.lengthBeats };
+  const room = buildClearSpanOps(clips, place, {
+    tempo,
+    normalize: String,
+    createClipId: newId,
+    excludeClipId: clip.id,
+  });
+  const { trackId, startBeat } = place;
+  return [...room, { type: "clip.update", clipId: clip.id, patch: { trackId, startBeat } }];
 }
 
 function editing(wish: EditWish, strict: boolean): Step {

@@ -41,9 +41,7 @@ it.each<[string, ProjectOperation, ProjectOperation]>([
   ["a tempo", setTempo(90), setTempo(140)],
   ["a master level that nobody had set", setMaster(-3), setMaster(-6)],
 ])("leaves what others have made of %s that was changed and undone before it was sent", (_, mine, theirs) => {
-  const track = testTrack({ colorIndex: 0 });
-  const open = () =>
-    openSeededStore("cloud_backed", testSnapshot({ tracks: [track], clips: [testClip({ lengthBeats: 4 })] }));
+  const open = () => openSeededStore("cloud_backed", testSnapshot({ clips: [testClip({ lengthBeats: 4 })] }));
   const [store, other] = [open(), open()];
   edit(store, "beside", { type: "track.create", track: { id: testId(5), name: "Beside" } });
   edit(store, "mine", mine);

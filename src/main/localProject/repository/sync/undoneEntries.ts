@@ -142,7 +142,10 @@ function entitiesOf({ tracks, clips, automationLanes, project }: EntitySnapshots
   return new Map<string, object>([
     ...Object.values(tracks).map(
       (track) =>
-        [track.id, { instrumentSource: {}, ...guardedTrackFields(track), ...playedInstrument(track) }] as const,
+        [
+          track.id,
+          { instrumentSource: {}, colorIndex: 0, ...guardedTrackFields(track), ...playedInstrument(track) },
+        ] as const,
     ),
     ...Object.values(clips).map((clip) => [clip.id, guardedClipFields(clip)] as const),
     ...Object.values(automationLanes).map((lane) => [lane.id, guardedLane(lane, Object.values(tracks))] as const),
