@@ -7,6 +7,7 @@ import type { CatalogRow } from "./repository/records/catalogEntry.ts";
 import type { ProjectStateRow } from "./repository/records/projectState.ts";
 import { parseStoredSnapshot } from "./repository/records/storedSnapshot.ts";
 import { CREATE_TABLES } from "./repository/schema.ts";
+import { inTransaction } from "./repository/statement.ts";
 
 export interface ReadableProjects {
   /** By name. */
@@ -34,7 +35,7 @@ export function saveReadableProjects(damaged: readonly string[], target: string)
   try {
     db.pragma("foreign_keys = OFF");
     for (const path of damaged) {
-      readDamaged(path, (source) => db.transaction(takeOver)(source, db, found));
+      readDamaged(path, (source) => inTransaction({ db }, () => takeOver(source, db, found)));
       counts.push(namesOf(true).length);
     }
     removeStrays(db);

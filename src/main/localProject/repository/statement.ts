@@ -22,7 +22,10 @@ export function statement<Row>({ db }: Connected, sql: string): Database.Stateme
 /** What is to be done once the transaction that runs on a connection has been committed. */
 const afterwards = new WeakMap<Database.Database, (() => void)[]>();
 
-/** Runs the body as a whole or not at all; inside another transaction it becomes a part that can fail by itself. */
+/**
+ * Runs the body as a whole or not at all; inside another transaction it becomes a part that can fail by itself. Every
+ * transaction is started here: of another one, `afterCommit` would know no end.
+ */
 export function inTransaction<Result>({ db }: Connected, body: () => Result): Result {
   const deferred = afterwards.get(db) ?? [];
   afterwards.set(db, deferred);
