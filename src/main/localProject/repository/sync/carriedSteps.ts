@@ -171,6 +171,7 @@ function carriedOver(
   const known = inMeterOf(carried, recorded);
   const entitiesOf = <Entity>(pick: (side: EntitySnapshots) => ById<Entity>) =>
     entitiesCarriedOver(known, carried, confirmedIds, pick);
+  const own = newTracksOf(known, carried);
   // Other tracks have only made room, and go back by themselves.
   const recordedTracks = { ...known.before.tracks, ...known.after.tracks };
   const tracks = entitiesOf(({ tracks }) =>
@@ -181,7 +182,20 @@ function carriedOver(
   const side = (name: "before" | "after") => {
     return { ...known[name], ...carried[name], tracks: tracks[name], clips: clips[name], automationLanes: lanes[name] };
   };
-  return { ...carried, before: side("before"), after: side("after") };
+  const after = side("after");
+  return { ...carried, before: side("before"), after: { ...after, tracks: { ...after.tracks, ...own } } };
+}
+
+/**
+ * The tracks that the edit got since others were in its place. One that has come back for it is another matter: the recorded
+ * step was about something on it.
+ */
+function newTracksOf({ before, after }: HistoryStepBasis, carried: HistoryStepBasis): EntitySnapshots["tracks"] {
+  const sides = [before, after];
+  const onTracks = sides.flatMap((side) => [...Object.values(side.clips), ...Object.values(side.automationLanes)]);
+  const known = new Set([...sides.flatMap(({ tracks }) => Object.keys(tracks)), ...onTracks.map((on) => on.trackId)]);
+  const isNew = (id: string) => !known.has(id) && !Object.hasOwn(carried.before.tracks, id);
+  return Object.fromEntries(Object.entries(carried.after.tracks).filter(([id]) => isNew(id)));
 }
 
 type ById<Entity> = Readonly<Record<string, Entity>>;
@@ -198,6 +212,8 @@ function entitiesCarriedOver<Entity>(
     const [earlier, later] = sidesOf(recorded).map((side) => side[id]);
     const [before, after] = sidesOf(carried).map((side) => side[id]);
     if (!earlier && !later) return { id, before, after: before && after };
+    // It does nothing any more to what is there still.
+    if (earlier && later && !before && !after && confirmedIds.has(id)) return { id, before, after };
     const isAlike = !earlier === !before && !later === !after && (!earlier || confirmedIds.has(id));
     return isAlike ? { id, before, after } : { id, before: earlier, after: later };
   });

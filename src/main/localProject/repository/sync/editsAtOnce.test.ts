@@ -345,6 +345,7 @@ function takeBack(
     kind: "history.restore",
     direction,
     bases: [store.historySteps.recall(PROJECT_ID, edited)!],
+    clientOpIds: [edited],
   } as const;
   return applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId, command });
 }
@@ -454,6 +455,15 @@ describe("an instrument that one device replaces", () => {
     expect([own?.name, played()]).toEqual(["Track 2", both]);
     expect(catchUp(store, { type: "project.update", updates: { tempo: 90 } })).not.toHaveProperty("ownTracks");
     catchUp(store, { type: "track.update", trackId, updates: { name: "Theirs" } });
+    expect(played()).toEqual(both);
+    // Undo takes that track away, unless somebody works on it.
+    const clip = { id: testId(77), trackId: own!.id, name: "Verse", startBeat: 0, lengthBeats: 4 };
+    edit(store, "work", { type: "clip.create", clip });
+    expect(takeBack(store, "here", "undo", "too early")).toMatchObject({ restored: 0, skipped: 1 });
+    edit(store, "no work", { type: "clip.delete", clipId: clip.id });
+    expect(takeBack(store, "here", "undo")).toMatchObject({ restored: 1, skipped: 0 });
+    expect(played()).toEqual(both.slice(0, 1));
+    takeBack(store, "undo", "undo", "redo");
     expect(played()).toEqual(both);
   });
 
