@@ -53,6 +53,8 @@ const QUIET = {
   "hide-crash-restore-bubble": undefined,
   "no-default-browser-check": undefined,
   "no-first-run": undefined,
+  // On a full disk it would lay a box of its own over the studio's, which says what to do.
+  noerrdialogs: undefined,
   // The profile keeps no passwords, so the system's key store has nothing to ask the user for.
   "password-store": "basic",
   "use-mock-keychain": undefined,
