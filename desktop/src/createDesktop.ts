@@ -6,6 +6,7 @@ import { basename, join, resolve } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as pause } from "node:timers/promises";
 import { createApplication } from "./application.ts";
+import type { BrowserProcess } from "./browser/browserProcess.ts";
 import { openPage } from "./browser/openPage.ts";
 import { createRequestHandlers } from "./channel/requests.ts";
 import { createClipboard } from "./clipboard.ts";
@@ -159,28 +160,35 @@ export function createDesktop(options: DesktopOptions): Desktop {
     });
     dialogWindows.add(control);
     return new Promise((resolve) => {
+      let browser: BrowserProcess | null = null;
       let isSeen = false;
       let isAnswered = false;
       withdrawn?.addEventListener("abort", () => {
         resolve(cancelled);
         control.window.close();
       });
-      const fail = (answer: number | undefined) => {
-        if (!isAnswered) resolve(answer);
+      const fail = () => {
+        if (!isAnswered) resolve(undefined);
       };
-      control.window.on("closed", () => fail(isSeen ? cancelled : undefined));
-      control.window.page.on("crashed", () => fail(undefined));
-      control.connection.onceFramed(async () => {
-        isSeen = true;
-        const browser = await manager.browser();
-        const answer = await control.connection.askFrame("ask-message", box).catch(() => cancelled);
+      const finish = async (answer: number) => {
+        if (isAnswered) return;
         isAnswered = true;
         control.window.close();
         // With its last window the browser ends, and would take the application's next one along.
         if (windows().length === 0) await Promise.race([browser?.ended, pause(BROWSER_END_MS)]);
-        resolve(answer as number);
-      });
-      control.window.page.load("").catch(() => fail(undefined));
+        resolve(answer);
+      };
+      control.window.on("closed", () => (isSeen ? void finish(cancelled) : fail()));
+      control.window.page.on("crashed", fail);
+      const ask = async () => {
+        isSeen = true;
+        browser = await manager.browser();
+        // Who reloads the window hasn't answered, and is asked again.
+        const ended = () => control.connection.onceFramed(ask);
+        await control.connection.askFrame("ask-message", box).then((answer) => finish(answer as number), ended);
+      };
+      control.connection.onceFramed(ask);
+      control.window.page.load("").catch(fail);
       control.window.show();
     });
   }

@@ -108,8 +108,11 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
       frameStart(pageId) {
         const address = controls.get(pageId)?.connection.address() ?? aheadOf(pageId)?.address;
         if (address !== undefined) return { id: pageId, address: shownAddress(address) };
-        const [first] = controls.keys();
-        return first === undefined ? undefined : { id: first };
+        const [first] = controls;
+        if (!first) return undefined;
+        // The window of a box shows no page, also after a reload.
+        const [id, { connection }] = first;
+        return connection.address() === "" ? { id, address: "" } : { id };
       },
       pageScript: scriptForPages,
       acceptSocket(socket, role, pageId) {

@@ -50,6 +50,26 @@ it("loads a page anew that was outdated before its window knew it", () => {
   expect(ask).toHaveBeenCalledWith("Page.navigate", { url: "http://page/" });
 });
 
+it("hears nothing of the page that its tab showed before", async () => {
+  const moved = Promise.withResolvers<void>();
+  connection = createPageConnection(3, around, () => true);
+  void connection.page.load("http://box/");
+  const tab = { ask: (method: string) => (method === "Page.navigate" ? moved.promise : Promise.resolve()) };
+  connection.showIn(tab as unknown as PageTab, false);
+  const framed = vi.fn();
+  connection.onceFramed(framed);
+  const late = [connect("frame"), connect("page")];
+  late[1].say(["send", "desktop:address", ["http://studio/"]]);
+  expect(late.map(({ socket }) => socket.close.mock.calls.length)).toEqual([1, 1]);
+  expect([framed.mock.calls.length, connection.page.address()]).toEqual([0, "http://box/"]);
+
+  moved.resolve();
+  await vi.waitFor(() => {
+    connect("frame");
+    expect(framed).toHaveBeenCalledOnce();
+  });
+});
+
 it("shows folders only while a file is being chosen", async () => {
   const frame = connect("frame");
   expect(await frame.call("desktop:list-folder", "/")).toEqual(["failure", 0, "No file is being chosen."]);

@@ -67,6 +67,8 @@ export function createPageConnection(id: number, around: PageSurroundings, open:
   let isMuted = false;
   let isDestroyed = false;
   let isOutdated = false;
+  /** The tab still shows what it was opened with, which isn't this window's page. */
+  let showsOther = false;
   let drag: { path: string | null } | null = null;
   /** What the application wants to be dragged out, until the page has it. A page can ask for no other file. */
   let fileToHold: string | null = null;
@@ -79,7 +81,7 @@ export function createPageConnection(id: number, around: PageSurroundings, open:
     isDestroyed: () => isDestroyed,
     load(target) {
       address = target;
-      if (tab || frame) show();
+      if (tab || frame) void show();
       else if (!open()) return Promise.resolve();
       const loaded = new Promise<void>((resolve, reject) => loads.push({ resolve, reject }));
       // Whoever doesn't wait for the page isn't troubled by its end.
@@ -88,7 +90,7 @@ export function createPageConnection(id: number, around: PageSurroundings, open:
     },
     reload() {
       // The page may be there before its window knows the tab: what it has been told by then is out of date all the same.
-      if (tab || frame) show();
+      if (tab || frame) void show();
       else isOutdated = true;
     },
     send: (channel, ...payload) => content?.send(channel, ...payload),
@@ -104,10 +106,10 @@ export function createPageConnection(id: number, around: PageSurroundings, open:
     },
   };
 
-  function show() {
+  async function show() {
     if (address === null) return;
     const url = around.frameAddress(address);
-    if (tab) void tab.ask("Page.navigate", { url }).catch(() => {});
+    if (tab) await tab.ask("Page.navigate", { url }).catch(() => {});
     else frame?.send("move", url);
   }
 
@@ -221,7 +223,8 @@ export function createPageConnection(id: number, around: PageSurroundings, open:
       tab = next;
       pageTabs.set(page, tab);
       for (const domain of ["Console", "Log", "Runtime"]) void tab.ask(`${domain}.enable`).catch(() => {});
-      if (!showsPage || isOutdated) show();
+      showsOther = !showsPage;
+      if (!showsPage || isOutdated) void show().then(() => (showsOther = false));
       isOutdated = false;
     },
     takeEvent({ method, params }) {
@@ -233,7 +236,11 @@ export function createPageConnection(id: number, around: PageSurroundings, open:
         announceConsole({ level: "error", text: `${text} ${exception?.description ?? ""}`, url, line: lineNumber + 1 });
       }
     },
-    acceptSocket: (role, socket) => (role === "frame" ? acceptFrame(socket) : acceptContent(socket)),
+    acceptSocket(role, socket) {
+      if (showsOther) socket.close();
+      else if (role === "frame") acceptFrame(socket);
+      else acceptContent(socket);
+    },
     hasFrame: () => frame !== null,
     onceFramed: (listener) => void framedListeners.push(listener),
     tellFrame: (channel, ...payload) => frame?.send(channel, ...payload),
