@@ -6,6 +6,7 @@ import {
   findClip,
   type ProjectOperation,
   recreateMissingOps,
+  targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 
@@ -15,10 +16,11 @@ import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
  */
 export function withCopiesOfTheirOwn(
   live: EngineProjectSnapshot,
-  ops: readonly ProjectOperation[],
+  given: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
   returning: ReadonlySet<string>,
 ): readonly ProjectOperation[] {
+  const ops = withMovedSplits(live, given, metadata);
   const made = new Set(ops.flatMap(createdIds));
   const isGone = (clipId: string) => !made.has(clipId) && !returning.has(clipId) && !findClip(live, clipId);
   const hasOriginal = (op: ProjectOperation): boolean => {
@@ -65,6 +67,27 @@ export function withCopiesOfTheirOwn(
     const rest = { ...held, clips: held.clips.filter(({ id }) => !copied.has(id)) };
     const made = ids.filter((id) => !copied.has(id));
     return [...recreateMissingOps(rest, { tracks: made, clips: made, automationLanes: made }), ...copies];
+  });
+}
+
+/** A clip that others have moved since is cut at the same note, unless the entry has placed it itself. */
+function withMovedSplits(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+): readonly ProjectOperation[] {
+  const receipt = ops.some(({ type }) => type === "clip.split") ? readLocalMutationReceipt(metadata) : null;
+  if (!receipt) return ops;
+  const halves = receipt.revert.afterSnapshots.clips;
+  const changed = new Set<string>();
+  return ops.map((op) => {
+    if (op.type !== "clip.split") {
+      for (const { id } of targetsOf(op)) changed.add(id);
+      return op;
+    }
+    const [half, clip] = [halves[op.createdClipId], findClip(live, op.clipId)];
+    if (!half || !clip || clip.asset || changed.has(clip.id)) return op;
+    return { ...op, splitBeat: clip.startBeat - clip.contentOffsetBeats + half.contentOffsetBeats };
   });
 }
 

@@ -368,3 +368,37 @@ it.each<[string, ProjectOperation[], ProjectOperation]>([
   expect(catchUp(store, there).droppedOperations).toMatchObject([{ clientOpId: "here" }]);
   expect(notes(store)).toHaveProperty("Other");
 });
+
+it("keeps what others had written in a clip before it was deleted here with the track that it had been moved to", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack(), voice], clips: [clip, other] }));
+  edit(store, "move", { type: "clip.transfer", clipId: clip.id, trackId: voice.id });
+  edit(store, "delete", { type: "track.delete", trackId: voice.id });
+  expect(catchUp(store, write(C, G))).toMatchObject({ keptTracks: [{ id: voice.id }] });
+  expect(notes(store)).toEqual({ Other: [], Verse: [C, G] });
+});
+
+it("keeps notes that were joined to a clip in whose place others have put one, though they have deleted both", () => {
+  const store = openSong();
+  edit(store, "write", { ...write(D), clipId: other.id } as ProjectOperation);
+  edit(store, "join", write(C, D), { ...deleteClip, clipId: other.id });
+  const joined = { ...content, id: testId(60), name: "Joined", lengthBeats: 12 };
+  const outcome = catchUp(
+    store,
+    deleteClip,
+    { ...deleteClip, clipId: other.id },
+    { type: "clip.create", clip: joined },
+  );
+  expect(outcome).toHaveProperty("replayConflict");
+  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+  expect(notes(store)).toEqual({ Joined: [C], Verse: [C, D] });
+});
+
+it("cuts a clip at the same note when another device has moved it", () => {
+  const store = openSong();
+  edit(store, "split", { type: "clip.split", clipId: clip.id, splitBeat: 2, createdClipId: testId(60) });
+  for (const startBeat of [20, 30]) {
+    const outcome = catchUp(store, { type: "clip.move", clipId: clip.id, startBeat });
+    expect(outcome).not.toHaveProperty("replayConflict");
+    expect(present(store).clips.map((each) => each.startBeat)).toEqual([startBeat, 8, startBeat + 2]);
+  }
+});

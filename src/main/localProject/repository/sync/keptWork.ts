@@ -9,6 +9,7 @@ import {
   isDeletion,
   type ProjectOperation,
   type TrackRecord,
+  targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { linesOf, readNotesMade } from "./carriedNotes.ts";
@@ -100,9 +101,16 @@ export function mustKeepWork(
   };
   if (after.tracks.some(isFilled)) return true;
   const known = new Map(before.clips.map((clip) => [clip.id, clip]));
+  // Also what was put on a track first that was deleted then.
+  const going = new Set(
+    operations.flatMap((op) => {
+      const ids = targetsOf(op).map(({ id }) => id);
+      return ids.some((id) => deleted.has(id)) ? ids : [];
+    }),
+  );
   return after.clips.some((clip) => {
     const earlier = known.get(clip.id);
-    if (earlier === clip || !(deleted.has(clip.id) || deleted.has(clip.trackId))) return false;
+    if (earlier === clip || !(going.has(clip.id) || deleted.has(clip.trackId))) return false;
     return earlier?.trackId !== clip.trackId || earlier.ravoscript !== clip.ravoscript;
   });
 }

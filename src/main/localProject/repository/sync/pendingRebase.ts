@@ -171,7 +171,10 @@ function tryPending(
   };
   let outcome = rebasePendingEntries(confirmed, pending, { ...options, canDrop: () => allowDrops });
   // A recording exists nowhere else: when others have taken its place, the user decides.
-  const displaced = new Set([...entriesGone(outcome)].filter(({ ops }) => ops.some(makesClipOn(confirmed))));
+  // So do notes whose clip would have to come back there.
+  const displaced = new Set(
+    [...entriesGone(outcome)].filter(({ id, ops }) => (carried.get(id)?.ops ?? ops).some(makesClipOn(confirmed))),
+  );
   if (displaced.size > 0) {
     outcome = rebasePendingEntries(confirmed, pending, { ...options, canDrop: (entry) => !displaced.has(entry) });
   }
