@@ -4,6 +4,7 @@ import type { sessionStore } from "@corvane/page/session";
 import type { transportStore } from "@corvane/playback/host";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { createAutomationLane } from "../automation/laneOperations.ts";
 import { songProject } from "../pianoRoll/testing/song.ts";
 import type { recordingStore } from "../recording/recordingSlice.ts";
 import type { arrangementLayoutStore, arrangementStore } from "./index.ts";
@@ -26,6 +27,7 @@ declare const probe: {
   readonly layouts: typeof arrangementLayoutStore;
   readonly session: typeof sessionStore;
   createTrack(): Promise<unknown>;
+  readonly createAutomationLane: typeof createAutomationLane;
 };
 
 /** The bass has room for a new clip at its beginning, its last clip begins behind its notes, and one groove is short. */
@@ -288,6 +290,28 @@ test("after a click into an empty lane or on a track, no clip is chosen", async 
     await elsewhere();
     await expect.poll(marked).toBe(0);
   }
+});
+
+test("after a point of the automation is dragged, no clip is chosen", async () => {
+  const lane = { laneId: id(900), trackId: VOCALS };
+  await page.evaluate(async ({ laneId, trackId }) => {
+    const { projectId } = probe.view();
+    const target = { kind: "track", trackId, param: "volume" } as const;
+    await probe.createAutomationLane({ projectId, laneId, target, playheadBeat: 8, staticValue: 0 });
+    probe.layouts.getState().setTrackAutomationVisible(projectId, trackId, true);
+  }, lane);
+  await page.getByRole("button", { name: "Select Intro hats" }).click();
+  await expect.poll(activeClipId).not.toBeNull();
+  const point = (await page.getByTestId("automation-breakpoint-hit").last().boundingBox())!;
+  await page.mouse.move(point.x + 6, point.y + 6);
+  await page.mouse.down();
+  await page.mouse.move(point.x + 6 + 4 * BEAT, point.y + 16, { steps: 3 });
+  await page.mouse.up();
+  expect(await activeClipId()).toBeNull();
+  await page.evaluate(
+    ({ trackId }) => probe.layouts.getState().setTrackAutomationVisible(probe.view().projectId, trackId, false),
+    lane,
+  );
 });
 
 test("a click on a clip opens it also while the view still moves", async () => {

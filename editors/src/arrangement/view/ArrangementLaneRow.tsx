@@ -246,6 +246,8 @@ function LaneAutomation({ projectId, track, layout, top }: LaneAutomationProps) 
     <div
       className="lane-automation"
       style={{ ...trackStyle(track.colorIndex ?? 0), top, left: startBeat * pixelsPerBeat }}
+      // A drag brings no click. With a clip still chosen, Delete would take that instead of the point.
+      onPointerDownCapture={() => selectTrack(track.id)}
     >
       {lanes.map((lane) => (
         <div key={lane.id} style={{ height: AUTOMATION_LANE_HEIGHT }}>

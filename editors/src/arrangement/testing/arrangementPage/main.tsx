@@ -4,6 +4,7 @@ import { createMidiTrack } from "@corvane/page/project/edit";
 import { sessionStore } from "@corvane/page/session";
 import { mountTestPage } from "@corvane/page/testing/mount";
 import { transportStore } from "@corvane/playback/host";
+import { createAutomationLane } from "../../../automation/laneOperations.ts";
 import { drawnVoice } from "../../../pianoRoll/testing/song.ts";
 import { recordingStore } from "../../../recording/recordingSlice.ts";
 import { editorsState } from "../../../testing/editorsState.ts";
@@ -58,6 +59,7 @@ mountTestPage({
     layouts: arrangementLayoutStore,
     session: sessionStore,
     createTrack: createMidiTrack,
+    createAutomationLane,
   },
   view: (
     <main style={{ display: "flex", height: "100%" }}>
