@@ -222,8 +222,9 @@ test("the editor trims the source, and an emptied number changes nothing", async
   await duration.pressSequentially("2,5");
   await duration.press("Enter");
   await expect.poll(source).toBe(2.5);
+  // Undo, Space and the other keys mean the studio again.
+  expect(await duration.evaluate((field) => field === document.activeElement)).toBe(false);
   // In front of the digits that are there, a 1 would make it longer than the source.
-  await duration.blur();
   await duration.click({ position: { x: 3, y: 5 } });
   await page.keyboard.type("1");
   expect(await duration.inputValue()).toBe("1");

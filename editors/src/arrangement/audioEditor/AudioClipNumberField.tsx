@@ -76,7 +76,8 @@ export function AudioClipNumberField(props: AudioClipNumberFieldProps) {
           if (typesDecimalComma(event)) return;
           if (event.key === "Enter") {
             event.preventDefault();
-            commit();
+            // The next keys are the studio's again: Undo takes this value back, and Space plays.
+            event.currentTarget.blur();
           } else if (event.key === "Escape") {
             event.preventDefault();
             event.stopPropagation();

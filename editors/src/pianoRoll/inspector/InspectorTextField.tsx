@@ -27,7 +27,8 @@ export function InspectorTextField(props: InspectorTextFieldProps) {
     if (!isLeaving.current && field.typed !== field.settled) settle(onCommit(field.typed) ?? value);
   }
   function handleKey(event: KeyboardEvent<HTMLInputElement>) {
-    if (event.key === "Enter") commit();
+    // The next keys are the studio's again: Undo takes this edit back, and Space plays.
+    if (event.key === "Enter") event.currentTarget.blur();
     if (event.key !== "Escape") return;
     // Otherwise the key would clear the selection, too.
     event.preventDefault();

@@ -284,6 +284,8 @@ test("the inspector changes a note, and leaves it alone for what isn't a value",
   await field("pitch").press("Enter");
   await expectScript(...FIRST.slice(0, 2), "N: C0 @3:1 → 2");
   expect(await field("pitch").inputValue()).toBe("C0");
+  // Undo, Space and the other keys mean the studio again.
+  expect(await field("pitch").evaluate((each) => each === document.activeElement)).toBe(false);
   await field("end").fill("9.5");
   await field("start").click();
   await expectScript(...FIRST.slice(0, 2), "N: C0 @3:1 → 1.5");
