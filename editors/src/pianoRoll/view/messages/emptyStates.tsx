@@ -55,8 +55,8 @@ export function PianoRollEmptyState({ kind, velocityLaneHeight, onPickPencil }: 
       data-testid="studio-piano-roll-empty"
       style={{ bottom: kind === "no-clip" ? 0 : velocityLaneHeight }}
     >
-      <div>
-        <b className="strong">{title}</b>
+      <div className="empty">
+        <h2>{title}</h2>
         <p>{body}</p>
         {isDrawable(kind) && onPickPencil && (
           <Button
