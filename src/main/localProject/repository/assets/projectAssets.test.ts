@@ -3,6 +3,7 @@ import { insertTestAsset, insertTestTransfer, transferRow } from "../../testing/
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { insertLogEntry, PROJECT_ID } from "../../testing/projects.ts";
 import { getProjectAssetSyncSummary } from "./assetSyncSummary.ts";
+import { claimNextAssetTransfer } from "./assetTransferClaims.ts";
 import { getOperationAssetDependencies, insertOperationAssetDependencies } from "./operationAssetDependencies.ts";
 import {
   completeAssetUpload,
@@ -40,6 +41,15 @@ it("finds a copy of some bytes in any project, but none that has turned out to b
   expect(find()).toBe("a");
   markProjectAssetInvalid(store, PROJECT_ID, "a");
   expect(find()).toBeUndefined();
+});
+
+it("downloads a file again that is no longer right, where the hosted service has it", () => {
+  const store = openTestStore();
+  insertTestAsset(store, "both", { remote_state: "available" });
+  insertTestAsset(store, "only here", { remote_state: "local_only" });
+  for (const assetId of ["both", "only here"]) markProjectAssetInvalid(store, PROJECT_ID, assetId);
+  expect(claimNextAssetTransfer(store, Date.now())).toMatchObject({ assetId: "both", direction: "download" });
+  expect(claimNextAssetTransfer(store, Date.now())).toBeNull();
 });
 
 it("ends an upload once the hosted service has the asset", () => {

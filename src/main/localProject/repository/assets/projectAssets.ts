@@ -2,6 +2,7 @@ import type { AssetRemoteState, ListedProjectAsset, ProjectAsset } from "@corvan
 import { type ProjectAssetRow, rowToProjectAsset } from "../records/projectAsset.ts";
 import { inTransaction, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { queueDownloadTx } from "./assetDownloads.ts";
 import { findAssetRow, readChangedAsset, requireAssetRow, withReadableProvenance } from "./assetRows.ts";
 import { completeUploadTx } from "./assetUploads.ts";
 
@@ -39,12 +40,18 @@ export function findPresentCollectedAssetByContentHash(
   return row ? rowToProjectAsset(row) : null;
 }
 
-/** The file isn't what it was. */
+/** The file isn't what it was. The hosted service may have it as it should be. */
 export function markProjectAssetInvalid(store: LocalProjectStore, projectId: string, assetId: string): void {
-  statement(
-    store,
-    "UPDATE project_assets SET local_state = 'invalid', updated_at = ? WHERE project_id = ? AND asset_id = ?",
-  ).run(Date.now(), projectId, assetId);
+  inTransaction(store, () => {
+    const now = Date.now();
+    statement(
+      store,
+      "UPDATE project_assets SET local_state = 'invalid', updated_at = ? WHERE project_id = ? AND asset_id = ?",
+    ).run(now, projectId, assetId);
+    if (findAssetRow(store, projectId, assetId)?.remote_state === "available") {
+      queueDownloadTx(store, projectId, assetId, now);
+    }
+  });
 }
 
 /** The right file is in its place again. */
