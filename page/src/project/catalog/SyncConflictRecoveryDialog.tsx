@@ -247,9 +247,10 @@ function useConflictRecovery({ context, ...events }: SyncConflictRecoveryDialogP
       await step(projectId);
     } catch (failure) {
       const message = messageOf(failure, "Conflict recovery failed");
-      if (action === "keep-local" && failure instanceof LocalWorkRefusedError) setRefusedKey(failure.requestKey);
       setError(message);
-      notify("warn", message);
+      // The dialog goes on with a question. A notice would still be there when it is answered, and all is well.
+      if (action === "keep-local" && failure instanceof LocalWorkRefusedError) setRefusedKey(failure.requestKey);
+      else notify("warn", message);
     }
     setRunning(null);
   }

@@ -12,6 +12,7 @@ import {
   confirmCommitted,
   forceUnsettledLatest,
   settleWhatApplies,
+  settleWithoutLoss,
   settleWorking,
   tryRecovery,
   unchangedProject,
@@ -39,7 +40,7 @@ function keepLocalTx(store: LocalProjectStore, { projectId, requestKey }: Resolv
   // Also those that weren't in conflict: made on top of one that was, they may expect versions that now never come.
   forceUnsettledLatest(store, projectId);
   recreateMissingFrom(store, before, confirmedSnapshot, `${requestKey}:recreate`, Date.now());
-  const settle = requestKey.endsWith(FORCED_KEY_END) ? settleWhatApplies : settleWorking;
+  const settle = requestKey.endsWith(FORCED_KEY_END) ? settleWhatApplies : settleWithoutLoss;
   const settled = settle(store, before, confirmedSnapshot, "Local changes could not be kept");
   clearConflictContext(store, projectId);
   const { state, news } = settled;

@@ -215,6 +215,19 @@ export function settleWhatApplies(
   }
 }
 
+/** The same, but fails with the first `RecoveryConflict` where something would have to be given up. */
+export function settleWithoutLoss(...input: Parameters<typeof settleWhatApplies>): SettledProject {
+  const [store] = input;
+  try {
+    return inTransaction(store, () => settleWorking(...input));
+  } catch (error) {
+    if (!(error instanceof RecoveryConflict)) throw error;
+    const settled = settleWhatApplies(...input);
+    if (settled.news.droppedOperations.length > 0) throw error;
+    return settled;
+  }
+}
+
 const named = ({ id, name }: SavedEntity): SavedEntity => ({ id, name });
 
 /** Once for each entry, with all that it has lost on the way. */

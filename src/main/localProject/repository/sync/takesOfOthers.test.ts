@@ -165,19 +165,16 @@ it.each([
   edit(store, "take", ...room, newClip(60, 0));
   edit(store, "name", { type: "clip.update", clipId: testId(60), patch: { name: "Best" } });
   expect(catchUp(store, ...room, newClip(61, 0))).toHaveProperty("replayConflict");
-  const keepLocal = (requestKey: string) =>
-    resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey });
-  expect(keepLocal("key").status).toBe("conflict");
-  const forced = keepLocal("key:force");
-  expect(forced.status).toBe("resolved");
-  expect(forced).not.toHaveProperty("droppedOperations");
+  const kept = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key" });
+  expect(kept.status).toBe("resolved");
+  expect(kept).not.toHaveProperty("droppedOperations");
   const { tracks, clips } = present(store);
   expect(clips).toMatchObject([
     { id: testId(61), trackId: TRACK_ID },
     { name: "Best", trackId: tracks[1]!.id },
   ]);
   // It has to be told where the take is.
-  expect(forced).toMatchObject({ ownTracks: [{ id: tracks[1]!.id, name: tracks[1]!.name }] });
+  expect(kept).toMatchObject({ ownTracks: [{ id: tracks[1]!.id, name: tracks[1]!.name }] });
 });
 
 describe("a take whose place others have taken", () => {
