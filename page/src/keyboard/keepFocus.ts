@@ -45,8 +45,10 @@ export function keepFocus(signal: AbortSignal): void {
     const isLost = document.activeElement === null || document.activeElement === document.body;
     const near = wasInOwn ? placesAround(places, element) : places;
     const place = isLost && findPlace(near, element, wasTyping);
-    // Without a ring, the keys stay the studio's.
-    if (place) place.focus({ preventScroll: true, focusVisible: isGoingByTab() });
+    // Without a ring, the keys stay the studio's. Who has left a field that is still there is done with it, and means nothing
+    // by where the focus goes.
+    const isMeant = isGoingByTab() && !(wasTyping && element.isConnected);
+    if (place) place.focus({ preventScroll: true, focusVisible: isMeant });
     // The view that has come there means all keys.
     else if (wasInOwn) return;
     const { activeElement } = document;

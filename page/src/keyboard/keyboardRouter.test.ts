@@ -221,7 +221,7 @@ test("a focus that is lost goes back, and Enter and Backspace don't become comma
   // As a name's field does when it is done.
   await page.evaluate(() => document.querySelector("input")!.blur());
   await expect.poll(focusedText).toBe("Mute");
-  expect(await enterAndBackspace()).toEqual(["Mute"]);
+  expect(await enterAndBackspace()).toEqual([]);
   await press("x", "Enter");
   expect(await takeLog()).toEqual(["view.show-mix key", "edit.insert key"]);
 
@@ -245,6 +245,17 @@ test("a focus that is lost goes back, and Enter and Backspace don't become comma
   await expect.poll(focusedText).toBe("Bass");
   await press("ArrowUp");
   expect(await takeLog()).toEqual(["notes.move-up key", "notes.move-up key"]);
+});
+
+test("the keys are the studio's again after Enter in a field that was reached with Tab", async () => {
+  await page.evaluate(() => {
+    const field = document.querySelector("input")!;
+    field.onkeydown = ({ key }) => key === "Enter" && field.blur();
+  });
+  await press("Tab", "Tab", "Tab", "9", "Enter");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Solo");
+  await press("Enter", "Space", "ArrowUp");
+  expect(await takeLog()).toEqual(["transport.play-stop key", "notes.move-up key"]);
 });
 
 test("the keys are the studio's again after a choice from a list that a click has opened", async () => {

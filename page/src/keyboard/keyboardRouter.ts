@@ -110,7 +110,12 @@ function rememberEditable(target: EventTarget | null) {
 /** Runs the first command of this key that wants to. Preempting ones come before the page's own controls. */
 function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: boolean }) {
   const bound = keyboardCommandContext.current();
-  if (!bound || isComposing(event) || isKeyHeld(event) || isForFocusedControl(event, isModalOpen())) return;
+  if (!bound || isComposing(event) || isForFocusedControl(event, isModalOpen())) return;
+  if (isKeyHeld(event)) {
+    // Nobody has chosen the control that the focus was handed back to.
+    if (!isPreempting) event.preventDefault();
+    return;
+  }
   const scope = bound.readScope();
   const call = { source: "key", target: event.target, scope, isRepeat: event.repeat } as const;
   const candidates = findCandidates(event, bound, scope, isPreempting);
