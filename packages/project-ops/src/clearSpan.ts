@@ -4,6 +4,7 @@ import { clipsOverlap } from "./clipRules.ts";
 import { firstAvailableDisplayName } from "./displayNames.ts";
 import type { OperationOf } from "./operationForms.ts";
 import type { ClipRecord } from "./records.ts";
+import { withSoundingLength } from "./restore/restoreClips.ts";
 import { type ClipWindow, freeRanges, type KeepRange, rangeOf, sliceWindow } from "./windowEdits.ts";
 
 const MIN_MIDI_PIECE_BEATS = 1;
@@ -33,7 +34,8 @@ export function buildClearSpanOps(
   { tempo, normalize, createClipId, excludeClipId, reservedNames = [] }: ClearSpanOptions,
 ): ClearSpanOperation[] {
   const span = rangeOf({ startBeat, lengthBeats });
-  const onTrack = clips.filter((clip) => clip.trackId === trackId);
+  // Until another tempo is stored, sounds are still recorded as long as they were.
+  const onTrack = clips.filter((clip) => clip.trackId === trackId).map((clip) => withSoundingLength(clip, tempo));
   const takenNames = [...onTrack.map(({ name }) => name), ...reservedNames];
   const isCovered = (clip: ClipRecord) => clipsOverlap(startBeat, lengthBeats, clip.startBeat, clip.lengthBeats);
   const standing = onTrack.filter((clip) => clip.id !== excludeClipId);

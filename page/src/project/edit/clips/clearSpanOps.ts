@@ -1,5 +1,5 @@
 import { audioWindowLengthBeats, buildClearSpanOps, type ClipRecord } from "@corvane/project-ops";
-import { activeTempo, inActiveMeter, trackClips } from "./clipEditContext.ts";
+import { inActiveMeter, savedTempo, trackClips } from "./clipEditContext.ts";
 
 type PlacedClip = Pick<ClipRecord, "id" | "trackId" | "name" | "startBeat" | "lengthBeats" | "audioState">;
 
@@ -8,7 +8,7 @@ export function clearSpanOps(
   { id, trackId, name, startBeat, lengthBeats, audioState }: PlacedClip,
   clips = trackClips(trackId),
   reservedNames: readonly string[] = [name],
-  tempo = activeTempo(),
+  tempo = savedTempo(),
 ) {
   const span = {
     trackId,

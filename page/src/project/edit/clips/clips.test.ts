@@ -4,6 +4,7 @@ import { getAppView } from "../../../appState/appView.ts";
 import { compositionStore } from "../../../appState/compositionSlice.ts";
 import { chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
 import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
+import { queueProjectMetadataUpdate } from "../../core/commands/queueProjectMetadataUpdate.ts";
 import { beginHistoryGesture } from "../../core/history/historyGesture.ts";
 import { onHistoryNotice } from "../../core/history/historyNotice.ts";
 import { currentHistory } from "../../core/history/undoHistory.ts";
@@ -161,6 +162,38 @@ describe("a copy", () => {
     setCursor(BASS, 20.5);
     expect((await pasteClip())?.startBeat).toBe(20.5);
     expect((await pasteClip({ trackId: KEYS, beat: -1 }))?.startBeat).toBe(0);
+  });
+
+  it("of a sound has its place behind or on others also while a faster tempo is being stored", async () => {
+    const sound = (number: number, startBeat: number) =>
+      testClip(number, 3, {
+        name: "Song",
+        startBeat,
+        lengthBeats: 8,
+        asset: { ...asset, assetId: testId(50) },
+        audioState,
+      });
+    const places = () => onTrack(VOICE).map(([, start, length]) => [start, length]);
+    await open([sound(13, 0), sound(14, 40)]);
+    let stored = queueProjectMetadataUpdate(projectId, { tempo: 240 });
+    await duplicateClip(TAKE);
+    await stored;
+    expect(places()).toEqual([
+      [0, 16],
+      [16, 16],
+      [40, 16],
+    ]);
+
+    await open([sound(13, 0), sound(14, 40)]);
+    selectionStore.getState().copyClipToArrangementClipboard(TAKE);
+    stored = queueProjectMetadataUpdate(projectId, { tempo: 240 });
+    await pasteClip({ trackId: VOICE, beat: 50 });
+    await stored;
+    expect(places()).toEqual([
+      [0, 16],
+      [40, 10],
+      [50, 16],
+    ]);
   });
 
   it("goes to the track that was chosen since, in time with what the cursor only came into by a click", async () => {

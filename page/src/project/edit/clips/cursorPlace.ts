@@ -1,7 +1,7 @@
-import type { ClipRecord } from "@corvane/project-ops";
+import { audioWindowLengthBeats, type ClipRecord } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
 import { type ArrangementCursor, chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
-import { trackClips } from "./clipEditContext.ts";
+import { savedTempo, trackClips } from "./clipEditContext.ts";
 
 type ClipSpan = Pick<ClipRecord, "trackId" | "startBeat" | "lengthBeats">;
 
@@ -44,5 +44,12 @@ type Span = Pick<ClipRecord, "startBeat" | "lengthBeats">;
 
 export const startOfClips = (clips: readonly Span[]): number => Math.min(...clips.map(({ startBeat }) => startBeat));
 
-export const endOfClips = (clips: readonly Span[]): number =>
-  Math.max(...clips.map(({ startBeat, lengthBeats }) => startBeat + lengthBeats));
+/** Also while another tempo is being stored, and sounds are still shown as long as they were. */
+export function endOfClips(clips: readonly (Span & Partial<Pick<ClipRecord, "audioState">>)[]): number {
+  const tempo = savedTempo();
+  const ends = clips.map(
+    ({ startBeat, lengthBeats, audioState }) =>
+      startBeat + (audioState ? audioWindowLengthBeats(audioState, tempo) : lengthBeats),
+  );
+  return Math.max(...ends);
+}
