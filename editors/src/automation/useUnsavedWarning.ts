@@ -1,4 +1,4 @@
-import { UNSAVED_CHANGE_TEXTS } from "@corvane/page/project/core";
+import { unsavedChangeText } from "@corvane/page/project/core";
 import type { ParameterCommitResult } from "@corvane/page/project/read";
 import { PlatformAdapterContext } from "@corvane/page/ui";
 import { useCallback, useContext } from "react";
@@ -9,8 +9,9 @@ export function useUnsavedWarning(): (changes: Promise<readonly ParameterCommitR
   return useCallback(
     (changes) =>
       void changes.then((results) => {
-        if (results.includes("unknown")) notices?.notify("warn", UNSAVED_CHANGE_TEXTS.unknown);
-        else if (results.includes("failed")) notices?.notify("warn", UNSAVED_CHANGE_TEXTS.rejected);
+        const failure = results.find((result) => typeof result === "object");
+        if (results.includes("unknown")) notices?.notify("warn", unsavedChangeText("unknown"));
+        else if (failure) notices?.notify("warn", unsavedChangeText("rejected", failure.error));
       }),
     [notices],
   );

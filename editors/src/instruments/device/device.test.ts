@@ -57,7 +57,7 @@ test("a change that the project refuses is told", async () => {
       throw new Error("refused");
     },
   });
-  await expect(refused).rejects.toThrow("Device edit was not saved");
+  await expect(refused).rejects.toThrow("refused");
   expect(levelDb()).toBe(-4);
   await persistDeviceEdit(trackId, { instrumentSource: { levelDb: -2 } });
   expect(levelDb()).toBe(-2);

@@ -9,5 +9,6 @@ export async function persistDeviceEdit(trackId: string, edit: DeviceUpdates): P
   const applied = applyParameterEdit({ domain: "device", trackId }, edit, gesture).finally(release);
   gesture.seal();
   const result = await applied;
-  if (result === "failed" || result === "unknown") throw new Error("Device edit was not saved");
+  if (typeof result === "object") throw result.error;
+  if (result === "unknown") throw new Error("Device edit was not saved");
 }

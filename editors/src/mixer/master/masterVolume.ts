@@ -57,7 +57,7 @@ async function resultOf(submission: Submission): Promise<readonly ParameterCommi
     const outcome = await submission;
     if (outcome.status === "accepted") return ["committed"];
     pageLogger.error("[Mixer] The master volume was not saved", outcome.error);
-    return [outcome.status === "rejected" ? "failed" : "unknown"];
+    return [outcome.status === "rejected" ? { status: "failed", error: outcome.error } : "unknown"];
   } catch (error) {
     pageLogger.error("[Mixer] The master volume was not saved", error);
     return ["unknown"];

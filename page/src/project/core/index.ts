@@ -21,7 +21,7 @@ export {
   stageProjectSettingDraft,
 } from "./commands/projectSettingDrafts.ts";
 export { queueProjectMetadataUpdate } from "./commands/queueProjectMetadataUpdate.ts";
-export { tellIfUnsaved, tellUnsavedSetting, UNSAVED_CHANGE_TEXTS } from "./commands/tellUnsavedSetting.ts";
+export { tellIfUnsaved, tellUnsavedSetting, unsavedChangeText } from "./commands/tellUnsavedSetting.ts";
 export { type CorrelationContext, correlationRegistry } from "./diagnostics/correlationRegistry.ts";
 export {
   getHistoryAvailability,

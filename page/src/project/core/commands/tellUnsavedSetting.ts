@@ -15,10 +15,13 @@ export function tellUnsavedSetting({ status, error }: Pick<FailedMutation, "stat
   tellUnsavedChange(status, error);
 }
 
+export const tellUnsavedChange = (status: FailedMutation["status"], error: unknown): void =>
+  postHistoryNotice({ type: "warn", message: unsavedChangeText(status, error) });
+
 /** The store says why it has refused a change where only the user can help, such as when the disk is full. */
-export function tellUnsavedChange(status: FailedMutation["status"], error: unknown): void {
+export function unsavedChangeText(status: FailedMutation["status"], error?: unknown): string {
   const text = UNSAVED_CHANGE_TEXTS[status];
-  postHistoryNotice({ type: "warn", message: status === "rejected" ? messageOf(error, text) : text });
+  return status === "rejected" ? messageOf(error, text) : text;
 }
 
 export async function tellIfUnsaved(saving: Promise<ProjectMutationOutcome> | null): Promise<void> {

@@ -241,12 +241,16 @@ it("goes back to the project's value when the store refuses", async () => {
   page.intercept(async (name, _, send) => (isReadable && !name.includes("apply-") ? send() : refused));
   expect(await applyParameterEdit(mixer, { volume: 0.2 })).toBe("unknown");
   isReadable = true;
-  expect(await applyParameterEdit(mixer, { volume: 0.2 })).toBe("failed");
+  expect(await applyParameterEdit(mixer, { volume: 0.2 })).toMatchObject({ status: "failed" });
   expect(error.mock.calls.join()).toContain("[ParameterInteraction] Mixer commit failed");
+  const message = "Your disk is full, so this couldn’t be saved.";
+  page.intercept(async () => ({ ok: false, error: { code: "INVALID_REQUEST", message, issues: [] } }));
+  // Only the user can help.
+  expect(await applyParameterEdit(mixer, { volume: 0.2 })).toMatchObject({ status: "failed", error: { message } });
   const refuse = () => {
     throw new Error("No track may play this");
   };
-  expect(await applyParameterEdit(device, { instrumentSource: refuse })).toBe("failed");
+  expect(await applyParameterEdit(device, { instrumentSource: refuse })).toMatchObject({ status: "failed" });
   expect(getParameterOverlay(device)).toBeUndefined();
   expect([readTrackMixerValue(TRACK)?.volume, player.applyMixerRuntime.mock.lastCall?.[1].volume]).toEqual([
     0.85, 0.85,

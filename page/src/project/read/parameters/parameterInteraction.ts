@@ -32,7 +32,12 @@ export const PARAMETER_DOMAIN_ADAPTERS: { readonly [Domain in ParameterDomain]: 
  * "superseded": another interaction has taken the value over, and will write it. "unknown": nobody can say whether the
  * store has the value.
  */
-export type ParameterCommitResult = "committed" | "superseded" | "failed" | "unknown";
+export type ParameterCommitResult = "committed" | "superseded" | "unknown" | FailedParameterCommit;
+
+export interface FailedParameterCommit {
+  readonly status: "failed";
+  readonly error: unknown;
+}
 
 let latestGeneration = 0;
 
@@ -92,7 +97,8 @@ export async function commitParameterInteraction(
   gesture?: HistoryGesture,
 ): Promise<ParameterCommitResult> {
   const { domain, trackId } = target;
-  if (!moveOrCancel(target, generation, () => flushPreview(parameterPreviewKey(target)))) return "failed";
+  const failure = moveOrCancel(target, generation, () => flushPreview(parameterPreviewKey(target)));
+  if (failure) return failure;
   const overlay = getParameterOverlay(target);
   if (overlay?.generation !== generation || isBeingCommitted(overlay)) return "superseded";
   const { setParameterOverlay, adoptParameterOverlay } = parameterInteractionStore.getState();
@@ -106,14 +112,14 @@ export async function commitParameterInteraction(
 }
 
 /** A sound that no track may have is refused here: the control must not stay held for that. */
-function moveOrCancel(target: ParameterTarget, generation: number, move: () => void): boolean {
+function moveOrCancel(target: ParameterTarget, generation: number, move: () => void): FailedParameterCommit | null {
   try {
     move();
-    return true;
+    return null;
   } catch (error) {
     reportFailure(target, error);
     cancelParameterOverlay(target, generation);
-    return false;
+    return { status: "failed", error };
   }
 }
 
@@ -145,7 +151,7 @@ async function persistParameterOverlay<Domain extends ParameterDomain>(
     return "committed";
   } catch (error) {
     reportFailure(target, error);
-    return error instanceof ProjectCommitUnknownError ? "unknown" : "failed";
+    return error instanceof ProjectCommitUnknownError ? "unknown" : { status: "failed", error };
   }
 }
 
@@ -180,8 +186,8 @@ export async function applyParameterEdit<Domain extends ParameterDomain>(
     return "superseded";
   }
   const generation = startOverlay(target);
-  const isMoved = moveOrCancel(target, generation, () => previewParameterInteraction(target, generation, updates));
-  return isMoved ? commitParameterInteraction(target, generation, gesture) : "failed";
+  const failure = moveOrCancel(target, generation, () => previewParameterInteraction(target, generation, updates));
+  return failure ?? commitParameterInteraction(target, generation, gesture);
 }
 
 /** As the track is heard at this moment; null for a track that there isn't. */
