@@ -847,6 +847,9 @@ it("says why the first message of a project couldn't be sent only in that projec
   createChat.mockRejectedValue(new Error("This project was not found."));
   await expect(ensureProject({} as never)).rejects.toThrow();
   expect([projectId, "another"].map(preparationFailureIn)).toEqual(["This project was not found.", null]);
+  createChat.mockRejectedValue(new TypeError("Failed to fetch"));
+  await expect(ensureProject({} as never)).rejects.toThrow();
+  expect(preparationFailureIn(projectId)).toMatch(/needs a connection.*send it again/);
   createChat.mockRestore();
 });
 
