@@ -119,6 +119,24 @@ describe("dialogs drawn in the window", () => {
     expect(await chosen).toEqual([join(folder, "drums", "kick.WAV")]);
   });
 
+  it("takes Select All for the files that are shown, and never for the dialog's own text", async () => {
+    const selectAll = async () => {
+      const keys = { key: "a", code: "KeyA", modifiers: 2, windowsVirtualKeyCode: 65, commands: ["selectAll"] };
+      await debugPage(studio.window.page).ask("Input.dispatchKeyEvent", { type: "rawKeyDown", ...keys });
+      return inDialog("return top.getSelection().toString()");
+    };
+    const chosen = studio.desktop.dialogs.openFiles({ title: "Import", startPath: folder, filters, kind: "files" });
+    await shows("take.wav");
+    expect(await selectAll()).toBe("");
+    await click("Open");
+    expect(await chosen).toEqual([join(folder, "take.wav")]);
+    const one = studio.desktop.dialogs.openFiles({ title: "Import", startPath: folder, filters, kind: "file" });
+    await shows("take.wav");
+    expect(await selectAll()).toBe("");
+    await click("Cancel");
+    expect(await one).toEqual([]);
+  });
+
   it("takes the typed path of a file", async () => {
     const chosen = studio.desktop.dialogs.openFiles({ title: "Import", startPath: folder, filters, kind: "file" });
     await shows("take.wav");

@@ -109,6 +109,14 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
     refresh();
   }
 
+  function selectFiles() {
+    if (question.kind !== "files") return;
+    for (const row of list.querySelectorAll<HTMLElement>("li")) {
+      row.ariaSelected = String(row.dataset.path !== undefined && row.dataset.folder === undefined);
+    }
+    refresh();
+  }
+
   function rowFor({ name, path, isFolder, size, changedAt }: Entry) {
     const row = Object.assign(document.createElement("li"), { role: "option", tabIndex: -1 });
     Object.assign(row.dataset, { name, path, ...(isFolder && { folder: "" }) });
@@ -218,7 +226,9 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
       (event) => {
         fault.textContent = "";
         if (event.altKey && event.key === "ArrowUp") void show("..");
-        else if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "l") typePath();
+        else if (isCommand(event, "l")) typePath();
+        // The browser would mark the dialog's own texts.
+        else if (isCommand(event, "a") && !(event.target as Element).matches("input")) selectFiles();
         else return;
         event.preventDefault();
       },
@@ -254,3 +264,6 @@ function dateText(time: number): string {
   });
   return isRecent ? `${day}, ${clock}` : day;
 }
+
+const isCommand = ({ ctrlKey, metaKey, key }: KeyboardEvent, letter: string): boolean =>
+  (ctrlKey || metaKey) && key.toLowerCase() === letter;
