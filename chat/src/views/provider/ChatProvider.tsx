@@ -79,6 +79,12 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
   const isFetching = useSyncExternalStore(transcripts.subscribe, transcripts.getIsLoading);
   const isLoadingMessages = isFetching || (bootstrapStatus === "loading" && !transcripts.isComplete(session));
 
+  const isProjectLoading = sessionStore.use.projectLoading();
+  // Also while no chat is open: the list would say of a turn that ended with the studio that the agent is still at work.
+  useEffect(() => {
+    if (projectId && !isProjectLoading) void registry.awaitProjectReconciliation(projectId);
+  }, [registry, projectId, isProjectLoading]);
+
   const isProjectGone = syncStore.use.projectConflictContext()?.reason === CLOUD_COPY_IS_GONE;
   useEffect(() => {
     if (isProjectGone && chatId && !isLoadingMessages) void transcripts.keepHere();
@@ -115,7 +121,6 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
   const agentMutationTurns = useAgentMutationTurns(projectId, useChatStreamCapacity().runLedgerTerminalVersion);
   const destructiveConfirmationsByToolCallId = useConfirmations();
   const queuedFollowUp = chatStore((state) => (chatId && state.queuedFollowUpByChatId.get(chatId)) || null);
-  const isProjectLoading = sessionStore.use.projectLoading();
   const isLoading = chatStore.use.chatLoading() || isProjectLoading;
 
   const value = useMemo((): ChatContextValue => {

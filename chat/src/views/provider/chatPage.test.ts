@@ -94,3 +94,8 @@ it("says so when the agent finishes before the user has decided", async () => {
   await page.keyboard.press("Escape");
   await dialog.waitFor({ state: "detached" });
 });
+
+it("ends a turn that the studio's own end has cut off, also while no chat is open", async () => {
+  await page.evaluate("probe.openWithLeftTurn().then((count) => { globalThis.countTurns = count; })");
+  await expect.poll(() => page.evaluate("countTurns()")).toBe(0);
+});

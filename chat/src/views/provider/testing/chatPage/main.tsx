@@ -1,6 +1,9 @@
 // The chat's provider with the plainest views that can use it: a list of chats, the messages and a composer.
-import { testProject } from "@corvane/page/testing/mount";
+import { requireLocalProjectBridge } from "@corvane/page/project/core";
+import { sessionStore } from "@corvane/page/session";
+import { openSong, testProject } from "@corvane/page/testing/mount";
 import { Button } from "@corvane/page/ui";
+import { confirmedRevision } from "@corvane/project-ops";
 import { useState } from "react";
 import { chatStore } from "../../../../state/index.ts";
 import { ForceRevertDialog, useChatContext, useProjectNavigation } from "../../../index.ts";
@@ -46,9 +49,26 @@ function Panel() {
   );
 }
 
+/** As the studio finds it after it was killed, and can't ask the service which chat was open. Answers how many turns are at work. */
+async function openWithLeftTurn(): Promise<() => Promise<number>> {
+  const song = testProject(crypto.randomUUID(), [], []);
+  const { projectId } = song;
+  const store = requireLocalProjectBridge();
+  const chatId = crypto.randomUUID();
+  await store.seedProjectStateIfAbsent(song, confirmedRevision(song.revision));
+  await store.mergeCloudBackedDiscovery({ projectId, name: "Left" });
+  await store.createLocalChat({ projectId, chatId, title: "Left" });
+  await store.createAgentRun({ projectId, chatId, runId: crypto.randomUUID(), userMessageId: "left" });
+  chatStore.setState({ availableChats: [], currentChatId: null });
+  await openSong(song);
+  sessionStore.setState({ projectId, projectName: "Left" });
+  return async () => (await store.listNonterminalAgentRuns(projectId)).length;
+}
+
 const messages = [{ id: "old", role: "user", parts: [{ type: "text", text: "Old" }] }];
 mountChatPage({
   open: () =>
     openSongWithChats(testProject(crypto.randomUUID(), [], []), { title: "New Chat" }, { title: "Other", messages }),
   view: <Panel />,
+  probe: { openWithLeftTurn },
 });
