@@ -105,6 +105,15 @@ it("exports the mix, and stems that add up to it, from a song that plays and rec
   expect(peak(rest)).toBeLessThan(1e-4);
 });
 
+it("says at once that a song is too long, and lets it play on", async () => {
+  await probe(`createClip("${LEAD}", 1300)`);
+  await probe("play()");
+  await exportAs("WAV");
+  await isNoticed(expect.stringMatching(/^error: This song lasts 10:58, and an export can last 10:00/));
+  expect(await probe("transport().isPlaying")).toBe(true);
+  await probe("undo()");
+});
+
 it("exports in the format that was chosen here or asked for elsewhere", async () => {
   const { page } = studio;
   await probe("requestFormat()");

@@ -22,6 +22,7 @@ export {
   type LoopReplaceMute,
   setLoopReplaceMute,
 } from "./notes/loopReplace.ts";
+export { assertSongFits } from "./offline/assertExportFits.ts";
 export { buildExportRenderRequest, type ExportRenderOptions } from "./offline/buildExportRenderRequest.ts";
 export type { PlaybackClipRecord, PlaybackProjectSnapshot, PlaybackTrackRecord } from "./playbackProjectSnapshot.ts";
 export { buildPlaybackProjectSnapshot, type PlaybackProjectState } from "./project/buildPlaybackProjectSnapshot.ts";

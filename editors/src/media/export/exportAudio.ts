@@ -6,9 +6,12 @@ import {
   type MediaExportSummary,
   validateExportReadinessBinding,
 } from "@corvane/agent";
+import type { AppView } from "@corvane/page/appState";
 import { messageOf, pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { getWorkingGeneration, listProjectClips, listTrackSources } from "@corvane/page/project/read";
+import { assertSongFits } from "@corvane/playback/plans";
+import { normalizeAudioProjectTempo } from "@corvane/project-ops";
 import { assessAudioExportReadiness, unusableSoundMessage } from "./assessAudioExportReadiness.ts";
 import {
   EXPORT_UNAVAILABLE_MESSAGE,
@@ -104,6 +107,7 @@ async function attemptExport({
   const kind = exportKindForAction(action);
   let unexplained = "Failed to stop playback before export";
   try {
+    assertSongFits(playedSeconds(getWorkingAppView(), listTrackIds?.()), encoding?.sampleRate);
     await settleProject();
     const view = getWorkingAppView();
     const workingGeneration = getWorkingGeneration(view);
@@ -151,6 +155,13 @@ async function attemptExport({
     pageLogger.error(`[export] ${unexplained}`, error);
     return exportFailure(messageOf(error, unexplained));
   }
+}
+
+/** To the end of the last clip. */
+function playedSeconds(view: AppView, trackIds?: readonly string[]): number {
+  const clips = listProjectClips(view).filter(({ trackId }) => trackIds?.includes(trackId) ?? true);
+  const beats = clips.reduce((end, { startBeat, lengthBeats }) => Math.max(end, startBeat + lengthBeats), 0);
+  return (beats * 60) / normalizeAudioProjectTempo(view.activeCompositionSettings.tempo);
 }
 
 const exportFailure = (message: string): ExportOutcome => ({ status: "failure", message: exportRemedy(message) });

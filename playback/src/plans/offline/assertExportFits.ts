@@ -1,14 +1,32 @@
 import {
   assertSidecarOfflineOutputWithinLimits,
+  DEFAULT_EXPORT_AUDIO_SETTINGS,
   EXPORT_SAMPLE_RATES,
   estimateSidecarOfflineOutputBytes,
   exportSampleRateLabel,
   SIDECAR_OFFLINE_MAX_DURATION_SECONDS,
   SIDECAR_OFFLINE_MAX_OUTPUT_BYTES,
+  SIDECAR_OFFLINE_MAX_TAIL_SECONDS,
   type SidecarOfflineOutputSize,
+  type SidecarOfflineTailPolicy,
 } from "@corvane/agent";
 import { formatDurationText } from "@corvane/agent-contracts";
 import { SongTooLargeError } from "../build/planLimits.ts";
+import { SHORTEST_RENDER_SECONDS } from "./renderDuration.ts";
+
+export const DEFAULT_EXPORT_TAIL: SidecarOfflineTailPolicy = Object.freeze({
+  mode: "effect_tail",
+  maxTailSeconds: SIDECAR_OFFLINE_MAX_TAIL_SECONDS,
+});
+
+/** For whoever knows how long the song is before it is made ready, which takes a while. */
+export function assertSongFits(
+  songSeconds: number,
+  sampleRate: number = DEFAULT_EXPORT_AUDIO_SETTINGS.sampleRate,
+): void {
+  const durationSeconds = Math.max(SHORTEST_RENDER_SECONDS, songSeconds);
+  assertExportFits({ durationSeconds, sampleRate, channels: 2, tailPolicy: DEFAULT_EXPORT_TAIL });
+}
 
 /** The engine says only for developers that a song is too long for one file. */
 export function assertExportFits(output: SidecarOfflineOutputSize): void {

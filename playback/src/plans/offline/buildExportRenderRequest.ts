@@ -4,7 +4,6 @@ import {
   countPlaybackPlanEvents,
   DEFAULT_EXPORT_AUDIO_SETTINGS,
   type PlaybackPlan,
-  SIDECAR_OFFLINE_MAX_TAIL_SECONDS,
   type SidecarOfflineTailPolicy,
 } from "@corvane/agent";
 import { barsToBeats } from "@corvane/midi-shared";
@@ -33,7 +32,7 @@ import {
   waitWhileInstrumentInstalling,
 } from "../samples/missingInstruments.ts";
 import { readSharedMultiTrackPlayer, type SharedMultiTrackPlayer } from "../sharedMultiTrackPlayer.ts";
-import { assertExportFits } from "./assertExportFits.ts";
+import { assertExportFits, DEFAULT_EXPORT_TAIL } from "./assertExportFits.ts";
 import { captureExportResources, instrumentMissingError } from "./captureExportResources.ts";
 import { ExportRoutingBuilder } from "./exportRoutingBuilder.ts";
 import { ExportSampleSpace } from "./exportSampleSpace.ts";
@@ -77,11 +76,6 @@ interface ExportRenderDiagnostics {
   readonly sampleRegistrations: number;
 }
 
-const DEFAULT_TAIL: SidecarOfflineTailPolicy = Object.freeze({
-  mode: "effect_tail",
-  maxTailSeconds: SIDECAR_OFFLINE_MAX_TAIL_SECONDS,
-});
-
 export async function buildExportRenderRequest(
   input: PlaybackProjectState | PlaybackProjectSnapshot,
   options: ExportRenderOptions = {},
@@ -91,7 +85,7 @@ export async function buildExportRenderRequest(
   const {
     sampleRate = DEFAULT_EXPORT_AUDIO_SETTINGS.sampleRate,
     bridge = new ExportRoutingBuilder(),
-    tailPolicy = DEFAULT_TAIL,
+    tailPolicy = DEFAULT_EXPORT_TAIL,
     masterOutputLimiter = true,
   } = options;
   const project = isPlaybackProjectSnapshot(input)

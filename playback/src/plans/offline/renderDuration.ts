@@ -1,6 +1,6 @@
 import type { PlaybackEventLane, PlaybackPlan, PlaybackPlanEvent, PlaybackTempoMapSegment } from "@corvane/agent";
 
-const SHORTEST_RENDER_SECONDS = 0.5;
+export const SHORTEST_RENDER_SECONDS = 0.5;
 
 type TempoMap = readonly Pick<PlaybackTempoMapSegment, "startBeat" | "bpm">[];
 

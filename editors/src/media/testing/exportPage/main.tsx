@@ -2,7 +2,7 @@
 import type { CommandContext, NoticeAction } from "@corvane/agent";
 import { getAppView, shellStore } from "@corvane/page/appState";
 import { closeProjectProjection } from "@corvane/page/project/core";
-import { createMidiTrack, setTrackAutomationMode } from "@corvane/page/project/edit";
+import { createMidiClip, createMidiTrack, setTrackAutomationMode, undoLastChange } from "@corvane/page/project/edit";
 import type { PlatformAdapter } from "@corvane/page/session";
 import { mountTestPage } from "@corvane/page/testing/mount";
 import { createPlaybackBridge } from "@corvane/playback/bridge";
@@ -39,6 +39,8 @@ mountTestPage({
     importAudio: (trackId: string, startBeat = 2) => importAudioFileToTrack(trackId, { startBeat }),
     setAutomationMode: setTrackAutomationMode,
     createMidiTrack: () => createMidiTrack(),
+    createClip: (trackId: string, startBeat: number) => createMidiClip(trackId, { startBeat }),
+    undo: () => undoLastChange(),
     changeDuringExport() {
       const stop = onExportCommitting(() => {
         stop();
