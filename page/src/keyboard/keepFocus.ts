@@ -88,15 +88,14 @@ export function keepFocus(signal: AbortSignal): void {
     left = null;
     heldKeys = [];
   });
-  // Who has chosen with the pointer is done with the list. It would keep all keys: an arrow would choose the next value,
-  // Space would open it, and Undo would do nothing.
-  window.addEventListener(
-    "change",
-    ({ target }) => {
-      if (target instanceof HTMLSelectElement && !isGoingByTab() && !target.closest(DIALOG)) target.blur();
-    },
-    { signal },
-  );
+  // Who has chosen with the pointer is done with the list, or the slider. It would keep all keys: an arrow would choose
+  // the next value, Space would open the list instead of playing, and Undo would do nothing.
+  const leaveChoice = ({ target }: Event) => {
+    if (isChoice(target) && !isGoingByTab() && !target.closest(DIALOG)) target.blur();
+  };
+  window.addEventListener("change", leaveChoice, { signal });
+  // A slider that was pressed where it stands doesn't change.
+  window.addEventListener("click", (event) => isSlider(event.target) && leaveChoice(event), { signal });
   for (const type of ["pointerup", "pointercancel"] as const) {
     listen(type, () => {
       isPointerDown = false;
@@ -107,6 +106,12 @@ export function keepFocus(signal: AbortSignal): void {
     if (!isKeyHeld(event) && !["Shift", "Control", "Alt", "Meta"].includes(event.key)) heldKeys = [];
   });
 }
+
+const isSlider = (target: unknown): target is HTMLInputElement =>
+  target instanceof HTMLInputElement && target.type === "range";
+
+const isChoice = (target: unknown): target is HTMLSelectElement | HTMLInputElement =>
+  target instanceof HTMLSelectElement || isSlider(target);
 
 function placeOf(element: HTMLElement): FocusPlace {
   const path: FocusPlace["path"][number][] = [];

@@ -277,6 +277,23 @@ test("the keys are the studio's again after a choice from a list that a click ha
   expect([await list.inputValue(), await takeLog()]).toEqual(["6/8", []]);
 });
 
+test("the keys are the studio's again after a slider was pulled or pressed, and the slider's after Tab", async () => {
+  await page.evaluate(() => {
+    document.querySelector("p")!.innerHTML = "<input type=range aria-label=Level max=10 style='width: 200px'>";
+  });
+  const slider = page.getByRole("slider", { name: "Level" });
+  for (const x of [40, 40]) {
+    await slider.click({ position: { x, y: 8 } });
+    await takeLog();
+    await press("Control+z", "ArrowUp", "Space");
+    expect(await takeLog()).toEqual(["edit.undo key", "notes.move-up key", "transport.play-stop key"]);
+    expect(await slider.inputValue()).toBe("2");
+  }
+  await page.locator("input:not([type=range])").first().focus();
+  await press("Tab", "ArrowUp");
+  expect([await slider.inputValue(), await takeLog()]).toEqual(["3", []]);
+});
+
 test("an editor's button that goes leaves the focus beside it, and a view that goes leaves it to the next one", async () => {
   await page.evaluate(() => {
     document.querySelector("p")!.innerHTML =
