@@ -28,11 +28,12 @@ export async function runEditArrangement(input: unknown, port: ProjectToolPort, 
     options,
     async (before) => {
       const build = (...together: EditArrangementOperation["op"][]) =>
-        buildEditBatch(before, withMovesTogether(edits, together), async (step, state) => {
-          const toOperations = (edit: EditArrangementOperation) =>
-            arrangementEditToOperations(edit, state, { ...options, before });
-          return orderMoves((await Promise.all(step.map(toOperations))).flat(), state);
-        });
+        buildEditBatch(
+          before,
+          withMovesTogether(edits, together),
+          (edit, state) => arrangementEditToOperations(edit, state, { ...options, before }),
+          orderMoves,
+        );
       try {
         return await build("move");
       } catch (refusal) {

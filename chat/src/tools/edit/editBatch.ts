@@ -3,28 +3,59 @@ import {
   assertExpectedVersion,
   type EngineProjectSnapshot,
   type EntityVersion,
+  ProjectOpError,
   type ProjectOperation,
 } from "@corvane/project-ops";
 
-/** Makes the operations of edits that build on one another: each sees the project as the ones before it leave it. */
-export async function buildEditBatch<Edit>(
+interface NamedEdit {
+  readonly op: string;
+  readonly trackName: string;
+  readonly clipName?: string;
+}
+
+type Operations = readonly ProjectOperation[];
+
+/**
+ * Makes the operations of edits that build on one another: each step sees the project as the ones before it leave it.
+ * The operations of the edits in one step may be put in another order.
+ */
+export async function buildEditBatch<Edit extends NamedEdit>(
   before: EngineProjectSnapshot,
-  edits: readonly Edit[],
-  toOperations: (
-    edit: Edit,
-    state: EngineProjectSnapshot,
-  ) => readonly ProjectOperation[] | Promise<readonly ProjectOperation[]>,
-): Promise<readonly ProjectOperation[]> {
+  steps: readonly (readonly Edit[])[],
+  toOperations: (edit: Edit, state: EngineProjectSnapshot) => Operations | Promise<Operations>,
+  inOrder: (operations: Operations, state: EngineProjectSnapshot) => Operations = (operations) => operations,
+): Promise<Operations> {
+  const count = steps.flat().length;
   const operations: ProjectOperation[] = [];
   let state = before;
-  for (const edit of edits) {
-    const added = await toOperations(edit, state);
-    state = applyProjectOperations(state, added, { guardPolicy: "latest" }).snapshot;
+  for (const step of steps) {
+    const made: Operations[] = [];
+    for (const edit of step) {
+      try {
+        made.push(await toOperations(edit, state));
+      } catch (error) {
+        throw namingRefused(error, edit, count);
+      }
+    }
+    const added = inOrder(made.flat(), state);
+    try {
+      state = applyProjectOperations(state, added, { guardPolicy: "latest" }).snapshot;
+    } catch (error) {
+      throw step.length === 1 ? namingRefused(error, step[0]!, count) : error;
+    }
     operations.push(...added);
   }
   // Broken crossfades go at the end of a batch, which also raises versions. So after each edit by itself, a clip may have
   // another version than in the midst of the batch: the one that counts.
   return applyProjectOperations(before, operations, { guardPolicy: "latest" }).appliedOps;
+}
+
+/** Of many edits, the agent couldn't tell which to look at again. */
+function namingRefused(error: unknown, { op, trackName, clipName }: NamedEdit, count: number): unknown {
+  if (count === 1 || !(error instanceof ProjectOpError) || error.code !== "P0001") return error;
+  const place = `${clipName === undefined ? "" : `clip "${clipName}" on `}track "${trackName}"`;
+  const which = `Refused was "${op}" for ${place}; none of the ${count} operations was done.`;
+  return new ProjectOpError(`${error.message} ${which}`, error.code, error.suggestion);
 }
 
 interface Versioned {

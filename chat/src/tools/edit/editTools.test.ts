@@ -371,9 +371,30 @@ it("edits a clip more than once in a batch, also when its crossfade ends on the 
   });
 
   const stale = { op: "audio_set_gain", ...first, gainDb: 0 };
-  expect(await call("edit_arrangement", { operations: [stale] })).toMatchObject(
-    refusal(`clip version conflict: expected ${first!.expectedVersion}, found ${clipOf(3).version}.`, "P0001"),
+  const conflict = `clip version conflict: expected ${first!.expectedVersion}, found ${clipOf(3).version}.`;
+  expect(await call("edit_arrangement", { operations: [stale] })).toMatchObject(refusal(conflict, "P0001"));
+
+  const fresh = { ...second, expectedVersion: clipOf(4).version };
+  const rename = { op: "rename", ...fresh, name: "Other" };
+  const which = 'Refused was "audio_set_gain" for clip "Clip 3" on track "Track 2"; none of the 2 operations was done.';
+  expect(await call("edit_arrangement", { operations: [rename, stale] })).toMatchObject(
+    refusal(`${conflict} ${which}`, "P0001"),
   );
+  const onIt = { op: "duplicate", ...first, expectedVersion: clipOf(3).version, startBeat: clipOf(4).startBeat };
+  expect(await call("edit_arrangement", { operations: [rename, onIt] })).toMatchObject(
+    refusal(/^Clip overlaps .* Refused was "duplicate" for clip "Clip 3"/, "P0001"),
+  );
+
+  const crossing = { ...first, expectedVersion: clipOf(3).version, nextClipName: "Clip 4", durationSeconds: 1 };
+  const { data } = await call("edit_arrangement", {
+    operations: [
+      { op: "audio_slip", ...fresh, sourceStartSeconds: 0 },
+      { op: "audio_set_crossfade", ...crossing },
+    ],
+  });
+  expect(data).toMatchObject({
+    crossfadeAdjustments: [{ status: "removed", reason: expect.stringMatching(/^There is no crossfade/) }],
+  });
 });
 
 it("moves clips to each other's places, and refuses what has no room in the end", async () => {

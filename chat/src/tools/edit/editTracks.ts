@@ -43,7 +43,11 @@ export const buildTrackEditOperations = (
   before: EngineProjectSnapshot,
   { operations }: EditTracksInput,
 ): Promise<readonly ProjectOperation[]> =>
-  buildEditBatch(before, operations, (edit, state) => [trackEditToOperation(edit, state, before)]);
+  buildEditBatch(
+    before,
+    operations.map((edit) => [edit]),
+    (edit, state) => [trackEditToOperation(edit, state, before)],
+  );
 
 function trackEditToOperation(
   edit: EditTracksOperation,

@@ -76,9 +76,13 @@ function crossfadeAdjustment(
       status: isRemoved ? "removed" : "clamped",
       requestedDurationSeconds,
       appliedDurationSeconds,
+      ...(isRemoved && requestedDurationSeconds > 0 && { reason: NOTHING_TO_CROSS }),
     },
   ];
 }
+
+const NOTHING_TO_CROSS =
+  "There is no crossfade. It needs clips that meet, and recordings that both go on beyond the edge where they do.";
 
 /** The recording is so quiet that the peak lies below what it was to be. */
 function unreachedPeak(edit: ClipNames, after: State, before: State) {
