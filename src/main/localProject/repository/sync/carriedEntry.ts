@@ -8,7 +8,7 @@ import { carryNotesOver, type FoundClips, findWrittenClips, type WaitingEntry } 
 import { carrySettingsOver } from "./carriedSettings.ts";
 import { keepWorkOfOthers } from "./keptWork.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
-import { returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
+import { onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
 
 interface CarryOptions extends ReturnOptions, Pick<InstrumentOptions, "met"> {
   /** An entry that insists on its versions ("strict") loses no part without the user being asked. */
@@ -33,15 +33,17 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const standing = withoutStandingTracks(live, copied, metadata, options.deletedHere);
   const kept = keepWorkOfOthers(live, standing, metadata);
   const clips = returnClipsFor(live, kept.ops, metadata, options);
-  const back = returnTracksFor({ ops: clips.ops, metadata }, live, options.former?.workingSnapshot);
-  const tracks = options.policy === "strict" && back.lostCount > 0 ? { ops: clips.ops, tracks: [] } : back;
+  const shown = options.former?.workingSnapshot;
+  const placed = onLaterTracks(clips.ops, live, shown);
+  const back = returnTracksFor({ ops: placed, metadata }, live, shown);
+  const tracks = options.policy === "strict" && back.lostCount > 0 ? { ops: placed, tracks: [] } : back;
   // What comes back has its former notes already when the entry's own are written.
   const present = clips.clips.length > 0 ? { ...live, clips: [...live.clips, ...clips.clips] } : live;
   const notes = carryNotesOver(present, { metadata, ops: tracks.ops });
   const settings = carrySettingsOver(live, { metadata, ops: notes });
   const lanes = carryLanesOver(live, { metadata, ops: settings }, options.deletedHere);
-  const { policy, former, met } = options;
-  const instrumentOptions = { policy, shown: former?.workingSnapshot, met };
+  const { policy, met } = options;
+  const instrumentOptions = { policy, shown, met };
   const instruments = carryInstrumentsOver(live, { metadata, ops: lanes.ops }, instrumentOptions);
   const goneIds = new Set(instruments.goneLanes.map(({ id }) => id));
   return {

@@ -402,3 +402,17 @@ it("cuts a clip at the same note when another device has moved it", () => {
     expect(present(store).clips.map((each) => each.startBeat)).toEqual([startBeat, 8, startBeat + 2]);
   }
 });
+
+it.each<[string, ProjectOperation, object]>([
+  ["notes", write(C, D), { Verse: [C, D] }],
+  ["a take", { type: "clip.create", clip: { ...content, id: testId(60), name: "Take", startBeat: 20 } }, { Take: [C] }],
+])("keeps %s that went to another track, when both devices have deleted the first one", (_, work, kept) => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack(), voice], clips: [clip, other] }));
+  edit(store, "work", work);
+  const moves = present(store).clips.map(
+    ({ id }) => ({ type: "clip.transfer", clipId: id, trackId: voice.id }) as const,
+  );
+  edit(store, "move", ...moves, deleteTrack);
+  expect(catchUp(store, deleteTrack)).not.toHaveProperty("replayConflict");
+  expect(notes(store)).toEqual(kept);
+});

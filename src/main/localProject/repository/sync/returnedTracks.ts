@@ -61,6 +61,25 @@ export function returnTracksFor(
   };
 }
 
+/**
+ * The operations with new clips at once on the tracks to which they were moved later, where others have deleted the first one
+ * and it isn't to come back: it was deleted here as well.
+ */
+export function onLaterTracks(
+  ops: readonly ProjectOperation[],
+  live: EngineProjectSnapshot,
+  shown: EngineProjectSnapshot | undefined,
+): readonly ProjectOperation[] {
+  const made = new Set(ops.flatMap(createdIds));
+  return ops.map((op) => {
+    if (op.type !== "clip.create" || !shown) return op;
+    const { id, trackId } = op.clip;
+    if (made.has(trackId) || findTrack(live, trackId) || findTrack(shown, trackId)) return op;
+    const later = findClip(shown, id)?.trackId;
+    return later && findTrack(live, later) ? { ...op, clip: { ...op.clip, trackId: later } } : op;
+  });
+}
+
 /** Whether it brings a sample that the track has still. */
 function fillsInstrument(
   { trackId, updates }: OperationOf<"track.update">,
