@@ -89,7 +89,7 @@ export function carryInstrumentsOver(
       // A choice that was taken back since, or replaced in its turn, costs nobody anything.
       const isTakenBack = isChosen
         ? !isSameDevice(seen, mine) || isSameDevice(seen, known)
-        : (isDisplaced || isSameDevice(seen, mine)) && !hasNewSample(known, seen);
+        : (isDisplaced || isSameDevice(playedInstrument(seen), playedInstrument(mine))) && !hasNewSample(known, seen);
       const sound = withMacros(mine.instrumentSource, macros);
       carried.set(id, isTakenBack ? [leaveTrack(id)] : [setDevice(mine), setSound(id, sound)]);
       const areBothFilled = isFilled && hasNewSample(earlier, theirs) && hasNewSample(mine, theirs);

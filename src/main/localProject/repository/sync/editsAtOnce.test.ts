@@ -467,6 +467,22 @@ describe("an instrument that one device replaces", () => {
     expect(played()).toEqual(both);
   });
 
+  it("gives back no sample that was undone, on a track that names no instrument", () => {
+    const store = openSeededStore("cloud_backed", testSnapshot());
+    insertTestAsset(store, sample.assetId, { content_hash: sample.contentHash });
+    edit(store, "choose", chooseSine, { type: "device.clearPatch", trackId });
+    takeBack(store, "choose", "undo");
+    edit(store, "turn", turn);
+    edit(store, "fill", fill);
+    const rename = (name: string) => catchUp(store, { type: "track.update", trackId, updates: { name } });
+    rename("One");
+    takeBack(store, "fill", "undo", "undo fill");
+    for (const name of ["Two", "Three", "Four"]) {
+      rename(name);
+      expect(samplesOf(store)).toEqual([]);
+    }
+  });
+
   it("gets nothing that was turned at the other one, whatever versions that insists on", () => {
     const store = openSynth();
     insist(store, turn);
