@@ -141,16 +141,16 @@ it("a take stays on its track, whatever is chosen meanwhile, and is one step to 
 it("the first take of an empty track is one step to undo, together with its clip", { timeout: 30_000 }, async () => {
   const { controller, start, clips } = await openRecording([]);
   transportStore.setState({ countInEnabled: false });
-  const record = async () => {
+  const record = async (pitch: number) => {
     await start();
-    controller.handleLiveNoteOn(60, 90, performance.now());
+    controller.handleLiveNoteOn(pitch, 90, performance.now());
     await sleep(BEAT_MS);
     controller.stopRecording();
     await finishRecordingBeforeLeaving(getAppView().projectId);
-    expect(playedNotes().map(([pitch]) => pitch)).toContain(60);
+    expect(playedNotes().map(([pitch]) => pitch)).toContain(pitch);
   };
-  await record();
-  await record();
+  await record(60);
+  await record(64);
   await undoLastChange();
   expect(playedNotes()).toHaveLength(1);
   await undoLastChange();

@@ -25,7 +25,7 @@ beforeEach(() => {
   vi.stubGlobal("localStorage", storage);
   vi.stubGlobal("window", new EventTarget());
   vi.stubGlobal("Element", class {});
-  vi.stubGlobal("document", Object.assign(new EventTarget(), { hidden: false }));
+  vi.stubGlobal("document", Object.assign(new EventTarget(), { hidden: false, documentElement: { dataset: {} } }));
   vi.stubGlobal("navigator", { userAgent: "test", sendBeacon });
   transport = { isPlaying: false, recordingStatus: "idle" };
   tracker = new TelemetryTracker();

@@ -261,7 +261,7 @@ test("headers that have been scrolled away show the next tracks, and the Tab key
   expect(await focused()).toMatch(/^Part 25/);
   expect(await shown()).toEqual(inView);
   await newTrack.focus();
-  for (const key of ["Enter", "ArrowDown", "Enter"]) await long.keyboard.press(key);
+  for (const key of ["Enter", "Enter"]) await long.keyboard.press(key);
   await expect.poll(focused).toMatch(/^Track 1/);
   expect((await shown()).at(-1)).toBe("Track 1");
 });
