@@ -416,3 +416,15 @@ it.each<[string, ProjectOperation, object]>([
   expect(catchUp(store, deleteTrack)).not.toHaveProperty("replayConflict");
   expect(notes(store)).toEqual(kept);
 });
+
+it("keeps a take in the middle of a clip that others have replaced, and that comes back for its notes", () => {
+  const store = openSong();
+  const take = { ...content, id: testId(60), name: "Take", startBeat: 2, lengthBeats: 1, ravoscript: G };
+  const end = { ...content, id: testId(61), name: "End", startBeat: 3, lengthBeats: 1, contentOffsetBeats: 3 };
+  const cut: ProjectOperation = { type: "clip.update", clipId: clip.id, patch: { lengthBeats: 2 } };
+  edit(store, "take", cut, { type: "clip.create", clip: end }, { type: "clip.create", clip: take });
+  edit(store, "write", write(C, D));
+  catchUp(store, deleteClip, { type: "clip.move", clipId: other.id, startBeat: 0 });
+  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+  expect(notes(store)).toMatchObject({ Take: [G], Verse: [C, D] });
+});

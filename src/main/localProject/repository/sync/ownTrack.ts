@@ -5,6 +5,7 @@ import {
   buildTrackCreateOps,
   type ClipRecord,
   clipsOverlap,
+  createdIds,
   type EngineProjectSnapshot,
   exists,
   findClip,
@@ -125,10 +126,12 @@ function opsDividingClips(entry: WaitingEntry, waiting: readonly ProjectOperatio
   if (!receipt) return new Set();
   const [before, after] = [receipt.revert.beforeSnapshots.clips, receipt.revert.afterSnapshots.clips];
   const used = new Set(waiting.flatMap(targetsOf).map(({ id }) => id));
+  // One that comes back with the entry goes along, and has to leave that room there.
+  const own = new Set(ops.flatMap(createdIds));
   const cuts = [...opsMakingRoom(entry)].filter((op) => op.type === "clip.update");
   const divided = ops.flatMap((op) => {
     const end = op.type === "clip.create" && !used.has(op.clip.id) && after[op.clip.id];
-    const clip = end && Object.values(before).find((each) => isEndOf(end, each, after[each.id]));
+    const clip = end && Object.values(before).find((each) => !own.has(each.id) && isEndOf(end, each, after[each.id]));
     return clip ? [op, ...cuts.filter(({ clipId }) => clipId === clip.id)] : [];
   });
   return new Set(divided);
