@@ -55,7 +55,7 @@ export async function commitNewTrack({ ops, intent, track, initialClipId }: NewT
   const restoreFocus = rememberTrackFocus();
   await whileProjectLoads(projectId, async () => {
     try {
-      const submission = submitProjectOps(projectId, ops, intent);
+      const submission = submitProjectOps(projectId, ops, intent, { history: { label: "arrangement" } });
       showTrackWithClip(track.id, initialClipId);
       requireAcceptedChange(await submission);
     } catch (error) {

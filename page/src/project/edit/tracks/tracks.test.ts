@@ -4,10 +4,11 @@ import { restoreTrackSelection, selectSingleTrack } from "../../../appState/sele
 import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
 import { onHistoryNotice } from "../../core/history/historyNotice.ts";
 import { currentHistory } from "../../core/history/undoHistory.ts";
+import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { openProject, openStudioPage, type StudioPage } from "../../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../../core/testing/projects.ts";
 import { selectTrack } from "../../read/selectors/trackListSelection.ts";
-import { undoLastChange } from "../undoRedo.ts";
+import { redoLastChange, undoLastChange } from "../undoRedo.ts";
 import { persistTransportStopModes, setTrackAutomationMode } from "./automationModes.ts";
 import { commitNewTrack, createAudioTrack, createMidiTrack } from "./createTrack.ts";
 import { deleteTrack } from "./deleteTrack.ts";
@@ -71,7 +72,13 @@ describe("new tracks", () => {
     expect((await createMidiTrack("Bass")).name).toBe("Bass 1");
     expect(trackNames()).toEqual(["Bass", "Track 3", "Audio 2", "Track 4", "Audio 3", "Bass 1"]);
     expect(getAppView().lists.clipsByTrack.get(midi.id) ?? []).toEqual([]);
-    expect(currentHistory()?.undo).toEqual([]);
+    await undoLastChange();
+    expect(trackNames()).toEqual(["Bass", "Track 3", "Audio 2", "Track 4", "Audio 3"]);
+    await undoLastChange();
+    await undoLastChange();
+    expect([trackNames(), currentHistory()?.undo]).toEqual([["Bass", "Track 3", "Audio 2"], []]);
+    await redoLastChange();
+    expect(track(midi.id)).toMatchObject({ name: "Track 4", presetId: "Sine Wave" });
   });
 
   it("are selected at once, and give the selection back when there will be none", async () => {
@@ -181,10 +188,11 @@ describe("a deleted track", () => {
     expect(focus()).toMatchObject({ trackId: BASS, selectedTrackIds: [BASS] });
   });
 
-  it("comes back beside a new one that has its name", async () => {
+  it("comes back beside one of somebody else that has its name", async () => {
     const { id } = await createMidiTrack();
     await deleteTrack(id);
-    expect((await createMidiTrack()).name).toBe("Track 4");
+    const theirs = { type: "track.create", track: { id: testId(4), name: "Track 4" } } as const;
+    await submitProjectOps(projectId, [theirs], {});
     await undoLastChange();
     expect(trackNames()).toEqual(["Bass", "Track 3", "Audio 2", "Track 4 2", "Track 4"]);
   });
