@@ -1,7 +1,7 @@
 // What is done to a clip is done to all that are picked with it, as one step to undo.
 
 import { batchAppViewUpdates, type CopiedClip, getAppView, selectionStore } from "@corvane/page/appState";
-import { requireAcceptedChange, submitPlannedProjectMutation, submitProjectOps } from "@corvane/page/project/core";
+import { requireAcceptedChange, submitProjectOps } from "@corvane/page/project/core";
 import {
   cutClip,
   deleteClip,
@@ -52,22 +52,16 @@ export async function cutClips(clipId: string): Promise<void> {
 export async function deleteClips(clipId: string): Promise<void> {
   const picked = pickedWith(clipId);
   if (picked.length < 2) return deleteClip(clipId);
-  const ids = new Set(picked.map(({ id }) => id));
   const { projectId, activeClipId } = getAppView();
-  const submission = submitPlannedProjectMutation(
+  const submission = submitProjectOps(
     projectId,
-    (_session, { clips }) => {
-      const there = [...clips.values()].filter(({ id }) => ids.has(id));
-      return {
-        ops: there.map(({ id, version }) => ({ type: "clip.delete", clipId: id, expectedVersion: version }) as const),
-        intent: { clips: Object.fromEntries(there.map(({ id }) => [id, null])) },
-      };
-    },
-    { label: "arrangement" },
+    picked.map(({ id, version }) => ({ type: "clip.delete", clipId: id, expectedVersion: version }) as const),
+    { clips: Object.fromEntries(picked.map(({ id }) => [id, null])) },
+    { history: { label: "arrangement" } },
   );
-  const wasOpen = activeClipId !== null && ids.has(activeClipId);
+  const wasOpen = picked.some(({ id }) => id === activeClipId);
   if (wasOpen) selectionStore.getState().switchClip(null);
-  const { outcome } = await submission;
+  const outcome = await submission;
   if (outcome.status !== "accepted" && wasOpen) selectionStore.getState().switchClip(activeClipId);
   // They stay picked: an undo brings them back, and others may have been picked meanwhile.
   requireAcceptedChange(outcome);

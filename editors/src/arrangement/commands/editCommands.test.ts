@@ -306,6 +306,11 @@ test("keys that are pressed before the last edit is stored go on from it", async
     [0, 4, 8],
     [0, 4, 8],
   ]);
+  await Promise.all([run("edit.cut"), run("edit.paste")]);
+  expect([starts(BASS), starts(KEYS)]).toEqual([
+    [0, 4, 8],
+    [0, 4, 8],
+  ]);
 
   selectionStore.getState().setArrangementCursor({ trackId: BASS, beat: 12 });
   const insertion = run("edit.insert");
