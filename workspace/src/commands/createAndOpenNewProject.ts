@@ -1,7 +1,7 @@
 import { shellStore } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { type CreateAndOpenNewProject, projectStore } from "@corvane/page/project/catalog";
-import { createMidiTrack } from "@corvane/page/project/edit";
+import { createFirstTrack } from "@corvane/page/project/edit";
 import { projectNameFromResult, requestNewProjectName } from "../dialogs/newProject/requestNewProjectName.ts";
 import { hasProjectBundleBridge, importProjectBundle } from "./importProjectBundle.ts";
 import { createFirstChat, showNewProject } from "./newProjectContents.ts";
@@ -20,9 +20,7 @@ export const createAndOpenNewProject: CreateAndOpenNewProject = async ({
   }
   const { id, name } = await projectStore.getState().createProject(projectNameFromResult(answer));
   await navigateToProject(id, name, async () => {
-    await createMidiTrack("Track 1").catch((error) =>
-      pageLogger.warn("Failed to create initial track for new project", error),
-    );
+    await createFirstTrack().catch((error) => pageLogger.warn("Failed to create initial track for new project", error));
     const chatId = await createFirstChat(id, "Failed to create initial chat for new project");
     if (chatId) shellStore.getState().requestComposerFocus(chatId);
     await showNewProject(id, onProjectSelected);

@@ -19,13 +19,22 @@ const AUDIO_TRACKS: NameFamily = { base: "Audio", pattern: /^audio(?:\s+(\d+))?$
 export const createMidiTrack = (requestedName = MIDI_TRACKS.base): Promise<TrackRecord> =>
   createTrack("midi", requestedName, MIDI_TRACKS);
 
+/** What a new project begins with. Its user hasn't done anything yet that an undo could take back. */
+export const createFirstTrack = (): Promise<TrackRecord> =>
+  createTrack("midi", `${MIDI_TRACKS.base} 1`, MIDI_TRACKS, false);
+
 export const createAudioTrack = (): Promise<TrackRecord> => createTrack("audio", AUDIO_TRACKS.base, AUDIO_TRACKS);
 
 /** For a track that comes with its content. */
 export const nextAudioTrackName = (): string =>
   allocateTrackName(getAppView(), requireOpenProjectId(), AUDIO_TRACKS.base, AUDIO_TRACKS);
 
-async function createTrack(trackKind: TrackKind, requestedName: string, family: NameFamily): Promise<TrackRecord> {
+async function createTrack(
+  trackKind: TrackKind,
+  requestedName: string,
+  family: NameFamily,
+  isUndoable = true,
+): Promise<TrackRecord> {
   const projectId = requireOpenProjectId();
   const view = getAppView();
   const colors = listProjectTracks(view).map(({ colorIndex = 0 }) => colorIndex);
@@ -39,6 +48,7 @@ async function createTrack(trackKind: TrackKind, requestedName: string, family: 
     intent: { tracks: { [track.id]: track } },
     track,
     initialClipId: null,
+    isUndoable,
   });
 }
 
@@ -47,15 +57,23 @@ interface NewTrack {
   readonly intent: IntentPatch;
   readonly track: TrackRecord;
   readonly initialClipId: string | null;
+  readonly isUndoable?: boolean;
 }
 
 /** Creates a track and selects it at once. When it is refused, what was selected before is selected again. */
-export async function commitNewTrack({ ops, intent, track, initialClipId }: NewTrack): Promise<TrackRecord> {
+export async function commitNewTrack({
+  ops,
+  intent,
+  track,
+  initialClipId,
+  isUndoable = true,
+}: NewTrack): Promise<TrackRecord> {
   const projectId = requireOpenProjectId();
   const restoreFocus = rememberTrackFocus();
+  const history = isUndoable ? ({ label: "arrangement" } as const) : undefined;
   await whileProjectLoads(projectId, async () => {
     try {
-      const submission = submitProjectOps(projectId, ops, intent, { history: { label: "arrangement" } });
+      const submission = submitProjectOps(projectId, ops, intent, { history });
       showTrackWithClip(track.id, initialClipId);
       requireAcceptedChange(await submission);
     } catch (error) {

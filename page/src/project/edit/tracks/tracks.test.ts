@@ -10,7 +10,7 @@ import { testClip, testId, testProject, testTrack } from "../../core/testing/pro
 import { selectTrack } from "../../read/selectors/trackListSelection.ts";
 import { redoLastChange, undoLastChange } from "../undoRedo.ts";
 import { persistTransportStopModes, setTrackAutomationMode } from "./automationModes.ts";
-import { commitNewTrack, createAudioTrack, createMidiTrack } from "./createTrack.ts";
+import { commitNewTrack, createAudioTrack, createFirstTrack, createMidiTrack } from "./createTrack.ts";
 import { deleteTrack } from "./deleteTrack.ts";
 import { duplicateTrack } from "./duplicateTrack.ts";
 import { clearRecordArms, setTrackRecordArmed, toggleTrackRecordArm } from "./recordArming.ts";
@@ -79,6 +79,11 @@ describe("new tracks", () => {
     expect([trackNames(), currentHistory()?.undo]).toEqual([["Bass", "Track 3", "Audio 2"], []]);
     await redoLastChange();
     expect(track(midi.id)).toMatchObject({ name: "Track 4", presetId: "Sine Wave" });
+  });
+
+  it("that a project begins with are nothing to undo", async () => {
+    const { name, trackKind } = await createFirstTrack();
+    expect([name, trackKind, currentHistory()?.undo]).toEqual(["Track 1", "midi", []]);
   });
 
   it("are selected at once, and give the selection back when there will be none", async () => {
