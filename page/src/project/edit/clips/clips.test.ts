@@ -164,7 +164,7 @@ describe("a copy", () => {
     expect((await pasteClip({ trackId: KEYS, beat: -1 }))?.startBeat).toBe(0);
   });
 
-  it("of a sound has its place behind or on others also while a faster tempo is being stored", async () => {
+  it("of a sound has its place behind or on others, and so has a sound that is moved, also while a faster tempo is being stored", async () => {
     const sound = (number: number, startBeat: number) =>
       testClip(number, 3, {
         name: "Song",
@@ -182,6 +182,16 @@ describe("a copy", () => {
       [0, 16],
       [16, 16],
       [40, 16],
+    ]);
+
+    // One that will lie on the next as soon as the tempo is there.
+    await open([sound(13, 0), sound(14, 8)]);
+    stored = queueProjectMetadataUpdate(projectId, { tempo: 240 });
+    await applyClipUpdate(TAKE, { startBeat: 20 }, { overwrite: true });
+    await stored;
+    expect(places()).toEqual([
+      [8, 12],
+      [20, 16],
     ]);
 
     await open([sound(13, 0), sound(14, 40)]);

@@ -11,11 +11,12 @@ import {
   rangeOf,
   rangesBesideLater,
   sliceWindow,
+  withSoundingLength,
 } from "@corvane/project-ops";
 import { clipCreateOp } from "../../core/commands/clipCommands.ts";
 import { applyClipOpsToList } from "../importing/applyClipOpsToList.ts";
 import { clearSpanOps } from "./clearSpanOps.ts";
-import { activeTempo, clipNamesOf, trackClips } from "./clipEditContext.ts";
+import { activeTempo, clipNamesOf, savedTempo, trackClips } from "./clipEditContext.ts";
 import { endOfClips } from "./cursorPlace.ts";
 
 export const isShortenedSound = (next: ClipRecord, { trackId, startBeat, lengthBeats }: ClipRecord): boolean =>
@@ -53,10 +54,14 @@ export function placePiecesOps(clip: ClipRecord, pieces: readonly ClipRecord[]):
   return ops;
 }
 
-export const liesOnOthers = ({ id, trackId, startBeat, lengthBeats }: ClipRecord): boolean =>
-  trackClips(trackId).some(
-    (other) => other.id !== id && clipsOverlap(startBeat, lengthBeats, other.startBeat, other.lengthBeats),
-  );
+/** Also where another tempo is only being stored, and sounds are still shown as long as they were. */
+export function liesOnOthers(clip: ClipRecord): boolean {
+  const tempo = savedTempo();
+  const { startBeat, lengthBeats } = withSoundingLength(clip, tempo);
+  return trackClips(clip.trackId)
+    .map((other) => withSoundingLength(other, tempo))
+    .some((other) => other.id !== clip.id && clipsOverlap(startBeat, lengthBeats, other.startBeat, other.lengthBeats));
+}
 
 /** While the clip lies on the others, these can't be cut. */
 export const stepAsideOp = ({ id, trackId }: ClipRecord, expectedVersion: EntityVersion): ProjectOperation => ({
