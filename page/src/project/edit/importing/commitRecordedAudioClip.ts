@@ -11,7 +11,6 @@ import {
   type ProjectOperation,
   SLOWEST_TEMPO,
   secondsToAudioBeats,
-  withSoundingLength,
 } from "@corvane/project-ops";
 import { clampTempoBpm } from "../../../api/tempo.ts";
 import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
@@ -22,7 +21,7 @@ import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts"
 import { selectTrack } from "../../read/selectors/trackListSelection.ts";
 import { clearSpanOps } from "../clips/clearSpanOps.ts";
 import { clipNamesOf, savedTempo, trackClips } from "../clips/clipEditContext.ts";
-import { activateClip, openClip, reopenInsteadOf } from "../clips/openClip.ts";
+import { activateClip, isActiveClip, openClip, reopenInsteadOf } from "../clips/openClip.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
 import { type ImportedAudio, toClipAssetReference } from "./importedContent.ts";
 
@@ -85,9 +84,8 @@ export async function commitRecordedAudioClip({
     asset,
     audioState: { ...createAudioClipState(asset), sourceStartSeconds: offset, sourceDurationSeconds: duration },
   };
-  const isTake = kind === "take";
-  const history = isTake ? ({ label: "arrangement" } as const) : undefined;
-  const ops = isTake ? placeTakeOps(clip, endBeat) : [clipCreateOp(clip)];
+  const history = { label: "arrangement" } as const;
+  const ops = kind === "take" ? placeTakeOps(clip, endBeat) : [clipCreateOp(clip)];
   const submission = submitProjectOps(projectId, ops, { clips: previewClipPatchFromOps(ops) }, { requestKey, history });
   openClip(clip);
   try {
@@ -96,7 +94,7 @@ export async function commitRecordedAudioClip({
     if (isStillOpen(projectId)) reopenInsteadOf(clip, openBefore);
     throw error;
   }
-  if (isStillOpen(projectId)) {
+  if (isActiveClip(clipId)) {
     batchAppViewUpdates(() => {
       selectTrack(trackId);
       activateClip(clipId);
@@ -115,16 +113,14 @@ function placeTakeOps(clip: NewClip, endBeat = Number.POSITIVE_INFINITY): readon
   const { trackId, startBeat, name } = clip;
   const tempo = savedTempo();
   const create = clipCreateOp(clip);
-  // Until another tempo is stored, sounds are still shown as long as they were.
-  const standing = trackClips(trackId).map((other) => withSoundingLength(other, tempo));
+  const standing = trackClips(trackId);
   const room = clearSpanOps(clip, standing, [name], tempo);
   const lengthBeats = audioWindowLengthBeats(clip.audioState!, tempo);
   const isLonger = endBeat - startBeat < lengthBeats - AUDIO_CLIP_BEAT_EPSILON;
   if (room.length === 0 || !isLonger || !canPassSlowestTempo(tempo)) return [...room, create];
   // Only rounding makes it slower than that, and then the sounds would be a hair too long for their places.
   const playedTempo = Math.max(SLOWEST_TEMPO, (tempo * (endBeat - startBeat)) / lengthBeats);
-  const played = standing.map((other) => withSoundingLength(other, playedTempo));
-  return atSlowestTempo([...clearSpanOps(clip, played, [name], playedTempo), create], tempo);
+  return atSlowestTempo([...clearSpanOps(clip, standing, [name], playedTempo), create], tempo);
 }
 
 const SHORTEST_RECORDED_CLIP_BEATS = 1;

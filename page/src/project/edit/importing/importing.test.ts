@@ -265,6 +265,13 @@ describe("a recorded take", () => {
     expect(arrangement()[1]).toEqual(["Voice", "Take 0+16", "Take 2 8+16", "Song 100+16"]);
   });
 
+  it("leaves chosen what was while it was stored", async () => {
+    const taken = take({});
+    selectionStore.getState().switchClip(CHORUS);
+    await taken;
+    expect([chosenClipIdOf(getAppView()), arrangement()[1]]).toEqual([CHORUS, ["Voice", "Take 0+8", SONG]]);
+  });
+
   it("comes once, however often it is asked for", async () => {
     const requestKey = crypto.randomUUID();
     const first = await take({ requestKey });
@@ -292,5 +299,7 @@ it("an imported file goes only where there is room, and leaves chosen what was",
   selectionStore.getState().switchClip(null);
   await expect(place()).rejects.toThrow("Clip overlaps an existing clip");
   expect(getAppView()).toMatchObject({ trackId: BASS, activeClipId: null });
-  expect([arrangement()[1], currentHistory()?.undo]).toEqual([["Voice", placeOf(clipId), SONG], []]);
+  expect(arrangement()[1]).toEqual(["Voice", placeOf(clipId), SONG]);
+  await undoLastChange();
+  expect([arrangement()[1], currentHistory()?.undo]).toEqual([["Voice", SONG], []]);
 });
