@@ -82,8 +82,8 @@ describe("new tracks", () => {
   });
 
   it("that a project begins with are nothing to undo", async () => {
-    const { name, trackKind } = await createFirstTrack();
-    expect([name, trackKind, currentHistory()?.undo]).toEqual(["Track 1", "midi", []]);
+    const { id } = await createFirstTrack();
+    expect([track(id)?.name, currentHistory()?.undo]).toEqual(["Track 4", []]);
   });
 
   it("are selected at once, and give the selection back when there will be none", async () => {
