@@ -76,6 +76,21 @@ describe("dialogs drawn in the window", () => {
     await answer;
   });
 
+  it("keeps all keys from the page below, also when the button that was clicked has gone", async () => {
+    await studio.evaluate("void addEventListener('keydown', ({ key }) => { window.lastKey = key; })");
+    const chosen = studio.desktop.dialogs.saveFile({ title: "Export", startPath: join(folder, "drums", "mix.wav") });
+    await isAt("drums");
+    await inDialog(
+      `const above = dialog.querySelector(".way button:nth-last-of-type(2)"); above.focus(); above.click()`,
+    );
+    await shows("take.wav");
+    const key = { type: "rawKeyDown", key: "Delete", code: "Delete", windowsVirtualKeyCode: 46 };
+    await debugPage(studio.window.page).ask("Input.dispatchKeyEvent", key);
+    expect(await studio.evaluate("window.lastKey ?? null")).toBeNull();
+    await click("Cancel");
+    expect(await chosen).toBeNull();
+  });
+
   it("gives the focus back to what had it in the page", async () => {
     const focused = () => studio.evaluate("document.activeElement.id");
     await studio.evaluate(`document.getElementById("pad").focus()`);

@@ -42,9 +42,10 @@ export function startFrame(page: PageStart | null, pageKey = localStorage.getIte
   addEventListener("wheel", (event) => zoomByWheel(content, event, event.deltaY), { passive: false });
   // The page guards only its own keys; those of the menu and of the dialogs come here.
   addEventListener("keydown", (event) => isBrowserCommand(event) && event.preventDefault());
-  // Tab passes here on its way round the page. Any other key is meant for the page.
+  // Tab passes here on its way round the page. Any other key is meant for the page, unless a dialog lies over it.
   addEventListener("keydown", (event) => {
     if (["Tab", "Shift"].includes(event.key) || document.activeElement !== document.body) return;
+    if (document.querySelector("dialog[open]")) return;
     const { contentWindow, contentDocument } = content as HTMLIFrameElement;
     contentWindow?.focus();
     if (contentDocument?.body.dispatchEvent(new KeyboardEvent(event.type, event)) === false) event.preventDefault();
