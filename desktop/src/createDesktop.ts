@@ -184,7 +184,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
         isSeen = true;
         browser = await manager.browser();
         // Who reloads the window hasn't answered, and is asked again.
-        const ended = () => control.connection.onceFramed(ask);
+        const ended = () => (control.connection.hasFrame() ? ask() : control.connection.onceFramed(ask));
         await control.connection.askFrame("ask-message", box).then((answer) => finish(answer as number), ended);
       };
       control.connection.onceFramed(ask);

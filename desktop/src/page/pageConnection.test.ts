@@ -70,6 +70,13 @@ it("hears nothing of the page that its tab showed before", async () => {
   });
 });
 
+it("fails a question that was asked in a tab when another one takes over", async () => {
+  connect("frame");
+  const asked = connection.askFrame("ask-files", {});
+  connect("frame");
+  await expect(Promise.race([asked, Promise.resolve("waits for good")])).rejects.toThrow("The window was closed.");
+});
+
 it("shows folders only while a file is being chosen", async () => {
   const frame = connect("frame");
   expect(await frame.call("desktop:list-folder", "/")).toEqual(["failure", 0, "No file is being chosen."]);

@@ -164,8 +164,15 @@ export function createPageConnection(id: number, around: PageSurroundings, open:
     },
   };
 
+  function failQuestions() {
+    for (const { reject } of questions.values()) reject(new Error("The window was closed."));
+    questions.clear();
+  }
+
   function acceptFrame(socket: WebSocket) {
     frame?.close();
+    // Another tab has taken over, and can't answer them.
+    failQuestions();
     const peer = serveChannel(socket, {
       answer(channel, args) {
         // Folders are shown to who chooses a file in them, and to nobody else.
@@ -185,8 +192,7 @@ export function createPageConnection(id: number, around: PageSurroundings, open:
     socket.on("close", () => {
       if (frame !== peer) return;
       frame = null;
-      for (const { reject } of questions.values()) reject(new Error("The window was closed."));
-      questions.clear();
+      failQuestions();
     });
   }
 
