@@ -312,7 +312,7 @@ it("says that a project was deleted while there was no connection as soon as the
 });
 
 /** As after a restored backup. Answers what it has lost. */
-async function letServiceFallBehind(): Promise<ProjectOperation[]> {
+async function letServiceFallBehind(...lost: ProjectOperation[]): Promise<ProjectOperation[]> {
   await studio.page.edit([addTrack("Mine")]);
   await vi.waitFor(async () => expect(await onService()).toEqual(["Mine"]));
   const { client, coordinator } = studio.page;
@@ -322,6 +322,7 @@ async function letServiceFallBehind(): Promise<ProjectOperation[]> {
   const operations: ProjectOperation[] = [
     { type: "track.create", track: { id: trackId, name: "Later" } },
     { type: "clip.create", clip },
+    ...lost,
   ];
   forgottenLater = { ...event!, clientOpId: "later", operations, revision: event!.revision + 1 };
   await coordinator.catchUpFromConfirmed(projectId);
@@ -344,9 +345,12 @@ it("doesn't call a project synced of which the service has only an older state, 
   await vi.waitFor(async () => expect(await onService()).toEqual(["Mine", "Later", "Last"]));
 });
 
-it("goes on saying so when others have gone on from the older state", async () => {
-  await letServiceFallBehind();
-  await editElsewhere(addTrack("Other"));
+it.each([
+  { lost: "a track", hasTrackBack: false },
+  { lost: "the master's level", hasTrackBack: true },
+])("goes on saying so when others have gone on from a state without $lost", async ({ hasTrackBack }) => {
+  const [track, clip] = await letServiceFallBehind({ type: "project.update", updates: { masterVolumeDb: -6 } });
+  await editElsewhere(...(hasTrackBack ? [track!, clip!] : [addTrack("Other")]));
   const { client, coordinator } = studio.page;
   const told = new Promise((resolve) => onTestFinished(client.onSnapshotRevision(resolve)));
   await client.reconnectNow(projectId);

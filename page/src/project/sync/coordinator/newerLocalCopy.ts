@@ -1,5 +1,10 @@
 import type { ConflictContext } from "@corvane/agent";
-import { applyProjectOperations, type EngineProjectSnapshot, stableStringify } from "@corvane/project-ops";
+import {
+  applyProjectOperations,
+  type EngineProjectSnapshot,
+  guardedProjectMetadata,
+  stableStringify,
+} from "@corvane/project-ops";
 import { describeApiError } from "../../../api/agentApiError.ts";
 import { getAgentApiService } from "../../../api/agentApiServiceHolder.ts";
 import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
@@ -56,6 +61,5 @@ export async function isCloudCopyBack({ cloud }: ProjectSync, projectId: string)
 function contentText({ project, tracks, clips, automationLanes = [] }: EngineProjectSnapshot): string {
   const untimed = (entities: readonly object[]) =>
     entities.map((entity) => stableStringify({ ...entity, createdAt: null, updatedAt: null })).sort();
-  const { tempo, timeSignature } = project;
-  return stableStringify([tempo, timeSignature, ...[tracks, clips, automationLanes].map(untimed)]);
+  return stableStringify([guardedProjectMetadata(project), ...[tracks, clips, automationLanes].map(untimed)]);
 }
