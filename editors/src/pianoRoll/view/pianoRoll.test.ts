@@ -133,3 +133,34 @@ test("a scroll draws one canvas anew, and the playhead none", async () => {
   await expect.poll(() => playhead.evaluate((line) => getComputedStyle(line).translate)).toBe("250px");
   expect(await drawn()).toBe(0);
 });
+
+test("a clip is found as it was left, whatever happens while none is chosen", async () => {
+  await page.evaluate("probe.zoom(2)");
+  const [across, down] = ["horizontal", "vertical"].map((axis) => page.locator(`.roll-scrollbar.${axis} > i`));
+  const place = async () => [(await across!.boundingBox())!.x, (await down!.boundingBox())!.y].map(Math.round);
+  const before = await place();
+  const nextFrames = () =>
+    page.evaluate("new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))");
+  const comeBack = async () => {
+    await nextFrames();
+    await page.evaluate(`probe.showClip("Verse chords 2")`);
+    await page.getByText("No clip selected").waitFor({ state: "detached" });
+    await nextFrames();
+    return place();
+  };
+  const leave = async () => {
+    await page.evaluate("probe.leaveClip()");
+    await page.getByText("No clip selected").waitFor();
+  };
+  await leave();
+  await roll.hover({ position: { x: 300, y: 80 } });
+  await page.mouse.wheel(0, 200);
+  expect(await comeBack()).toEqual(before);
+
+  await leave();
+  await page.evaluate("probe.movePlayhead(12)");
+  await page.evaluate("probe.follow(true)");
+  await nextFrames();
+  await page.evaluate("probe.follow(false)");
+  expect(await comeBack()).toEqual(before);
+});

@@ -90,6 +90,7 @@ mountTestPage({
       selectionStore
         .getState()
         .switchClip([...getAppView().entities.clips.values()].find((clip) => clip.name === name)!.id),
+    leaveClip: () => selectionStore.getState().switchClip(null),
     clipCount: () => getAppView().entities.clips.size,
     script: () => readProjectionSnapshot().activeScript.trim().split("\n"),
     select: (count: number) =>
@@ -102,6 +103,7 @@ mountTestPage({
     chooseInstrument: (presetId: string) => updateTrack(selectionStore.getState().trackId!, { presetId }),
     loop: () => [transportStore.getState().loopStart, transportStore.getState().loopEnd],
     movePlayhead: (playheadPosition: number) => transportStore.setState({ playheadPosition }),
+    follow: (isPlaying: boolean) => transportStore.setState({ isPlaying, followPlayback: isPlaying }),
     countDrawings,
     startPosition: () => transportStore.getState().playbackStartPosition,
     zoom: (displayedBars: number) => compositionStore.getState().setCompositionSettings({ displayedBars }),

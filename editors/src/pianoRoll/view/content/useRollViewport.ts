@@ -84,7 +84,7 @@ export function useRollViewport(options: RollViewportOptions): RollViewport {
   useFocusRequest(content, keeper.focus);
 
   const isFollowing = transportStore((state) => state.followPlayback && state.isPlaying);
-  useFrameStep(isFollowing, () => {
+  useFrameStep(isFollowing && !isCovered, () => {
     const playheadBeats = playheadInClip(readPlayheadBeats(), clipWindow);
     if (playheadBeats === null) return;
     const scrollX = followPlaybackScrollStart({ playheadBeats, timelineLength, displayedLength });
@@ -95,10 +95,11 @@ export function useRollViewport(options: RollViewportOptions): RollViewport {
   // What is waiting to be saved is saved when following begins or ends, and when the view goes.
   useEffect(() => () => keeper.flush(), [keeper, isFollowing]);
 
-  const latest = useLatest({ target, context, centred });
+  const latest = useLatest({ target, context, centred, isCovered });
   const [byHand] = useState(() => ({
     scrollToBeat(scrollX: number, shown = latest.current.context.displayedLengthBeats) {
       const known = latest.current;
+      if (known.isCovered) return;
       // Otherwise the keeper would hold the new place against the end of the old length.
       if (shown !== known.context.displayedLengthBeats) {
         keeper.show(known.target, { ...known.context, displayedLengthBeats: shown }, known.centred);
@@ -108,7 +109,7 @@ export function useRollViewport(options: RollViewportOptions): RollViewport {
     },
     setScrollY(next: SetStateAction<number>) {
       const scrollY = typeof next === "function" ? next(latestScroll.current.scrollY) : next;
-      if (scrollY === latestScroll.current.scrollY) return;
+      if (latest.current.isCovered || scrollY === latestScroll.current.scrollY) return;
       place({ scrollY });
       keeper.userScrolled({ scrollY });
     },
