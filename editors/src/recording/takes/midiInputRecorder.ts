@@ -44,7 +44,6 @@ const DEFAULT_TEMPO = 120;
 const SHORTEST_LOOP_BEATS = 0.001;
 /** A note struck so little before the loop's end, and held past it, means the loop's first beat. */
 const EARLY_BEATS = 0.125;
-const WRAP_TOLERANCE_BEATS = 0.25;
 
 export const midiEventTimestamp = (timeMs: number): number => (Number.isFinite(timeMs) ? timeMs : performance.now());
 
@@ -89,8 +88,10 @@ export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder
     const beat = playhead - Math.max(0, beatsIn(performance.now() - time));
     if (time <= clock.startMs) return Math.max(0, clock.startBeat);
     if (!loop || beat >= loop.startBeats || playhead < loop.startBeats) return Math.max(0, beat);
-    const hasWrapped = elapsed >= loop.endBeats - clock.startBeat - WRAP_TOLERANCE_BEATS;
-    return Math.max(0, hasWrapped ? foldIntoLoop(beat, loop) : loop.startBeats);
+    // The clock, which knows no loop, is at least one pass further on then.
+    const hasWrapped = clock.startBeat + elapsed - beat > (loop.endBeats - loop.startBeats) / 2;
+    if (hasWrapped) return Math.max(0, foldIntoLoop(beat, loop));
+    return Math.max(0, beat, Math.min(clock.startBeat, loop.startBeats));
   }
 
   /** Measured by the time that the key was down: beats jump in a loop, and a little whenever the engine tells its place. */

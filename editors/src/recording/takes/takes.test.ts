@@ -50,8 +50,12 @@ describe("the recorder", () => {
   beforeEach(() => void vi.useFakeTimers({ toFake: ["performance"] }));
   afterEach(() => void vi.useRealTimers());
 
-  /** At 120 beats a minute, with a page that handles each event 100 ms late. */
-  function record(events: readonly (readonly [pitch: number, fromBeat: number, toBeat: number])[], inLoop = true) {
+  /** At 120 beats a minute, with a page that handles each event late. */
+  function record(
+    events: readonly (readonly [pitch: number, fromBeat: number, toBeat: number])[],
+    inLoop = true,
+    lateMs = 100,
+  ) {
     const startMs = performance.now();
     const beatNow = () => (performance.now() - startMs) / 500;
     const recorder = createMidiInputRecorder({
@@ -70,7 +74,7 @@ describe("the recorder", () => {
       .sort((a, b) => a.beat - b.beat);
     for (const { beat, press } of keys) {
       const timeMs = startMs + beat * 500;
-      vi.advanceTimersByTime(Math.max(0, timeMs + 100 - performance.now()));
+      vi.advanceTimersByTime(Math.max(0, timeMs + lateMs - performance.now()));
       press(timeMs);
     }
     return times(recorder.notes);
@@ -79,6 +83,16 @@ describe("the recorder", () => {
   it("places notes when they were played, also when the page was late", () => {
     expect(record([[60, 0, 1]], false)).toEqual([[0, 1]]);
     expect(record([[60, 1.5, 1.52]], false)).toEqual([[1.5, 0.125]]);
+    // Such as through headphones without a cable: the song has begun its loop anew before its end is heard.
+    expect(record([[60, 3.5, 3.75]], true, 300)).toEqual([[3.5, 0.25]]);
+  });
+  it("leaves notes before the loop that were played on the way to it", () => {
+    const startMs = performance.now();
+    const later = { enabled: true, startBeats: 4, endBeats: 8 };
+    const playing = { isPlaying: () => true, getPlayheadBeats: () => (performance.now() - startMs) / 500 };
+    const recorder = createMidiInputRecorder({ tempo: 120, startMs, startBeat: 0, loop: later, ...playing });
+    vi.advanceTimersByTime(2050);
+    expect(recorder.computeBeatFromTimestamp(startMs + 1750)).toBeCloseTo(3.5);
   });
   it("ends a note with the loop, however long it was held", () => {
     expect(record([[60, 0.02, 4.1]])).toEqual([[0.02, 3.98]]);
