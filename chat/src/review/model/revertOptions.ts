@@ -1,4 +1,5 @@
-import type { AgentMutationTurn, AgentTurnMutation } from "@corvane/agent";
+import type { AgentMutationTurn, AgentTurnMutation, RevertedEntity } from "@corvane/agent";
+import type { ChangeGroup } from "./changeGroups.ts";
 
 /** The newest first, which is the order in which they are taken back. */
 export const revertibleReceiptReferences = (mutations: readonly AgentTurnMutation[]): readonly string[] =>
@@ -24,6 +25,16 @@ export const hasUnrevertableMutation = (turns: readonly Pick<AgentMutationTurn, 
 
 export const isTurnUndone = ({ mutations }: Pick<AgentMutationTurn, "mutations">): boolean =>
   mutations.length > 0 && mutations.every(({ revertStatus }) => revertStatus === "reverted");
+
+/** What the group had changed, and somebody has deleted since: it stays deleted when the group is reverted. */
+export function deletedOfGroup(
+  { trackIds, mutations }: Pick<ChangeGroup, "trackIds" | "mutations">,
+  { deletedSince = [] }: Pick<AgentMutationTurn, "deletedSince">,
+): readonly RevertedEntity[] {
+  const changed = mutations.flatMap(({ changes }) => changes.map(({ path }) => path.split(".")[1]));
+  const ids = new Set<string | undefined>([...trackIds, ...changed]);
+  return deletedSince.filter(({ entityId }) => ids.has(entityId));
+}
 
 /** Counted from the oldest turn, which is 1. */
 export function turnNumber(turns: readonly AgentMutationTurn[], assistantMessageId: string): number {

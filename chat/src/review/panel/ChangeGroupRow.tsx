@@ -1,3 +1,4 @@
+import type { RevertedEntity } from "@corvane/agent";
 import { trackStyle } from "@corvane/page/theme";
 import { Button, Icon } from "@corvane/page/ui";
 import { useId, useState } from "react";
@@ -10,6 +11,8 @@ import { FieldGroupList } from "./FieldGroupList.tsx";
 
 interface ChangeGroupRowProps {
   readonly group: ChangeGroup;
+  /** What of it somebody has deleted since. */
+  readonly deleted: readonly RevertedEntity[];
   readonly view: ChangeGroupView;
   /** A revert is on its way. */
   readonly busy: boolean;
@@ -26,17 +29,22 @@ const LATER_EDITS = "Later edits detected";
 
 /** What one turn did to the same tracks: a line that opens, and the way back. */
 export function ChangeGroupRow(props: ChangeGroupRowProps) {
-  const { group, view, busy, onRevert, trackColorById, onCollapse } = props;
+  const { group, deleted, view, busy, onRevert, trackColorById, onCollapse } = props;
   const [isExpanded, setExpanded] = useState(props.defaultExpanded ?? false);
   const bodyId = useId();
-  const { title, trackId, mutations } = group;
+  const { title, trackId, trackIds, mutations } = group;
   const statuses = new Set(mutations.map(({ revertStatus }) => revertStatus));
   const isReverted = mutations.every(({ revertStatus }) => revertStatus === "reverted");
   const isUnrevertable = statuses.has("unsupported");
   const needsTurn = !isUnrevertable && needsTurnUndo(mutations);
   const isConflicted = statuses.has("conflict");
   const receipts = revertibleReceiptReferences(mutations);
-  const revertWord = isReverted ? "Reverted" : "Revert";
+  const deletedIds = new Set(deleted.map(({ entityId }) => entityId));
+  const isDeleted = trackIds.length > 0 && trackIds.every((id) => deletedIds.has(id));
+  const revertWord = !isReverted ? "Revert" : isDeleted ? "Deleted" : "Reverted";
+  const deletedNames = deleted.map(({ deletedName }) => deletedName || "Automation").join(", ");
+  const deletedPhrase = isDeleted ? "Deleted since" : `Deleted since: ${deletedNames}`;
+  const summary = deleted.length > 0 ? [deletedPhrase, ...view.summary] : view.summary;
   const colorIndex = trackId === null ? undefined : trackColorById.get(trackId);
 
   const toggle = () => {
@@ -50,7 +58,7 @@ export function ChangeGroupRow(props: ChangeGroupRowProps) {
           <Icon name={view.hasMidi ? "music" : "sliders-horizontal"} />
           <span className="grow">
             <span className="cut">{title}</span>
-            <Summary phrases={view.summary} isWarning={isConflicted && !isExpanded} />
+            <Summary phrases={summary} isWarning={isConflicted && !isExpanded} />
           </span>
           <Icon name={isExpanded ? "chevron-down" : "chevron-right"} size={14} />
         </button>

@@ -25,7 +25,13 @@ import { buildChangeGroupView } from "../model/changeGroupView.ts";
 import { type PreviewSide, turnClipPreviews } from "../model/clipPreviews.ts";
 import { combineGroupMutations } from "../model/combineGroupMutations.ts";
 import { type ReceiptMeters, resolveReceiptMeters } from "../model/receiptMeters.ts";
-import { hasUnrevertableMutation, isTurnUndone, turnNumber, turnRevertReferences } from "../model/revertOptions.ts";
+import {
+  deletedOfGroup,
+  hasUnrevertableMutation,
+  isTurnUndone,
+  turnNumber,
+  turnRevertReferences,
+} from "../model/revertOptions.ts";
 import { withSoundNames } from "../model/soundNames.ts";
 import { ArrangementPreview } from "../previews/ArrangementPreview.tsx";
 import { type ArrangementPreviewModel, arrangementPreviewFromClipPreviews } from "../previews/arrangementPreview.ts";
@@ -294,6 +300,7 @@ function GroupRows({ turn, groups, review, auditions, trackColorById, meters, na
       <ChangeGroupRow
         key={rowKey}
         group={group}
+        deleted={deletedOfGroup(group, turn)}
         trackColorById={trackColorById}
         view={views[index]!}
         busy={review.isBusy}

@@ -80,3 +80,16 @@ it("takes back one change alone, also after a later edit, and the rest of the tu
   await expect.poll(scripts).toEqual(original);
   expect(opened.errors).toEqual([]);
 });
+
+it("doesn't say of a deleted track that it was reverted", async () => {
+  await page.evaluate("probe.reviseAndDelete()");
+  const latest = page.getByRole("region", { name: "Latest turn changes" });
+  await latest.getByText(/Deleted since · /).waitFor();
+  await button("Undo turn").first().click();
+  const dialog = page.getByRole("dialog", { name: "Force revert?" });
+  await dialog.getByText("These were deleted since, and stay deleted:").waitFor();
+  await dialog.getByText("Track Drums", { exact: true }).waitFor();
+  await dialog.getByRole("button", { name: "Force revert" }).click();
+  await latest.getByRole("button", { name: "Deleted Drums" }).waitFor();
+  await latest.getByRole("button", { name: "Reverted Bass" }).waitFor();
+});

@@ -100,7 +100,7 @@ export function useChangeReview(projectId: string | null): ChangeReview {
         setPendingForce({ ...request, affectedEntities, intentKey: outcome.intentKey });
       } else if (outcome.status === "reverted") {
         setPendingForce(null);
-        setForced(outcome.result.forced);
+        setForced(outcome.result.forced && outcome.result.affectedEntities.length > 0);
         reportRevert(projectId, request, turns, outcome.result.revertedReceiptReferences);
         getProjectSyncCoordinator().kickDrain(projectId);
         await load();

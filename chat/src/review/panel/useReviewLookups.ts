@@ -19,6 +19,9 @@ export function useReviewLookups(
   const lookups = useMemo(
     () => ({
       names: new Map([
+        ...turns
+          .flatMap(({ deletedSince = [] }) => deletedSince)
+          .map(({ entityType, entityId, deletedName = "" }) => [`${entityType}:${entityId}`, deletedName] as const),
         ...namesOfGone(turns.flatMap(({ mutations }) => mutations)),
         ...[...tracks.values()].map(({ id, name }) => [`track:${id}`, name] as const),
         ...[...clips.values()].map(({ id, name }) => [`clip:${id}`, name] as const),

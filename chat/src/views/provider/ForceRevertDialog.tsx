@@ -24,6 +24,8 @@ interface ForceRevertDialogProps {
 export function ForceRevertDialog({ entities, onCancel, onForce }: ForceRevertDialogProps) {
   const [titleId, descriptionId] = [useId(), useId()];
   const [remember, setRemember] = useState(false);
+  const deleted = entities.filter(({ deletedName }) => deletedName !== undefined);
+  const overwritten = entities.filter((entity) => !deleted.includes(entity));
   return (
     <Modal open onClose={onCancel} zIndex="overlay" aria-labelledby={titleId} aria-describedby={descriptionId}>
       <ModalBackdrop onClose={onCancel} />
@@ -34,16 +36,20 @@ export function ForceRevertDialog({ entities, onCancel, onForce }: ForceRevertDi
             titleId={titleId}
             description={
               <span id={descriptionId}>
-                Later edits to these affected entities will be overwritten. Unrelated project changes are preserved.
+                {overwritten.length > 0
+                  ? "Later edits to these affected entities will be overwritten. Unrelated project changes are preserved."
+                  : "All that these changes were made to has been deleted since."}
               </span>
             }
           />
           <ModalBody>
-            <ul className="affected-entities">
-              {entities.map(({ entityType, entityId }) => (
-                <li key={`${entityType}:${entityId}`}>{describeEntity({ entityType, entityId })}</li>
-              ))}
-            </ul>
+            {overwritten.length > 0 && <Entities entities={overwritten} />}
+            {deleted.length > 0 && (
+              <>
+                <p className="deleted-entities">These were deleted since, and stay deleted:</p>
+                <Entities entities={deleted} />
+              </>
+            )}
           </ModalBody>
           <ModalFooter>
             <RememberBox label="Don't ask again" checked={remember} onChange={setRemember} />
@@ -60,14 +66,24 @@ export function ForceRevertDialog({ entities, onCancel, onForce }: ForceRevertDi
   );
 }
 
-function describeEntity({ entityType, entityId }: RevertedEntity): string {
+function Entities({ entities }: Pick<ForceRevertDialogProps, "entities">) {
+  return (
+    <ul className="affected-entities">
+      {entities.map((entity) => (
+        <li key={`${entity.entityType}:${entity.entityId}`}>{describeEntity(entity)}</li>
+      ))}
+    </ul>
+  );
+}
+
+function describeEntity({ entityType, entityId, deletedName }: RevertedEntity): string {
   const { tracks, clips, automationLanes } = getProjectView();
   const nameOfTrack = (id: string | null | undefined) => (id ? tracks.get(id)?.name : "the master");
   switch (entityType) {
     case "track":
-      return `Track ${nameOfTrack(entityId) ?? "that was deleted"}`;
+      return `Track ${deletedName ?? nameOfTrack(entityId) ?? "that was deleted"}`;
     case "clip":
-      return `Clip ${clips.get(entityId)?.name ?? "that was deleted"}`;
+      return `Clip ${deletedName ?? clips.get(entityId)?.name ?? "that was deleted"}`;
     case "automation_lane": {
       const lane = automationLanes.get(entityId);
       return lane ? `Automation of ${nameOfTrack(lane.trackId) ?? "a track"}` : "Automation that was deleted";

@@ -22,6 +22,8 @@ export type AgentRevertRequest = EdgeInput<typeof revertInput>;
 export interface RevertedEntity {
   readonly entityType: "track" | "clip" | "automation_lane" | "project";
   readonly entityId: string;
+  /** What it was called, when somebody has deleted it since: taking back what was done to it doesn't bring it back. */
+  readonly deletedName?: string;
 }
 
 export interface AgentRevertCommitted {

@@ -1,4 +1,5 @@
 import type { NormalizedChange, WorkingGeneration } from "@corvane/project-ops";
+import type { RevertedEntity } from "./agentReverts.ts";
 
 /** What the agent changed in the project while it wrote one message. */
 export interface AgentMutationTurn {
@@ -7,6 +8,8 @@ export interface AgentMutationTurn {
   readonly terminalAt: number;
   readonly runId: string;
   readonly mutations: readonly AgentTurnMutation[];
+  /** What the turn had changed, and somebody has deleted since. */
+  readonly deletedSince?: readonly RevertedEntity[];
 }
 
 export interface AgentTurnMutation {

@@ -8,6 +8,7 @@ import { type ReviewedReceipt, readReviewedReceipt } from "../sync/carriedReceip
 import { assignHistoricalClipPreviewMeters, type PreviewedMutation } from "./clipPreviewMeters.ts";
 import { buildClipPreviews } from "./clipPreviews.ts";
 import { COMMITTED_AGENT_CHANGES } from "./committedAgentChanges.ts";
+import { findDeletedSince } from "./deletedSince.ts";
 import { judgeReverts } from "./revertOutlook.ts";
 import type { RevertibleReceipt } from "./stagedInverse.ts";
 
@@ -23,7 +24,12 @@ export function listMutationTurns(
   const previews = assignHistoricalClipPreviewMeters([...newestFirst.values()].flat(), currentSnapshot);
   const now = Date.now();
   return Array.from(turns, ([assistantMessageId, changes]) => {
-    const outlooks = judgeReverts(newestFirst.get(assistantMessageId)!, currentSnapshot, reverted, now);
+    const newestChanges = newestFirst.get(assistantMessageId)!;
+    const outlooks = judgeReverts(newestChanges, currentSnapshot, reverted, now);
+    // What the turn had made itself is to go when it is taken back.
+    const deletedSince = findDeletedSince(newestChanges, currentSnapshot).flatMap(({ entity, isNew }) =>
+      isNew ? [] : entity,
+    );
     const [{ row: newest }] = changes as [AgentChange];
     return {
       assistantMessageId,
@@ -41,6 +47,7 @@ export function listMutationTurns(
         clipPreviews: previews.get(change)!,
         ...outlooks.get(change.reference)!,
       })),
+      ...(deletedSince.length > 0 && { deletedSince }),
     };
   });
 }

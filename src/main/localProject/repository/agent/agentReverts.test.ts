@@ -1,7 +1,8 @@
-import type { AgentRevertMode } from "@corvane/agent";
+import type { AgentRevertConflict, AgentRevertMode } from "@corvane/agent";
 import type { ProjectOperation } from "@corvane/project-ops";
 import { DEFAULT_SYNTH_PATCH, normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
 import { describe, expect, it } from "vitest";
+import { playAgentTurn } from "../../testing/agentWork.ts";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore, storedRows } from "../../testing/seededStore.ts";
@@ -11,6 +12,7 @@ import { requireProjectState } from "../projectStateRows.ts";
 import { claimNextOutboxEntry } from "../sync/outboxClaim.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { revertAgentMutations } from "./agentReverts.ts";
+import { listAgentMutationTurns } from "./agentRuns.ts";
 import { listRevertedReceiptReferences } from "./committedAgentChanges.ts";
 
 const CLIP_ID = testId(3);
@@ -172,6 +174,31 @@ describe("taking the agent's changes back", () => {
     expect(look()).toEqual(before);
     expect(revert(["track"], "force", "again")).toMatchObject({ status: "reverted", affectedEntities: [] });
     expect(listRevertedReceiptReferences(store, PROJECT_ID)).toEqual(new Set(["track", "clips"]));
+  });
+
+  it("says what stays deleted, and only of that", () => {
+    const { store, apply, revert } = openSong();
+    playAgentTurn(store, "run", {
+      changes: {
+        notes: [write("N: C4 @1:1 → 1")],
+        pad: [createTrack],
+        lead: [{ type: "track.delete", trackId: LEAD_ID }],
+      },
+    });
+    const deletedSince = () => listAgentMutationTurns(store, PROJECT_ID)[0]?.deletedSince;
+    expect(deletedSince()).toBeUndefined();
+    apply("user", { type: "track.delete", trackId: TRACK_ID }, { type: "track.delete", trackId: NEW_TRACK_ID });
+    const turn = ["lead", "pad", "notes"];
+    const bass = { entityType: "track", entityId: TRACK_ID, deletedName: "Bass" };
+    const clip = { entityType: "clip", entityId: CLIP_ID, deletedName: "Clip" };
+    const pad = { entityType: "track", entityId: NEW_TRACK_ID, deletedName: "Pad" };
+    const { affectedEntities } = revert(turn) as AgentRevertConflict;
+    expect(affectedEntities).toHaveLength(4);
+    expect(affectedEntities).toEqual(
+      expect.arrayContaining([bass, clip, pad, { entityType: "track", entityId: LEAD_ID }]),
+    );
+    expect(revert(turn, "force")).toMatchObject({ status: "reverted" });
+    expect(deletedSince()).toEqual([bass, clip]);
   });
 
   it("brings a deleted clip back where its name and part of its place are used again", () => {

@@ -8,8 +8,9 @@ import {
 } from "@corvane/project-ops";
 import type { LocalMutationReceipt } from "../../mutationReceipt.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
+import { findDeletedSince } from "./deletedSince.ts";
 import { findReceiptsUndoneByTrackDelete, type RevertibleReceipt, stageReceiptInverse } from "./stagedInverse.ts";
-import { entitiesOf } from "./touchedEntities.ts";
+import { entitiesOf, entityReference } from "./touchedEntities.ts";
 
 export interface ResolvedReceipt extends RevertibleReceipt {
   readonly localSequence: number;
@@ -36,7 +37,10 @@ export function planRevert(
     }
     const staged = refusalsRejected(() => stageReceiptInverse(snapshot, resolved, mode, now));
     if (staged.status === "conflict") {
-      const affectedEntities = entitiesOf(projectId, ...receipts.map(({ receipt }) => receipt));
+      const deleted = new Map(findDeletedSince(receipts, live).map(({ entity }) => [entityReference(entity), entity]));
+      const affectedEntities = entitiesOf(projectId, ...receipts.map(({ receipt }) => receipt)).map(
+        (entity) => deleted.get(entityReference(entity)) ?? entity,
+      );
       return { status: "conflict", receiptReference: reference, conflicts: staged.conflicts, affectedEntities };
     }
     snapshot = staged.snapshot;

@@ -146,6 +146,16 @@ mountChatPage({
       });
       await refreshWorkingProjection(session, "boot");
     },
+    /** The agent changes two tracks, of which the user deletes one. */
+    async reviseAndDelete() {
+      await playTurn("fourth", [
+        ["edit_ravoscript", write(testId(LINE), bars(["G1"], [1], 1))],
+        ["edit_ravoscript", write(testId(BEAT), bars(["D2"], [1], 1))],
+      ]);
+      const ops: ProjectOperation[] = [{ type: "track.delete", trackId: testId(DRUMS) }];
+      await requireLocalProjectBridge().applyLocalMutation({ projectId, clientOpId: crypto.randomUUID(), ops });
+      await refreshWorkingProjection(session, "boot");
+    },
     async scripts() {
       const state = await requireLocalProjectBridge().getProjectState(projectId);
       return Object.fromEntries(state!.workingSnapshot.clips.map((each) => [each.name, each.ravoscript]));
