@@ -362,11 +362,9 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
         const projectId = requireProject(chat?.projectId);
         if (await isLocalChat(projectId, chatId, chat)) return;
         const metadata = { ...chat?.metadata, storage: "local" };
-        patchChat(
-          projectId,
-          chatId,
-          await createLocalChat({ projectId, chatId, title: chat?.title ?? null, metadata }),
-        );
+        const kept = await createLocalChat({ projectId, chatId, title: chat?.title ?? null, metadata });
+        // The service lists it no more, and so it may be gone from what is known.
+        changeKnownChats(projectId, uniqueChats([kept, ...chatsOf(projectId)]));
       },
     };
   },

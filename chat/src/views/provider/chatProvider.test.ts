@@ -829,6 +829,8 @@ it("keeps the open chat of a project that was deleted on another device, with al
   const chatId = await serviceChat("Old", "Reply");
   await open(chatId);
   await studio.api.deleteProject((await studio.api.getChat(chatId)).projectId);
+  // The list may be read again before the studio knows why it is empty.
+  await chatStore.getState().loadChatsForProject(projectId, { force: true });
   await transcripts.keepHere();
   // As its view does.
   registry.getSession(chatId)!.updateConfig({ persistenceMode: persistenceModeOf(projectId, chatId) });
