@@ -393,6 +393,17 @@ it("keeps notes that were joined to a clip in whose place others have put one, t
   expect(notes(store)).toEqual({ Joined: [C], Verse: [C, D] });
 });
 
+it("keeps notes written in a clip after it was dragged over another one, when another device has joined both", () => {
+  const store = openSong();
+  const drag: ProjectOperation = { type: "clip.update", clipId: clip.id, patch: { trackId: TRACK_ID, startBeat: 8 } };
+  edit(store, "drag", { ...deleteClip, clipId: other.id }, drag);
+  edit(store, "write", write(C, D));
+  const joined = { ...content, id: testId(60), name: "Joined", lengthBeats: 12 };
+  catchUp(store, deleteClip, { ...deleteClip, clipId: other.id }, { type: "clip.create", clip: joined });
+  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+  expect(notes(store)).toEqual({ Joined: [C], Verse: [C, D] });
+});
+
 it("cuts a clip at the same note when another device has moved it", () => {
   const store = openSong();
   edit(store, "split", { type: "clip.split", clipId: clip.id, splitBeat: 2, createdClipId: testId(60) });

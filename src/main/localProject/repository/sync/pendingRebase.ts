@@ -172,8 +172,10 @@ function tryPending(
   let outcome = rebasePendingEntries(confirmed, pending, { ...options, canDrop: () => allowDrops });
   // A recording exists nowhere else: when others have taken its place, the user decides.
   // So do notes whose clip would have to come back there.
+  const made = locallyCreatedIds([...carried.values()].flatMap(({ ops }) => ops));
+  const makesClip = makesClipOn(confirmed, made);
   const displaced = new Set(
-    [...entriesGone(outcome)].filter(({ id, ops }) => (carried.get(id)?.ops ?? ops).some(makesClipOn(confirmed))),
+    [...entriesGone(outcome)].filter(({ id, ops }) => (carried.get(id)?.ops ?? ops).some(makesClip)),
   );
   if (displaced.size > 0) {
     outcome = rebasePendingEntries(confirmed, pending, { ...options, canDrop: (entry) => !displaced.has(entry) });
@@ -234,11 +236,11 @@ function entriesGone({ rewritten, dropped }: RebaseOutcome<LocalProjectOperation
   return new Set(dropped.map(({ entry }) => entry)).difference(goingOn);
 }
 
-/** Whether an operation makes a clip that isn't there yet, on a track that is. */
-function makesClipOn(snapshot: EngineProjectSnapshot) {
+/** Whether an operation makes a clip that isn't there yet, on a track that is, or that is among the `made` ones. */
+function makesClipOn(snapshot: EngineProjectSnapshot, made: ReadonlySet<string>) {
   return (op: ProjectOperation): boolean =>
     op.type === "clip.create" &&
-    findTrack(snapshot, op.clip.trackId) !== undefined &&
+    (made.has(op.clip.trackId) || findTrack(snapshot, op.clip.trackId) !== undefined) &&
     findClip(snapshot, op.clip.id) === undefined;
 }
 
