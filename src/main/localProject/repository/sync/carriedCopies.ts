@@ -79,16 +79,32 @@ function withMovedSplits(
   const receipt = ops.some(({ type }) => type === "clip.split") ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
   const halves = receipt.revert.afterSnapshots.clips;
+  // A piece that was then given another part of the text doesn't tell any more where that was cut.
+  const shifted = new Set(
+    ops
+      .filter(shiftsText)
+      .flatMap(targetsOf)
+      .map(({ id }) => id),
+  );
   const changed = new Set<string>();
+  /** Where the text begins of the pieces made here, which may be cut again. */
+  const origins = new Map<string, number>();
   return ops.map((op) => {
     if (op.type !== "clip.split") {
       for (const { id } of targetsOf(op)) changed.add(id);
       return op;
     }
     const [half, clip] = [halves[op.createdClipId], findClip(live, op.clipId)];
-    if (!half || !clip || clip.asset || changed.has(clip.id)) return op;
-    return { ...op, splitBeat: clip.startBeat - clip.contentOffsetBeats + half.contentOffsetBeats };
+    const origin = clip ? clip.startBeat - clip.contentOffsetBeats : origins.get(op.clipId);
+    if (!half || half.asset || origin === undefined || shifted.has(half.id) || changed.has(op.clipId)) return op;
+    origins.set(half.id, origin);
+    return { ...op, splitBeat: origin + half.contentOffsetBeats };
   });
+}
+
+function shiftsText(op: ProjectOperation): boolean {
+  const fields = op.type === "clip.update" ? op.patch : op;
+  return "contentOffsetBeats" in fields && fields.contentOffsetBeats !== undefined;
 }
 
 /**

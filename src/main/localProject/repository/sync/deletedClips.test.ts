@@ -414,6 +414,32 @@ it("cuts a clip at the same note when another device has moved it", () => {
   }
 });
 
+it("cuts a clip at the same notes also when the new piece then got others, or was cut again", () => {
+  const cuts = (...rest: ProjectOperation[]): ProjectOperation[] => [
+    { type: "clip.split", clipId: clip.id, splitBeat: 1, createdClipId: testId(60) },
+    ...rest,
+  ];
+  const places = (store: LocalProjectStore) =>
+    present(store).clips.map(({ startBeat, contentOffsetBeats }) => [startBeat, contentOffsetBeats]);
+  const [shown, cutAgain] = [openSong(), openSong()];
+  edit(shown, "cut", ...cuts({ type: "clip.update", clipId: testId(60), patch: { contentOffsetBeats: 2 } }));
+  edit(shown, "write", write(C, D));
+  catchUp(shown, write(C, G));
+  expect(places(shown)).toEqual([
+    [0, 0],
+    [8, 0],
+    [1, 2],
+  ]);
+  edit(cutAgain, "cut", ...cuts({ type: "clip.split", clipId: testId(60), splitBeat: 2, createdClipId: testId(61) }));
+  expect(catchUp(cutAgain, { type: "clip.move", clipId: clip.id, startBeat: 20 })).not.toHaveProperty("replayConflict");
+  expect(places(cutAgain)).toEqual([
+    [20, 0],
+    [8, 0],
+    [21, 1],
+    [22, 2],
+  ]);
+});
+
 it.each<[string, ProjectOperation, object]>([
   ["notes", write(C, D), { Verse: [C, D] }],
   ["a take", { type: "clip.create", clip: { ...content, id: testId(60), name: "Take", startBeat: 20 } }, { Take: [C] }],
