@@ -72,15 +72,17 @@ export function withoutMissingTargets(
 
 /**
  * What the operations can go on with when some of them lack their targets, to be tried one after the other. What they delete
- * may have been meant to go on in what is lost, or to make room for it: it goes only where something else needs that room.
+ * may have been meant to go on in what is lost, or to make room for it: unless it `goesAnyway`, it goes only where something
+ * else needs that room.
  */
 export function partsWithoutMissingTargets(
   snapshot: EngineProjectSnapshot,
   operations: readonly ProjectOperation[],
+  goesAnyway: (deletion: ProjectOperation) => boolean,
 ): readonly (readonly ProjectOperation[])[] {
   const possible = withoutMissingTargets(snapshot, operations);
   const isLost = (op: ProjectOperation) => !isDeletion(op) && !possible.includes(op);
-  const rest = operations.some(isLost) ? possible.filter((op) => !isDeletion(op)) : possible;
+  const rest = operations.some(isLost) ? possible.filter((op) => !isDeletion(op) || goesAnyway(op)) : possible;
   if (rest.length === 0) return [];
   return rest.length < possible.length ? [rest, possible] : [rest];
 }

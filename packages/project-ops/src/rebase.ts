@@ -29,6 +29,8 @@ export interface RebaseOptions<Entry extends RebasedEntry> {
   ) => { readonly snapshot: EngineProjectSnapshot; readonly appliedOps: readonly ProjectOperation[] };
   /** Whether an entry may go when another device has deleted what it changes. */
   readonly canDrop: (entry: Entry) => boolean;
+  /** Whether what an operation of the entry deletes was to go for itself, whatever becomes of the others. */
+  readonly deletesAnyway?: (entry: Entry, op: ProjectOperation) => boolean;
   /** Of the entries that wait for the user to settle a conflict. */
   readonly conflictedOps?: readonly ProjectOperation[];
   readonly storedWorking?: EngineProjectSnapshot;
@@ -61,7 +63,7 @@ export function rebasePendingEntries<Entry extends RebasedEntry>(
   entries: readonly Entry[],
   options: RebaseOptions<Entry>,
 ): RebaseOutcome<Entry> {
-  const { policyOf, carryOver, apply, canDrop, conflictedOps = [], storedWorking } = options;
+  const { policyOf, carryOver, apply, canDrop, deletesAnyway, conflictedOps = [], storedWorking } = options;
   const rewritten: { entry: Entry; ops: readonly ProjectOperation[] }[] = [];
   const dropped: { entry: Entry; entityKinds: readonly OperationTargetKind[] }[] = [];
   const applied: (readonly ProjectOperation[])[] = [];
@@ -89,7 +91,8 @@ export function rebasePendingEntries<Entry extends RebasedEntry>(
       }
       dropped.push({ entry, entityKinds });
       // A drag of ten clips goes on with nine.
-      for (const ops of partsWithoutMissingTargets(snapshot, carried.ops)) {
+      const goesAnyway = (op: ProjectOperation) => deletesAnyway?.(entry, op) ?? false;
+      for (const ops of partsWithoutMissingTargets(snapshot, carried.ops, goesAnyway)) {
         attempt = tryEntry(snapshot, { ...carried, ops }, mode, apply);
         if (!("reason" in attempt)) break;
       }

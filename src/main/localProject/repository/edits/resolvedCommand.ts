@@ -25,7 +25,7 @@ import { withoutLostClips } from "./lostSounds.ts";
 import { assertValidOperations } from "./mutationRequest.ts";
 import { type MutationBasis, type PreparedMutation, prepareMutation, readMutationBasis } from "./preparedMutation.ts";
 import { buildIdempotentLocalMutationResult } from "./repeatedMutation.ts";
-import { RESOLVED_COMMAND_METADATA_KEY, readTally } from "./resolvedCommandTally.ts";
+import { commandMetadata, readTally } from "./resolvedCommandTally.ts";
 
 /** An edit that is said by what it is to achieve: the store finds the operations, on the project as it is by then. */
 export type ResolvedCommand =
@@ -68,7 +68,8 @@ export function applyResolvedCommand(
       return { applied: null, ...tally };
     }
     if (command.kind === "history.restore") recordRestoredAssets(store, mutation);
-    const metadata = { [RESOLVED_COMMAND_METADATA_KEY]: tally, ...restoredRevertMetadata(command) };
+    const isUndo = command.kind === "history.restore" && command.direction === "undo";
+    const metadata = { ...commandMetadata(tally, isUndo), ...restoredRevertMetadata(command) };
     const applied = recordNewMutation(store, mutation, { projectId, clientOpId, metadata, guardPolicy: "latest" });
     return { applied, ...tally };
   });

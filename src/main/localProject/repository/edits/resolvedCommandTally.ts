@@ -9,6 +9,16 @@ export function isResolvedCommand(metadata: OperationMetadata | undefined): bool
   return metadata?.[RESOLVED_COMMAND_METADATA_KEY] !== undefined;
 }
 
+/** What an entry keeps of its command. */
+export const commandMetadata = (tally: ResolvedCommandTally, isUndo: boolean): OperationMetadata => ({
+  [RESOLVED_COMMAND_METADATA_KEY]: { ...tally, ...(isUndo && { isUndo }) },
+});
+
+export function isUndo(metadata: OperationMetadata | undefined): boolean {
+  const stored = metadata?.[RESOLVED_COMMAND_METADATA_KEY];
+  return isRecord(stored) && stored.isUndo === true;
+}
+
 export function readTally(metadata: OperationMetadata | undefined): ResolvedCommandTally {
   const stored = metadata?.[RESOLVED_COMMAND_METADATA_KEY];
   const tally = isRecord(stored) ? stored : {};

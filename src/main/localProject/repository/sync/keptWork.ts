@@ -12,7 +12,8 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { linesOf, readNotesMade } from "./carriedNotes.ts";
+import { isUndo } from "../edits/resolvedCommandTally.ts";
+import { linesOf, readNotesMade, type WaitingEntry } from "./carriedNotes.ts";
 import { hasNewPoints, keepAutomationOfOthers, mustKeepAutomation, type WithKeptAutomation } from "./keptAutomation.ts";
 import { hasNewSample } from "./newSample.ts";
 
@@ -113,6 +114,19 @@ export function mustKeepWork(
     if (earlier === clip || !(going.has(clip.id) || deleted.has(clip.trackId))) return false;
     return earlier?.trackId !== clip.trackId || earlier.ravoscript !== clip.ravoscript;
   });
+}
+
+/** Whether the operation is an undo's, and takes a clip away of which nothing was to go on in another one. */
+export function takesClipBack({ metadata }: WaitingEntry, op: ProjectOperation): boolean {
+  const receipt = deletesClip(op) && isUndo(metadata) ? readLocalMutationReceipt(metadata) : null;
+  if (!receipt || !deletesClip(op)) return false;
+  const { beforeSnapshots, afterSnapshots } = receipt.revert;
+  const clip = beforeSnapshots.clips[op.clipId];
+  if (!clip) return false;
+  const notes = new Set(linesOf(clip.ravoscript));
+  return !Object.values(afterSnapshots.clips).some(({ asset, ravoscript }) =>
+    clip.asset ? asset?.assetId === clip.asset.assetId : linesOf(ravoscript).some((line) => notes.has(line)),
+  );
 }
 
 /** The tracks, clips and lanes that the operations delete. */

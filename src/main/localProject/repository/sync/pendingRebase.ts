@@ -27,7 +27,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
 import type { MetInstrument } from "./carriedInstruments.ts";
 import { FOUND_CLIPS_METADATA_KEY, type FoundClips } from "./carriedNotes.ts";
-import { deletedIds } from "./keptWork.ts";
+import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips } from "./returnedClips.ts";
 import { findUndoneEntries, unansweredEntries, withoutEntries } from "./undoneEntries.ts";
@@ -165,6 +165,7 @@ function tryPending(
       appliedOps.set(id, applied.appliedOps);
       return applied;
     },
+    deletesAnyway: takesClipBack,
     conflictedOps,
     storedWorking: standsForItself ? readProjectState(store, projectId)?.workingSnapshot : undefined,
     previousConfirmed,

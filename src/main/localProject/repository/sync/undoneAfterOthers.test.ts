@@ -142,6 +142,17 @@ it.each(CASES)("leads back to what others had made before the edit was sent: %s"
   expect(contentOf(present(store))).toEqual(edited);
 });
 
+it("takes a take away for good though another device deletes the clip that it had cut", () => {
+  const store = openSong();
+  const take = { id: testId(60), trackId, name: "Take", startBeat: 2, lengthBeats: 2, ravoscript: "N: G4 @1:1 → 1" };
+  edit(store, "take", clip({ lengthBeats: 2 }), { type: "clip.create", clip: take });
+  const remoteRevision = confirmedRevision(6);
+  confirmOperation(store, { projectId: PROJECT_ID, clientOpId: "take", remoteRevision, ops: [], source: "http" });
+  takeBack(store, "take", "undo");
+  catchUp(store, { type: "clip.delete", clipId });
+  expect(present(store).clips.map(({ id }) => id)).toEqual([audioClipId]);
+});
+
 it("leaves nothing of others' work in an undo when taking it in fails at the end", () => {
   const store = openSong();
   const sine = { presetId: "Sine Wave", instrumentId: "Sine Wave", deviceKind: "synth" } as const;

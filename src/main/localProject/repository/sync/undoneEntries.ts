@@ -141,11 +141,7 @@ interface TouchingEntry {
 function entitiesOf({ tracks, clips, automationLanes, project }: EntitySnapshots): ReadonlyMap<string, object> {
   return new Map<string, object>([
     ...Object.values(tracks).map(
-      (track) =>
-        [
-          track.id,
-          { instrumentSource: {}, colorIndex: 0, ...guardedTrackFields(track), ...playedInstrument(track) },
-        ] as const,
+      (track) => [track.id, { colorIndex: 0, ...guardedTrackFields(track), ...playedInstrument(track) }] as const,
     ),
     ...Object.values(clips).map((clip) => [clip.id, guardedClipFields(clip)] as const),
     ...Object.values(automationLanes).map((lane) => [lane.id, guardedLane(lane, Object.values(tracks))] as const),
