@@ -1,12 +1,13 @@
 // What an undo will probably do, to be shown before the store has worked out what it really does.
 
 import { type HistoryRestoreRequest, planRestoreRequest } from "@corvane/agent";
-import type {
-  ClipRecord,
-  EngineProjectSnapshot,
-  ProjectMetadataRecord,
-  ProjectOperation,
-  TrackRecord,
+import {
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  type ProjectMetadataRecord,
+  type ProjectOperation,
+  type TrackRecord,
+  valuesEqual,
 } from "@corvane/project-ops";
 import { pageLogger } from "../../log/pageLogger.ts";
 import type { IntentPatch } from "../core/changeIntent.ts";
@@ -16,7 +17,7 @@ import { acceptedSessionState, type ProjectSession } from "../core/projectSessio
 
 export function planOptimisticRestore(session: ProjectSession, request: HistoryRestoreRequest): IntentPatch {
   const accepted = acceptedSessionState(session);
-  if (!accepted) return {};
+  if (!accepted || isOnMissingTracks(request, accepted)) return {};
   try {
     return intentFromRestoreOps(planRestoreRequest(request, snapshotOf(session.projectId, accepted, request)).ops);
   } catch (error) {
@@ -24,6 +25,24 @@ export function planOptimisticRestore(session: ProjectSession, request: HistoryR
     return {};
   }
 }
+
+/** A track comes back with the store's answer, and its clips with it: before that, there is nowhere to show them. */
+function isOnMissingTracks({ bases }: HistoryRestoreRequest, { tracks, clips }: AcceptedWorkingState): boolean {
+  return bases.every(
+    ({ before, after }) =>
+      !(before.project || after.project) &&
+      [before, after]
+        .flatMap((side) => Object.values(side.clips))
+        .every(({ id, trackId }) => !tracks.has(trackId) && !clips.has(id)) &&
+      Object.keys({ ...before.tracks, ...after.tracks }).every(
+        (id) => !tracks.has(id) || hasOnlyMoved(before.tracks[id], after.tracks[id]),
+      ),
+  );
+}
+
+/** As all tracks below one that comes or goes. Their order, too, is the store's to say. */
+const hasOnlyMoved = (earlier: TrackRecord | undefined, later: TrackRecord | undefined): boolean =>
+  valuesEqual({ ...earlier, version: 0, orderIndex: 0 }, { ...later, version: 0, orderIndex: 0 });
 
 function snapshotOf(
   projectId: string,

@@ -74,6 +74,23 @@ describe("undo and redo", () => {
     expect(shown).toBe("two");
   });
 
+  it("show a track's clips only with the track", async () => {
+    const shown: unknown[] = [];
+    const look = () => [getAppView().entities.tracks.has(testId(1)), name()];
+    const deletion = { type: "track.delete", trackId: testId(1) } as const;
+    await submitProjectOps(projectId, [deletion], {}, { history: { label: "arrangement" } });
+    page.intercept(async (channel, _, send) => {
+      if (channel === RESTORE) shown.push(look());
+      return send();
+    });
+    await undoLastChange();
+    shown.push(look());
+    expect(shown).toEqual([
+      [false, undefined],
+      [true, "Clip 11"],
+    ]);
+  });
+
   it("lead back through more changes than the page holds", async () => {
     const count = STEPS_AT_HAND + 3;
     for (let change = 1; change <= count; change += 1) await rename(`${change}`);
