@@ -77,8 +77,11 @@ test("a click on a fader changes nothing, a drag switches its lane off, and Esca
   expect(await isOn()).toBe(true);
   await drag.up(-42);
   await vi.waitFor(async () => expect(await isOn()).toBe(false));
+  const cursor = () => fader(1).evaluate((element) => getComputedStyle(element).cursor);
+  expect(await cursor()).toBe("none");
   await studio.page.keyboard.press("Escape");
   await drag.release();
+  expect(await cursor()).not.toBe("none");
   await vi.waitFor(async () => expect(await isOn()).toBe(true));
   expect((await volumes())[0]).toBe(0.85);
 

@@ -44,24 +44,23 @@ export function useFaderDrag(drag: FaderDrag) {
       const travel = point.shiftKey ? fineDragPixelsPerRange : dragPixelsPerRange;
       return clamp(startValue + (way / travel) * (max - min));
     }
-    function stop() {
-      setDragging(false);
-      document.documentElement.removeAttribute("data-fader-drag");
-    }
     setDragging(true);
-    document.documentElement.setAttribute("data-fader-drag", "");
     latest.current.onDragStart?.(startValue);
     return {
       move: (point) => latest.current.onChange(valueAt(point)),
       end(point) {
-        stop();
         const value = valueAt(point);
-        latest.current.onChange(value);
-        latest.current.onDragEnd?.(value);
-        centerCursorOnControl(element.current, point);
+        // The page stands still for it: after the change, it would be laid out anew first, and the answer would wait.
+        try {
+          centerCursorOnControl(element.current, point);
+        } finally {
+          setDragging(false);
+          latest.current.onChange(value);
+          latest.current.onDragEnd?.(value);
+        }
       },
       cancel() {
-        stop();
+        setDragging(false);
         const { onDragCancel, onDragEnd } = latest.current;
         if (onDragCancel) onDragCancel();
         else onDragEnd?.(startValue);
@@ -71,9 +70,9 @@ export function useFaderDrag(drag: FaderDrag) {
   const beginDrag = useGesture((press) => (drag.disabled || press.button !== 0 ? undefined : begin(press)));
 
   return {
-    isDragging,
     dragProps: {
       ref: element,
+      "data-fader-drag": isDragging || undefined,
       "data-no-drag": "",
       "aria-disabled": drag.disabled || undefined,
       onPointerDown(event: PointerEvent) {

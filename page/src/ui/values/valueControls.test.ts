@@ -126,19 +126,21 @@ test("every change of an instrument's value is one gesture of its track", async 
   ]);
 });
 
+const cursorOf = (control: Locator) => control.evaluate((element) => getComputedStyle(element).cursor);
+
 test("the morph slider snaps to plain waves, unless Shift is held", async () => {
   const slider = page.getByRole("slider", { name: "Waveform morph position" });
   const segment = (await slider.boundingBox())!.width / 4;
   // Pressed between triangle and saw.
   await drag(slider, { x: 0.55 * segment });
-  expect(await page.evaluate(() => getComputedStyle(document.body).cursor)).toBe("none");
+  expect(await cursorOf(slider)).toBe("none");
   await page.mouse.up();
   expect([await slider.getAttribute("aria-valuenow"), await slider.getAttribute("aria-valuetext")]).toEqual([
     "2",
     "Saw",
   ]);
   expect((await log("instrument")).slice(-3)).toEqual(["shape", "2", "commit"]);
-  expect(await page.evaluate(() => getComputedStyle(document.body).cursor)).not.toBe("none");
+  expect(await cursorOf(slider)).not.toBe("none");
 
   await page.keyboard.down("Shift");
   await drag(slider, { x: 0.55 * segment });

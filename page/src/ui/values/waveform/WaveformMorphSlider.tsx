@@ -53,11 +53,9 @@ export function WaveformMorphSlider(props: WaveformMorphSliderProps) {
     }
     function stop() {
       changes.cancel();
-      document.documentElement.classList.remove("without-cursor");
       setPreview(null);
       latest.current.onPreview?.(null);
     }
-    document.documentElement.classList.add("without-cursor");
     edit.begin();
     move(press);
     return {
@@ -97,6 +95,7 @@ export function WaveformMorphSlider(props: WaveformMorphSliderProps) {
       aria-valuenow={shown}
       aria-valuetext={MORPH_SEGMENTS.find(({ waveform }) => waveform === nearestSynthWaveform(shown))!.label}
       data-live-position={isLive ? livePosition.toFixed(3) : undefined}
+      data-without-cursor={preview !== null || undefined}
       className="morph-slider ring-in"
       onPointerDown={onPointerDown}
       onKeyDown={onKeyDown}
