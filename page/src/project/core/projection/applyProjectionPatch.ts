@@ -78,6 +78,9 @@ function clipListsAfter(
     touched.add(trackId);
   }
   for (const [trackId, order] of Object.entries(patch.clipOrderByTrack)) {
+    // All tracks below one that comes or goes are named here, with thousands of clips that stay as they are.
+    const known = lists.get(trackId);
+    if (lists.has(trackId) && !touched.has(trackId) && sameIfEqual(known, order) === known) continue;
     lists.set(trackId, order);
     touched.add(trackId);
   }
