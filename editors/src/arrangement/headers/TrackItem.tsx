@@ -4,7 +4,7 @@ import { selectTrack } from "@corvane/page/project/read";
 import { trackAccent, trackFill, trackStyle } from "@corvane/page/theme";
 import { IconButton } from "@corvane/page/ui";
 import { isAudioTrack, type TrackRecord } from "@corvane/project-ops";
-import { type PointerEvent, useRef, useState } from "react";
+import { memo, type PointerEvent, useRef, useState } from "react";
 import { stopWritingTrack } from "../../automation/index.ts";
 import { mixerToggleClassName, PanSlider, TrackOutputMeter, useTrackMixer, VolumeSlider } from "../../mixer/index.ts";
 import { arrangementLayoutStore } from "../layout/arrangementLayoutSlice.ts";
@@ -26,7 +26,9 @@ interface TrackItemProps {
   readonly isAutomationShown: boolean;
 }
 
-export function TrackItem({ projectId, track, height, trackListWidth, isAutomationShown }: TrackItemProps) {
+/** Stays as it is when its row only moves, as all do below a track that comes or goes. */
+export const TrackItem = memo(function TrackItem(props: TrackItemProps) {
+  const { projectId, track, height, trackListWidth, isAutomationShown } = props;
   const { id: trackId, name, colorIndex = 0 } = track;
   // On the whole row, another colour would have all that is in it styled anew.
   const fillColor = trackFill(colorIndex);
@@ -133,7 +135,7 @@ export function TrackItem({ projectId, track, height, trackListWidth, isAutomati
       <TrackOutputMeter trackId={trackId} color={trackAccent(colorIndex)} compact={isCompact} />
     </div>
   );
-}
+});
 
 const TOGGLES = {
   arm: ["R", "Arm for recording"],
