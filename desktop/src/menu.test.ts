@@ -111,6 +111,19 @@ describe("the menu in the window", () => {
     await studio.evaluate("field.focus()");
   });
 
+  it("gives the keys back to the page when it is closed by another click", async () => {
+    const { ask } = debugPage(studio.window.page);
+    for (const isOpen of [true, false]) {
+      for (const type of ["mousePressed", "mouseReleased"]) {
+        await ask("Input.dispatchMouseEvent", { type, x: 20, y: 10, button: "left", clickCount: 1 });
+      }
+      expect(await studio.evaluate("top.document.querySelector('[aria-expanded=true]') !== null")).toBe(isOpen);
+    }
+    expect(await studio.evaluate("document.activeElement === field && document.hasFocus()")).toBe(true);
+    // A menu that is made anew under the pointer would open.
+    await ask("Input.dispatchMouseEvent", { type: "mouseMoved", x: 400, y: 300 });
+  });
+
   it("stays open when the page reports a new state, and closes level by level", async () => {
     const template = (enabled: boolean): MenuItem[] => [
       { label: "View", submenu: [item("Undo", { enabled }), { label: "Developer", submenu: [item("Reload")] }] },

@@ -64,8 +64,10 @@ export function createMenuBar(choose: (line: MenuLine, viaAccelerator: boolean) 
     };
     button.onclick = () => {
       const isHead = entry.parentElement === bar;
-      if (isHead && button.getAttribute("aria-expanded") === "true") close();
-      else open();
+      if (isHead && button.getAttribute("aria-expanded") === "true") {
+        close();
+        giveFocusBack();
+      } else open();
     };
     button.onpointerenter = () => isOpen() && open();
     entry.append(button, list);
