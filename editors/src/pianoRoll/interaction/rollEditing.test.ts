@@ -195,6 +195,22 @@ test("a stroke leaves the notes of another clip alone that is shown before it en
   await expect.poll(script).toEqual(expect.arrayContaining(others));
 });
 
+test("a press writes nothing while no clip is shown, also where the track has only one", async () => {
+  const song = songProject("00000000-0000-4000-8000-000000000799");
+  const clips = song.clips.filter(({ name }) => name === "Verse chords 2");
+  const other = await pages.open({ ...song, clips }, { view: "?edit" });
+  await other.getByRole("button", { name: "Draw", exact: true }).click();
+  const before = await other.evaluate("probe.script()");
+  await other.evaluate("probe.leaveClip()");
+  const message = other.getByText("No clip selected");
+  await message.click();
+  await message.dblclick();
+  await other.evaluate(`probe.showClip("Verse chords 2")`);
+  await message.waitFor({ state: "detached" });
+  expect(await other.evaluate("probe.script()")).toEqual(before);
+  await other.close();
+});
+
 test("a click counts that follows at once on a stroke with the other button", async () => {
   const [draw, select] = ["Draw", "Select"].map((name) => page.getByRole("button", { name, exact: true }));
   await draw!.click();

@@ -54,6 +54,8 @@ export function PianoRollEmptyState({ kind, velocityLaneHeight, onPickPencil }: 
       data-kind={kind}
       data-testid="studio-piano-roll-empty"
       style={{ bottom: kind === "no-clip" ? 0 : velocityLaneHeight }}
+      // The pencil would write into the track's only clip, which isn't shown.
+      {...(kind === "no-clip" ? KEEP_PRESSES : undefined)}
     >
       <div className="empty">
         <h2>{title}</h2>
