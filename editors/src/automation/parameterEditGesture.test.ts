@@ -103,10 +103,14 @@ test("whoever drags a control hears when the project doesn't take it", async () 
 
   drag(0.5);
   await vi.waitFor(() => expect(track()?.pan).toBe(0.5));
-  const refused = { ok: false, error: { code: "REFUSED", message: "The disk is full" } };
+  const error = { code: "INVALID_REQUEST", message: "Your disk is full, so this couldn’t be saved.", issues: [] };
+  const refused = { ok: false, error };
   page.intercept(async (name, _, send) => (name.includes("apply-") ? refused : send()));
   drag(-1);
-  expect(await Promise.all(warnIfUnsaved.mock.calls.flat())).toEqual([["committed"], ["failed"]]);
+  expect(await Promise.all(warnIfUnsaved.mock.calls.flat())).toMatchObject([
+    ["committed"],
+    [{ status: "failed", error: { message: error.message } }],
+  ]);
   expect(track()?.pan).toBe(0.5);
   page.intercept(null);
 });
