@@ -196,7 +196,7 @@ test("a stroke leaves the notes of another clip alone that is shown before it en
 });
 
 test("a press writes nothing while no clip is shown, also where the track has only one", async () => {
-  const song = songProject("00000000-0000-4000-8000-000000000799");
+  const song = songProject("00000000-0000-4000-8000-000000000798");
   const clips = song.clips.filter(({ name }) => name === "Verse chords 2");
   const other = await pages.open({ ...song, clips }, { view: "?edit" });
   await other.getByRole("button", { name: "Draw", exact: true }).click();
