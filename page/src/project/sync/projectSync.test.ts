@@ -338,11 +338,15 @@ async function letServiceFallBehind(...lost: ProjectOperation[]): Promise<Projec
 
 it("doesn't call a project synced of which the service has only an older state, until it has the later one again", async () => {
   const later = await letServiceFallBehind();
-  await studio.page.edit([addTrack("Last")]);
+  // This device has the new name at once, and the service only with the edits that wait.
+  const name = "Renamed meanwhile";
+  await studio.page.bridge().renameLocalProject({ projectId, name });
+  await studio.page.edit([{ type: "project.update", updates: { name } }, addTrack("Last")]);
   await editElsewhere(...later);
   await studio.page.client.reconnectNow(projectId);
   await vi.waitFor(async () => expect(await studio.page.conflict()).toBeNull());
   await vi.waitFor(async () => expect(await onService()).toEqual(["Mine", "Later", "Last"]));
+  expect(await account.api.getProject(projectId)).toMatchObject({ name });
 });
 
 it.each([

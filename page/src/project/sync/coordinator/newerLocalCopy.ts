@@ -57,9 +57,13 @@ export async function isCloudCopyBack({ cloud }: ProjectSync, projectId: string)
   return contentText(reached) === contentText(copy);
 }
 
-/** Without when something was written, which each side notes for itself. */
+/**
+ * Without when something was written, which each side notes for itself; and without the project's name, which this device
+ * writes before the service has it.
+ */
 function contentText({ project, tracks, clips, automationLanes = [] }: EngineProjectSnapshot): string {
   const untimed = (entities: readonly object[]) =>
     entities.map((entity) => stableStringify({ ...entity, createdAt: null, updatedAt: null })).sort();
-  return stableStringify([guardedProjectMetadata(project), ...[tracks, clips, automationLanes].map(untimed)]);
+  const { name, ...settings } = guardedProjectMetadata(project);
+  return stableStringify([settings, ...[tracks, clips, automationLanes].map(untimed)]);
 }
