@@ -2,7 +2,7 @@
 import type { ChatAttachmentData } from "@corvane/agent-contracts";
 import { automationRecordingSlice } from "@corvane/editors/automation";
 import { recordingSlice } from "@corvane/editors/recording";
-import { createAgentApiService } from "@corvane/page/api";
+import { createAgentApiService, getAgentApiService } from "@corvane/page/api";
 import {
   type ScriptedModel,
   type ServiceProgram,
@@ -841,6 +841,24 @@ it("keeps the open chat of a project that was deleted on another device, with al
   await chatStore.getState().loadChats(projectId);
   await open(chatId);
   expect(shown(chatId)).toEqual(["Old", "Reply", "Hi", "Hello!"]);
+});
+
+it("keeps it here also when the list of chats was asked for before and comes after", async () => {
+  const chatId = await serviceChat("Old", "Reply");
+  await open(chatId);
+  await studio.api.deleteProject((await studio.api.getChat(chatId)).projectId);
+  const [asked, answered] = [Promise.withResolvers<void>(), Promise.withResolvers<{ chats: [] }>()];
+  const listChats = vi.spyOn(getAgentApiService(), "listChats").mockImplementation(() => {
+    asked.resolve();
+    return answered.promise;
+  });
+  const loaded = chatStore.getState().loadChats(projectId);
+  await asked.promise;
+  await transcripts.keepHere();
+  answered.resolve({ chats: [] });
+  await loaded;
+  listChats.mockRestore();
+  expect(persistenceModeOf(projectId, chatId)).toBe("client");
 });
 
 it("says why the first message of a project couldn't be sent only in that project", async () => {
