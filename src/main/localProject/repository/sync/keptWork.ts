@@ -12,6 +12,7 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { AGENT_REVERT_METADATA_KEY } from "../agent/agentRevertMetadata.ts";
 import { isUndo } from "../edits/resolvedCommandTally.ts";
 import { linesOf, readNotesMade, type WaitingEntry } from "./carriedNotes.ts";
 import { hasNewPoints, keepAutomationOfOthers, mustKeepAutomation, type WithKeptAutomation } from "./keptAutomation.ts";
@@ -116,9 +117,10 @@ export function mustKeepWork(
   });
 }
 
-/** Whether the operation is an undo's, and takes a clip away of which nothing was to go on in another one. */
+/** Whether an undo, also of the agent's work, takes a clip away with the operation, and nothing of it was to go on in another one. */
 export function takesClipBack({ metadata }: WaitingEntry, op: ProjectOperation): boolean {
-  const receipt = deletesClip(op) && isUndo(metadata) ? readLocalMutationReceipt(metadata) : null;
+  const takesBack = isUndo(metadata) || metadata?.[AGENT_REVERT_METADATA_KEY] !== undefined;
+  const receipt = deletesClip(op) && takesBack ? readLocalMutationReceipt(metadata) : null;
   if (!receipt || !deletesClip(op)) return false;
   const { beforeSnapshots, afterSnapshots } = receipt.revert;
   const clip = beforeSnapshots.clips[op.clipId];

@@ -22,6 +22,7 @@ import { close } from "../openStore.ts";
 import { inTransaction } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { confirmOperation } from "./confirmation.ts";
+import { resolveConflict } from "./conflictResolution.ts";
 import { getOutboxEntry } from "./outboxRows.ts";
 
 const trackId = TRACK_ID;
@@ -142,15 +143,24 @@ it.each(CASES)("leads back to what others had made before the edit was sent: %s"
   expect(contentOf(present(store))).toEqual(edited);
 });
 
-it("takes a take away for good though another device deletes the clip that it had cut", () => {
-  const store = openSong();
-  const take = { id: testId(60), trackId, name: "Take", startBeat: 2, lengthBeats: 2, ravoscript: "N: G4 @1:1 → 1" };
-  edit(store, "take", clip({ lengthBeats: 2 }), { type: "clip.create", clip: take });
+it("takes a clip away for good though another device deletes the one that had made room for it", () => {
+  const made = { id: testId(60), trackId, name: "Take", startBeat: 2, lengthBeats: 2, ravoscript: "N: G4 @1:1 → 1" };
+  const ops = [clip({ lengthBeats: 2 }), { type: "clip.create", clip: made } as const];
   const remoteRevision = confirmedRevision(6);
-  confirmOperation(store, { projectId: PROJECT_ID, clientOpId: "take", remoteRevision, ops: [], source: "http" });
-  takeBack(store, "take", "undo");
-  catchUp(store, { type: "clip.delete", clipId });
-  expect(present(store).clips.map(({ id }) => id)).toEqual([audioClipId]);
+  const sent = { projectId: PROJECT_ID, clientOpId: "take", remoteRevision, ops: [], source: "http" } as const;
+  const [undone, reverted] = [openSong(), openSong()];
+  edit(undone, "take", ...ops);
+  confirmOperation(undone, sent);
+  takeBack(undone, "take", "undo");
+  catchUp(undone, { type: "clip.delete", clipId });
+  expect(present(undone).clips.map(({ id }) => id)).toEqual([audioClipId]);
+
+  playAgentTurn(reverted, "run", { changes: { take: ops } });
+  confirmOperation(reverted, sent);
+  revert(reverted, "take");
+  catchUp(reverted, { type: "clip.delete", clipId });
+  resolveConflict(reverted, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+  expect(present(reverted).clips.map(({ id }) => id)).toEqual([audioClipId]);
 });
 
 it("leaves nothing of others' work in an undo when taking it in fails at the end", () => {
