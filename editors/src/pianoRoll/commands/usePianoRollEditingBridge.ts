@@ -29,6 +29,8 @@ export interface EditingBridgeOptions extends NoteEditorOptions {
   readonly quantization: number;
   /** False while a whole track is shown. */
   readonly isEditing: boolean;
+  /** No clip is shown, and the view says so: notes would go to the track's only one unseen. */
+  readonly isCovered: boolean;
   readonly onEditBlocked: () => void;
   /** By the keys, to where these are now. */
   readonly onNotesMoved: (notes: readonly NoteValues[]) => void;
@@ -81,9 +83,9 @@ function createEditingCommands(
 ): NoteCommands & Pick<EditingBridge, "createNote"> {
   /** Tells that editing is locked, if it is. */
   function isLocked(): boolean {
-    const { isEditing, onEditBlocked } = read();
+    const { isEditing, isCovered, onEditBlocked } = read();
     if (!isEditing) onEditBlocked();
-    return !isEditing;
+    return !isEditing || isCovered;
   }
   const hasSelection = () => {
     const { notes, lost } = readSelectedNotes();

@@ -195,16 +195,20 @@ test("a stroke leaves the notes of another clip alone that is shown before it en
   await expect.poll(script).toEqual(expect.arrayContaining(others));
 });
 
-test("a press writes nothing while no clip is shown, also where the track has only one", async () => {
+test("the pencil and the keys write nothing while no clip is shown, also where the track has only one", async () => {
   const song = songProject("00000000-0000-4000-8000-000000000798");
   const clips = song.clips.filter(({ name }) => name === "Verse chords 2");
   const other = await pages.open({ ...song, clips }, { view: "?edit" });
   await other.getByRole("button", { name: "Draw", exact: true }).click();
   const before = await other.evaluate("probe.script()");
+  await other.evaluate("probe.select(1)");
+  await other.keyboard.press("Control+c");
   await other.evaluate("probe.leaveClip()");
   const message = other.getByText("No clip selected");
   await message.click();
   await message.dblclick();
+  for (const key of ["ArrowUp", "ArrowRight", "Enter", "Control+v"]) await other.keyboard.press(key);
+  expect(await message.count()).toBe(1);
   await other.evaluate(`probe.showClip("Verse chords 2")`);
   await message.waitFor({ state: "detached" });
   expect(await other.evaluate("probe.script()")).toEqual(before);

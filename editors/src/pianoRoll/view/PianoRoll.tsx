@@ -108,6 +108,7 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
     viewport,
     displayedLength,
     velocityLaneHeight: lane.height,
+    isCovered,
     showMessage: showPopupMessage,
     onOpenContextMenu: ({ x, y }) => openMenu({ area: "piano-roll", x, y }),
   });

@@ -24,6 +24,7 @@ interface RollEditingOptions {
   readonly viewport: RollViewport;
   readonly displayedLength: number;
   readonly velocityLaneHeight: number;
+  readonly isCovered: boolean;
   readonly showMessage: (message: string, options?: ShowPopupMessageOptions) => void;
   readonly onOpenContextMenu: (point: ClientPoint) => void;
 }
@@ -52,6 +53,7 @@ export function useRollEditing(options: RollEditingOptions) {
   const operations = useNoteOperations({ ...blocking, pipeline, quantization });
   const bridge = usePianoRollEditingBridge({
     ...blocking,
+    isCovered: options.isCovered,
     onMessage,
     onNotesMoved(notes) {
       // Enter would press the button that the keys came from.
