@@ -67,8 +67,9 @@ export function openStudio({ built, data, path }: OpenStudioOptions): DrivenStud
     async press(name) {
       const isNamed = `({ ariaLabel, innerText }) => (ariaLabel ?? innerText.trim()) === ${JSON.stringify(name)}`;
       const button = `[...document.querySelectorAll("button")].find(${isNamed})`;
-      await eventually(async () => expect(await inPage(`Boolean(${button})`), name).toBe(true));
-      await inPage(`${button}.click()`);
+      // At once: "Play" is called otherwise while the instruments get ready.
+      const pressing = `(() => { const found = ${button}; found?.click(); return Boolean(found); })()`;
+      await eventually(async () => expect(await inPage(pressing), name).toBe(true));
     },
     shows: (...texts) =>
       eventually(async () => {
