@@ -1,6 +1,6 @@
 import { getAgentApiService } from "@corvane/page/api";
 import { shellStore } from "@corvane/page/appState";
-import { messageOf } from "@corvane/page/log";
+import { messageOf, withFullStop } from "@corvane/page/log";
 import {
   Button,
   Icon,
@@ -11,13 +11,17 @@ import {
   ModalHeader,
   ModalPanel,
   ModalViewport,
+  usePlatformAdapter,
 } from "@corvane/page/ui";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { collectSupportSnapshot } from "./collectSupportSnapshot.ts";
 import { collectDiagnosticAttachments, collectProjectBundleAttachment } from "./supportAttachments.ts";
+import { keepUnsentFeedback, readUnsentFeedback } from "./unsentFeedback.ts";
 import "./supportReport.css";
 
 export const SUPPORT_REPORT_MODAL_ID = "support-report";
+
+const isShown = (): boolean => shellStore.getState().modals[SUPPORT_REPORT_MODAL_ID] === true;
 
 /** Shows the dialog while the studio's state says so. */
 export function SupportReportHost() {
@@ -27,8 +31,11 @@ export function SupportReportHost() {
   );
 }
 
-const UNSENT =
-  "Your feedback couldn’t be sent: the service didn’t answer. Your text is still here, so try again later.";
+const RECEIVED = "Thanks — your feedback has been received.";
+
+const unsent = (error: unknown): string =>
+  `Your feedback couldn’t be sent. ${withFullStop(messageOf(error, "The service didn’t answer."))} ` +
+  "Your text is kept, so try again later.";
 
 interface SupportReportDialogProps {
   readonly open: boolean;
@@ -37,15 +44,21 @@ interface SupportReportDialogProps {
 
 type Progress = { readonly step: "writing" | "sending" | "sent" } | { readonly step: "failed"; readonly error: string };
 
+/** Closed while it sends, it tells by a notice how that ended. */
 export function SupportReportDialog({ open, onClose }: SupportReportDialogProps) {
-  const [message, setMessage] = useState("");
+  const { notify } = usePlatformAdapter();
+  const [message, setMessage] = useState(readUnsentFeedback);
+  const latest = useRef(message);
   const [progress, setProgress] = useState<Progress>({ step: "writing" });
   const isSending = progress.step === "sending";
 
+  function write(text: string) {
+    latest.current = text;
+    setMessage(text);
+    keepUnsentFeedback(text);
+  }
   function close() {
-    if (isSending) return;
-    setMessage("");
-    setProgress({ step: "writing" });
+    if (!isSending) setProgress({ step: "writing" });
     onClose();
   }
   async function send() {
@@ -54,11 +67,16 @@ export function SupportReportDialog({ open, onClose }: SupportReportDialogProps)
     setProgress({ step: "sending" });
     try {
       await sendSupportReport(text);
-      setMessage("");
-      setProgress({ step: "sent" });
-    } catch (error) {
-      setProgress({ step: "failed", error: messageOf(error, UNSENT) });
+      // Something else may have been written meanwhile.
+      if (latest.current.trim() === text) write("");
+      if (isShown()) return setProgress({ step: "sent" });
+      notify("info", RECEIVED);
+    } catch (thrown) {
+      const error = unsent(thrown);
+      if (isShown()) return setProgress({ step: "failed", error });
+      notify("error", error, { label: "Open", run: () => shellStore.getState().openModal(SUPPORT_REPORT_MODAL_ID) });
     }
+    setProgress({ step: "writing" });
   }
 
   return (
@@ -79,7 +97,7 @@ export function SupportReportDialog({ open, onClose }: SupportReportDialogProps)
                 autoFocus
                 rows={4}
                 value={message}
-                onChange={(event) => setMessage(event.target.value)}
+                onChange={(event) => write(event.target.value)}
                 placeholder="Bugs, feedback, or feature requests — anything that would help during beta."
               />
             </label>
@@ -90,7 +108,7 @@ export function SupportReportDialog({ open, onClose }: SupportReportDialogProps)
             )}
             {progress.step === "sent" && (
               <p role="status" className="support-report-outcome">
-                Thanks — your feedback has been received.
+                {RECEIVED}
               </p>
             )}
             <p className="support-report-note">
@@ -100,9 +118,7 @@ export function SupportReportDialog({ open, onClose }: SupportReportDialogProps)
             </p>
           </ModalBody>
           <ModalFooter>
-            <Button disabled={isSending} onClick={close}>
-              {progress.step === "sent" && !message ? "Close" : "Cancel"}
-            </Button>
+            <Button onClick={close}>{isSending || (progress.step === "sent" && !message) ? "Close" : "Cancel"}</Button>
             <Button variant="primary" isBusy={isSending} disabled={!isSending && !message.trim()} onClick={send}>
               {isSending ? "Sending…" : "Send feedback"}
             </Button>

@@ -6,6 +6,7 @@ import {
   startServiceProgram,
   stopServiceProgram,
 } from "@corvane/page/api/service/testing";
+import type { Route } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { buildTestPage, type TestPages } from "../../signIn/testing/openTestPage.ts";
 
@@ -85,6 +86,37 @@ test("the dialog sends what the user writes, with what helps to understand it", 
 
   await page.keyboard.press("Escape");
   expect(await dialog.count()).toBe(0);
+});
+
+test("the dialog can be closed while it sends: the text is kept until then, and the end of it is told", async () => {
+  const { token } = await signInStudio(service);
+  const page = await pages.open("studio", prepare, { url: service.url, accessToken: token() });
+  const dialog = page.getByRole("dialog", { name: "Send feedback" });
+  const text = dialog.getByRole("textbox", { name: "Feedback" });
+  const notices = () => page.evaluate(() => (globalThis as unknown as { probe: { notices: string[] } }).probe.notices);
+  const open = () => page.getByRole("button", { name: "Feedback", exact: true }).click();
+  const sendAndClose = async (end: (route: Route) => Promise<void>) => {
+    const held = Promise.withResolvers<Route>();
+    await page.route("**/support/report", held.resolve, { times: 1 });
+    await dialog.getByRole("button", { name: "Send feedback" }).click();
+    const route = await held.promise;
+    await page.keyboard.press("Escape");
+    await dialog.waitFor({ state: "detached" });
+    await end(route);
+  };
+
+  await open();
+  await text.fill("The loop clicks.");
+  await sendAndClose((route) => route.abort());
+  await expect.poll(notices).toEqual([expect.stringContaining("couldn’t be sent")]);
+  await page.reload();
+  await open();
+  expect(await text.inputValue()).toBe("The loop clicks.");
+
+  await sendAndClose((route) => route.continue());
+  await expect.poll(notices).toEqual(["Thanks — your feedback has been received."]);
+  await open();
+  expect(await text.inputValue()).toBe("");
 });
 
 test("the help lists every shortcut, as the keys that are pressed", async () => {
