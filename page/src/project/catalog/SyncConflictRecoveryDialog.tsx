@@ -73,7 +73,11 @@ export function SyncConflictRecoveryDialog(props: SyncConflictRecoveryDialogProp
   const isBlocked = context.syncBlocked !== undefined;
   const findings = useCloudFindings(isBlocked);
   const { running, error, copy, canForce, run, openCopy } = useConflictRecovery(props);
-  const options = findings.isLocalCopyNewer ? OPTIONS.filter(({ action }) => action === "duplicate-local") : OPTIONS;
+  const options = OPTIONS.filter(({ action }) => {
+    if (findings.isLocalCopyNewer) return action === "duplicate-local";
+    // Others have gone on from the service's older copy, on which this device's changes can't be put.
+    return action !== "keep-local" || context.reason !== LOCAL_COPY_IS_NEWER;
+  });
   const conflictText = useConflictText(context);
   const cloudProject = cloudProjectText(context.project);
   return (

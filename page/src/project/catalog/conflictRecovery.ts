@@ -9,6 +9,7 @@ import { getLocalProjectBridge } from "../core/store/localProjectBridge.ts";
 import { getOpQueueStore } from "../core/store/opQueueStore.ts";
 import { forgetAgentRevertIntents } from "../edit/agentRevert.ts";
 import { getProjectView } from "../read/selectors/projectView.ts";
+import { LOCAL_COPY_IS_NEWER } from "../sync/coordinator/newerLocalCopy.ts";
 import { getProjectSyncCoordinator } from "../sync/coordinator/projectSyncCoordinator.ts";
 import { syncStore } from "../sync/syncSlice.ts";
 import { buildConflictCopy } from "./buildConflictCopy.ts";
@@ -158,6 +159,12 @@ async function giveUpCopiedWork(projectId: string, { workingGeneration }: Confli
     return;
   }
   const store = getOpQueueStore();
+  if ((await store.getConflictContext(projectId))?.reason === LOCAL_COPY_IS_NEWER) {
+    // What others make from now on would only fit what the service has by now.
+    const request = { requestKey: crypto.randomUUID() };
+    const answer = await getProjectSyncCoordinator().resolveConflict(projectId, "restore-cloud", request);
+    if (answer.status !== "resolved") return;
+  }
   await store.abandonConflictedEntries(projectId);
   await store.clearConflict(projectId);
   syncStore.getState().setProjectConflictContext(null, projectId);

@@ -218,6 +218,25 @@ describe("a conflicted project that is copied", () => {
     expect([(await snapshotOf(id)).tracks.length, onClose.mock.calls.length]).toEqual([0, 2]);
   });
 
+  it("then follows the service also when that has lost edits, and others have gone on without them", async () => {
+    const id = await publishNew("Torn");
+    const lost = { clientOpId: "lost", ops: [newTrack("Lost")], source: "http", occurredAt: 1 } as const;
+    const { confirmedRevision } = (await studio.page.bridge().getProjectState(id))!;
+    const revision = (confirmedRevision + 1) as typeof confirmedRevision;
+    await studio.page.bridge().applyRemoteCatchUp({ projectId: id, operations: [{ ...lost, revision }] });
+    const reason = "This device has the newer copy.";
+    await studio.page.queue().setConflictContext(id, { reason, conflictedClientOpIds: [], occurredAt: 1 });
+    for (const name of ["Theirs", "Later"]) {
+      const { revision: baseRevision } = await account.api.getProject(id);
+      const request = { clientOpId: crypto.randomUUID(), baseRevision, ops: [newTrack(name)] };
+      await account.api.applyProjectOps(id, request);
+    }
+    const made = await copy(id);
+    await conflicts.moveToConflictCopy(id, made, { onClose: () => {}, onNavigateToProject: openCopy });
+    const namesIn = async (project: string) => (await snapshotOf(project)).tracks.map(({ name }) => name);
+    expect([await namesIn(made.project.id), await namesIn(id)]).toEqual([["Lost"], ["Theirs", "Later"]]);
+  });
+
   it("is copied as it is on the screen, whatever was done on both sides", async () => {
     const wishes = fc.array(editWishes, { maxLength: 8, size: "max" });
     let conflictCount = 0;

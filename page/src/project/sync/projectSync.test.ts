@@ -362,8 +362,20 @@ it.each([
   // It takes its turn after what was told.
   const [known] = await account.api.listProjectOperationsSince(projectId, 0);
   await coordinator.handleRealtimeEvent(known!);
-  expect(await studio.page.conflict()).toMatchObject({ reason: "This device has the newer copy." });
+  const reason = "This device has the newer copy.";
+  expect(await studio.page.conflict()).toMatchObject({ reason });
   expect(onPage()).toEqual(["Mine", "Later"]);
+
+  // By now they have made more than was lost: nothing of that fits what is here, unless all of it is taken.
+  await editElsewhere(addTrack("Beyond"));
+  const history = await account.api.listProjectOperationsSince(projectId, 0);
+  await coordinator.handleRealtimeEvent(history.at(-1)!);
+  const decide = (action: "keep-local" | "restore-cloud") =>
+    coordinator.resolveConflict(projectId, action, { requestKey: action });
+  expect(await decide("keep-local")).toEqual({ status: "unavailable", reason });
+  expect(onPage()).toEqual(["Mine", "Later"]);
+  expect(await decide("restore-cloud")).toMatchObject({ status: "resolved" });
+  expect(onPage()).toEqual(await onService());
 });
 
 it("goes on with a project that the service didn't find for a while", async () => {

@@ -39,6 +39,10 @@ export async function askForCloudCopy(projectId: string): Promise<CloudCopy> {
 export const isLocalCopyNewer = async (projectId: string): Promise<boolean> =>
   (await askForCloudCopy(projectId)) === "outdated";
 
+/** Whether that was found out before. Others may have gone on from the service's older copy since. */
+export const isKnownAsNewer = async ({ store }: ProjectSync, projectId: string): Promise<boolean> =>
+  (await store.getConflictContext(projectId))?.reason === LOCAL_COPY_IS_NEWER;
+
 /**
  * Whether the service has all again that this device has had from it. Its revision doesn't say so: others may have gone on
  * from its older copy. But what it has made since leads from this device's copy to its own only if both have been the same.

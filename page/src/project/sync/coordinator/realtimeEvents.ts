@@ -6,12 +6,14 @@ import { confirmProjectEvent, type EventConfirmation } from "../outbox/confirmPr
 import type { RealtimeRejection } from "../realtime/realtimeMessages.ts";
 import { catchUpFromConfirmed } from "./catchUp.ts";
 import { handleReplayConflict, recordConflict, reportLostCloudCopy, resumeAfterResolvedConflict } from "./conflicts.ts";
-import { isCloudCopyBack, isLocalCopyNewer, LOCAL_COPY_IS_NEWER } from "./newerLocalCopy.ts";
+import { isCloudCopyBack, isKnownAsNewer, isLocalCopyNewer, LOCAL_COPY_IS_NEWER } from "./newerLocalCopy.ts";
 import { localConfirmedRevision, type ProjectSync } from "./projectSync.ts";
 import { blockProjectSync, isGeneratedIdsRefusal, isProjectSyncBlocked } from "./syncBlock.ts";
 
 /** Takes in what the live connection tells, whether it is an edit of this device or of another. */
 export async function takeRealtimeEvent(sync: ProjectSync, event: ProjectSyncEvent): Promise<void> {
+  // Without what the service has lost, it would make a project that no device has had. The next connection looks again.
+  if (await isKnownAsNewer(sync, event.projectId)) return;
   if (await consumeOwnRealtimeEvent(sync, event)) return;
   const confirmed = await localConfirmedRevision(event.projectId);
   if (confirmed !== null && event.revision <= confirmed) return;
@@ -24,8 +26,7 @@ export async function takeRealtimeEvent(sync: ProjectSync, event: ProjectSyncEve
 export async function followCloudRevision(sync: ProjectSync, projectId: string, revision: number): Promise<void> {
   const confirmed = await localConfirmedRevision(projectId);
   if (confirmed === null) return;
-  const context = await sync.store.getConflictContext(projectId);
-  if (context?.reason === LOCAL_COPY_IS_NEWER && revision >= confirmed && (await isCloudCopyBack(sync, projectId))) {
+  if (revision >= confirmed && (await isKnownAsNewer(sync, projectId)) && (await isCloudCopyBack(sync, projectId))) {
     await resumeAfterResolvedConflict(sync, projectId);
   }
   if (revision === confirmed) return;

@@ -5,7 +5,7 @@ import { adoptSyncedWork } from "../outbox/adoptSyncedWork.ts";
 import { countedChanges, reportRebasedWork } from "../outbox/rebasedWork.ts";
 import { catchUpFromConfirmed } from "./catchUp.ts";
 import { listCommittedEntries } from "./committedEntries.ts";
-import { askForCloudCopy, LOCAL_COPY_IS_NEWER } from "./newerLocalCopy.ts";
+import { askForCloudCopy, isCloudCopyBack, isKnownAsNewer, LOCAL_COPY_IS_NEWER } from "./newerLocalCopy.ts";
 import type { ProjectSync } from "./projectSync.ts";
 import { type SyncRecovery, settleRecoveredProject } from "./repair.ts";
 
@@ -28,6 +28,9 @@ export async function resolveConflict(
   if (cloudCopy === "outdated") return { status: "unavailable", reason: LOCAL_COPY_IS_NEWER };
   if (cloudCopy === "unreachable" && action === "keep-local") {
     return { status: "unavailable", reason: CLOUD_COPY_UNAVAILABLE };
+  }
+  if (action === "keep-local" && (await isKnownAsNewer(sync, projectId)) && !(await isCloudCopyBack(sync, projectId))) {
+    return { status: "unavailable", reason: LOCAL_COPY_IS_NEWER };
   }
   if (action === "keep-local" && (await catchUpFromConfirmed(sync, projectId)).status === "blocked") {
     const conflict = await store.getConflictContext(projectId);
