@@ -6,9 +6,9 @@ import {
   findClip,
   type ProjectOperation,
   recreateMissingOps,
-  targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { withMovedCuts } from "./carriedCuts.ts";
 
 /**
  * A copy is the user's own from the moment when it is made. When others have deleted its original since, or other clips of
@@ -20,7 +20,7 @@ export function withCopiesOfTheirOwn(
   metadata: OperationMetadata | undefined,
   returning: ReadonlySet<string>,
 ): readonly ProjectOperation[] {
-  const ops = withMovedSplits(live, given, metadata);
+  const ops = withMovedCuts(live, given, metadata);
   const made = new Set(ops.flatMap(createdIds));
   const isGone = (clipId: string) => !made.has(clipId) && !returning.has(clipId) && !findClip(live, clipId);
   const hasOriginal = (op: ProjectOperation): boolean => {
@@ -68,43 +68,6 @@ export function withCopiesOfTheirOwn(
     const made = ids.filter((id) => !copied.has(id));
     return [...recreateMissingOps(rest, { tracks: made, clips: made, automationLanes: made }), ...copies];
   });
-}
-
-/** A clip that others have moved since is cut at the same note, unless the entry has placed it itself. */
-function withMovedSplits(
-  live: EngineProjectSnapshot,
-  ops: readonly ProjectOperation[],
-  metadata: OperationMetadata | undefined,
-): readonly ProjectOperation[] {
-  const receipt = ops.some(({ type }) => type === "clip.split") ? readLocalMutationReceipt(metadata) : null;
-  if (!receipt) return ops;
-  const halves = receipt.revert.afterSnapshots.clips;
-  // A piece that was then given another part of the text doesn't tell any more where that was cut.
-  const shifted = new Set(
-    ops
-      .filter(shiftsText)
-      .flatMap(targetsOf)
-      .map(({ id }) => id),
-  );
-  const changed = new Set<string>();
-  /** Where the text begins of the pieces made here, which may be cut again. */
-  const origins = new Map<string, number>();
-  return ops.map((op) => {
-    if (op.type !== "clip.split") {
-      for (const { id } of targetsOf(op)) changed.add(id);
-      return op;
-    }
-    const [half, clip] = [halves[op.createdClipId], findClip(live, op.clipId)];
-    const origin = clip ? clip.startBeat - clip.contentOffsetBeats : origins.get(op.clipId);
-    if (!half || half.asset || origin === undefined || shifted.has(half.id) || changed.has(op.clipId)) return op;
-    origins.set(half.id, origin);
-    return { ...op, splitBeat: origin + half.contentOffsetBeats };
-  });
-}
-
-function shiftsText(op: ProjectOperation): boolean {
-  const fields = op.type === "clip.update" ? op.patch : op;
-  return "contentOffsetBeats" in fields && fields.contentOffsetBeats !== undefined;
 }
 
 /**

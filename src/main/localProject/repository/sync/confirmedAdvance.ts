@@ -20,6 +20,7 @@ import { takeInCloudName } from "../projects/cloudDiscovery.ts";
 import { hasReplay, moveReplay, type ReplayResult, rebuildWorkingSnapshot, tryReplayPendingOps } from "../replay.ts";
 import { clearReplayBasisWhenSettled, retainsStoredWorkingSnapshot } from "../replayBasis.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { mustMoveCuts } from "./carriedCuts.ts";
 import { mustCarryInstrumentsOver } from "./carriedInstruments.ts";
 import { mustCarryLanesOver } from "./carriedLanes.ts";
 import { mustCarryNotesOver } from "./carriedNotes.ts";
@@ -98,7 +99,14 @@ interface CarriedPending extends ReplayResult {
   readonly isBeside: boolean;
 }
 
-const MUSTS = [mustCarryNotesOver, mustCarryLanesOver, mustCarrySettingsOver, mustCarryInstrumentsOver, mustKeepWork];
+const MUSTS = [
+  mustCarryNotesOver,
+  mustCarryLanesOver,
+  mustCarrySettingsOver,
+  mustCarryInstrumentsOver,
+  mustKeepWork,
+  mustMoveCuts,
+];
 
 /**
  * Mostly the entries apply as they are, and a rebase would only find that out: after a day without a connection there are

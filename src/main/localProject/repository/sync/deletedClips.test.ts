@@ -5,6 +5,7 @@ import {
   type ProjectOperation,
 } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
 import { HostedService } from "../../testing/hostedService.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { catchUp, edit, present, sentTypes } from "../../testing/otherDevice.ts";
@@ -407,7 +408,7 @@ it("keeps notes written in a clip after it was dragged over another one, when an
 it("cuts a clip at the same note when another device has moved it", () => {
   const store = openSong();
   edit(store, "split", { type: "clip.split", clipId: clip.id, splitBeat: 2, createdClipId: testId(60) });
-  for (const startBeat of [20, 30]) {
+  for (const startBeat of [1, 20, 30]) {
     const outcome = catchUp(store, { type: "clip.move", clipId: clip.id, startBeat });
     expect(outcome).not.toHaveProperty("replayConflict");
     expect(present(store).clips.map((each) => each.startBeat)).toEqual([startBeat, 8, startBeat + 2]);
@@ -438,6 +439,57 @@ it("cuts a clip at the same notes also when the new piece then got others, or wa
     [21, 1],
     [22, 2],
   ]);
+});
+
+describe("a piece cut out of a clip that another device has moved", () => {
+  const split = (clipId: string, splitBeat: number, createdId: number): ProjectOperation => {
+    return { type: "clip.split", clipId, splitBeat, createdClipId: testId(createdId) };
+  };
+  const drop = (id: number): ProjectOperation => ({ type: "clip.delete", clipId: testId(id) });
+  it.each<[string, ...ProjectOperation[]]>([
+    ["from the left", split(clip.id, 1, 60), split(testId(60), 2, 61), drop(60)],
+    ["from the right", split(clip.id, 2, 61), split(clip.id, 1, 60), drop(60)],
+    [
+      "of a clip renamed before",
+      { type: "clip.update", clipId: clip.id, patch: { name: "Cut" } },
+      split(clip.id, 1, 60),
+      { type: "clip.update", clipId: testId(60), patch: { name: "Middle" } },
+      split(testId(60), 2, 61),
+      drop(60),
+    ],
+  ])("has the same notes, %s", (_, ...ops) => {
+    const store = openSong();
+    edit(store, "cut", ...ops);
+    for (const startBeat of [1, 30]) {
+      const outcome = catchUp(store, { type: "clip.move", clipId: clip.id, startBeat });
+      expect(outcome).not.toHaveProperty("replayConflict");
+      const pieces = present(store).clips.filter(({ id }) => id !== other.id);
+      expect(pieces.map((each) => [each.startBeat, each.contentOffsetBeats, each.lengthBeats])).toEqual([
+        [startBeat, 0, 1],
+        [startBeat + 2, 2, 2],
+      ]);
+    }
+  });
+
+  it("has the same part of the sound", () => {
+    const sound = testAudioClip(1);
+    const voiceTrack = testTrack({ trackKind: "audio" });
+    const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [voiceTrack], clips: [sound] }));
+    const { startBeat: from, lengthBeats } = sound;
+    const [left, right] = [from + lengthBeats / 4, from + lengthBeats / 2];
+    edit(store, "cut", split(sound.id, left, 60), split(testId(60), right, 61), drop(60));
+    const parts = () =>
+      present(store).clips.map(({ startBeat, audioState }) => [
+        startBeat - present(store).clips[0]!.startBeat,
+        audioState,
+      ]);
+    const cut = parts();
+    for (const startBeat of [from + 0.5, from + 100]) {
+      const outcome = catchUp(store, { type: "clip.move", clipId: sound.id, startBeat });
+      expect(outcome).not.toHaveProperty("replayConflict");
+      expect(parts()).toEqual(cut);
+    }
+  });
 });
 
 it.each<[string, ProjectOperation, object]>([

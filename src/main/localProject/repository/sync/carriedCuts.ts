@@ -1,0 +1,127 @@
+import type { OperationMetadata } from "@corvane/agent";
+import {
+  AUDIO_CLIP_BEAT_EPSILON,
+  audioWindowLengthBeats,
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  findClip,
+  type OperationOf,
+  type ProjectOperation,
+  type ProjectTempo,
+  secondsToAudioBeats,
+  sourceWindowEnd,
+  targetsOf,
+} from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+
+interface Cut {
+  readonly op: OperationOf<"clip.split">;
+  /** The clip that is cut, or the one of which that is a piece or a copy. */
+  readonly sourceId: string;
+}
+
+/** A clip that others have moved since is cut at the same notes or sounds, unless the entry has placed it itself. */
+export function withMovedCuts(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+): readonly ProjectOperation[] {
+  const receipt = ops.some(isSplit) ? readLocalMutationReceipt(metadata) : null;
+  if (!receipt) return ops;
+  const { tempo } = live.project;
+  const cuts = listCuts(ops);
+  const known = cuts.flatMap((cut) => {
+    const position = positionOf(cut.op, ops, receipt.revert.afterSnapshots.clips, tempo);
+    return position === undefined ? [] : { ...cut, position };
+  });
+  return ops.map((op) => {
+    const cut = cuts.find((each) => each.op === op);
+    const clip = cut && findClip(live, cut.sourceId);
+    // Where nothing is left of a piece, the others of the clip say where it was cut.
+    const nearest = known.find((each) => each.op === op) ?? known.find(({ sourceId }) => sourceId === cut?.sourceId);
+    if (!cut || !clip || !nearest) return op;
+    const beatsBeside = cut.op.splitBeat - nearest.op.splitBeat;
+    const splitBeat = originOf(clip, tempo) + nearest.position + beatsBeside;
+    return Math.abs(splitBeat - cut.op.splitBeat) < AUDIO_CLIP_BEAT_EPSILON ? op : { ...cut.op, splitBeat };
+  });
+}
+
+/** Whether others have moved a clip that is cut by the waiting operations, or a sound there lasts for other beats. */
+export function mustMoveCuts(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  operations: readonly ProjectOperation[],
+): boolean {
+  const cutIds = new Set(listCuts(operations).map(({ sourceId }) => sourceId));
+  return [...cutIds].some((id) => {
+    const [earlier, clip] = [findClip(before, id), findClip(after, id)];
+    if (!earlier || !clip) return false;
+    return originOf(earlier, before.project.tempo) !== originOf(clip, after.project.tempo);
+  });
+}
+
+function isSplit(op: ProjectOperation): op is OperationOf<"clip.split"> {
+  return op.type === "clip.split";
+}
+
+/** Those of clips that lie where others have left them. */
+function listCuts(ops: readonly ProjectOperation[]): Cut[] {
+  const cuts: Cut[] = [];
+  const placed = new Set<string>();
+  const sources = new Map<string, string>();
+  const derive = (clipId: string, from: string) => {
+    if (placed.has(from)) placed.add(clipId);
+    sources.set(clipId, sources.get(from) ?? from);
+  };
+  for (const op of ops) {
+    if (isSplit(op)) {
+      if (!placed.has(op.clipId)) cuts.push({ op, sourceId: sources.get(op.clipId) ?? op.clipId });
+      derive(op.createdClipId, op.clipId);
+    } else if (op.type === "clip.duplicate") {
+      derive(op.newClipId, op.sourceClipId);
+      if (op.startBeat !== undefined) placed.add(op.newClipId);
+    } else if (op.type === "track.duplicate") {
+      for (const [from, clipId] of Object.entries(op.clipIds)) derive(clipId, from);
+    } else if (setsAny(op, ["startBeat", ...CONTENT_FIELDS])) {
+      for (const { id } of targetsOf(op)) placed.add(id);
+    }
+  }
+  return cuts;
+}
+
+const CONTENT_FIELDS = ["contentOffsetBeats", "asset", "audioState"] as const;
+
+function setsAny(op: ProjectOperation, fields: readonly string[]): boolean {
+  const values: object = op.type === "clip.update" ? op.patch : op;
+  return fields.some((field) => field in values && values[field as keyof typeof values] !== undefined);
+}
+
+/** Where in its content a clip was cut, as the pieces tell that are left. */
+function positionOf(
+  op: OperationOf<"clip.split">,
+  ops: readonly ProjectOperation[],
+  pieces: Readonly<Record<string, ClipRecord>>,
+  tempo: ProjectTempo,
+): number | undefined {
+  const isAsCut = (clipId: string, fields: readonly string[]) =>
+    !ops.some((each) => setsAny(each, fields) && targetsOf(each).some(({ id }) => id === clipId));
+  const right = pieces[op.createdClipId];
+  if (right && isAsCut(right.id, CONTENT_FIELDS)) return contentStart(right, tempo);
+  const left = pieces[op.clipId];
+  const isLast = op === ops.findLast((each) => isSplit(each) && each.clipId === op.clipId);
+  if (!left || !isLast || !isAsCut(left.id, ["lengthBeats", ...CONTENT_FIELDS])) return undefined;
+  return (
+    contentStart(left, tempo) + (left.audioState ? audioWindowLengthBeats(left.audioState, tempo) : left.lengthBeats)
+  );
+}
+
+/** The beat at which its content would begin. */
+const originOf = (clip: ClipRecord, tempo: ProjectTempo) => clip.startBeat - contentStart(clip, tempo);
+
+/** How far into its notes or its sound a clip begins, in beats. A reversed sound is counted from its end, below zero. */
+function contentStart({ audioState, contentOffsetBeats }: ClipRecord, tempo: ProjectTempo): number {
+  if (!audioState) return contentOffsetBeats;
+  return audioState.reversed
+    ? -secondsToAudioBeats(sourceWindowEnd(audioState), tempo)
+    : secondsToAudioBeats(audioState.sourceStartSeconds, tempo);
+}
