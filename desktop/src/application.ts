@@ -16,6 +16,8 @@ interface ApplicationSurroundings {
   closeWindows(): Promise<boolean>;
   end(): Promise<void>;
   pageLink(): string | null;
+  /** The application's folder can't be had, so nothing more can be done than to say so. */
+  leaveFolder(): void;
 }
 
 export interface Application {
@@ -69,12 +71,12 @@ export function createApplication(identity: ApplicationIdentity, around: Applica
     whenReady: getReady,
     isReady: () => isReady,
     requestSingleInstanceLock() {
-      place ??= takeInstanceLock(identity.userData, launchArgs(identity.args), (args) => {
-        if (isEnding || events.ask("second-instance", args)) return null;
-        // There a second launch is a click on the application's icon.
-        if (process.platform === "darwin") events.emit("activate");
-        return { pageLink: around.pageLink() };
-      });
+      try {
+        place ??= takeInstanceLock(identity.userData, launchArgs(identity.args), answerLaunch);
+      } catch (error) {
+        around.leaveFolder();
+        throw error;
+      }
       if (!("release" in place)) return false;
       getReady().catch(() => {});
       return true;
@@ -98,6 +100,13 @@ export function createApplication(identity: ApplicationIdentity, around: Applica
     // The dock shows the browser's icon, which is the browser's own affair.
     hideDockIcon() {},
   };
+
+  function answerLaunch(args: string[]): LaunchAnswer | null {
+    if (isEnding || events.ask("second-instance", args)) return null;
+    // There a second launch is a click on the application's icon.
+    if (process.platform === "darwin") events.emit("activate");
+    return { pageLink: around.pageLink() };
+  }
 
   function quit() {
     if (isEnding || events.ask("before-quit")) return;

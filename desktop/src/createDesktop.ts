@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { createWriteStream, rmSync } from "node:fs";
+import { createWriteStream, mkdtempSync, rmSync } from "node:fs";
 import { mkdir, rm } from "node:fs/promises";
-import { homedir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import { basename, join, resolve } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as pause } from "node:timers/promises";
@@ -105,6 +105,11 @@ export function createDesktop(options: DesktopOptions): Desktop {
     switches,
     start: manager.start,
     pageLink: manager.pageLink,
+    leaveFolder() {
+      const profile = mkdtempSync(join(tmpdir(), "corvane-studio-"));
+      process.once("exit", () => rmSync(profile, { recursive: true, force: true }));
+      manager.showOnlyBoxes(profile);
+    },
     closeWindows: async () => (await Promise.all(controls().map((control) => control.close()))).every(Boolean),
     async end() {
       await manager.stop();

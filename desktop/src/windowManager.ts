@@ -43,6 +43,8 @@ interface WindowManagerOptions {
 interface WindowManager {
   /** What was asked for, unless there turned out to be no display. */
   shownBy(): ShownBy;
+  /** Before the browser starts: it is only to show boxes, and another folder is to be its own. */
+  showOnlyBoxes(profile: string): void;
   /** Has a page shown before there is a window for it, and something else done while the browser starts. */
   showAhead(page: FirstPage, meanwhile?: () => void): void;
   /** Done when the browser stands, with the page that was shown ahead. */
@@ -70,10 +72,10 @@ const FIRST = "1";
 
 /** Keeps the windows, the browser that shows them and the server that they load from. */
 export function createWindowManager(options: WindowManagerOptions): WindowManager {
-  let { shownBy } = options;
+  let { shownBy, profile } = options;
   /** Of a window that nothing is known of yet. */
   const plain: FrameLook = { title: options.name, background: "#11100f" };
-  const memoryFile = join(options.profile, "screen.json");
+  const memoryFile = join(profile, "screen.json");
   const memory = readScreenMemory(memoryFile);
   const controls = new Map<string, WindowControl>();
   const openings = createTabOpenings();
@@ -96,6 +98,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
   const startServer = () =>
     (serverStart ??= startPageServer({
       ...options,
+      profile,
       isRedirectPrevented: (address) =>
         [...controls.values()].some(({ connection }) => connection.isRedirectPrevented(address)),
       hasOwnBrowser: () => shownBy !== "any browser",
@@ -153,7 +156,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     const cookies = hosts.map((host) => ({ ...cookie, url: `http://${host}/`, httpOnly: true, sameSite: "Strict" }));
     const browserOptions = {
       program: programToStart(),
-      profile: options.profile,
+      profile,
       isHeadless: shownBy === "headless",
       switches,
       firstPage: isStart ? firstAddress() : undefined,
@@ -320,6 +323,10 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
 
   return {
     shownBy: () => shownBy,
+    showOnlyBoxes(folder) {
+      profile = folder;
+      pageAhead = null;
+    },
     showAhead(page, meanwhile = whileStarting) {
       if (shownBy !== "any browser") pageAhead = page;
       whileStarting = meanwhile;

@@ -166,6 +166,13 @@ it("goes on when it was started again while it still asked what to do", async ()
   expect(await studio.quit(), studio.output()).toBe(0);
 });
 
+it("says in a box that it can't have its folder", async () => {
+  writeFileSync(join(folder, "data"), "");
+  const studio = launch();
+  expect(await studio.ended).toBe(1);
+  expect(studio.dialogs.map(({ message }) => message)).toEqual(["Corvane Studio could not start"]);
+});
+
 it("opens without the database of a newer build, and not at all on a broken one", async () => {
   mkdirSync(join(folder, "data"));
   const file = join(folder, "data", "ravo-local.db");

@@ -120,7 +120,7 @@ function showPageAhead(
   desktop.showAhead(studioPage(featureFlagsOverride, addresses), () => void loadRest().catch(() => {}));
 }
 
-type LaunchedDesktop = Pick<Desktop, "pageLink"> & {
+type LaunchedDesktop = Pick<Desktop, "pageLink" | "dialogs"> & {
   app: Pick<DesktopApp, "requestSingleInstanceLock" | "exit" | "path">;
 };
 
@@ -131,16 +131,16 @@ export function runAsPrimaryInstance(desktop: LaunchedDesktop, start: () => void
   return isPrimary;
 }
 
-function isPrimaryInstance({ app, pageLink }: LaunchedDesktop): boolean {
+function isPrimaryInstance({ app, dialogs, pageLink }: LaunchedDesktop): boolean {
   try {
     if (app.requestSingleInstanceLock()) return true;
     console.info("Corvane Studio is running already, and was told of this launch.");
     showPageLink({ pageLink });
     app.exit(0);
   } catch (error) {
-    // Nothing can be shown yet: no window, and no dialog.
-    console.error(`${FAILURE_TITLE}\n\n${startupFailureMessage({ error, userDataPath: app.path("userData") })}`);
-    app.exit(1);
+    console.error("[ravo-desktop] Startup failed:", error);
+    const text = startupFailureMessage({ error, userDataPath: app.path("userData") });
+    void dialogs.error(FAILURE_TITLE, text).finally(() => app.exit(1));
   }
   return false;
 }

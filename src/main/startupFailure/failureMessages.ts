@@ -1,4 +1,5 @@
-import { statfsSync } from "node:fs";
+import { accessSync, constants, statfsSync } from "node:fs";
+import { dirname } from "node:path";
 import { errorMessage } from "@corvane/sound-catalog";
 
 export const FAILURE_TITLE = "Corvane Studio could not start";
@@ -30,14 +31,23 @@ export function startupUpdateFailedMessage(
   ]);
 }
 
-const whatFailed = ({ error, userDataPath }: StartupFailure): string[] => [
-  `Error: ${errorMessage(error)}`,
-  `Data folder: ${userDataPath}`,
-  isFull(userDataPath)
-    ? "The disk with this folder is full. Make room on it, then open Corvane Studio again."
-    : "If the error names this folder, check that it exists and that security software or folder protection lets " +
-      "Corvane Studio write to it, then open Corvane Studio again.",
-];
+function whatFailed({ error, userDataPath }: StartupFailure): string[] {
+  // Such an error often says something else, such as that there is no such folder.
+  if (isReadOnly(userDataPath)) {
+    return [
+      `Everything you make is kept in a folder that Corvane Studio may not write to: ${userDataPath}`,
+      "Check who may change this folder, and that its disk isn’t write-protected, then open Corvane Studio again.",
+    ];
+  }
+  return [
+    `Error: ${errorMessage(error)}`,
+    `Data folder: ${userDataPath}`,
+    isFull(userDataPath)
+      ? "The disk with this folder is full. Make room on it, then open Corvane Studio again."
+      : "If the error names this folder, check that it exists and that security software or folder protection lets " +
+        "Corvane Studio write to it, then open Corvane Studio again.",
+  ];
+}
 
 /** So much the studio needs for a start. What fails without it mostly doesn't say so. */
 const NEEDED_BYTES = 1024 * 1024;
@@ -48,6 +58,17 @@ function isFull(folder: string): boolean {
     return bavail * bsize < NEEDED_BYTES;
   } catch {
     return false;
+  }
+}
+
+/** A folder that isn't there yet would be made in the nearest one that is. */
+function isReadOnly(folder: string): boolean {
+  try {
+    accessSync(folder, constants.W_OK);
+    return false;
+  } catch (error) {
+    const isMissing = (error as NodeJS.ErrnoException).code === "ENOENT";
+    return isMissing ? dirname(folder) !== folder && isReadOnly(dirname(folder)) : true;
   }
 }
 

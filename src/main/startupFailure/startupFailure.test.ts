@@ -70,10 +70,18 @@ it.skipIf(process.platform !== "linux")("is put down to the disk when that is fu
   expect(message).toContain("is full. Make room on it");
 });
 
+it("is put down to a folder that can't be written to, whatever the error says", () => {
+  writeFileSync(join(folder, "file"), "");
+  const userDataPath = join(folder, "file", "data");
+  expect(startupFailureMessage({ error: new Error("ENOENT: no such file"), userDataPath })).toMatch(
+    /may not write to: .*data\n\nCheck who may change this folder/,
+  );
+});
+
 describe("the way out", () => {
   const steps = (changed: Partial<StartupFailureSteps>) => ({
     windowOpened: false,
-    userDataPath: () => "/data",
+    userDataPath: () => folder,
     siteUrl: "",
     report: vi.fn(async () => {}),
     findUpdate: async () => null,
@@ -92,12 +100,12 @@ describe("the way out", () => {
     const title = "Corvane Studio could not start";
     expect(given.askToInstallUpdate).toHaveBeenCalledWith(
       title,
-      `${WHAT_FAILED("no room", "/data")}\n\nCorvane Studio 1.3.0 is available and may fix this. Install it now? ` +
+      `${WHAT_FAILED("no room", folder)}\n\nCorvane Studio 1.3.0 is available and may fix this. Install it now? ` +
         "Corvane Studio downloads the update, then restarts.",
     );
     expect(given.showErrorBox).toHaveBeenCalledWith(
       title,
-      `${WHAT_FAILED("no room", "/data")}\n\nCorvane Studio 1.3.0 could not be installed (no network). ` +
+      `${WHAT_FAILED("no room", folder)}\n\nCorvane Studio 1.3.0 could not be installed (no network). ` +
         "Download the latest version from site.example.",
     );
     expect(given.quit).toHaveBeenCalledOnce();
@@ -111,7 +119,7 @@ describe("the way out", () => {
     expect(way.showErrorBox).not.toHaveBeenCalled();
     await vi.advanceTimersByTimeAsync(1);
     await end;
-    expect(way.showErrorBox).toHaveBeenCalledWith(expect.anything(), WHAT_FAILED("broken", "/data"));
+    expect(way.showErrorBox).toHaveBeenCalledWith(expect.anything(), WHAT_FAILED("broken", folder));
     expect(way.quit).toHaveBeenCalledOnce();
   });
 
