@@ -44,6 +44,16 @@ async function drag(from: Place, to: Place, { button = "left" as "left" | "right
   await page.mouse.move(...(await at(...to)), { steps });
   if (drop) await page.mouse.up({ button });
 }
+/** The store answers nothing until what this gives is called. */
+async function holdStore() {
+  await page.evaluate(() => {
+    const { invokeStore } = globalThis;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    globalThis.invokeStore = (...call) => promise.then(() => invokeStore(...call));
+    Object.assign(globalThis, { releaseStore: resolve });
+  });
+  return () => page.evaluate("releaseStore()");
+}
 const click = async (...place: Place) => page.mouse.click(...(await at(...place)));
 
 test("notes are moved, copied and pulled, each as one step to undo, and Escape takes a drag back", async () => {
@@ -154,6 +164,19 @@ test("a track's first note can be written by keys alone, and is undone together 
   await expectSelected("1 note");
   await page.keyboard.press("Control+z");
   await expect.poll(clipCount).toBe(0);
+});
+
+test("a stroke's notes go to the empty track on which it began, also when another is chosen at once", async () => {
+  await page.close();
+  const song = songProject("00000000-0000-4000-8000-000000000797");
+  page = await pages.open({ ...song, clips: [] }, { view: "?edit" });
+  roll = page.getByTestId("studio-piano-roll");
+  await page.getByRole("button", { name: "Draw", exact: true }).click();
+  const release = await holdStore();
+  await drag([1.1, 70], [1.9, 70], { steps: 1 });
+  await page.evaluate(`probe.showTrack("Bass")`);
+  await release();
+  await expect.poll(() => page.evaluate("probe.notesByTrack()")).toEqual([["Rhodes", 4]]);
 });
 
 test("the pencil fills the cells that it crosses and erases notes, a stroke at a time", async () => {

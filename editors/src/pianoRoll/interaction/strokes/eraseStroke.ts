@@ -13,7 +13,7 @@ export function createEraseStroke(roll: Roll): Stroke {
   let hasDeleted = false;
 
   return {
-    visit(point, at, { history, queue }) {
+    visit(point, at, { queue, ...stroke }) {
       const { notes, toolNotes } = roll.read();
       const note = visibleNoteAt(point, notes, roll.view());
       const key = note && noteContentKey(note);
@@ -21,7 +21,7 @@ export function createEraseStroke(roll: Roll): Stroke {
       if (!key || !address || erasingKeys.has(key)) return;
       erasingKeys.add(key);
       queue(async () => {
-        if (await toolNotes.remove(address, { point: at, history })) {
+        if (await toolNotes.remove(address, { point: at, ...stroke })) {
           hasDeleted = true;
           keptKeys.delete(key);
         } else {

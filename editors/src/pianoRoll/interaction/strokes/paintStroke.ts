@@ -25,7 +25,7 @@ export function createPaintStroke(roll: Roll): Stroke {
       );
 
   return {
-    visit(point, at, { history, queue }) {
+    visit(point, at, { queue, ...stroke }) {
       const [view, options] = [roll.view(), roll.read()];
       if (!options.isEditing || !isInNoteGrid(point, view) || !isOnNoteRow(point.y, view)) return;
       const note = noteForPosition(point, view, options);
@@ -35,7 +35,7 @@ export function createPaintStroke(roll: Roll): Stroke {
       if (isPaintedOver(note) || readCurrentNotes().some((other) => noteCellKey(other) === cell)) return;
       painted.set(cell, note);
       queue(async () => {
-        const created = await options.toolNotes.create(note, { point: at, history });
+        const created = await options.toolNotes.create(note, { point: at, ...stroke });
         if (created) createdKeys.add(noteContentKey(created));
         else painted.delete(cell);
       });

@@ -1,4 +1,5 @@
 import type { HistoryGesture } from "@corvane/page/project/core";
+import type { EditorSessionTarget } from "@corvane/page/project/read";
 import type { Gesture, GesturePoint } from "@corvane/page/ui";
 import { captureEditorTarget, isStillEdited } from "../../model/edit/editableTarget.ts";
 import type { Point } from "../../model/gestures/rollView.ts";
@@ -9,12 +10,14 @@ import { scrollAtEdge } from "../scrollAtEdge.ts";
 export interface Stroke {
   /** Does what is to be done at this place, in the order of the places. */
   visit(point: Point, at: ClientPoint, edits: StrokeEdits): void;
-  /** When all its edits have landed. */
+  /** When all its edits have landed, and are still shown. */
   finish(): void;
 }
 
 interface StrokeEdits {
   readonly history: HistoryGesture;
+  /** What the stroke began on: its notes go there, whatever is shown by then. */
+  readonly target: EditorSessionTarget | null;
   /** Runs after the edits before it, whatever becomes of them. The stroke's undo step stays open until then. */
   queue(edit: () => Promise<void>): void;
 }
@@ -34,6 +37,7 @@ export function beginStroke(roll: Roll, press: GesturePoint, stroke: Stroke, sho
   let last = roll.pointOf(press);
   const edits: StrokeEdits = {
     history,
+    target,
     queue(edit) {
       const release = history.reserve();
       pending = pending.then(edit).finally(release);
@@ -45,7 +49,7 @@ export function beginStroke(roll: Roll, press: GesturePoint, stroke: Stroke, sho
   function end() {
     roll.show(NO_GESTURE);
     undoGroup.end(history);
-    void pending.then(stroke.finish);
+    void pending.then(() => isStillEdited(target) && stroke.finish());
   }
   return {
     move(point) {

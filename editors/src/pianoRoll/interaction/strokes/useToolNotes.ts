@@ -1,6 +1,6 @@
 import { pageLogger } from "@corvane/page/log";
 import type { HistoryGesture } from "@corvane/page/project/core";
-import type { NoteAddress, NoteValues } from "@corvane/page/project/read";
+import type { EditorSessionTarget, NoteAddress, NoteValues } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
 import { useState } from "react";
 import type { CreatedNote, ProjectedRavoscript } from "../../model/edit/projectedRavoscript.ts";
@@ -13,6 +13,8 @@ interface ToolEdit {
   /** For messages. */
   readonly point: ClientPoint;
   readonly history: HistoryGesture;
+  /** What the pencil was put on. */
+  readonly target: EditorSessionTarget | null;
 }
 
 /** How the pencil writes notes: one after the other, while it is drawn. */
@@ -37,14 +39,14 @@ export function useToolNotes(options: ToolNotesOptions): ToolNotes {
 }
 
 const createToolNotes = (read: () => ToolNotesOptions): ToolNotes => ({
-  async create(note, { point, history }) {
+  async create(note, { point, history, target }) {
     const { projected, isEditing, hasTrack, onBlocked } = read();
     if (!isEditing || !hasTrack) {
       onBlocked(isEditing ? NO_TRACK_MESSAGE : CLIP_VIEW_MESSAGE, point);
       return null;
     }
     try {
-      const created = await projected.createNote(note, { history });
+      const created = await projected.createNote(note, { history, target });
       return created.sourceLineIndex < 0 ? null : created;
     } catch (error) {
       pageLogger.error("[PianoRoll] Failed to create tool note:", error);

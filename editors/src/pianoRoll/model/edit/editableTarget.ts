@@ -1,4 +1,4 @@
-import { selectionStore } from "@corvane/page/appState";
+import { getAppView } from "@corvane/page/appState";
 import type { HistoryGesture } from "@corvane/page/project/core";
 import { ensureEditableClip } from "@corvane/page/project/edit";
 import { type EditorSessionTarget, projectionStore } from "@corvane/page/project/read";
@@ -13,15 +13,17 @@ export function isStillEdited(target: EditorSessionTarget | null): boolean {
   return present?.trackId === target?.trackId;
 }
 
-/** The clip that new notes of the selected track go to. Null when another project or clip has been opened meanwhile. */
+/** The clip that new notes go to: the one that is edited, or else the track's only one. A track without any gets one. */
 export async function captureEditableClip(
   gesture?: HistoryGesture,
-  trackId = selectionStore.getState().trackId,
+  edited = captureEditorTarget(),
 ): Promise<EditorSessionTarget | null> {
-  if (!trackId) return null;
-  // Who has chosen another track meanwhile stays there.
-  const inBackground = trackId !== selectionStore.getState().trackId;
-  const clip = await ensureEditableClip(trackId, { reason: "manual", gesture, inBackground });
+  if (!edited) return null;
+  const preferredClipId = edited.kind === "clip" ? edited.clipId : null;
+  if (preferredClipId !== null && !getAppView().entities.clips.has(preferredClipId)) return null;
+  // Who has gone to another track or clip meanwhile stays there.
+  const inBackground = !isStillEdited(edited);
+  const clip = await ensureEditableClip(edited.trackId, { reason: "manual", gesture, preferredClipId, inBackground });
   const target = projectionStore
     .getState()
     .captureEditorSessionTarget({ kind: "clip", trackId: clip.trackId, clipId: clip.id });

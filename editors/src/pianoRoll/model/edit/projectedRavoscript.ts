@@ -32,6 +32,8 @@ export type CreatedNote = Pick<
 
 interface CreateNotesOptions {
   readonly history?: HistoryGesture;
+  /** What they were begun on. Left out, it is what the editor shows. */
+  readonly target?: EditorSessionTarget | null;
 }
 
 export interface ProjectedRavoscript {
@@ -53,15 +55,15 @@ export const useProjectedRavoscript = ({ onFirstClip, ...options }: ProjectedRav
 export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => () => void): ProjectedRavoscript {
   /** Ends when the notes that make their track's clip are in it. */
   let firstNotes: Promise<unknown> | null = null;
-  const createNotes: ProjectedRavoscript["createNotes"] = async (wanted, options) => {
+  const createNotes: ProjectedRavoscript["createNotes"] = async (wanted, options = {}) => {
     if (wanted.length === 0) return [];
     // Another track may be chosen meanwhile.
-    const { trackId } = selectionStore.getState();
+    const { history, target = captureEditorTarget() } = options;
     // The next stroke's would be in the new clip before them, and that couldn't be undone together with them any more.
     while (firstNotes) await firstNotes;
-    const isFirst = listTrackClips(getAppView(), trackId).length === 0;
+    const isFirst = target !== null && listTrackClips(getAppView(), target.trackId).length === 0;
     const giveUpClip = isFirst ? onFirstClip?.() : undefined;
-    const creating = writeNotes(wanted.map(withDefaults), trackId, giveUpClip, options);
+    const creating = writeNotes(wanted.map(withDefaults), target, giveUpClip, history);
     const end = () => {
       firstNotes = null;
     };
@@ -70,11 +72,11 @@ export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => ()
   };
   async function writeNotes(
     notes: readonly NoteValues[],
-    trackId: string,
+    edited: EditorSessionTarget | null,
     giveUpClip: (() => void) | undefined,
-    { history }: CreateNotesOptions = {},
+    history?: HistoryGesture,
   ): Promise<readonly CreatedNote[]> {
-    const target = await editableClipOrNull(trackId, history);
+    const target = await editableClipOrNull(edited, history);
     if (!target) {
       giveUpClip?.();
       return notes.map(provisionalNote);
@@ -115,9 +117,12 @@ export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => ()
   };
 }
 
-async function editableClipOrNull(trackId: string, history?: HistoryGesture): Promise<EditorSessionTarget | null> {
+async function editableClipOrNull(
+  edited: EditorSessionTarget | null,
+  history?: HistoryGesture,
+): Promise<EditorSessionTarget | null> {
   try {
-    return await captureEditableClip(history, trackId);
+    return await captureEditableClip(history, edited);
   } catch (error) {
     pageLogger.warn("[useProjectedRavoscript] Unable to resolve editable clip for note creation", error);
     return null;

@@ -3,6 +3,7 @@ import { COMMAND_IDS, COMMANDS } from "@corvane/agent";
 import { compositionStore, getAppView, selectionStore, shellStore } from "@corvane/page/appState";
 import { bindKeyboardCommandContext } from "@corvane/page/keyboard";
 import { undoLastChange, updateTrack } from "@corvane/page/project/edit";
+import { listProjectTracks } from "@corvane/page/project/read";
 import { mountTestPage, openSong } from "@corvane/page/testing/mount";
 import { ThemePicker } from "@corvane/page/theme";
 import { bindPlaybackControls, type PlaybackControls, transportStore } from "@corvane/playback/host";
@@ -90,6 +91,14 @@ mountTestPage({
       selectionStore
         .getState()
         .switchClip([...getAppView().entities.clips.values()].find((clip) => clip.name === name)!.id),
+    showTrack: (name: string) =>
+      selectionStore.getState().switchTrack(listProjectTracks(getAppView()).find((track) => track.name === name)!.id),
+    /** How many each track has that has clips. */
+    notesByTrack: () =>
+      [...getAppView().entities.clips.values()].map(({ trackId, ravoscript }) => [
+        getAppView().entities.tracks.get(trackId)!.name,
+        ravoscript.trim().split("\n").length,
+      ]),
     leaveClip: () => selectionStore.getState().switchClip(null),
     clipCount: () => getAppView().entities.clips.size,
     script: () => readProjectionSnapshot().activeScript.trim().split("\n"),
