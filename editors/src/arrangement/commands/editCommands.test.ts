@@ -11,7 +11,7 @@ import {
   testTrack,
 } from "@corvane/page/project/core/testing";
 import { applyClipUpdate, redoLastChange, undoLastChange } from "@corvane/page/project/edit";
-import { getProjectView, selectTrack } from "@corvane/page/project/read";
+import { getProjectView, listTrackClips, selectTrack } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { renamePromptHost } from "@corvane/page/ui";
 import { beforeAll, beforeEach, expect, test } from "vitest";
@@ -20,6 +20,8 @@ import { editingSlice } from "../../pianoRoll/model/selection/editingSlice.ts";
 import { readChosenClipId } from "../clips/chosenClip.ts";
 import { clipContextMenuSections } from "../clips/clipContextMenu.ts";
 import { clearClipGroup, toggleInClipGroup } from "../clips/clipGroup.ts";
+import type { ClipDragPreview } from "../clips/drag/clipDragState.ts";
+import { commitClipDrag } from "../clips/drag/commitClipDrag.ts";
 import { arrangementEditCommands } from "./useArrangementEditCommands.ts";
 
 const [BASS, KEYS] = [1, 2].map(testId) as [string, string];
@@ -319,6 +321,40 @@ test("keys that are pressed before the last edit is stored go on from it", async
   const [chosen, cursor] = [readChosenClipId(), selectionStore.getState().arrangementCursor];
   await insertion;
   expect([readChosenClipId(), selectionStore.getState().arrangementCursor]).toEqual([chosen, cursor]);
+});
+
+test("a key right after several clips were dragged goes on from where they are shown", async () => {
+  projectNumber += 1;
+  const clips = [testClip(11, 1), testClip(12, 2, { startBeat: 4 })];
+  await openProject(testProject(testId(projectNumber), [testTrack(1), testTrack(2)], clips));
+  selectionStore.getState().switchClip(testId(11));
+  toggleInClipGroup(testId(12));
+  const dragBy = (beats: number) => {
+    const dragged = [11, 12].map((clip) => getProjectView().clips.get(testId(clip))!);
+    const preview = dragged.map((clip) => ({ clip, placement: { ...clip, startBeat: clip.startBeat + beats } }));
+    const record = { mode: "move", clips: dragged, offsetBeats: 0 } as const;
+    return commitClipDrag(record, preview as unknown as ClipDragPreview, {} as never);
+  };
+  const starts = () =>
+    [BASS, KEYS].map((trackId) => listTrackClips(getAppView(), trackId).map(({ startBeat }) => startBeat));
+  const drag = dragBy(16);
+  expect(starts()).toEqual([[16], [20]]);
+  await Promise.all([drag, run("edit.duplicate")]);
+  expect(starts()).toEqual([
+    [16, 24],
+    [20, 28],
+  ]);
+  await undoLastChange();
+  await undoLastChange();
+  expect(starts()).toEqual([[0], [4]]);
+
+  const refuse = async () => ({ ok: false, error: { code: "INVALID_REQUEST", message: "No", issues: [] } });
+  page.intercept(refuse);
+  const refused = dragBy(16);
+  selectionStore.getState().setArrangementCursor({ trackId: BASS, beat: 16 });
+  await expect(refused).rejects.toThrow("No");
+  page.intercept(null);
+  expect([starts(), selectionStore.getState().arrangementCursor]).toEqual([[[0], [4]], { trackId: BASS, beat: 0 }]);
 });
 
 test("Paste without a copy does nothing, and asks for a track when there is none", async () => {

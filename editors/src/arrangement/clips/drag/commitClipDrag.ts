@@ -1,7 +1,7 @@
 import { batchAppViewUpdates, getAppView, selectionStore } from "@corvane/page/appState";
-import { requireAcceptedChange, submitPlannedProjectMutation } from "@corvane/page/project/core";
-import { applyClipUpdate, trimAudioClipByDuration } from "@corvane/page/project/edit";
-import { getActiveTimeSignature, selectTrack } from "@corvane/page/project/read";
+import { requireAcceptedChange, submitProjectOps } from "@corvane/page/project/core";
+import { applyClipUpdate, bringCursorToChosenClip, trimAudioClipByDuration } from "@corvane/page/project/edit";
+import { getActiveTimeSignature, getProjectView, listProjectClips, selectTrack } from "@corvane/page/project/read";
 import type { OperationOf, ProjectTempo } from "@corvane/project-ops";
 import type { AudioClipEditQueue } from "../AudioClipEditQueue.ts";
 import { assertFitsTrack, assertUnchangedSince, type ClipDragCommit, resolveClipDragCommit } from "./clipDrag.ts";
@@ -56,28 +56,28 @@ const onTrack = (operation: OperationOf<"clip.update">, trackId: string): Operat
   patch: { ...operation.patch, trackId },
 });
 
+/** Shown at once, as what is done next begins there. */
 async function moveClipsTogether(preview: ClipDragPreview): Promise<void> {
   const moves = preview.map(({ clip, placement: { trackId, startBeat } }) => ({ clipId: clip.id, trackId, startBeat }));
-  const { projectId, activeCompositionSettings } = getAppView();
-  const { outcome } = await submitPlannedProjectMutation(
-    projectId,
-    (_session, { clips, trackOrder }) =>
-      planClipMoves(clips.values(), moves, {
-        trackOrder,
-        tempo: activeCompositionSettings.tempo,
-        timeSignature: getActiveTimeSignature(getAppView()),
-      }),
-    { label: "arrangement" },
-  );
-  // The open clip may lie on another track only now, or again where it was.
-  const { activeClipId, entities } = getAppView();
-  const open = activeClipId === preview[0].clip.id ? entities.clips.get(activeClipId) : undefined;
-  if (open) {
-    batchAppViewUpdates(() => {
-      selectTrack(open.trackId);
-      selectionStore.getState().switchClip(open.id);
-      selectionStore.getState().setArrangementCursor({ trackId: open.trackId, beat: open.startBeat });
-    });
-  }
+  const view = getAppView();
+  const { ops, intent } = planClipMoves(listProjectClips(view), moves, {
+    trackOrder: getProjectView().trackOrder,
+    tempo: view.activeCompositionSettings.tempo,
+    timeSignature: getActiveTimeSignature(view),
+  });
+  const outcome = await submitProjectOps(view.projectId, ops, intent, { history: { label: "arrangement" } });
+  if (outcome.status !== "accepted") followBack(preview[0].clip.id);
   requireAcceptedChange(outcome);
+}
+
+/** A clip that is where it was again, when it is still the open one. */
+function followBack(clipId: string): void {
+  const { activeClipId, entities } = getAppView();
+  const clip = activeClipId === clipId && entities.clips.get(clipId);
+  if (!clip) return;
+  batchAppViewUpdates(() => {
+    selectTrack(clip.trackId);
+    selectionStore.getState().switchClip(clipId);
+    bringCursorToChosenClip();
+  });
 }

@@ -148,7 +148,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
           fail(error);
           return;
         }
-        // Several clips arrive there later, and the selection with them.
+        // A trimmed sound may still wait for the edit before.
         selectTrack(getAppView().entities.clips.get(clip.id)?.trackId ?? placement.trackId);
         selectionStore.getState().switchClip(clip.id);
         selectionStore.getState().setArrangementCursor({ trackId: placement.trackId, beat: placement.startBeat });
