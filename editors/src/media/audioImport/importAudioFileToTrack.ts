@@ -8,7 +8,9 @@ import {
   findFreeClipStart,
   importTracksAndClips,
   nextAudioTrackName,
+  noteUserPlace,
   type PlacedAudioClip,
+  type UserPlace,
 } from "@corvane/page/project/edit";
 import { listTrackClips } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
@@ -19,7 +21,8 @@ import { countPickedImport, currentImportSession, isImportSessionCurrent } from 
 export type AudioImportOutcome =
   { readonly status: "cancelled" } | { readonly status: "ok"; readonly durationWarning: string | undefined };
 
-type PlaceSound = (sound: AudioImportResult) => Promise<unknown>;
+/** While a long file was read, the user may have gone elsewhere. */
+type PlaceSound = (sound: AudioImportResult, isStillThere: UserPlace) => Promise<unknown>;
 
 interface AudioImportOptions {
   /** Without one, the clip goes to the first place on the track where it fits. */
@@ -35,27 +38,35 @@ export const importAudioFileToTrack = (
   trackId: string,
   { startBeat, onSuccess }: AudioImportOptions = {},
 ): Promise<AudioImportOutcome> =>
-  importAudioFile((importResult) =>
+  importAudioFile((importResult, isStillThere) =>
     getAppView().entities.tracks.has(trackId)
       ? commitRecordedAudioClip({
           kind: "file",
           trackId,
           importResult,
           startBeat: startBeat ?? freeStartOn(trackId, importResult),
+          inBackground: !isStillThere(),
           onSuccess,
         })
-      : placeOnNewTrack(importResult, { startBeat, onSuccess }),
+      : placeOnNewTrack(importResult, isStillThere, { startBeat, onSuccess }),
   );
 
 export const importAudioFileToNewTrack = (options: Pick<AudioImportOptions, "onSuccess"> = {}) =>
-  importAudioFile((importResult) => placeOnNewTrack(importResult, options));
+  importAudioFile((importResult, isStillThere) => placeOnNewTrack(importResult, isStillThere, options));
 
 /** The track comes together with its clip, and one undo takes both back. */
-async function placeOnNewTrack(asset: AudioImportResult, { startBeat = 0, onSuccess }: AudioImportOptions) {
-  const placed = await importTracksAndClips(() => ({
-    newTracks: [{ key: "new", trackKind: "audio", name: nextAudioTrackName() }],
-    clips: [{ track: { kind: "new", key: "new" }, startBeat, content: { kind: "audio", asset } }],
-  }));
+async function placeOnNewTrack(
+  asset: AudioImportResult,
+  isStillThere: UserPlace,
+  { startBeat = 0, onSuccess }: AudioImportOptions,
+) {
+  const placed = await importTracksAndClips(
+    () => ({
+      newTracks: [{ key: "new", trackKind: "audio", name: nextAudioTrackName() }],
+      clips: [{ track: { kind: "new", key: "new" }, startBeat, content: { kind: "audio", asset } }],
+    }),
+    isStillThere,
+  );
   onSuccess?.(placed);
 }
 
@@ -64,7 +75,14 @@ const importAudioFile = (place: PlaceSound) => countPickedImport((onPicked) => p
 async function pickAndPlace(place: PlaceSound, onPicked: () => void): Promise<AudioImportOutcome> {
   const session = requireAudioImport();
   const { projectId } = session;
-  const picked = await pickAndImportAudio({ projectId, onPicked });
+  let isStillThere = noteUserPlace();
+  const picked = await pickAndImportAudio({
+    projectId,
+    onPicked() {
+      isStillThere = noteUserPlace();
+      onPicked();
+    },
+  });
   if (!picked.ok) throw new Error(picked.error);
   if (picked.cancelled) return { status: "cancelled" };
 
@@ -72,7 +90,7 @@ async function pickAndPlace(place: PlaceSound, onPicked: () => void): Promise<Au
   let isPlaced = false;
   try {
     if (!isImportSessionCurrent(session)) return { status: "cancelled" };
-    await place(importResult);
+    await place(importResult, isStillThere);
     isPlaced = true;
     return { status: "ok", durationWarning: importResult.durationWarning };
   } finally {

@@ -1,7 +1,7 @@
 import type { AudioImportResult } from "@corvane/agent";
 import type { MidiFileImport } from "@corvane/midi-shared";
 import { getAppView } from "@corvane/page/appState";
-import { type ImportedClips, importTracksAndClips } from "@corvane/page/project/edit";
+import { type ImportedClips, importTracksAndClips, noteUserPlace } from "@corvane/page/project/edit";
 import { midiImportNotices } from "@corvane/page/project/read";
 import { discardImportedAssets } from "../bridge/audioImportClient.ts";
 import { buildImportPlan, midiContentsOf, type ReadImportFile } from "./buildImportPlan.ts";
@@ -48,6 +48,7 @@ export async function importFilesIntoArrangement(
     const readMidi = Array.from(midiFiles, ([{ name }, midi]) => ({ name, midi }));
     const options = await decideMidiImportOptions(readMidi, questions);
     if (!options || isObsolete()) return { status: "cancelled" };
+    const isStillThere = noteUserPlace();
     for (const file of files.filter(({ kind }) => kind === "audio")) {
       assets.set(file, await importAudioFile(file, projectId, client));
       if (isObsolete()) return { status: "cancelled" };
@@ -59,7 +60,7 @@ export async function importFilesIntoArrangement(
       else read.push({ kind: "audio", asset: assets.get(file)! });
     }
     if (isObsolete()) return { status: "cancelled" };
-    result = await importTracksAndClips((basis) => buildImportPlan(basis, read, target, options, layout));
+    result = await importTracksAndClips((basis) => buildImportPlan(basis, read, target, options, layout), isStillThere);
     const { tempo } = getAppView().activeCompositionSettings;
     const warnings = [
       ...readMidi.flatMap(({ name, midi }) => midiImportNotices(tempo, name, midi)),

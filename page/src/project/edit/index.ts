@@ -66,3 +66,4 @@ export { duplicateTrack } from "./tracks/duplicateTrack.ts";
 export { clearRecordArms, setTrackRecordArmed, toggleTrackRecordArm } from "./tracks/recordArming.ts";
 export { setTrackColor, updateTrack } from "./tracks/updateTrack.ts";
 export { isRestoringHistory, redoLastChange, undoLastChange } from "./undoRedo.ts";
+export { noteUserPlace, type UserPlace } from "./userPlace.ts";

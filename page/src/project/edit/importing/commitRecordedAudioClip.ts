@@ -46,10 +46,12 @@ interface RecordedAudio {
   readonly sourceDurationSeconds?: number;
   /** A UUID. Whoever may have to ask again after a restart asks with the same one, and gets one clip. */
   readonly requestKey?: string;
+  /** Leaves open what is open. */
+  readonly inBackground?: boolean;
   readonly onSuccess?: (placed: PlacedAudioClip) => void;
 }
 
-/** Makes a clip of a recorded or imported sound, and opens it at once. Fails when the store refuses it. */
+/** Makes a clip of a recorded or imported sound, and opens it at once unless it is asked not to. Fails when the store refuses it. */
 export async function commitRecordedAudioClip({
   kind,
   trackId,
@@ -59,6 +61,7 @@ export async function commitRecordedAudioClip({
   sourceOffsetSeconds,
   sourceDurationSeconds,
   requestKey = crypto.randomUUID(),
+  inBackground = false,
   onSuccess,
 }: RecordedAudio): Promise<PlacedAudioClip> {
   const projectId = requireOpenProjectId();
@@ -87,11 +90,11 @@ export async function commitRecordedAudioClip({
   const history = { label: "arrangement" } as const;
   const ops = kind === "take" ? placeTakeOps(clip, endBeat) : [clipCreateOp(clip)];
   const submission = submitProjectOps(projectId, ops, { clips: previewClipPatchFromOps(ops) }, { requestKey, history });
-  openClip(clip);
+  if (!inBackground) openClip(clip);
   try {
     requireAcceptedChange(await submission);
   } catch (error) {
-    if (isStillOpen(projectId)) reopenInsteadOf(clip, openBefore);
+    if (!inBackground && isStillOpen(projectId)) reopenInsteadOf(clip, openBefore);
     throw error;
   }
   if (isActiveClip(clipId)) {

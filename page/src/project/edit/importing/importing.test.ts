@@ -8,6 +8,7 @@ import { currentHistory } from "../../core/history/undoHistory.ts";
 import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
 import { openProject, openStudioPage, type StudioPage } from "../../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../../core/testing/projects.ts";
+import { getSelectedTrackIds, selectTrack } from "../../read/selectors/trackListSelection.ts";
 import { createMidiTrack } from "../tracks/createTrack.ts";
 import { redoLastChange, undoLastChange } from "../undoRedo.ts";
 import { commitRecordedAudioClip } from "./commitRecordedAudioClip.ts";
@@ -103,6 +104,22 @@ describe("MIDI parts", () => {
     expect([trackIds[0], getAppView().activeClipId, page.calls]).toEqual([BASS, clipId, ["apply-local-mutation"]]);
     await undoLastChange();
     expect(arrangement()).toEqual(UNTOUCHED);
+  });
+
+  it("leave the user where he has gone meanwhile", async () => {
+    selectTrack(BASS);
+    const request = {
+      parts: [part("Piano")],
+      destination: { kind: "into-track", trackId: BASS },
+      timing: null,
+    } as const;
+    const [imported] = [importMidiParts({ ...request, startBeat: 20 }), selectTrack(VOICE)];
+    await imported;
+    expect([getAppView().trackId, getSelectedTrackIds()]).toEqual([VOICE, [VOICE]]);
+    const other = importMidiParts({ ...request, startBeat: 30 });
+    selectionStore.getState().switchClip(CHORUS);
+    await other;
+    expect(getAppView().activeClipId).toBe(CHORUS);
   });
 
   it("take the place of a track's content, and its name", async () => {

@@ -1,7 +1,8 @@
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitPlannedProjectMutation } from "../../core/mutations/submitProjectMutation.ts";
-import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
+import { requireOpenProjectId } from "../openEntities.ts";
 import { showTrackWithClip } from "../tracks/trackFocus.ts";
+import { noteUserPlace, type UserPlace } from "../userPlace.ts";
 import { ImportOpsBuilder, type NewTrackSpec } from "./ImportOpsBuilder.ts";
 import { type ImportBasis, importBasisOf } from "./importBasis.ts";
 import type { ImportContent } from "./importedContent.ts";
@@ -20,8 +21,12 @@ export interface ImportedClips {
 /**
  * Imports everything or, with an error, nothing; one undo takes it back. If the project moves on meanwhile, the plan is
  * asked for a second time: it begins with a new builder, and does nothing else.
+ * The first clip is opened for a user who is still where the import began.
  */
-export async function runImportPlan(plan: (basis: ImportBasis) => ImportOpsBuilder): Promise<ImportedClips> {
+export async function runImportPlan(
+  plan: (basis: ImportBasis) => ImportOpsBuilder,
+  isStillThere: UserPlace = noteUserPlace(),
+): Promise<ImportedClips> {
   const projectId = requireOpenProjectId();
   const { outcome, plan: planned } = await submitPlannedProjectMutation(
     projectId,
@@ -35,7 +40,7 @@ export async function runImportPlan(plan: (basis: ImportBasis) => ImportOpsBuild
   requireAcceptedChange(outcome);
   const { primary, trackIds, clipIds } = planned!;
   const { trackId, clipId } = primary;
-  if (isStillOpen(projectId)) showTrackWithClip(trackId, clipId);
+  if (isStillThere()) showTrackWithClip(trackId, clipId);
   return { trackId, clipId, trackIds: [trackId, ...trackIds.filter((id) => id !== trackId)], clipIds };
 }
 
@@ -53,7 +58,10 @@ export interface TracksAndClipsPlan {
   }[];
 }
 
-export const importTracksAndClips = (plan: (basis: ImportBasis) => TracksAndClipsPlan): Promise<ImportedClips> =>
+export const importTracksAndClips = (
+  plan: (basis: ImportBasis) => TracksAndClipsPlan,
+  isStillThere?: UserPlace,
+): Promise<ImportedClips> =>
   runImportPlan((basis) => {
     const { timing, newTracks, insertAfterTrackId, clips } = plan(basis);
     const builder = new ImportOpsBuilder(basis, timing);
@@ -65,17 +73,20 @@ export const importTracksAndClips = (plan: (basis: ImportBasis) => TracksAndClip
       builder.place(trackId, startBeat, content);
     }
     return builder;
-  });
+  }, isStillThere);
 
 interface MidiPartsRequest extends MidiPartsImport {
   readonly timing: ImportTiming | null;
 }
 
-export async function importMidiParts({ timing, ...request }: MidiPartsRequest): Promise<ImportedClips> {
+export async function importMidiParts(
+  { timing, ...request }: MidiPartsRequest,
+  isStillThere?: UserPlace,
+): Promise<ImportedClips> {
   if (request.parts.length === 0) throw new Error("No MIDI parts to import");
   return runImportPlan((basis) => {
     const builder = new ImportOpsBuilder(basis, timing);
     planMidiImport(builder, request);
     return builder;
-  });
+  }, isStillThere);
 }

@@ -20,6 +20,7 @@ import type { InstrumentAssignment } from "../../read/parameters/instrumentChang
 import { projectHasContent } from "../../read/selectors/projectMembership.ts";
 import { importMidiParts } from "../importing/runImportPlan.ts";
 import { isStillOpen } from "../openEntities.ts";
+import { noteUserPlace } from "../userPlace.ts";
 import {
   decideMidiImportPrompt,
   decideMidiImportTiming,
@@ -144,20 +145,22 @@ export function useMidiUpload({
     if (!decision) return null;
     if (!isStillOpen(projectId)) throw new Error("Another project was opened before the import began");
 
+    const isStillThere = noteUserPlace();
     setIsUploading(true);
     try {
       const parts = midiImportTrackParts(midiImportLayout(midi, decision.split), baseName);
       const devices = await chooseDevices?.(parts);
       if (!isStillOpen(projectId)) throw new Error("Another project was opened before the import began");
-      const { trackId, trackIds } = await importMidiParts({
+      const request = {
         parts: parts.map((part, index) => ({ ...part, device: devices?.[index] })),
         encodedMeter: resolveMeter(midi.timeSignature),
         destination:
           decision.destination === "overwrite" && selectedTrack && getAppView().entities.tracks.has(selectedTrack.id)
-            ? { kind: "overwrite", trackId: selectedTrack.id }
-            : { kind: "new-track", belowTrackId: selectedTrack?.id ?? null },
+            ? ({ kind: "overwrite", trackId: selectedTrack.id } as const)
+            : ({ kind: "new-track", belowTrackId: selectedTrack?.id ?? null } as const),
         timing: decision.applyFileTiming ? fileTiming : null,
-      });
+      };
+      const { trackId, trackIds } = await importMidiParts(request, isStillThere);
       const trackName = getAppView().entities.tracks.get(trackId)?.name ?? baseName;
       pageLogger.info("[useMidiUpload] Successfully imported MIDI file:", trackName);
       const lines = parts.flatMap(({ ravoscript }) => ravoscript.split("\n"));

@@ -9,7 +9,7 @@ import { allocateTrackName, type NameFamily } from "../../read/selectors/newTrac
 import { listProjectTracks } from "../../read/selectors/projectMembership.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
 import { planTrackCreation } from "./planTrackCreation.ts";
-import { rememberTrackFocus, showTrackWithClip, whileProjectLoads } from "./trackFocus.ts";
+import { moveTrackFocus, showTrackWithClip, whileProjectLoads } from "./trackFocus.ts";
 
 // No two names may differ only in their case, so "track 3" counts too.
 const MIDI_TRACKS: NameFamily = { base: "Track", pattern: /^track(?:\s+(\d+))?$/i };
@@ -60,7 +60,7 @@ interface NewTrack {
   readonly isUndoable?: boolean;
 }
 
-/** Creates a track and selects it at once. When it is refused, what was selected before is selected again. */
+/** Creates a track and selects it at once. */
 export async function commitNewTrack({
   ops,
   intent,
@@ -69,15 +69,15 @@ export async function commitNewTrack({
   isUndoable = true,
 }: NewTrack): Promise<TrackRecord> {
   const projectId = requireOpenProjectId();
-  const restoreFocus = rememberTrackFocus();
+  const before = getAppView();
   const history = isUndoable ? ({ label: "arrangement" } as const) : undefined;
   await whileProjectLoads(projectId, async () => {
+    const submission = submitProjectOps(projectId, ops, intent, { history });
+    const goBack = moveTrackFocus(before, () => showTrackWithClip(track.id, initialClipId));
     try {
-      const submission = submitProjectOps(projectId, ops, intent, { history });
-      showTrackWithClip(track.id, initialClipId);
       requireAcceptedChange(await submission);
     } catch (error) {
-      restoreFocus();
+      goBack();
       throw error;
     }
   });

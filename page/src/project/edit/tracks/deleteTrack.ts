@@ -1,4 +1,4 @@
-import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
+import { getAppView } from "../../../appState/appView.ts";
 import { reconcileTrackSelection } from "../../../appState/selectionRepair.ts";
 import { focusTrackAndClip } from "../../../appState/selectionSlice.ts";
 import { nextSelectableTrackId } from "../../../appState/trackSelection.ts";
@@ -6,14 +6,13 @@ import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { listProjectTrackIds, listTrackClipIds } from "../../read/selectors/projectMembership.ts";
 import { requireTrack } from "../openEntities.ts";
-import { rememberTrackFocus, whileProjectLoads } from "./trackFocus.ts";
+import { moveTrackFocus, whileProjectLoads } from "./trackFocus.ts";
 
 /** Deletes a track with its clips. It can be undone: nobody is asked first. Fails when the store refuses. */
 export async function deleteTrack(trackId: string): Promise<void> {
   const { version } = requireTrack(trackId);
   const before = getAppView();
   const { projectId } = before;
-  const restoreFocus = rememberTrackFocus();
   const clips = Object.fromEntries(listTrackClipIds(before, trackId).map((clipId) => [clipId, null]));
 
   await whileProjectLoads(projectId, async () => {
@@ -27,14 +26,14 @@ export async function deleteTrack(trackId: string): Promise<void> {
     const remaining = trackOrder.filter((id) => id !== trackId);
     const selected = before.selectedTrackIds.filter((id) => remaining.includes(id));
     const next = selected.length > 0 ? nextSelectableTrackId(trackOrder, trackId, selected) : (remaining[0] ?? null);
-    batchAppViewUpdates(() => {
+    const goBack = moveTrackFocus(before, () => {
       if (before.trackId === trackId) focusTrackAndClip(getAppView(), { trackId: next ?? "", activeClipId: null });
       reconcileTrackSelection(remaining, getAppView().trackId || null);
     });
     try {
       requireAcceptedChange(await submission);
     } catch (error) {
-      restoreFocus();
+      goBack();
       throw error;
     }
   });

@@ -3,17 +3,39 @@ import { getAppView } from "../../../appState/appView.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { listTrackClipIds } from "../../read/selectors/projectMembership.ts";
-import { isStillOpen, requireTrack } from "../openEntities.ts";
+import { requireTrack } from "../openEntities.ts";
+import { noteUserPlace } from "../userPlace.ts";
 import { showTrackWithClip, whileProjectLoads } from "./trackFocus.ts";
+
+/** For each track that is being copied, the latest copy. */
+const latestCopies = new Map<string, Promise<TrackRecord>>();
 
 /**
  * Copies a track with its clips and its automation, places the copy below it and selects that, unless the user has gone
- * to another track meanwhile.
+ * elsewhere meanwhile. When it is asked for again before that, the next copy comes below this one.
  */
-export async function duplicateTrack(sourceTrackId: string): Promise<TrackRecord> {
+export function duplicateTrack(sourceTrackId: string): Promise<TrackRecord> {
+  const earlier = latestCopies.get(sourceTrackId);
+  const copy = earlier
+    ? earlier.then(
+        (above) => copyTrack(sourceTrackId, above),
+        () => copyTrack(sourceTrackId),
+      )
+    : copyTrack(sourceTrackId);
+  latestCopies.set(sourceTrackId, copy);
+  const forget = () => {
+    if (latestCopies.get(sourceTrackId) === copy) latestCopies.delete(sourceTrackId);
+  };
+  copy.then(forget, forget);
+  return copy;
+}
+
+async function copyTrack(sourceTrackId: string, above?: TrackRecord): Promise<TrackRecord> {
+  const isStillThere = noteUserPlace();
   const { version: expectedVersion } = requireTrack(sourceTrackId);
   const view = getAppView();
   const { projectId } = view;
+  const isAwaited = !above || view.trackId === above.id;
   const newTrackId = crypto.randomUUID();
   const lanes = Array.from(view.entities.automationLanes.values()).filter(({ trackId }) => trackId === sourceTrackId);
   const duplicate = {
@@ -22,6 +44,7 @@ export async function duplicateTrack(sourceTrackId: string): Promise<TrackRecord
     newTrackId,
     clipIds: newIdsFor(listTrackClipIds(view, sourceTrackId)),
     ...(lanes.length > 0 && { automationLaneIds: newIdsFor(lanes.map(({ id }) => id)) }),
+    ...(above && { orderIndex: above.orderIndex + 1 }),
     expectedVersion,
   } as const;
 
@@ -32,8 +55,7 @@ export async function duplicateTrack(sourceTrackId: string): Promise<TrackRecord
   const { entities, lists } = getAppView();
   const copy = entities.tracks.get(newTrackId);
   if (!copy) throw new Error(`Duplicated track not found: ${newTrackId}`);
-  const isWaitedFor = isStillOpen(projectId) && getAppView().trackId === view.trackId;
-  if (isWaitedFor) showTrackWithClip(newTrackId, lists.clipsByTrack.get(newTrackId)?.[0] ?? null);
+  if (isAwaited && isStillThere()) showTrackWithClip(newTrackId, lists.clipsByTrack.get(newTrackId)?.[0] ?? null);
   return copy;
 }
 

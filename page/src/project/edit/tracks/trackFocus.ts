@@ -1,18 +1,24 @@
-import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
+import { type AppView, batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
 import { projectMetadataPublisher } from "../../../appState/projectMetadataPublisher.ts";
-import { restoreTrackSelection, selectSingleTrack, snapshotTrackSelection } from "../../../appState/selectionRepair.ts";
-import { focusTrackAndClip } from "../../../appState/selectionSlice.ts";
+import { restoreTrackSelection, selectSingleTrack } from "../../../appState/selectionRepair.ts";
+import { focusTrackAndClip, selectionStore } from "../../../appState/selectionSlice.ts";
 import { isStillOpen } from "../openEntities.ts";
+import { noteUserPlace } from "../userPlace.ts";
 
-/** Notes what is selected. Answers how to select it again, for when the change that moved the selection is refused. */
-export function rememberTrackFocus(): () => void {
-  const { projectId, trackId, activeClipId } = getAppView();
-  const selection = snapshotTrackSelection();
+/**
+ * Moves the selection with a change that may still be refused. Answers how to select again what was selected before it:
+ * whoever has chosen something else since stays there.
+ */
+export function moveTrackFocus(before: AppView, move: () => void): () => void {
+  batchAppViewUpdates(move);
+  const isStillThere = noteUserPlace();
   return () => {
-    if (!isStillOpen(projectId)) return;
+    if (!isStillThere()) return;
+    const { trackId, activeClipId, clipOpenWithTrack, selectedTrackIds, trackSelectionAnchorId: anchorId } = before;
     batchAppViewUpdates(() => {
       focusTrackAndClip(getAppView(), { trackId, activeClipId });
-      restoreTrackSelection(selection);
+      restoreTrackSelection({ selectedTrackIds, anchorId });
+      selectionStore.setState({ clipOpenWithTrack });
     });
   };
 }

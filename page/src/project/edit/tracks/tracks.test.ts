@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { getAppView } from "../../../appState/appView.ts";
 import { restoreTrackSelection, selectSingleTrack } from "../../../appState/selectionRepair.ts";
+import { chosenClipIdOf } from "../../../appState/selectionSlice.ts";
 import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
 import { onHistoryNotice } from "../../core/history/historyNotice.ts";
 import { currentHistory } from "../../core/history/undoHistory.ts";
@@ -8,6 +9,7 @@ import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts"
 import { openProject, openStudioPage, type StudioPage } from "../../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../../core/testing/projects.ts";
 import { selectTrack } from "../../read/selectors/trackListSelection.ts";
+import { deleteClip } from "../clips/deleteClip.ts";
 import { redoLastChange, undoLastChange } from "../undoRedo.ts";
 import { persistTransportStopModes, setTrackAutomationMode } from "./automationModes.ts";
 import { commitNewTrack, createAudioTrack, createFirstTrack, createMidiTrack } from "./createTrack.ts";
@@ -106,6 +108,10 @@ describe("new tracks", () => {
     expect(focus().trackId).toBe(testId(5));
     await expect(refused).rejects.toThrow("No");
     expect(focus()).toEqual(before);
+
+    const [late] = [create(testId(6)), selectTrack(KEYS)];
+    await expect(late).rejects.toThrow("No");
+    expect(focus()).toMatchObject({ trackId: KEYS, selectedTrackIds: [KEYS] });
   });
 
   it("are copies with all that the original has", async () => {
@@ -129,6 +135,20 @@ describe("new tracks", () => {
       await creation;
       expect(focus()).toMatchObject({ trackId: KEYS, selectedTrackIds: [KEYS], projectLoading: false });
     }
+  });
+
+  it("come in order when several copies are asked for at once, and the last one is selected", async () => {
+    selectTrack(BASS);
+    const copies = await Promise.all([1, 2, 3].map(() => duplicateTrack(BASS)));
+    expect(trackNames()).toEqual(["Bass", "Bass 2", "Bass 3", "Bass 4", "Track 3", "Audio 2"]);
+    const { lists } = getAppView();
+    expect(copies.map(({ id }) => lists.clipsByTrack.get(id)?.length)).toEqual([2, 2, 2]);
+    expect(focus()).toMatchObject({ trackId: copies[2]!.id, selectedTrackIds: [copies[2]!.id] });
+
+    const more = [1, 2].map(() => duplicateTrack(LEAD));
+    selectTrack(KEYS);
+    await Promise.all(more);
+    expect(focus().trackId).toBe(KEYS);
   });
 
   it("go with one more undo after each change of theirs", async () => {
@@ -210,6 +230,18 @@ describe("a deleted track", () => {
     expect(focus().trackId).toBe(BASS);
     await expect(deletion).rejects.toThrow("No");
     expect(focus()).toEqual({ ...before, projectLoading: false });
+
+    // Its only clip opens with it, and was never chosen: Delete would take it next.
+    page.intercept(null);
+    await deleteClip(testId(12));
+    selectTrack(BASS);
+    refuse();
+    await expect(deleteTrack(BASS)).rejects.toThrow("No");
+    expect([focus().activeClipId, chosenClipIdOf(getAppView())]).toEqual([testId(11), null]);
+
+    const [late] = [deleteTrack(BASS), selectTrack(LEAD)];
+    await expect(late).rejects.toThrow("No");
+    expect(focus()).toMatchObject({ trackId: LEAD, selectedTrackIds: [LEAD] });
   });
 });
 
