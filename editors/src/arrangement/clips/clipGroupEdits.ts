@@ -9,6 +9,7 @@ import {
   endOfClips,
   findPastePlace,
   moveCursorToStartOf,
+  noteUserPlace,
   type PastePlace,
   pasteClip,
   rememberOpenBefore,
@@ -61,8 +62,9 @@ export async function deleteClips(clipId: string): Promise<void> {
   );
   const wasOpen = picked.some(({ id }) => id === activeClipId);
   if (wasOpen) selectionStore.getState().switchClip(null);
+  const isStillThere = noteUserPlace();
   const outcome = await submission;
-  if (outcome.status !== "accepted" && wasOpen) selectionStore.getState().switchClip(activeClipId);
+  if (outcome.status !== "accepted" && wasOpen && isStillThere()) selectionStore.getState().switchClip(activeClipId);
   // They stay picked: an undo brings them back, and others may have been picked meanwhile.
   requireAcceptedChange(outcome);
 }

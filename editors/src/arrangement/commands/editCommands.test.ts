@@ -353,8 +353,12 @@ test("a key right after several clips were dragged goes on from where they are s
   const refused = dragBy(16);
   selectionStore.getState().setArrangementCursor({ trackId: BASS, beat: 16 });
   await expect(refused).rejects.toThrow("No");
-  page.intercept(null);
   expect([starts(), selectionStore.getState().arrangementCursor]).toEqual([[[0], [4]], { trackId: BASS, beat: 0 }]);
+  const deletion = run("edit.delete");
+  selectTrack("");
+  await expect(deletion).rejects.toThrow("No");
+  page.intercept(null);
+  expect([starts(), activeClipId()]).toEqual([[[0], [4]], null]);
 });
 
 test("Paste without a copy does nothing, and asks for a track when there is none", async () => {

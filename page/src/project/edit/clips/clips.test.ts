@@ -164,6 +164,18 @@ describe("a copy", () => {
     expect((await pasteClip({ trackId: KEYS, beat: -1 }))?.startBeat).toBe(0);
   });
 
+  it("goes where the user has pointed into another clip", async () => {
+    selectionStore.getState().copyClipToArrangementClipboard(CHORUS);
+    await createMidiClip(KEYS, { startBeat: 0, lengthBeats: 16 });
+    setCursor(KEYS, 8);
+    await pasteClip();
+    expect(onTrack(KEYS).map(([, ...place]) => place)).toEqual([
+      [0, 8],
+      [8, 4],
+      [12, 4],
+    ]);
+  });
+
   it("of a sound has its place behind or on others, and so has a sound that is moved, also while a faster tempo is being stored", async () => {
     const sound = (number: number, startBeat: number) =>
       testClip(number, 3, {
@@ -309,6 +321,9 @@ describe("a clip that goes", () => {
     expect(getAppView().activeClipId).toBeNull();
     await expect(deletion).rejects.toThrow("No");
     expect(getAppView().activeClipId).toBe(CHORUS);
+    const [late] = [deleteClip(CHORUS), selectTrack(KEYS)];
+    await expect(late).rejects.toThrow("No");
+    expect(getAppView()).toMatchObject({ trackId: KEYS, activeClipId: null });
   });
 
   it("becomes two where it is split", async () => {

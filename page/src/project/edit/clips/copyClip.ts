@@ -12,7 +12,7 @@ import type { NewClip } from "../../core/commands/clipCommands.ts";
 import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
 import { requireClip } from "../openEntities.ts";
 import { clipNamesOf, finiteBeat, inActiveMeter } from "./clipEditContext.ts";
-import { endOfClips, findClipAt, moveCursorToStartOf, readCursorPlace, startOfClips } from "./cursorPlace.ts";
+import { endOfClips, findClipAt, isInClip, moveCursorToStartOf, readCursorPlace, startOfClips } from "./cursorPlace.ts";
 import { deleteClip } from "./deleteClip.ts";
 import { insertClip } from "./insertClip.ts";
 
@@ -61,14 +61,22 @@ export function findPastePlace(
   const { arrangementCursor, trackId: openTrackId } = getAppView();
   const trackId = place.trackId || cursor?.trackId || openTrackId;
   if (!trackId) throw new Error("Select a track before pasting a clip.");
-  const atCursor = cursor && (cursor === arrangementCursor ? behindClipAt(cursor, picked) : cursor.beat);
+  const atCursor = cursor && (cursor === arrangementCursor ? placeAtCursor(cursor, picked, copied) : cursor.beat);
   return { trackId, startBeat: finiteBeat(place.beat ?? atCursor, startOfClips(copied)) };
 }
 
-/** A click on a clip puts the cursor into it: copies that began there would take its place, or cut it in two. */
-function behindClipAt(cursor: ArrangementCursor, picked: readonly ClipRecord[]): number {
+/**
+ * A click on a clip puts the cursor into it. Copies that began there would take the place of what they were copied from, or
+ * of the copies before them. Who has pointed into any other clip means that very place.
+ */
+function placeAtCursor(
+  cursor: ArrangementCursor,
+  picked: readonly ClipRecord[],
+  copied: readonly ClipboardClip[],
+): number {
   const clip = findClipAt(cursor);
-  if (!clip) return cursor.beat;
+  const isPointedInto = cursor.beat !== clip?.startBeat && !copied.some((source) => isInClip(cursor, source));
+  if (!clip || isPointedInto) return cursor.beat;
   return endOfClips(picked.includes(clip) ? picked : [clip]);
 }
 

@@ -37,7 +37,7 @@ export function bringCursorToChosenClip(): void {
   selectionStore.getState().setArrangementCursor({ trackId: clip.trackId, beat: clip.startBeat });
 }
 
-const isInClip = ({ trackId, beat }: ArrangementCursor, clip: ClipSpan): boolean =>
+export const isInClip = ({ trackId, beat }: ArrangementCursor, clip: ClipSpan): boolean =>
   clip.trackId === trackId && clip.startBeat <= beat && beat < endOfClips([clip]);
 
 type Span = Pick<ClipRecord, "startBeat" | "lengthBeats">;

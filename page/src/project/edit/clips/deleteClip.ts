@@ -3,6 +3,7 @@ import { selectionStore } from "../../../appState/selectionSlice.ts";
 import { submitClipDelete } from "../../core/commands/clipCommands.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { requireOpenProjectId } from "../openEntities.ts";
+import { noteUserPlace } from "../userPlace.ts";
 import { activateClip, isActiveClip } from "./openClip.ts";
 
 /** Does nothing when there is no such clip any more. Fails when the store refuses. */
@@ -10,6 +11,7 @@ export async function deleteClip(clipId: string): Promise<void> {
   const clip = getAppView().entities.clips.get(clipId);
   if (!clip) return;
   const wasActive = isActiveClip(clipId);
+  let isStillThere = () => false;
   const history = { label: "arrangement" } as const;
   const submission = submitClipDelete(requireOpenProjectId(), clipId, clip.version, { history });
   if (wasActive) {
@@ -17,11 +19,12 @@ export async function deleteClip(clipId: string): Promise<void> {
       selectionStore.getState().setTrack(clip.trackId, null);
       activateClip(null);
     });
+    isStillThere = noteUserPlace();
   }
   try {
     requireAcceptedChange(await submission);
   } catch (error) {
-    if (wasActive) activateClip(clipId);
+    if (isStillThere()) activateClip(clipId);
     throw error;
   }
 }
