@@ -211,6 +211,24 @@ it("puts a picked file where there is room, once", async () => {
   expect(registry.size).toBe(0);
 });
 
+it("finds the track and the clip that the user has renamed before answering", async () => {
+  const importing = ask({ action: "import_audio", trackName: "Voice" });
+  const playing = ask({ action: "record_midi", trackName: "Track 1", clipName: "Verse" });
+  await Promise.all([importing.request(), playing.request()]);
+  await rename(testId(2), "Singer");
+  await rename(testId(1), "Piano");
+  await edit({ type: "clip.update", clipId: testId(11), patch: { name: "Intro" } } as never);
+  await importing.press("open_picker");
+  expect(await importing.result).toMatchObject({ status: "success", data: { trackName: "Singer" } });
+
+  const keys = getLiveNoteSourceHub().acquireSource();
+  await playing.press("start");
+  keys.publishNoteOn(60, 90, performance.now());
+  keys.publishNoteOff(60, performance.now() + 250);
+  await playing.press("stop_accept");
+  expect(await playing.result).toMatchObject({ status: "success", data: { trackName: "Piano", clipName: "Intro" } });
+});
+
 it("releases a file that is picked after the request was given up", async () => {
   const file = await pickFile();
   const picking = Promise.withResolvers<Picked>();

@@ -16,7 +16,7 @@ type ImportAudioInput = Extract<RequestMediaActionInput, { action: "import_audio
 export function createImportAudioAction(context: MediaActionContext, input: ImportAudioInput): MediaActionHandler {
   const { port, projectId, clientOpId } = context;
   const { action, trackName, startBeat, clipName } = input;
-  let target = findMediaTarget(port, trackName);
+  let target = findMediaTarget(port, { trackName });
   let imported: AudioImportResult | undefined;
   let committed: CommittedMediaClip | undefined;
   let tellPicked = () => {};
@@ -79,7 +79,7 @@ export function createImportAudioAction(context: MediaActionContext, input: Impo
     committedClip: () => committed,
     steps: {
       open_picker() {
-        target = findMediaTarget(port, trackName);
+        target = findMediaTarget(port, target);
         return countPickedImport((onPicked) => {
           tellPicked = onPicked;
           return workflow.userOpenPicker();

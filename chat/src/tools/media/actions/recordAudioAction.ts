@@ -27,7 +27,7 @@ const ANY_LENGTH_BEATS = 1e9;
 export function createRecordAudioAction(context: MediaActionContext, input: RecordAudioInput): MediaActionHandler {
   const { port, projectId, clientOpId } = context;
   const { action, trackName, startBeat, clipName } = input;
-  let target = findMediaTarget(port, trackName);
+  let target = findMediaTarget(port, { trackName });
   let destination: TakeDestination | undefined;
   let capture: ReturnType<typeof startAudioCapture> | undefined;
   let take: CommittedTake | undefined;
@@ -107,7 +107,7 @@ export function createRecordAudioAction(context: MediaActionContext, input: Reco
     committedClip: () => committed,
     steps: {
       start() {
-        target = findMediaTarget(port, trackName);
+        target = findMediaTarget(port, target);
         return workflow.userStartCapture();
       },
       stop_accept: workflow.userStopAndAccept,

@@ -36,7 +36,7 @@ type RecordMidiInput = Extract<RequestMediaActionInput, { action: "record_midi" 
 export function createRecordMidiAction(context: MediaActionContext, input: RecordMidiInput): MediaActionHandler {
   const { port, clientOpId } = context;
   const { trackName, clipName, newClipName, startBeat = 0, quantize, quantization } = input;
-  let target: AgentMidiTake["target"] = findMediaTarget(port, trackName);
+  let target: TakeTarget = findTakeTarget(port, { trackName, ...pickDefined({ clipName }) });
   let recorder: MidiInputRecorder | undefined;
   let committed: CommittedMediaClip | undefined;
   let hasRaisedNotes = false;
@@ -130,7 +130,7 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
     committedClip: () => committed,
     steps: {
       start() {
-        target = { ...findMediaTarget(port, trackName), ...(clipName && findClipTarget(port, trackName, clipName)) };
+        target = findTakeTarget(port, target);
         return workflow.userStartRecording();
       },
       stop_accept: workflow.userStopAndAccept,
@@ -145,11 +145,17 @@ const NO_NOTES = mediaWorkflowError(
   true,
 );
 
-/** Like the track, the clip may be renamed while the user plays. */
-function findClipTarget(port: ProjectToolPort, trackName: string, clipName: string) {
+type TakeTarget = AgentMidiTake["target"];
+
+/** Like the track, the clip may get another name before the user plays or while they do. */
+function findTakeTarget(port: ProjectToolPort, wanted: Omit<TakeTarget, "trackId"> & Partial<TakeTarget>): TakeTarget {
+  const target = findMediaTarget(port, wanted);
+  const { trackName, clipName, clipId } = wanted;
+  if (!clipName || !target.trackId) return { ...target, ...pickDefined({ clipName }) };
   const { tracks, clips } = buildToolProjectState(port.getSnapshot());
+  if (clipId && clips.some(({ id }) => id === clipId)) return { ...target, clipName, clipId };
   const found = resolveClipByName(tracks, clips, { trackName, clipName });
-  return { clipName, ...(found.ok && { clipId: found.entity.id }) };
+  return { ...target, clipName, ...(found.ok && { clipId: found.entity.id }) };
 }
 
 const LOOP_BEATS = 16;

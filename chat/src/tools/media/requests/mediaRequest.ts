@@ -14,7 +14,7 @@ import {
   type MediaRequestPhase,
   mediaRequestUserActions,
 } from "./mediaAction.ts";
-import { mediaTrackKindProblem } from "./mediaTracks.ts";
+import { findMediaTarget, mediaTrackKindProblem } from "./mediaTracks.ts";
 
 export interface MediaRequestSnapshot extends MediaActionFields {
   readonly requestId: string;
@@ -58,6 +58,7 @@ export function createMediaRequest(options: MediaRequestOptions, createAction: C
   let ending: Promise<ToolResultEnvelope> | null = null;
   let running: Promise<void> | null = null;
 
+  const target = "trackName" in input ? findMediaTarget(port, input) : undefined;
   const handler = createAction({ ...options, notify: changes.emit }, input);
   const isOver = () => result !== null || ending !== null;
 
@@ -121,7 +122,7 @@ export function createMediaRequest(options: MediaRequestOptions, createAction: C
   async function perform(gesture: MediaRequestGesture): Promise<void> {
     try {
       if (!isCurrent()) throw toolCanceledError();
-      const problem = gesture === "stop_accept" ? undefined : mediaTrackKindProblem(port, input);
+      const problem = gesture === "stop_accept" ? undefined : mediaTrackKindProblem(port, input, target);
       const outcome = problem
         ? mediaActionFailure("INVALID_INPUT", problem, false)
         : await handler.handleGesture(gesture);

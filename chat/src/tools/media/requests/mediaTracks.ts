@@ -11,31 +11,42 @@ import {
 import type { ProjectToolPort } from "../../ports/projectToolPort.ts";
 import { buildToolProjectState } from "../../toolProjectState.ts";
 
-/** Where a request's clip goes. The user may rename the track while they play: then only its id still finds it. */
+/**
+ * Where a request's clip goes. The user may rename the track before they answer or while they play: then only its id still
+ * finds it.
+ */
 export interface MediaTarget {
   readonly trackName: string;
   readonly trackId: string;
 }
 
-export function findMediaTarget(port: ProjectToolPort, trackName: string): MediaTarget {
+export function findMediaTarget(port: ProjectToolPort, wanted: WantedTrack): MediaTarget {
+  const { trackName } = wanted;
   try {
-    return { trackName, trackId: resolveMediaTrack(buildToolProjectState(port.getSnapshot()), { trackName }).id };
+    return { trackName, trackId: resolveMediaTrack(buildToolProjectState(port.getSnapshot()), wanted).id };
   } catch {
     return { trackName, trackId: "" };
   }
 }
 
+type WantedTrack = Pick<MediaTarget, "trackName"> & Partial<MediaTarget>;
+
 export const resolveMediaTrack = (
   state: EngineProjectSnapshot,
-  { trackName, trackId = "" }: Pick<MediaTarget, "trackName"> & Partial<MediaTarget>,
+  { trackName, trackId = "" }: WantedTrack,
 ): TrackRecord => findTrack(state, trackId) ?? unwrapNameResolution(resolveTrackByName(state.tracks, trackName)).entity;
 
 /** Why the track can't take what is asked for. */
-export function mediaTrackKindProblem(port: ProjectToolPort, input: RequestMediaActionInput): string | undefined {
+export function mediaTrackKindProblem(
+  port: ProjectToolPort,
+  input: RequestMediaActionInput,
+  target?: MediaTarget,
+): string | undefined {
   if (!("trackName" in input)) return undefined;
   const { trackName, action } = input;
   try {
-    const isAudio = isAudioTrack(resolveMediaTrack(buildToolProjectState(port.getSnapshot()), { trackName }));
+    const track = resolveMediaTrack(buildToolProjectState(port.getSnapshot()), target ?? { trackName });
+    const isAudio = isAudioTrack(track);
     if (action === "record_midi") {
       return isAudio
         ? `Track "${trackName}" is an audio track. MIDI recording requires a MIDI track; create or select a MIDI track first.`
