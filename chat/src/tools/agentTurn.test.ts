@@ -46,6 +46,13 @@ beforeAll(async () => {
     },
     { when: "^user.*waltz", toolCalls: [{ name: "edit_project", input: { updates: { timeSignature: "3/4" } } }] },
     { when: "^user.*mood", toolCalls: [{ name: "ask_question", input: { questions: [QUESTION] } }] },
+    {
+      when: "^user.*tempo",
+      toolCalls: [
+        { name: "inspect_project", input: {} },
+        { name: "ask_question", input: { questions: [QUESTION] } },
+      ],
+    },
     { when: "^tool.*dark", text: "Dark it is." },
     { when: "^tool", text: "Done." },
   ]);
@@ -152,6 +159,14 @@ it("ends a run that waits for the user's word, and changes nothing", async () =>
   expect(await stepsOf(chat.runId)).toMatchObject([{ lifecycle: "canceled" }]);
   expect((await stored()).project.timeSignature).toBe("4/4");
   expect(await requireLocalProjectBridge().listNonterminalAgentRuns(projectId)).toEqual([]);
+});
+
+it("tells the agent why a question beside another call wasn't asked", async () => {
+  await chat.ask("Which tempo?");
+  expect([chat.questions.pending, chat.outputsOf("ask_question")]).toMatchObject([
+    null,
+    [{ status: "failure", error: expect.stringContaining("only call in an answer") }],
+  ]);
 });
 
 it("asks the user, and goes on in the same turn with the answer", async () => {

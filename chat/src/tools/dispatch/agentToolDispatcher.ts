@@ -44,6 +44,9 @@ export interface ToolDispatchHost<Run extends DispatchedRun = DispatchedRun> {
   notify(): void;
 }
 
+const NOT_ALONE =
+  "The user wasn't asked: ask_question has to be the only call in an answer. The calls beside it have their own results. If the question still stands, ask it again by itself.";
+
 /** Runs the tool calls of a chat's replies, and writes what they answer into the conversation. */
 export class AgentToolDispatcher<Run extends DispatchedRun = DispatchedRun> {
   readonly #host: ToolDispatchHost<Run>;
@@ -185,9 +188,8 @@ export class AgentToolDispatcher<Run extends DispatchedRun = DispatchedRun> {
     if (!message) return "Question request is no longer available.";
     // What the agent has looked up before it asks stands in the same message.
     const toolParts = lastStepParts(message).filter(({ type }) => type.startsWith("tool-"));
-    return this.#host.questions.pending || toolParts.length > 1
-      ? "Only one question request can be active at a time."
-      : null;
+    if (this.#host.questions.pending) return "Only one question request can be active at a time.";
+    return toolParts.length > 1 ? NOT_ALONE : null;
   }
 
   async #linkAssistantMessage(run: Run, toolCallId: string): Promise<void> {
