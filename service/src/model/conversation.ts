@@ -56,7 +56,7 @@ export async function modelMessagesOf(
 }
 
 const BROKEN_OFF =
-  "(The studio: the connection broke here, in the middle of your reply. The person sees what you have written. Go on from there, without repeating it.)";
+  "(The studio: the connection broke here, in the middle of your reply. The person sees what you have written up to here. Go on with the next sentence, without repeating anything.)";
 
 /** Each sound behind the words that announce it: with several of them, the model couldn't tell which is which. */
 function withSounds(message: ModelMessage, sounds: ReadonlyMap<unknown, FilePart>): ModelMessage {

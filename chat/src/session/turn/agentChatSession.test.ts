@@ -49,6 +49,9 @@ beforeAll(async () => {
     { when: "^tool.*arrangement", toolCalls: [{ name: "ask_question", input: { questions: [QUESTION] } }] },
     { when: "^user.*ideas", toolCalls: [{ name: "suggest_follow_ups", input: { suggestions: ["Add a bass"] } }] },
     { when: "^user.*piano", text: "With a piano." },
+    { when: "^user.*story", text: "It began with a bass. Then the drums" },
+    { when: "^user.*connection broke", text: "Then came the drums." },
+    { when: "^(user|tool).*lost", toolCalls: [{ name: "inspect_device", input: { trackId: "lost" } }] },
     { when: "^user.*export", toolCalls: [{ name: "request_media_action", input: { action: "export_midi" } }] },
     { when: "^tool.*The user said no", text: "No export, then." },
     { when: "^user.*refused", status: 429, error: { error: { message: "Slow down" } } },
@@ -358,6 +361,24 @@ it("goes on with a reply that ends without its closing piece, but not for ever",
     "The response stream was interrupted. Please retry.",
     ["completed", "failed"],
   ]);
+});
+
+it("goes on with a whole sentence where a reply broke off in the middle of one", async () => {
+  interceptChat(cutBefore("text-end"));
+  await session.ask({ prompt: "Tell a story" });
+  await settled();
+  expect(texts()).toEqual(["Tell a story", "It began with a bass.", "Then came the drums."]);
+});
+
+it("ends the turn of a model that repeats a call that can only fail", async () => {
+  const bodies = interceptChat();
+  await session.ask({ prompt: "What plays on the lost track?" });
+  await settled();
+  expect([bodies.length, ends]).toEqual([5, ["failed"]]);
+  expect(session.getSnapshot().messages.at(-1)?.metadata).toMatchObject({ errorCode: "AGENT_STUCK", endsTurn: true });
+  await session.ask({ prompt: "Hi" });
+  await settled();
+  expect([texts().at(-1), ends]).toEqual(["Hello!", ["failed", "completed"]]);
 });
 
 it("takes back what it has asked the user when it gives up a reply that was cut too often", async () => {

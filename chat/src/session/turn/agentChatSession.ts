@@ -24,9 +24,10 @@ import type {
   PreparedRun,
 } from "./agentChatSessionConfig.ts";
 import { AuthRecovery } from "./authRecovery.ts";
+import { withoutSupersededReasoning } from "./brokenReply.ts";
 import { reloadCompactedMessages, showSideEffect, TitlePoll } from "./chatUpkeep.ts";
 import { NetworkResume } from "./networkResume.ts";
-import { withoutSupersededReasoning } from "./reasoningParts.ts";
+import { isStuck } from "./repeatedFailures.ts";
 import { handleRequestError } from "./requestFailures.ts";
 import { RunLedger } from "./runLedger.ts";
 import { SessionCore, STREAM_LIMIT_MESSAGE, type WorkBesideRequests } from "./sessionCore.ts";
@@ -40,6 +41,8 @@ type ReplyFinish = Parameters<ChatOnFinishCallback<ChatMessage>>[0];
 const BUSY = "Agent generation already in progress";
 /** Each reply costs money, also when something on its way cuts them all. */
 const CUT_REPLIES_LIMIT = 5;
+const STUCK =
+  "It has tried the same thing again and again, and failed each time for the same reason. Ask for it in another way, or for something else";
 
 /** One chat with the agent: its turns, from the user's message to the end of the run, with all that may come between. */
 export class AgentChatSession {
@@ -427,6 +430,7 @@ export class AgentChatSession {
     if (!core.isStepDone) return;
     if (core.isAutoContinueDue()) {
       if (this.#steering.isActive) this.#steering.inject();
+      else if (isStuck(withoutEphemeralErrors(core.messages))) void this.#giveUp();
       else void this.#continue();
     } else if (withoutEphemeralErrors(core.messages).at(-1)?.role === "assistant") {
       void this.#endTurn(core.turn.run, core.turn.token);
@@ -441,6 +445,11 @@ export class AgentChatSession {
       await reloadCompactedMessages(core, this.chatId, token);
     await this.#runs.finish("completed", run);
     core.tellIfUnsaved();
+  }
+
+  async #giveUp(): Promise<void> {
+    this.#core.addEphemeralError(STUCK, "AGENT_STUCK", true);
+    await this.#runs.finish("failed", this.#core.turn.run);
   }
 
   async #continue(): Promise<void> {

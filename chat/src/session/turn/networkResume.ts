@@ -1,5 +1,5 @@
 import { onBackOnline } from "@corvane/page/project/sync";
-import { closeInterruptedReasoning, withoutUnfinishedToolInputs } from "./reasoningParts.ts";
+import { closeInterruptedReasoning, withoutHalfSentence, withoutUnfinishedToolInputs } from "./brokenReply.ts";
 import type { SessionCore } from "./sessionCore.ts";
 import type { TurnRequests } from "./turnRequests.ts";
 
@@ -76,7 +76,7 @@ export class NetworkResume {
     const { last } = this.#requests;
     if (this.#sending !== sending) return;
     if (!last || !core.turn.isLive) return this.stop();
-    core.messages = withoutUnfinishedToolInputs(core.messages);
+    core.messages = withoutHalfSentence(withoutUnfinishedToolInputs(core.messages));
     this.#isWaiting = false;
     // The chat kit doesn't fail here: it tells its error handler, which comes back to `enter`.
     await this.#requests.resend(last);

@@ -2,6 +2,7 @@ import { cleanErrorTextForDisplay } from "../../../session/errorTexts.ts";
 import { type ErrorHeadline, errorDetails } from "./errorHeadline.ts";
 
 export const RUN_ERROR_CODE_HEADLINES: Readonly<Record<string, string>> = Object.freeze({
+  AGENT_STUCK: "The agent got stuck",
   CHAT_INTERNAL_ERROR: "The agent run failed",
   CHAT_STREAM_ERROR: "The response was interrupted",
   CHAT_UPSTREAM_TIMEOUT: "The agent run timed out",

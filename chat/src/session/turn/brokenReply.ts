@@ -1,6 +1,6 @@
 import { type ChatMessage, type ChatMessagePart, isChatToolPart } from "../chatMessage.ts";
 
-// Thinking that a broken connection has cut: it is closed before the reply goes on, and gives way to what replaces it.
+// What a broken connection has cut: it is closed before the reply goes on, and gives way to what replaces it.
 
 type ReasoningPart = Extract<ChatMessagePart, { type: "reasoning" }> & { readonly interruptedByDisconnect?: boolean };
 
@@ -31,6 +31,22 @@ export const withoutSupersededReasoning = (messages: readonly ChatMessage[]): re
 /** A call whose input broke off can neither be run nor answered. */
 export const withoutUnfinishedToolInputs = (messages: readonly ChatMessage[]): readonly ChatMessage[] =>
   mapReplies(messages, (parts) => parts.filter((part) => !isChatToolPart(part) || part.state !== "input-streaming"));
+
+/** A figure such as 1.5 may be cut in its middle. */
+const SENTENCE_END = /(?<!\d)[.!?…]["”»’)*_]*(?=\s|$)|[。！？]|\n/gu;
+
+/** The model can't go on in the middle of a sentence: it would begin that anew, behind the half that is there. */
+export function withoutHalfSentence(messages: readonly ChatMessage[]): readonly ChatMessage[] {
+  const last = messages.at(-1);
+  return mapReplies(messages, (parts) =>
+    parts.flatMap((part) => {
+      if (part.type !== "text" || part.state !== "streaming" || !last?.parts.includes(part)) return [part];
+      const end = [...part.text.matchAll(SENTENCE_END)].at(-1);
+      const text = end ? part.text.slice(0, end.index + end[0].length).trimEnd() : "";
+      return text ? [{ ...part, text, state: "done" as const }] : [];
+    }),
+  );
+}
 
 function mapReplies(
   messages: readonly ChatMessage[],
