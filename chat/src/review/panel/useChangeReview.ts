@@ -76,11 +76,15 @@ export function useChangeReview(projectId: string | null): ChangeReview {
   // user's next edit would have to wait.
   useEffect(() => {
     const waiting = setTimeout(load, newestLoad.current === 0 ? 0 : EDITING_PAUSE_MS);
-    return () => {
-      clearTimeout(waiting);
-      newestLoad.current += 1;
-    };
+    return () => clearTimeout(waiting);
   }, [load, changeCount, runLedgerTerminalVersion]);
+  // What is still on its way is of another project then.
+  useEffect(
+    () => () => {
+      newestLoad.current += 1;
+    },
+    [load],
+  );
 
   async function submit(request: RevertRequest, mode: AgentRevertMode, intentKey?: string): Promise<void> {
     if (!projectId || !getLocalProjectBridge() || isBusy) return;
