@@ -1,6 +1,8 @@
 import type { NoticeAction } from "@corvane/agent";
-import { messageOf } from "./messageOf.ts";
+import { isLostRequest, messageOf } from "./messageOf.ts";
 import { pageLogger } from "./pageLogger.ts";
+
+const UNREACHABLE = "Corvane can’t be reached right now. Check your connection.";
 
 /** Never fails: the user is told what went wrong, such as "The chat couldn’t be renamed.", and can try it once more. */
 export async function attemptOrTell(
@@ -12,7 +14,8 @@ export async function attemptOrTell(
     await work();
   } catch (error) {
     pageLogger.error(failure, error);
-    const message = [failure, messageOf(error, "")].filter(Boolean).join(" ");
+    const reason = error instanceof Error && isLostRequest(error) ? UNREACHABLE : messageOf(error, "");
+    const message = [failure, reason].filter(Boolean).join(" ");
     notify("error", message, { label: "Try again", run: () => void attemptOrTell(notify, failure, work) });
   }
 }

@@ -16,8 +16,8 @@ const DISK_IS_FULL = /^(?:ENOSPC|EDQUOT): /;
 const INTERNAL_ID = /:?\s*"?\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\b"?/gi;
 
 /** The browser's words for a service that doesn't answer are its own: "signal timed out", "Failed to fetch". */
-const isLostRequest = ({ name, message }: Error): boolean =>
-  name === "TimeoutError" || (name === "TypeError" && message === "Failed to fetch");
+export const isLostRequest = ({ name, message }: Error): boolean =>
+  name === "TimeoutError" || (name === "TypeError" && message.startsWith("Failed to fetch"));
 
 /** A mistake in the code, a list of refused fields, or the system's own words with a code before them. */
 const isForDevelopers = ({ name, message }: Error): boolean =>

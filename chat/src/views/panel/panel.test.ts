@@ -49,6 +49,11 @@ it.each<[string, Partial<NewChatSteps>, string[]]>([
     { createChat: () => Promise.reject(new Error("ENOSPC: no space left on device, write")) },
     ["went to Other", "error: The chat couldn’t be created. The disk is full. Try again"],
   ],
+  [
+    "nowhere without a connection, and says what helps",
+    { createChat: () => Promise.reject(new TypeError("Failed to fetch")), alwaysInActiveProject: true },
+    ["error: The chat couldn’t be created. Corvane can’t be reached right now. Check your connection. Try again"],
+  ],
   ["nowhere when the user thinks better of it", { requestChatProject: async () => ({ action: "cancel" }) }, []],
   ["nowhere when the project is gone", { requestChatProject: async () => ({ action: "select", projectId: "x" }) }, []],
 ])("starts a chat in %s", async (_, changes, expected) => {
