@@ -25,7 +25,8 @@ export function ForceRevertDialog({ entities, onCancel, onForce }: ForceRevertDi
   const [titleId, descriptionId] = [useId(), useId()];
   const [remember, setRemember] = useState(false);
   const deleted = entities.filter(({ deletedName }) => deletedName !== undefined);
-  const overwritten = entities.filter((entity) => !deleted.includes(entity));
+  const returning = entities.filter(({ returningName }) => returningName !== undefined);
+  const overwritten = entities.filter((entity) => !deleted.includes(entity) && !returning.includes(entity));
   return (
     <Modal open onClose={onCancel} zIndex="overlay" aria-labelledby={titleId} aria-describedby={descriptionId}>
       <ModalBackdrop onClose={onCancel} />
@@ -38,7 +39,7 @@ export function ForceRevertDialog({ entities, onCancel, onForce }: ForceRevertDi
               <span id={descriptionId}>
                 {overwritten.length > 0
                   ? "Later edits to these affected entities will be overwritten. Unrelated project changes are preserved."
-                  : "All that these changes were made to has been deleted since."}
+                  : "What these changes were made to has been deleted since."}
               </span>
             }
           />
@@ -48,6 +49,12 @@ export function ForceRevertDialog({ entities, onCancel, onForce }: ForceRevertDi
               <>
                 <p className="deleted-entities">These were deleted since, and stay deleted:</p>
                 <Entities entities={deleted} />
+              </>
+            )}
+            {returning.length > 0 && (
+              <>
+                <p className="deleted-entities">These were deleted by the changes, and come back:</p>
+                <Entities entities={returning} />
               </>
             )}
           </ModalBody>
@@ -76,15 +83,17 @@ function Entities({ entities }: Pick<ForceRevertDialogProps, "entities">) {
   );
 }
 
-function describeEntity({ entityType, entityId, deletedName }: RevertedEntity): string {
+function describeEntity({ entityType, entityId, deletedName, returningName }: RevertedEntity): string {
   const { tracks, clips, automationLanes } = getProjectView();
   const nameOfTrack = (id: string | null | undefined) => (id ? tracks.get(id)?.name : "the master");
+  const formerName = deletedName ?? returningName;
   switch (entityType) {
     case "track":
-      return `Track ${deletedName ?? nameOfTrack(entityId) ?? "that was deleted"}`;
+      return `Track ${formerName ?? nameOfTrack(entityId) ?? "that was deleted"}`;
     case "clip":
-      return `Clip ${deletedName ?? clips.get(entityId)?.name ?? "that was deleted"}`;
+      return `Clip ${formerName ?? clips.get(entityId)?.name ?? "that was deleted"}`;
     case "automation_lane": {
+      if (returningName !== undefined) return "Automation";
       const lane = automationLanes.get(entityId);
       return lane ? `Automation of ${nameOfTrack(lane.trackId) ?? "a track"}` : "Automation that was deleted";
     }

@@ -24,6 +24,8 @@ export interface RevertedEntity {
   readonly entityId: string;
   /** What it was called, when somebody has deleted it since: taking back what was done to it doesn't bring it back. */
   readonly deletedName?: string;
+  /** What it was called, when the changes themselves have deleted it: taking them back brings it back. */
+  readonly returningName?: string;
 }
 
 export interface AgentRevertCommitted {

@@ -176,7 +176,7 @@ describe("taking the agent's changes back", () => {
     expect(listRevertedReceiptReferences(store, PROJECT_ID)).toEqual(new Set(["track", "clips"]));
   });
 
-  it("says what stays deleted, and only of that", () => {
+  it("says what stays deleted, and what comes back", () => {
     const { store, apply, revert } = openSong();
     playAgentTurn(store, "run", {
       changes: {
@@ -195,7 +195,7 @@ describe("taking the agent's changes back", () => {
     const { affectedEntities } = revert(turn) as AgentRevertConflict;
     expect(affectedEntities).toHaveLength(4);
     expect(affectedEntities).toEqual(
-      expect.arrayContaining([bass, clip, pad, { entityType: "track", entityId: LEAD_ID }]),
+      expect.arrayContaining([bass, clip, pad, { entityType: "track", entityId: LEAD_ID, returningName: "Lead" }]),
     );
     expect(revert(turn, "force")).toMatchObject({ status: "reverted" });
     expect(deletedSince()).toEqual([bass, clip]);

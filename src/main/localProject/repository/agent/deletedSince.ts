@@ -41,5 +41,29 @@ export function findDeletedSince(
   });
 }
 
+/** What the changes have deleted themselves, so that taking them back brings it back. */
+export function findReturning(
+  changes: readonly Pick<RevertibleReceipt, "inverse">[],
+  live: EngineProjectSnapshot,
+): RevertedEntity[] {
+  return KINDS.flatMap(([entityType, kind]) => {
+    const [deleted, names] = [new Map<string, boolean>(), new Map<string, string | null>()];
+    for (const { inverse } of changes) {
+      const { [kind]: before } = inverse.beforeSnapshots;
+      const { [kind]: after } = inverse.afterSnapshots;
+      for (const id of [...Object.keys(before), ...Object.keys(after)]) {
+        if (!deleted.has(id)) deleted.set(id, !Object.hasOwn(after, id));
+        names.set(id, Object.hasOwn(before, id) ? nameOf(before[id]!) : null);
+      }
+    }
+    const present = new Set(selectById<{ id: string }>(live[kind], [...names.keys()]).map(({ id }) => id));
+    return [...names].flatMap(([entityId, returningName]) =>
+      returningName !== null && deleted.get(entityId) && !present.has(entityId)
+        ? [{ entityType, entityId, returningName }]
+        : [],
+    );
+  });
+}
+
 const nameOf = (entity: EntitySnapshots[(typeof KINDS)[number][1]][string]): string =>
   "name" in entity ? entity.name : "";

@@ -8,7 +8,7 @@ import {
 } from "@corvane/project-ops";
 import type { LocalMutationReceipt } from "../../mutationReceipt.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
-import { findDeletedSince } from "./deletedSince.ts";
+import { findDeletedSince, findReturning } from "./deletedSince.ts";
 import { findReceiptsUndoneByTrackDelete, type RevertibleReceipt, stageReceiptInverse } from "./stagedInverse.ts";
 import { entitiesOf, entityReference } from "./touchedEntities.ts";
 
@@ -37,9 +37,12 @@ export function planRevert(
     }
     const staged = refusalsRejected(() => stageReceiptInverse(snapshot, resolved, mode, now));
     if (staged.status === "conflict") {
-      const deleted = new Map(findDeletedSince(receipts, live).map(({ entity }) => [entityReference(entity), entity]));
+      const deleted = findDeletedSince(receipts, live).map(({ entity }) => entity);
+      const gone = new Map(
+        [...deleted, ...findReturning(receipts, live)].map((entity) => [entityReference(entity), entity]),
+      );
       const affectedEntities = entitiesOf(projectId, ...receipts.map(({ receipt }) => receipt)).map(
-        (entity) => deleted.get(entityReference(entity)) ?? entity,
+        (entity) => gone.get(entityReference(entity)) ?? entity,
       );
       return { status: "conflict", receiptReference: reference, conflicts: staged.conflicts, affectedEntities };
     }

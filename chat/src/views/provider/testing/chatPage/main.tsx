@@ -40,7 +40,10 @@ function Panel() {
       <Button onClick={() => setForcing(true)}>Force</Button>
       {isForcing && (
         <ForceRevertDialog
-          entities={[{ entityType: "automation_lane", entityId: "volume" }]}
+          entities={[
+            { entityType: "automation_lane", entityId: "volume" },
+            { entityType: "track", entityId: "lead", returningName: "Lead" },
+          ]}
           onCancel={() => setForcing(false)}
           onForce={() => setForcing(false)}
         />
