@@ -79,7 +79,7 @@ beforeEach(async () => {
   vi.stubGlobal("fetch", async () => Response.json({ version: 4, instruments: [], presets: PRESETS }));
 });
 
-const PRESETS = ["Piano", "Flute"].map((name) => ({
+const PRESETS = ["Piano", "Flute", "Sub Bass"].map((name) => ({
   id: `${name}:default`,
   displayName: name,
   category: "piano",
@@ -522,6 +522,12 @@ it("gives a track another instrument, and judges the later edits by it", async (
   expect(await device([{ op: "assign", instrumentId: id }, cutoff], installed)).toMatchObject({ status: "success" });
   const heard = resolveTrackSynthPatch(id, trackOf(SYNTH).instrumentSource);
   expect(heard).toEqual({ ...normalizeSynthPatch(patch), filter: { ...patch.filter, cutoffHz: 500 } });
+});
+
+it("gives the synth's sound of a name that an instrument of the library has, too", async () => {
+  vi.spyOn(instrumentInstallService, "isInstalled").mockReturnValue(true);
+  expect(await device([{ op: "assign", instrumentId: "Sub Bass" }], downloads)).toMatchObject({ status: "success" });
+  expect(trackOf(SYNTH).deviceKind).toBe("synth");
 });
 
 it("waits for a download only as long as the agent works, and edits the track as it is then", async () => {

@@ -177,22 +177,28 @@ it("lists the instruments by names that can be assigned", async () => {
     { id: "Piano:default", displayName: "Grand Piano" },
     { id: "Piano:bright", displayName: "Grand Piano" },
     { id: "Flute:default", displayName: "Flute" },
+    { id: "WidePad:default", displayName: "Wide Pad" },
   ].map((preset) => ({ ...preset, category: "piano", bank: 0, program: 0, zones: [] }));
   vi.stubGlobal("fetch", async () => Response.json({ version: 4, instruments: [], presets }));
   vi.spyOn(console, "debug").mockImplementation(() => {});
   const listed = async (clientContext: object) => {
     const input = { trackId: DRUMS, includeInstrumentCatalog: true };
     const { data } = await runInspectDevice(input, contextOf({}, clientContext));
-    return (data as { instrumentCatalog: { name: string }[] }).instrumentCatalog.map(({ name }) => name);
+    return (data as { instrumentCatalog: { name: string; label?: string }[] }).instrumentCatalog;
   };
-  const all = await listed({ agentCanDownloadInstruments: true });
+  const catalog = await listed({ agentCanDownloadInstruments: true });
+  expect(catalog.filter(({ label }) => label?.startsWith("Wide Pad"))).toEqual([
+    { name: expect.stringContaining("synth"), label: "Wide Pad" },
+    { name: "WidePad:default", label: "Wide Pad, sampled" },
+  ]);
+  const all = catalog.map(({ name }) => name);
   expect(all).toEqual(expect.arrayContaining(["Sine Wave", "Grand Piano", "Piano:bright", "Flute"]));
   const found = await Promise.all(all.map((name) => resolveInstrumentPreset(name)));
   expect(found.filter(({ matchedBy }) => matchedBy === "fallback")).toEqual([]);
   expect(new Set(found.map(({ presetId }) => presetId)).size).toBe(all.length);
   const builtIn = SYNTH_FACTORY_PRESET_CATALOG.map(({ id }) => id);
   const installed = await listed({ installedPresetIds: ["Sine Wave", "Flute:default"] });
-  expect(installed).toEqual(["Sine Wave", ...builtIn, "Flute"]);
+  expect(installed.map(({ name }) => name)).toEqual(["Sine Wave", ...builtIn, "Flute"]);
 });
 
 it("reads the transport, the assets and the export's readiness for one state of the project", async () => {

@@ -13,11 +13,14 @@ interface AssignableInstrument {
 export async function listAssignableInstruments(clientContext: unknown): Promise<readonly AssignableInstrument[]> {
   const allowedPresetIds = await presetIdsAllowedToAgent(clientContext);
   const taken = new Set<string>();
+  const ofSynth = new Set(SYNTH_FACTORY_PRESET_CATALOG.map(({ name }) => normalizePresetKey(name)));
   return (await listInstrumentPresets({ allowedPresetIds })).map(({ presetId, presetName }) => {
     const key = normalizePresetKey(presetName);
     const isFoundByName = !isSyntheticPresetId(presetId) && !taken.has(key);
     taken.add(key);
-    return isFoundByName ? { name: presetName } : { name: presetId, label: presetName };
+    if (isFoundByName) return { name: presetName };
+    const isSampled = !isSyntheticPresetId(presetId) && ofSynth.has(key);
+    return { name: presetId, label: isSampled ? `${presetName}, sampled` : presetName };
   });
 }
 

@@ -16,6 +16,7 @@ import {
   isRecord,
   isSyntheticPresetId,
   isUserPresetId,
+  SYNTH_FACTORY_PRESET_CATALOG,
   type TrackInstrumentSourceUpdate,
 } from "@corvane/sound-catalog";
 import { presetIdsAllowedToAgent } from "../../inspect/instrumentCatalog.ts";
@@ -56,12 +57,15 @@ async function resolveAssignOperation(edit: Assign, context: AssignmentContext):
     requireDeviceKind(edit, userPresetId, "synth");
     return { op: "assign", presetId: userPresetId, instrumentId: userPresetId, deviceKind: "synth" };
   }
-  const { presetId, presetName } = await findPreset(key, context);
+  const { presetId, presetName } = await findPreset(synthSoundNamed(key)?.id ?? key, context);
   const assignment = resolveInstrumentAssignment(presetId);
   requireDeviceKind(edit, assignment.presetId, assignment.deviceKind);
   await ensureInstrumentInstalled(assignment, presetName.trim() || presetId, context);
   return { op: "assign", ...assignment };
 }
+
+/** The tool's description lists them by these names, and the library has instruments that are called the same. */
+const synthSoundNamed = (key: string) => SYNTH_FACTORY_PRESET_CATALOG.find(({ name }) => name === key);
 
 /** By id or by name. */
 async function findUserPreset(key: string): Promise<string | undefined> {
