@@ -4,11 +4,15 @@ import {
   createdIds,
   type EngineProjectSnapshot,
   findClip,
+  MIN_CLIP_LENGTH_BEATS,
   type ProjectOperation,
   recreateMissingOps,
+  splitWindow,
+  targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { withMovedCuts } from "./carriedCuts.ts";
+import { setsWindow, withMovedCuts } from "./carriedCuts.ts";
+import { leaveTrack } from "./keptWork.ts";
 
 /**
  * A copy is the user's own from the moment when it is made. When others have deleted its original since, or other clips of
@@ -22,17 +26,23 @@ export function withCopiesOfTheirOwn(
 ): readonly ProjectOperation[] {
   const ops = withMovedCuts(live, given, metadata);
   const made = new Set(ops.flatMap(createdIds));
+  const reshaped = new Set<string>();
+  /** Copies that are made of what they held: so are those that were made of them. */
+  const remade = new Set<string>();
   const isGone = (clipId: string) => !made.has(clipId) && !returning.has(clipId) && !findClip(live, clipId);
   const hasOriginal = (op: ProjectOperation): boolean => {
     switch (op.type) {
       case "clip.duplicate":
-        return !isGone(op.sourceClipId);
+        return !remade.has(op.sourceClipId) && !isGone(op.sourceClipId);
       case "clip.split": {
         const clip = findClip(live, op.clipId);
-        if (!clip) return !isGone(op.clipId);
-        // When others have cut it there as well, theirs is the right half by now.
-        return !live.clips.some(
-          ({ id, trackId, startBeat }) => id !== clip.id && trackId === clip.trackId && startBeat === op.splitBeat,
+        if (!clip) return !remade.has(op.clipId) && !isGone(op.clipId);
+        // When others have cut it there as well, or before that, its end isn't part of it any more.
+        return (
+          (reshaped.has(clip.id) || canSplit(live, clip, op.splitBeat)) &&
+          !live.clips.some(
+            ({ id, trackId, startBeat }) => id !== clip.id && trackId === clip.trackId && startBeat === op.splitBeat,
+          )
         );
       }
       case "track.duplicate": {
@@ -50,7 +60,13 @@ export function withCopiesOfTheirOwn(
         return true;
     }
   };
-  const orphaned = new Set(ops.filter((op) => !hasOriginal(op)));
+  const orphaned = new Set<ProjectOperation>();
+  for (const op of ops) {
+    if (setsWindow(op)) for (const { id } of targetsOf(op)) reshaped.add(id);
+    if (hasOriginal(op)) continue;
+    orphaned.add(op);
+    for (const id of createdIds(op)) remade.add(id);
+  }
   const receipt = orphaned.size > 0 ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
   const { tracks, clips, automationLanes } = receipt.revert.afterSnapshots;
@@ -59,8 +75,11 @@ export function withCopiesOfTheirOwn(
     clips: Object.values(clips),
     automationLanes: Object.values(automationLanes),
   };
-  return ops.flatMap((op) => {
-    if (!orphaned.has(op)) return [op];
+  // Of a piece that the entry has deleted again, nothing is left to make, nor to do.
+  const isOver = ({ id }: { readonly id: string }) =>
+    remade.has(id) && !tracks[id] && !clips[id] && !automationLanes[id];
+  const carried = ops.flatMap((op) => {
+    if (!orphaned.has(op)) return targetsOf(op).some(isOver) ? [] : [op];
     const ids = createdIds(op);
     const copies = copiesOfStandingClips(live, op, clips);
     const copied = new Set(copies.map(({ newClipId }) => newClipId));
@@ -68,6 +87,14 @@ export function withCopiesOfTheirOwn(
     const made = ids.filter((id) => !copied.has(id));
     return [...recreateMissingOps(rest, { tracks: made, clips: made, automationLanes: made }), ...copies];
   });
+  // An entry that has nothing left to do still has to do something: the service takes no empty one.
+  const [track] = live.tracks;
+  return carried.length > 0 || !track ? carried : [leaveTrack(track.id)];
+}
+
+function canSplit({ project }: EngineProjectSnapshot, clip: ClipRecord, splitBeat: number): boolean {
+  const minimumPieceBeats = clip.audioState ? 0 : MIN_CLIP_LENGTH_BEATS;
+  return splitWindow(clip, splitBeat, project.tempo, { minimumPieceBeats }).ok;
 }
 
 /**

@@ -82,7 +82,7 @@ function listCuts(ops: readonly ProjectOperation[]): Cut[] {
       if (op.startBeat !== undefined) placed.add(op.newClipId);
     } else if (op.type === "track.duplicate") {
       for (const [from, clipId] of Object.entries(op.clipIds)) derive(clipId, from);
-    } else if (setsAny(op, ["startBeat", ...CONTENT_FIELDS])) {
+    } else if (setsAny(op, PLACE_FIELDS)) {
       for (const { id } of targetsOf(op)) placed.add(id);
     }
   }
@@ -90,6 +90,10 @@ function listCuts(ops: readonly ProjectOperation[]): Cut[] {
 }
 
 const CONTENT_FIELDS = ["contentOffsetBeats", "asset", "audioState"] as const;
+const PLACE_FIELDS = ["startBeat", ...CONTENT_FIELDS] as const;
+
+/** Whether the operation places a clip, or says what it shows of its notes or its sound. */
+export const setsWindow = (op: ProjectOperation): boolean => setsAny(op, ["lengthBeats", ...PLACE_FIELDS]);
 
 function setsAny(op: ProjectOperation, fields: readonly string[]): boolean {
   const values: object = op.type === "clip.update" ? op.patch : op;
