@@ -110,8 +110,9 @@ function copiesOfStandingClips(
   return Object.entries(op.clipIds).flatMap(([sourceClipId, newClipId]) => {
     const [source, copy] = [findClip(live, sourceClipId), held[newClipId]];
     if (!source || !copy || source.asset || source.ravoscript === copy.ravoscript) return [];
-    if (source.startBeat !== copy.startBeat || source.lengthBeats !== copy.lengthBeats) return [];
-    return [{ type: "clip.duplicate", sourceClipId, newClipId, trackId: op.newTrackId, name: copy.name }];
+    const { startBeat, name } = copy;
+    if (source.startBeat !== startBeat || source.lengthBeats !== copy.lengthBeats) return [];
+    return [{ type: "clip.duplicate", sourceClipId, newClipId, trackId: op.newTrackId, startBeat, name }];
   });
 }
 
