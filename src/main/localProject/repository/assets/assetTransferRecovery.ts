@@ -25,7 +25,9 @@ export function recoverActiveAssetTransfers(store: LocalProjectStore, now: numbe
        WHERE state = 'active'`,
     ).run(now);
     repairObsoleteProvenanceConstraintTransfersTx(store, now);
-    reviveEndedTransfersTx(store, now);
+    const isUsed = usageOfAssets(store, now);
+    reviveEndedTransfersTx(store, now, isUsed);
+    fetchDamagedFilesTx(store, now, isUsed);
     return interrupted;
   });
 }
@@ -34,7 +36,7 @@ export function recoverActiveAssetTransfers(store: LocalProjectStore, now: numbe
  * Takes up again what had come to an end while the asset isn't where it should be: a failed transfer in any case, any other
  * only when the project still uses the asset. Publication sees to the projects that no service knows yet.
  */
-function reviveEndedTransfersTx(store: LocalProjectStore, now: number): void {
+function reviveEndedTransfersTx(store: LocalProjectStore, now: number, isUsed: IsUsed): void {
   const query = statement<AssetTransferRow>(
     store,
     `SELECT transfer.* FROM asset_transfers AS transfer JOIN project_assets AS asset USING (project_id, asset_id)
@@ -47,16 +49,40 @@ function reviveEndedTransfersTx(store: LocalProjectStore, now: number): void {
          ELSE asset.remote_state = 'available' AND asset.local_state <> 'present'
        END`,
   );
-  const used = new Map<string, ReadonlySet<string>>();
   for (const transfer of query.all()) {
     const { project_id: projectId, asset_id: assetId } = transfer;
-    if (transfer.state !== "failed") {
-      if (!used.has(projectId)) used.set(projectId, referencedAssets(store, projectId, now));
-      if (!used.get(projectId)?.has(assetId)) continue;
-    }
+    if (transfer.state !== "failed" && !isUsed(projectId, assetId)) continue;
     if (transfer.direction === "upload") resetFailedUploadTransfers(store, [transfer], now);
     else queueDownloadTx(store, projectId, assetId, now);
   }
+}
+
+/** Earlier builds found files damaged without asking the service for them. */
+function fetchDamagedFilesTx(store: LocalProjectStore, now: number, isUsed: IsUsed): void {
+  const query = statement<Pick<AssetTransferRow, "project_id" | "asset_id">>(
+    store,
+    `SELECT project_id, asset_id FROM project_assets AS asset
+     LEFT JOIN local_project_catalog AS catalog USING (project_id)
+     WHERE asset.local_state = 'invalid' AND asset.remote_state = 'available'
+       AND COALESCE(catalog.lifecycle, 'cloud_backed') = 'cloud_backed'
+       AND NOT EXISTS (SELECT 1 FROM asset_transfers AS transfer WHERE transfer.direction = 'download'
+         AND transfer.project_id = asset.project_id AND transfer.asset_id = asset.asset_id)`,
+  );
+  for (const { project_id: projectId, asset_id: assetId } of query.all()) {
+    if (isUsed(projectId, assetId)) queueDownloadTx(store, projectId, assetId, now);
+  }
+}
+
+type IsUsed = (projectId: string, assetId: string) => boolean;
+
+/** Reads a project only once it is asked for, and once. */
+function usageOfAssets(store: LocalProjectStore, now: number): IsUsed {
+  const used = new Map<string, ReadonlySet<string>>();
+  return (projectId, assetId) => {
+    const known = used.get(projectId) ?? referencedAssets(store, projectId, now);
+    used.set(projectId, known);
+    return known.has(assetId);
+  };
 }
 
 /** None when the project can't say. */

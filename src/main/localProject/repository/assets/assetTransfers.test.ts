@@ -283,6 +283,18 @@ describe("when the worker starts", () => {
     expect(claimNextAssetTransfer(store, 10)?.id).toBe(state === expected ? undefined : ids[0]);
   });
 
+  it("fetches the damaged sounds that the project uses, also those that were never asked for", () => {
+    const store = openSeededStore();
+    for (const assetId of ["used", "unused"])
+      insertTestAsset(store, assetId, { ...onlyInTheCloud, local_state: "invalid" });
+    insertTestAsset(store, "only here", { local_state: "invalid" });
+    const use = store.db.prepare("INSERT INTO operation_asset_dependencies VALUES (?, ?, ?, 1)");
+    for (const assetId of ["used", "only here"]) use.run(insertLogEntry(store), PROJECT_ID, assetId);
+    recoverActiveAssetTransfers(store, 10);
+    expect(claimNextAssetTransfer(store, 10)).toMatchObject({ assetId: "used", direction: "download" });
+    expect(claimNextAssetTransfer(store, 10)).toBeNull();
+  });
+
   it("leaves completed transfers alone whose assets are where they should be", () => {
     const store = openSeededStore();
     const id = insertUpload(store, "a", { state: "completed" });
