@@ -15,6 +15,7 @@ import {
   locallyCreatedIds,
   type OperationOf,
   type ProjectOperation,
+  recreateMissingOps,
   targetsOf,
   trackNames,
   withoutMissingTargets,
@@ -35,7 +36,7 @@ export function onTracksOfTheirOwn(
   shown: EngineProjectSnapshot,
   waiting: readonly ProjectOperation[],
 ): readonly ProjectOperation[] | null {
-  const { ops } = entry;
+  const ops = withCopiesAsNewClips(entry);
   const divisions = opsDividingClips(entry, waiting);
   const room = opsMakingRoom(entry).union(divisions);
   // A take that was undone needs no track: its deletion may not apply any more, and then it would be back.
@@ -74,6 +75,18 @@ export function onTracksOfTheirOwn(
   return created.length > 0 ? [...created, ...moved] : null;
 }
 
+/** A copy that has no room can hold notes that its original hasn't got. */
+function withCopiesAsNewClips({ ops, metadata }: WaitingEntry): readonly ProjectOperation[] {
+  const receipt = ops.some(({ type }) => type === "clip.duplicate") ? readLocalMutationReceipt(metadata) : null;
+  if (!receipt) return ops;
+  const held = { tracks: [], clips: Object.values(receipt.revert.afterSnapshots.clips) };
+  return ops.flatMap((op) => {
+    if (op.type !== "clip.duplicate") return [op];
+    const made = recreateMissingOps(held, { tracks: [], clips: [op.newClipId], automationLanes: [] });
+    return made.length > 0 ? made : [op];
+  });
+}
+
 interface EntryPart {
   readonly ops: readonly ProjectOperation[];
   /** What the user has to hear of. */
@@ -87,7 +100,7 @@ interface EntryPart {
 export function partThatApplies(entry: LocalProjectOperation, reached: EngineProjectSnapshot): EntryPart | null {
   const { ops } = entry;
   const refused = refusedOps(entry, reached);
-  const makesClip = ({ type }: ProjectOperation) => type === "clip.create";
+  const makesClip = ({ type }: ProjectOperation) => type === "clip.create" || type === "clip.duplicate";
   if (refused.size === 0 || [...refused].some(makesClip)) return null;
   const possible = new Set(withoutMissingTargets(reached, ops));
   if (!ops.some(makesClip) && !refused.isDisjointFrom(possible)) return null;

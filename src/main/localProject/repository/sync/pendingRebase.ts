@@ -239,10 +239,15 @@ function entriesGone({ rewritten, dropped }: RebaseOutcome<LocalProjectOperation
 
 /** Whether an operation makes a clip that isn't there yet, on a track that is, or that is among the `made` ones. */
 function makesClipOn(snapshot: EngineProjectSnapshot, made: ReadonlySet<string>) {
-  return (op: ProjectOperation): boolean =>
-    op.type === "clip.create" &&
-    (made.has(op.clip.trackId) || findTrack(snapshot, op.clip.trackId) !== undefined) &&
-    findClip(snapshot, op.clip.id) === undefined;
+  const isPresent = (trackId: string | undefined) =>
+    trackId !== undefined && (made.has(trackId) || findTrack(snapshot, trackId) !== undefined);
+  return (op: ProjectOperation): boolean => {
+    if (op.type === "clip.duplicate") {
+      const trackId = op.trackId ?? findClip(snapshot, op.sourceClipId)?.trackId;
+      return isPresent(trackId) && findClip(snapshot, op.newClipId) === undefined;
+    }
+    return op.type === "clip.create" && isPresent(op.clip.trackId) && findClip(snapshot, op.clip.id) === undefined;
+  };
 }
 
 /** What the user is told of an entry that can't be applied. */

@@ -211,6 +211,27 @@ describe("a take whose place others have taken", () => {
   });
 });
 
+it.each([false, true])(
+  "a copy with notes of its own is kept when others have taken its place (and deleted another clip: %s)",
+  (isDeleted) => {
+    const beside = testClip({ id: testId(41), name: "Beside", startBeat: 20 });
+    const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip(), beside] }));
+    const copy = testId(60);
+    edit(
+      store,
+      "copy",
+      { type: "clip.duplicate", sourceClipId: clipId, newClipId: copy, startBeat: 40 },
+      { type: "clip.content.replace", clipId: copy, ravoscript: "N: C4 @1:1 → 1" },
+      { type: "clip.update", clipId: beside.id, patch: { name: "Verse" } },
+      { type: "clip.delete", clipId },
+    );
+    const deletion: ProjectOperation[] = isDeleted ? [{ type: "clip.delete", clipId: beside.id }] : [];
+    expect(catchUp(store, newClip(61, 40), ...deletion)).toHaveProperty("replayConflict");
+    resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+    expect(present(store).clips.map(({ ravoscript }) => ravoscript)).toContain("N: C4 @1:1 → 1");
+  },
+);
+
 describe("what was done together with a new clip", () => {
   const [moved, renamed, deleted] = [41, 42, 43].map((number) =>
     testClip({ id: testId(number), name: `Clip ${number}` }),
