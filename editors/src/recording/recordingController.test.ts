@@ -373,7 +373,11 @@ it("no sound is thrown away, whatever is known of its place, and gaps before its
   expect((await bringBack(8, { lastGapSeconds: 3 })).told).toEqual([expect.stringContaining("short gaps"), isBack]);
   const early = await bringBack(500);
   expect(early.clip).toMatchObject({ startBeat: 500, audioState: { sourceStartSeconds: 0 } });
-  expect(early.told[0]).toContain("ended before the song began");
+  expect(early.told[0]).toContain("ended as it began");
+  // Stopped as the song began: what lies there stays, and the sound gets the next free place.
+  const stray = await bringBack(2002, { placementBeat: 2002 - 4 * (knownSound.durationSeconds - 0.05) });
+  expect(stray.clip).toMatchObject({ startBeat: 2004, audioState: { sourceStartSeconds: 0 } });
+  expect(getAppView().entities.clips.get(known.id)).toMatchObject({ startBeat: 2000, lengthBeats: known.lengthBeats });
 
   host.forgetTake.mockClear();
   const refused = await bringBack(8, {}, { contentHash: "b".repeat(64) });

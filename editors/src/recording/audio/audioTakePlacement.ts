@@ -13,6 +13,8 @@ interface RecordedClipPlacement {
 }
 
 const PASS_TOLERANCE = 1e-3;
+/** Nobody plays anything in less time. */
+const SHORTEST_TAKE_SECONDS = 0.1;
 
 /** Where the first captured sample belongs. What lies before the timeline's start is left out. */
 export function resolveRecordedClipPlacement({
@@ -42,8 +44,8 @@ export function resolveRecordedClipPlacement({
 
 export interface AudioTakePlacement extends RecordedClipPlacement {
   readonly sourceDurationSeconds: number;
-  /** All that was recorded seems to have been played before the take's start. */
-  readonly isEarly?: boolean;
+  /** Next to nothing was played at the take's place. The clip has all sound that there is, and may replace nothing. */
+  readonly isStray?: boolean;
 }
 
 /**
@@ -63,13 +65,13 @@ export function placeAudioTake({
   const countedIn = Math.max(0, take.startBeat - captured.startBeat);
   const startBeat = captured.startBeat + countedIn;
   const offset = captured.sourceOffsetSeconds + toSeconds(countedIn, take.capture.placementTempoBpm);
-  // It ended at once, or broke off while the bar was counted. Better all of it than nothing.
-  if (offset >= durationSeconds) {
-    return { startBeat, sourceOffsetSeconds: 0, sourceDurationSeconds: durationSeconds, isEarly: true };
-  }
   const lineSeconds = (endSeconds ?? Number.POSITIVE_INFINITY) - toSeconds(startBeat - take.startBeat);
   // Sound that lies after the line's end came from another one: better all of it than nothing.
   const playedSeconds = Math.min(durationSeconds - offset, lineSeconds > 0 ? lineSeconds : Number.POSITIVE_INFINITY);
+  // It ended at once, or broke off while the bar was counted.
+  if (playedSeconds < SHORTEST_TAKE_SECONDS) {
+    return { startBeat, sourceOffsetSeconds: 0, sourceDurationSeconds: durationSeconds, isStray: true };
+  }
   const firstPass = loop ? toSeconds(loop.endBeats - startBeat) : Number.POSITIVE_INFINITY;
   const isLooped = loop && firstPass > 0 && playedSeconds > firstPass;
   if (!isLooped) return { startBeat, sourceOffsetSeconds: offset, sourceDurationSeconds: playedSeconds };

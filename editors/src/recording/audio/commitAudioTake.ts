@@ -3,7 +3,12 @@ import { clampTempoBpm } from "@corvane/page/api";
 import { getAppView } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
 import { pageLogger } from "@corvane/page/log";
-import { commitRecordedAudioClip, createAudioTrack } from "@corvane/page/project/edit";
+import {
+  commitRecordedAudioClip,
+  createAudioTrack,
+  durationSecondsToBeats,
+  findFreeClipStart,
+} from "@corvane/page/project/edit";
 import { listTrackClips } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
 import { readPeakCacheFromBridge } from "../../arrangement/waveform/peakCache.ts";
@@ -17,7 +22,8 @@ import type { TakeLine } from "./takeLine.ts";
 interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLine {}
 
 const GAPS = "The recording has short gaps: the computer was too busy to take in all of the sound.";
-const EARLY = "The recording seems to have ended before the song began. Its clip has all that was recorded.";
+const STRAY =
+  "The recording ended as it began. Its clip has all sound that there is, and lies where the track had room.";
 
 /** Makes the take's clip. Answers its track; null when its project has been left: it waits until that is opened again. */
 export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): Promise<string | null> {
@@ -38,13 +44,15 @@ export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): P
   let trackId: string;
   try {
     trackId = await findAudioTrack(take.trackId, notify);
-    await commitRecordedAudioClip({ kind: "take", trackId, importResult, requestKey, ...placement, endBeat });
+    const startBeat = placed.isStray ? findRoom(trackId, placed, tempo) : placement.startBeat;
+    const place = { ...placement, startBeat, endBeat };
+    await commitRecordedAudioClip({ kind: "take", trackId, importResult, requestKey, ...place });
   } catch (cause) {
     throw unsavedTakeError(cause);
   }
   await forget(take);
-  if (placed.isEarly) notify("info", EARLY);
-  if (endSeconds !== null) {
+  if (placed.isStray) notify("info", STRAY);
+  else if (endSeconds !== null) {
     notify(
       "info",
       "The song went on elsewhere, or at another tempo, during the recording. To get what was recorded later, pull the clip's end.",
@@ -54,6 +62,13 @@ export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): P
   else if (hasGaps(capture, placement)) notify("warn", GAPS);
   return trackId;
 }
+
+const findRoom = (trackId: string, { startBeat, sourceDurationSeconds }: AudioTakePlacement, tempo: number): number =>
+  findFreeClipStart({
+    preferredStartBeat: startBeat,
+    lengthBeats: durationSecondsToBeats(sourceDurationSeconds, tempo),
+    existingClips: listTrackClips(getAppView(), trackId),
+  });
 
 /** While the bar was counted, they don't matter. */
 const hasGaps = (
