@@ -13,6 +13,7 @@ import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
 import { clipSourceNotes, trackProjectedNotes } from "@corvane/page/project/read";
 import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
 import { audioClockNow, getPlaybackControls, readPlayheadBeats, transportStore } from "@corvane/playback/host";
+import { getLoopReplaceMute } from "@corvane/playback/plans";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { isTransportStarting } from "../transport/commands/sharedTransport.ts";
 import { runTransportCommand } from "../transport/index.ts";
@@ -620,5 +621,56 @@ describe("a take is judged by the loop under which it was played, when", () => {
     expect(kept).toMatchObject({ startBeat: 8, lengthBeats: 4 });
     expect(take!.lengthBeats).toBeGreaterThan(4.5);
     expect(take!.lengthBeats).toBeLessThan(6);
+  });
+});
+
+describe("a pass that replaces the one before leaves", () => {
+  const at = (beginMs: number, beat: number) => sleep(beginMs + beat * BEAT_MS - performance.now());
+  const pitches = () => playedNotes().map(([pitch]) => pitch);
+
+  it("the notes of the clips behind its own", async () => {
+    const first = testClip(11, 1, { lengthBeats: 4, ravoscript: "N: C3 @1:2 → 0.5" });
+    const second = testClip(12, 1, { startBeat: 4, lengthBeats: 4, ravoscript: "N: D3 @1:2 → 0.5" });
+    const { controller, start } = await openRecording([first, second]);
+    transportStore.setState({ countInEnabled: false });
+    recordingStore.setState({ loopRecordMode: "replace" });
+    await runTransportCommand({ action: "loop", startBeats: 0, endBeats: 8, enabled: true });
+    await start();
+    const beginMs = await songStart();
+    expect(getLoopReplaceMute()).toEqual({ trackId: testId(1), loopStart: 0, loopEnd: 4 });
+    await at(beginMs, 2);
+    controller.handleLiveNoteOn(60, 90, performance.now());
+    await at(beginMs, 3);
+    controller.handleLiveNoteOff(60, performance.now());
+    await at(beginMs, 9);
+    controller.stopRecording();
+    await finishRecordingBeforeLeaving(getAppView().projectId);
+    expect(pitches()).toEqual([60, 50]);
+  });
+
+  it("none of its last notes when they are heard late", async () => {
+    trouble.estimatedOutputLatencyMs = 1.5 * BEAT_MS;
+    onTestFinished(() => void delete trouble.estimatedOutputLatencyMs);
+    const { controller, start } = await openRecording([testClip(11, 1, { lengthBeats: 4 })]);
+    transportStore.setState({ countInEnabled: false });
+    recordingStore.setState({ loopRecordMode: "replace" });
+    await runTransportCommand({ action: "loop", startBeats: 0, endBeats: 4, enabled: true });
+    await start();
+    const beginMs = await songStart();
+    for (const [beat, pitch] of [
+      [1, 60],
+      [3.2, 62],
+      [5, 64],
+      [7.2, 65],
+    ] as const) {
+      await at(beginMs, beat + 1.5);
+      controller.handleLiveNoteOn(pitch, 90, performance.now());
+      await at(beginMs, beat + 1.8);
+      controller.handleLiveNoteOff(pitch, performance.now());
+    }
+    await at(beginMs, 9.6);
+    controller.stopRecording();
+    await finishRecordingBeforeLeaving(getAppView().projectId);
+    expect(pitches()).toEqual([64, 65]);
   });
 });

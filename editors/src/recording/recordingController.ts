@@ -41,6 +41,7 @@ import { isTakeRunning, type RecordingStatus, recordingStore } from "./recording
 import { commitMidiTake } from "./takes/commitMidiTake.ts";
 import { createEarlyNotes, type EarlyNotes } from "./takes/earlyNotes.ts";
 import { createMidiTake, type MidiTake } from "./takes/midiTake.ts";
+import { clipUnder, findReplacedClip, replacedPart } from "./takes/replacedClip.ts";
 import { readLoop, type TakeOrigin } from "./takes/songSteps.ts";
 import { UNSAVED_TAKE } from "./unsavedTake.ts";
 
@@ -128,8 +129,9 @@ export function createRecordingController(notify: Notify) {
     }
     const handlers = getAudioRecordingHandlers();
     const isAudio = track.trackKind === "audio";
-    start = { trackIds: resolveInputTrackIds(view), earlyNotes: createEarlyNotes(), audio: null };
-    const { trackIds, earlyNotes } = start;
+    const trackIds = resolveInputTrackIds(view);
+    const earlyNotes = createEarlyNotes();
+    start = { trackIds, earlyNotes, audio: null };
     void resumePageAudioClock();
 
     const { isPlaying: wasPlaying, isLooping, tempo } = transport();
@@ -163,7 +165,7 @@ export function createRecordingController(notify: Notify) {
         return abandonStart();
       }
       if (!isCurrent()) return;
-      muteReplaced(trackId);
+      muteReplaced(findReplacedClip(trackId, expectedBeat));
     }
     if (!isCurrent()) return;
 
@@ -179,7 +181,8 @@ export function createRecordingController(notify: Notify) {
       take.handlers.keepTakeLine(line, take.startBeat);
     } else {
       const clipId = clipUnder(trackId, origin.startBeat)?.id ?? null;
-      const take = createMidiTake({ projectId, trackId, clipId, opening }, origin);
+      const replacedClipId = findReplacedClip(trackId, origin.startBeat);
+      const take = createMidiTake({ projectId, trackId, clipId, replacedClipId, opening }, origin);
       running = { kind: "midi", projectId, trackIds, take };
       earlyNotes.playInto(take.recorder, origin.startMs, transport().tempo);
     }
@@ -299,10 +302,12 @@ export function createRecordingController(notify: Notify) {
   }
 
   /** What a take replaces isn't heard, from the moment on at which it is to be replaced. */
-  function muteReplaced(trackId: string | null): void {
-    const { isLooping, loopStart, loopEnd } = transport();
-    const isReplacing = isLoopReplaceRecording(isLooping, recordingStore.getState().loopRecordMode);
-    const mute = trackId !== null && isReplacing ? { trackId, loopStart, loopEnd } : null;
+  function muteReplaced(clipId: string | null): void {
+    const loop = readLoop();
+    const isReplacing = isLoopReplaceRecording(loop !== null, recordingStore.getState().loopRecordMode);
+    const part = loop && isReplacing ? replacedPart(clipId, loop) : null;
+    const trackId = getAppView().entities.clips.get(clipId ?? "")?.trackId;
+    const mute = trackId && part ? { trackId, loopStart: part.startBeats, loopEnd: part.endBeats } : null;
     if (valuesEqual(mute, getLoopReplaceMute())) return;
     setLoopReplaceMute(mute);
     // A song that is about to start is planned without them anyway.
@@ -322,7 +327,7 @@ export function createRecordingController(notify: Notify) {
       stopRecording({ stopTransport: true });
     } else if (running.kind === "midi") {
       running.take.refresh(timeMs);
-      muteReplaced(running.take.trackId);
+      muteReplaced(running.take.replacedClipId);
     } else {
       followLine(running.take, timeMs);
       watchInput(running.take);
@@ -431,11 +436,6 @@ function onPresentWay({ startMs }: TakeOrigin): TakeOrigin {
 }
 
 const hostError = (): string | null => getEngineDiagnostics()?.lastError?.message ?? null;
-
-const clipUnder = (trackId: string, beat: number) =>
-  listTrackClips(getAppView(), trackId).find(
-    ({ startBeat, lengthBeats }) => startBeat <= beat && beat < startBeat + lengthBeats,
-  );
 
 /**
  * Shows the clip that the take goes to. A track without clips gets one at once, so that the notes can be seen. Answers

@@ -1,6 +1,6 @@
 import type { BeatSpan } from "@corvane/page/project/read";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
-import { createSongSteps, readLoop, type TakeOrigin } from "../takes/songSteps.ts";
+import { createSongTrail, readLoop, type TakeOrigin } from "../takes/songSteps.ts";
 
 /** The way of the song that a recorded sound can be laid along. What was recorded later stays in its file. */
 export interface TakeLine {
@@ -16,15 +16,17 @@ export interface TakeLine {
 
 /** To be asked often, and whenever the loop changes. */
 export function createTakeLine(origin: TakeOrigin): (timeMs: number) => TakeLine {
-  const takeStep = createSongSteps(origin);
+  const trail = createSongTrail(origin, () => readPlayheadBeats(origin.startBeat));
   const readTempo = () => transportStore.getState().tempo;
   let line: TakeLine = { loop: readLoop(), endSeconds: null, tempo: readTempo() };
   let hasLooped = false;
   return (timeMs) => {
-    const beat = readPlayheadBeats(origin.startBeat);
-    const { playedAnew, hasJumped, hasOtherLoop } = takeStep(timeMs, beat);
+    trail.look(timeMs);
+    const steps = trail.followTo(timeMs);
     if (line.endSeconds !== null) return line;
-    hasLooped ||= playedAnew !== null;
+    const hasJumped = steps.some((step) => step.hasJumped);
+    const hasOtherLoop = steps.some((step) => step.hasOtherLoop);
+    hasLooped ||= steps.some(({ playedAnew }) => playedAnew !== null);
     const seconds = (timeMs - origin.startMs) / 1000;
     const tempo = readTempo();
     const isRetimed = tempo !== (line.laterTempo ?? line).tempo;
@@ -32,7 +34,7 @@ export function createTakeLine(origin: TakeOrigin): (timeMs: number) => TakeLine
       line = { ...line, loop: hasLooped ? line.loop : null, endSeconds: seconds };
     } else if (isRetimed) {
       // Where a first pass at two tempos ends, no length of the loop tells: all of it is kept.
-      line = { ...line, loop: null, laterTempo: { tempo, seconds, beat } };
+      line = { ...line, loop: null, laterTempo: { tempo, seconds, beat: trail.beatAt(timeMs) } };
     } else if (hasOtherLoop && !line.laterTempo) {
       line = { ...line, loop: readLoop() };
     }

@@ -18,6 +18,8 @@ export interface MidiTakeAssembly {
   readonly startBeat: number;
   /** What a take in the mode "replace" was played over, on the timeline. */
   readonly replaced: readonly BeatSpan[];
+  /** The only clip that loses notes by that. */
+  readonly replacedClipId: string | null;
   readonly quantize: boolean;
   readonly quantization: number;
   readonly meter?: string;
@@ -126,10 +128,11 @@ function editClip(
   notes: readonly NoteValues[],
   {
     replaced,
+    replacedClipId,
     looping,
     meter,
     nextStart,
-  }: Pick<MidiTakeAssembly, "replaced"> & {
+  }: Pick<MidiTakeAssembly, "replaced" | "replacedClipId"> & {
     readonly looping: boolean;
     readonly meter: string;
     readonly nextStart: number;
@@ -137,7 +140,7 @@ function editClip(
 ): TakeClipEdit | null {
   let script = clip.ravoscript;
   let removedCount = 0;
-  for (const { startBeats, endBeats } of replaced) {
+  for (const { startBeats, endBeats } of clip.id === replacedClipId ? replaced : []) {
     const span = clipLoopWindowBeats(clip, startBeats, endBeats);
     const kept = removeNotesStartingInRange(script, span?.startBeats ?? 0, span?.endBeats ?? 0, meter);
     script = kept.script;

@@ -64,6 +64,7 @@ export async function commitKeptMidiTake(take: KeptMidiTake, notify: Notify): Pr
     meter,
     // By a take that nobody hears now.
     replaced: [],
+    replacedClipId: null,
     clips: listTrackClips(getAppView(), trackId),
   });
   if (commit) await writeTake(take, trackId, commit, notify);

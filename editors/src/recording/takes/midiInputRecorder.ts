@@ -9,11 +9,13 @@ export interface RecorderClock {
   readonly startBeat: number;
   readonly loop?: TakeLoop | null;
   readonly isPlaying?: () => boolean;
-  readonly getPlayheadBeats?: () => number;
+  /** Where the song was at this time. */
+  readonly getPlayheadBeats?: (timeMs: number) => number;
 }
 
 interface HeldNote {
   readonly pitch: number;
+  readonly struckMs: number;
   readonly startBeats: number;
   readonly startTimeMs: number;
   /** At earlier tempos, before that time. */
@@ -31,7 +33,7 @@ export interface MidiInputRecorder {
   /** Answers the note of the same pitch that ends with it. */
   noteOn(pitch: number, velocity: number, timeMs: number): MidiTakeNote | null;
   noteOff(pitch: number, timeMs: number): MidiTakeNote | null;
-  /** What is still held, as if it ended at this time. */
+  /** What is still held, as if it ended at this time. To be asked often: the tempo may change. */
   heldNotesAt(timeMs: number, shortestBeats: number): readonly NoteValues[];
   /** Hands over the notes that have ended, and begins anew. */
   takeNotes(): readonly MidiTakeNote[];
@@ -73,36 +75,25 @@ export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder
     tempo = clock.tempo;
   }
 
-  /** To be called often: the tempo may change. */
   function computeBeatFromTimestamp(timeMs: number): number {
     followTempo();
     const time = midiEventTimestamp(timeMs);
-    const elapsed = Math.max(0, beatsIn(time - clock.startMs));
+    if (clock.isPlaying?.()) return Math.max(0, clock.getPlayheadBeats?.(time) ?? clock.startBeat);
     const loop = activeLoop();
-    if (!clock.isPlaying?.()) {
-      const beat = clock.startBeat + elapsed;
-      return Math.max(0, loop ? foldIntoLoop(beat, loop) : beat);
-    }
-    const playhead = clock.getPlayheadBeats?.() ?? clock.startBeat;
-    // The page may have been busy since the key went down.
-    const beat = playhead - Math.max(0, beatsIn(performance.now() - time));
-    if (time <= clock.startMs) return Math.max(0, clock.startBeat);
-    if (!loop || beat >= loop.startBeats || playhead < loop.startBeats) return Math.max(0, beat);
-    // The clock, which knows no loop, is at least one pass further on then.
-    const hasWrapped = clock.startBeat + elapsed - beat > (loop.endBeats - loop.startBeats) / 2;
-    if (hasWrapped) return Math.max(0, foldIntoLoop(beat, loop));
-    return Math.max(0, beat, Math.min(clock.startBeat, loop.startBeats));
+    const beat = clock.startBeat + Math.max(0, beatsIn(time - clock.startMs));
+    return Math.max(0, loop ? foldIntoLoop(beat, loop) : beat);
   }
 
   /** Measured by the time that the key was down: beats jump in a loop, and a little whenever the engine tells its place. */
   function endOf(note: HeldNote, timeMs: number, shortestBeats = MIN_RECORDED_NOTE_BEATS): MidiTakeNote {
-    const { pitch, velocity, startBeats, startTimeMs, earlierBeats, loop } = note;
+    const { pitch, velocity, struckMs, startBeats, startTimeMs, earlierBeats, loop } = note;
     const time = midiEventTimestamp(timeMs);
     const heldMs = (time < startTimeMs ? Math.max(startTimeMs, performance.now()) : time) - startTimeMs;
     const heldBeats = earlierBeats + beatsIn(heldMs);
     const finish = (length: number, start = startBeats) => ({
       pitch,
       velocity,
+      struckMs,
       startBeats: start,
       loop,
       durationBeats: Math.max(shortestBeats, length),
@@ -114,6 +105,7 @@ export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder
   }
 
   function noteOff(pitch: number, timeMs: number): MidiTakeNote | null {
+    followTempo();
     const note = held.get(pitch);
     if (!note) return null;
     held.delete(pitch);
@@ -126,7 +118,8 @@ export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder
     const startTimeMs = midiEventTimestamp(timeMs);
     const replaced = noteOff(pitch, startTimeMs);
     const startBeats = computeBeatFromTimestamp(startTimeMs);
-    held.set(pitch, { pitch, velocity, startTimeMs, earlierBeats: 0, startBeats, loop: activeLoop() });
+    const loop = activeLoop();
+    held.set(pitch, { pitch, velocity, struckMs: startTimeMs, startTimeMs, earlierBeats: 0, startBeats, loop });
     return replaced;
   }
 
@@ -155,7 +148,10 @@ export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder
     },
     noteOn,
     noteOff,
-    heldNotesAt: (timeMs, shortestBeats) => Array.from(held.values(), (note) => endOf(note, timeMs, shortestBeats)),
+    heldNotesAt(timeMs, shortestBeats) {
+      followTempo();
+      return Array.from(held.values(), (note) => endOf(note, timeMs, shortestBeats));
+    },
     takeNotes,
     beginReplaceTake(timeMs, loop) {
       const startTimeMs = midiEventTimestamp(timeMs);
@@ -167,7 +163,7 @@ export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder
       held = new Map(
         Array.from(held, ([pitch, note]) => [
           pitch,
-          { ...note, startTimeMs, earlierBeats: 0, startBeats: loop.startBeats, loop },
+          { ...note, struckMs: startTimeMs, startTimeMs, earlierBeats: 0, startBeats: loop.startBeats, loop },
         ]),
       );
       return ended;

@@ -3,7 +3,7 @@ import type { HistoryGesture } from "@corvane/page/project/core";
 import { type BeatSpan, getActiveTimeSignature } from "@corvane/page/project/read";
 import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
-import { dropNotesStartingIn, isLoopReplaceRecording } from "@corvane/playback/plans";
+import { isLoopReplaceRecording } from "@corvane/playback/plans";
 import { isFiniteNumber } from "@corvane/sound-catalog";
 import { type LoopRecordMode, recordingStore } from "../recordingSlice.ts";
 import type { MidiTakeAssembly } from "./assembleMidiTake.ts";
@@ -15,7 +15,8 @@ import {
   midiEventTimestamp,
 } from "./midiInputRecorder.ts";
 import { createPreviewNotes, MIN_ACTIVE_PREVIEW_BEATS } from "./previewNotes.ts";
-import { createSongSteps, type TakeOrigin } from "./songSteps.ts";
+import { replacedPart } from "./replacedClip.ts";
+import { createSongTrail, type TakeOrigin } from "./songSteps.ts";
 import { type MidiTakeNote, takeGrid } from "./takeNotes.ts";
 
 interface TakePlace {
@@ -23,6 +24,8 @@ interface TakePlace {
   readonly trackId: string;
   /** The clip that is under the take's start. */
   readonly clipId: string | null;
+  /** The only one whose notes make room in the mode "replace". */
+  readonly replacedClipId: string | null;
   /** Undoes the clip that was made for the take. */
   readonly opening: HistoryGesture | null;
 }
@@ -45,11 +48,14 @@ const KEEP_INTERVAL_MS = 1000;
 const PLAYHEAD_SETTLED_MS = 100;
 
 export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
-  const { trackId, clipId, opening } = place;
+  const { trackId, clipId, replacedClipId, opening } = place;
   const { startMs, startBeat } = origin;
   const id = crypto.randomUUID();
   const transport = transportStore.getState;
   const settledMs = performance.now() + PLAYHEAD_SETTLED_MS;
+  const trail = createSongTrail(origin, () =>
+    performance.now() > settledMs ? readPlayheadBeats(startBeat) : readStartingPlayhead(),
+  );
   const recorder = createMidiInputRecorder({
     startMs,
     startBeat,
@@ -61,32 +67,34 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
       return { enabled, startBeats, endBeats };
     },
     isPlaying: () => transport().isPlaying,
-    getPlayheadBeats: () => (performance.now() > settledMs ? readPlayheadBeats(startBeat) : readStartingPlayhead()),
+    getPlayheadBeats: trail.beatAt,
   });
   const drawNotes = createPreviewNotes(trackId);
   const isReplacing = () => isLoopReplaceRecording(transport().isLooping, recordingStore.getState().loopRecordMode);
-  const takeStep = createSongSteps(origin);
   let wasReplacing = isReplacing();
-  /** What is left of the passes before this one. */
-  let earlier: readonly MidiTakeNote[] = [];
+  /** Those that have ended, without those that were replaced since. */
+  let notes: readonly MidiTakeNote[] = [];
+  /** What was struck before may be replaced by what is played from then on. */
+  let passStartMs = Number.NEGATIVE_INFINITY;
   let replaced: readonly BeatSpan[] = [];
   let keptAtMs = startMs;
 
-  function followSong(timeMs: number): void {
-    const { loop, played, playedAnew, hasJumped, hasOtherLoop } = takeStep(
-      timeMs,
-      recorder.computeBeatFromTimestamp(timeMs),
-    );
-    if (wasReplacing && loop && transport().isPlaying) {
-      replace(played, loop);
-      if (playedAnew) {
-        earlier = [...earlier, ...recorder.beginReplaceTake(timeMs, loop)];
-        replace(playedAnew, loop);
+  /** In the time of what is heard: a loop begins anew for whoever plays when that is heard. */
+  function followSong(heardMs: number): void {
+    trail.look();
+    notes = [...notes, ...recorder.takeNotes()];
+    for (const { loop, played, playedAnew, sinceMs, endMs, hasJumped, hasOtherLoop } of trail.followTo(heardMs)) {
+      if (wasReplacing && loop && transport().isPlaying) {
+        replace(played, loop);
+        if (playedAnew) {
+          passStartMs = sinceMs;
+          notes = [...notes, ...recorder.beginReplaceTake(sinceMs, loop)];
+          replace(playedAnew, loop);
+        }
       }
+      if (hasJumped || hasOtherLoop || wasReplacing !== isReplacing()) passStartMs = endMs;
+      wasReplacing = isReplacing();
     }
-    // What comes now may replace what was played until now.
-    if (hasJumped || hasOtherLoop || wasReplacing !== isReplacing()) earlier = [...earlier, ...recorder.takeNotes()];
-    wasReplacing = isReplacing();
   }
 
   /** Only the loop is replaced: a take may have begun before it. */
@@ -94,9 +102,12 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
     const from = Math.max(startBeats, loop.startBeats);
     const to = Math.min(endBeats, loop.endBeats);
     if (from >= to) return;
-    earlier = dropNotesStartingIn(earlier, from, to);
-    replaced = joinSpan(replaced, { startBeats: from, endBeats: to });
+    notes = notes.filter((note) => isOfThisPass(note) || note.startBeats < from || note.startBeats >= to);
+    const part = replacedPart(replacedClipId, { startBeats: from, endBeats: to });
+    if (part) replaced = joinSpan(replaced, part);
   }
+
+  const isOfThisPass = ({ struckMs = 0 }: MidiTakeNote) => struckMs >= passStartMs;
 
   const kept = (notes: readonly MidiTakeNote[]): KeptMidiTake => ({
     version: 1,
@@ -111,32 +122,45 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
   return {
     ...place,
     recorder: {
-      noteOn: (pitch, velocity, timeMs) => recorder.noteOn(pitch, velocity, heardAt(timeMs)),
-      noteOff: (pitch, timeMs) => recorder.noteOff(pitch, heardAt(timeMs)),
+      noteOn(pitch, velocity, timeMs) {
+        followSong(heardAt(timeMs));
+        return recorder.noteOn(pitch, velocity, heardAt(timeMs));
+      },
+      noteOff(pitch, timeMs) {
+        followSong(heardAt(timeMs));
+        return recorder.noteOff(pitch, heardAt(timeMs));
+      },
     },
     refresh(timeMs) {
-      followSong(timeMs);
+      const heardMs = heardAt(timeMs);
+      followSong(heardMs);
       const { setRecordingPreviewNotes, quantizeRecording: quantize } = recordingStore.getState();
       const grid = takeGrid({ quantize, quantization: compositionGrid() });
-      const held = recorder.heldNotesAt(heardAt(timeMs), MIN_ACTIVE_PREVIEW_BEATS);
+      const held = recorder.heldNotesAt(heardMs, MIN_ACTIVE_PREVIEW_BEATS);
       const preview = [
-        ...drawNotes("previous", earlier, grid),
-        ...drawNotes("final", recorder.notes, grid),
+        ...drawNotes(
+          "previous",
+          notes.filter((note) => !isOfThisPass(note)),
+          grid,
+        ),
+        ...drawNotes("final", notes.filter(isOfThisPass), grid),
         ...drawNotes("active", held, grid),
       ];
       setRecordingPreviewNotes(trackId, preview, clipId, replaced);
       if (timeMs - keptAtMs < KEEP_INTERVAL_MS) return;
       keptAtMs = timeMs;
-      const soFar = [...earlier, ...recorder.notes, ...held];
+      const soFar = [...notes, ...held];
       if (soFar.length > 0) keepMidiTake(kept(soFar));
     },
     stop(timeMs) {
-      followSong(timeMs);
-      const notes = [...earlier, ...recorder.stop(heardAt(timeMs))];
+      const heardMs = heardAt(timeMs);
+      followSong(heardMs);
+      const buffered = [...notes, ...recorder.stop(heardMs)];
       const { loopRecordMode, quantizeRecording: quantize } = recordingStore.getState();
       const meter = getActiveTimeSignature(getAppView());
-      const assembly = { buffered: notes, startBeat, replaced, quantize, quantization: compositionGrid(), meter };
-      return { ...kept(notes), opening, assembly, loopRecordMode, looping: transport().isLooping };
+      const replacement = { replaced, replacedClipId };
+      const assembly = { buffered, startBeat, ...replacement, quantize, quantization: compositionGrid(), meter };
+      return { ...kept(buffered), opening, assembly, loopRecordMode, looping: transport().isLooping };
     },
   };
 }

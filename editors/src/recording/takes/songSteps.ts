@@ -11,7 +11,7 @@ export interface TakeOrigin {
   readonly startBeat: number;
 }
 
-/** What the song has done since it was looked at last. */
+/** What the song has done from one moment to another. */
 interface SongStep {
   /** Under which it was played. */
   readonly loop: BeatSpan | null;
@@ -19,42 +19,120 @@ interface SongStep {
   readonly played: BeatSpan;
   /** What was played since then. */
   readonly playedAnew: BeatSpan | null;
+  /** When the loop began anew, else when the step began. */
+  readonly sinceMs: number;
+  readonly endMs: number;
   /** It was set elsewhere. */
   readonly hasJumped: boolean;
   /** It goes on with another loop, or without one. */
   readonly hasOtherLoop: boolean;
 }
 
-const JITTER_BEATS = 0.25;
+interface Sighting {
+  readonly timeMs: number;
+  readonly beat: number;
+  readonly tempo: number;
+  readonly loop: BeatSpan | null;
+  readonly jumps: number;
+}
 
-/** To be asked often, and whenever the loop changes. */
-export function createSongSteps({ startMs, startBeat }: TakeOrigin): (timeMs: number, beat: number) => SongStep {
-  let last = { timeMs: startMs, beat: startBeat, loop: readLoop(), jumps: countJumps() };
-  return (timeMs, beat) => {
-    const { beat: from, loop } = last;
-    const beats = (Math.max(0, timeMs - last.timeMs) * transportStore.getState().tempo) / 60_000;
-    const next = { timeMs, beat, loop: readLoop(), jumps: countJumps() };
-    const hasJumped = next.jumps !== last.jumps;
-    last = next;
-    const canLoop = loop !== null && from < loop.endBeats;
-    const reached = from + beats;
-    // Where it was when it jumped, only the clock can tell.
-    const to = !hasJumped ? beat : canLoop && reached >= loop.endBeats ? foldIntoLoop(reached, loop) : reached;
-    // A page that was kept waiting may have missed more than the jump.
-    const isWhole = canLoop && beats >= loop.endBeats - loop.startBeats;
-    const hasLooped = isWhole || (canLoop && reached >= loop.endBeats - JITTER_BEATS && to < from - JITTER_BEATS);
-    return {
-      loop,
-      played: {
-        startBeats: isWhole ? Math.min(from, loop.startBeats) : from,
-        endBeats: hasLooped ? loop.endBeats : to,
-      },
-      playedAnew: hasLooped ? { startBeats: loop.startBeats, endBeats: to } : null,
-      hasJumped,
-      hasOtherLoop: !valuesEqual(next.loop, loop),
-    };
+export interface SongTrail extends ReturnType<typeof createSongTrail> {}
+
+const JITTER_BEATS = 0.25;
+/** What is played is heard, and told to the page, at most so much later. */
+const KEPT_MS = 10_000;
+
+/** Remembers where the song was. Who plays follows what is heard, and by then the song may be in its next pass. */
+export function createSongTrail({ startMs, startBeat }: TakeOrigin, readBeat: () => number) {
+  const see = (timeMs: number, beat: number): Sighting => ({
+    timeMs,
+    beat,
+    tempo: transportStore.getState().tempo,
+    loop: readLoop(),
+    jumps: countJumps(),
+  });
+  let followed = see(startMs, startBeat);
+  let sightings = [followed];
+
+  /** To be called often, and whenever the loop changes. */
+  function look(timeMs = performance.now()): void {
+    const last = sightings.at(-1)!;
+    const seen = see(timeMs, readBeat());
+    sightings = sightings.filter((_, index) => (sightings[index + 1]?.timeMs ?? timeMs) > timeMs - KEPT_MS);
+    sightings.push(isBackOverLoopStart(last, seen) ? { ...seen, beat: last.beat } : seen);
+  }
+
+  function sightingAt(timeMs: number): Sighting {
+    const index = sightings.findLastIndex((sighting) => sighting.timeMs <= timeMs);
+    const from = sightings[Math.max(0, index)]!;
+    const next = sightings[index + 1];
+    if (index < 0 || !next || from.timeMs === timeMs) return from;
+    const { hasJumped, playedAnew } = stepBetween(from, next);
+    const share = (timeMs - from.timeMs) / (next.timeMs - from.timeMs);
+    const beat = hasJumped || playedAnew ? goOn(from, timeMs) : from.beat + share * (next.beat - from.beat);
+    return { ...from, timeMs, beat };
+  }
+
+  return {
+    look,
+    beatAt(timeMs: number): number {
+      if (timeMs > sightings.at(-1)!.timeMs) look();
+      return sightingAt(timeMs).beat;
+    },
+    /** From where this was asked last. */
+    followTo(timeMs: number): readonly SongStep[] {
+      if (timeMs <= followed.timeMs) return [];
+      const passed = sightings.filter((sighting) => sighting.timeMs > followed.timeMs && sighting.timeMs < timeMs);
+      const way = [followed, ...passed, sightingAt(timeMs)];
+      followed = way.at(-1)!;
+      return way.slice(1).map((next, index) => stepBetween(way[index]!, next));
+    },
   };
 }
+
+function stepBetween(from: Sighting, next: Sighting): SongStep {
+  const { beat, loop } = from;
+  const beats = beatsUntil(from, next.timeMs);
+  const hasJumped = next.jumps !== from.jumps;
+  const canLoop = loop !== null && beat < loop.endBeats;
+  const reached = beat + beats;
+  // Where it was when it jumped, only the clock can tell.
+  const to = hasJumped ? goOn(from, next.timeMs) : next.beat;
+  // A page that was kept waiting may have missed more than the jump.
+  const isWhole = canLoop && beats >= loop.endBeats - loop.startBeats;
+  const hasLooped = isWhole || (canLoop && reached >= loop.endBeats - JITTER_BEATS && to < beat - JITTER_BEATS);
+  const firstPassMs = hasLooped ? ((loop!.endBeats - beat) * 60_000) / from.tempo : 0;
+  return {
+    loop,
+    played: {
+      startBeats: isWhole ? Math.min(beat, loop.startBeats) : beat,
+      endBeats: hasLooped ? loop!.endBeats : to,
+    },
+    playedAnew: hasLooped ? { startBeats: loop!.startBeats, endBeats: to } : null,
+    sinceMs: Math.min(next.timeMs, from.timeMs + firstPassMs),
+    endMs: next.timeMs,
+    hasJumped,
+    hasOtherLoop: !valuesEqual(next.loop, loop),
+  };
+}
+
+const beatsUntil = ({ timeMs, tempo }: Sighting, laterMs: number): number =>
+  (Math.max(0, laterMs - timeMs) * tempo) / 60_000;
+
+/** As if nothing had been done to it since. */
+function goOn(from: Sighting, timeMs: number): number {
+  const { beat, loop } = from;
+  const reached = beat + beatsUntil(from, timeMs);
+  return loop && beat < loop.endBeats && reached >= loop.endBeats ? foldIntoLoop(reached, loop) : reached;
+}
+
+/** The playhead is put right by the engine now and then. Just behind the loop's start, that can look like a whole pass. */
+const isBackOverLoopStart = (last: Sighting, { timeMs, beat, jumps }: Sighting): boolean =>
+  last.loop !== null &&
+  jumps === last.jumps &&
+  last.beat < last.loop.startBeats + JITTER_BEATS &&
+  beat >= last.loop.endBeats - JITTER_BEATS &&
+  beat - last.beat > beatsUntil(last, timeMs) + JITTER_BEATS;
 
 export function readLoop(): BeatSpan | null {
   const { isLooping, loopStart: startBeats, loopEnd: endBeats } = transportStore.getState();

@@ -7,6 +7,8 @@ import { quantizeNoteLength, snapStartToGrid } from "../../timeline/grid/gridSna
 export interface MidiTakeNote extends NoteValues {
   /** How long the key was down, for a note that was cut at the loop's end. */
   readonly heldBeats?: number;
+  /** On the page's clock. */
+  readonly struckMs?: number;
   /** In which it was struck. */
   readonly loop?: BeatSpan | null;
 }

@@ -7,6 +7,7 @@ import { beatMeantBy, beginWithFirstHit } from "../audio/firstHit.ts";
 import { createTakeLine } from "../audio/takeLine.ts";
 import { assembleMidiTake, type MidiTakeAssembly } from "./assembleMidiTake.ts";
 import { createMidiInputRecorder } from "./midiInputRecorder.ts";
+import { createSongTrail } from "./songSteps.ts";
 import { finalizeTakeNotes, type MidiTakeNote, resolveSamePitchOverlaps } from "./takeNotes.ts";
 
 const note = (startBeats: number, durationBeats = 1, pitch = 60): MidiTakeNote => ({
@@ -47,8 +48,29 @@ test("notes near the grid are pulled onto it, and one pitch never sounds twice a
 
 describe("the recorder", () => {
   const loop = { enabled: true, startBeats: 0, endBeats: 4 };
-  beforeEach(() => void vi.useFakeTimers({ toFake: ["performance"] }));
-  afterEach(() => void vi.useRealTimers());
+  let unbind: () => void;
+  beforeEach(() => {
+    vi.useFakeTimers({ toFake: ["performance"] });
+    unbind = composeStoreSlices(transportSlice).bind();
+  });
+  afterEach(() => {
+    unbind();
+    vi.useRealTimers();
+  });
+
+  /** The song as a take follows it, by what its playhead shows so long after the take's start. */
+  function followSong(beatAfter: (ms: number) => number, { startBeats, endBeats, enabled } = loop) {
+    transportStore.setState({ tempo: 120, loopStart: startBeats, loopEnd: endBeats, isLooping: enabled });
+    const startMs = performance.now();
+    const trail = createSongTrail({ startMs, startBeat: 0 }, () => beatAfter(performance.now() - startMs));
+    const waitUntil = (ms: number) => {
+      while (performance.now() < startMs + ms) {
+        vi.advanceTimersByTime(Math.min(33, startMs + ms - performance.now()));
+        trail.look();
+      }
+    };
+    return { trail, startMs, waitUntil, beatAt: (ms: number) => trail.beatAt(startMs + ms) };
+  }
 
   /** At 120 beats a minute, with a page that handles each event late. */
   function record(
@@ -56,15 +78,15 @@ describe("the recorder", () => {
     inLoop = true,
     lateMs = 100,
   ) {
-    const startMs = performance.now();
-    const beatNow = () => (performance.now() - startMs) / 500;
+    const playhead = (ms: number) => (inLoop ? (ms / 500) % 4 : ms / 500);
+    const { trail, startMs, waitUntil } = followSong(playhead, { ...loop, enabled: inLoop });
     const recorder = createMidiInputRecorder({
       tempo: 120,
       startMs,
       startBeat: 0,
       loop: inLoop ? loop : null,
       isPlaying: () => true,
-      getPlayheadBeats: () => (inLoop ? beatNow() % 4 : beatNow()),
+      getPlayheadBeats: trail.beatAt,
     });
     const keys = events
       .flatMap(([pitch, from, to]) => [
@@ -73,9 +95,8 @@ describe("the recorder", () => {
       ])
       .sort((a, b) => a.beat - b.beat);
     for (const { beat, press } of keys) {
-      const timeMs = startMs + beat * 500;
-      vi.advanceTimersByTime(Math.max(0, timeMs + lateMs - performance.now()));
-      press(timeMs);
+      waitUntil(beat * 500 + lateMs);
+      press(startMs + beat * 500);
     }
     return times(recorder.notes);
   }
@@ -86,13 +107,27 @@ describe("the recorder", () => {
     // Such as through headphones without a cable: the song has begun its loop anew before its end is heard.
     expect(record([[60, 3.5, 3.75]], true, 300)).toEqual([[3.5, 0.25]]);
   });
-  it("leaves notes before the loop that were played on the way to it", () => {
-    const startMs = performance.now();
-    const later = { enabled: true, startBeats: 4, endBeats: 8 };
-    const playing = { isPlaying: () => true, getPlayheadBeats: () => (performance.now() - startMs) / 500 };
-    const recorder = createMidiInputRecorder({ tempo: 120, startMs, startBeat: 0, loop: later, ...playing });
-    vi.advanceTimersByTime(2050);
-    expect(recorder.computeBeatFromTimestamp(startMs + 1750)).toBeCloseTo(3.5);
+  it("knows where the song was on its way to a loop, whatever happened there", () => {
+    const later = { ...loop, startBeats: 4, endBeats: 8 };
+    const straight = followSong((ms) => ms / 500, later);
+    straight.waitUntil(2050);
+    expect(straight.beatAt(1750)).toBeCloseTo(3.5);
+    const setBack = followSong((ms) => (ms < 1500 ? ms : ms - 1500) / 500, later);
+    setBack.waitUntil(3550);
+    expect(setBack.beatAt(3450)).toBeCloseTo(3.9);
+    const sped = followSong((ms) => (ms < 3000 ? ms / 1000 : 3 + (ms - 3000) / 250), later);
+    sped.waitUntil(3300);
+    expect(sped.beatAt(3200)).toBeCloseTo(3.8);
+  });
+  it("takes a playhead that is put right just behind the loop's start for no pass", () => {
+    // It was a little ahead of the engine.
+    const song = followSong((ms) => ((ms < 2000 ? ms + 20 : ms - 40) / 500) % 4);
+    song.waitUntil(1990);
+    song.trail.followTo(performance.now());
+    song.waitUntil(2400);
+    const steps = song.trail.followTo(performance.now());
+    const played = steps.flatMap(({ played, playedAnew }) => [played, playedAnew ?? []].flat());
+    expect(Math.max(...played.map(({ startBeats, endBeats }) => endBeats - startBeats))).toBeLessThan(0.2);
   });
   it("ends a note with the loop, however long it was held", () => {
     expect(record([[60, 0.02, 4.1]])).toEqual([[0.02, 3.98]]);
@@ -108,7 +143,7 @@ describe("the recorder", () => {
     recorder.noteOn(60, 100, performance.now());
     vi.advanceTimersByTime(1000);
     clock.tempo = 60;
-    recorder.computeBeatFromTimestamp(performance.now());
+    recorder.heldNotesAt(performance.now(), 0);
     vi.advanceTimersByTime(1000);
     recorder.noteOff(60, performance.now());
     expect(times(recorder.notes)).toEqual([[0, 3]]);
@@ -123,6 +158,7 @@ describe("the notes of a take go", () => {
       buffered,
       startBeat: 0,
       replaced: [],
+      replacedClipId: verse.id,
       quantize: false,
       quantization: 0.25,
       clips: [verse, chorus],
@@ -184,6 +220,7 @@ describe("the notes of a take go", () => {
     const { edits } = assemble([], replace(0, 16))!;
     expect(edits).toMatchObject([{ removedCount: 2, addedCount: 0 }]);
     expect(assemble([], replace(8, 8))).toBeNull();
+    expect(assemble([], { ...replace(0, 16), replacedClipId: chorus.id })).toBeNull();
   });
   it("at once, also after an hour", { timeout: 5000 }, () => {
     const played = Array.from({ length: 40_000 }, (_, index) => note(index / 5, 0.2, 40 + (index % 40)));
