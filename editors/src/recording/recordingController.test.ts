@@ -9,7 +9,7 @@ import {
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
-import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
+import { redoLastChange, undoLastChange, writeClipScript } from "@corvane/page/project/edit";
 import { clipSourceNotes, trackProjectedNotes } from "@corvane/page/project/read";
 import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
 import { audioClockNow, getPlaybackControls, readPlayheadBeats, transportStore } from "@corvane/playback/host";
@@ -21,7 +21,7 @@ import { holdStart, WatchedHost } from "../transport/testing/openSong.ts";
 import { createAudioTakes } from "./audio/audioTakes.ts";
 import { keepTakeLine } from "./audio/keptTakeLine.ts";
 import { finishRecordingBeforeLeaving } from "./finishRecording.ts";
-import { audioRecordingHandlers } from "./recordingCommands.ts";
+import { audioRecordingHandlers, recordingCommands } from "./recordingCommands.ts";
 import { recordingStore } from "./recordingSlice.ts";
 import { recoverTakes } from "./recoverTakes.ts";
 import { keepMidiTake, listKeptMidiTakes } from "./takes/keptMidiTakes.ts";
@@ -265,6 +265,25 @@ it("a start that is given up leaves nothing behind", async () => {
   await sleep(1200);
   expect([recordingStore.getState().recordingStatus, transportStore.getState().isPlaying]).toEqual(["idle", false]);
   expect(clips()).toMatchObject([{ notes: [""] }]);
+});
+
+it("a take that ends before its song was ready says that nothing was recorded", async () => {
+  const { controller, notify } = await openRecording([testClip(11, 1)]);
+  const { promise: isReady, resolve } = Promise.withResolvers<void>();
+  const { send } = WatchedHost.prototype;
+  const held = vi.spyOn(WatchedHost.prototype, "send").mockImplementation(async function (this: WatchedHost, request) {
+    await isReady;
+    await send.call(this, request);
+  });
+  onTestFinished(() => {
+    held.mockRestore();
+    resolve();
+  });
+  await writeClipScript(testId(11), "N: D4 @1:1 → 1");
+  controller.startRecording();
+  await sleep(1100);
+  recordingCommands.current()!.stopRecording({ stopTransport: true });
+  expect(notify.mock.calls).toEqual([["info", expect.stringContaining("Nothing was recorded")]]);
 });
 
 it("a take without a track for it doesn't begin, and says so", async () => {

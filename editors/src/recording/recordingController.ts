@@ -23,7 +23,11 @@ import {
 import { getLoopReplaceMute, isLoopReplaceRecording, setLoopReplaceMute } from "@corvane/playback/plans";
 import { requestPlaybackAudioRefresh } from "@corvane/playback/sampler";
 import { valuesEqual } from "@corvane/project-ops";
-import { runTransportCommand, stopTransportPlayback } from "../transport/commands/sharedTransport.ts";
+import {
+  getTransportCommandSnapshot,
+  runTransportCommand,
+  stopTransportPlayback,
+} from "../transport/commands/sharedTransport.ts";
 import { tellWhyNothingPlays } from "../transport/controls/tellWhyNothingPlays.ts";
 import { beatMeantBy } from "./audio/firstHit.ts";
 import { createTakeLine, type TakeLine } from "./audio/takeLine.ts";
@@ -57,6 +61,7 @@ interface AudioTake {
 
 /** What has been begun and doesn't record yet. */
 interface Start {
+  readonly pressedMs: number;
   readonly trackIds: readonly string[];
   readonly earlyNotes: EarlyNotes;
   audio: AudioRecordingHandlers | null;
@@ -70,6 +75,7 @@ type Running = { readonly projectId: string; readonly trackIds: readonly string[
 /** Often enough to meet the jumps of a fast loop. Animation frames stop when the window is hidden; a timer doesn't. */
 const FOLLOW_MS = 33;
 const TRANSPORT_START_GRACE_MS = 500;
+const NOTICED_WAIT_MS = 1000;
 
 export function createRecordingController(notify: Notify) {
   const transport = transportStore.getState;
@@ -131,7 +137,7 @@ export function createRecordingController(notify: Notify) {
     const isAudio = track.trackKind === "audio";
     const trackIds = resolveInputTrackIds(view);
     const earlyNotes = createEarlyNotes();
-    start = { trackIds, earlyNotes, audio: null };
+    start = { pressedMs: pressed.startMs, trackIds, earlyNotes, audio: null };
     void resumePageAudioClock();
 
     const { isPlaying: wasPlaying, isLooping, tempo } = transport();
@@ -370,10 +376,20 @@ export function createRecordingController(notify: Notify) {
     }
   }
 
+  /** Whoever has waited for a large song or a slow input may have played all the while. */
+  function stopByHand(options?: Parameters<typeof stopRecording>[0]): void {
+    const isGettingReady = start !== null && !getTransportCommandSnapshot().countInActive;
+    const waitedMs = performance.now() - (start?.pressedMs ?? 0);
+    stopRecording(options);
+    if (isGettingReady && waitedMs > NOTICED_WAIT_MS) {
+      notify("info", "Nothing was recorded: the song was still getting ready.");
+    }
+  }
+
   const commands: RecordingCommands = {
     startRecording,
-    stopRecording,
-    toggleRecording: () => (isTakeRunning(status()) ? stopRecording() : startRecording()),
+    stopRecording: stopByHand,
+    toggleRecording: () => (isTakeRunning(status()) ? stopByHand() : startRecording()),
   };
 
   /** Answers how to end it. What records then is saved. */
