@@ -46,7 +46,7 @@ import { commitMidiTake } from "./takes/commitMidiTake.ts";
 import { createEarlyNotes, type EarlyNotes } from "./takes/earlyNotes.ts";
 import { createMidiTake, type MidiTake } from "./takes/midiTake.ts";
 import { clipUnder, findReplacedClip, replacedPart } from "./takes/replacedClip.ts";
-import { readLoop, type TakeOrigin } from "./takes/songSteps.ts";
+import { readLoop, type TakeOrigin } from "./takes/songTrail.ts";
 import { UNSAVED_TAKE } from "./unsavedTake.ts";
 
 interface AudioTake {

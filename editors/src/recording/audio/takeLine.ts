@@ -1,6 +1,6 @@
 import type { BeatSpan } from "@corvane/page/project/read";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
-import { createSongTrail, readLoop, type TakeOrigin } from "../takes/songSteps.ts";
+import { createSongTrail, readLoop, type TakeOrigin } from "../takes/songTrail.ts";
 
 /** The way of the song that a recorded sound can be laid along. What was recorded later stays in its file. */
 export interface TakeLine {

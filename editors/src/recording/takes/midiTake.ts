@@ -16,7 +16,7 @@ import {
 } from "./midiInputRecorder.ts";
 import { createPreviewNotes, MIN_ACTIVE_PREVIEW_BEATS } from "./previewNotes.ts";
 import { replacedPart } from "./replacedClip.ts";
-import { createSongTrail, type TakeOrigin } from "./songSteps.ts";
+import { createSongTrail, type TakeOrigin } from "./songTrail.ts";
 import { type MidiTakeNote, takeGrid } from "./takeNotes.ts";
 
 interface TakePlace {

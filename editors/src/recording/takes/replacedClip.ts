@@ -2,7 +2,7 @@
 import { getAppView } from "@corvane/page/appState";
 import { type BeatSpan, listTrackClips } from "@corvane/page/project/read";
 import type { ClipRecord } from "@corvane/project-ops";
-import { readLoop } from "./songSteps.ts";
+import { readLoop } from "./songTrail.ts";
 
 const endOf = ({ startBeat, lengthBeats }: ClipRecord): number => startBeat + lengthBeats;
 

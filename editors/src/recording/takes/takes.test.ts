@@ -7,7 +7,7 @@ import { beatMeantBy, beginWithFirstHit } from "../audio/firstHit.ts";
 import { createTakeLine } from "../audio/takeLine.ts";
 import { assembleMidiTake, type MidiTakeAssembly } from "./assembleMidiTake.ts";
 import { createMidiInputRecorder } from "./midiInputRecorder.ts";
-import { createSongTrail } from "./songSteps.ts";
+import { createSongTrail } from "./songTrail.ts";
 import { finalizeTakeNotes, type MidiTakeNote, resolveSamePitchOverlaps } from "./takeNotes.ts";
 
 const note = (startBeats: number, durationBeats = 1, pitch = 60): MidiTakeNote => ({
