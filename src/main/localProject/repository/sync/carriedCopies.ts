@@ -14,22 +14,37 @@ import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { setsWindow, withMovedCuts } from "./carriedCuts.ts";
 import { leaveTrack } from "./keptWork.ts";
 
+export interface CopyOptions {
+  /** See `findLostClips`. */
+  readonly lostClips: ReadonlySet<string>;
+  /** See `undecidedClips`. */
+  readonly undecided: ReadonlySet<string>;
+}
+
+/** The clips that are made or cut by entries which wait for the user to settle a conflict. */
+export function undecidedClips(conflictedOps: readonly ProjectOperation[]): ReadonlySet<string> {
+  const changing = conflictedOps.filter((op) => setsWindow(op) || op.type === "clip.split");
+  return new Set([...conflictedOps.flatMap(createdIds), ...changing.flatMap(targetsOf).map(({ id }) => id)]);
+}
+
 /**
  * A copy is the user's own from the moment when it is made. When others have deleted its original since, or other clips of
- * the track that it was made from, it is made of what it held. A clip that is `returning` counts as there.
+ * the track that it was made from, it is made of what it held. A clip counts as there that is `returning`, or that the user
+ * still has to decide about.
  */
 export function withCopiesOfTheirOwn(
   live: EngineProjectSnapshot,
   given: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
-  returning: ReadonlySet<string>,
+  { lostClips: returning, undecided }: CopyOptions,
 ): readonly ProjectOperation[] {
   const ops = withMovedCuts(live, given, metadata);
   const made = new Set(ops.flatMap(createdIds));
-  const reshaped = new Set<string>();
+  const reshaped = new Set(undecided);
   /** Copies that are made of what they held: so are those that were made of them. */
   const remade = new Set<string>();
-  const isGone = (clipId: string) => !made.has(clipId) && !returning.has(clipId) && !findClip(live, clipId);
+  const isGone = (clipId: string) =>
+    ![made, returning, undecided].some((ids) => ids.has(clipId)) && !findClip(live, clipId);
   const hasOriginal = (op: ProjectOperation): boolean => {
     switch (op.type) {
       case "clip.duplicate":

@@ -1,6 +1,6 @@
 import type { RebasedWork } from "@corvane/agent";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
-import { withCopiesOfTheirOwn } from "./carriedCopies.ts";
+import { type CopyOptions, withCopiesOfTheirOwn } from "./carriedCopies.ts";
 import { fitEffects } from "./carriedEffects.ts";
 import { carryInstrumentsOver, type InstrumentOptions } from "./carriedInstruments.ts";
 import { carryLanesOver } from "./carriedLanes.ts";
@@ -10,7 +10,7 @@ import { keepWorkOfOthers } from "./keptWork.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
 import { onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
 
-interface CarryOptions extends ReturnOptions, Pick<InstrumentOptions, "met"> {
+interface CarryOptions extends ReturnOptions, CopyOptions, Pick<InstrumentOptions, "met"> {
   /** An entry that insists on its versions ("strict") loses no part without the user being asked. */
   readonly policy: "strict" | "latest";
 }
@@ -29,7 +29,7 @@ export interface CarriedEntry {
 /** A waiting entry as it is to be applied to a project that others have changed since it was made. */
 export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry, options: CarryOptions): CarriedEntry {
   const { metadata } = entry;
-  const copied = withCopiesOfTheirOwn(live, entry.ops, metadata, options.lostClips);
+  const copied = withCopiesOfTheirOwn(live, entry.ops, metadata, options);
   const standing = withoutStandingTracks(live, copied, metadata, options.deletedHere);
   const kept = keepWorkOfOthers(live, standing, metadata);
   const clips = returnClipsFor(live, kept.ops, metadata, options);

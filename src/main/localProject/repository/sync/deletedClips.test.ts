@@ -453,6 +453,20 @@ it("keeps notes written in a piece that others have cut off before, and no piece
   expect(notes(store)).toEqual({ Verse: [C], Other: [], 61: [C, D] });
 });
 
+it("cuts a clip as the user has made it, also when they have to decide about that first", () => {
+  const store = openSong();
+  edit(store, "longer", { type: "clip.resize", clipId: clip.id, lengthBeats: 8 });
+  edit(store, "cut", { type: "clip.split", clipId: clip.id, splitBeat: 6, createdClipId: testId(60) });
+  catchUp(store, { type: "clip.move", clipId: other.id, startBeat: 7 });
+  catchUp(store, { type: "clip.move", clipId: other.id, startBeat: 20 });
+  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key" });
+  expect(present(store).clips.map(({ startBeat, lengthBeats }) => [startBeat, lengthBeats])).toEqual([
+    [0, 6],
+    [20, 4],
+    [6, 2],
+  ]);
+});
+
 describe("a piece cut out of a clip that another device has moved", () => {
   const split = (clipId: string, splitBeat: number, createdId: number): ProjectOperation => {
     return { type: "clip.split", clipId, splitBeat, createdClipId: testId(createdId) };

@@ -24,6 +24,7 @@ import { applyOpsToSnapshot, tryReplayPendingOps } from "../replay.ts";
 import { readReplayBasis } from "../replayBasis.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { undecidedClips } from "./carriedCopies.ts";
 import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
 import type { MetInstrument } from "./carriedInstruments.ts";
 import { FOUND_CLIPS_METADATA_KEY, type FoundClips } from "./carriedNotes.ts";
@@ -138,6 +139,7 @@ function tryPending(
     former: former && lastSeen ? { ...former, confirmedSnapshot: lastSeen } : former,
     lostClips: former ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps) : new Set<string>(),
     deletedHere: deletedIds(pending.flatMap(({ ops }) => ops)),
+    undecided: undecidedClips(conflictedOps),
     met,
   };
   const deletedUndecided = deletedIds(conflictedOps);
