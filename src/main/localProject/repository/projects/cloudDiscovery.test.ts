@@ -36,6 +36,14 @@ it("lets a cloud project keep its name and numbers those of this device that hav
   expect(mergeCloudBackedDiscovery(store, later)).toMatchObject({ ...expected, name: "", updatedAt: 6 });
 });
 
+it("leaves the names of another account's projects alone", () => {
+  const store = openTestStore();
+  for (const ownerUserId of ["me", "you"]) createLocalProject(store, { projectId: ownerUserId, ownerUserId });
+  store.db.exec("UPDATE local_project_catalog SET name = 'Song'");
+  mergeCloudBackedDiscovery(store, { projectId: "cloud", name: "Song", ownerUserId: "me" });
+  expect(["me", "you"].map((id) => getCatalogProject(store, id)?.name)).toEqual(["Song (2)", "Song"]);
+});
+
 it.each(["local_only", "archived"])(
   "leaves a project alone that is %s here, whatever the service says",
   (lifecycle) => {

@@ -46,7 +46,7 @@ export function mergeCloudBackedDiscovery(
       const entry = { ...details, projectId, lifecycle: "cloud_backed", createdAt: updatedAt, openedAt: null } as const;
       insertCatalogEntry(store, entry);
     }
-    if (name !== "") suffixCollidingLocalFirstNames(store, projectId, name, updatedAt);
+    if (name !== "") suffixCollidingLocalFirstNames(store, { ...details, projectId });
     return requireCatalogEntry(store, projectId);
   });
 }
@@ -61,19 +61,19 @@ export function takeInCloudName(
   mergeCloudBackedDiscovery(store, { projectId, name });
 }
 
-/** The cloud project keeps its name, and those of this device that are called the same get numbers. */
+/** The cloud project keeps its name, and those of its account on this device that are called the same get numbers. */
 function suffixCollidingLocalFirstNames(
   store: LocalProjectStore,
-  projectId: string,
-  cloudName: string,
-  now: number,
+  cloud: Pick<CatalogEntry, "projectId" | "name" | "ownerUserId" | "updatedAt">,
 ): void {
   const query = statement<{ project_id: string; name: string }>(
     store,
     `SELECT project_id, name FROM local_project_catalog
-     WHERE project_id <> ? AND ${localFirstLifecycleSql("lifecycle")} ORDER BY created_at, project_id`,
+     WHERE project_id <> @projectId AND ${localFirstLifecycleSql("lifecycle")}
+       AND COALESCE(owner_user_id = @ownerUserId, 1) ORDER BY created_at, project_id`,
   );
-  const colliding = query.all(projectId).filter(({ name }) => name.trim() === cloudName);
+  const { projectId, ownerUserId, name: cloudName, updatedAt: now } = cloud;
+  const colliding = query.all({ projectId, ownerUserId }).filter(({ name }) => name.trim() === cloudName);
   if (colliding.length === 0) return;
   const usedNames = listActiveCatalogNames(store);
   for (const { project_id: collidingId } of colliding) {
