@@ -35,7 +35,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const clips = returnClipsFor(live, kept.ops, metadata, options);
   const shown = options.former?.workingSnapshot;
   const placed = onLaterTracks(clips.ops, live, shown);
-  const back = returnTracksFor({ ops: placed, metadata }, live, shown);
+  const back = returnTracksFor({ ops: placed, metadata }, live, options.former);
   const tracks = options.policy === "strict" && back.lostCount > 0 ? { ops: placed, tracks: [] } : back;
   // What comes back has its former notes already when the entry's own are written.
   const present = clips.clips.length > 0 ? { ...live, clips: [...live.clips, ...clips.clips] } : live;

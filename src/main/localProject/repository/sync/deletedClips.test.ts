@@ -467,6 +467,17 @@ it("cuts a clip as the user has made it, also when they have to decide about tha
   ]);
 });
 
+it("keeps a take that went to a new track, when both devices have deleted the first one", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack(), voice], clips: [] }));
+  edit(store, "take", { type: "clip.create", clip: { ...content, ravoscript: G } });
+  const group: ProjectOperation = { type: "track.create", track: { id: testId(70), name: "Group" } };
+  edit(store, "group", group, { type: "clip.transfer", clipId: clip.id, trackId: testId(70) }, deleteTrack);
+  for (const op of [deleteTrack, { type: "track.update", trackId: voice.id, updates: { pan: 0.5 } } as const]) {
+    expect(catchUp(store, op)).not.toHaveProperty("replayConflict");
+    expect(notes(store)).toEqual({ Verse: [G] });
+  }
+});
+
 describe("a piece cut out of a clip that another device has moved", () => {
   const split = (clipId: string, splitBeat: number, createdId: number): ProjectOperation => {
     return { type: "clip.split", clipId, splitBeat, createdClipId: testId(createdId) };

@@ -1,4 +1,4 @@
-import type { OperationMetadata, SavedEntity } from "@corvane/agent";
+import type { OperationMetadata, ProjectState, SavedEntity } from "@corvane/agent";
 import {
   createdIds,
   type EngineProjectSnapshot,
@@ -28,21 +28,31 @@ interface WithReturnedTracks {
 /**
  * Somebody records on a track, or puts a sample of their own into its instrument, while another person deletes it. The sound
  * exists nowhere else, so the track comes back for it, empty but for that. `former` is the project as it was before the
- * deletion arrived.
+ * deletion arrived. Where the clip was then moved to a track that is yet to be made, and the first one deleted here as well,
+ * it is back only until then.
  */
 export function returnTracksFor(
   { ops, metadata }: WaitingEntry,
   live: EngineProjectSnapshot,
-  former: EngineProjectSnapshot | undefined,
+  known: Pick<ProjectState, "confirmedSnapshot" | "workingSnapshot"> | undefined,
 ): WithReturnedTracks {
+  const former = known?.workingSnapshot;
   const made = new Set(ops.flatMap(createdIds));
   const needed = ops.flatMap((op) => {
     if (op.type === "track.update") return fillsInstrument(op, metadata, former) ? op.trackId : [];
     return op.type === "clip.create" ? op.clip.trackId : [];
   });
   const missing = new Set(needed.filter((id) => !made.has(id) && !findTrack(live, id)));
-  const tracks = former?.tracks.filter(({ id }) => missing.has(id)) ?? [];
-  if (tracks.length === 0 || !former) return { ops, tracks: [], lostCount: 0 };
+  if (missing.size === 0 || !former) return { ops, tracks: [], lostCount: 0 };
+  const movedOn = new Set(
+    ops.flatMap((op) => (op.type === "clip.create" && findClip(former, op.clip.id) ? op.clip.trackId : [])),
+  );
+  const staying = former.tracks.filter(({ id }) => missing.has(id));
+  const passing = known.confirmedSnapshot.tracks.filter(
+    ({ id }) => missing.has(id) && movedOn.has(id) && !findTrack(former, id),
+  );
+  const tracks = [...staying, ...passing];
+  if (tracks.length === 0) return { ops, tracks: [], lostCount: 0 };
   const names = trackNames(live);
   const renamed = tracks.map((track) => {
     const name = firstAvailableDisplayName(track.name, names);
@@ -56,7 +66,7 @@ export function returnTracksFor(
   const possible = withoutMissingTargets(live, wanted);
   return {
     ops: possible,
-    tracks: renamed.map(({ id, name }) => ({ id, name })),
+    tracks: renamed.slice(0, staying.length).map(({ id, name }) => ({ id, name })),
     lostCount: wanted.length - possible.length,
   };
 }
