@@ -25,6 +25,7 @@ declare function btoa(data: string): string;
 
 declare class TextEncoder {
   encode(text?: string): Uint8Array<ArrayBuffer>;
+  encodeInto(text: string, room: Uint8Array): { read: number; written: number };
 }
 
 declare class TextDecoder {

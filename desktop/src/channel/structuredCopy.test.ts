@@ -6,6 +6,7 @@ const copy = (value: unknown) => decodeCopy(encodeCopy(value));
 describe("structured copies", () => {
   it.each([
     ["plain records", { name: "Bass", notes: [1, 2.5, null, true, "ä\u2028"], empty: {} }],
+    ["records of more than a megabyte", Array(100_000).fill({ name: "é → ♯" })],
     ["missing members", { present: undefined, list: [undefined, 1] }],
     ["numbers that JSON loses", [Number.NaN, Number.POSITIVE_INFINITY, -0, 12n]],
     [

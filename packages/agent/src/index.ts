@@ -184,6 +184,7 @@ export {
   toAudioSidecarIpcError,
   tryValidatePlaybackPlan,
   tryValidatePlaybackPlanContent,
+  utf8ByteLength,
   type VoiceScope,
   validateAudioEngineCommandBatch,
   validateAudioEngineConfig,

@@ -267,4 +267,4 @@ export {
   validatePlaybackPlanPayloadSize,
   validatePlaybackPlanVoiceDensity,
 } from "./plan/validation.ts";
-export { isCount, isNonNegativeInteger, isPositiveInteger, isU32, U32_MAX } from "./values.ts";
+export { isCount, isNonNegativeInteger, isPositiveInteger, isU32, U32_MAX, utf8ByteLength } from "./values.ts";

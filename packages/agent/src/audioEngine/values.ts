@@ -33,6 +33,10 @@ export function isCount(value: unknown): value is number {
 
 const encoder = new TextEncoder();
 
+/** Written over again and again: new memory for a long text takes a browser far longer than counting its bytes. */
+const room = new Uint8Array(1024 * 1024);
+
 export function utf8ByteLength(text: string): number {
-  return encoder.encode(text).length;
+  const { read, written } = encoder.encodeInto(text, room);
+  return read === text.length ? written : encoder.encode(text).length;
 }

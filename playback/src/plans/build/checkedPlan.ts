@@ -1,10 +1,10 @@
 import {
   assertPlaybackPlanPayloadFits,
   describeEventLaneError,
-  PackedJson,
   type PlaybackEventLane,
   type PlaybackPlan,
   resolveEffectInstanceAutomationLanes,
+  utf8ByteLength,
   validatePlaybackPlanContent,
   validatePlaybackPlanVoiceDensity,
 } from "@corvane/agent";
@@ -20,7 +20,7 @@ export async function checkedPlan(plan: PlaybackPlan, pause: () => Promise<void>
   }
   const checked = resolveEffectInstanceAutomationLanes(validateFrame(plan));
   if (checked !== plan) validateFrame(checked);
-  assertPlaybackPlanPayloadFits(bytes + new PackedJson(withoutLanes(checked)).bytes.length);
+  assertPlaybackPlanPayloadFits(bytes + utf8ByteLength(JSON.stringify(withoutLanes(checked))));
   return checked;
 }
 
