@@ -21,6 +21,7 @@ const before = testSnapshot({ tracks, clips, automationLanes: lanes });
 const patchOf = (
   workingSnapshot: EngineProjectSnapshot,
   change = computeWorkingSnapshotChange(before, workingSnapshot),
+  known?: EngineProjectSnapshot,
 ) =>
   buildProjectProjectionPatch(
     {
@@ -30,6 +31,7 @@ const patchOf = (
       workingSnapshot,
     },
     change,
+    known,
   );
 
 describe("the change between two working snapshots", () => {
@@ -60,6 +62,20 @@ describe("the change between two working snapshots", () => {
     const patch = patchOf({ ...before, tracks: [tracks[0]], clips: clips.slice(0, 2) });
     expect(patch).toMatchObject({ deletedTrackIds: [second], deletedClipIds: [clips[2].id], clipOrderTrackIds: [] });
     expect(patch.clipOrderByTrack).toEqual({});
+  });
+
+  it("sends only the places of tracks that made room to who has the rest", () => {
+    const moved = { ...tracks[1], orderIndex: 0 };
+    const after = { ...before, tracks: [moved], clips: clips.slice(2), automationLanes: lanes.slice(1) };
+    const change = computeWorkingSnapshotChange(before, after);
+    expect(patchOf(after, change, before)).toMatchObject({ trackPlaces: { [second]: 0 }, upsertedTracks: [] });
+    expect(patchOf(after, change, before).clipOrderByTrack).toEqual({});
+    expect(patchOf(after, change)).toMatchObject({
+      upsertedTracks: [moved],
+      clipOrderByTrack: { [second]: [clips[2].id] },
+    });
+    const renamed = { ...after, tracks: [{ ...moved, name: "New" }] };
+    expect(patchOf(renamed, change, before)).toMatchObject({ trackPlaces: {}, upsertedTracks: renamed.tracks });
   });
 
   it("notices another order of the tracks, and a record whose members only changed places", () => {

@@ -6,6 +6,7 @@ import type {
   ProjectMetadataRecord,
   TrackRecord,
 } from "./records.ts";
+import { valuesEqual } from "./valueEqual.ts";
 import type { TouchedIds } from "./workingSnapshot.ts";
 
 /** What of a project's working snapshot became different. */
@@ -29,6 +30,8 @@ export interface ProjectProjectionPatch extends ProjectProjectionChange {
   readonly automationLaneOrderByTrack: Readonly<Record<string, readonly string[]>>;
   readonly masterAutomationLaneIds: readonly string[];
   readonly upsertedTracks: readonly TrackRecord[];
+  /** Of the affected tracks those to which nothing has happened but another place, with that. They aren't sent again. */
+  readonly trackPlaces?: Readonly<Record<string, number>>;
   readonly upsertedClips: readonly ClipRecord[];
   readonly upsertedAutomationLanes: readonly AutomationLaneRecord[];
   readonly projectMetadata?: ProjectMetadataRecord;
@@ -55,9 +58,11 @@ export const EMPTY_PROJECT_PROJECTION_CHANGE: ProjectProjectionChange = Object.f
   clipOrderTrackIds: Object.freeze([]),
 });
 
+/** "known": what the page shows already. A track that comes or goes gives all tracks below it another place. */
 export function buildProjectProjectionPatch(
   { projectId, workingGeneration, confirmedRevision, workingSnapshot }: ProjectedState,
   change: ProjectProjectionChange,
+  known?: EngineProjectSnapshot,
 ): ProjectProjectionPatch {
   const { tracks, clips, automationLanes, project } = workingSnapshot;
   const trackIds = new Set(collectIds(tracks));
@@ -65,11 +70,14 @@ export function buildProjectProjectionPatch(
   const lanes = laneIdsByTrack(workingSnapshot);
   const ordersOf = (ids: readonly string[], idsByTrack: ReadonlyMap<string, readonly string[]>) =>
     Object.fromEntries(ids.filter((id) => trackIds.has(id)).map((id) => [id, idsByTrack.get(id) ?? []]));
+  const affectedTracks = selectById(tracks, change.affectedTrackIds);
+  const trackPlaces = known && placesOfMoved(affectedTracks, known);
+  const isSent = (trackId: string) => !trackPlaces || !Object.hasOwn(trackPlaces, trackId);
   const reordered = change.clipOrderTrackIds.length > 0 ? change.clipOrderTrackIds : change.affectedTrackIds;
   const upsertedAutomationLanes = selectById(automationLanes, change.affectedAutomationLaneIds);
   // A new lane changes nothing of its track's own record.
   const withOtherLanes = [
-    ...change.affectedTrackIds,
+    ...change.affectedTrackIds.filter(isSent),
     ...upsertedAutomationLanes.flatMap(({ trackId }) => trackId ?? []),
   ];
   return {
@@ -78,14 +86,25 @@ export function buildProjectProjectionPatch(
     confirmedRevision,
     ...change,
     trackOrder: [...trackIds],
-    clipOrderByTrack: ordersOf(reordered, clipIds),
+    clipOrderByTrack: ordersOf(reordered.filter(isSent), clipIds),
     automationLaneOrderByTrack: ordersOf(withOtherLanes, lanes.byTrack),
     masterAutomationLaneIds: lanes.master,
-    upsertedTracks: selectById(tracks, change.affectedTrackIds),
+    upsertedTracks: affectedTracks.filter(({ id }) => isSent(id)),
+    ...(trackPlaces && { trackPlaces }),
     upsertedClips: selectById(clips, change.affectedClipIds),
     upsertedAutomationLanes,
     ...(change.projectUpdated && { projectMetadata: project }),
   };
+}
+
+function placesOfMoved(tracks: readonly TrackRecord[], known: EngineProjectSnapshot): Record<string, number> {
+  const before = indexById(known.tracks);
+  const moved = tracks.filter((track) => {
+    const { id, orderIndex } = track;
+    const old = before.get(id);
+    return old && old.orderIndex !== orderIndex && valuesEqual({ ...old, orderIndex }, track);
+  });
+  return Object.fromEntries(moved.map(({ id, orderIndex }) => [id, orderIndex]));
 }
 
 /** Takes the engine's word for what a mutation touched. */

@@ -11,9 +11,10 @@ export function applyProjectionPatch(state: AcceptedWorkingState, patch: Project
   const settled = { ...state, workingGeneration, confirmedRevision, metadata };
   if (!patch.workingProjectionChanged) return settled;
 
-  const tracks = changedCopy(state.tracks, patch.deletedTrackIds, patch.upsertedTracks, (track, previous) =>
+  const kept = changedCopy(state.tracks, patch.deletedTrackIds, patch.upsertedTracks, (track, previous) =>
     projectTrackWithInstrument(patch.projectId, track, previous?.orderIndex),
   );
+  const tracks = withPlaces(kept, patch.trackPlaces);
   const clips = changedCopy(state.clips, patch.deletedClipIds, patch.upsertedClips, projectClipRecord);
   const automationLanes = changedCopy(
     state.automationLanes,
@@ -56,6 +57,17 @@ function changedCopy<Entity extends { readonly id: string }>(
     entities,
     new Map([...deleted.map((id) => [id, null] as const), ...changed.map((entity) => [entity.id, entity] as const)]),
   );
+}
+
+function withPlaces(
+  tracks: AcceptedWorkingState["tracks"],
+  places: ProjectProjectionPatch["trackPlaces"] = {},
+): AcceptedWorkingState["tracks"] {
+  const moved = Object.entries(places).flatMap(([id, orderIndex]) => {
+    const track = tracks.get(id);
+    return track ? [[id, { ...track, orderIndex }] as const] : [];
+  });
+  return withChanges(tracks, new Map(moved));
 }
 
 /** The page's own order counts, in whatever order the store sent the clips. */

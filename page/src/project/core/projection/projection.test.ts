@@ -67,11 +67,12 @@ it("comes to the same by the store's patches as by reading the whole project", (
   let live = snapshot;
   let state = build(snapshot);
   for (const edit of edits) {
+    const known = live;
     const result = applyProjectOperations(live, [edit]);
     // As the store does: only the hosted service counts revisions.
     live = { ...result.snapshot, revision: 5, project: { ...result.snapshot.project, revision: 5 } };
     const change = projectionChangeFromMutation(result);
-    const patch = buildProjectProjectionPatch({ ...clocks, projectId: PROJECT, workingSnapshot: live }, change);
+    const patch = buildProjectProjectionPatch({ ...clocks, projectId: PROJECT, workingSnapshot: live }, change, known);
     const before = state;
     state = applyProjectionPatch(before, structuredClone(patch));
     expect(plain(state), edit.type).toEqual(plain(build(live)));
@@ -111,9 +112,10 @@ it("shows what others have changed, and no more of what was given up, as a page 
         const change = computeWorkingSnapshotChange(before, after);
         const state = { ...clocks, projectId: PROJECT, workingSnapshot: after };
         const expected = plain(build(after));
-        expect(plain(applyProjectionPatch(build(before), buildProjectProjectionPatch(state, change)))).toEqual(
-          expected,
-        );
+        for (const known of [undefined, before]) {
+          const patch = buildProjectProjectionPatch(state, change, known);
+          expect(plain(applyProjectionPatch(build(before), patch))).toEqual(expected);
+        }
         expect(plain(build(after, build(before)))).toEqual(expected);
       }
     }),

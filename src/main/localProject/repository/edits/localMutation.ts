@@ -75,7 +75,7 @@ export function recordNewMutation(
   const state = storeMutatedProject(store, mutation, entry, requiredAssetIds);
   const shown = { ...state, workingSnapshot: mutation.touched };
   return {
-    ...projectedMutation(shown, basis.state.workingGeneration, receipt),
+    ...projectedMutation(shown, basis.state.workingGeneration, receipt, basis.state.workingSnapshot),
     state,
     operation: entry,
     outbox,

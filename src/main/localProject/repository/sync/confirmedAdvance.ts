@@ -86,7 +86,7 @@ export function advanceConfirmedSnapshot(
   }
   const change = computeWorkingSnapshotChange(before.workingSnapshot, state.workingSnapshot, { entityBootstrap });
   const project = {
-    ...projectedState(state, before.workingGeneration, change),
+    ...projectedState(state, before.workingGeneration, change, before.workingSnapshot),
     ...change,
     ...presentNews(news),
   };
