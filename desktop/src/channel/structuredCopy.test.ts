@@ -31,6 +31,12 @@ describe("structured copies", () => {
     expect(encodeCopy(Array(7).fill(text)).length).toBeLessThan(2 * encodeCopy(text).length);
   });
 
+  it("leaves no arrow in the JSON, which would slow down the reading of all of it", () => {
+    const value = { "→": "N: C4 @1:1 → 1", escaped: "\\u2192 \\→" };
+    expect(copy(value)).toStrictEqual(value);
+    expect(Math.max(...encodeCopy(value))).toBeLessThan(0x80);
+  });
+
   it("sends a packed value as it is, and only names it when the message before it had it, too", () => {
     const packed = (value: unknown) => ({
       value,

@@ -41,6 +41,12 @@ interface Parts {
 /** In JSON of some megabytes, a text takes ten times as long as by itself. */
 const LONG_TEXT = 500;
 
+/**
+ * Every clip has some. With a single character that takes two bytes, a browser needs up to ten milliseconds for a text that
+ * it otherwise reads in none.
+ */
+const [WIDE, ESCAPED] = ["→", "\\u2192"];
+
 const encoder = new TextEncoder();
 const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
 
@@ -58,7 +64,8 @@ export function encodeCopy(value: unknown, packed: PackedValues = { last: [] }):
   const behind: Parts = { bytes: [], texts: new Map(), packed: [], lastPacked: packed.last };
   const plain = packValue(value, behind, 0);
   const parts = behind.bytes;
-  const text = encodeForNow(JSON.stringify([plain, parts.map((part) => part.byteLength)]));
+  const json = JSON.stringify([plain, parts.map((part) => part.byteLength)]);
+  const text = encodeForNow(json.replaceAll(WIDE, ESCAPED));
   const bytes = new Uint8Array(parts.reduce((size, part) => size + part.byteLength, 4 + text.byteLength));
   new DataView(bytes.buffer).setUint32(0, text.byteLength);
   bytes.set(text, 4);
