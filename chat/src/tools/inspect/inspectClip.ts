@@ -5,7 +5,7 @@ import { pickDefined } from "@corvane/sound-catalog";
 import type { z } from "zod";
 import { defineClientTool } from "../clientTool.ts";
 import { mintBaseSnapshot } from "../midi/baseSnapshots.ts";
-import { clipTextWindow } from "../midi/clipTextWindow.ts";
+import { clipTextWindow, describeHeardBars } from "../midi/clipTextWindow.ts";
 import { audioStateDigest } from "../results/audioStateDigest.ts";
 import { failureToolResult, sortToolWarnings, successToolResult } from "../results/inspectResult.ts";
 import { inspectToolResults } from "../results/resultFamilies.ts";
@@ -58,7 +58,9 @@ export async function runInspectClip(
   if (!input.includeRavoscript) return successToolResult({ ...compact, expansion: "compact" }, begin.envelopeBase);
 
   const { ravoscript } = clip;
-  const read = clipTextWindow(clip, snapshot.activeCompositionSettings?.timeSignature || "4/4", input.bars);
+  const meter = snapshot.activeCompositionSettings?.timeSignature || "4/4";
+  const read = clipTextWindow(clip, meter, input.bars);
+  const place = pickDefined({ heardBars: describeHeardBars(clip, meter) });
   const isPartlyRead = read.shownBars !== undefined;
   const baseSnapshot = await mintBaseSnapshot(snapshot.projectId, clip.id, clip.version, ravoscript, isPartlyRead);
   // The clip may have changed meanwhile; then the text and the token would belong to two versions of it.
@@ -69,7 +71,8 @@ export async function runInspectClip(
   if (!live) return fail(notFound(`Clip not found: ${trackName} / ${clip.name}`));
   if (live.ravoscript !== ravoscript) return fail(changedWhileMinting("Committed RavoScript"));
   if (live.version !== clip.version) return fail(changedWhileMinting("Clip version"));
-  return successToolResult({ ...compact, expansion: "expanded_midi", ...read, baseSnapshot }, begin.envelopeBase);
+  const data = { ...compact, expansion: "expanded_midi", ...place, ...read, baseSnapshot };
+  return successToolResult(data, begin.envelopeBase);
 }
 
 const notFound = (message: string): ToolError => ({ code: "ENTITY_NOT_FOUND", message, retryable: false });

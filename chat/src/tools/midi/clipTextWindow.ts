@@ -48,6 +48,17 @@ export function editablePart(clip: ClipText, meter: string): { readonly text: st
   };
 }
 
+/** Undefined where the text counts its bars as the song does, and is heard from its beginning on. */
+export function describeHeardBars(clip: ClipText & Pick<ClipRecord, "startBeat">, meter: string): string | undefined {
+  const { startBeat, contentOffsetBeats } = clip;
+  if (startBeat === contentOffsetBeats && contentOffsetBeats === 0) return undefined;
+  const text = playedBars(clip, meter);
+  const song = playedBars({ ...clip, contentOffsetBeats: startBeat }, meter);
+  const isInStep = (startBeat - contentOffsetBeats) % resolveMeter(meter).absoluteUnitsPerBar === 0;
+  const shift = isInStep ? "" : `, ${startBeat - contentOffsetBeats} beats later than the text counts`;
+  return `bars ${text.start} to ${text.end} of this text are heard, in bars ${song.start} to ${song.end} of the song${shift}`;
+}
+
 function playedBars({ contentOffsetBeats, lengthBeats }: ClipText, meter: string): BarRange {
   const { absoluteUnitsPerBar } = resolveMeter(meter);
   return {

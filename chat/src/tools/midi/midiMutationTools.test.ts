@@ -12,6 +12,7 @@ import { defaultProjectToolPort } from "../ports/localProjectToolPort.ts";
 import { bindProjectToolPort } from "../ports/projectBoundToolPort.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
+import { describeHeardBars } from "./clipTextWindow.ts";
 import { diffClipSource } from "./sourceDiff.ts";
 
 const VERSE = { trackName: "Track 1", clipName: "Clip 1" };
@@ -108,6 +109,19 @@ it("transforms a text with empty lines, as every recorded take has one at its en
   const quantize = { op: "quantize", target: { kind: "all" }, gridBeats: 0.25 };
   await run(transformMidiToolEntry, [quantize], (written as { baseSnapshot: string }).baseSnapshot);
   expect(textOf(1)).toBe("N: C4 @1:1 → 0.5\nN: E4 @1:2 → 0.5");
+});
+
+it.each([
+  [{ startBeat: 0, lengthBeats: 16, contentOffsetBeats: 0 }, undefined],
+  [{ startBeat: 84, lengthBeats: 32, contentOffsetBeats: 36 }, /^bars 10 to 17 .* in bars 22 to 29 of the song$/],
+  [
+    { startBeat: 2, lengthBeats: 4, contentOffsetBeats: 0 },
+    /^bars 1 to 1 .* in bars 1 to 2 of the song, 2 beats later/,
+  ],
+])("says which bars of a text are heard, and where in the song: %o", (place, told) => {
+  const heard = describeHeardBars({ ...place, ravoscript: "" }, "4/4");
+  if (told) expect(heard).toMatch(told);
+  else expect(heard).toBeUndefined();
 });
 
 it("says which bars of the song changed, and what of the change makes no sound", async () => {
