@@ -25,3 +25,39 @@ test("without WebAssembly the same is heard", async () => {
   expect(difference).toBeGreaterThan(0);
   expect(20 * Math.log10(difference)).toBeLessThan(-110);
 });
+
+/** What is measured of a chord with a beat, by modules that are loaded anew. */
+async function measured() {
+  vi.resetModules();
+  const { createSignalMeter } = await import("../measure/signalMeter.ts");
+  const { newStereoBlock } = await import("../engine/stereoBlock.ts");
+  const { left, right } = newStereoBlock();
+  // At 96 kHz, the windows have lengths that are no power of four.
+  return [48000, 96000].map((sampleRate) => {
+    const meter = createSignalMeter(sampleRate);
+    for (let start = 0; start < SECONDS * sampleRate; start += left.length) {
+      for (let frame = 0; frame < left.length; frame++) {
+        const time = (start + frame) / sampleRate;
+        const chord = [110, 277.2, 659.3].reduce((sum, hz) => sum + Math.sin(2 * Math.PI * hz * time), 0);
+        left[frame] = 0.2 * chord * Math.exp(-8 * (time % 0.5));
+        right[frame] = 0.1 * chord;
+      }
+      meter.write(left, right, 0, left.length);
+    }
+    return meter.read();
+  });
+}
+
+test("without WebAssembly the same is measured", async () => {
+  const fast = await measured();
+  vi.stubGlobal("WebAssembly", undefined);
+  const plain = await measured().finally(() => vi.unstubAllGlobals());
+  // Each figure is rounded to a thousandth.
+  const figures = (reading: object) =>
+    JSON.stringify(reading)
+      .match(/-?\d+(\.\d+)?/g)!
+      .map(Number);
+  const differences = figures(fast).map((figure, index) => Math.abs(figure - figures(plain)[index]));
+  expect(figures(plain)).toHaveLength(figures(fast).length);
+  expect(Math.max(...differences)).toBeLessThan(0.01);
+});

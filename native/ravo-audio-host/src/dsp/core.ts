@@ -167,6 +167,18 @@ export interface CoreLoops {
     rightStep: number,
   ): void;
   turnDown(left: number, right: number, levels: number, frames: number, isMoving: boolean, numbers: number): void;
+  peakBetween(sound: number, frames: number, taps: number): number;
+  transform(
+    left: number,
+    right: number,
+    order: number,
+    window: number,
+    real: number,
+    imaginary: number,
+    turns: number,
+    size: number,
+  ): void;
+  weigh(left: number, right: number, frames: number, numbers: number): number;
 }
 
 /** The part of WebAssembly's interface that is used here. Its full types belong to those of a browser. */

@@ -1,3 +1,5 @@
+import { core, isInCore, newCoreDoubles } from "../../dsp/core.ts";
+
 /** One stage of the filter: `a` are the coefficients of its earlier outputs, `b` those of its inputs. */
 interface Stage {
   b0: number;
@@ -10,46 +12,63 @@ interface Stage {
 /** A filter whose state is below this is reset: processors are slow with numbers that are all but zero. */
 const SILENCE = 1e-20;
 
-/** Weighs one channel as the ear does, after ITU-R BS.1770, for any sample rate. */
+/** Where the numbers of the filters begin that change: what they remember of the left and the right channel. */
+const STATE = 7;
+/** As the core's loop takes them. */
+const coreNumbers = newCoreDoubles(STATE + 8);
+
+/** Weighs a sound as the ear does, after ITU-R BS.1770, for any sample rate. */
 export class KWeighting {
-  readonly #shelf: Stage;
-  readonly #highPass: Stage;
-  #s1 = 0;
-  #s2 = 0;
-  #h1 = 0;
-  #h2 = 0;
+  readonly #numbers = new Float64Array(STATE + 8);
 
   constructor(sampleRate: number) {
-    this.#shelf = headShelf(sampleRate);
-    this.#highPass = lowCut(sampleRate);
+    const shelf = headShelf(sampleRate);
+    const cut = lowCut(sampleRate);
+    this.#numbers.set([shelf.b0, shelf.b1, shelf.b2, shelf.a1, shelf.a2, cut.a1, cut.a2]);
   }
 
-  /** The energy of the weighted sound. */
-  energy(sound: Float32Array, from: number, to: number): number {
-    const shelf = this.#shelf;
-    const cut = this.#highPass;
-    let s1 = this.#s1;
-    let s2 = this.#s2;
-    let h1 = this.#h1;
-    let h2 = this.#h2;
-    let energy = 0;
-    for (let frame = from; frame < to; frame++) {
-      const input = sound[frame];
-      const raised = shelf.b0 * input + s1;
-      s1 = shelf.b1 * input - shelf.a1 * raised + s2;
-      s2 = shelf.b2 * input - shelf.a2 * raised;
-      const output = cut.b0 * raised + h1;
-      h1 = cut.b1 * raised - cut.a1 * output + h2;
-      h2 = cut.b2 * raised - cut.a2 * output;
-      energy += output * output;
+  /** The energy of the weighted sound, of both channels together. */
+  energy(left: Float32Array, right: Float32Array, from: number, to: number): number {
+    const numbers = this.#numbers;
+    let energy: number;
+    if (core && isInCore(left, right)) {
+      coreNumbers.set(numbers);
+      energy = core.weigh(left.byteOffset + 4 * from, right.byteOffset + 4 * from, to - from, coreNumbers.byteOffset);
+      numbers.set(coreNumbers);
+    } else {
+      energy = weigh(left, from, to, numbers, STATE) + weigh(right, from, to, numbers, STATE + 1);
     }
-    const isSilent = Math.abs(h1) + Math.abs(h2) < SILENCE;
-    this.#s1 = isSilent ? 0 : s1;
-    this.#s2 = isSilent ? 0 : s2;
-    this.#h1 = isSilent ? 0 : h1;
-    this.#h2 = isSilent ? 0 : h2;
+    for (let channel = STATE; channel < STATE + 2; channel++) {
+      if (Math.abs(numbers[channel + 4]) + Math.abs(numbers[channel + 6]) >= SILENCE) continue;
+      for (let number = channel; number < numbers.length; number += 2) numbers[number] = 0;
+    }
     return energy;
   }
+}
+
+/** One channel, whose numbers begin at `state`. */
+function weigh(sound: Float32Array, from: number, to: number, numbers: Float64Array, state: number): number {
+  const [b0, b1, b2, a1, a2, c1, c2] = numbers;
+  let s1 = numbers[state];
+  let s2 = numbers[state + 2];
+  let h1 = numbers[state + 4];
+  let h2 = numbers[state + 6];
+  let energy = 0;
+  for (let frame = from; frame < to; frame++) {
+    const input = sound[frame];
+    const raised = b0 * input + s1;
+    s1 = b1 * input - a1 * raised + s2;
+    s2 = b2 * input - a2 * raised;
+    const output = raised + h1;
+    h1 = -2 * raised - c1 * output + h2;
+    h2 = raised - c2 * output;
+    energy += output * output;
+  }
+  numbers[state] = s1;
+  numbers[state + 2] = s2;
+  numbers[state + 4] = h1;
+  numbers[state + 6] = h2;
+  return energy;
 }
 
 // The recommendation gives both stages as numbers for 48 kHz; these are the analogue filters that they were made from.
@@ -70,9 +89,10 @@ function headShelf(sampleRate: number): Stage {
   };
 }
 
-function lowCut(sampleRate: number): Stage {
+/** Its inputs count 1, -2 and 1. */
+function lowCut(sampleRate: number): Pick<Stage, "a1" | "a2"> {
   const k = Math.tan((Math.PI * 38.13547087602444) / sampleRate);
   const q = 0.5003270373238773;
   const scale = 1 + k / q + k * k;
-  return { b0: 1, b1: -2, b2: 1, a1: (2 * (k * k - 1)) / scale, a2: (1 - k / q + k * k) / scale };
+  return { a1: (2 * (k * k - 1)) / scale, a2: (1 - k / q + k * k) / scale };
 }

@@ -14,8 +14,7 @@ const RANGE_GATE = -20;
 
 /** Loudness after ITU-R BS.1770-4, and its range after EBU Tech 3342. */
 export class Loudness implements Listener {
-  readonly #left: KWeighting;
-  readonly #right: KWeighting;
+  readonly #weighting: KWeighting;
   readonly #stepFrames: number;
   /** The power of each of the latest steps. */
   readonly #steps = new Float64Array(SHORT_TERM_STEPS);
@@ -28,20 +27,18 @@ export class Loudness implements Listener {
   #highestShortTerm = 0;
 
   constructor(sampleRate: number) {
-    this.#left = new KWeighting(sampleRate);
-    this.#right = new KWeighting(sampleRate);
+    this.#weighting = new KWeighting(sampleRate);
     this.#stepFrames = Math.round(sampleRate / STEPS_PER_SECOND);
   }
 
   prepare(left: Float32Array, right: Float32Array, from: number, to: number): void {
-    this.#left.energy(left, from, to);
-    this.#right.energy(right, from, to);
+    this.#weighting.energy(left, right, from, to);
   }
 
   measure(left: Float32Array, right: Float32Array, from: number, to: number): void {
     for (let start = from; start < to; ) {
       const end = Math.min(to, start + this.#stepFrames - this.#framesInStep);
-      this.#energy += this.#left.energy(left, start, end) + this.#right.energy(right, start, end);
+      this.#energy += this.#weighting.energy(left, right, start, end);
       this.#framesInStep += end - start;
       if (this.#framesInStep === this.#stepFrames) this.#endStep();
       start = end;

@@ -21,12 +21,20 @@ export function findSpectralPeaks(powers: Float64Array, binHz: number): Spectral
   for (let bin = Math.max(TONE_BINS, Math.ceil(LOWEST_HZ / binHz)); bin < last; bin++) {
     const power = powers[bin];
     if (power <= weakest || power <= powers[bin - 1] || power < powers[bin + 1]) continue;
-    const around = powers.slice(Math.max(0, bin - SURROUNDING_BINS), bin + SURROUNDING_BINS + 1).sort();
-    if (power < MIN_PROMINENCE * around[around.length >> 1]) continue;
+    if (!isProminent(powers, bin)) continue;
     const energy = powers.subarray(bin - TONE_BINS, bin + TONE_BINS + 1).reduce((sum, value) => sum + value, 0);
     peaks.push({ hz: (bin + summitOffset(powers, bin)) * binHz, energy });
   }
   return peaks;
+}
+
+/** Whether it exceeds the median around it by enough: then it exceeds more than half of all by that. */
+function isProminent(powers: Float64Array, bin: number): boolean {
+  const from = Math.max(0, bin - SURROUNDING_BINS);
+  const to = bin + SURROUNDING_BINS + 1;
+  let lower = 0;
+  for (let other = from; other < to; other++) if (MIN_PROMINENCE * powers[other] <= powers[bin]) lower++;
+  return lower > (to - from) >> 1;
 }
 
 /** How far the tone lies from the bin's centre, by the parabola through the levels of three neighbouring bins. */
