@@ -478,6 +478,24 @@ it("keeps a take that went to a new track, when both devices have deleted the fi
   }
 });
 
+it("keeps a clip that replaced one with others' notes, though the track of both was then left and deleted", () => {
+  const store = openSong();
+  const [copyId, groupId] = [testId(70), testId(71)];
+  const clipIds = { [clip.id]: testId(60), [other.id]: testId(61) };
+  edit(store, "copy", { type: "track.duplicate", sourceTrackId: TRACK_ID, newTrackId: copyId, clipIds });
+  const anew = { ...content, id: testId(62), trackId: copyId, name: "Anew", ravoscript: G };
+  edit(store, "anew", { type: "clip.delete", clipId: testId(60) }, { type: "clip.create", clip: anew });
+  const moves = [61, 62].map((id) => ({ type: "clip.transfer", clipId: testId(id), trackId: groupId }) as const);
+  const group: ProjectOperation = { type: "track.create", track: { id: groupId, name: "Group" } };
+  edit(store, "group", group, ...moves, { type: "track.delete", trackId: copyId });
+  const inOther = (ravoscript: string): ProjectOperation =>
+    ({ ...write(ravoscript), clipId: other.id }) as ProjectOperation;
+  edit(store, "beside", inOther(E));
+  expect(catchUp(store, write(C, D), inOther(D))).toHaveProperty("replayConflict");
+  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+  expect(notes(store)).toMatchObject({ Anew: [G] });
+});
+
 describe("a piece cut out of a clip that another device has moved", () => {
   const split = (clipId: string, splitBeat: number, createdId: number): ProjectOperation => {
     return { type: "clip.split", clipId, splitBeat, createdClipId: testId(createdId) };

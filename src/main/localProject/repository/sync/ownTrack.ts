@@ -28,13 +28,15 @@ import { deletedIds } from "./keptWork.ts";
 /**
  * An entry's operations with their new clips on tracks of their own, each like the one that the clip was made for: others
  * have taken the place there. Null when they make no clip on a track that is there, or that the user sees (`shown`) since
- * a waiting entry makes it. `waiting` are all that are to be applied.
+ * a waiting entry makes it, or that the clip has left since. `waiting` are all that are to be applied, and `reached` is the
+ * project as the entry finds it.
  */
 export function onTracksOfTheirOwn(
   entry: WaitingEntry,
   present: EngineProjectSnapshot,
   shown: EngineProjectSnapshot,
   waiting: readonly ProjectOperation[],
+  reached: EngineProjectSnapshot,
 ): readonly ProjectOperation[] | null {
   const ops = withCopiesAsNewClips(entry);
   const divisions = opsDividingClips(entry, waiting);
@@ -49,7 +51,9 @@ export function onTracksOfTheirOwn(
   const created: ProjectOperation[] = [];
   const made = locallyCreatedIds([...waiting, ...ops]);
   const trackOf = ({ clip }: OperationOf<"clip.create">) =>
-    findTrack(present, clip.trackId) ?? findTrack(shown, clip.trackId);
+    findTrack(present, clip.trackId) ??
+    findTrack(shown, clip.trackId) ??
+    (clip.id && findClip(shown, clip.id) ? findTrack(reached, clip.trackId) : undefined);
   // Where the new clip was to replace others, these may be gone already.
   const possible = ops.filter(
     (op) =>

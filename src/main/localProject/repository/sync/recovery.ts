@@ -199,7 +199,9 @@ export function settleWhatApplies(
         continue;
       }
       const waiting = loadPendingOperationsForFold(store, before.projectId).flatMap(({ ops }) => ops);
-      const onOwnTracks = moved.has(id) ? null : onTracksOfTheirOwn(entry, confirmed, before.workingSnapshot, waiting);
+      const onOwnTracks = moved.has(id)
+        ? null
+        : onTracksOfTheirOwn(entry, confirmed, before.workingSnapshot, waiting, reached);
       if (onOwnTracks) {
         moved.add(id);
         for (const op of onOwnTracks) {
