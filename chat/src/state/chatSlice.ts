@@ -82,7 +82,11 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
     const findChat = (chatId: string): ProjectChat | undefined =>
       [get().availableChats, ...get().chatsByProjectId.values()].flat().find(({ id }) => id === chatId);
 
+    /** As it was listed last: the hosted service lists no chats of a project that was deleted. */
+    let lastOpenChat: ProjectChat | undefined;
+
     function storeChats(projectId: string, chats: readonly ProjectChat[]): void {
+      lastOpenChat = findChat(get().currentChatId ?? "") ?? lastOpenChat;
       set(({ chatsByProjectId }) => ({
         chatsByProjectId: new Map(chatsByProjectId).set(projectId, chats),
         ...(projectId === openProjectId() && { availableChats: chats }),
@@ -358,12 +362,11 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
       },
 
       async keepChatHere(chatId) {
-        const chat = findChat(chatId);
+        const chat = findChat(chatId) ?? (lastOpenChat?.id === chatId ? lastOpenChat : undefined);
         const projectId = requireProject(chat?.projectId);
         if (await isLocalChat(projectId, chatId, chat)) return;
         const metadata = { ...chat?.metadata, storage: "local" };
         const kept = await createLocalChat({ projectId, chatId, title: chat?.title ?? null, metadata });
-        // The service lists it no more, and so it may be gone from what is known.
         changeKnownChats(projectId, uniqueChats([kept, ...chatsOf(projectId)]));
       },
     };

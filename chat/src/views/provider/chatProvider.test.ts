@@ -827,6 +827,9 @@ it("says why the agent can't be asked in a project that was deleted on another d
 
 it("keeps the open chat of a project that was deleted on another device, with all that is written in it from then on", async () => {
   const chatId = await serviceChat("Old", "Reply");
+  const given = { title: "Verse ideas", metadata: { pinned: true } };
+  const chats = chatStore.getState().availableChats.map((chat) => ({ ...chat, ...given }));
+  chatStore.setState({ chatsByProjectId: new Map([[projectId, chats]]), availableChats: chats });
   await open(chatId);
   await studio.api.deleteProject((await studio.api.getChat(chatId)).projectId);
   // The list may be read again before the studio knows why it is empty.
@@ -841,6 +844,7 @@ it("keeps the open chat of a project that was deleted on another device, with al
   await chatStore.getState().loadChats(projectId);
   await open(chatId);
   expect(shown(chatId)).toEqual(["Old", "Reply", "Hi", "Hello!"]);
+  expect(chatStore.getState().availableChats).toMatchObject([{ id: chatId, ...given }]);
 });
 
 it("keeps it here also when the list of chats was asked for before and comes after", async () => {
