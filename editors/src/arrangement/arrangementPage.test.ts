@@ -87,6 +87,24 @@ test("the strip below the ruler sets where playback starts, and takes it away ag
   expect(await startPosition()).toBeNull();
 });
 
+test("far out, a click means a bar, and not a beat beside its line", async () => {
+  const zoom = (arrangementZoomBars: number) =>
+    page.evaluate(
+      (bars) => probe.arrangement.getState().setArrangementViewport({ arrangementZoomBars: bars }),
+      arrangementZoomBars,
+    );
+  const cursorBeat = () => page.evaluate(() => probe.selection.getState().arrangementCursor?.beat);
+  await zoom(64);
+  await expect.poll(() => clipLeft(id(102))).toBe(x(4));
+  await page.mouse.click(LANES_LEFT + 49 * (BEAT / 4), y(2));
+  expect(await cursorBeat()).toBe(48);
+  await page.mouse.click(LANES_LEFT + 49 * (BEAT / 4), 30);
+  expect(await startPosition()).toBe(48);
+  await page.mouse.click(LANES_LEFT + 49 * (BEAT / 4), 30);
+  await zoom(16);
+  await isLaidOut();
+});
+
 test("the lower edge of a row changes its height", async () => {
   const edge = HEADER + 3 * ROW;
   await page.mouse.move(x(2), edge);

@@ -20,7 +20,7 @@ import {
 import { useArrangementFileDrop } from "../../media/index.ts";
 import { MetersInLine } from "../../mixer/index.ts";
 import { useThemeColors } from "../../timeline/colors/useThemeColors.ts";
-import { arrangementGridBeats } from "../../timeline/grid/gridLines.ts";
+import { arrangementGridBeats, arrangementSnapBeats } from "../../timeline/grid/gridLines.ts";
 import { enterInView } from "../../timeline/scroll/enterInView.ts";
 import { HorizontalOverlayScrollbar, VerticalOverlayScrollbar } from "../../timeline/scroll/OverlayScrollbar.tsx";
 import { ZoomControl } from "../../timeline/scroll/ZoomControl.tsx";
@@ -140,12 +140,13 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   useEarlyPress(lanesViewportRef, layers);
 
   const gridBeats = arrangementGridBeats(pixelsPerBeat, timeSignature);
+  const snapBeats = arrangementSnapBeats(quantization, pixelsPerBeat, timeSignature);
   const pointer = useArrangementLanePointer({
     bodyRef,
     lanesViewportRef,
     scrollX,
     pixelsPerBeat,
-    quantization,
+    snapBeats: snapBeats || arrangementSnapBeats(1, pixelsPerBeat, timeSignature),
     gridBeats,
     rows,
   });
@@ -336,7 +337,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
           projectId={projectId}
           laneWidth={laneWidth}
           contentEnd={contentEnd}
-          quantization={quantization}
+          quantization={snapBeats}
           meter={timeSignature}
           snapBeat={pointer.snapBeat}
           onContextMenu={openArrangementMenu}

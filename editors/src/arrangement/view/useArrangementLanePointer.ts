@@ -14,7 +14,8 @@ interface LanePointerView {
   readonly lanesViewportRef: RefObject<HTMLElement | null>;
   readonly scrollX: ScrollValueStore;
   readonly pixelsPerBeat: number;
-  readonly quantization: number;
+  /** What the pointer keeps to. */
+  readonly snapBeats: number;
   /** The distance of the lines that can be seen. */
   readonly gridBeats: number;
   readonly rows: readonly TrackRow[];
@@ -34,7 +35,7 @@ export function useArrangementLanePointer(view: LanePointerView): ArrangementLan
   const latest = useLatest(view);
   const warn = useWarning();
   return useMemo(() => {
-    const snapBeat = (beat: number) => snapBeatToGrid(beat, latest.current.quantization);
+    const snapBeat = (beat: number) => snapBeatToGrid(beat, latest.current.snapBeats);
 
     function getArrangementBeatFromClientX(clientX: number): number | null {
       const { lanesViewportRef, pixelsPerBeat, scrollX } = latest.current;

@@ -35,12 +35,17 @@ export interface NoteOperations {
   setVelocity(noteId: string, velocity: number): void;
 }
 
+const SHORTEST_MESSAGE = "These notes are as short as the grid allows. Choose a smaller one to halve them.";
+const NO_LEGATO_MESSAGE = "These notes reach the next note of the same pitch already, or none follows.";
+
 interface NoteOperationsOptions {
   readonly pipeline: OperationPipeline;
   /** The grid in beats; 0 is none. */
   readonly quantization: number;
   readonly isEditing: boolean;
   readonly onEditBlocked: () => void;
+  /** Tells the user why nothing happens. */
+  readonly onMessage: (message: string) => void;
 }
 
 /** The same object for as long as the view is there. */
@@ -61,6 +66,16 @@ function createNoteOperations(read: () => NoteOperationsOptions): NoteOperations
   }
   const change = (build: (selected: Notes, grid: number) => readonly UpdateNoteOperation[]) =>
     commit(build(readSelectedNotes().notes, read().quantization));
+  function changeLength(build: Parameters<typeof change>[0], unchangedMessage: string): void {
+    const { isEditing, onMessage } = read();
+    const { notes, lost } = readSelectedNotes();
+    const lengths = new Map(notes.map(({ id, durationBeats }) => [id, durationBeats]));
+    const isSame = build(notes, read().quantization).every(
+      ({ noteId, changes }) => changes.durationBeats === lengths.get(noteId),
+    );
+    if (isEditing && notes.length > 0 && !lost && isSame) onMessage(unchangedMessage);
+    else change(build);
+  }
   const changeOne = (
     noteId: string,
     type: UpdateNoteOperation["type"],
@@ -76,8 +91,9 @@ function createNoteOperations(read: () => NoteOperationsOptions): NoteOperations
         buildQuantizeOperations(selected.length > 0 ? selected : readProjectionSnapshot().notes, grid),
       ),
     doubleLength: () => change(buildDoubleLengthOperations),
-    halveLength: () => change(buildHalveLengthOperations),
-    legato: () => change((selected) => buildLegatoOperations(selected, readProjectionSnapshot().notes)),
+    halveLength: () => changeLength(buildHalveLengthOperations, SHORTEST_MESSAGE),
+    legato: () =>
+      changeLength((selected) => buildLegatoOperations(selected, readProjectionSnapshot().notes), NO_LEGATO_MESSAGE),
     humanize: () => change((selected, grid) => buildHumanizeOperations(selected, humanizeDefaults(grid))),
     duplicate() {
       const { notes } = readSelectedNotes();

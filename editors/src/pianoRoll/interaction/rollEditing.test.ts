@@ -305,6 +305,21 @@ test("the keys copy, paste, duplicate, move and delete", async () => {
   await expect.poll(() => page.getByRole("status").textContent()).toContain("after the clip's end");
 });
 
+test("the inspector says why a note becomes neither shorter nor longer", async () => {
+  await click(8.5, 67);
+  const press = (name: string) => page.getByText(name, { exact: true }).click();
+  const message = () => page.getByRole("status").textContent({ timeout: 5000 });
+  for (const length of [1, 0.5, 0.25]) {
+    await press("Halve");
+    await expectScript(...FIRST.slice(0, 2), `N: G4 @3:1 → ${length}`);
+  }
+  await press("Halve");
+  await expect.poll(message).toContain("as short as the grid");
+  await press("Legato");
+  await expect.poll(message).toContain("next note of the same pitch");
+  await expectScript(...FIRST.slice(0, 2), "N: G4 @3:1 → 0.25");
+});
+
 test("the inspector changes a note, and leaves it alone for what isn't a value", async () => {
   await click(8.5, 67);
   const field = (name: string) => page.getByTestId(`studio-midi-inspector-${name}`);

@@ -50,7 +50,7 @@ export function useRollEditing(options: RollEditingOptions) {
   const pipeline = useOperationPipeline({ onMessage });
   const projected = useProjectedRavoscript({ onMessage, onFirstClip: viewport.keepForNewClip });
   const undoGroup = useNoteEditUndoGroup();
-  const operations = useNoteOperations({ ...blocking, pipeline, quantization });
+  const operations = useNoteOperations({ ...blocking, onMessage, pipeline, quantization });
   const bridge = usePianoRollEditingBridge({
     ...blocking,
     isCovered: options.isCovered,

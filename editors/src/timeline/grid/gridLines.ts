@@ -30,6 +30,19 @@ export function arrangementGridBeats(pixelsPerBeat: number, meterOrUnits: MeterO
   return pixelsPerBeat > BEAT_LINES_FROM_PIXELS_PER_BEAT ? meter.absoluteUnitPerFeltBeat : meter.absoluteUnitsPerBar;
 }
 
+/**
+ * What a pointer in the arrangement keeps to: the editing grid, or where its steps can't be told apart, beats or bars. A
+ * place beside the line that was meant would hardly be seen, and be heard.
+ */
+export function arrangementSnapBeats(quantization: number, pixelsPerBeat: number, meterOrUnits: MeterOrUnits): number {
+  const meter = resolveMeter(meterOrUnits);
+  const { absoluteUnitPerFeltBeat: feltBeat, absoluteUnitsPerBar: bar } = meter;
+  if (!(quantization > 0 && quantization < bar)) return quantization;
+  return (
+    [quantization, feltBeat].find((step) => step >= quantization && step * pixelsPerBeat >= CLOSEST_LINES_PX) ?? bar
+  );
+}
+
 export function buildGridLines(options: GridLineOptions): readonly GridLine[] {
   const { scrollX, displayedLength, pixelsPerBeat, quantization } = options;
   const meter = resolveMeter(options.meter ?? "4/4");
