@@ -1,5 +1,5 @@
 import type { AppCommand, CommandSource } from "@corvane/agent";
-import { isEditableTarget, selectedPageText } from "./focusedElement.ts";
+import { hasOwnHistory, isEditableTarget, selectedPageText } from "./focusedElement.ts";
 import { escapeHandlers, type KeyboardScope, keyboardCommandContext, keyboardRouterState } from "./routerState.ts";
 
 interface CommandCall {
@@ -19,18 +19,21 @@ export function decideBinding(command: AppCommand, call: CommandCall): "reject" 
 
 function shouldUseNativeEdit({ native }: AppCommand, { source, target }: CommandCall): boolean {
   if (!native) return false;
-  if (isEditableTarget(target)) return true;
+  if (isMeantForField(native, target)) return true;
   if (["cut", "copy", "paste"].includes(native) && selectedPageText()) return true;
   // A click on the menu takes the focus away from the text that it is meant for.
-  return source !== "key" && isEditableTarget(keyboardRouterState.lastEditable);
+  return source !== "key" && isMeantForField(native, keyboardRouterState.lastEditable);
 }
+
+const isMeantForField = (native: AppCommand["native"], target: EventTarget | null): boolean =>
+  native === "undo" || native === "redo" ? hasOwnHistory(target) : isEditableTarget(target);
 
 function isAdmitted(command: AppCommand, { source, target, scope, isRepeat }: CommandCall): boolean {
   if (!scope) return source !== "key" && command.signedOut === "allowed";
   if (source === "menu" || source === "ui") return true;
   if (isInPopup(target) && (command.preempt || command.scope !== "app")) return false;
   if (command.scope !== "app" && (isModalOpen() || !scope[command.scope])) return false;
-  if (command.typing !== "allowed" && isEditableTarget(target)) return false;
+  if (command.typing !== "allowed" && isMeantForField(command.native, target)) return false;
   return !isRepeat || command.repeat !== false;
 }
 

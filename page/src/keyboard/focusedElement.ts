@@ -6,6 +6,11 @@ export function isEditableTarget(target: unknown): target is Element {
   return (target as HTMLElement).isContentEditable || target.closest(EDITABLE) !== null;
 }
 
+const WITHOUT_TEXT = "select, [type=range], [type=checkbox], [type=radio]";
+
+/** A list or a slider takes keys as a field does, but the browser has nothing to take back in it. */
+export const hasOwnHistory = (target: unknown): boolean => isEditableTarget(target) && !target.matches(WITHOUT_TEXT);
+
 /** What is selected of the page's texts. The browser also tells what is selected in a field that has been left. */
 export function selectedPageText(): string {
   const selection = getSelection();

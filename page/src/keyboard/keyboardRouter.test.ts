@@ -59,7 +59,7 @@ function bindCommands() {
     command("edit.delete", { keys: ["Backspace"] }),
     command("edit.insert", { keys: ["Enter"], repeat: false }),
     command("edit.select-all", { keys: ["Mod+A"], native: "selectAll", run: undefined }),
-    command("edit.undo", { keys: ["Mod+Z"], enabled: () => !lines.includes("undone") }),
+    command("edit.undo", { keys: ["Mod+Z"], native: "undo", enabled: () => !lines.includes("undone") }),
     command("export.mix", { keys: ["M"], flag: "mixing" }),
     command("notes.move-octave-up", { keys: ["Mod+ArrowUp"] }),
     command("notes.move-up", { keys: ["ArrowUp"] }),
@@ -136,6 +136,9 @@ test("text is edited by the browser", async () => {
   await page.getByRole("button", { name: "Mute" }).focus();
   await press("Control+c");
   expect(await takeLog()).toEqual(["edit.copy key"]);
+  await input.focus();
+  await press("Control+z");
+  expect([await input.inputValue(), await takeLog()]).toEqual(["", []]);
 });
 
 test("Select All means a text that is edited, or what an editor makes of it, but never the page", async () => {
@@ -275,6 +278,9 @@ test("the keys are the studio's again after a choice from a list that a click ha
   await page.locator("input").focus();
   await press("Tab", "ArrowDown");
   expect([await list.inputValue(), await takeLog()]).toEqual(["6/8", []]);
+  // It has no text that the browser could take back.
+  await press("Control+z");
+  expect(await takeLog()).toEqual(["edit.undo key"]);
 });
 
 test("the keys are the studio's again after a slider was pulled or pressed, and the slider's after Tab", async () => {
@@ -292,6 +298,8 @@ test("the keys are the studio's again after a slider was pulled or pressed, and 
   await page.locator("input:not([type=range])").first().focus();
   await press("Tab", "ArrowUp");
   expect([await slider.inputValue(), await takeLog()]).toEqual(["3", []]);
+  await press("Control+z");
+  expect([await slider.inputValue(), await takeLog()]).toEqual(["3", ["edit.undo key"]]);
 });
 
 test("an editor's button that goes leaves the focus beside it, and a view that goes leaves it to the next one", async () => {
