@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { type ContextArea, shellStore } from "../../../appState/shellSlice.ts";
 import { trackColorRgba } from "../../../theme/trackColors.ts";
 import {
@@ -28,13 +28,20 @@ export function MenuPage() {
 function Areas() {
   const { openMenu } = useWorkspaceContextMenu();
   const [chosen, setChosen] = useState("");
-  const [buildTracks] = useState(
+  const [hasMore, setMore] = useState(false);
+  useEffect(() => {
+    const addRow = () => setMore(true);
+    window.addEventListener("more-tracks", addRow);
+    return () => window.removeEventListener("more-tracks", addRow);
+  }, []);
+  const buildTracks = useMemo(
     (): ContextMenuBuilder =>
       ({ payload }) => [
         {
           id: "tracks",
           title: String(payload),
           items: [
+            ...(hasMore ? [{ id: "tracks-new-audio", label: "New audio track" }] : []),
             { id: "tracks-new-midi", label: "New MIDI track", onSelect: () => setChosen("new") },
             { id: "tracks-rename", label: "Rename", onSelect: () => setChosen("rename") },
             {
@@ -54,6 +61,7 @@ function Areas() {
           ],
         },
       ],
+    [hasMore],
   );
   useContextMenuArea("tracks", buildTracks);
   const area = (id: ContextMenuArea) => (

@@ -17,12 +17,11 @@ interface ContextSubmenuProps {
   readonly takesFocus: boolean;
   readonly onSelect: (item: ContextMenuItem) => void;
   readonly onClose: () => void;
-  readonly onPointerEnter: () => void;
-  readonly onPointerLeave: () => void;
+  readonly onPointerMove: () => void;
 }
 
 export function ContextSubmenu(props: ContextSubmenuProps) {
-  const { label, items, parent, takesFocus, onSelect, onClose, onPointerEnter, onPointerLeave } = props;
+  const { label, items, parent, takesFocus, onSelect, onClose, onPointerMove } = props;
   const panel = useRef<HTMLDivElement>(null);
   const [position, setPosition] = useState<{ left: number; top: number } | null>(null);
   useReturnFocus(true, panel);
@@ -52,8 +51,7 @@ export function ContextSubmenu(props: ContextSubmenuProps) {
         className={`${MENU_PANEL_CLASS} popup scroll context-menu context-submenu`}
         style={position ?? undefined}
         onKeyDown={onKeyDown}
-        onPointerEnter={onPointerEnter}
-        onPointerLeave={onPointerLeave}
+        onPointerMove={onPointerMove}
       >
         {isSwatchGrid(items) ? (
           <div className="context-menu-swatches">

@@ -11,10 +11,7 @@ interface SubmenuRowProps extends ContextMenuRowProps {
 export function SubmenuRow({ item, hasIcons, onSelect, submenus }: SubmenuRowProps) {
   const row = useRef<HTMLButtonElement>(null);
   const isOpen = submenus.open?.id === item.id;
-  const hover = {
-    onPointerEnter: () => submenus.show(item.id),
-    onPointerLeave: () => submenus.hideSoon(item.id),
-  };
+  const onPointerMove = () => submenus.show(item.id);
 
   function openWithKey(event: KeyboardEvent) {
     if (event.key !== "ArrowRight" || item.disabled) return;
@@ -27,8 +24,8 @@ export function SubmenuRow({ item, hasIcons, onSelect, submenus }: SubmenuRowPro
     <>
       <button
         {...describeContextMenuItem(item)}
-        {...hover}
         ref={row}
+        onPointerMove={onPointerMove}
         aria-haspopup="menu"
         aria-expanded={isOpen}
         className={menuItemClassName({ tone: item.danger ? "danger" : "default", active: isOpen })}
@@ -39,7 +36,7 @@ export function SubmenuRow({ item, hasIcons, onSelect, submenus }: SubmenuRowPro
       </button>
       {isOpen && (
         <ContextSubmenu
-          {...hover}
+          onPointerMove={onPointerMove}
           label={item.label}
           items={item.submenu ?? []}
           parent={row}

@@ -69,6 +69,20 @@ test("submenus follow the pointer, and an item that does nothing leaves the menu
   await expect.poll(() => submenu().count()).toBe(0);
 });
 
+test("a submenu stays open when its row moves away from under a pointer that rests", async () => {
+  await openTracksMenu();
+  await item("Color").hover();
+  await submenu().waitFor();
+  const before = (await item("Color").boundingBox())!.y;
+  await page.evaluate(() => window.dispatchEvent(new Event("more-tracks")));
+  await expect.poll(async () => (await item("Color").boundingBox())!.y).toBeGreaterThan(before);
+  // Longer than a submenu waits for a pointer that has left.
+  await page.waitForTimeout(400);
+  expect(await submenu().count()).toBe(1);
+  await item("Rename").hover();
+  await expect.poll(() => submenu().count()).toBe(0);
+});
+
 test("menus stay inside the window", async () => {
   await area("workspace").click({ button: "right", position: { x: 600, y: 890 } });
   // They grow as they open.
