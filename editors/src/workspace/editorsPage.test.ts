@@ -289,3 +289,14 @@ it("lets the notes fall as they are now", async () => {
   await page.getByRole("menuitem", { name: "Return to Workspace" }).click();
   await arrangement().waitFor();
 });
+
+it("leaves a short track name whole beside a clip whose name is long", async () => {
+  await clip(SHOWN_CLIP).click();
+  const name = "Verse chords with a name that goes on and on, longer than any panel could ever show ".repeat(3).trim();
+  await page.evaluate(`probe.updateClip("${SHOWN_CLIP}", { name: "${name}" })`);
+  const isCut = (title: string) =>
+    page.locator(`.detail-title [title="${title}"]`).evaluate((each) => each.scrollWidth > each.clientWidth);
+  await becomes(() => isCut(name), true);
+  expect(await isCut("Rhodes")).toBe(false);
+  await probe("undo()");
+});

@@ -504,6 +504,7 @@ export {
 export {
   type HistoryDirection,
   type HistoryRestoreRequest,
+  hasOnlyMoved,
   historyMeterOf,
   isRevertible,
   mergeHistorySteps,

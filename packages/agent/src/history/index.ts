@@ -8,4 +8,5 @@ export {
 export { mergeHistorySteps } from "./mergeHistorySteps.ts";
 export type { HistoryDirection } from "./planHistoryRestore.ts";
 export { isRevertible, planInverseOn } from "./planInverse.ts";
+export { hasOnlyMoved } from "./planTracks.ts";
 export { type HistoryRestoreRequest, planRestoreRequest } from "./restoreRequest.ts";

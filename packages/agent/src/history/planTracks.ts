@@ -78,7 +78,7 @@ function readTrack(track: TrackRecord): TrackRecord {
 }
 
 /** As all tracks below one that is made or deleted. */
-const hasOnlyMoved = (earlier: TrackRecord, later: TrackRecord): boolean =>
+export const hasOnlyMoved = (earlier: TrackRecord | undefined, later: TrackRecord | undefined): boolean =>
   valuesEqual({ ...earlier, version: 0, orderIndex: 0 }, { ...later, version: 0, orderIndex: 0 });
 
 /** A track without an instrument gets none where it keeps playing what it does. */

@@ -1,13 +1,12 @@
 // What an undo will probably do, to be shown before the store has worked out what it really does.
 
-import { type HistoryRestoreRequest, planRestoreRequest } from "@corvane/agent";
-import {
-  type ClipRecord,
-  type EngineProjectSnapshot,
-  type ProjectMetadataRecord,
-  type ProjectOperation,
-  type TrackRecord,
-  valuesEqual,
+import { type HistoryRestoreRequest, hasOnlyMoved, planRestoreRequest } from "@corvane/agent";
+import type {
+  ClipRecord,
+  EngineProjectSnapshot,
+  ProjectMetadataRecord,
+  ProjectOperation,
+  TrackRecord,
 } from "@corvane/project-ops";
 import { pageLogger } from "../../log/pageLogger.ts";
 import type { IntentPatch } from "../core/changeIntent.ts";
@@ -34,15 +33,12 @@ function isOnMissingTracks({ bases }: HistoryRestoreRequest, { tracks, clips }: 
       [before, after]
         .flatMap((side) => Object.values(side.clips))
         .every(({ id, trackId }) => !tracks.has(trackId) && !clips.has(id)) &&
+      // Their order, too, is the store's to say.
       Object.keys({ ...before.tracks, ...after.tracks }).every(
         (id) => !tracks.has(id) || hasOnlyMoved(before.tracks[id], after.tracks[id]),
       ),
   );
 }
-
-/** As all tracks below one that comes or goes. Their order, too, is the store's to say. */
-const hasOnlyMoved = (earlier: TrackRecord | undefined, later: TrackRecord | undefined): boolean =>
-  valuesEqual({ ...earlier, version: 0, orderIndex: 0 }, { ...later, version: 0, orderIndex: 0 });
 
 function snapshotOf(
   projectId: string,
