@@ -300,3 +300,18 @@ it("leaves a short track name whole beside a clip whose name is long", async () 
   expect(await isCut("Rhodes")).toBe(false);
   await probe("undo()");
 });
+
+it("makes a track by a few keys from a clip, past the handles of all the sounds in view", async () => {
+  await clip(SHOWN_CLIP).click();
+  const trackCount = () => probe("view().entities.tracks.size");
+  const before = (await trackCount()) as number;
+  for (const key of ["Shift+Tab", "Shift+F10"]) await page.keyboard.press(key);
+  const isFocused = (name: string) =>
+    vi.waitFor(async () => expect(await page.evaluate(() => document.activeElement?.textContent)).toBe(name));
+  await isFocused("New");
+  await page.keyboard.press("ArrowRight");
+  await isFocused("New MIDI track");
+  await page.keyboard.press("Enter");
+  await becomes(trackCount, before + 1);
+  await probe("undo()");
+});

@@ -98,7 +98,8 @@ export function AudioEdgeTransitions(props: AudioEdgeTransitionsProps) {
         <span
           key={handle.kind}
           role="slider"
-          tabIndex={0}
+          // Of every clip in view, they would stand between the lanes and the track list.
+          tabIndex={isActive ? 0 : -1}
           data-transition={handle.kind}
           className="transition-handle"
           style={{ "--at": handle.left } as CSSProperties}
