@@ -149,7 +149,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
   async function askInNewWindow(box: MessageBox, withdrawn?: AbortSignal): Promise<number | undefined> {
     const cancelled = box.cancelButton ?? box.buttons.length - 1;
     if (withdrawn?.aborted) return cancelled;
-    const size = { width: 520, height: 320 };
+    const size = { width: 520, height: 420 };
     const { workArea } = manager.displays()[0] ?? { workArea: { x: 0, y: 0, width: 1280, height: 800 } };
     const control = manager.create({
       bounds: {

@@ -152,7 +152,7 @@ describe("who may speak to the page server", () => {
   });
 });
 
-it("has the same port at each start, unless another program has it", async () => {
+it("has the same port at each start, and the same other one while another program has it", async () => {
   let profile = "/home/jo/studio";
   const start = () => startPageServer({ schemes: new Map(), profile } as never);
   let first = await start();
@@ -163,11 +163,13 @@ it("has the same port at each start, unless another program has it", async () =>
     first = await start();
   }
   const beside = await start();
-  first.close();
   beside.close();
+  const besideAgain = await start();
+  besideAgain.close();
+  first.close();
   const again = await start();
   again.close();
-  expect([again.port, beside.port === first.port]).toEqual([first.port, false]);
+  expect([again.port, beside.port, besideAgain.port]).toEqual([first.port, first.port + 1, first.port + 1]);
 });
 
 async function answerTestApp({ url }: Request): Promise<Response> {

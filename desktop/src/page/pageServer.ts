@@ -68,7 +68,11 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
       });
     });
   // A browser that was given a link keeps the page's settings and instruments under its port.
-  await listenAt(options.profile ? portOf(options.profile) : 0).catch(() => listenAt(0));
+  // Should another program always have that port, it is the next one every time.
+  const own = options.profile ? portOf(options.profile) : 0;
+  await listenAt(own)
+    .catch(() => listenAt(own && own + 1))
+    .catch(() => listenAt(0));
   const { port } = server.address() as AddressInfo;
 
   const schemeOf = (request: IncomingMessage) => schemeOfHost(request.headers.host, options.schemes.keys(), port);

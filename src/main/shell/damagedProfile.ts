@@ -83,14 +83,18 @@ export function damageQuestion(damage: Damage, now: Date): MessageBox & { ways: 
   const time = copy && timeOf(new Date(copy.madeAt), now);
   const canRead = copy ? !isGone && readable.fromFirst > 0 : readable.saved.length > 0;
   const ways = [...(copy ? (["copy"] as const) : []), ...(canRead || !copy ? (["readable"] as const) : [])];
-  const beside = canRead ? `, but ${countOf(readable.fromFirst)} can still be read as you left them` : "";
+  const isOne = readable.fromFirst === 1;
+  const found = isOne
+    ? "one project can still be read as you left it"
+    : `${readable.fromFirst} projects can still be read as you left them`;
+  const beside = canRead ? `, but ${found}` : "";
   const detail = time
     ? [
         `${fault} There is a good copy from ${time}; what you did after that is missing in it${beside}.`,
         `Recordings made since then stay in the folder “projects” next to the copy.${isGone ? "" : " The damaged file is kept there, too."}`,
       ]
     : [`${fault} There is no good copy of it.`, toldOf(readable), `The damaged file is kept in “${folder}”.`];
-  const readButton = copy ? "Open these, the rest from the copy" : "Open what can be read";
+  const readButton = copy ? `Open ${isOne ? "it" : "these"}, the rest from the copy` : "Open what can be read";
   const names = { copy: `Open the copy of ${time}`, readable: canRead ? readButton : "Begin anew" };
   return {
     type: "none",
@@ -103,8 +107,6 @@ export function damageQuestion(damage: Damage, now: Date): MessageBox & { ways: 
     ways,
   };
 }
-
-const countOf = (count: number) => (count === 1 ? "one project" : `${count} projects`);
 
 function toldOf({ saved, lost }: ReadableProjects): string {
   if (saved.length === 0) return "No project in it can be read.";

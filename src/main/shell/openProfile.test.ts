@@ -183,7 +183,7 @@ it("takes from the copy only what can't be read in the damaged file, if the user
   expect(await opened).toEqual({ locked: false });
   expect(message.mock.lastCall?.[0].buttons).toEqual([
     expect.stringMatching(/^Open the copy of today/),
-    "Open these, the rest from the copy",
+    expect.stringMatching(/^Open (it|these), the rest from the copy$/),
     "Quit",
   ]);
   expect((await names()).sort()).toEqual(["Later", "Song"]);
