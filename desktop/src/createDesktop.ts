@@ -104,7 +104,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
   const application = createApplication(options, {
     switches,
     start: manager.start,
-    pageLink: manager.pageLink,
+    pageLink: () => manager.pageLink(),
     leaveFolder() {
       const profile = mkdtempSync(join(tmpdir(), "corvane-studio-"));
       process.once("exit", () => rmSync(profile, { recursive: true, force: true }));
@@ -138,6 +138,8 @@ export function createDesktop(options: DesktopOptions): Desktop {
 
   /** A browser that is just ending with its last window takes a new one along, so there is a second attempt. */
   async function askInOwnWindow(box: MessageBox, withdrawn?: AbortSignal): Promise<number | undefined> {
+    // What only has to be read stands on standard error.
+    if (manager.shownBy() === "any browser" && box.buttons.length > 1) return askInNewWindow(box, withdrawn);
     for (let attempt = 0; attempt < 2 && manager.shownBy() === "display"; attempt += 1) {
       const chosen = await askInNewWindow(box, withdrawn);
       if (chosen !== undefined) return chosen;
@@ -195,6 +197,9 @@ export function createDesktop(options: DesktopOptions): Desktop {
       control.connection.onceFramed(ask);
       control.window.page.load("").catch(fail);
       control.window.show();
+      const link = manager.pageLink(control);
+      if (link)
+        console.info(`${box.message}\n\nThis link asks how to go on, in a browser on this machine, once:\n\n  ${link}`);
     });
   }
 

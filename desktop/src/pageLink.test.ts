@@ -81,3 +81,32 @@ it.skipIf(process.platform !== "linux")("opens in any browser with a link that w
   expect(existsSync(copy)).toBe(false);
   await browser.stop();
 });
+
+it.skipIf(process.platform !== "linux")("asks how to go on in any browser, too", async () => {
+  vi.stubEnv("DISPLAY", "");
+  vi.stubEnv("WAYLAND_DISPLAY", "");
+  const printed = vi.spyOn(console, "info").mockReturnValue();
+  let chosen: Promise<number> | undefined;
+  const studio = await startStudio("", { isHeadless: false }, ({ dialogs }) => {
+    chosen = dialogs.message({ type: "warning", message: "Damaged", buttons: ["Open the copy", "Quit"] });
+  });
+  await vi.waitFor(() => expect(printed).toHaveBeenCalled());
+  const link = /http:\S+/.exec(printed.mock.calls[0][0])![0];
+  const browser = startBrowser({
+    program: findBrowser()!,
+    profile: temporaryFolder(),
+    isHeadless: true,
+    switches: new Map(),
+    onEvent: () => {},
+  });
+  const { targetId } = await browser.ask("Target.createTarget", { url: link });
+  const { sessionId } = await browser.ask("Target.attachToTarget", { targetId, flatten: true });
+  const evaluate = async (expression: string) =>
+    (await browser.ask("Runtime.evaluate", { expression }, sessionId)).result.value;
+  await vi.waitFor(async () => expect(await evaluate("document.body.innerText")).toContain("Damaged"));
+  await evaluate("document.querySelector('button.primary').click()");
+  expect(await chosen).toBe(0);
+  await vi.waitFor(async () => expect(await evaluate("document.body.innerText")).toContain("question is closed"));
+  await browser.stop();
+  await studio.quit();
+});

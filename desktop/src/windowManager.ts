@@ -54,7 +54,8 @@ interface WindowManager {
   displays(): Display[];
   pointer(): { x: number; y: number };
   browser(): Promise<BrowserProcess> | null;
-  pageLink(): string | null;
+  /** Without a window, to the first that has a page. */
+  pageLink(control?: WindowControl): string | null;
   stop(): Promise<void>;
 }
 
@@ -383,8 +384,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     displays: () => (shownBy === "any browser" ? [] : memory.displays),
     pointer: () => pointer,
     browser,
-    pageLink() {
-      const control = [...controls.values()].find(({ connection }) => connection.address() !== null);
+    pageLink(control = [...controls.values()].find(({ connection }) => connection.address() !== null)) {
       return shownBy === "any browser" && control
         ? frameAddress(String(control.window.page.id), control.connection.address()!)
         : null;

@@ -72,9 +72,12 @@ export function startFrame(page: PageStart | null, pageKey = localStorage.getIte
   channel.on("read-clipboard", (id) => answerOnceDone(id, () => navigator.clipboard.readText()));
   channel.on("zoom", (step) => zoomContent(content, step as ZoomStep));
   channel.onClose(() => {
-    content.remove();
-    const text = "The studio has ended, or it was opened in another tab. This one can be closed.";
-    document.body.append(Object.assign(document.createElement("p"), { className: "ended", textContent: text }));
+    const text = address
+      ? "The studio has ended, or it was opened in another tab. This one can be closed."
+      : "This question is closed. How the studio goes on stands where you started it.";
+    document.body.replaceChildren(
+      Object.assign(document.createElement("p"), { className: "ended", textContent: text }),
+    );
   });
 
   reportWindow((report) => channel.send("desktop:report", report), content, door);
