@@ -1,6 +1,6 @@
 // Takes from the key to the clip: over the real store, with the real transport on the host in the page.
 import { getAppView, selectionStore } from "@corvane/page/appState";
-import { closeProjectProjection, stageProjectSettingDraft } from "@corvane/page/project/core";
+import { beginHistoryGesture, closeProjectProjection, stageProjectSettingDraft } from "@corvane/page/project/core";
 import {
   openProject,
   type StudioPage,
@@ -366,6 +366,43 @@ it("a recorded sound lies on the armed track, without the bar that was counted",
   expect(getAppView().entities.clips.get(next.id)?.startBeat).toBe(40.5);
   expect(notify).toHaveBeenCalledWith("warn", expect.stringContaining("short gaps"));
   expect(notify).toHaveBeenLastCalledWith("info", expect.stringContaining('"Track 2"'));
+});
+
+it.each([
+  ["the take", false],
+  ["what was edited since", true],
+])("an undo while a sound is being saved takes back %s", async (_, isEditedSince) => {
+  const tracks = [testTrack(1, { trackKind: "audio" }), testTrack(2)];
+  const known = testClip(11, 1, { startBeat: 64, asset: knownSound });
+  const { controller, start, notify, projectId } = await openRecording([known, testClip(21, 2)], tracks);
+  const host = standInCapture();
+  const commit = host.commitClip.getMockImplementation()!;
+  const { promise: isSaved, resolve: save } = Promise.withResolvers<void>();
+  host.commitClip.mockImplementationOnce(async () => {
+    const answer = await commit();
+    await isSaved;
+    return answer;
+  });
+  onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
+  const edit = async () => {
+    const gesture = beginHistoryGesture("note-edit", { clipId: testId(21), trackId: testId(2) });
+    await writeClipScript(testId(21), "N: D4 @1:1 → 1", { gesture });
+    gesture.seal();
+  };
+  transportStore.setState({ countInEnabled: false });
+  if (!isEditedSince) await edit();
+  await start();
+  await sleep(BEAT_MS);
+  controller.stopRecording();
+  if (isEditedSince) await edit();
+  const isUndone = undoLastChange();
+  await sleep(BEAT_MS);
+  save();
+  await isUndone;
+  await finishRecordingBeforeLeaving(projectId);
+  expect([getAppView().entities.clips.has(host.requestKey), playedNotes(testId(2)).length]).toEqual(
+    isEditedSince ? [true, 0] : [false, 1],
+  );
 });
 
 it("no sound is thrown away, whatever is known of its place, and gaps before its start aren't told", async () => {

@@ -30,6 +30,7 @@ import {
 } from "../transport/commands/sharedTransport.ts";
 import { tellWhyNothingPlays } from "../transport/controls/tellWhyNothingPlays.ts";
 import { beatMeantBy } from "./audio/firstHit.ts";
+import { letUndoWait } from "./audio/letUndoWait.ts";
 import { createTakeLine, type TakeLine } from "./audio/takeLine.ts";
 import { keepPending } from "./finishRecording.ts";
 import { createLiveNotes } from "./live/liveNotes.ts";
@@ -292,11 +293,14 @@ export function createRecordingController(notify: Notify) {
   }
 
   async function commitAudio({ handlers, trackId, startBeat, line }: AudioTake): Promise<void> {
+    const endUndoWait = letUndoWait();
     try {
       await handlers.stopAudioRecording({ trackId, startBeat, ...line });
     } catch (error) {
       pageLogger.error("[useRecordingController] Failed to commit audio recording", error);
       notify("error", messageOf(error, UNSAVED_TAKE));
+    } finally {
+      endUndoWait();
     }
     setStatus("idle");
   }
