@@ -488,6 +488,20 @@ it("a sound never gets into another project that is opened while it is looked at
   expect(host.forgetTake).not.toHaveBeenCalled();
 });
 
+it("says once which one of several armed tracks is recorded", async () => {
+  const tracks = [1, 2].map((id) => testTrack(id, { presetId: "Saw Wave", recordArmed: true }));
+  const { controller, start, notify } = await openRecording([testClip(11, 1), testClip(21, 2)], tracks);
+  transportStore.setState({ countInEnabled: false });
+  for (const pitch of [60, 62]) {
+    await start();
+    controller.handleLiveNoteOn(pitch, 90, performance.now());
+    controller.stopRecording();
+    await finishRecordingBeforeLeaving(getAppView().projectId);
+  }
+  expect([playedNotes().length, playedNotes(testId(2))]).toEqual([2, []]);
+  expect(notify.mock.calls).toEqual([["info", expect.stringContaining('"Track 1"')]]);
+});
+
 it("says once why keys are silent while an audio track is armed", async () => {
   const tracks = [testTrack(1, { name: "Bass" }), testTrack(2, { trackKind: "audio", recordArmed: true })];
   const { controller, notify } = await openRecording([], tracks);

@@ -89,6 +89,8 @@ export function createRecordingController(notify: Notify) {
   /** The song was started for the take, and ends with it. */
   let ownsTransport = false;
   let startRequestedAt: number | null = null;
+  /** Several inputs of which it was told that only one is recorded. */
+  let toldInputs = "";
   let ticker: ReturnType<typeof setInterval> | undefined;
 
   const liveNotes = createLiveNotes(
@@ -137,6 +139,10 @@ export function createRecordingController(notify: Notify) {
     const handlers = getAudioRecordingHandlers();
     const isAudio = track.trackKind === "audio";
     const trackIds = resolveInputTrackIds(view);
+    if (trackIds.length > 1 && trackIds.join() !== toldInputs) {
+      toldInputs = trackIds.join();
+      notify("info", `Several tracks are armed, and one is recorded at a time: this take goes to "${track.name}".`);
+    }
     const earlyNotes = createEarlyNotes();
     start = { pressedMs: pressed.startMs, trackIds, earlyNotes, audio: null };
     void resumePageAudioClock();
