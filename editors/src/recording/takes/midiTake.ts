@@ -82,7 +82,8 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
   /** In the time of what is heard: a loop begins anew for whoever plays when that is heard. */
   function followSong(heardMs: number): void {
     trail.look();
-    notes = [...notes, ...recorder.takeNotes()];
+    const ended = recorder.takeNotes();
+    if (ended.length > 0) notes = [...notes, ...ended];
     for (const { loop, played, playedAnew, sinceMs, endMs, hasJumped, hasOtherLoop } of trail.followTo(heardMs)) {
       if (wasReplacing && loop && transport().isPlaying) {
         replace(played, loop);

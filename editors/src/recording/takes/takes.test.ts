@@ -222,9 +222,16 @@ describe("the notes of a take go", () => {
     expect(assemble([], replace(8, 8))).toBeNull();
     expect(assemble([], { ...replace(0, 16), replacedClipId: chorus.id })).toBeNull();
   });
-  it("at once, also after an hour", { timeout: 5000 }, () => {
-    const played = Array.from({ length: 40_000 }, (_, index) => note(index / 5, 0.2, 40 + (index % 40)));
-    expect(assemble(played, { clips: [] })?.newClips).toMatchObject([{ addedCount: 40_000 }]);
+  it("in a time that grows only with their number", () => {
+    const cost = (count: number) => {
+      const played = Array.from({ length: count }, (_, index) => note(index / 5, 0.2, 40 + (index % 40)));
+      const before = process.cpuUsage();
+      expect(assemble(played, { clips: [] })?.newClips).toMatchObject([{ addedCount: count }]);
+      const { user, system } = process.cpuUsage(before);
+      return user + system;
+    };
+    cost(4000);
+    expect(cost(40_000)).toBeLessThan(40 * cost(4000));
   });
 });
 
