@@ -21,7 +21,7 @@ import { SqliteLocalProjectRepository } from "../localProject/index.ts";
 import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
 import { AssetTransferWorker } from "./assetTransferWorker.ts";
 import { type HostedService, startHostedService } from "./testing/hostedService.ts";
-import { isConnectionFailure } from "./transferErrors.ts";
+import { isConnectionFailure, refusalText } from "./transferErrors.ts";
 import { defaultTusUploadRunner } from "./tusUpload.ts";
 
 const HOUR = 60 * 60_000;
@@ -373,4 +373,12 @@ it("notices that an upload doesn't move any more, and that this is the line's fa
   await once(deaf, "request");
   vi.advanceTimersByTime(5 * 60_000);
   expect(isConnectionFailure(await upload)).toBe(true);
+});
+
+it("passes on what the service tells the user about a refusal, and nothing else", () => {
+  expect(refusalText(new AssetApiError('{"error":"Your storage is full.","code":"QUOTA"}', 413))).toBe(
+    "Your storage is full.",
+  );
+  expect(refusalText(new AssetApiError("<h1>Bad gateway</h1>", 502))).toBeUndefined();
+  expect(refusalText(new Error("Asset byte length mismatch"))).toBeUndefined();
 });

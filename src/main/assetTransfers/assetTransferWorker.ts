@@ -10,7 +10,7 @@ import type { ClaimedAssetTransfer } from "../localProject/repository/assets/ass
 import { isPausing } from "../localProject/retryPause.ts";
 import { ConnectionFailures } from "./connectionFailures.ts";
 import { downloadAsset } from "./downloadAsset.ts";
-import { getErrorStatus, isConnectionFailure, isLocalWriteFailure } from "./transferErrors.ts";
+import { getErrorStatus, isConnectionFailure, isLocalWriteFailure, refusalText } from "./transferErrors.ts";
 import { defaultTusUploadRunner, type UploadWithTus } from "./tusUpload.ts";
 import { uploadAsset } from "./uploadAsset.ts";
 
@@ -294,7 +294,8 @@ export class AssetTransferWorker {
     );
     if (countsAsAttempt && attemptCount + 1 >= maxAttempts) {
       this.#connectionFailures.forget(id);
-      this.#tellProgress(transfer, { bytesTransferred: transfer.bytesTransferred, transferState: "failed" });
+      const refusal = refusalText(error);
+      this.#tellProgress(transfer, { bytesTransferred: transfer.bytesTransferred, transferState: "failed", refusal });
     }
   }
 
@@ -314,7 +315,7 @@ export class AssetTransferWorker {
 
   #tellProgress(
     { projectId, assetId, direction, byteLength }: ClaimedAssetTransfer,
-    progress: Pick<AssetTransferProgress, "remoteState" | "bytesTransferred" | "transferState">,
+    progress: Pick<AssetTransferProgress, "remoteState" | "bytesTransferred" | "transferState" | "refusal">,
   ): void {
     const payload = { projectId, assetId, direction, byteLength, ...progress };
     this.#tellPages(localProjectEvents.assetTransferProgress, payload);

@@ -12,6 +12,17 @@ export function getErrorStatus(error: unknown): number {
   return error instanceof DetailedError ? (error.originalResponse?.getStatus() ?? 0) : 0;
 }
 
+/** What the service tells the user about its refusal, such as that there is no room for a file. */
+export function refusalText(error: unknown): string | undefined {
+  const answered = error instanceof DetailedError ? error.originalResponse?.getBody() : undefined;
+  try {
+    const { error: text } = JSON.parse(error instanceof AssetApiError ? error.message : (answered ?? "{}"));
+    return typeof text === "string" ? text : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
 /** Too busy, away for a moment, or something on the way there that is out of order. */
 const PASSING_STATUSES = [429, 502, 503, 504];
 

@@ -24,6 +24,8 @@ const assetTransferProgressSchema = z.object({
   bytesTransferred: z.number(),
   byteLength: z.number(),
   transferState: z.enum(["pending", "active", "completed", "failed"]),
+  /** Why it failed, in the words that the hosted service has for the user. */
+  refusal: z.string().optional(),
 });
 export type AssetTransferProgress = EdgeInput<typeof assetTransferProgressSchema>;
 

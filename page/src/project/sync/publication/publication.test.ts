@@ -164,8 +164,12 @@ it("is taken back without a network as long as it can't have happened", async ()
     return reply;
   };
   const upload = { projectId, assetId: ASSET, direction: "upload", bytesTransferred: 0, byteLength: 9 } as const;
-  const failed = await publications.blockPublicationOnFailedUpload({ ...upload, transferState: "failed" });
-  expect([failed?.attempt.lastError, await lifecycle()]).toEqual(["Audio upload failed", "publish_blocked"]);
+  const failed = await publications.blockPublicationOnFailedUpload({
+    ...upload,
+    transferState: "failed",
+    refusal: "No room.",
+  });
+  expect([failed?.attempt.lastError, await lifecycle()]).toEqual(["Audio upload failed: No room.", "publish_blocked"]);
   studio.intercept = null;
   expect(await publications.cancelActivePublication({ projectId })).toMatchObject({
     outcome: "cancelled",

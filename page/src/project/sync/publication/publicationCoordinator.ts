@@ -184,6 +184,7 @@ async function blockOnFailedUpload({
   assetId,
   direction,
   transferState,
+  refusal,
 }: AssetTransferProgress): Promise<PublicationResult | null> {
   if (direction !== "upload" || transferState !== "failed") return null;
   const bridge = requireLocalProjectBridge();
@@ -191,7 +192,7 @@ async function blockOnFailedUpload({
   const isWaiting = attempt?.state === "preparing" || attempt?.state === "uploading";
   if (!isWaiting || !attempt.requiredAssetIds.includes(assetId)) return null;
   const { attemptId } = attempt;
-  const blockingError = "Audio upload failed";
+  const blockingError = ["Audio upload failed", refusal].filter(Boolean).join(": ");
   const blocked = await bridge.markPublicationAttemptBlocked({ projectId, attemptId, error: blockingError });
   return { outcome: "blocked", projectId, attemptId, attempt: blocked, blockingError, assetIssues: [] };
 }

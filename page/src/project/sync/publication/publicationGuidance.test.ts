@@ -33,6 +33,9 @@ it("says nothing twice, and cuts what is too long", () => {
   expect(publicationBlockedGuidance({ publicationError: "Your session expired" }).detail).toBe(
     "Your session expired - Sign in again to resume publishing",
   );
+  expect(publicationBlockedGuidance({ publicationError: "Audio upload failed: Your storage is full." }).detail).toBe(
+    "Audio upload failed - Retry publish after fixing upload errors - Your storage is full.",
+  );
   const display = publicationStatusDisplay({
     lifecycle: "publish_blocked",
     inFlight: false,

@@ -62,7 +62,7 @@ function signInHint(error: string): string | null {
 /** Says nothing twice. */
 function detailLine(summary: string, actionHint: string | null, extra: string): string {
   const parts = [summary];
-  for (const part of [actionHint ?? "", extra.trim()]) {
+  for (const part of [actionHint ?? "", extra.trim().replace(`${summary}: `, "")]) {
     if (part && !parts.some((said) => said.includes(part))) parts.push(part);
   }
   return parts.join(" - ");
