@@ -1,9 +1,10 @@
 import { DEFAULT_VELOCITY } from "@corvane/midi-shared";
 import { pageLogger } from "@corvane/page/log";
-import type { NoteValues } from "@corvane/page/project/read";
+import type { EditorSessionTarget, NoteValues } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
 import { useEffect, useRef, useState } from "react";
 import { defaultNoteLength } from "../../timeline/grid/gridSnapping.ts";
+import { captureEditorTarget, isStillEdited } from "../model/edit/editableTarget.ts";
 import { clampNotePitch, type MoveSelectedNotes, type NoteStep, useNoteMoves } from "../model/edit/noteMoves.ts";
 import { type CreatedNote, PREVIEW_LOCK_ERROR, type ProjectedRavoscript } from "../model/edit/projectedRavoscript.ts";
 import type { NoteEditorOptions } from "../model/edit/useNoteEditor.ts";
@@ -91,19 +92,21 @@ function createEditingCommands(
     const { notes, lost } = readSelectedNotes();
     return notes.length > 0 || lost;
   };
-  /** False when none of them could be written. */
-  const selectCreated = (created: readonly CreatedNote[]): boolean => {
+  /** False when none of them could be written, or others are edited by now. */
+  const selectCreated = (created: readonly CreatedNote[], target: EditorSessionTarget | null): boolean => {
     const ids = created.filter(({ sourceLineIndex }) => sourceLineIndex >= 0).map(({ id }) => id);
-    if (ids.length > 0) selectNoteIds(ids, { anchorId: null });
-    return ids.length > 0;
+    if (ids.length === 0 || !isStillEdited(target)) return false;
+    selectNoteIds(ids, { anchorId: null });
+    return true;
   };
-  /** One step to undo, also when they make the track's first clip. False when nothing was written. */
+  /** One step to undo, also when they make the track's first clip. Answers whether they are there to go on from. */
   async function createTogether(notes: readonly NoteValues[]): Promise<boolean> {
     const { projected, undoGroup } = read();
     const history = undoGroup.start();
     const release = history.reserve();
+    const target = captureEditorTarget();
     try {
-      return selectCreated(await projected.createNotes(notes, { history }));
+      return selectCreated(await projected.createNotes(notes, { history, target }), target);
     } finally {
       release();
       undoGroup.end(history);

@@ -179,6 +179,23 @@ test("a stroke's notes go to the empty track on which it began, also when anothe
   await expect.poll(() => page.evaluate("probe.notesByTrack()")).toEqual([["Rhodes", 4]]);
 });
 
+test("a track's first note leaves alone what is selected in another clip by the time it is there", async () => {
+  await page.close();
+  const song = songProject("00000000-0000-4000-8000-000000000796");
+  const clips = song.clips.filter(({ trackId }) => trackId !== song.tracks.at(-1)!.id);
+  page = await pages.open({ ...song, clips }, { view: "?edit" });
+  roll = page.getByTestId("studio-piano-roll");
+  await page.keyboard.press("ArrowRight");
+  await page.locator(".roll-cursor").waitFor();
+  const release = await holdStore();
+  await page.keyboard.press("Enter");
+  await page.evaluate(`probe.showClip("Verse bass")`);
+  await page.evaluate("probe.select(2)");
+  await release();
+  await expect.poll(() => page.evaluate("probe.notesByTrack()")).toContainEqual(["Rhodes", 1]);
+  await expectSelected("2 notes");
+});
+
 test("the pencil fills the cells that it crosses and erases notes, a stroke at a time", async () => {
   await page.getByRole("button", { name: "Draw", exact: true }).click();
   await drag([1.1, 70], [1.9, 70], { steps: 1 });

@@ -146,14 +146,15 @@ function addressesAtLines(
 const selectionOf = (addresses: readonly NoteAddress[], anchor = addresses[0] ?? null): NoteSelection =>
   addresses.length > 0 ? { addresses, anchor } : EMPTY_NOTE_SELECTION;
 
-/** Null when there is nothing to follow, or not all of it could be found. */
+/** Null when there is nothing to follow here, or not all of it could be found. */
 function followSelection(
   selection: NoteSelection,
   before: ScriptProjection,
   edit: LineMoves,
   after: ScriptProjection,
 ): NoteSelection | null {
-  if (selection.addresses.length === 0 || resolveNoteSelection(selection, before).lost) return null;
+  const isHere = selection.addresses[0]?.revision.entityId === before.revision.entityId;
+  if (!isHere || resolveNoteSelection(selection, before).lost) return null;
   const follow = (addresses: readonly NoteAddress[]) => remapSelectionAddresses(addresses, before, edit, after);
   const [anchor] = selection.anchor ? follow([selection.anchor]) : [];
   return selectionOf(follow(selection.addresses), anchor);

@@ -17,6 +17,7 @@ import { readProjectionSnapshot } from "../selection/currentNotes.ts";
 import { editingSlice, editingStore } from "../selection/editingSlice.ts";
 import { resolveNoteSelection } from "../selection/noteSelection.ts";
 import { selectNoteIds } from "../selection/noteSelectionState.ts";
+import { captureEditorTarget } from "./editableTarget.ts";
 import { createNoteMoves } from "./noteMoves.ts";
 import { createOperationPipeline } from "./operationPipeline.ts";
 import { createProjectedRavoscript } from "./projectedRavoscript.ts";
@@ -163,6 +164,17 @@ it("undoes a track's first note together with its clip", async () => {
   await Promise.all(drawn);
   expect(clips()).toEqual(["N: D3 @1:1 → 1\nN: E3 @1:3 → 1"]);
   expect(selectionStore.getState().trackId).toBe(other.id);
+});
+
+it("leaves alone what is selected in the clip that is shown by now", async () => {
+  const note = "N: C4 @1:1 → 1";
+  await open(note, [testClip(11, 1, { ravoscript: note }), testClip(12, 1, { startBeat: 16, ravoscript: note })]);
+  const target = captureEditorTarget();
+  selectionStore.getState().switchClip(CHORUS);
+  const there = [`note:${CHORUS}:line_0`];
+  selectNoteIds(there);
+  await createNote({ pitch: 64 }, { target });
+  expect([script(), selected().noteIds]).toEqual([[note, "N: E4 @1:1 → 1"], there]);
 });
 
 it("moves notes step by step without harm to those that they pass, as one step to undo", async () => {

@@ -97,7 +97,7 @@ mountTestPage({
     notesByTrack: () =>
       [...getAppView().entities.clips.values()].map(({ trackId, ravoscript }) => [
         getAppView().entities.tracks.get(trackId)!.name,
-        ravoscript.trim().split("\n").length,
+        ravoscript.split("\n").filter((line) => line.trim()).length,
       ]),
     leaveClip: () => selectionStore.getState().switchClip(null),
     clipCount: () => getAppView().entities.clips.size,
