@@ -1,13 +1,18 @@
-import type { ProjectOperation } from "@corvane/project-ops";
+import { operationRefusal, type ProjectOperation } from "@corvane/project-ops";
+import * as fc from "fast-check";
 import { describe, expect, it, vi } from "vitest";
 import { playAgentTurn } from "../../testing/agentWork.ts";
 import { testAudioClip } from "../../testing/audioClips.ts";
+import { editWishes, makeEdit } from "../../testing/generatedEdits.ts";
 import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
 import { getLocalMutationByClientOpId } from "../edits/repeatedMutation.ts";
 import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
+import { seedProjectState } from "../projectSeed.ts";
+import { getProjectState } from "../projectState.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { revertAgentMutations } from "./agentReverts.ts";
 import { listAgentMutationTurns } from "./agentRuns.ts";
 
@@ -200,4 +205,43 @@ it("shows the notes of changed clips, each in the meter of its time", () => {
     afterTimeSignature: "3/4",
   });
   expect(previews[2]).toMatchObject({ clipId: CLIP_ID, beforeStartBeat: 0, afterStartBeat: 8 });
+});
+
+it("says the same after each edit as who judges all turns anew", async () => {
+  const steps = fc.array(fc.tuple(fc.constantFrom("agent", "user", "revert"), editWishes), {
+    minLength: 8,
+    maxLength: 16,
+  });
+  const property = fc.property(steps, (story) => {
+    const store = openSong();
+    seedProjectState(store, testSnapshot({ projectId: testId(99) }));
+    let ids = 1000;
+    const made: string[] = [];
+    for (const [index, [who, wish]] of story.entries()) {
+      const { workingSnapshot } = getProjectState(store, PROJECT_ID)!;
+      const operation = makeEdit(workingSnapshot, wish, () => testId(++ids));
+      const name = `${who} ${index}`;
+      try {
+        if (who === "revert" && made.length > 0) {
+          const canonicalReceiptReferences = [made[wish[1] % made.length]!];
+          revertAgentMutations(store, {
+            projectId: PROJECT_ID,
+            clientOpId: name,
+            canonicalReceiptReferences,
+            mode: "guarded",
+          });
+        } else if (operation && who === "agent") {
+          playAgentTurn(store, name, { changes: { [name]: [operation] } });
+          made.push(name);
+        } else if (operation) edit(store, name, operation);
+      } catch (error) {
+        if (!operationRefusal(error) && !(error instanceof AgentRevertRejectedError)) throw error;
+      }
+      const told = listAgentMutationTurns(store, PROJECT_ID);
+      // What was judged of a project is forgotten with the next one.
+      listAgentMutationTurns(store, testId(99));
+      expect(told).toEqual(listAgentMutationTurns(store, PROJECT_ID));
+    }
+  });
+  await fc.assert(property, { numRuns: Number(process.env.STORIES ?? 40), seed: 1 });
 });

@@ -9,7 +9,7 @@ import { assignHistoricalClipPreviewMeters, type PreviewedMutation } from "./cli
 import { buildClipPreviews } from "./clipPreviews.ts";
 import { COMMITTED_AGENT_CHANGES } from "./committedAgentChanges.ts";
 import { findDeletedSince } from "./deletedSince.ts";
-import { judgeReverts } from "./revertOutlook.ts";
+import { rememberOutlooks } from "./rememberedOutlooks.ts";
 import type { RevertibleReceipt } from "./stagedInverse.ts";
 
 /** What the agent changed, message by message, the newest first, with whether each change can still be taken back. */
@@ -22,10 +22,10 @@ export function listMutationTurns(
   const turns = Map.groupBy(readChanges(connected, projectId), ({ row }) => row.assistant_message_id);
   const newestFirst = new Map(Array.from(turns, ([messageId, changes]) => [messageId, sortNewestFirst(changes)]));
   const previews = assignHistoricalClipPreviewMeters([...newestFirst.values()].flat(), currentSnapshot);
-  const now = Date.now();
+  const judgeTurn = rememberOutlooks(connected, currentSnapshot, reverted, Date.now());
   return Array.from(turns, ([assistantMessageId, changes]) => {
     const newestChanges = newestFirst.get(assistantMessageId)!;
-    const outlooks = judgeReverts(newestChanges, currentSnapshot, reverted, now);
+    const outlooks = judgeTurn(assistantMessageId, newestChanges);
     // What the turn had made itself is to go when it is taken back.
     const deletedSince = findDeletedSince(newestChanges, currentSnapshot).flatMap(({ entity, isNew }) =>
       isNew ? [] : entity,

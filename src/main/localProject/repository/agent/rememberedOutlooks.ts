@@ -1,0 +1,82 @@
+import { createHash } from "node:crypto";
+import { type EngineProjectSnapshot, guardedProjectMetadata, stableStringify } from "@corvane/project-ops";
+import type { Connected } from "../statement.ts";
+import { judgeReverts } from "./revertOutlook.ts";
+import type { RevertibleReceipt } from "./stagedInverse.ts";
+
+export interface JudgedChange extends RevertibleReceipt {
+  readonly row: { readonly metadata_json: string | null };
+}
+
+type Outlooks = ReturnType<typeof judgeReverts>;
+
+interface JudgedTurn {
+  /** All that the judgement depends on. Snapshots share what hasn't changed, so the same entity is the same object. */
+  readonly grounds: readonly unknown[];
+  readonly outlooks: Outlooks;
+}
+
+/** By the message, of the project whose turns were listed last. */
+const judgedTurns = new WeakMap<Connected["db"], ReadonlyMap<string, JudgedTurn>>();
+
+/**
+ * Judges turns like `judgeReverts`, but each only when something was changed since on the tracks that it had touched: trying
+ * all of a large song's turns takes long, and the list is asked for after each edit.
+ */
+export function rememberOutlooks(
+  { db }: Connected,
+  snapshot: EngineProjectSnapshot,
+  reverted: ReadonlySet<string>,
+  now: number,
+): (messageId: string, changes: readonly JudgedChange[]) => Outlooks {
+  const before = judgedTurns.get(db);
+  const judged = new Map<string, JudgedTurn>();
+  judgedTurns.set(db, judged);
+  const groundsOf = findGrounds(snapshot, reverted);
+  return (messageId, changes) => {
+    const grounds = groundsOf(changes);
+    const known = before?.get(messageId);
+    const isAsBefore =
+      known?.grounds.length === grounds.length && grounds.every((each, index) => each === known.grounds[index]);
+    const outlooks = isAsBefore ? known.outlooks : judgeReverts(changes, snapshot, reverted, now);
+    judged.set(messageId, { grounds, outlooks });
+    return outlooks;
+  };
+}
+
+function findGrounds(live: EngineProjectSnapshot, reverted: ReadonlySet<string>) {
+  const { tracks, clips, automationLanes = [], project } = live;
+  const settings = stableStringify(guardedProjectMetadata(project));
+  // What comes back needs a free name and a place.
+  const order = tracks.map(({ id, name, orderIndex }) => `${id} ${orderIndex} ${name}`).join("\n");
+  const clipsByTrack = Map.groupBy(clips, ({ trackId }) => trackId);
+  const lanesByTrack = Map.groupBy(automationLanes, ({ trackId }) => trackId);
+  const trackOfClip = new Map(clips.map(({ id, trackId }) => [id, trackId]));
+
+  return (changes: readonly JudgedChange[]): readonly unknown[] => {
+    const sides = changes.flatMap(({ inverse }) => [inverse.beforeSnapshots, inverse.afterSnapshots]);
+    const own = changes.flatMap(({ reference, row }) => [
+      reference,
+      hashOf(row.metadata_json),
+      reverted.has(reference),
+    ]);
+    const common = [...own, settings, order];
+    // The tempo and the meter concern everything.
+    if (sides.some((side) => side.project)) return [...common, ...tracks, ...clips, ...automationLanes];
+    const touched = new Set(
+      sides.flatMap((side) => [
+        ...Object.keys(side.tracks),
+        ...Object.values(side.clips).flatMap(({ id, trackId }) => [trackId, trackOfClip.get(id) ?? trackId]),
+        ...Object.values(side.automationLanes).map(({ trackId }) => trackId),
+      ]),
+    );
+    const present = tracks.filter(({ id }) => touched.has(id));
+    const on = [...touched].flatMap((id) => [...(clipsByTrack.get(id!) ?? []), ...(lanesByTrack.get(id) ?? [])]);
+    return [...common, ...present, ...on];
+  };
+}
+
+const hashOf = (text: string | null) =>
+  createHash("sha1")
+    .update(text ?? "")
+    .digest("base64");
