@@ -4,6 +4,7 @@ import {
   createdIds,
   type EngineProjectSnapshot,
   findClip,
+  locallyCreatedIds,
   MIN_CLIP_LENGTH_BEATS,
   type ProjectOperation,
   recreateMissingOps,
@@ -17,14 +18,22 @@ import { leaveTrack } from "./keptWork.ts";
 export interface CopyOptions {
   /** See `findLostClips`. */
   readonly lostClips: ReadonlySet<string>;
-  /** See `undecidedClips`. */
-  readonly undecided: ReadonlySet<string>;
+  readonly undecided: UndecidedClips;
 }
 
-/** The clips that are made or cut by entries which wait for the user to settle a conflict. */
-export function undecidedClips(conflictedOps: readonly ProjectOperation[]): ReadonlySet<string> {
-  const changing = conflictedOps.filter((op) => setsWindow(op) || op.type === "clip.split");
-  return new Set([...conflictedOps.flatMap(createdIds), ...changing.flatMap(targetsOf).map(({ id }) => id)]);
+/** What the entries do that wait for the user to settle a conflict. */
+export interface UndecidedClips {
+  readonly made: ReadonlySet<string>;
+  /** Cut, or given another length or place. */
+  readonly reshaped: ReadonlySet<string>;
+}
+
+export function undecidedClips(conflictedOps: readonly ProjectOperation[]): UndecidedClips {
+  const reshaping = conflictedOps.filter((op) => setsWindow(op) || op.type === "clip.split");
+  return {
+    made: locallyCreatedIds(conflictedOps),
+    reshaped: new Set(reshaping.flatMap(targetsOf).map(({ id }) => id)),
+  };
 }
 
 /**
@@ -40,11 +49,11 @@ export function withCopiesOfTheirOwn(
 ): readonly ProjectOperation[] {
   const ops = withMovedCuts(live, given, metadata);
   const made = new Set(ops.flatMap(createdIds));
-  const reshaped = new Set(undecided);
+  const reshaped = new Set(undecided.reshaped);
   /** Copies that are made of what they held: so are those that were made of them. */
   const remade = new Set<string>();
   const isGone = (clipId: string) =>
-    ![made, returning, undecided].some((ids) => ids.has(clipId)) && !findClip(live, clipId);
+    ![made, returning, undecided.made].some((ids) => ids.has(clipId)) && !findClip(live, clipId);
   const hasOriginal = (op: ProjectOperation): boolean => {
     switch (op.type) {
       case "clip.duplicate":

@@ -496,6 +496,21 @@ it("keeps a clip that replaced one with others' notes, though the track of both 
   expect(notes(store)).toMatchObject({ Anew: [G] });
 });
 
+it("keeps notes in the copy of a clip that others delete while the user has to decide about a cut of it", () => {
+  const store = openSong();
+  const split = { type: "clip.split", clipId: clip.id, splitBeat: 2 } as const;
+  edit(store, "cut", { ...split, createdClipId: testId(60) });
+  const clipIds = { [clip.id]: testId(61), [other.id]: testId(62), [testId(60)]: testId(63) };
+  edit(store, "copy", { type: "track.duplicate", sourceTrackId: TRACK_ID, newTrackId: testId(70), clipIds }, {
+    ...write(G),
+    clipId: testId(61),
+  } as ProjectOperation);
+  expect(catchUp(store, { ...split, createdClipId: testId(64) })).toHaveProperty("replayConflict");
+  catchUp(store, deleteClip);
+  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+  expect(present(store).clips.map(({ ravoscript }) => ravoscript)).toContain(G);
+});
+
 describe("a piece cut out of a clip that another device has moved", () => {
   const split = (clipId: string, splitBeat: number, createdId: number): ProjectOperation => {
     return { type: "clip.split", clipId, splitBeat, createdClipId: testId(createdId) };
