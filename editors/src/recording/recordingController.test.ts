@@ -719,6 +719,24 @@ describe("a pass that replaces the one before leaves", () => {
     expect(pitches()).toEqual([60, 50]);
   });
 
+  it("the clip in which it began before the loop", async () => {
+    const first = testClip(11, 1, { lengthBeats: 4, ravoscript: "N: C3 @1:4 → 0.5" });
+    const second = testClip(12, 1, { startBeat: 4, lengthBeats: 4, ravoscript: "N: D3 @1:2 → 0.5" });
+    const { controller, start } = await openRecording([first, second]);
+    recordingStore.setState({ loopRecordMode: "replace" });
+    await runTransportCommand({ action: "play" });
+    await runTransportCommand({ action: "loop", startBeats: 4, endBeats: 8, enabled: true });
+    await start();
+    for (const _ of ["what is left of the first pass", "a whole one"]) {
+      await until(() => readPlayheadBeats() > 6);
+      await until(() => readPlayheadBeats() < 6);
+    }
+    controller.handleLiveNoteOn(60, 90, performance.now());
+    controller.stopRecording();
+    await finishRecordingBeforeLeaving(getAppView().projectId);
+    expect(pitches()).toEqual([48, 60]);
+  });
+
   it("none of its last notes when they are heard late", async () => {
     trouble.estimatedOutputLatencyMs = 1.5 * BEAT_MS;
     onTestFinished(() => void delete trouble.estimatedOutputLatencyMs);
