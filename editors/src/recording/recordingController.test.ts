@@ -25,6 +25,7 @@ import { audioRecordingHandlers, recordingCommands } from "./recordingCommands.t
 import { recordingStore } from "./recordingSlice.ts";
 import { recoverTakes } from "./recoverTakes.ts";
 import { keepMidiTake, listKeptMidiTakes } from "./takes/keptMidiTakes.ts";
+import { createMidiTake } from "./takes/midiTake.ts";
 import {
   knownSound,
   openRecording,
@@ -735,6 +736,20 @@ describe("a pass that replaces the one before leaves", () => {
     controller.stopRecording();
     await finishRecordingBeforeLeaving(getAppView().projectId);
     expect(pitches()).toEqual([48, 60]);
+  });
+
+  it("all notes when it is stopped as it begins", async () => {
+    const { projectId } = await openRecording([testClip(11, 1, { lengthBeats: 4 })]);
+    recordingStore.setState({ loopRecordMode: "replace" });
+    await runTransportCommand({ action: "loop", startBeats: 0, endBeats: 4, enabled: true });
+    await runTransportCommand({ action: "play" });
+    await until(() => readPlayheadBeats() > 1);
+    const place = { projectId, trackId: testId(1), clipId: testId(11), replacedClipId: testId(11), opening: null };
+    const replacedIn = (ms: number) => {
+      const timeMs = performance.now();
+      return createMidiTake(place, { startMs: timeMs - ms, startBeat: 0.5 }).stop(timeMs).assembly.replaced.length;
+    };
+    expect([replacedIn(60), replacedIn(400)]).toEqual([0, 1]);
   });
 
   it("none of its last notes when they are heard late", async () => {

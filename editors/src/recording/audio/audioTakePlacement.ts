@@ -1,5 +1,6 @@
 // Finds the place on the timeline at which a recorded sound was played.
 import type { InputCaptureStopPayload } from "@corvane/agent";
+import { SHORTEST_TAKE_SECONDS } from "../takes/songTrail.ts";
 import type { TakeLine } from "./takeLine.ts";
 
 type Timing = Pick<
@@ -13,8 +14,6 @@ interface RecordedClipPlacement {
 }
 
 const PASS_TOLERANCE = 1e-3;
-/** Nobody plays anything in less time. */
-const SHORTEST_TAKE_SECONDS = 0.1;
 
 /** Where the first captured sample belongs. What lies before the timeline's start is left out. */
 export function resolveRecordedClipPlacement({

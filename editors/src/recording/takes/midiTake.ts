@@ -16,7 +16,7 @@ import {
 } from "./midiInputRecorder.ts";
 import { createPreviewNotes, MIN_ACTIVE_PREVIEW_BEATS } from "./previewNotes.ts";
 import { replacedPart } from "./replacedClip.ts";
-import { createSongTrail, type TakeOrigin } from "./songTrail.ts";
+import { createSongTrail, SHORTEST_TAKE_SECONDS, type TakeOrigin } from "./songTrail.ts";
 import { type MidiTakeNote, takeGrid } from "./takeNotes.ts";
 
 interface TakePlace {
@@ -159,7 +159,8 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
       const buffered = [...notes, ...recorder.stop(heardMs)];
       const { loopRecordMode, quantizeRecording: quantize } = recordingStore.getState();
       const meter = getActiveTimeSignature(getAppView());
-      const replacement = { replaced, replacedClipId };
+      const isStray = heardMs - startMs < 1000 * SHORTEST_TAKE_SECONDS;
+      const replacement = { replaced: isStray ? [] : replaced, replacedClipId };
       const assembly = { buffered, startBeat, ...replacement, quantize, quantization: compositionGrid(), meter };
       return { ...kept(buffered), opening, assembly, loopRecordMode, looping: transport().isLooping };
     },

@@ -11,6 +11,9 @@ export interface TakeOrigin {
   readonly startBeat: number;
 }
 
+/** Nobody plays anything in less time. Such a take replaces nothing. */
+export const SHORTEST_TAKE_SECONDS = 0.1;
+
 /** What the song has done from one moment to another. */
 interface SongStep {
   /** Under which it was played. */
