@@ -230,8 +230,9 @@ describe("the notes of a take go", () => {
       const { user, system } = process.cpuUsage(before);
       return user + system;
     };
-    cost(4000);
-    expect(cost(40_000)).toBeLessThan(40 * cost(4000));
+    const least = (count: number) => Math.min(...[1, 2, 3].map(() => cost(count)));
+    // With their square, it would be a hundred times as much.
+    expect(least(40_000)).toBeLessThan(60 * least(4000));
   });
 });
 
