@@ -22,11 +22,11 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-function spawnService(): ChildProcess {
+function spawnService(port?: number): ChildProcess {
   const { PORT: _, ...inherited } = process.env;
   const child = spawn(process.execPath, [join(import.meta.dirname, "main.ts")], {
-    env: { ...inherited, RAVO_SERVICE_DATA: folder },
-    stdio: ["pipe", "pipe", "ignore"],
+    env: { ...inherited, RAVO_SERVICE_DATA: folder, ...(port && { PORT: String(port) }) },
+    stdio: ["pipe", "pipe", port ? "pipe" : "ignore"],
   });
   running.push(child);
   return child;
@@ -67,6 +67,16 @@ it("doesn't begin any more for a studio that has ended", async () => {
   child.stdin!.end();
   const [code] = await once(child, "close");
   expect([code, said]).toEqual([0, ""]);
+});
+
+it("says how to go on when another program has the port that it was given", async () => {
+  const other = createServer().listen(0, "127.0.0.1");
+  onTestFinished(() => void other.close());
+  await once(other, "listening");
+  const { port } = other.address() as AddressInfo;
+  const child = spawnService(port);
+  const [said] = await once(child.stderr!, "data");
+  expect(String(said)).toContain(`Another program has port ${port}. End that one, or name another port in PORT.`);
 });
 
 it("waits for its data, and leaves nothing to another service that has its port meanwhile", async () => {

@@ -39,10 +39,14 @@ export async function listenAsBefore(
       if (readHeldPort(dataFolder) !== taken) writeFileSync(portFileIn(dataFolder), String(taken));
       return taken;
     } catch (error) {
-      if (port === ports.at(-1) || (error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;
+      if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;
     }
   }
-  throw new Error("There is no free port for the service.");
+  throw new Error(
+    wanted === undefined
+      ? "There is no free port for the service."
+      : `Another program has port ${wanted}. End that one, or name another port in PORT.`,
+  );
 }
 
 function listenOn(server: Server, host: string, port: number): Promise<number> {
