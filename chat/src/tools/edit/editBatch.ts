@@ -52,7 +52,7 @@ export async function buildEditBatch<Edit extends NamedEdit>(
 
 /** Of many edits, the agent couldn't tell which to look at again. */
 function namingRefused(error: unknown, { op, trackName, clipName }: NamedEdit, count: number): unknown {
-  if (count === 1 || !(error instanceof ProjectOpError) || error.code !== "P0001") return error;
+  if (count === 1 || !(error instanceof ProjectOpError)) return error;
   const place = `${clipName === undefined ? "" : `clip "${clipName}" on `}track "${trackName}"`;
   const which = `Refused was "${op}" for ${place}; none of the ${count} operations was done.`;
   return new ProjectOpError(`${error.message} ${which}`, error.code, error.suggestion);

@@ -384,6 +384,10 @@ it("edits a clip more than once in a batch, also when its crossfade ends on the 
   expect(await call("edit_arrangement", { operations: [rename, onIt] })).toMatchObject(
     refusal(/^Clip overlaps .* Refused was "duplicate" for clip "Clip 3"/, "P0001"),
   );
+  const named = { op: "rename", ...first, expectedVersion: clipOf(3).version, name: "Other" };
+  expect(await call("edit_arrangement", { operations: [rename, named] })).toMatchObject(
+    refusal(/^Display name already exists: Other.* none of the 2 operations was done\.$/, "NAME_COLLISION"),
+  );
 
   const crossing = { ...first, expectedVersion: clipOf(3).version, nextClipName: "Clip 4", durationSeconds: 1 };
   const { data } = await call("edit_arrangement", {
