@@ -11,6 +11,8 @@ import {
 import { usePrefersReducedMotion } from "./reducedMotion.ts";
 
 const CELLS = [0, 1, 2, 3, 4, 5, 6, 7, 8];
+/** Each step has the page drawn anew. With every frame, that would take the agent's tools a good part of a processor. */
+const STEP_MS = 50;
 
 interface PixelGridSpinnerProps {
   readonly variant?: PixelSpinnerVariantName;
@@ -29,6 +31,7 @@ export function PixelGridSpinner({ variant = "wave-lr", className = "" }: PixelG
   useFrameStep(isMoving, (now) => {
     motion.current ??= { start: now, last: now, levels: CELLS.map((cell) => (frames[0]?.includes(cell) ? 1 : 0)) };
     const { start, last, levels } = motion.current;
+    if (now - last < STEP_MS) return;
     const lit = frames[pixelFrameAt(now - start, frames.length, intervalMs)] ?? [];
     for (const cell of CELLS) {
       const level = nextPixelLevel(levels[cell]!, lit.includes(cell), now - last, spinner);
