@@ -1,4 +1,5 @@
-import type { ToolName } from "@corvane/agent-contracts";
+import { getToolDefinition, type ToolName } from "@corvane/agent-contracts";
+import { SCALES } from "@corvane/editors/music";
 import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
 import { queueAgentRevert } from "@corvane/page/project/edit";
 import { composeStoreSlices } from "@corvane/page/store";
@@ -499,6 +500,11 @@ const installed = { clientContext: { installedPresetIds: ["Sine Wave", "Flute:de
 const downloads = { clientContext: { agentCanDownloadInstruments: true } };
 const device = (operations: object[], context?: Record<string, unknown>, trackId = SYNTH) =>
   call("edit_device", { trackId, operations }, context);
+
+it("tells the agent which scales there are before it takes one that there isn't", () => {
+  const { description } = getToolDefinition("edit_project")!;
+  expect(SCALES.filter(({ name }) => !(description as string).includes(name))).toEqual([]);
+});
 
 it("gives a track another instrument, and judges the later edits by it", async () => {
   vi.spyOn(instrumentInstallService, "isInstalled").mockReturnValue(true);

@@ -16,6 +16,7 @@ export const editProjectTool = defineTool({
   inputSchema: editProjectInputSchema,
   description: `Write project metadata and persistent musical settings: ${Object.keys(editProjectUpdatesObjectSchema.shape).join(", ")}.
 updates is a non-empty patch. Send only the fields that you mean to change; null clears a field that can be cleared (description, tags).
+tempo is a whole number. scale is Major, Minor, Dorian, Mixolydian, Pentatonic, Blues, Chromatic or Any: take the nearest, as any notes can be written in each.
 Ephemeral transport state (playing, position, metronome) belongs to ${TOOL.set_transport}.
 masterVolumeDb is an absolute level from ${EDIT_PROJECT_MASTER_VOLUME_DB_MIN} to ${EDIT_PROJECT_MASTER_VOLUME_DB_MAX}, not a change: read the current value with ${TOOL.inspect_project} first. ${EDIT_PROJECT_MASTER_VOLUME_DB_MIN} means silence (minus infinity), and lower values are refused.`,
 });
