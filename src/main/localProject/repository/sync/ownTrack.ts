@@ -118,6 +118,20 @@ export function partThatApplies(entry: LocalProjectOperation, reached: EnginePro
   return rest.length > 0 ? { ops: rest, lost: [...gone.difference(room).difference(done)] } : null;
 }
 
+/** The new tracks of an entry that can't be applied, as far as other waiting ones put something on them. */
+export function tracksForOthers(
+  { ops }: WaitingEntry,
+  others: readonly ProjectOperation[],
+): readonly ProjectOperation[] {
+  const used = new Set(
+    others.flatMap((op) => {
+      if (op.type === "clip.create") return op.clip.trackId;
+      return "trackId" in op ? (op.trackId ?? []) : [];
+    }),
+  );
+  return ops.filter((op) => op.type === "track.create" && op.track.id !== undefined && used.has(op.track.id));
+}
+
 function refusedOps({ ops, operationTime }: LocalProjectOperation, reached: EngineProjectSnapshot) {
   let snapshot = reached;
   const refused = ops.filter((op) => {

@@ -29,7 +29,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { markOwnOperationConfirmed } from "./acceptedOperations.ts";
 import type { SavedWork } from "./carriedEntry.ts";
 import { rememberCarried } from "./carriedReceipts.ts";
-import { onTracksOfTheirOwn, partThatApplies } from "./ownTrack.ts";
+import { onTracksOfTheirOwn, partThatApplies, tracksForOthers } from "./ownTrack.ts";
 import {
   allSaved,
   droppedOperation,
@@ -198,7 +198,8 @@ export function settleWhatApplies(
         if (part.lost.length > 0) givenUp.push(droppedOperation({ ...entry, ops: part.lost }));
         continue;
       }
-      const waiting = loadPendingOperationsForFold(store, before.projectId).flatMap(({ ops }) => ops);
+      const entries = loadPendingOperationsForFold(store, before.projectId);
+      const waiting = entries.flatMap(({ ops }) => ops);
       const onOwnTracks = moved.has(id)
         ? null
         : onTracksOfTheirOwn(entry, confirmed, before.workingSnapshot, waiting, reached);
@@ -210,8 +211,12 @@ export function settleWhatApplies(
         sizes.delete(id);
         goOnWith(onOwnTracks);
       } else {
-        giveUpEntry(store, id);
-        givenUp.push(droppedOperation(entry));
+        const others = entries.filter((each) => each.id !== id).flatMap(({ ops }) => ops);
+        const tracks = tracksForOthers(entry, others);
+        const lost = entry.ops.filter((op) => !tracks.includes(op));
+        if (tracks.length > 0 && lost.length > 0) goOnWith(tracks);
+        else giveUpEntry(store, id);
+        givenUp.push(droppedOperation(lost.length > 0 ? { ...entry, ops: lost } : entry));
       }
     }
   }

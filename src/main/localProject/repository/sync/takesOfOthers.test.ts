@@ -232,6 +232,30 @@ it.each([false, true])(
   },
 );
 
+it("a new clip is kept that was made on a new track and then left that, though other clips can't be moved there", () => {
+  const [voice, group] = [testTrack({ id: testId(70), name: "Voice", orderIndex: 1 }), testId(71)];
+  const beside = testClip({ id: testId(41), trackId: voice.id, name: "Beside", startBeat: 20 });
+  const store = openSeededStore(
+    "cloud_backed",
+    testSnapshot({ tracks: [testTrack(), voice], clips: [testClip(), beside] }),
+  );
+  const moves = [clipId, beside.id].map((id) => ({ type: "clip.transfer", clipId: id, trackId: group }) as const);
+  edit(store, "group", { type: "track.create", track: { id: group, name: "Group" } }, ...moves);
+  edit(store, "new", { type: "clip.create", clip: { id: testId(60), trackId: group, name: "New", startBeat: 40 } });
+  const later = testId(72);
+  edit(
+    store,
+    "later",
+    { type: "track.create", track: { id: later, name: "Later" } },
+    { type: "clip.transfer", clipId: testId(60), trackId: later },
+    { type: "track.delete", trackId: group },
+  );
+  expect(catchUp(store, { type: "clip.move", clipId: beside.id, startBeat: 0 })).toHaveProperty("replayConflict");
+  const forced = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+  expect(forced).toMatchObject({ droppedOperations: [{ clientOpId: "group" }] });
+  expect(present(store).clips.find(({ id }) => id === testId(60))).toMatchObject({ name: "New" });
+});
+
 describe("what was done together with a new clip", () => {
   const [moved, renamed, deleted] = [41, 42, 43].map((number) =>
     testClip({ id: testId(number), name: `Clip ${number}` }),
