@@ -518,7 +518,7 @@ it("a sound whose input is gone ends, and is kept", async () => {
   onTestFinished(() => void Object.assign(trouble, { lastError: null }));
   transportStore.setState({ countInEnabled: false });
   await start();
-  await sleep(BEAT_MS);
+  await sleep(2 * BEAT_MS);
   trouble.lastError = { code: "device_lost", message: "The microphone is gone.", recoverable: true };
   await until(() => recordingStore.getState().recordingStatus === "idle");
   expect(notify.mock.calls).toEqual([["error", "The microphone is gone."]]);

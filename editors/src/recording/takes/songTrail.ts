@@ -11,8 +11,8 @@ export interface TakeOrigin {
   readonly startBeat: number;
 }
 
-/** Nobody plays anything in less time. Such a take replaces nothing. */
-export const SHORTEST_TAKE_SECONDS = 0.1;
+/** Nobody plays anything and stops in less time. Such a take replaces nothing. */
+export const SHORTEST_TAKE_SECONDS = 0.25;
 
 /** What the song has done from one moment to another. */
 interface SongStep {
