@@ -37,10 +37,12 @@ export function arrangementGridBeats(pixelsPerBeat: number, meterOrUnits: MeterO
 export function arrangementSnapBeats(quantization: number, pixelsPerBeat: number, meterOrUnits: MeterOrUnits): number {
   const meter = resolveMeter(meterOrUnits);
   const { absoluteUnitPerFeltBeat: feltBeat, absoluteUnitsPerBar: bar } = meter;
-  if (!(quantization > 0 && quantization < bar)) return quantization;
-  return (
-    [quantization, feltBeat].find((step) => step >= quantization && step * pixelsPerBeat >= CLOSEST_LINES_PX) ?? bar
-  );
+  const isFarEnough = (step: number) => step >= quantization && step * pixelsPerBeat >= CLOSEST_LINES_PX;
+  if (!(quantization > 0 && quantization < bar && pixelsPerBeat > 0)) return quantization;
+  const step = [quantization, feltBeat].find(isFarEnough);
+  if (step !== undefined) return step;
+  // Those that are drawn are twice as many bars apart, again and again.
+  return bar * 2 ** Math.max(0, Math.ceil(Math.log2(CLOSEST_LINES_PX / (bar * pixelsPerBeat))));
 }
 
 export function buildGridLines(options: GridLineOptions): readonly GridLine[] {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { parseColorText, withAlpha } from "../../../timeline/colors/colorText.ts";
-import { arrangementGridBeats, buildGridLines } from "../../../timeline/grid/gridLines.ts";
+import { arrangementGridBeats, arrangementSnapBeats, buildGridLines } from "../../../timeline/grid/gridLines.ts";
 import { rulerLabels } from "../../../timeline/ruler/drawTimeRuler.ts";
 import { dragLoop } from "../../../timeline/ruler/loopDrag.ts";
 import {
@@ -85,6 +85,15 @@ test("grid lines thin out before they run together", () => {
   expect(lines({ displayedLength: 80, pixelsPerBeat: 10 })).toEqual(["b0", "b16", "b32", "b48", "b64", "b80"]);
   expect(lines({ displayedLength: 2 ** 34, pixelsPerBeat: 1000 / 2 ** 34 }).length).toBeLessThan(1100);
   expect([8, 16, 17, 20, 33, 128].map((bars) => gridDensityForBars(bars).barsPerStep)).toEqual([1, 1, 4, 4, 8, 16]);
+});
+
+test("in the arrangement, a pointer keeps to steps that can be told apart", () => {
+  const steps = (quantization: number, meter = "4/4") =>
+    [40, 12.5, 3, 1, 0].map((pixels) => arrangementSnapBeats(quantization, pixels, meter));
+  expect(steps(0.25)).toEqual([0.25, 1, 4, 8, 0.25]);
+  expect(steps(1)).toEqual([1, 1, 4, 8, 1]);
+  expect(steps(0.5, "6/8")).toEqual([0.5, 1.5, 3, 12, 0.5]);
+  expect(steps(0)).toEqual([0, 0, 0, 0, 0]);
 });
 
 test("the ruler counts bars, and beats where there is room", () => {
