@@ -11,6 +11,7 @@ import {
 } from "@corvane/project-ops";
 import * as fc from "fast-check";
 import { expect, it } from "vitest";
+import { AGENT_BATCHES } from "../../testing/agentBatches.ts";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { type EditWish, editWishes, makeEdit } from "../../testing/generatedEdits.ts";
 import { HostedService } from "../../testing/hostedService.ts";
@@ -48,6 +49,16 @@ const steps: fc.Arbitrary<Step> = fc.oneof(
   {
     weight: 4,
     arbitrary: works(drawPoint, writeNote, writeNote, moveNote, recordTake, joinClips, passNoteOn, placeOver),
+  },
+  {
+    weight: 3,
+    arbitrary: works(
+      ...AGENT_BATCHES.map(
+        (batch): Work =>
+          (snapshot, which) =>
+            batch(snapshot, which, newId),
+      ),
+    ),
   },
   { weight: 3, arbitrary: goesOn(drawPoint, writeNote, writeNote, moveNote, turnKnob) },
   { weight: 2, arbitrary: works(chooseSynth, turnKnob, turnKnob) },
