@@ -376,6 +376,8 @@ it("ends the turn of a model that repeats a call that can only fail", async () =
   await settled();
   expect([bodies.length, ends]).toEqual([5, ["failed"]]);
   expect(session.getSnapshot().messages.at(-1)?.metadata).toMatchObject({ errorCode: "AGENT_STUCK", endsTurn: true });
+  // The reason is there after a restart, too.
+  await vi.waitFor(() => expect(stored).toEqual(session.getSnapshot().messages));
   await session.ask({ prompt: "Hi" });
   await settled();
   expect([texts().at(-1), ends]).toEqual(["Hello!", ["failed", "completed"]]);

@@ -448,8 +448,9 @@ export class AgentChatSession {
   }
 
   async #giveUp(): Promise<void> {
-    this.#core.addEphemeralError(STUCK, "AGENT_STUCK", true);
-    await this.#runs.finish("failed", this.#core.turn.run);
+    const core = this.#core;
+    core.addEphemeralError(STUCK, "AGENT_STUCK", true);
+    await Promise.all([this.#runs.finish("failed", core.turn.run), core.persistMessages()]);
   }
 
   async #continue(): Promise<void> {
