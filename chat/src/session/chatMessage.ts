@@ -1,5 +1,5 @@
-import { type AgentTask, isRealUserMessage } from "@corvane/agent-contracts";
-import { pickDefined } from "@corvane/sound-catalog";
+import { type AgentTask, getToolDefinition, isRealUserMessage, toolNameOfPart } from "@corvane/agent-contracts";
+import { isRecord, pickDefined } from "@corvane/sound-catalog";
 import type { UIMessage } from "ai";
 
 interface ChatMessageMetadata {
@@ -48,6 +48,13 @@ export const isToolPartType = (type: unknown): boolean =>
 
 export const isChatToolPart = (part: unknown): part is ChatToolPart =>
   isToolPartType((part as ChatToolPart | null)?.type);
+
+/** Whether it is a call that has changed the project. */
+export const isProjectEdit = (part: unknown): boolean =>
+  isChatToolPart(part) &&
+  getToolDefinition(toolNameOfPart(part.type, { ...part }))?.writes === "project" &&
+  isRecord(part.output) &&
+  part.output.status === "success";
 
 export const withoutEphemeralErrors = <Message extends Pick<ChatMessage, "metadata">>(
   messages: readonly Message[],

@@ -1,9 +1,13 @@
-import { getToolDefinition, isRealUserMessage, toolNameOfPart } from "@corvane/agent-contracts";
+import { isRealUserMessage } from "@corvane/agent-contracts";
 import { shellStore } from "@corvane/page/appState";
 import { pageLogger, withFullStop } from "@corvane/page/log";
 import { Button, Icon } from "@corvane/page/ui";
-import { type ChatMessage, isChatToolPart, withoutEphemeralErrors } from "../../../session/chatMessage.ts";
-import { recordOf } from "../../cards/resultData.ts";
+import {
+  type ChatMessage,
+  isChatToolPart,
+  isProjectEdit,
+  withoutEphemeralErrors,
+} from "../../../session/chatMessage.ts";
 import { useChatContext } from "../../provider/chatContext.ts";
 import { createMessageAttachments } from "../../provider/messageAttachments.ts";
 import { joinedMessageText } from "../text/messageText.ts";
@@ -60,10 +64,4 @@ export function FailedAnswer({ error: { headline, reason }, metadata }: FailedAn
 const saysAnything = ({ parts }: ChatMessage): boolean =>
   parts.some((part) => isChatToolPart(part) || (part.type === "text" && part.text.trim() !== ""));
 
-const hasEdited = ({ parts }: ChatMessage): boolean =>
-  parts.some(
-    (part) =>
-      isChatToolPart(part) &&
-      getToolDefinition(toolNameOfPart(part.type, { ...part }))?.writes === "project" &&
-      recordOf(part.output)?.status === "success",
-  );
+const hasEdited = ({ parts }: ChatMessage): boolean => parts.some(isProjectEdit);
