@@ -167,6 +167,23 @@ it("keeps the notes of a loose hi-hat, and says which ones a clip can't hold", a
   });
 });
 
+it("refuses eighths of 6/8 that are counted as beats, and writes the same where they belong", async () => {
+  await port.applyProjectOperations({
+    operations: [{ type: "project.update", updates: { timeSignature: "6/8" } }],
+    expectedWorkingGeneration: port.getWorkingGeneration(),
+  });
+  const write = async (places: readonly string[]) => {
+    const text = places.map((place) => `N: C4 @${place} → 0.5`).join("\n");
+    return run(editRavoscriptToolEntry, [{ op: "replace_all", text }], (await inspect()).data.baseSnapshot);
+  };
+  expect(await write(["1:1", "1:2", "1:3", "1:4"])).toMatchObject({
+    code: "PATCH_FAILED",
+    message: expect.stringMatching(/^A bar of 6\/8 has 2 beats, which are dotted quarters.* is "N: C4 @1:3 → 0.5"/),
+  });
+  expect(textOf(1)).toBe("N: C4 @1:1 → 1");
+  expect(await write(["1:1", "1:1.333", "1:2.667"])).toHaveProperty("version");
+});
+
 const oneNoteEachBar = (bars: number) => Array.from({ length: bars }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`).join("\n");
 function write(ravoscript: string, lengthBeats = 4) {
   const { id: clipId, version: expectedVersion } = testClip(1);

@@ -28,6 +28,7 @@ import { throwIfToolCancelled } from "../toolCancellation.ts";
 import { buildToolProjectState } from "../toolProjectState.ts";
 import { type BaseSnapshotClaims, verifyBaseSnapshot } from "./baseSnapshots.ts";
 import { editablePart } from "./clipTextWindow.ts";
+import { howEighthsAreCounted, lineThatCountsEighths } from "./compoundBeats.ts";
 import { throwMidiMutationError } from "./midiMutationError.ts";
 import {
   committedMidiResult,
@@ -191,6 +192,8 @@ async function requireFreshSnapshot(token: string, { clip, track, state }: Found
 function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { clip, state }: FoundClip) {
   const meter = state.project.timeSignature?.trim() || "4/4";
   const edited = editSource(tool, clip, operations, meter);
+  const misplaced = lineThatCountsEighths(edited, clip.ravoscript, meter);
+  if (misplaced) throwMidiMutationError(howEighthsAreCounted(meter, misplaced), "PATCH_FAILED");
   // Notes that the text has left out until now mustn't come back.
   const isWhole = normalizeRavoScript(clip.ravoscript, meter) === clip.ravoscript;
   const { source: after, lineMap } = normalizeRavoScriptLines(
