@@ -534,10 +534,14 @@ it("gives a track another instrument, and judges the later edits by it", async (
   expect(heard).toEqual({ ...normalizeSynthPatch(patch), filter: { ...patch.filter, cutoffHz: 500 } });
 });
 
-it("gives the synth's sound of a name that an instrument of the library has, too", async () => {
+it.each([
+  [{ instrumentId: "Sub Bass" }, "synth"],
+  [{ instrumentId: "sub bass" }, "synth"],
+  [{ instrumentId: "Sub Bass", deviceKind: "sampler" }, "sampler"],
+])("gives the synth's sound of a name that the library has, too, unless that one is meant: %o", async (meant, kind) => {
   vi.spyOn(instrumentInstallService, "isInstalled").mockReturnValue(true);
-  expect(await device([{ op: "assign", instrumentId: "Sub Bass" }], downloads)).toMatchObject({ status: "success" });
-  expect(trackOf(SYNTH).deviceKind).toBe("synth");
+  expect(await device([{ op: "assign", ...meant }], downloads)).toMatchObject({ status: "success" });
+  expect(trackOf(SYNTH).deviceKind).toBe(kind);
 });
 
 it("waits for a download only as long as the agent works, and edits the track as it is then", async () => {

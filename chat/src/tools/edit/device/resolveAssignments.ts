@@ -57,7 +57,7 @@ async function resolveAssignOperation(edit: Assign, context: AssignmentContext):
     requireDeviceKind(edit, userPresetId, "synth");
     return { op: "assign", presetId: userPresetId, instrumentId: userPresetId, deviceKind: "synth" };
   }
-  const { presetId, presetName } = await findPreset(synthSoundNamed(key)?.id ?? key, context);
+  const { presetId, presetName } = await findPreset(synthSoundMeant(edit, key)?.id ?? key, context);
   const assignment = resolveInstrumentAssignment(presetId);
   requireDeviceKind(edit, assignment.presetId, assignment.deviceKind);
   await ensureInstrumentInstalled(assignment, presetName.trim() || presetId, context);
@@ -65,7 +65,8 @@ async function resolveAssignOperation(edit: Assign, context: AssignmentContext):
 }
 
 /** The tool's description lists them by these names, and the library has instruments that are called the same. */
-const synthSoundNamed = (key: string) => SYNTH_FACTORY_PRESET_CATALOG.find(({ name }) => name === key);
+const synthSoundMeant = ({ deviceKind = "synth" }: Assign, key: string) =>
+  SYNTH_FACTORY_PRESET_CATALOG.find(({ name }) => deviceKind === "synth" && name.toLowerCase() === key.toLowerCase());
 
 /** By id or by name. */
 async function findUserPreset(key: string): Promise<string | undefined> {
