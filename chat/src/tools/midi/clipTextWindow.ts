@@ -11,13 +11,15 @@ interface ClipTextWindow {
 }
 
 const barOfLine = (line: string): number => Number(line.match(/@(\d+)/)?.[1] ?? 0);
+const lastBarOf = (ravoscript: string): number =>
+  ravoscript.split("\n").reduce((latest, line) => Math.max(latest, barOfLine(line)), 1);
 
 /** What the agent reads of a clip's text: these bars, or else all. A long text ends early, with a whole bar. */
 export function clipTextWindow(clip: ClipText, meter: string, bars?: BarRange): ClipTextWindow {
   const { ravoscript } = clip;
   if (!bars && ravoscript.length <= READ_ATTACHMENT_MAX_RAVOSCRIPT_CHARS) return { ravoscript };
   const lines = ravoscript.split("\n").map((line) => ({ line, bar: barOfLine(line) }));
-  const last = lines.reduce((latest, { bar }) => Math.max(latest, bar), 1);
+  const last = lastBarOf(ravoscript);
   const start = bars?.start ?? Math.min(playedBars(clip, meter).start, last);
   const wanted = lines.filter(({ bar }) => bar >= start && bar <= (bars?.end ?? last));
 
@@ -48,11 +50,11 @@ export function editablePart(clip: ClipText, meter: string): { readonly text: st
   };
 }
 
-/** Undefined where the text counts its bars as the song does, and is heard from its beginning on. */
+/** Undefined where the text counts its bars as the song does, and all of it is heard. */
 export function describeHeardBars(clip: ClipText & Pick<ClipRecord, "startBeat">, meter: string): string | undefined {
   const { startBeat, contentOffsetBeats } = clip;
-  if (startBeat === contentOffsetBeats && contentOffsetBeats === 0) return undefined;
   const text = playedBars(clip, meter);
+  if (startBeat === 0 && contentOffsetBeats === 0 && lastBarOf(clip.ravoscript) <= text.end) return undefined;
   const song = playedBars({ ...clip, contentOffsetBeats: startBeat }, meter);
   const isInStep = (startBeat - contentOffsetBeats) % resolveMeter(meter).absoluteUnitsPerBar === 0;
   const shift = isInStep ? "" : `, ${startBeat - contentOffsetBeats} beats later than the text counts`;

@@ -112,14 +112,18 @@ it("transforms a text with empty lines, as every recorded take has one at its en
 });
 
 it.each([
-  [{ startBeat: 0, lengthBeats: 16, contentOffsetBeats: 0 }, undefined],
+  [{ startBeat: 0, lengthBeats: 16, contentOffsetBeats: 0, ravoscript: "N: C4 @4:1 → 1" }, undefined],
+  [
+    { startBeat: 0, lengthBeats: 16, contentOffsetBeats: 0, ravoscript: "N: C4 @5:1 → 1" },
+    /^bars 1 to 4 .* in bars 1 to 4 of the song$/,
+  ],
   [{ startBeat: 84, lengthBeats: 32, contentOffsetBeats: 36 }, /^bars 10 to 17 .* in bars 22 to 29 of the song$/],
   [
     { startBeat: 2, lengthBeats: 4, contentOffsetBeats: 0 },
     /^bars 1 to 1 .* in bars 1 to 2 of the song, 2 beats later/,
   ],
 ])("says which bars of a text are heard, and where in the song: %o", (place, told) => {
-  const heard = describeHeardBars({ ...place, ravoscript: "" }, "4/4");
+  const heard = describeHeardBars({ ravoscript: "", ...place }, "4/4");
   if (told) expect(heard).toMatch(told);
   else expect(heard).toBeUndefined();
 });
