@@ -3,7 +3,7 @@ import { getAppView } from "../../../appState/appView.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { listTrackClipIds } from "../../read/selectors/projectMembership.ts";
-import { requireTrack } from "../openEntities.ts";
+import { isStillOpen, requireTrack } from "../openEntities.ts";
 import { noteUserPlace } from "../userPlace.ts";
 import { showTrackWithClip, whileProjectLoads } from "./trackFocus.ts";
 
@@ -15,13 +15,14 @@ const latestCopies = new Map<string, Promise<TrackRecord>>();
  * elsewhere meanwhile. When it is asked for again before that, the next copy comes below this one.
  */
 export function duplicateTrack(sourceTrackId: string): Promise<TrackRecord> {
+  const { projectId } = getAppView();
+  const copyBelow = (above?: TrackRecord) => {
+    // If that is a copy of this one, it has the same tracks.
+    if (!isStillOpen(projectId)) throw new Error("Another project was opened before the track was copied");
+    return copyTrack(sourceTrackId, above);
+  };
   const earlier = latestCopies.get(sourceTrackId);
-  const copy = earlier
-    ? earlier.then(
-        (above) => copyTrack(sourceTrackId, above),
-        () => copyTrack(sourceTrackId),
-      )
-    : copyTrack(sourceTrackId);
+  const copy = earlier ? earlier.then(copyBelow, () => copyBelow()) : copyTrack(sourceTrackId);
   latestCopies.set(sourceTrackId, copy);
   const forget = () => {
     if (latestCopies.get(sourceTrackId) === copy) latestCopies.delete(sourceTrackId);
@@ -32,7 +33,7 @@ export function duplicateTrack(sourceTrackId: string): Promise<TrackRecord> {
 
 async function copyTrack(sourceTrackId: string, above?: TrackRecord): Promise<TrackRecord> {
   const isStillThere = noteUserPlace();
-  const { version: expectedVersion } = requireTrack(sourceTrackId);
+  const source = requireTrack(sourceTrackId);
   const view = getAppView();
   const { projectId } = view;
   const isAwaited = !above || view.trackId === above.id;
@@ -45,7 +46,7 @@ async function copyTrack(sourceTrackId: string, above?: TrackRecord): Promise<Tr
     clipIds: newIdsFor(listTrackClipIds(view, sourceTrackId)),
     ...(lanes.length > 0 && { automationLaneIds: newIdsFor(lanes.map(({ id }) => id)) }),
     ...(above && { orderIndex: above.orderIndex + 1 }),
-    expectedVersion,
+    expectedVersion: source.version,
   } as const;
 
   await whileProjectLoads(projectId, async () => {
@@ -53,7 +54,8 @@ async function copyTrack(sourceTrackId: string, above?: TrackRecord): Promise<Tr
     requireAcceptedChange(await submitProjectOps(projectId, [duplicate], {}, { history }));
   });
   const { entities, lists } = getAppView();
-  const copy = entities.tracks.get(newTrackId);
+  // It is there, though the user has gone to another project.
+  const copy = isStillOpen(projectId) ? entities.tracks.get(newTrackId) : { ...source, id: newTrackId };
   if (!copy) throw new Error(`Duplicated track not found: ${newTrackId}`);
   if (isAwaited && isStillThere()) showTrackWithClip(newTrackId, lists.clipsByTrack.get(newTrackId)?.[0] ?? null);
   return copy;

@@ -6,6 +6,7 @@ import { closeProjectProjection } from "../../core/adoption/publishProjection.ts
 import { onHistoryNotice } from "../../core/history/historyNotice.ts";
 import { currentHistory } from "../../core/history/undoHistory.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
+import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
 import { openProject, openStudioPage, type StudioPage } from "../../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../../core/testing/projects.ts";
 import { selectTrack } from "../../read/selectors/trackListSelection.ts";
@@ -149,6 +150,22 @@ describe("new tracks", () => {
     selectTrack(KEYS);
     await Promise.all(more);
     expect(focus().trackId).toBe(KEYS);
+  });
+
+  it("stay out of a copy of the project that was opened before their turn came", async () => {
+    const opened = Promise.withResolvers<void>();
+    page.intercept(async (channel, _, send) => {
+      if (channel.endsWith("apply-local-mutation")) await opened.promise;
+      return send();
+    });
+    const copies = [1, 2].map(() => duplicateTrack(KEYS));
+    const otherId = testId(projectNumber + 50_000);
+    await openProject(testProject(otherId, [testTrack(2, { name: "Keys" })], []));
+    opened.resolve();
+    expect((await Promise.allSettled(copies)).map(({ status }) => status)).toEqual(["fulfilled", "rejected"]);
+    const state = await requireLocalProjectBridge().getProjectState(otherId);
+    closeProjectProjection(otherId, { wasActive: true });
+    expect(state?.workingSnapshot.tracks.map(({ name }) => name)).toEqual(["Keys"]);
   });
 
   it("go with one more undo after each change of theirs", async () => {
