@@ -92,8 +92,9 @@ function listCuts(ops: readonly ProjectOperation[]): Cut[] {
 const CONTENT_FIELDS = ["contentOffsetBeats", "asset", "audioState"] as const;
 const PLACE_FIELDS = ["startBeat", ...CONTENT_FIELDS] as const;
 
-/** Whether the operation places a clip, or says what it shows of its notes or its sound. */
-export const setsWindow = (op: ProjectOperation): boolean => setsAny(op, ["lengthBeats", ...PLACE_FIELDS]);
+/** Whether the operation places a clip that is there, or says what it shows of its notes or its sound. */
+export const setsWindow = (op: ProjectOperation): boolean =>
+  op.type !== "clip.duplicate" && setsAny(op, ["lengthBeats", ...PLACE_FIELDS]);
 
 function setsAny(op: ProjectOperation, fields: readonly string[]): boolean {
   const values: object = op.type === "clip.update" ? op.patch : op;

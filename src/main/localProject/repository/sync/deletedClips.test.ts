@@ -453,6 +453,20 @@ it("keeps notes written in a piece that others have cut off before, and no piece
   expect(notes(store)).toEqual({ Verse: [C], Other: [], 61: [C, D] });
 });
 
+it("keeps notes written in a piece that others have cut off before also when the clip was copied first", () => {
+  const store = openSong();
+  edit(
+    store,
+    "cut",
+    { type: "clip.duplicate", sourceClipId: clip.id, newClipId: testId(60), startBeat: 40, name: "Copy" },
+    { type: "clip.split", clipId: clip.id, splitBeat: 2, createdClipId: testId(61), rightClipName: "End" },
+    { ...write(C, D), clipId: testId(61) } as ProjectOperation,
+  );
+  const outcome = catchUp(store, { type: "clip.resize", clipId: clip.id, lengthBeats: 1 });
+  expect(outcome).not.toHaveProperty("replayConflict");
+  expect(notes(store)).toEqual({ Verse: [C], Other: [], Copy: [C], End: [C, D] });
+});
+
 it("cuts a clip as the user has made it, also when they have to decide about that first", () => {
   const store = openSong();
   edit(store, "longer", { type: "clip.resize", clipId: clip.id, lengthBeats: 8 });
