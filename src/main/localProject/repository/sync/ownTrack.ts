@@ -123,12 +123,7 @@ export function tracksForOthers(
   { ops }: WaitingEntry,
   others: readonly ProjectOperation[],
 ): readonly ProjectOperation[] {
-  const used = new Set(
-    others.flatMap((op) => {
-      if (op.type === "clip.create") return op.clip.trackId;
-      return "trackId" in op ? (op.trackId ?? []) : [];
-    }),
-  );
+  const used = new Set(others.flatMap(targetsOf).map(({ id }) => id));
   return ops.filter((op) => op.type === "track.create" && op.track.id !== undefined && used.has(op.track.id));
 }
 

@@ -256,6 +256,26 @@ it("a new clip is kept that was made on a new track and then left that, though o
   expect(present(store).clips.find(({ id }) => id === testId(60))).toMatchObject({ name: "New" });
 });
 
+it("a new track stays with a clip and a curve that came there later, though other clips can't be moved there", () => {
+  const [voice, group] = [testTrack({ id: testId(70), name: "Voice", orderIndex: 1 }), testId(71)];
+  const [beside, solo] = [2, 3].map((number) =>
+    testClip({ id: testId(40 + number), trackId: voice.id, name: `Clip ${number}`, startBeat: number * 10 }),
+  );
+  const snapshot = testSnapshot({ tracks: [testTrack(), voice], clips: [testClip(), beside!, solo!] });
+  const store = openSeededStore("cloud_backed", snapshot);
+  const moves = [clipId, beside!.id].map((id) => ({ type: "clip.transfer", clipId: id, trackId: group }) as const);
+  edit(store, "group", { type: "track.create", track: { id: group, name: "Group" } }, ...moves);
+  const target = { kind: "track", trackId: group, param: "volume" } as const;
+  const points = [{ timeBeats: 3, value: 0.5, curveToNext: "linear" as const }];
+  edit(store, "curve", { type: "automation.lane.create", lane: { id: testId(80), trackId: group, target, points } });
+  edit(store, "solo", { type: "clip.update", clipId: solo!.id, patch: { trackId: group, name: "Solo" } });
+  expect(catchUp(store, { type: "clip.move", clipId: beside!.id, startBeat: 0 })).toHaveProperty("replayConflict");
+  const forced = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+  expect(forced).toMatchObject({ droppedOperations: [{ clientOpId: "group" }] });
+  expect(present(store).clips.find(({ id }) => id === solo!.id)).toMatchObject({ name: "Solo", trackId: group });
+  expect(present(store).automationLanes).toMatchObject([{ trackId: group, points }]);
+});
+
 describe("what was done together with a new clip", () => {
   const [moved, renamed, deleted] = [41, 42, 43].map((number) =>
     testClip({ id: testId(number), name: `Clip ${number}` }),
