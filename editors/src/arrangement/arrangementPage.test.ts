@@ -101,6 +101,18 @@ test("far out, a click means a bar, and not a beat beside its line", async () =>
   await page.mouse.click(LANES_LEFT + 49 * (BEAT / 4), 30);
   expect(await startPosition()).toBe(48);
   await page.mouse.click(LANES_LEFT + 49 * (BEAT / 4), 30);
+
+  // One that begins beside the bars keeps its place in them.
+  await page.mouse.move(LANES_LEFT + 12 * (BEAT / 4), HEADER + ROW + 10);
+  await page.mouse.down();
+  await page.mouse.move(LANES_LEFT + 8 * (BEAT / 4), HEADER + ROW + 10, { steps: 4 });
+  await page.mouse.up();
+  expect(await cursorBeat()).toBe(1);
+  // Into a clip, a click leads no further than that.
+  await zoom(32);
+  await expect.poll(() => clipLeft(id(102))).toBe(x(8));
+  await page.mouse.click(LANES_LEFT + 30.2 * (BEAT / 2), y(0));
+  expect(await cursorBeat()).toBe(16);
   await zoom(16);
   await isLaidOut();
 });

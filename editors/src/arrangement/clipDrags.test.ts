@@ -24,6 +24,7 @@ test("a dragged clip stays in the arrangement, and as long as it may be", () => 
         trackId: orderedTrackIds[row]!,
         tempo: 120,
         snapBeat: (beat) => Math.max(0, Math.round(beat)),
+        isFarOut: false,
         orderedTrackIds,
         tracks: new Map(song.tracks.map((track) => [track.id, track])),
       },
@@ -45,6 +46,27 @@ test("a dragged clip stays in the arrangement, and as long as it may be", () => 
   const [, notes, sounds] = song.tracks;
   expect(() => assertFitsTrack(voice, notes)).toThrow("Drop it on an audio track.");
   expect(() => assertFitsTrack(bass, sounds)).toThrow("Drop them on a MIDI track.");
+});
+
+test("an upbeat stays one when only its track changes, and when it is moved far out", () => {
+  const tracks = new Map(song.tracks.map((track) => [track.id, track]));
+  const orderedTrackIds = [...tracks.keys()];
+  const upbeat = { ...songClip(402), startBeat: 14.5 };
+  const move = (pointerBeat: number, { row = 3, isFarOut = false } = {}) => {
+    const snapBeat = (beat: number) => Math.max(0, Math.round(beat / 4) * 4);
+    const place = {
+      pointerBeat,
+      trackId: orderedTrackIds[row]!,
+      tempo: 120,
+      snapBeat,
+      isFarOut,
+      orderedTrackIds,
+      tracks,
+    };
+    return computeClipDragPreview({ mode: "move", clips: [upbeat], offsetBeats: 0 }, place)[0].placement.startBeat;
+  };
+  expect([move(16), move(16, { row: 1 }), move(19, { row: 1 })]).toEqual([16, 14.5, 20]);
+  expect([16, 23, 5, -9].map((beat) => move(beat, { isFarOut: true }))).toEqual([14.5, 22.5, 6.5, 0]);
 });
 
 test("clips that move together may take each other's places, and cut only what stays", () => {

@@ -155,7 +155,10 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
         onPointerDown={(event) => event.stopPropagation()}
         onClick={(event) => {
           event.stopPropagation();
-          open(getBeatFromClientX(event.clientX) ?? clip.startBeat);
+          const beat = getBeatFromClientX(event.clientX);
+          // The nearest line may be the next clip's beginning, and a copy would be pasted behind that.
+          const isInClip = beat !== null && beat >= clip.startBeat && beat < clip.startBeat + clip.lengthBeats;
+          open(isInClip ? beat : clip.startBeat);
         }}
       />
       {EDGES.map(({ edge, mode }) => {

@@ -140,13 +140,15 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   useEarlyPress(lanesViewportRef, layers);
 
   const gridBeats = arrangementGridBeats(pixelsPerBeat, timeSignature);
-  const snapBeats = arrangementSnapBeats(quantization, pixelsPerBeat, timeSignature);
+  // For the pointer in the lanes, no grid is one of whole beats.
+  const pointerGrid = quantization || 1;
+  const snapBeats = arrangementSnapBeats(pointerGrid, pixelsPerBeat, timeSignature);
   const pointer = useArrangementLanePointer({
     bodyRef,
     lanesViewportRef,
     scrollX,
     pixelsPerBeat,
-    snapBeats: snapBeats || arrangementSnapBeats(1, pixelsPerBeat, timeSignature),
+    snapBeats,
     gridBeats,
     rows,
   });
@@ -164,6 +166,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     pixelsPerBeat,
     tempo,
     snapBeat: pointer.snapBeat,
+    isFarOut: snapBeats > pointerGrid,
     resolveTrackIdFromClientY: pointer.resolveTrackIdFromClientY,
   });
   const reveal = useRevealPlace({ projectId, rows, bodyHeight, scrollX: scroll, scrollY: { scrollY, scrollTo } });
@@ -337,7 +340,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
           projectId={projectId}
           laneWidth={laneWidth}
           contentEnd={contentEnd}
-          quantization={snapBeats}
+          quantization={quantization && snapBeats}
           meter={timeSignature}
           snapBeat={pointer.snapBeat}
           onContextMenu={openArrangementMenu}

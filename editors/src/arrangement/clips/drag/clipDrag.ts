@@ -29,6 +29,8 @@ interface ClipDragPlace {
   readonly tempo: ProjectTempo;
   /** Never gives a beat before 0. */
   readonly snapBeat: (beat: number) => number;
+  /** It keeps to larger steps than the grid's. */
+  readonly isFarOut: boolean;
   /** From top to bottom. */
   readonly orderedTrackIds: readonly string[];
   readonly tracks: ReadonlyMap<string, Pick<TrackRecord, "trackKind">>;
@@ -38,7 +40,7 @@ export function computeClipDragPreview(drag: ClipDragRecord, place: ClipDragPlac
   const { pointerBeat, trackId, tempo, snapBeat, tracks } = place;
   const [held, ...others] = drag.clips as [ClipRecord, ...ClipRecord[]];
   if (drag.mode === "move") {
-    return moveClips([held, ...others], snapBeat(pointerBeat - drag.offsetBeats), place);
+    return moveClips([held, ...others], movedStart(held, pointerBeat - drag.offsetBeats, place), place);
   }
   const minimumLengthBeats = held.audioState
     ? Math.min(SHORTEST_AUDIO_CLIP_BEATS, held.lengthBeats)
@@ -49,6 +51,17 @@ export function computeClipDragPreview(drag: ClipDragRecord, place: ClipDragPlac
   return [
     { clip: held, placement: { ...window, trackId: fitsTrack(held, tracks.get(trackId)) ? trackId : held.trackId } },
   ];
+}
+
+/**
+ * On the grid. Far out, a clip goes by whole steps instead, and one that is only put on another track stays in time: an
+ * upbeat would come late, and nobody would see it.
+ */
+function movedStart({ startBeat, ...held }: ClipRecord, beat: number, { trackId, snapBeat, isFarOut }: ClipDragPlace) {
+  const way = beat - startBeat;
+  const steps = snapBeat(Math.abs(way));
+  const isOnlyLifted = steps === 0 && trackId !== held.trackId;
+  return isFarOut || isOnlyLifted ? startBeat + Math.sign(way) * steps : snapBeat(beat);
 }
 
 /** Clips that move together keep their distances: the first to reach an end of the arrangement stops all. */

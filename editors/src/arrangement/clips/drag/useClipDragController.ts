@@ -29,6 +29,8 @@ interface ClipDragHost {
   readonly tempo: ProjectTempo;
   /** Never gives a beat before 0. */
   readonly snapBeat: (beat: number) => number;
+  /** The pointer keeps to larger steps than the grid's. */
+  readonly isFarOut: boolean;
   readonly resolveTrackIdFromClientY: (clientY: number) => string | null;
 }
 
@@ -123,13 +125,14 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
     }
 
     function previewAt(record: ClipDragRecord, point: GesturePoint, staysOnTrack: boolean) {
-      const { tempo, snapBeat, resolveTrackIdFromClientY } = latestHost.current;
+      const { tempo, snapBeat, isFarOut, resolveTrackIdFromClientY } = latestHost.current;
       const ownTrackId = record.clips[0]!.trackId;
       return computeClipDragPreview(record, {
         pointerBeat: beatAt(point),
         trackId: staysOnTrack ? ownTrackId : (resolveTrackIdFromClientY(point.clientY) ?? ownTrackId),
         tempo,
         snapBeat,
+        isFarOut,
         orderedTrackIds: trackSelectionSnapshot().orderedTrackIds,
         tracks: getAppView().entities.tracks,
       });

@@ -42,6 +42,7 @@ export function Lanes() {
     pixelsPerBeat: PER_BEAT,
     tempo: 120,
     snapBeat,
+    isFarOut: false,
     resolveTrackIdFromClientY,
   });
   return (
