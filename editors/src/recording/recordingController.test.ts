@@ -369,6 +369,40 @@ it("a recorded sound lies on the armed track, without the bar that was counted",
   expect(notify).toHaveBeenLastCalledWith("info", expect.stringContaining('"Track 2"'));
 });
 
+/** A long sound takes seconds to be saved. This one waits until what this gives is called. */
+function holdSaving({ commitClip }: ReturnType<typeof standInCapture>) {
+  const commit = commitClip.getMockImplementation()!;
+  const { promise: isSaved, resolve: save } = Promise.withResolvers<void>();
+  commitClip.mockImplementationOnce(async () => {
+    const answer = await commit();
+    await isSaved;
+    return answer;
+  });
+  return save;
+}
+
+it("leaves the user where he has gone while a sound was being saved", async () => {
+  const known = testClip(11, 1, { startBeat: 64, asset: knownSound });
+  const tracks = [testTrack(1, { trackKind: "audio" }), testTrack(2)];
+  const { controller, start, notify, projectId } = await openRecording([known, testClip(21, 2)], tracks);
+  onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
+  transportStore.setState({ countInEnabled: false });
+  const openAfterTake = async (meanwhile: () => void) => {
+    const host = standInCapture();
+    const save = holdSaving(host);
+    await start();
+    await sleep(2 * BEAT_MS);
+    controller.stopRecording();
+    meanwhile();
+    save();
+    await finishRecordingBeforeLeaving(projectId);
+    expect(getAppView().entities.clips.has(host.requestKey)).toBe(true);
+    return getAppView().activeClipId === host.requestKey ? "the take" : getAppView().activeClipId;
+  };
+  expect(await openAfterTake(() => {})).toBe("the take");
+  expect(await openAfterTake(() => selectionStore.getState().switchClip(testId(21)))).toBe(testId(21));
+});
+
 it.each([
   ["the take", false],
   ["what was edited since", true],
@@ -377,13 +411,7 @@ it.each([
   const known = testClip(11, 1, { startBeat: 64, asset: knownSound });
   const { controller, start, notify, projectId } = await openRecording([known, testClip(21, 2)], tracks);
   const host = standInCapture();
-  const commit = host.commitClip.getMockImplementation()!;
-  const { promise: isSaved, resolve: save } = Promise.withResolvers<void>();
-  host.commitClip.mockImplementationOnce(async () => {
-    const answer = await commit();
-    await isSaved;
-    return answer;
-  });
+  const save = holdSaving(host);
   onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
   const edit = async () => {
     const gesture = beginHistoryGesture("note-edit", { clipId: testId(21), trackId: testId(2) });

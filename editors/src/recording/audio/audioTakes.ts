@@ -3,6 +3,7 @@ import type { TakeDestination } from "@corvane/agent";
 import { getAppView } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
 import { pageLogger } from "@corvane/page/log";
+import { noteUserPlace } from "@corvane/page/project/edit";
 import { isAudioTrack } from "@corvane/project-ops";
 import { isFiniteNumber } from "@corvane/sound-catalog";
 import type { Notify } from "../notify.ts";
@@ -83,6 +84,8 @@ export function createAudioTakes(notify: Notify): AudioRecordingHandlers {
     async stopAudioRecording({ trackId: _, startBeat, ...line }) {
       if (!active) return null;
       const destination = { ...active, startBeat };
+      // A long sound takes seconds to be saved.
+      const isStillThere = noteUserPlace();
       attempt += 1;
       active = null;
       const committed = await requireBridge().commitClip(destination);
@@ -93,7 +96,7 @@ export function createAudioTakes(notify: Notify): AudioRecordingHandlers {
         const times = { durationSeconds, transportStartSeconds, transportEndSeconds };
         pageLogger.warn("[useAudioRecordingController] Recorded duration drifted from transport clock", times);
       }
-      await commitAudioTake({ ...destination, ...committed, ...line }, notify);
+      await commitAudioTake({ ...destination, ...committed, ...line }, notify, isStillThere);
       return committed.importResult;
     },
   };

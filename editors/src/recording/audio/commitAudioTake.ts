@@ -8,6 +8,8 @@ import {
   createAudioTrack,
   durationSecondsToBeats,
   findFreeClipStart,
+  noteUserPlace,
+  type UserPlace,
 } from "@corvane/page/project/edit";
 import { listTrackClips } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
@@ -25,8 +27,15 @@ const GAPS = "The recording has short gaps: the computer was too busy to take in
 const STRAY =
   "The recording ended as it began. Its clip has all sound that there is, and lies where the track had room.";
 
-/** Makes the take's clip. Answers its track; null when its project has been left: it waits until that is opened again. */
-export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): Promise<string | null> {
+/**
+ * Makes the take's clip, and opens it for a user who is still where he was. Answers its track; null when its project has
+ * been left: it waits until that is opened again.
+ */
+export async function commitAudioTake(
+  take: StoppedAudioTake,
+  notify: Notify,
+  isStillThere: UserPlace = noteUserPlace(),
+): Promise<string | null> {
   const { requestKey, importResult, capture, loop, endSeconds } = take;
   const picture = await readPeakCacheFromBridge(importResult.contentHash);
   // From here on nothing is waited for, or the take could get into another project.
@@ -41,12 +50,13 @@ export async function commitAudioTake(take: StoppedAudioTake, notify: Notify): P
     ? beginWithFirstHit(placed, { peaks, durationSeconds, tempo, earliestBeat, clipStarts })
     : placed;
   const endBeat = findPlayedEnd(placed, take);
+  const inBackground = !isStillThere();
   let trackId: string;
   try {
     trackId = await findAudioTrack(take.trackId, notify);
     const startBeat = placed.isStray ? findRoom(trackId, placed, tempo) : placement.startBeat;
     const place = { ...placement, startBeat, endBeat };
-    await commitRecordedAudioClip({ kind: "take", trackId, importResult, requestKey, ...place });
+    await commitRecordedAudioClip({ kind: "take", trackId, importResult, requestKey, inBackground, ...place });
   } catch (cause) {
     throw unsavedTakeError(cause);
   }
