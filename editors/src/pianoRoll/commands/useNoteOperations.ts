@@ -35,7 +35,7 @@ export interface NoteOperations {
   setVelocity(noteId: string, velocity: number): void;
 }
 
-const SHORTEST_MESSAGE = "These notes are as short as the grid allows. Choose a smaller one to halve them.";
+const SHORTEST_MESSAGE = "These notes are as short as Halve makes them: one step of the grid, or 1/32 without one.";
 const NO_LEGATO_MESSAGE = "These notes reach the next note of the same pitch already, or none follows.";
 
 interface NoteOperationsOptions {

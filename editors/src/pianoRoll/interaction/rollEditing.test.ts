@@ -331,7 +331,7 @@ test("the inspector says why a note becomes neither shorter nor longer", async (
     await expectScript(...FIRST.slice(0, 2), `N: G4 @3:1 → ${length}`);
   }
   await press("Halve");
-  await expect.poll(message).toContain("as short as the grid");
+  await expect.poll(message).toContain("as short as Halve makes them");
   await press("Legato");
   await expect.poll(message).toContain("next note of the same pitch");
   await expectScript(...FIRST.slice(0, 2), "N: G4 @3:1 → 0.25");
