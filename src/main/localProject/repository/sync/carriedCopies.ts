@@ -52,6 +52,8 @@ export function withCopiesOfTheirOwn(
   const reshaped = new Set(undecided.reshaped);
   /** Copies that are made of what they held: so are those that were made of them. */
   const remade = new Set<string>();
+  /** What the entry's own cuts leave of clips as others have them now. */
+  const pieces = new Map<string, ClipRecord>();
   const isGone = (clipId: string) =>
     ![made, returning, undecided.made].some((ids) => ids.has(clipId)) && !findClip(live, clipId);
   const hasOriginal = (op: ProjectOperation): boolean => {
@@ -59,15 +61,19 @@ export function withCopiesOfTheirOwn(
       case "clip.duplicate":
         return !remade.has(op.sourceClipId) && !isGone(op.sourceClipId);
       case "clip.split": {
-        const clip = findClip(live, op.clipId);
+        const clip = pieces.get(op.clipId) ?? findClip(live, op.clipId);
         if (!clip) return !remade.has(op.clipId) && !isGone(op.clipId);
         // When others have cut it there as well, or before that, its end isn't part of it any more.
-        return (
-          (reshaped.has(clip.id) || canSplit(live, clip, op.splitBeat)) &&
-          !live.clips.some(
-            ({ id, trackId, startBeat }) => id !== clip.id && trackId === clip.trackId && startBeat === op.splitBeat,
-          )
+        const isCutThere = live.clips.some(
+          ({ id, trackId, startBeat }) => id !== clip.id && trackId === clip.trackId && startBeat === op.splitBeat,
         );
+        if (isCutThere || reshaped.has(clip.id)) return !isCutThere;
+        const minimumPieceBeats = clip.audioState ? 0 : MIN_CLIP_LENGTH_BEATS;
+        const split = splitWindow(clip, op.splitBeat, live.project.tempo, { minimumPieceBeats });
+        if (!split.ok) return false;
+        pieces.set(clip.id, { ...clip, ...split.left });
+        pieces.set(op.createdClipId, { ...clip, ...split.right, id: op.createdClipId });
+        return true;
       }
       case "track.duplicate": {
         const sources = Object.keys(op.clipIds);
@@ -114,11 +120,6 @@ export function withCopiesOfTheirOwn(
   // An entry that has nothing left to do still has to do something: the service takes no empty one.
   const [track] = live.tracks;
   return carried.length > 0 || !track ? carried : [leaveTrack(track.id)];
-}
-
-function canSplit({ project }: EngineProjectSnapshot, clip: ClipRecord, splitBeat: number): boolean {
-  const minimumPieceBeats = clip.audioState ? 0 : MIN_CLIP_LENGTH_BEATS;
-  return splitWindow(clip, splitBeat, project.tempo, { minimumPieceBeats }).ok;
 }
 
 /**

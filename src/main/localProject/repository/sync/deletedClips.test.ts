@@ -441,17 +441,20 @@ it("cuts a clip at the same notes also when the new piece then got others, or wa
   ]);
 });
 
-it("keeps notes written in a piece that others have cut off before, and no piece that was deleted here", () => {
-  const store = openSong();
-  const cut = (clipId: string, splitBeat: number, createdId: number): ProjectOperation => {
-    return { type: "clip.split", clipId, splitBeat, createdClipId: testId(createdId), rightClipName: `${createdId}` };
-  };
-  const ops = [cut(clip.id, 2, 60), cut(testId(60), 3, 61), { type: "clip.delete", clipId: testId(60) } as const];
-  edit(store, "cut", ...ops, { ...write(C, D), clipId: testId(61) } as ProjectOperation);
-  const outcome = catchUp(store, { type: "clip.resize", clipId: clip.id, lengthBeats: 1 });
-  expect(outcome).not.toHaveProperty("replayConflict");
-  expect(notes(store)).toEqual({ Verse: [C], Other: [], 61: [C, D] });
-});
+it.each([1, 2.5])(
+  "keeps notes written in a piece that others have cut off at beat %d, and no piece that was deleted here",
+  (lengthBeats) => {
+    const store = openSong();
+    const cut = (clipId: string, splitBeat: number, createdId: number): ProjectOperation => {
+      return { type: "clip.split", clipId, splitBeat, createdClipId: testId(createdId), rightClipName: `${createdId}` };
+    };
+    const ops = [cut(clip.id, 2, 60), cut(testId(60), 3, 61), { type: "clip.delete", clipId: testId(60) } as const];
+    edit(store, "cut", ...ops, { ...write(C, D), clipId: testId(61) } as ProjectOperation);
+    const outcome = catchUp(store, { type: "clip.resize", clipId: clip.id, lengthBeats });
+    expect(outcome).not.toHaveProperty("replayConflict");
+    expect(notes(store)).toEqual({ Verse: [C], Other: [], 61: [C, D] });
+  },
+);
 
 it("keeps notes written in a piece that others have cut off before also when the clip was copied first", () => {
   const store = openSong();
