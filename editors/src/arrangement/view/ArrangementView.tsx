@@ -149,7 +149,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     scrollX,
     pixelsPerBeat,
     snapBeats,
-    gridBeats,
+    gridBeats: arrangementSnapBeats(gridBeats, pixelsPerBeat, timeSignature),
     rows,
   });
   const { getArrangementBeatFromClientX, handleArrangementLanePointer, handleLaneDoubleClick } = pointer;

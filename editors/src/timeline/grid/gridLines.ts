@@ -38,7 +38,7 @@ export function arrangementSnapBeats(quantization: number, pixelsPerBeat: number
   const meter = resolveMeter(meterOrUnits);
   const { absoluteUnitPerFeltBeat: feltBeat, absoluteUnitsPerBar: bar } = meter;
   const isFarEnough = (step: number) => step >= quantization && step * pixelsPerBeat >= CLOSEST_LINES_PX;
-  if (!(quantization > 0 && quantization < bar && pixelsPerBeat > 0)) return quantization;
+  if (!(quantization > 0 && pixelsPerBeat > 0)) return quantization;
   const step = [quantization, feltBeat].find(isFarEnough);
   if (step !== undefined) return step;
   // Those that are drawn are twice as many bars apart, again and again.

@@ -92,6 +92,7 @@ test("in the arrangement, a pointer keeps to steps that can be told apart", () =
     [40, 12.5, 3, 1, 0].map((pixels) => arrangementSnapBeats(quantization, pixels, meter));
   expect(steps(0.25)).toEqual([0.25, 1, 4, 8, 0.25]);
   expect(steps(1)).toEqual([1, 1, 4, 8, 1]);
+  expect(steps(4)).toEqual([4, 4, 4, 8, 4]);
   expect(steps(0.5, "6/8")).toEqual([0.5, 1.5, 3, 12, 0.5]);
   expect(steps(0)).toEqual([0, 0, 0, 0, 0]);
 });
