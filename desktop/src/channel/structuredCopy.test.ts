@@ -31,10 +31,10 @@ describe("structured copies", () => {
     expect(encodeCopy(Array(7).fill(text)).length).toBeLessThan(2 * encodeCopy(text).length);
   });
 
-  it("leaves no arrow in the JSON, which would slow down the reading of all of it", () => {
-    const value = { "→": "N: C4 @1:1 → 1", escaped: "\\u2192 \\→" };
+  it("leaves no wide letter in the JSON, which would slow down the reading of all of it", () => {
+    const value = { "→": "N: C4 @1:1 → 1", escaped: "\\u2192 \\→", names: ["Küche", "Don’t", "サビ", "🎹", "\ud83c"] };
     expect(copy(value)).toStrictEqual(value);
-    expect(Math.max(...encodeCopy(value))).toBeLessThan(0x80);
+    expect(Math.max(...encodeCopy(value).subarray(4))).toBeLessThan(0x80);
   });
 
   it("sends a packed value as it is, and only names it when the message before it had it, too", () => {

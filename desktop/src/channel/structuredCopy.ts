@@ -41,11 +41,8 @@ interface Parts {
 /** In JSON of some megabytes, a text takes ten times as long as by itself. */
 const LONG_TEXT = 500;
 
-/**
- * Every clip has some. With a single character that takes two bytes, a browser needs up to ten milliseconds for a text that
- * it otherwise reads in none.
- */
-const [WIDE, ESCAPED] = ["→", "\\u2192"];
+/** Every note has one. */
+const [ARROW, ESCAPED_ARROW] = ["→", "\\u2192"];
 
 const encoder = new TextEncoder();
 const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
@@ -59,13 +56,24 @@ function encodeForNow(text: string): Uint8Array {
   return read === text.length ? room.subarray(0, written) : encoder.encode(text);
 }
 
+/**
+ * With a single letter that takes more than a byte, a browser needs up to ten milliseconds for a text that it otherwise reads in
+ * none. Few songs have others than the arrows, and looking for any takes longer.
+ */
+function encodeJson(json: string): Uint8Array {
+  const text = json.replaceAll(ARROW, ESCAPED_ARROW);
+  const bytes = encodeForNow(text);
+  return bytes.length === text.length ? bytes : encodeForNow(text.replace(/[\x80-\uffff]/g, escapeLetter));
+}
+
+const escapeLetter = (letter: string): string => `\\u${letter.charCodeAt(0).toString(16).padStart(4, "0")}`;
+
 /** Buffers are copied whole, and only the part that a view shows. Functions and symbols are refused. */
 export function encodeCopy(value: unknown, packed: PackedValues = { last: [] }): Uint8Array<ArrayBuffer> {
   const behind: Parts = { bytes: [], texts: new Map(), packed: [], lastPacked: packed.last };
   const plain = packValue(value, behind, 0);
   const parts = behind.bytes;
-  const json = JSON.stringify([plain, parts.map((part) => part.byteLength)]);
-  const text = encodeForNow(json.replaceAll(WIDE, ESCAPED));
+  const text = encodeJson(JSON.stringify([plain, parts.map((part) => part.byteLength)]));
   const bytes = new Uint8Array(parts.reduce((size, part) => size + part.byteLength, 4 + text.byteLength));
   new DataView(bytes.buffer).setUint32(0, text.byteLength);
   bytes.set(text, 4);
