@@ -11,6 +11,9 @@ import { removeTemporaryFolders, startStudio, temporaryFolder } from "./testing/
 
 afterAll(removeTemporaryFolders);
 
+const CONTROL = 2;
+const SHIFT = 8;
+
 describe("a window and the end of things", () => {
   it("announces itself, keeps its place and state, and quits in order", async () => {
     const order: string[] = [];
@@ -133,6 +136,24 @@ describe("a window and the end of things", () => {
     await studio.quit();
   });
 
+  it("zooms with the keys of plus and minus on both of their levels, where the browser has a zoom of its own", async () => {
+    const studio = await startStudio("<h1>Studio</h1>");
+    const { page } = studio.window;
+    studio.desktop.menu.set([{ label: "View", submenu: [{ role: "zoomIn" }, { role: "zoomOut" }] }]);
+    await vi.waitFor(async () => expect(await studio.evaluate("top.document.querySelector('kbd')")).toBeTruthy());
+    const presses = [
+      ["=", CONTROL, 1.1],
+      ["+", CONTROL | SHIFT, 1.21],
+      ["-", CONTROL, 1.1],
+      ["_", CONTROL | SHIFT, 1],
+    ] as const;
+    for (const [key, modifiers, zoom] of presses) {
+      await debugPage(page).ask("Input.dispatchKeyEvent", { type: "keyDown", key, modifiers });
+      await vi.waitFor(() => expect(page.zoom()).toBeCloseTo(zoom));
+    }
+    await studio.quit();
+  });
+
   it("has one zoom, which the wheel changes where the page has no use for it, and the menu takes back", async () => {
     const studio = await startStudio(
       `<p id="editor" style="height: 100px">Editor</p><script>editor.addEventListener("wheel", (event) => event.preventDefault())</script>`,
@@ -146,7 +167,7 @@ describe("a window and the end of things", () => {
         y,
         deltaX: 0,
         deltaY,
-        modifiers: 2,
+        modifiers: CONTROL,
       });
     await turnWheel(80);
     await turnWheel(400);

@@ -176,6 +176,12 @@ function findLine(lines: MenuLine[], matches: (line: MenuLine) => boolean): Menu
   return undefined;
 }
 
+/** The same keys on their other level: the browser zooms with them too, by a zoom of its own that stays for good. */
+const OTHER_LEVELS: Record<string, { readonly key: string; readonly shiftKey: boolean }> = {
+  plus: { key: "=", shiftKey: false },
+  "-": { key: "_", shiftKey: true },
+};
+
 const KEY_NAMES: Record<string, string> = { plus: "+", minus: "-", space: " ", esc: "escape", return: "enter" };
 
 function isKey(accelerator: string | undefined, event: KeyboardEvent): boolean {
@@ -189,9 +195,11 @@ function isKey(accelerator: string | undefined, event: KeyboardEvent): boolean {
     shiftKey: parts.includes("shift"),
     altKey: parts.includes("alt"),
   };
-  const sameKey = event.key.toLowerCase() === (KEY_NAMES[key] ?? key);
+  const other = OTHER_LEVELS[key];
+  const isOtherLevel = event.key === other?.key && event.shiftKey === other.shiftKey;
+  const sameKey = isOtherLevel || event.key.toLowerCase() === (KEY_NAMES[key] ?? key);
   // "+" itself needs the shift key on many keyboards.
-  const ignoresShift = key === "plus";
+  const ignoresShift = isOtherLevel || key === "plus";
   return (
     sameKey &&
     event.ctrlKey === wants.ctrlKey &&
