@@ -13,7 +13,7 @@ const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
   {
     title: "Write notes",
     text: `<p>Double-click in a track’s lane to make a clip. Choose <b>Draw</b> in the editor below and click where a note
-      should be. Drag a note to move it, drag its end to change its length.</p>
+      should be. With <b>Select</b>, drag a note to move it, and its end to change its length.</p>
       <figure>${drawArrangement()}<figcaption>The outline shows which clip you are editing. Its track’s colour runs through
       notes, effects and mixer.</figcaption></figure>`,
   },
