@@ -517,7 +517,7 @@ it("a sound never gets into another project that is opened while it is looked at
   expect(host.forgetTake).not.toHaveBeenCalled();
 });
 
-it("says once which one of several armed tracks is recorded", async () => {
+it("says which one of several armed tracks is recorded, and again only when it is another", async () => {
   const tracks = [1, 2].map((id) => testTrack(id, { presetId: "Saw Wave", recordArmed: true }));
   const { controller, start, notify } = await openRecording([testClip(11, 1), testClip(21, 2)], tracks);
   transportStore.setState({ countInEnabled: false });
@@ -529,6 +529,10 @@ it("says once which one of several armed tracks is recorded", async () => {
   }
   expect([playedNotes().length, playedNotes(testId(2))]).toEqual([2, []]);
   expect(notify.mock.calls).toEqual([["info", expect.stringContaining('"Track 1"')]]);
+  selectionStore.getState().switchTrack(testId(2));
+  await start();
+  controller.stopRecording();
+  expect(notify).toHaveBeenLastCalledWith("info", expect.stringContaining('"Track 2"'));
 });
 
 it("says once why keys are silent while an audio track is armed", async () => {

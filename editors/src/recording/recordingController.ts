@@ -6,6 +6,7 @@ import { beginHistoryGesture, type HistoryGesture } from "@corvane/page/project/
 import { ensureEditableClip } from "@corvane/page/project/edit";
 import {
   getActiveMeter,
+  listRecordArmedTrackIds,
   listTrackClips,
   resolveInputTrackIds,
   resolvePrimaryInputTrackId,
@@ -89,8 +90,8 @@ export function createRecordingController(notify: Notify) {
   /** The song was started for the take, and ends with it. */
   let ownsTransport = false;
   let startRequestedAt: number | null = null;
-  /** Several inputs of which it was told that only one is recorded. */
-  let toldInputs = "";
+  /** Which one of which armed tracks was told to be recorded. */
+  let toldChoice = "";
   let ticker: ReturnType<typeof setInterval> | undefined;
 
   const liveNotes = createLiveNotes(
@@ -139,8 +140,10 @@ export function createRecordingController(notify: Notify) {
     const handlers = getAudioRecordingHandlers();
     const isAudio = track.trackKind === "audio";
     const trackIds = resolveInputTrackIds(view);
-    if (trackIds.length > 1 && trackIds.join() !== toldInputs) {
-      toldInputs = trackIds.join();
+    const armedIds = listRecordArmedTrackIds(view);
+    const choice = [trackId, ...armedIds].join();
+    if (armedIds.length > 1 && choice !== toldChoice) {
+      toldChoice = choice;
       notify("info", `Several tracks are armed, and one is recorded at a time: this take goes to "${track.name}".`);
     }
     const earlyNotes = createEarlyNotes();
