@@ -241,12 +241,12 @@ function entriesGone({ rewritten, dropped }: RebaseOutcome<LocalProjectOperation
 
 /** Whether an operation makes a clip that isn't there yet, on a track that is, or that is among the `made` ones. */
 function makesClipOn(snapshot: EngineProjectSnapshot, made: ReadonlySet<string>) {
-  const isPresent = (trackId: string | undefined) =>
-    trackId !== undefined && (made.has(trackId) || findTrack(snapshot, trackId) !== undefined);
+  const isPresent = (trackId: string) => made.has(trackId) || findTrack(snapshot, trackId) !== undefined;
   return (op: ProjectOperation): boolean => {
     if (op.type === "clip.duplicate") {
-      const trackId = op.trackId ?? findClip(snapshot, op.sourceClipId)?.trackId;
-      return isPresent(trackId) && findClip(snapshot, op.newClipId) === undefined;
+      const { trackId, sourceClipId, newClipId } = op;
+      const isSourceThere = made.has(sourceClipId) || findClip(snapshot, sourceClipId) !== undefined;
+      return (trackId ? isPresent(trackId) : isSourceThere) && findClip(snapshot, newClipId) === undefined;
     }
     return op.type === "clip.create" && isPresent(op.clip.trackId) && findClip(snapshot, op.clip.id) === undefined;
   };

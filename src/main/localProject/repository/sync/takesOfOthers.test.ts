@@ -232,6 +232,23 @@ it.each([false, true])(
   },
 );
 
+it("a copy with notes of its own is kept also when it was made of a clip that the service hasn't got yet", () => {
+  const beside = testClip({ id: testId(41), name: "Beside", startBeat: 20 });
+  const store = openSeededStore("cloud_backed", testSnapshot({ clips: [beside] }));
+  const [copy, ravoscript] = [testId(61), "N: C4 @1:1 → 1"];
+  edit(store, "new", newClip(60, 0));
+  edit(
+    store,
+    "copy",
+    { type: "clip.duplicate", sourceClipId: testId(60), newClipId: copy, startBeat: 40 },
+    { type: "clip.content.replace", clipId: copy, ravoscript },
+    { type: "clip.update", clipId: beside.id, patch: { name: "Verse" } },
+  );
+  expect(catchUp(store, newClip(62, 40), { type: "clip.delete", clipId: beside.id })).toHaveProperty("replayConflict");
+  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+  expect(present(store).clips.map((clip) => clip.ravoscript)).toContain(ravoscript);
+});
+
 it("a new clip is kept that was made on a new track and then left that, though other clips can't be moved there", () => {
   const [voice, group] = [testTrack({ id: testId(70), name: "Voice", orderIndex: 1 }), testId(71)];
   const beside = testClip({ id: testId(41), trackId: voice.id, name: "Beside", startBeat: 20 });
