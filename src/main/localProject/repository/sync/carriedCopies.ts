@@ -4,6 +4,7 @@ import {
   createdIds,
   type EngineProjectSnapshot,
   findClip,
+  findTrack,
   locallyCreatedIds,
   MIN_CLIP_LENGTH_BEATS,
   type ProjectOperation,
@@ -56,10 +57,13 @@ export function withCopiesOfTheirOwn(
   const pieces = new Map<string, ClipRecord>();
   const isGone = (clipId: string) =>
     ![made, returning, undecided.made].some((ids) => ids.has(clipId)) && !findClip(live, clipId);
+  /** Then the copy brings it back, as any new clip does. */
+  const isTrackGone = (trackId: string | undefined) =>
+    trackId !== undefined && ![made, undecided.made].some((ids) => ids.has(trackId)) && !findTrack(live, trackId);
   const hasOriginal = (op: ProjectOperation): boolean => {
     switch (op.type) {
       case "clip.duplicate":
-        return !remade.has(op.sourceClipId) && !isGone(op.sourceClipId);
+        return !remade.has(op.sourceClipId) && !isGone(op.sourceClipId) && !isTrackGone(op.trackId);
       case "clip.split": {
         const clip = pieces.get(op.clipId) ?? findClip(live, op.clipId);
         if (!clip) return !remade.has(op.clipId) && !isGone(op.clipId);

@@ -249,6 +249,18 @@ it("a copy with notes of its own is kept also when it was made of a clip that th
   expect(present(store).clips.map((clip) => clip.ravoscript)).toContain(ravoscript);
 });
 
+it("a copy with notes of its own brings the track back to which it was copied", () => {
+  const other = testTrack({ id: testId(70), name: "Other", orderIndex: 1 });
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack(), other], clips: [testClip()] }));
+  const [copy, ravoscript] = [testId(60), "N: C4 @1:1 → 1"];
+  edit(store, "copy", { type: "clip.duplicate", sourceClipId: clipId, newClipId: copy, trackId: other.id });
+  edit(store, "notes", { type: "clip.content.replace", clipId: copy, ravoscript });
+  expect(catchUp(store, { type: "track.delete", trackId: other.id })).toMatchObject({
+    returnedTracks: [{ id: other.id }],
+  });
+  expect(present(store).clips).toMatchObject([{ id: clipId }, { id: copy, trackId: other.id, ravoscript }]);
+});
+
 it("a new clip is kept that was made on a new track and then left that, though other clips can't be moved there", () => {
   const [voice, group] = [testTrack({ id: testId(70), name: "Voice", orderIndex: 1 }), testId(71)];
   const beside = testClip({ id: testId(41), trackId: voice.id, name: "Beside", startBeat: 20 });
