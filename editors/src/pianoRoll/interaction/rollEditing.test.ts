@@ -216,6 +216,36 @@ test("the pencil fills the cells that it crosses and erases notes, a stroke at a
   await expectScript(FIRST[0]!, "N: C5 @2:3 → 1 ~0", FIRST[2]!);
 });
 
+test("the pencil selects all that it painted, also in a meter whose steps are rounded", async () => {
+  await page.close();
+  const song = songProject("00000000-0000-4000-8000-000000000795", [[72, 12, 1, 100]]);
+  page = await pages.open({ ...song, project: { ...song.project, timeSignature: "6/8" } }, { view: "?edit" });
+  roll = page.getByTestId("studio-piano-roll");
+  await page.getByRole("button", { name: "Draw", exact: true }).click();
+  await drag([1.1, 70], [2.9, 70]);
+  await expect.poll(script).toHaveLength(7);
+  await expectSelected("6 notes");
+});
+
+test("a stroke along the highest row in view stays on it", async () => {
+  await page.getByRole("button", { name: "Draw", exact: true }).click();
+  await drag([1.1, 76], [1.9, 76], { steps: 40 });
+  await expectScript(...["1:2", "1:2.25", "1:2.5", "1:2.75"].map((place) => `N: E5 @${place} → 0.25`), ...FIRST);
+});
+
+test("what is drawn on a drum kit stays the drum that was meant, whatever scale the song has", async () => {
+  await page.close();
+  const song = songProject("00000000-0000-4000-8000-000000000794", [[72, 12, 1, 100]]);
+  const kit = { presetId: "AcousticDrumKit:default", instrumentId: "AcousticDrumKit", deviceKind: "drums" } as const;
+  const tracks = song.tracks.map((track) => ({ ...track, ...kit }));
+  page = await pages.open({ ...song, tracks }, { view: "?edit" });
+  roll = page.getByTestId("studio-piano-roll");
+  await page.evaluate(`probe.chooseScale("D", "Minor")`);
+  await page.getByRole("button", { name: "Draw", exact: true }).click();
+  await click(0.1, 66);
+  await expectScript("N: F#4 @1:1 → 0.25", "N: C5 @4:1 → 1");
+});
+
 test("a stroke leaves the notes of another clip alone that is shown before it ends", async () => {
   await page.getByRole("button", { name: "Draw", exact: true }).click();
   await drag([15, 70], [15.4, 70], { button: "right", drop: false });

@@ -3,6 +3,7 @@ import { clampDisplayedBars, clampNoteZoom } from "@corvane/api-contracts";
 import { barsToBeats } from "@corvane/midi-shared";
 import { type CompositionPatch, compositionStore } from "@corvane/page/appState";
 import {
+  trackDeviceKind,
   useLoopRegionHandlers,
   useProjectSettingsUpdater,
   useTrack,
@@ -101,12 +102,16 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
         : { x: window.innerWidth / 2, y: window.innerHeight / 5 };
     },
   });
+  const track = useTrack(trackId);
+  // The rows of a drum kit are drums, and none of them is out of key.
+  const selectedScale = track && trackDeviceKind(track) === "drums" ? "Any" : settings.selectedScale;
   const { openMenu } = useWorkspaceContextMenu();
   const { gesture, hover, marqueeRectStore, handlers, bridge, operations, isEditing } = useRollEditing({
     container,
     content,
     viewport,
     displayedLength,
+    selectedScale,
     velocityLaneHeight: lane.height,
     isCovered,
     showMessage: showPopupMessage,
@@ -154,7 +159,7 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
     ),
   );
 
-  const colorIndex = useTrack(trackId)?.colorIndex ?? 0;
+  const colorIndex = track?.colorIndex ?? 0;
   const colors = useRollColors(colorIndex);
   const ghosts = useGhostNotes(layout.ghostNotesEnabled, content);
   const transforms = editingStore.use.ephemeralTransforms();
@@ -204,7 +209,7 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
           quantization={quantization}
           meter={timeSignature}
           selectedKey={settings.selectedKey}
-          selectedScale={settings.selectedScale}
+          selectedScale={selectedScale}
           highlightsScale={layout.scaleHighlightingEnabled && emptyKind !== "no-clips"}
           isEditing={isEditing}
           selectedNoteIds={selected}

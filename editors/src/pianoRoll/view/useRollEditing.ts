@@ -23,6 +23,7 @@ interface RollEditingOptions {
   readonly content: RollContent;
   readonly viewport: RollViewport;
   readonly displayedLength: number;
+  readonly selectedScale: string;
   readonly velocityLaneHeight: number;
   readonly isCovered: boolean;
   readonly showMessage: (message: string, options?: ShowPopupMessageOptions) => void;
@@ -34,10 +35,10 @@ const LONG_MESSAGE_MS = 4000;
 
 /** Joins what edits notes: the pointer, the keys, the wheel, the inspector. */
 export function useRollEditing(options: RollEditingOptions) {
-  const { container, content, viewport, displayedLength, velocityLaneHeight, showMessage } = options;
+  const { container, content, viewport, displayedLength, selectedScale, velocityLaneHeight, showMessage } = options;
   const { clipWindow, timelineLength } = content;
   const settings = compositionStore.use.activeCompositionSettings();
-  const { quantization, pianoRollTool: activeTool, selectedKey, selectedScale } = settings;
+  const { quantization, pianoRollTool: activeTool, selectedKey } = settings;
   const isEditing = !content.isTrackView;
   const hasTrack = content.trackId !== "";
   const startPosition = transportStore.use.playbackStartPosition();

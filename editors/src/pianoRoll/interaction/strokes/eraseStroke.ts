@@ -3,7 +3,7 @@ import { readProjectionSnapshot } from "../../model/selection/currentNotes.ts";
 import { readSelectedNotes } from "../../model/selection/noteSelectionState.ts";
 import type { Roll } from "../interactionOptions.ts";
 import { visibleNoteAt } from "../rollAreas.ts";
-import { noteContentKey, selectNotesByContent } from "./noteKeys.ts";
+import { noteContentKey, selectNotesByKeys } from "./noteKeys.ts";
 import type { Stroke } from "./stroke.ts";
 
 /** Deletes each note that it crosses. The others that were selected stay so. */
@@ -30,7 +30,7 @@ export function createEraseStroke(roll: Roll): Stroke {
       });
     },
     finish() {
-      if (hasDeleted) selectNotesByContent(keptKeys);
+      if (hasDeleted) selectNotesByKeys(keptKeys, noteContentKey);
     },
   };
 }

@@ -16,10 +16,10 @@ export const noteContentKey = (note: Omit<NoteValues, "velocity">): string =>
 export const readCurrentNotes = (): Notes => readProjectionSnapshot().notes;
 
 /** One note for each key, in the order of the keys. */
-export function selectNotesByContent(keys: Iterable<string>): void {
+export function selectNotesByKeys(keys: Iterable<string>, keyOf: (note: NoteValues) => string): void {
   const idByKey = new Map<string, string>();
   for (const note of readCurrentNotes()) {
-    const key = noteContentKey(note);
+    const key = keyOf(note);
     if (!idByKey.has(key)) idByKey.set(key, note.id);
   }
   const ids = Array.from(keys, (key) => idByKey.get(key)).filter((id) => id !== undefined);

@@ -3,7 +3,7 @@ import { noteForPosition } from "../../model/gestures/createdNote.ts";
 import { isOnNoteRow } from "../../model/gestures/rollView.ts";
 import type { Roll } from "../interactionOptions.ts";
 import { isInNoteGrid, visibleNoteAt } from "../rollAreas.ts";
-import { noteCellKey, noteContentKey, readCurrentNotes, selectNotesByContent } from "./noteKeys.ts";
+import { noteCellKey, readCurrentNotes, selectNotesByKeys } from "./noteKeys.ts";
 import type { Stroke } from "./stroke.ts";
 
 /** Fills each free cell of the grid that it crosses with a note. They become the selection. */
@@ -11,6 +11,7 @@ export function createPaintStroke(roll: Roll): Stroke {
   const visitedCells = new Set<string>();
   /** Those that are written or about to be, by their cells. */
   const painted = new Map<string, NoteValues>();
+  /** By their cells, since the next note may shorten each by a step of rounding. */
   const createdKeys = new Set<string>();
 
   /** Without a grid, a stroke along a row would otherwise lay notes over one another. */
@@ -36,12 +37,12 @@ export function createPaintStroke(roll: Roll): Stroke {
       painted.set(cell, note);
       queue(async () => {
         const created = await options.toolNotes.create(note, { point: at, ...stroke });
-        if (created) createdKeys.add(noteContentKey(created));
+        if (created) createdKeys.add(noteCellKey(created));
         else painted.delete(cell);
       });
     },
     finish() {
-      if (createdKeys.size > 0) selectNotesByContent(createdKeys);
+      if (createdKeys.size > 0) selectNotesByKeys(createdKeys, noteCellKey);
     },
   };
 }

@@ -34,7 +34,9 @@ export function beginStroke(roll: Roll, press: GesturePoint, stroke: Stroke, sho
   const history = undoGroup.start();
   const target = captureEditorTarget();
   let pending = Promise.resolve();
-  let last = roll.pointOf(press);
+  const first = roll.pointOf(press);
+  let last = first;
+  let hasLeftRow = false;
   const edits: StrokeEdits = {
     history,
     target,
@@ -55,7 +57,9 @@ export function beginStroke(roll: Roll, press: GesturePoint, stroke: Stroke, sho
     move(point) {
       if (!isStillEdited(target)) return;
       const next = roll.pointOf(point);
-      scrollAtEdge(roll, next);
+      // Who draws along the highest or lowest row in view wants to stay on it.
+      hasLeftRow ||= Math.abs(next.y - first.y) > roll.view().rowLayout.rowHeight;
+      scrollAtEdge(roll, next, hasLeftRow ? "both" : "horizontal");
       const steps = Math.max(1, Math.ceil(Math.hypot(next.x - last.x, next.y - last.y) / STEP_PX));
       for (let step = 1; step <= steps; step++) {
         const way = step / steps;

@@ -110,6 +110,8 @@ mountTestPage({
       ),
     focus: () => shellStore.getState().requestPianoRollFocus(selectionStore.getState().trackId!),
     chooseInstrument: (presetId: string) => updateTrack(selectionStore.getState().trackId!, { presetId }),
+    chooseScale: (selectedKey: string, selectedScale: string) =>
+      compositionStore.getState().setCompositionSettings({ selectedKey, selectedScale }),
     loop: () => [transportStore.getState().loopStart, transportStore.getState().loopEnd],
     movePlayhead: (playheadPosition: number) => transportStore.setState({ playheadPosition }),
     follow: (isPlaying: boolean) => transportStore.setState({ isPlaying, followPlayback: isPlaying }),
