@@ -1,5 +1,5 @@
 import { getToolDefinition, type ToolName } from "@corvane/agent-contracts";
-import { SCALES } from "@corvane/editors/music";
+import { SCALES, TIME_SIGNATURE_OPTIONS } from "@corvane/editors/music";
 import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
 import { queueAgentRevert } from "@corvane/page/project/edit";
 import { composeStoreSlices } from "@corvane/page/store";
@@ -501,9 +501,10 @@ const downloads = { clientContext: { agentCanDownloadInstruments: true } };
 const device = (operations: object[], context?: Record<string, unknown>, trackId = SYNTH) =>
   call("edit_device", { trackId, operations }, context);
 
-it("tells the agent which scales there are before it takes one that there isn't", () => {
+it("tells the agent which scales and meters there are before it takes one that there isn't", () => {
   const { description } = getToolDefinition("edit_project")!;
-  expect(SCALES.filter(({ name }) => !(description as string).includes(name))).toEqual([]);
+  const settings = [...SCALES.map(({ name }) => name), ...TIME_SIGNATURE_OPTIONS];
+  expect(settings.filter((name) => !(description as string).includes(name))).toEqual([]);
 });
 
 it("gives a track another instrument, and judges the later edits by it", async () => {

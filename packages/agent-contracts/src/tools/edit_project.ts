@@ -17,6 +17,7 @@ export const editProjectTool = defineTool({
   description: `Write project metadata and persistent musical settings: ${Object.keys(editProjectUpdatesObjectSchema.shape).join(", ")}.
 updates is a non-empty patch. Send only the fields that you mean to change; null clears a field that can be cleared (description, tags).
 tempo is a whole number. scale is Major, Minor, Dorian, Mixolydian, Pentatonic, Blues, Chromatic or Any: take the nearest, as any notes can be written in each.
+timeSignature is 4/4, 3/4, 6/8, 9/8 or 12/8. For another meter keep the one that is set, write the notes across its bars, and say so: a bar of 7/8 takes 3.5 beats.
 Ephemeral transport state (playing, position, metronome) belongs to ${TOOL.set_transport}.
 masterVolumeDb is an absolute level from ${EDIT_PROJECT_MASTER_VOLUME_DB_MIN} to ${EDIT_PROJECT_MASTER_VOLUME_DB_MAX}, not a change: read the current value with ${TOOL.inspect_project} first. ${EDIT_PROJECT_MASTER_VOLUME_DB_MIN} means silence (minus infinity), and lower values are refused.`,
 });
