@@ -1,6 +1,7 @@
 import type { ReseedFromCloudInput, ResolveConflictInput } from "@corvane/agent";
 import { type EngineProjectSnapshot, entityVersion, type ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
+import { catchUp } from "../../testing/otherDevice.ts";
 import { insertLogEntry, PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot } from "../../testing/projects.ts";
 import { openSeededStore, storedRows } from "../../testing/seededStore.ts";
 import { readEntryGuardPolicy } from "../edits/guardPolicy.ts";
@@ -234,6 +235,26 @@ describe("a conflict that is settled", () => {
     });
     expect(statusesOf(store)).toContainEqual(["c", "tombstoned"]);
     expect(listOutboxEntries(store, PROJECT_ID, ["pending"])).toHaveLength(2);
+  });
+
+  it("stays one when others have deleted what the local work was done to, until that may be given up", () => {
+    const store = openSeededStore();
+    const target = { kind: "track", trackId: TRACK_ID, param: "volume" } as const;
+    const points = [{ timeBeats: 0, value: -6 }];
+    const lane: ProjectOperation = {
+      type: "automation.lane.create",
+      lane: { id: testId(70), trackId: TRACK_ID, target, points },
+    };
+    applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "a", ops: [lane] });
+    expect(catchUp(store, { type: "track.delete", trackId: TRACK_ID }).replayConflict).toBeDefined();
+    const before = storedRows(store);
+    expect(resolve(store, "keep-local")).toMatchObject({
+      status: "conflict",
+      conflict: { conflictedClientOpIds: ["a"] },
+    });
+    expect(storedRows(store)).toEqual(before);
+    const forced = { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" } as const;
+    expect(resolveConflict(store, forced)).toMatchObject({ droppedOperations: [{ clientOpId: "a" }] });
   });
 
   it("for the hosted service's copy needs one", () => {

@@ -226,7 +226,7 @@ export function settleWhatApplies(
 export function settleWithoutLoss(...input: Parameters<typeof settleWhatApplies>): SettledProject {
   const [store] = input;
   try {
-    return inTransaction(store, () => settleWorking(...input));
+    return inTransaction(store, () => settleWorking(...input, { allowDrops: false }));
   } catch (error) {
     if (!(error instanceof RecoveryConflict)) throw error;
     const settled = settleWhatApplies(...input);
