@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { LocalProjectOperation } from "@corvane/agent";
+import { type LocalProjectOperation, notesWrittenBy } from "@corvane/agent";
 import {
   applyWithFreeNames,
   buildTrackCreateOps,
@@ -79,15 +79,28 @@ export function onTracksOfTheirOwn(
   return created.length > 0 ? [...created, ...moved] : null;
 }
 
-/** A copy that has no room can hold notes that its original hasn't got. */
+/** A copy that has no room can hold notes that its original hasn't got, and so can a piece in which the entry writes. */
 function withCopiesAsNewClips({ ops, metadata }: WaitingEntry): readonly ProjectOperation[] {
-  const receipt = ops.some(({ type }) => type === "clip.duplicate") ? readLocalMutationReceipt(metadata) : null;
+  const written = new Set(ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? []));
+  const remade = new Set<string>();
+  const copiedId = (op: ProjectOperation): string | undefined => {
+    if (op.type === "clip.duplicate") return op.newClipId;
+    const isNew = op.type === "clip.split" && (written.has(op.createdClipId) || remade.has(op.clipId));
+    return isNew ? op.createdClipId : undefined;
+  };
+  const receipt = ops.some(copiedId) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
   const held = { tracks: [], clips: Object.values(receipt.revert.afterSnapshots.clips) };
   return ops.flatMap((op) => {
-    if (op.type !== "clip.duplicate") return [op];
-    const made = recreateMissingOps(held, { tracks: [], clips: [op.newClipId], automationLanes: [] });
-    return made.length > 0 ? made : [op];
+    const id = copiedId(op);
+    const made = id ? recreateMissingOps(held, { tracks: [], clips: [id], automationLanes: [] }) : [];
+    if (id && made.length > 0) {
+      remade.add(id);
+      return made;
+    }
+    // It is made as the entry has left it: a later place of it would be the one that is taken.
+    const isDone = createdIds(op).length === 0 && targetsOf(op).some((target) => remade.has(target.id));
+    return isDone ? [] : [op];
   });
 }
 

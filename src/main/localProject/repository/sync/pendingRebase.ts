@@ -1,4 +1,11 @@
-import type { DroppedOperation, LocalProjectOperation, ProjectState, RebasedWork, SavedEntity } from "@corvane/agent";
+import {
+  type DroppedOperation,
+  type LocalProjectOperation,
+  notesWrittenBy,
+  type ProjectState,
+  type RebasedWork,
+  type SavedEntity,
+} from "@corvane/agent";
 import {
   createdIds,
   type EngineProjectSnapshot,
@@ -175,8 +182,10 @@ function tryPending(
   let outcome = rebasePendingEntries(confirmed, pending, { ...options, canDrop: () => allowDrops });
   // A recording exists nowhere else: when others have taken its place, the user decides.
   // So do notes whose clip would have to come back there.
-  const made = locallyCreatedIds([...carried.values()].flatMap(({ ops }) => ops));
-  const makesClip = makesClipOn(confirmed, made);
+  const makesClip = makesClipOn(
+    confirmed,
+    [...carried.values()].flatMap(({ ops }) => ops),
+  );
   const displaced = new Set(
     [...entriesGone(outcome)].filter(({ id, ops }) => (carried.get(id)?.ops ?? ops).some(makesClip)),
   );
@@ -239,16 +248,27 @@ function entriesGone({ rewritten, dropped }: RebaseOutcome<LocalProjectOperation
   return new Set(dropped.map(({ entry }) => entry)).difference(goingOn);
 }
 
-/** Whether an operation makes a clip that isn't there yet, on a track that is, or that is among the `made` ones. */
-function makesClipOn(snapshot: EngineProjectSnapshot, made: ReadonlySet<string>) {
+/**
+ * Whether an operation makes a clip that isn't there yet, on a track that is, or that is among what the `waiting` ones make.
+ * A piece of another clip is nothing new until somebody writes in it.
+ */
+function makesClipOn(snapshot: EngineProjectSnapshot, waiting: readonly ProjectOperation[]) {
+  const made = locallyCreatedIds(waiting);
+  const written = new Set(waiting.flatMap((op) => notesWrittenBy(op)?.clipId ?? [])).difference(deletedIds(waiting));
+  const isClipThere = (id: string) => findClip(snapshot, id) !== undefined;
   const isPresent = (trackId: string) => made.has(trackId) || findTrack(snapshot, trackId) !== undefined;
+  const isSourcePresent = (clipId: string) => made.has(clipId) || isClipThere(clipId);
   return (op: ProjectOperation): boolean => {
-    if (op.type === "clip.duplicate") {
-      const { trackId, sourceClipId, newClipId } = op;
-      const isSourceThere = made.has(sourceClipId) || findClip(snapshot, sourceClipId) !== undefined;
-      return (trackId ? isPresent(trackId) : isSourceThere) && findClip(snapshot, newClipId) === undefined;
+    switch (op.type) {
+      case "clip.create":
+        return isPresent(op.clip.trackId) && !isClipThere(op.clip.id);
+      case "clip.duplicate":
+        return (op.trackId ? isPresent(op.trackId) : isSourcePresent(op.sourceClipId)) && !isClipThere(op.newClipId);
+      case "clip.split":
+        return written.has(op.createdClipId) && isSourcePresent(op.clipId) && !isClipThere(op.createdClipId);
+      default:
+        return false;
     }
-    return op.type === "clip.create" && isPresent(op.clip.trackId) && findClip(snapshot, op.clip.id) === undefined;
   };
 }
 

@@ -249,6 +249,57 @@ it("a copy with notes of its own is kept also when it was made of a clip that th
   expect(present(store).clips.map((clip) => clip.ravoscript)).toContain(ravoscript);
 });
 
+describe("a piece that was moved away, when others have taken its place and deleted another clip", () => {
+  const [piece, ravoscript] = [testId(60), "N: C4 @1:1 → 1"];
+  const [beside, voice] = [
+    testClip({ id: testId(41), name: "Beside", startBeat: 20 }),
+    testTrack({ id: testId(70), name: "Voice", orderIndex: 1 }),
+  ];
+  const write: ProjectOperation = { type: "clip.content.replace", clipId: piece, ravoscript };
+
+  function movePieceAway(way: ProjectOperation, ...more: ProjectOperation[]): LocalProjectStore {
+    const clips = [testClip({ lengthBeats: 8 }), beside, testClip({ id: testId(42), trackId: voice.id })];
+    const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack(), voice], clips }));
+    edit(
+      store,
+      "cut",
+      { type: "clip.split", clipId, splitBeat: 4, createdClipId: piece },
+      way,
+      { type: "clip.update", clipId: beside.id, patch: { name: "Verse" } },
+      ...more,
+    );
+    return store;
+  }
+  const takePlace = (store: LocalProjectStore) =>
+    catchUp(
+      store,
+      newClip(61, 40),
+      { type: "clip.move", clipId: testId(42), startBeat: 4 },
+      { type: "clip.delete", clipId: beside.id },
+    );
+  const later: ProjectOperation = { type: "clip.move", clipId: piece, startBeat: 40 };
+  const elsewhere: ProjectOperation = { type: "clip.transfer", clipId: piece, trackId: voice.id };
+
+  it.each([
+    { notes: "later notes", way: later, isOneEdit: false },
+    { notes: "notes of the same edit", way: later, isOneEdit: true },
+    { notes: "later notes on another track", way: elsewhere, isOneEdit: false },
+    { notes: "notes of the same edit on another track", way: elsewhere, isOneEdit: true },
+  ])("is kept with $notes", ({ way, isOneEdit }) => {
+    const store = movePieceAway(way, ...(isOneEdit ? [write] : []));
+    if (!isOneEdit) edit(store, "notes", write);
+    expect(takePlace(store)).toHaveProperty("replayConflict");
+    resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+    expect(present(store).clips.map((clip) => clip.ravoscript)).toContain(ravoscript);
+  });
+
+  it("is no question without notes of its own", () => {
+    const outcome = takePlace(movePieceAway(later));
+    expect(outcome).not.toHaveProperty("replayConflict");
+    expect(outcome).toMatchObject({ droppedOperations: [{ clientOpId: "cut" }] });
+  });
+});
+
 it("a copy with notes of its own brings the track back to which it was copied", () => {
   const other = testTrack({ id: testId(70), name: "Other", orderIndex: 1 });
   const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack(), other], clips: [testClip()] }));
