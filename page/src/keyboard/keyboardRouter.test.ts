@@ -151,6 +151,17 @@ test("Select All means a text that is edited, or what an editor makes of it, but
   expect(await page.locator("input").inputValue()).toBe("");
 });
 
+test("an undo with nothing to take back leaves the field alone that was edited last", async () => {
+  const input = page.getByRole("textbox");
+  await input.focus();
+  await press("5");
+  await page.getByRole("button", { name: "Mute" }).focus();
+  await page.evaluate(() => void log.push("undone"));
+  await press("Control+z");
+  const focused = await page.evaluate(() => document.activeElement?.tagName);
+  expect([await input.inputValue(), focused]).toEqual(["5", "BUTTON"]);
+});
+
 test("Enter and Space press a button that was reached by keyboard, and play after a click", async () => {
   await press("Tab", "Enter", "Space", "Shift+Space");
   expect(await takeLog()).toEqual(["Mute", "Mute", "transport.play-stop key"]);

@@ -83,6 +83,12 @@ function handleKeyDown(event: KeyboardEvent) {
   }
 }
 
+/**
+ * With nothing to select, the browser would mark the whole page's texts. With nothing to take back, it would go into the
+ * field that was edited last, also behind a dialog, and write there what was in it before.
+ */
+const WITHOUT_FIELD: readonly string[] = ["selectAll", "undo", "redo"] satisfies readonly AppCommand["native"][];
+
 const isForKeyHandlers = ({ metaKey, ctrlKey, altKey, target }: KeyboardEvent) =>
   !metaKey && !ctrlKey && !altKey && !isModalOpen() && !isEditableTarget(target);
 
@@ -132,8 +138,7 @@ function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: b
     if (typeof outcome === "function") keyboardRouterState.pendingReleases.set(event.code, outcome);
     return;
   }
-  // With nothing to select, the browser would mark the whole page's texts.
-  if (candidates.some(({ native }) => native === "selectAll")) event.preventDefault();
+  if (candidates.some(({ native }) => native && WITHOUT_FIELD.includes(native))) event.preventDefault();
 }
 
 function findCandidates(
