@@ -308,6 +308,17 @@ test("the menu key opens the menu of what lies at the cursor", async () => {
   await expect.poll(() => page.evaluate(() => probe.menus.at(-1))).toMatchObject({ clipId });
 });
 
+test("what was dropped here gets the next keys, also when the panel below had them", async () => {
+  const target = await page.evaluate(() => {
+    probe.shell.getState().setWorkspaceFocusTarget("piano-roll");
+    document
+      .querySelector("[data-testid=arrangement-drop-zone]")!
+      .dispatchEvent(new DragEvent("drop", { bubbles: true }));
+    return probe.shell.getState().workspaceFocusTarget;
+  });
+  expect(target).toBe("arrangement");
+});
+
 test("after a click into an empty lane or on a track, no clip is chosen", async () => {
   const marked = () => page.locator(".arrangement-clip[data-active]").count();
   const clip = page.getByRole("button", { name: "Select Intro hats" });

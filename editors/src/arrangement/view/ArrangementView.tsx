@@ -313,11 +313,8 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
       ref={rootRef}
       className="arrangement"
       aria-label="Arrangement"
-      onPointerDownCapture={({ button }) => {
-        if (button !== 0) return;
-        shellStore.getState().setWorkspaceFocusTarget("arrangement");
-        selectContextArea("arrangement");
-      }}
+      onPointerDownCapture={({ button }) => button === 0 && takeKeys()}
+      onDropCapture={takeKeys}
       onFocusCapture={() => selectContextArea("arrangement")}
       onKeyUp={({ key }) => key === "Tab" && shellStore.getState().setWorkspaceFocusTarget("arrangement")}
     >
@@ -448,6 +445,11 @@ function openMenuAtCursor(event: MouseEvent): void {
   event.preventDefault();
   event.stopPropagation();
   below.dispatchEvent(new window.MouseEvent("contextmenu", { ...place, bubbles: true, cancelable: true }));
+}
+
+function takeKeys(): void {
+  shellStore.getState().setWorkspaceFocusTarget("arrangement");
+  selectContextArea("arrangement");
 }
 
 const selectContextArea = (area: "arrangement" | "tracks") => shellStore.getState().setSelectedContextArea(area);

@@ -90,6 +90,7 @@ const UNTOUCHED = [
 
 describe("MIDI parts", () => {
   it("come into a track, with the others on new ones below, and go together", async () => {
+    selectionStore.getState().setArrangementCursor({ trackId: VOICE, beat: 100 });
     const { trackIds, clipId } = await importMidiParts({
       parts: [part("Piano"), part("Bass")],
       destination: { kind: "into-track", trackId: BASS },
@@ -101,7 +102,10 @@ describe("MIDI parts", () => {
       ["Bass 2", "Bass 2 2+4"],
       ["Voice", SONG],
     ]);
-    expect([trackIds[0], getAppView().activeClipId, page.calls]).toEqual([BASS, clipId, ["apply-local-mutation"]]);
+    const { activeClipId, arrangementCursor } = getAppView();
+    expect([trackIds[0], activeClipId, page.calls]).toEqual([BASS, clipId, ["apply-local-mutation"]]);
+    // There the next paste begins.
+    expect(arrangementCursor).toEqual({ trackId: BASS, beat: 2 });
     await undoLastChange();
     expect(arrangement()).toEqual(UNTOUCHED);
   });

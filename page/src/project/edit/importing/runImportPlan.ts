@@ -1,5 +1,6 @@
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitPlannedProjectMutation } from "../../core/mutations/submitProjectMutation.ts";
+import { bringCursorToChosenClip } from "../clips/cursorPlace.ts";
 import { requireOpenProjectId } from "../openEntities.ts";
 import { showTrackWithClip } from "../tracks/trackFocus.ts";
 import { noteUserPlace, type UserPlace } from "../userPlace.ts";
@@ -40,7 +41,11 @@ export async function runImportPlan(
   requireAcceptedChange(outcome);
   const { primary, trackIds, clipIds } = planned!;
   const { trackId, clipId } = primary;
-  if (isStillThere()) showTrackWithClip(trackId, clipId);
+  if (isStillThere()) {
+    showTrackWithClip(trackId, clipId);
+    // Or the next paste would go to the beat of a cursor on another track, and take what lies there.
+    bringCursorToChosenClip();
+  }
   return { trackId, clipId, trackIds: [trackId, ...trackIds.filter((id) => id !== trackId)], clipIds };
 }
 
