@@ -81,8 +81,9 @@ export async function commitNewTrack({
       throw error;
     }
   });
-  const { entities, lists } = getAppView();
-  const isWaitedFor = isStillOpen(projectId) && getAppView().trackId === track.id;
+  const { entities, lists, trackId } = getAppView();
+  // While a new project is still being opened, its first track can't be selected before it is stored.
+  const isWaitedFor = isStillOpen(projectId) && ["", track.id].includes(trackId);
   if (isWaitedFor) showTrackWithClip(track.id, lists.clipsByTrack.get(track.id)?.[0] ?? initialClipId);
   return entities.tracks.get(track.id) ?? projectTrackWithInstrument(projectId, track);
 }

@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { getAppView } from "../../../appState/appView.ts";
 import { restoreTrackSelection, selectSingleTrack } from "../../../appState/selectionRepair.ts";
-import { chosenClipIdOf } from "../../../appState/selectionSlice.ts";
+import { chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
 import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
 import { onHistoryNotice } from "../../core/history/historyNotice.ts";
 import { currentHistory } from "../../core/history/undoHistory.ts";
@@ -87,6 +87,13 @@ describe("new tracks", () => {
   it("that a project begins with are nothing to undo", async () => {
     const { id } = await createFirstTrack();
     expect([track(id)?.name, currentHistory()?.undo]).toEqual(["Track 4", []]);
+  });
+
+  it("are selected once they are stored, where the project was still being opened", async () => {
+    const creation = createFirstTrack();
+    selectionStore.getState().setTrack("");
+    const { id } = await creation;
+    expect(focus()).toMatchObject({ trackId: id, selectedTrackIds: [id] });
   });
 
   it("are selected at once, and give the selection back when there will be none", async () => {
