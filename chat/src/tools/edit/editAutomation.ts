@@ -183,6 +183,7 @@ function requireParamSpec(target: Target, context: ParamSpecContext): ParamSpec 
   // A drum kit and a send level have a range each, but nothing that a lane could move.
   if (spec && !spec.targetId.startsWith("instrument.drums.") && !spec.targetId.endsWith(".sendLevel")) return spec;
   const reason = "Automation target is outside the ParamSpec allowlist or missing effect/device context";
+  if (target.kind === "midi") return refuse(`${reason}: the controllers are 1, 7 and 10`);
   if (!isDeviceTarget(target)) return refuse(reason);
   const meant = paramsNamed(target.param, context);
   const names = (meant.length > 0 ? meant : automatableParams(context)).join(", ");

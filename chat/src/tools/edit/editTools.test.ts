@@ -160,6 +160,7 @@ it.each<[object, string]>([
     },
     "Instrument automation requires a synth or sampler track",
   ],
+  [target({ kind: "midi", controller: 64 }), "the controllers are 1, 7 and 10"],
 ])("refuses the automation edit %j", async (operation, message) => {
   const generation = port.getWorkingGeneration();
   const { error } = await call("edit_automation", { operations: [operation] });
@@ -196,6 +197,22 @@ it("adds effects that are heard, by names in any letter case", async () => {
   expect(trackOf(SYNTH).effects).toMatchObject({ reverb: { decaySeconds: 4, wet: 0.35 }, delay: { mode: "pingPong" } });
   const dry = { op: "set_params", effectInstanceId: "Reverb", params: { Wet: 0 } };
   expect(await edit(dry)).toMatchObject({ data: { warnings: ["reverb makes no difference while its wet is 0."] } });
+});
+
+it("says that a mod wheel moves nothing before it is connected", async () => {
+  const wheel = async () => {
+    const result = await call("edit_automation", { operations: [target({ kind: "midi", controller: 1 })] });
+    await call("edit_automation", { operations: [{ op: "delete_lane", laneId: uuid("e", 9) }] });
+    return result;
+  };
+  expect(await wheel()).toMatchObject({
+    data: { warnings: [expect.stringMatching(/^The mod wheel.* moves nothing/)] },
+  });
+  const modMatrix = [{ source: "modWheel", target: "oscAPitch", depth: 0.3 }];
+  await call("edit_device", { trackId: SYNTH, operations: [{ op: "apply_patch", patch: { modMatrix } }] });
+  const connected = await wheel();
+  expect(connected).toMatchObject({ status: "success" });
+  expect((connected as { data: object }).data).not.toHaveProperty("warnings");
 });
 
 it("says which part of a synthesizer is off, when only its settings were changed", async () => {

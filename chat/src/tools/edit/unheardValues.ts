@@ -29,6 +29,7 @@ export function unheardValues(operations: readonly ProjectOperation[], after: En
     ...dryEffect(operation, after, laneOf),
     ...silentParts(operation, after),
     ...flatFade(operation, after),
+    ...looseWheel(operation, after),
   ]);
   return [...new Set(warnings)];
 }
@@ -96,6 +97,19 @@ function flatFade(operation: ProjectOperation, after: EngineProjectSnapshot): st
   const isLevel = target?.kind === "master" || (target?.kind === "track" && target.param === "volume");
   const isAsFactors = points?.every(({ value }) => value >= 0 && value <= 1) && points.some(({ value }) => value > 0);
   return isLevel && isAsFactors ? [`Lane "${id}" is in dB: 0 is the full level, and only -70 is silence.`] : [];
+}
+
+/** The modulation wheel moves only what a synthesizer has connected to it. */
+function looseWheel(operation: ProjectOperation, after: EngineProjectSnapshot): string[] {
+  const target = operation.type === "automation.lane.create" ? operation.lane.target : undefined;
+  if (target?.kind !== "midi" || target.controller !== 1) return [];
+  const track = findTrack(after, target.trackId);
+  if (track?.deviceKind !== "synth") return ["Only a synth answers to the mod wheel, controller 1."];
+  const { modMatrix } = resolveTrackSynthPatch(track.presetId || track.instrumentId, track.instrumentSource);
+  if (modMatrix.some(({ source }) => source === "modWheel")) return [];
+  return [
+    'The mod wheel, controller 1, moves nothing yet: in edit_device, apply_patch { modMatrix: [{ source: "modWheel", target: "filterCutoff", depth: 0.3 }] } connects it.',
+  ];
 }
 
 /** The parts of a synthesizer that can be off. A plain one has its filter off, and all but one of its oscillators. */
