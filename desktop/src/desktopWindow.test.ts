@@ -1,8 +1,11 @@
+import { once } from "node:events";
 import { readdirSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { afterAll, describe, expect, it, vi } from "vitest";
 import { startBrowser } from "./browser/browserProcess.ts";
-import type { WindowOptions } from "./desktop.ts";
+import type { DesktopPage, WindowOptions } from "./desktop.ts";
 import { createDesktopWindow, type WindowSurroundings } from "./desktopWindow.ts";
 import { findBrowser } from "./findBrowser.mjs";
 import { debugPage } from "./page/debugPage.ts";
@@ -180,6 +183,29 @@ describe("a window and the end of things", () => {
     await vi.waitFor(() => studio.evaluate(`${button}.click()`));
     await vi.waitFor(() => expect(page.zoom()).toBe(1));
     await studio.quit();
+  });
+
+  it("goes on loading its page when Escape is pressed", async () => {
+    const picture = Promise.withResolvers<void>();
+    const server = createServer(async (_, response) => {
+      await picture.promise;
+      response.end();
+    });
+    await once(server.listen(0, "127.0.0.1"), "listening");
+    const { port } = server.address() as AddressInfo;
+    let page: DesktopPage | undefined;
+    const opening = startStudio(`<h1>Studio</h1><img src="http://127.0.0.1:${port}/">`, {}, (desktop) => {
+      page = desktop.windows()[0]!.page;
+    });
+    const press = `document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }))`;
+    const isLeftToBrowser = () => debugPage(page!).evaluate(`[${press}, top.${press}]`);
+    await vi.waitFor(async () => expect(await debugPage(page!).evaluate("document.images.length")).toBe(1));
+    expect(await isLeftToBrowser()).toEqual([false, false]);
+    picture.resolve();
+    const studio = await opening;
+    await vi.waitFor(async () => expect(await isLeftToBrowser()).toEqual([true, true]));
+    await studio.quit();
+    server.close();
   });
 
   it("stays open while a listener holds it, and so does the application", async () => {

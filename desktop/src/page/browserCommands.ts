@@ -8,7 +8,8 @@ interface Keys {
 
 /**
  * New windows, printing, saving the page, the list of the browser's processes and the like: nothing that a studio's window
- * does. On a Mac, Cmd+H hides the application and Ctrl+Cmd+F fills the screen, as in any other.
+ * does. The browser's own zoom would stay for good. On a Mac, Cmd+H hides the application and Ctrl+Cmd+F fills the screen,
+ * as in any other.
  */
 export function isBrowserCommand(
   { key, shiftKey, ctrlKey, metaKey, altKey }: Keys,
@@ -16,5 +17,5 @@ export function isBrowserCommand(
 ): boolean {
   const hasCommand = isMac ? metaKey && !ctrlKey && !/^h$/i.test(key) : ctrlKey;
   const isPlainKeys = /^F[1367]$/.test(key) || (key === "Escape" && shiftKey);
-  return (hasCommand && !altKey && /^[ntpsoujhdgfkle]$/i.test(key)) || isPlainKeys;
+  return (hasCommand && !altKey && /^[ntpsoujhdgfkle+=_0-]$/i.test(key)) || isPlainKeys;
 }

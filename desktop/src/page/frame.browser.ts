@@ -20,6 +20,14 @@ export function startFrame(page: PageStart | null, pageKey = localStorage.getIte
   const address = page?.address ?? location.href;
   // Everything else has time while the page is on its way.
   const content = address ? showContent(address, () => channel.send("desktop:loaded")) : document.body;
+  // Escape stops a browser's page on its way, and the window would stay empty.
+  let isLoading = address !== "";
+  content.addEventListener("load", () => (isLoading = false));
+  const keepsLoading = (event: KeyboardEvent) => isLoading && event.key === "Escape";
+  const keepLoading = (event: KeyboardEvent) => keepsLoading(event) && event.preventDefault();
+  addEventListener("keydown", keepLoading);
+  // Until the page comes, a click there gives the keys to an empty one.
+  if (address) (content as HTMLIFrameElement).contentWindow?.addEventListener("keydown", keepLoading);
   // A window's name outlasts a reload.
   const pageId = (page?.address === undefined && window.name) || (page?.id ?? "");
   window.name = pageId;
@@ -35,7 +43,7 @@ export function startFrame(page: PageStart | null, pageKey = localStorage.getIte
     heldFiles: new Map(),
     dragField,
     pageCorner: null,
-    takeKey: menuBar.takeKey,
+    takeKey: (event) => keepsLoading(event) || menuBar.takeKey(event),
     // The page's own pixels grow with the zoom.
     takeWheel: (event) => zoomByWheel(content, event, event.deltaY * contentZoom(content)),
   };
@@ -47,6 +55,8 @@ export function startFrame(page: PageStart | null, pageKey = localStorage.getIte
     if (["Tab", "Shift"].includes(event.key) || document.activeElement !== document.body) return;
     if (document.querySelector("dialog[open]")) return;
     const { contentWindow, contentDocument } = content as HTMLIFrameElement;
+    // Nothing in a page that has just begun could keep a key from the browser.
+    if (isLoading && contentDocument?.readyState !== "interactive") return;
     contentWindow?.focus();
     if (contentDocument?.body.dispatchEvent(new KeyboardEvent(event.type, event)) === false) event.preventDefault();
   });
