@@ -113,6 +113,22 @@ it("puts dropped samples on a kit's pads, and gives the kit's back", async () =>
   });
 });
 
+it("says that the user's samples go with their kit, and how they come back", async () => {
+  const ownPads = async () => Object.keys((await source())?.drumPads ?? {}).length;
+  const count = await ownPads();
+  expect(count).toBeGreaterThan(1);
+  await page.getByRole("region", { name: "Track" }).getByRole("button").click();
+  await page.getByRole("tab", { name: "Synth" }).click();
+  await page.getByRole("option", { name: "Sub Bass" }).click();
+  await expect
+    .poll(() => page.evaluate(() => probe.notices.at(-1)))
+    .toBe(`With the former sound went your ${count} samples on its pads. Undo brings it back.`);
+  expect(await ownPads()).toBe(0);
+  await page.evaluate("probe.undo()");
+  await expect.poll(ownPads).toBe(count);
+  await page.keyboard.press("Escape");
+});
+
 it("plays a file of the user's in place of an instrument, unless something newer was chosen", async () => {
   await change({ presetId: "GrandPiano:default", deviceKind: "sampler" });
   await page.getByTestId("sampler-source-card").getByText("Piano · 1 sample").waitFor();

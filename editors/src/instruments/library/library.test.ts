@@ -13,6 +13,7 @@ import { formatPresetLabel, isPresetAllowed } from "./resolve/presetNames.ts";
 import { listInstrumentPresets, resolveInstrumentPreset } from "./resolve/resolveInstrumentPreset.ts";
 import { unknownInstrumentMessage } from "./resolve/suggestPresets.ts";
 import { browserView, findActiveOption } from "./selector/browserPlace.ts";
+import { goneWithSoundText } from "./selector/goneWithSound.ts";
 import { orderSynthOptions, stepOptionIndex } from "./selector/optionLists.ts";
 import {
   instrumentOptionElementId,
@@ -275,6 +276,17 @@ describe("the user's presets", () => {
     await refreshUserPresetLibrary();
     expect(readUserPresetLibrary()).toEqual({ envelopes: [], error: "User presets require the desktop app." });
   });
+});
+
+test("what goes with a track's former sound is named", () => {
+  const none = { samples: 0, automationLanes: 0 };
+  expect(goneWithSoundText({ samples: 2, automationLanes: 1 }, none)).toBe(
+    "With the former sound went your 2 samples on its pads and the automation of one control. Undo brings it back.",
+  );
+  expect(goneWithSoundText({ samples: 0, automationLanes: 3 }, { samples: 0, automationLanes: 1 })).toBe(
+    "With the former sound went the automation of 2 controls. Undo brings it back.",
+  );
+  expect(goneWithSoundText(none, none)).toBeNull();
 });
 
 test("a saved sound remembers what it was made from", () => {

@@ -12,6 +12,7 @@ import { confirmInstrumentRemoval } from "../confirmInstrumentRemoval.ts";
 import { downloadOrTell } from "../downloadOrTell.ts";
 import { removeOrTell } from "../removeOrTell.ts";
 import { applyUserPresetToTrack } from "../userPresets/applyUserPresetToTrack.ts";
+import { countOwnedBySound, goneWithSoundText } from "./goneWithSound.ts";
 
 const SKIP_CONFIRM_KEY = "ravo:skip-instrument-download-confirm";
 
@@ -94,8 +95,11 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
   }
 
   async function change(choice: ChosenSound): Promise<ChoiceOutcome> {
+    const before = countOwnedBySound(trackId);
     try {
       await onInstrumentChange(choice);
+      const gone = goneWithSoundText(before, countOwnedBySound(trackId));
+      if (gone) notify("info", gone);
       return { status: "applied" };
     } catch (error) {
       pageLogger.error(`${logPrefix} Failed to change the instrument:`, error);

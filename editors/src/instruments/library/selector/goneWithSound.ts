@@ -1,0 +1,27 @@
+import { getAppView } from "@corvane/page/appState";
+
+interface OwnedBySound {
+  /** Those that the user has put on a drum kit's pads. */
+  readonly samples: number;
+  readonly automationLanes: number;
+}
+
+/** What a track can lose with its sound, without getting it back when the same sound is chosen again. */
+export function countOwnedBySound(trackId: string): OwnedBySound {
+  const { entities, lists } = getAppView();
+  return {
+    samples: Object.keys(entities.tracks.get(trackId)?.instrumentSource?.drumPads ?? {}).length,
+    automationLanes: lists.automationLanesByTrack.get(trackId)?.length ?? 0,
+  };
+}
+
+/** For the user. Null when nothing is gone. */
+export function goneWithSoundText(before: OwnedBySound, after: OwnedBySound): string | null {
+  const samples = before.samples - after.samples;
+  const lanes = before.automationLanes - after.automationLanes;
+  const gone = [
+    samples > 0 && (samples === 1 ? "your sample on its pads" : `your ${samples} samples on its pads`),
+    lanes > 0 && (lanes === 1 ? "the automation of one control" : `the automation of ${lanes} controls`),
+  ].filter(Boolean);
+  return gone.length > 0 ? `With the former sound went ${gone.join(" and ")}. Undo brings it back.` : null;
+}
