@@ -67,8 +67,9 @@ const hasMenu = (): boolean => typeof desktopBridge()?.appMenu?.invoke === "func
 /** Null while there is no workspace to work in. */
 function readScope(): KeyboardScope | null {
   if (!projectNavigation.current()) return null;
-  const { activeDesktopPage, viewMode, workspaceFocusTarget } = shellStore.getState();
+  const shell = shellStore.getState();
+  const { activeDesktopPage, viewMode, workspaceFocusTarget } = shell;
   const workspace = activeDesktopPage === "workspace";
-  const focusTarget = editorForKeys(workspaceFocusTarget, getAppView());
+  const focusTarget = editorForKeys(workspaceFocusTarget, getAppView(), shell);
   return { workspace, editors: workspace && viewMode === "workspace", focusTarget };
 }

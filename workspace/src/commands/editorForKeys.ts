@@ -1,11 +1,21 @@
 import type { CommandSurface } from "@corvane/agent";
-import type { AppView } from "@corvane/page/appState";
+import type { AppView, shellStore } from "@corvane/page/appState";
+import { isAudioTrack } from "@corvane/project-ops";
 
-/** While the piano roll only asks for a clip, the keys are the arrangement's: there they choose one. */
+type Selection = Pick<AppView, "activeClipId" | "trackId" | "lists" | "entities">;
+type ShownPanel = Pick<ReturnType<typeof shellStore.getState>, "clipViewVisible" | "detailPanelFocusView">;
+
+/**
+ * While the piano roll only asks for a clip, the keys are the arrangement's: there they choose one. So are those pressed in
+ * the editor of a sound, which is its clip as a whole.
+ */
 export function editorForKeys(
   focused: CommandSurface,
-  { activeClipId, trackId, lists }: Pick<AppView, "activeClipId" | "trackId" | "lists">,
+  { activeClipId, trackId, lists, entities }: Selection,
+  { clipViewVisible, detailPanelFocusView }: ShownPanel,
 ): CommandSurface {
   const hasClips = (lists.clipsByTrack.get(trackId) ?? []).length > 0;
-  return activeClipId === null && hasClips ? "arrangement" : focused;
+  const track = entities.tracks.get(trackId);
+  const isInSound = clipViewVisible && detailPanelFocusView === "clip" && track !== undefined && isAudioTrack(track);
+  return isInSound || (activeClipId === null && hasClips) ? "arrangement" : focused;
 }
