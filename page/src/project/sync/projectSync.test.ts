@@ -311,11 +311,10 @@ it("says that a project was deleted while there was no connection as soon as the
   expect(onPage()).toEqual(["Theirs"]);
 });
 
-/** As after a restored backup. Answers what it has lost. */
-async function letServiceFallBehind(...lost: ProjectOperation[]): Promise<ProjectOperation[]> {
+/** As a restored backup does. Answers what it has lost. */
+async function letServiceLoseEdit(...lost: ProjectOperation[]): Promise<ProjectOperation[]> {
   await studio.page.edit([addTrack("Mine")]);
   await vi.waitFor(async () => expect(await onService()).toEqual(["Mine"]));
-  const { client, coordinator } = studio.page;
   const [event] = await account.api.listProjectOperationsSince(projectId, 0);
   const trackId = crypto.randomUUID();
   const clip = { id: crypto.randomUUID(), trackId, name: "Verse", ravoscript: "N: C4 @1:1 → 1" };
@@ -325,11 +324,15 @@ async function letServiceFallBehind(...lost: ProjectOperation[]): Promise<Projec
     ...lost,
   ];
   forgottenLater = { ...event!, clientOpId: "later", operations, revision: event!.revision + 1 };
-  await coordinator.catchUpFromConfirmed(projectId);
+  await studio.page.coordinator.catchUpFromConfirmed(projectId);
   forgottenLater = null;
   expect([onPage(), await studio.page.conflict()]).toEqual([["Mine", "Later"], null]);
+  return operations;
+}
 
-  await client.reconnectNow(projectId);
+async function letServiceFallBehind(...lost: ProjectOperation[]): Promise<ProjectOperation[]> {
+  const operations = await letServiceLoseEdit(...lost);
+  await studio.page.client.reconnectNow(projectId);
   const reason = "This device has the newer copy.";
   await vi.waitFor(async () => expect(await studio.page.conflict()).toMatchObject({ reason }));
   expect(onPage()).toEqual(["Mine", "Later"]);
@@ -377,6 +380,34 @@ it.each([
   expect(await decide("restore-cloud")).toMatchObject({ status: "resolved" });
   expect(onPage()).toEqual(await onService());
 });
+
+it.each([
+  { others: ["Other"], way: "as far as" },
+  { others: ["Other", "More"], way: "further than" },
+])(
+  "makes no mixture when the service has lost edits and others have come $way this device since",
+  async ({ others }) => {
+    await letServiceLoseEdit();
+    studio.network.set("down");
+    for (const name of others) await editElsewhere(addTrack(name));
+    studio.network.set("up");
+    const { client, coordinator, conflict } = studio.page;
+    await client.reconnectNow(projectId);
+    const reason = "This device has the newer copy.";
+    await vi.waitFor(async () => expect(await conflict()).toMatchObject({ reason }));
+    expect(onPage()).toEqual(["Mine", "Later"]);
+
+    const decide = (action: "keep-local" | "restore-cloud") =>
+      coordinator.resolveConflict(projectId, action, { requestKey: action });
+    expect(await decide("keep-local")).toEqual({ status: "unavailable", reason });
+    expect(await decide("restore-cloud")).toMatchObject({ status: "resolved" });
+    // From here on it is the service's history, also where this device has known another one.
+    await client.reconnectNow(projectId);
+    await editElsewhere(addTrack("Last"));
+    await vi.waitFor(() => expect(onPage()).toEqual(["Mine", ...others, "Last"]));
+    expect(await conflict()).toBeNull();
+  },
+);
 
 it("goes on with a project that the service didn't find for a while", async () => {
   studio.network.set("down");

@@ -35,7 +35,12 @@ export const remoteCatchUpOperation = z.object({
 });
 export type RemoteCatchUpOperation = EdgeInput<typeof remoteCatchUpOperation>;
 
-export const applyRemoteCatchUpInput = z.object({ projectId: idSchema, operations: z.array(remoteCatchUpOperation) });
+export const applyRemoteCatchUpInput = z.object({
+  projectId: idSchema,
+  operations: z.array(remoteCatchUpOperation),
+  /** The edit that the service has where this device's history ends, which tells whether it is still the same history. */
+  known: remoteCatchUpOperation.pick({ revision: true, clientOpId: true }).optional(),
+});
 export type ApplyRemoteCatchUpInput = EdgeInput<typeof applyRemoteCatchUpInput>;
 
 /** The hosted service has accepted an operation of this device. */
@@ -90,6 +95,8 @@ export interface ConfirmOperationOutcome extends ProjectedOutcome, ProjectProjec
 
 export interface RemoteCatchUpOutcome extends ProjectedOutcome, ProjectProjectionChange, RebasedWork {
   readonly appliedCount: number;
+  /** The `known` edit is another one than this device has there. Then nothing is taken in. */
+  readonly isOtherHistory?: boolean;
   /** Operations of this device that were among the service's. */
   readonly confirmedClientOpIds?: readonly string[];
   /** Why local work couldn't be carried over. */

@@ -1,6 +1,12 @@
 import { confirmedRevision, type ProjectSyncEvent } from "@corvane/project-ops";
 import { applyRemoteProjectEvents, type RemoteEventsOutcome } from "../outbox/applyRemoteProjectEvents.ts";
-import { handleRemoteApplyConflict, handleReplayConflict, resumeAfterResolvedConflict } from "./conflicts.ts";
+import {
+  handleRemoteApplyConflict,
+  handleReplayConflict,
+  reportLostCloudCopy,
+  resumeAfterResolvedConflict,
+} from "./conflicts.ts";
+import { isCloudCopyBack, LOCAL_COPY_IS_NEWER } from "./newerLocalCopy.ts";
 import { localConfirmedRevision, type ProjectSync } from "./projectSync.ts";
 import { listHistory } from "./remoteHistory.ts";
 import { blockProjectSync, isGeneratedIdsRefusal, isProjectSyncBlocked } from "./syncBlock.ts";
@@ -13,20 +19,38 @@ interface CatchUpResult {
 
 /** Takes in what the service has and this device hasn't. Fails when the service can't be asked. */
 export async function catchUpFromConfirmed(sync: ProjectSync, projectId: string): Promise<CatchUpResult> {
+  const confirmed = (await localConfirmedRevision(projectId)) ?? 0;
+  return catchUpAfter(sync, projectId, confirmed, Math.max(0, confirmed - 1));
+}
+
+/** Listed from before the latest edit that is known here, unless that has been compared. */
+async function catchUpAfter(
+  sync: ProjectSync,
+  projectId: string,
+  confirmed: number,
+  listedFrom = confirmed,
+): Promise<CatchUpResult> {
   const confirmedClientOpIds: string[] = [];
   const endAs = (status: CatchUpResult["status"]): CatchUpResult => ({ status, confirmedClientOpIds });
   if (await isProjectSyncBlocked(sync, projectId)) return endAs("blocked");
-  const from = (await localConfirmedRevision(projectId)) ?? 0;
-  for await (const events of listHistory(sync.cloud, projectId, from)) {
+  for await (const listed of listHistory(sync.cloud, projectId, listedFrom)) {
+    const known = listed.find(({ revision }) => revision === confirmed);
+    const events = listed.filter(({ revision }) => revision > confirmed);
     let outcome: RemoteEventsOutcome;
     try {
-      outcome = await applyRemoteProjectEvents(projectId, events);
+      outcome = await applyRemoteProjectEvents(projectId, events, known);
     } catch (error) {
       if (isGeneratedIdsRefusal(error)) {
         await blockProjectSync(sync, projectId, error);
         return endAs("blocked");
       }
       await handleRemoteApplyConflict(sync, projectId, error);
+      return endAs("failed");
+    }
+    if (outcome.status === "other_history") {
+      // What was lost may have been made there again, as another edit.
+      if (await isCloudCopyBack(sync, projectId)) return catchUpAfter(sync, projectId, confirmed);
+      await reportLostCloudCopy(sync, projectId, LOCAL_COPY_IS_NEWER);
       return endAs("failed");
     }
     confirmedClientOpIds.push(...outcome.confirmedClientOpIds);

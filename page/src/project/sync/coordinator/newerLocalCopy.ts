@@ -3,6 +3,7 @@ import {
   applyProjectOperations,
   type EngineProjectSnapshot,
   guardedProjectMetadata,
+  operationRefusal,
   stableStringify,
 } from "@corvane/project-ops";
 import { describeApiError } from "../../../api/agentApiError.ts";
@@ -55,7 +56,12 @@ export async function isCloudCopyBack({ cloud }: ProjectSync, projectId: string)
   for await (const events of listHistory(cloud, projectId, state.confirmedRevision)) {
     for (const { revision, operations } of events) {
       if (revision > copy.revision) break;
-      reached = applyProjectOperations(reached, operations, { guardPolicy: "latest" }).snapshot;
+      try {
+        reached = applyProjectOperations(reached, operations, { guardPolicy: "latest" }).snapshot;
+      } catch (error) {
+        if (operationRefusal(error)) return false;
+        throw error;
+      }
     }
   }
   return contentText(reached) === contentText(copy);

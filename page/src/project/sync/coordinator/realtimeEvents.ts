@@ -29,10 +29,10 @@ export async function followCloudRevision(sync: ProjectSync, projectId: string, 
   if (revision >= confirmed && (await isKnownAsNewer(sync, projectId)) && (await isCloudCopyBack(sync, projectId))) {
     await resumeAfterResolvedConflict(sync, projectId);
   }
-  if (revision === confirmed) return;
   const isInConflict = (await hasConflictedEntries(projectId)) || (await sync.store.getConflictContext(projectId));
   if (isInConflict) return;
-  if (revision > confirmed) await catchUpFromConfirmed(sync, projectId);
+  // At the same revision, too: others may have got there after the service had lost what this device has.
+  if (revision >= confirmed) await catchUpFromConfirmed(sync, projectId);
   // Mostly only this message is old.
   else if (await isLocalCopyNewer(projectId)) await reportLostCloudCopy(sync, projectId, LOCAL_COPY_IS_NEWER);
 }

@@ -9,19 +9,29 @@ export type RemoteEventsOutcome = {
   readonly confirmedClientOpIds: readonly string[];
 } & (
   | { readonly status: "applied" }
+  /** The service has lost what this device has had from it, and others have gone on without. */
+  | { readonly status: "other_history" }
   /** The events are taken in, but an edit that waits doesn't fit them: the user goes on seeing the project as it was. */
   | { readonly status: "replay_conflict"; readonly replayConflict: ConflictContext }
 );
 
-/** Gives the store what the hosted service has accepted, in the order of the revisions. */
+/**
+ * Gives the store what the hosted service has accepted, in the order of the revisions. By the latest
+ * one that it has already (`known`), it sees whether that is still the same history.
+ */
 export async function applyRemoteProjectEvents(
   projectId: string,
   events: readonly ProjectSyncEvent[],
+  known?: ProjectSyncEvent,
 ): Promise<RemoteEventsOutcome> {
-  const bridge = requireLocalProjectBridge();
-  const reply = await bridge.applyRemoteCatchUp({ projectId, operations: events.map(toCatchUpOperation) });
+  const reply = await requireLocalProjectBridge().applyRemoteCatchUp({
+    projectId,
+    operations: events.map(toCatchUpOperation),
+    ...(known && { known: { revision: confirmedRevision(known.revision), clientOpId: known.clientOpId } }),
+  });
+  const { confirmedClientOpIds = [], replayConflict, isOtherHistory } = reply;
+  if (isOtherHistory) return { status: "other_history", confirmedClientOpIds };
   await reportRebasedWork(projectId, reply);
-  const { confirmedClientOpIds = [], replayConflict } = reply;
   if (replayConflict) return { status: "replay_conflict", replayConflict, confirmedClientOpIds };
   await adoptSyncedWork(projectId, reply);
   return { status: "applied", confirmedClientOpIds };

@@ -19,6 +19,7 @@ import { projectedState } from "../projectedOutcome.ts";
 import { getOrInitializeProjectState } from "../projectSeed.ts";
 import { storableSnapshot } from "../records/storedSnapshot.ts";
 import { applyOpsToSnapshot, pinSnapshotRevision } from "../replay.ts";
+import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { insertSettledEntry, markOwnOperationConfirmed } from "./acceptedOperations.ts";
 import { advanceConfirmedSnapshot } from "./confirmedAdvance.ts";
@@ -36,9 +37,14 @@ export function applyRemoteCatchUp(store: LocalProjectStore, input: ApplyRemoteC
 
 export function applyRemoteCatchUpTx(
   store: LocalProjectStore,
-  { projectId, operations }: ApplyRemoteCatchUpInput,
+  { projectId, operations, known }: ApplyRemoteCatchUpInput,
 ): RemoteCatchUpOutcome {
   const before = getOrInitializeProjectState(store, projectId);
+  const unchanged = () => {
+    const change = EMPTY_PROJECT_PROJECTION_CHANGE;
+    return { ...projectedState(before, before.workingGeneration, change), ...change, appliedCount: 0 };
+  };
+  if (known && isOtherEdit(store, projectId, known)) return { ...unchanged(), isOtherHistory: true };
   const fresh = operations.filter(({ revision }) => revision > before.confirmedRevision);
   const entityBootstrap = fresh.some(isBootstrap);
   const previousConfirmed = entityBootstrap
@@ -60,10 +66,7 @@ export function applyRemoteCatchUpTx(
     revision = operation.revision;
     appliedCount += 1;
   }
-  if (appliedCount === 0) {
-    const change = EMPTY_PROJECT_PROJECTION_CHANGE;
-    return { ...projectedState(before, before.workingGeneration, change), ...change, appliedCount };
-  }
+  if (appliedCount === 0) return unchanged();
 
   const { project, replayConflict } = advanceConfirmedSnapshot(store, {
     before,
@@ -80,6 +83,21 @@ export function applyRemoteCatchUpTx(
     ...(confirmedClientOpIds.length > 0 && { confirmedClientOpIds }),
     ...(replayConflict && { replayConflict }),
   };
+}
+
+/** Whether the log has another one at its revision. After a whole snapshot it has none there. */
+function isOtherEdit(
+  store: LocalProjectStore,
+  projectId: string,
+  { revision, clientOpId }: NonNullable<ApplyRemoteCatchUpInput["known"]>,
+): boolean {
+  if (!clientOpId || findOperationByClientOpId(store, projectId, clientOpId)?.remoteRevision === revision) return false;
+  const query = statement(
+    store,
+    `SELECT 1 FROM project_operation_log
+     WHERE project_id = ? AND remote_revision = ? AND client_op_id IS NOT NULL`,
+  );
+  return query.get(projectId, revision) !== undefined;
 }
 
 /** The first snapshot, with the clips that the operations delete as the later one has them: others had changed them before. */
