@@ -26,6 +26,17 @@ export const AGENT_BATCHES: readonly Batch[] = [
     ];
   },
 
+  function rearrange({ clips }, which, newId) {
+    const [clip, other] = [clips[which % clips.length], clips[(which + 1) % clips.length]];
+    if (!clip || !other || clip === other || clip.lengthBeats < 1) return [];
+    const piece = newId();
+    return [
+      { type: "clip.split", clipId: clip.id, splitBeat: clip.startBeat + clip.lengthBeats / 2, createdClipId: piece },
+      { type: "clip.move", clipId: piece, startBeat: 40 + which * 10 },
+      { type: "clip.update", clipId: other.id, patch: { name: "Verse" } },
+    ];
+  },
+
   function regroupTrack({ tracks, clips }, which, newId) {
     const track = tracks[which % tracks.length];
     if (!track) return [];

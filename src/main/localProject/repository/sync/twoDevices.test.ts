@@ -48,7 +48,17 @@ const insists = (...makes: readonly Work[]) =>
 const steps: fc.Arbitrary<Step> = fc.oneof(
   {
     weight: 4,
-    arbitrary: works(drawPoint, writeNote, writeNote, moveNote, recordTake, joinClips, passNoteOn, placeOver),
+    arbitrary: works(
+      drawPoint,
+      writeNote,
+      writeNote,
+      writeInPiece,
+      moveNote,
+      recordTake,
+      joinClips,
+      passNoteOn,
+      placeOver,
+    ),
   },
   {
     weight: 3,
@@ -171,6 +181,24 @@ function writeNote(snapshot: EngineProjectSnapshot, which: number): ProjectOpera
   if (!clip) return [];
   const note = noteAt(PITCHES[++marks]!, marks, snapshot);
   return [{ type: "clip.content.replace", clipId: clip.id, ravoscript: `${clip.ravoscript}\n${note}`.trim() }];
+}
+
+/** As the agent does it: a piece is moved away and gets a note, and another clip a name. */
+function writeInPiece(snapshot: EngineProjectSnapshot, which: number): ProjectOperation[] {
+  const { clips, tracks } = snapshot;
+  const [clip, other] = [clips[which % clips.length], clips[(which + 1) % clips.length]];
+  const track = tracks[which % tracks.length];
+  if (!clip || !other || !track || clip === other || clip.asset || clip.lengthBeats < 1) return [];
+  const piece = newId();
+  const note = noteAt(PITCHES[++marks]!, marks, snapshot);
+  return [
+    { type: "clip.split", clipId: clip.id, splitBeat: clip.startBeat + clip.lengthBeats / 2, createdClipId: piece },
+    track.id === clip.trackId || track.trackKind === "audio"
+      ? { type: "clip.move", clipId: piece, startBeat: 40 + which * 10 }
+      : { type: "clip.transfer", clipId: piece, trackId: track.id },
+    { type: "clip.content.replace", clipId: piece, ravoscript: `${clip.ravoscript}\n${note}`.trim() },
+    { type: "clip.update", clipId: other.id, patch: { name: `Verse ${which}` } },
+  ];
 }
 
 function moveNote(snapshot: EngineProjectSnapshot, which: number): ProjectOperation[] {
@@ -356,7 +384,8 @@ it("gives two devices the same project, and loses no edit without a word", async
         const takes = direction === "undo" ? own.come : own.gone;
         // What others have made since stays, and what was made here goes.
         const vanished = change.gone.filter((each) => !after.includes(each));
-        expect(without(vanished, takes)).toEqual([]);
+        // A note that was only moved here goes back to where others have taken it away.
+        expect(without(vanished, [...takes, ...takenBack])).toEqual([]);
         if (direction === "undo") for (const each of vanished) takenBack.add(each);
         const isOne = (each: string) => before.indexOf(each) === before.lastIndexOf(each);
         expect(takes.filter((each) => isOne(each) && after.includes(each))).toEqual([]);
