@@ -4,15 +4,21 @@ import { isStuck } from "./repeatedFailures.ts";
 
 const FAILS = { type: "tool-inspect_audio", input: { target: "master" }, output: { status: "failure", error: "No" } };
 const LOOKS = { type: "tool-inspect_project", input: {}, output: { status: "success" } };
-const EDITS = { type: "tool-edit_project", input: { updates: { tempo: 90 } }, output: { status: "success" } };
+const edits = (tempo: number) => ({
+  type: "tool-edit_project",
+  input: { updates: { tempo } },
+  output: { status: "success" },
+});
 
 it.each([
-  ["has tried the same again and again", [FAILS], 5, true],
-  ["has looked at other things between", [LOOKS, FAILS], 5, true],
-  ["has tried it less often", [FAILS], 4, false],
-  ["gets on with the song between", [EDITS, FAILS], 9, false],
-])("ends the turn of an agent only when it is stuck: one that %s", (_, calls, times, expected) => {
-  const parts = Array.from({ length: times }, () => calls.flatMap((call) => [{ type: "step-start" }, call])).flat();
+  ["has tried the same again and again", () => [FAILS], 5, true],
+  ["has looked at other things between", () => [LOOKS, FAILS], 5, true],
+  ["has tried it less often", () => [FAILS], 4, false],
+  ["gets on with the song between", (time: number) => [edits(90 + time), FAILS], 9, false],
+  ["makes the same edit between, too", () => [edits(90), FAILS], 5, true],
+])("ends the turn of an agent only when it is stuck: one that %s", (_, callsAt, times, expected) => {
+  const calls = Array.from({ length: times }, (_, time) => callsAt(time)).flat();
+  const parts = calls.flatMap((call) => [{ type: "step-start" }, call]);
   const messages = [
     { role: "user", parts: [] },
     { role: "assistant", parts },

@@ -13,15 +13,24 @@ const SAME_FAILURES_LIMIT = 5;
 
 /**
  * Whether a call of the latest answer has failed as often as it may: with the same input, and for the same reason. Whoever has
- * edited the song between gets on.
+ * edited the song between gets on, unless it was the same edit each time.
  */
 export function isStuck(messages: readonly ChatMessage[]): boolean {
   const said = messages.findLastIndex(({ role }) => role === "user");
   const answers = messages.slice(said + 1).flatMap(({ parts }) => callsByAnswer(parts));
-  const edited = answers.findLastIndex((calls) => calls.some(isProjectEdit));
-  const failures = answers.slice(edited + 1).map((calls) => calls.flatMap(failureOf));
+  const failures = answers.slice(lastNewEdit(answers) + 1).map((calls) => calls.flatMap(failureOf));
   const latest = failures.at(-1) ?? [];
   return latest.some((failure) => failures.filter((each) => each.includes(failure)).length >= SAME_FAILURES_LIMIT);
+}
+
+/** The latest answer with an edit that none before it had made; -1 without any. */
+function lastNewEdit(answers: readonly ChatToolPart[][]): number {
+  const made = new Set<string>();
+  return answers.reduce((latest, calls, place) => {
+    const former = made.size;
+    for (const call of calls.filter(isProjectEdit)) made.add(JSON.stringify([nameOf(call), call.input]));
+    return made.size > former ? place : latest;
+  }, -1);
 }
 
 function callsByAnswer(parts: readonly ChatMessagePart[]): ChatToolPart[][] {
@@ -34,7 +43,9 @@ function callsByAnswer(parts: readonly ChatMessagePart[]): ChatToolPart[][] {
 }
 
 function failureOf(part: ChatToolPart): string[] {
-  const { type, input, output, errorText } = part;
+  const { input, output, errorText } = part;
   const error = errorText ?? (isRecord(output) && output.status === "failure" ? output.error : undefined);
-  return error === undefined ? [] : [JSON.stringify([toolNameOfPart(type, { ...part }), input, error])];
+  return error === undefined ? [] : [JSON.stringify([nameOf(part), input, error])];
 }
+
+const nameOf = (part: ChatToolPart) => toolNameOfPart(part.type, { ...part });
