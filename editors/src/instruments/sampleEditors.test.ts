@@ -113,16 +113,20 @@ it("puts dropped samples on a kit's pads, and gives the kit's back", async () =>
   });
 });
 
-it("says that the user's samples go with their kit, and how they come back", async () => {
-  const ownPads = async () => Object.keys((await source())?.drumPads ?? {}).length;
-  const count = await ownPads();
-  expect(count).toBeGreaterThan(1);
+async function expectGoneWithSound(samples: string) {
   await page.getByRole("region", { name: "Track" }).getByRole("button").click();
   await page.getByRole("tab", { name: "Synth" }).click();
   await page.getByRole("option", { name: "Sub Bass" }).click();
   await expect
     .poll(() => page.evaluate(() => probe.notices.at(-1)))
-    .toBe(`With the former sound went your ${count} samples on its pads. Undo brings it back.`);
+    .toBe(`With the former sound went ${samples}. Undo brings it back.`);
+}
+
+it("says that the user's samples go with their kit, and how they come back", async () => {
+  const ownPads = async () => Object.keys((await source())?.drumPads ?? {}).length;
+  const count = await ownPads();
+  expect(count).toBeGreaterThan(1);
+  await expectGoneWithSound(`your ${count} samples`);
   expect(await ownPads()).toBe(0);
   await page.evaluate("probe.undo()");
   await expect.poll(ownPads).toBe(count);
@@ -158,6 +162,12 @@ it("plays a file of the user's in place of an instrument, unless something newer
   await page.getByRole("button", { name: "Reset", exact: true }).click();
   await expect.poll(async () => (await source())?.levelDb).toBe(0);
   expect((await source())?.samplerSample?.rootMidiNote).toBe(61);
+
+  await expectGoneWithSound("your sample");
+  expect((await source())?.samplerSample).toBeUndefined();
+  await page.evaluate("probe.undo()");
+  await expect.poll(async () => (await source())?.samplerSample?.rootMidiNote).toBe(61);
+  await page.keyboard.press("Escape");
 });
 
 it("shows a value to type in as it was typed", async () => {

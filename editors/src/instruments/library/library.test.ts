@@ -281,7 +281,7 @@ describe("the user's presets", () => {
 test("what goes with a track's former sound is named", () => {
   const none = { samples: 0, automationLanes: 0 };
   expect(goneWithSoundText({ samples: 2, automationLanes: 1 }, none)).toBe(
-    "With the former sound went your 2 samples on its pads and the automation of one control. Undo brings it back.",
+    "With the former sound went your 2 samples and the automation of one control. Undo brings it back.",
   );
   expect(goneWithSoundText({ samples: 0, automationLanes: 3 }, { samples: 0, automationLanes: 1 })).toBe(
     "With the former sound went the automation of 2 controls. Undo brings it back.",

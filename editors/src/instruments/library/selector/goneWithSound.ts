@@ -1,7 +1,7 @@
 import { getAppView } from "@corvane/page/appState";
 
 interface OwnedBySound {
-  /** Those that the user has put on a drum kit's pads. */
+  /** The user's own: those on a drum kit's pads, or the one that a sampler plays. */
   readonly samples: number;
   readonly automationLanes: number;
 }
@@ -9,8 +9,9 @@ interface OwnedBySound {
 /** What a track can lose with its sound, without getting it back when the same sound is chosen again. */
 export function countOwnedBySound(trackId: string): OwnedBySound {
   const { entities, lists } = getAppView();
+  const { drumPads = {}, samplerSample } = entities.tracks.get(trackId)?.instrumentSource ?? {};
   return {
-    samples: Object.keys(entities.tracks.get(trackId)?.instrumentSource?.drumPads ?? {}).length,
+    samples: Object.keys(drumPads).length + (samplerSample ? 1 : 0),
     automationLanes: lists.automationLanesByTrack.get(trackId)?.length ?? 0,
   };
 }
@@ -20,7 +21,7 @@ export function goneWithSoundText(before: OwnedBySound, after: OwnedBySound): st
   const samples = before.samples - after.samples;
   const lanes = before.automationLanes - after.automationLanes;
   const gone = [
-    samples > 0 && (samples === 1 ? "your sample on its pads" : `your ${samples} samples on its pads`),
+    samples > 0 && (samples === 1 ? "your sample" : `your ${samples} samples`),
     lanes > 0 && (lanes === 1 ? "the automation of one control" : `the automation of ${lanes} controls`),
   ].filter(Boolean);
   return gone.length > 0 ? `With the former sound went ${gone.join(" and ")}. Undo brings it back.` : null;
