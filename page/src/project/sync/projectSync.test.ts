@@ -409,6 +409,24 @@ it.each([
   },
 );
 
+it("keeps no local changes on top of what others have made since the service lost edits", async () => {
+  await letServiceLoseEdit();
+  studio.network.set("down");
+  await studio.page.edit([addTrack("Last")]);
+  const [{ outbox }] = await studio.page.bridge().listOutboxEntries(projectId);
+  await studio.page.queue().markConflict(outbox.clientOpId, "refused");
+  await editElsewhere(addTrack("Other"));
+  studio.network.set("up");
+  const reason = "This device has the newer copy.";
+  const answer = await studio.page.coordinator.resolveConflict(projectId, "keep-local", { requestKey: "keep" });
+  expect(answer).toEqual({ status: "unavailable", reason });
+  expect(await studio.page.conflict()).toMatchObject({ reason });
+  expect([onPage(), await onService()]).toEqual([
+    ["Mine", "Later", "Last"],
+    ["Mine", "Other"],
+  ]);
+});
+
 it("goes on with a project that the service didn't find for a while", async () => {
   studio.network.set("down");
   await editElsewhere(addTrack("Theirs"));

@@ -12,7 +12,7 @@ import { listHistory } from "./remoteHistory.ts";
 import { blockProjectSync, isGeneratedIdsRefusal, isProjectSyncBlocked } from "./syncBlock.ts";
 
 interface CatchUpResult {
-  readonly status: "caught_up" | "blocked" | "failed" | "replay_conflict";
+  readonly status: "caught_up" | "blocked" | "failed" | "replay_conflict" | "other_history";
   /** Edits of this device that the service turned out to have. */
   readonly confirmedClientOpIds: readonly string[];
 }
@@ -51,7 +51,7 @@ async function catchUpAfter(
       // What was lost may have been made there again, as another edit.
       if (await isCloudCopyBack(sync, projectId)) return catchUpAfter(sync, projectId, confirmed);
       await reportLostCloudCopy(sync, projectId, LOCAL_COPY_IS_NEWER);
-      return endAs("failed");
+      return endAs("other_history");
     }
     confirmedClientOpIds.push(...outcome.confirmedClientOpIds);
     await settleConfirmedOwnEntries(sync, projectId, outcome.confirmedClientOpIds, events);

@@ -32,8 +32,10 @@ export async function resolveConflict(
   if (action === "keep-local" && (await isKnownAsNewer(sync, projectId)) && !(await isCloudCopyBack(sync, projectId))) {
     return { status: "unavailable", reason: LOCAL_COPY_IS_NEWER };
   }
-  if (action === "keep-local" && (await catchUpFromConfirmed(sync, projectId)).status === "blocked") {
-    const conflict = await store.getConflictContext(projectId);
+  if (action === "keep-local") {
+    const { status } = await catchUpFromConfirmed(sync, projectId);
+    if (status === "other_history") return { status: "unavailable", reason: LOCAL_COPY_IS_NEWER };
+    const conflict = status === "blocked" ? await store.getConflictContext(projectId) : null;
     if (conflict?.syncBlocked) return { status: "conflict", conflict };
   }
 
