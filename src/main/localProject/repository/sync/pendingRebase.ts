@@ -11,6 +11,7 @@ import {
   type EngineProjectSnapshot,
   findClip,
   findTrack,
+  isDeletion,
   locallyCreatedIds,
   operationRefusal,
   type ProjectOperation,
@@ -179,7 +180,9 @@ function tryPending(
     storedWorking: standsForItself ? readProjectState(store, projectId)?.workingSnapshot : undefined,
     previousConfirmed,
   };
-  let outcome = rebasePendingEntries(confirmed, pending, { ...options, canDrop: () => allowDrops });
+  // Whoever wanted something deleted that others have deleted as well loses nothing.
+  const canDrop = ({ ops }: LocalProjectOperation) => allowDrops || ops.every(isDeletion);
+  let outcome = rebasePendingEntries(confirmed, pending, { ...options, canDrop });
   // A recording exists nowhere else: when others have taken its place, the user decides.
   // So do notes whose clip would have to come back there.
   const makesClip = makesClipOn(

@@ -257,6 +257,16 @@ describe("a conflict that is settled", () => {
     expect(resolveConflict(store, forced)).toMatchObject({ droppedOperations: [{ clientOpId: "a" }] });
   });
 
+  it("is settled without a question when others have deleted the same", () => {
+    const store = openSeededStore("cloud_backed", testSnapshot({ clips: [clip] }));
+    const deletion: ProjectOperation = { type: "clip.delete", clipId: clip.id };
+    applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "a", ops: [deletion] });
+    markOutboxConflict(store, "a", "refused");
+    catchUp(store, deletion);
+    expect(resolve(store, "keep-local")).toMatchObject({ status: "resolved" });
+    expect(listOutboxEntries(store, PROJECT_ID)).toEqual([]);
+  });
+
   it("for the hosted service's copy needs one", () => {
     const store = openInConflict();
     blockProjectSync(store, PROJECT_ID, 7);
