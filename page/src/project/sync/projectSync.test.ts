@@ -409,6 +409,20 @@ it.each([
   },
 );
 
+it("sends no edit to a service that has lost others, and has come as far as this device since", async () => {
+  await letServiceLoseEdit();
+  studio.network.set("down");
+  await studio.page.edit([addTrack("Last")]);
+  await editElsewhere(addTrack("Other"));
+  studio.network.set("up");
+  await studio.page.coordinator.worker.drainProject(projectId);
+  expect(await studio.page.conflict()).toMatchObject({ reason: "This device has the newer copy." });
+  expect([onPage(), await onService()]).toEqual([
+    ["Mine", "Later", "Last"],
+    ["Mine", "Other"],
+  ]);
+});
+
 it("keeps no local changes on top of what others have made since the service lost edits", async () => {
   await letServiceLoseEdit();
   studio.network.set("down");

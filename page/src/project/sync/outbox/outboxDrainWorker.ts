@@ -91,6 +91,11 @@ export class OutboxDrainWorker {
   readonly #retryWakeTimers = new Map<string, ReturnType<typeof setTimeout>>();
   /** How often in a row the service couldn't be reached for a project, or the store not be told what came of it. */
   readonly #unreachableTries = new Map<string, number>();
+  /**
+   * Projects that have been compared with the service since it was last out of reach. It may have come back without its
+   * latest edits, and others may have gone on from there: an edit on top would hide that.
+   */
+  readonly #comparedProjects = new Set<string>();
   /** The entry of each project that has been claimed, until what came of it is stored. */
   readonly #claimedEntries = new Map<string, string>();
   readonly #statuses = createEventChannel<ProjectSyncStatus>("projectSyncStatus");
@@ -189,12 +194,14 @@ export class OutboxDrainWorker {
   }
 
   async #sendEntries(projectId: string): Promise<void> {
+    if (isOffline()) this.#comparedProjects.delete(projectId);
     while (!isOffline() && !this.isPaused(projectId) && (await canSendFor(projectId))) {
       if (await hasDurableBlock(projectId)) {
         this.pauseProject(projectId);
         await this.#ports.announceBlock(projectId);
         break;
       }
+      if (await this.#hasJustCompared(projectId)) continue;
       const entry = await this.#ports.store.claimNext(projectId, Date.now());
       if (!entry) {
         if (this.#countEntries(projectId).pendingCount > 0) await this.#takeNoteOfUnsendable(projectId);
@@ -206,6 +213,14 @@ export class OutboxDrainWorker {
       this.#claimedEntries.delete(projectId);
       if (next === "stop") break;
     }
+  }
+
+  /** Where the comparison fails, the edit that is sent next says why. */
+  async #hasJustCompared(projectId: string): Promise<boolean> {
+    if (this.#comparedProjects.has(projectId) || this.#countEntries(projectId).pendingCount === 0) return false;
+    if (!(await this.#ports.reconcileByCatchUp(projectId))) return false;
+    this.#comparedProjects.add(projectId);
+    return true;
   }
 
   /** The store gives entries up that could never be sent, as when a sound that they name can't get to the service. */
@@ -306,6 +321,7 @@ export class OutboxDrainWorker {
 
   /** The hosted service has said nothing about the edit, so that uses up none of its tries. */
   async #sendAgainLater({ projectId, clientOpId }: OpQueueEntry): Promise<Next> {
+    this.#comparedProjects.delete(projectId);
     await this.#ports.store.releaseSyncing(clientOpId);
     this.#scheduleNextTry(projectId);
     this.#resolutions.emit({ clientOpId, result: "queued" });
