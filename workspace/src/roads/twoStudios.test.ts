@@ -36,12 +36,12 @@ it("gives two studios one project, also after a conflict over what one did witho
   await drawNotes(laptop, [2]);
   await expect.poll(() => keptNotes(desk.data)).toHaveLength(3);
 
-  // One splits the clip at a beat that the other cuts off meanwhile.
+  // One makes the clip longer, to where the other puts a new one meanwhile.
   network.set("down");
   await drawNotes(laptop, [4, 5]);
-  await splitClip(laptop, 12);
+  await lengthenClip(laptop, "Clip", 4);
   await drawNotes(desk, [6, 7]);
-  await cutClipEnd(desk, 6);
+  await addClip(desk, 17);
   network.set("up");
   await openConflict(laptop);
   await laptop.studio.getByRole("button", { name: "Keep local changes" }).click();
@@ -53,37 +53,40 @@ it("gives two studios one project, also after a conflict over what one did witho
   await expect.poll(() => keptClips(laptop.data)).toEqual(keptClips(desk.data));
 
   network.set("down");
-  await splitClip(laptop, 8);
-  await cutClipEnd(desk, 4);
+  await lengthenClip(laptop, "Clip 2", 4);
+  await addClip(desk, 33);
   network.set("up");
   await openConflict(laptop);
-  await laptop.studio.getByText("Your changes to the clip “Clip” on “Track 1” don’t fit the cloud version.").waitFor();
+  await laptop.studio
+    .getByText("Your changes to the clip “Clip 2” on “Track 1” don’t fit the cloud version.")
+    .waitFor();
   await laptop.studio.getByRole("button", { name: "Duplicate as new project" }).click();
   await syncChip(laptop, "Sync to cloud").waitFor();
   // The copy is what was on the screen; the project itself goes on as the others have it.
-  const splitHalf = laptop.studio.getByRole("button", { name: "Select Clip 2" });
-  await splitHalf.waitFor();
+  const clipOfOther = laptop.studio.getByRole("button", { name: "Select Clip 3" });
+  await clipOfOther.waitFor({ state: "detached" });
   await laptop.studio.getByRole("button", { name: "Select project" }).click();
   await laptop.studio.getByRole("menuitemradio", { name: "Untitled 1", exact: true }).click();
   await syncChip(laptop, "Synced").waitFor();
-  await splitHalf.waitFor({ state: "detached" });
+  await clipOfOther.waitFor();
   expect([...desk.errors, ...laptop.errors]).toEqual([]);
 }, 600_000);
 
-async function splitClip({ page, studio, data }: StartedStudio, beat: number): Promise<void> {
-  const lanes = (await studio.getByTestId("arrangement-drop-zone").boundingBox())!;
-  await page.mouse.click(lanes.x + beat * BEAT_WIDTH, lanes.y + 45, { button: "right" });
-  await studio.getByRole("menuitem", { name: "Split clip here" }).click();
-  await expect.poll(() => keptClips(data)).toHaveLength(2);
+async function lengthenClip({ page, studio, data }: StartedStudio, name: string, beats: number): Promise<void> {
+  const lengthOf = () => keptClips(data).find((clip) => clip.name === name)!.lengthBeats;
+  const before = lengthOf();
+  const end = (await studio.getByRole("button", { name: `Resize ${name} end` }).boundingBox())!;
+  const [x, y] = [end.x + end.width / 2, end.y + end.height / 2];
+  await drag(page, [x, y], [x + beats * BEAT_WIDTH, y]);
+  await expect.poll(lengthOf).toBeGreaterThan(before);
 }
 
 /** Ends when the hosted service has it. */
-async function cutClipEnd({ page, studio, data }: StartedStudio, beats: number): Promise<void> {
-  const [{ lengthBeats }] = keptClips(data, "confirmed");
-  const end = (await studio.getByRole("button", { name: "Resize Clip end" }).boundingBox())!;
-  const [x, y] = [end.x + end.width / 2, end.y + end.height / 2];
-  await drag(page, [x, y], [x - beats * BEAT_WIDTH, y]);
-  await expect.poll(() => keptClips(data, "confirmed")[0].lengthBeats).toBeLessThan(lengthBeats);
+async function addClip({ page, studio, data }: StartedStudio, beat: number): Promise<void> {
+  const count = keptClips(data, "confirmed").length;
+  const lanes = (await studio.getByTestId("arrangement-drop-zone").boundingBox())!;
+  await page.mouse.dblclick(lanes.x + beat * BEAT_WIDTH, lanes.y + 30);
+  await expect.poll(() => keptClips(data, "confirmed")).toHaveLength(count + 1);
 }
 
 async function openConflict(studio: StartedStudio): Promise<void> {
