@@ -8,7 +8,7 @@ import { type ReviewedReceipt, readReviewedReceipt } from "../sync/carriedReceip
 import { assignHistoricalClipPreviewMeters, type PreviewedMutation } from "./clipPreviewMeters.ts";
 import { buildClipPreviews } from "./clipPreviews.ts";
 import { COMMITTED_AGENT_CHANGES } from "./committedAgentChanges.ts";
-import { findDeletedSince } from "./deletedSince.ts";
+import { findGoneEntities } from "./goneEntities.ts";
 import { rememberOutlooks } from "./rememberedOutlooks.ts";
 import type { RevertibleReceipt } from "./stagedInverse.ts";
 
@@ -27,8 +27,8 @@ export function listMutationTurns(
     const newestChanges = newestFirst.get(assistantMessageId)!;
     const outlooks = judgeTurn(assistantMessageId, newestChanges);
     // What the turn had made itself is to go when it is taken back.
-    const deletedSince = findDeletedSince(newestChanges, currentSnapshot).flatMap(({ entity, isNew }) =>
-      isNew ? [] : entity,
+    const deletedSince = findGoneEntities(newestChanges, currentSnapshot).flatMap(({ entity, isNew }) =>
+      isNew || entity.deletedName === undefined ? [] : entity,
     );
     const [{ row: newest }] = changes as [AgentChange];
     return {

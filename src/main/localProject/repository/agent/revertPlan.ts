@@ -8,7 +8,7 @@ import {
 } from "@corvane/project-ops";
 import type { LocalMutationReceipt } from "../../mutationReceipt.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
-import { findDeletedSince, findReturning } from "./deletedSince.ts";
+import { findGoneEntities } from "./goneEntities.ts";
 import { findReceiptsUndoneByTrackDelete, type RevertibleReceipt, stageReceiptInverse } from "./stagedInverse.ts";
 import { entitiesOf, entityReference } from "./touchedEntities.ts";
 
@@ -37,10 +37,7 @@ export function planRevert(
     }
     const staged = refusalsRejected(() => stageReceiptInverse(snapshot, resolved, mode, now));
     if (staged.status === "conflict") {
-      const deleted = findDeletedSince(receipts, live).map(({ entity }) => entity);
-      const gone = new Map(
-        [...deleted, ...findReturning(receipts, live)].map((entity) => [entityReference(entity), entity]),
-      );
+      const gone = new Map(findGoneEntities(receipts, live).map(({ entity }) => [entityReference(entity), entity]));
       const affectedEntities = entitiesOf(projectId, ...receipts.map(({ receipt }) => receipt)).map(
         (entity) => gone.get(entityReference(entity)) ?? entity,
       );

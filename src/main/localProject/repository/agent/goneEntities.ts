@@ -1,0 +1,49 @@
+import type { RevertedEntity } from "@corvane/agent";
+import { type EngineProjectSnapshot, type EntitySnapshots, selectById } from "@corvane/project-ops";
+import type { RevertibleReceipt } from "./stagedInverse.ts";
+
+const KINDS = [
+  ["track", "tracks"],
+  ["clip", "clips"],
+  ["automation_lane", "automationLanes"],
+] as const;
+
+interface GoneEntity {
+  /** With a `deletedName`, or with a `returningName`. */
+  readonly entity: RevertedEntity;
+  /** The changes had made it themselves. */
+  readonly isNew: boolean;
+}
+
+/**
+ * What the changes, given with the newest first, have found or left in the project, and is there no more. Taking them back
+ * brings only that back which they have deleted themselves.
+ */
+export function findGoneEntities(
+  changes: readonly Pick<RevertibleReceipt, "inverse">[],
+  live: EngineProjectSnapshot,
+): GoneEntity[] {
+  return KINDS.flatMap(([entityType, kind]) => {
+    const [found, left] = [new Map<string, string | undefined>(), new Map<string, string | undefined>()];
+    for (const { inverse } of changes) {
+      const { [kind]: before } = inverse.beforeSnapshots;
+      const { [kind]: after } = inverse.afterSnapshots;
+      for (const id of [...Object.keys(before), ...Object.keys(after)]) {
+        found.set(id, nameOf(before[id]));
+        if (!left.has(id)) left.set(id, nameOf(after[id]));
+      }
+    }
+    const present = new Set(selectById<{ id: string }>(live[kind], [...left.keys()]).map(({ id }) => id));
+    return [...left].flatMap(([entityId, deletedName]): GoneEntity[] => {
+      const returningName = found.get(entityId);
+      const isNew = returningName === undefined;
+      if (present.has(entityId)) return [];
+      if (deletedName !== undefined) return [{ entity: { entityType, entityId, deletedName }, isNew }];
+      return isNew ? [] : [{ entity: { entityType, entityId, returningName }, isNew }];
+    });
+  });
+}
+
+function nameOf(entity: EntitySnapshots[(typeof KINDS)[number][1]][string] | undefined): string | undefined {
+  return entity && ("name" in entity ? entity.name : "");
+}
