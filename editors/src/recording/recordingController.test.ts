@@ -61,6 +61,15 @@ async function songStart(): Promise<number> {
   return performance.now() + (anchor()!.audioTimeSeconds - audioClockNow()) * 1000;
 }
 
+/** Begins a take in which each pass over the loop replaces the one before. Answers when the song began. */
+async function startReplacing(start: () => Promise<void>, endBeats: number): Promise<number> {
+  transportStore.setState({ countInEnabled: false });
+  recordingStore.setState({ loopRecordMode: "replace" });
+  await runTransportCommand({ action: "loop", startBeats: 0, endBeats, enabled: true });
+  await start();
+  return songStart();
+}
+
 it("a counted-in take has its first and its last note, where they were played", async () => {
   const { controller, clips, start } = await openRecording([testClip(11, 1, { lengthBeats: 4 })]);
   // A busy page hears of a key late, but always when it was pressed.
@@ -178,11 +187,7 @@ it("a take goes on where the song would have ended, and may begin there", { time
 it("a pass over a loop takes the place of the one before", async () => {
   const ravoscript = "N: C3 @1:1 → 0.5\nN: D3 @1:3 → 0.5\nN: E3 @2:1 → 0.5";
   const { controller, start } = await openRecording([testClip(11, 1, { lengthBeats: 8, ravoscript })]);
-  transportStore.setState({ countInEnabled: false });
-  recordingStore.setState({ loopRecordMode: "replace" });
-  await runTransportCommand({ action: "loop", startBeats: 0, endBeats: 4, enabled: true });
-  await start();
-  const beginMs = await songStart();
+  const beginMs = await startReplacing(start, 4);
   for (const [beat, pitch] of [
     [1, 60],
     [3, 62],
@@ -736,11 +741,7 @@ describe("a pass that replaces the one before leaves", () => {
     const first = testClip(11, 1, { lengthBeats: 4, ravoscript: "N: C3 @1:2 → 0.5" });
     const second = testClip(12, 1, { startBeat: 4, lengthBeats: 4, ravoscript: "N: D3 @1:2 → 0.5" });
     const { controller, start } = await openRecording([first, second]);
-    transportStore.setState({ countInEnabled: false });
-    recordingStore.setState({ loopRecordMode: "replace" });
-    await runTransportCommand({ action: "loop", startBeats: 0, endBeats: 8, enabled: true });
-    await start();
-    const beginMs = await songStart();
+    const beginMs = await startReplacing(start, 8);
     expect(getLoopReplaceMute()).toEqual({ trackId: testId(1), loopStart: 0, loopEnd: 4 });
     await at(beginMs, 2);
     controller.handleLiveNoteOn(60, 90, performance.now());
@@ -788,11 +789,7 @@ describe("a pass that replaces the one before leaves", () => {
     trouble.estimatedOutputLatencyMs = 1.5 * BEAT_MS;
     onTestFinished(() => void delete trouble.estimatedOutputLatencyMs);
     const { controller, start } = await openRecording([testClip(11, 1, { lengthBeats: 4 })]);
-    transportStore.setState({ countInEnabled: false });
-    recordingStore.setState({ loopRecordMode: "replace" });
-    await runTransportCommand({ action: "loop", startBeats: 0, endBeats: 4, enabled: true });
-    await start();
-    const beginMs = await songStart();
+    const beginMs = await startReplacing(start, 4);
     for (const [beat, pitch] of [
       [1, 60],
       [3.2, 62],

@@ -39,8 +39,6 @@ interface Sighting {
   readonly jumps: number;
 }
 
-export interface SongTrail extends ReturnType<typeof createSongTrail> {}
-
 const JITTER_BEATS = 0.25;
 /** What is played is heard, and told to the page, at most so much later. */
 const KEPT_MS = 10_000;
