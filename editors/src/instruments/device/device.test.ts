@@ -61,4 +61,8 @@ test("a change that the project refuses is told", async () => {
   expect(levelDb()).toBe(-4);
   await persistDeviceEdit(trackId, { instrumentSource: { levelDb: -2 } });
   expect(levelDb()).toBe(-2);
+  // When the store can't be read either, nobody knows.
+  page.intercept(async () => ({ ok: false, error: { code: "REFUSED", message: "No" } }));
+  await expect(persistDeviceEdit(trackId, { instrumentSource: { levelDb: -1 } })).rejects.toThrow("may not have been");
+  page.intercept(null);
 });

@@ -1,4 +1,4 @@
-import { beginHistoryGesture } from "@corvane/page/project/core";
+import { beginHistoryGesture, unsavedChangeText } from "@corvane/page/project/core";
 import { applyParameterEdit, type DeviceUpdates } from "@corvane/page/project/read";
 
 /** Changes a track's sound, as one step to undo. While a control of the track is held, the change joins that movement. */
@@ -10,5 +10,5 @@ export async function persistDeviceEdit(trackId: string, edit: DeviceUpdates): P
   gesture.seal();
   const result = await applied;
   if (typeof result === "object") throw result.error;
-  if (result === "unknown") throw new Error("Device edit was not saved");
+  if (result === "unknown") throw new Error(unsavedChangeText("unknown"));
 }
