@@ -409,18 +409,41 @@ it.each([
   },
 );
 
-it("sends no edit to a service that has lost others, and has come as far as this device since", async () => {
-  await letServiceLoseEdit();
-  studio.network.set("down");
-  await studio.page.edit([addTrack("Last")]);
-  await editElsewhere(addTrack("Other"));
-  studio.network.set("up");
-  await studio.page.coordinator.worker.drainProject(projectId);
-  expect(await studio.page.conflict()).toMatchObject({ reason: "This device has the newer copy." });
-  expect([onPage(), await onService()]).toEqual([
-    ["Mine", "Later", "Last"],
-    ["Mine", "Other"],
-  ]);
+describe("a service that has lost edits, and has come as far as this device since", () => {
+  const reason = "This device has the newer copy.";
+  const theirs = ["Mine", "Other"];
+  beforeEach(async () => {
+    await letServiceLoseEdit();
+    studio.network.set("down");
+    await studio.page.edit([addTrack("Last")]);
+    await studio.page.coordinator.worker.drainProject(projectId);
+    await editElsewhere(addTrack("Other"));
+  });
+
+  /** The first request may still go to a connection that is gone. */
+  const untilCompared = () =>
+    vi.waitFor(async () => {
+      await studio.page.coordinator.worker.drainProject(projectId);
+      expect(await studio.page.conflict()).toMatchObject({ reason });
+    });
+
+  it("is sent no edit", async () => {
+    studio.network.set("up");
+    await untilCompared();
+    expect([onPage(), await onService()]).toEqual([["Mine", "Later", "Last"], theirs]);
+  });
+
+  it("is sent none either while it doesn't say what it has", async () => {
+    changeHistory = () => {
+      throw new Error("fetch failed");
+    };
+    studio.network.set("up");
+    await studio.page.coordinator.worker.drainProject(projectId);
+    expect([await onService(), await studio.page.conflict()]).toEqual([theirs, null]);
+    changeHistory = null;
+    await untilCompared();
+    expect(await onService()).toEqual(theirs);
+  });
 });
 
 it("keeps no local changes on top of what others have made since the service lost edits", async () => {

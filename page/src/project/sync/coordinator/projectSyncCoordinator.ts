@@ -145,6 +145,7 @@ function openProjectSync(cloud: SyncCloud): ProjectSync {
     applyHttp: cloud.applyOps,
     fetchSnapshot: (projectId) => cloudSnapshotIfReachable(cloud, projectId),
     recoverRevisionConflict: (conflict) => tryConvergentRecover(sync, conflict),
+    catchUp: (projectId) => catchUpFromConfirmed(sync, projectId),
     reconcileByCatchUp: (projectId) => reconcileByCatchUp(sync, projectId),
     announceBlock: (projectId) => announceConflict(sync, projectId),
   });

@@ -70,7 +70,9 @@ interface OutboxDrainPorts {
   fetchSnapshot(projectId: string): Promise<EngineProjectSnapshot | null>;
   /** Puts the edit on top of what others have made. */
   recoverRevisionConflict(conflict: RevisionConflict): Promise<RecoveryFromConflict>;
-  /** Null when the hosted service can't be asked. */
+  /** Takes in what the hosted service has. Fails when that can't be asked. */
+  catchUp(projectId: string): Promise<unknown>;
+  /** The same, but null when the hosted service can't be asked. */
   reconcileByCatchUp(projectId: string): Promise<{ readonly confirmedClientOpIds: readonly string[] } | null>;
   /** A conflict was found that the store has noted by itself. */
   announceBlock(projectId: string): Promise<void>;
@@ -201,7 +203,9 @@ export class OutboxDrainWorker {
         await this.#ports.announceBlock(projectId);
         break;
       }
-      if (await this.#hasJustCompared(projectId)) continue;
+      const compared = await this.#compareOnce(projectId);
+      if (compared === "stop") break;
+      if (compared === "continue") continue;
       const entry = await this.#ports.store.claimNext(projectId, Date.now());
       if (!entry) {
         if (this.#countEntries(projectId).pendingCount > 0) await this.#takeNoteOfUnsendable(projectId);
@@ -215,12 +219,19 @@ export class OutboxDrainWorker {
     }
   }
 
-  /** Where the comparison fails, the edit that is sent next says why. */
-  async #hasJustCompared(projectId: string): Promise<boolean> {
-    if (this.#comparedProjects.has(projectId) || this.#countEntries(projectId).pendingCount === 0) return false;
-    if (!(await this.#ports.reconcileByCatchUp(projectId))) return false;
+  /** Null when nothing was compared. Where the service refuses that, the edit that is sent next says why. */
+  async #compareOnce(projectId: string): Promise<Next | null> {
+    if (this.#comparedProjects.has(projectId) || this.#countEntries(projectId).pendingCount === 0) return null;
+    try {
+      await this.#ports.catchUp(projectId);
+    } catch (error) {
+      if (!isServiceUnreachable(error)) return null;
+      // An edit that has been refused may wait for a time of its own.
+      if (!this.#retryWakeTimers.has(projectId)) this.#scheduleNextTry(projectId);
+      return "stop";
+    }
     this.#comparedProjects.add(projectId);
-    return true;
+    return "continue";
   }
 
   /** The store gives entries up that could never be sent, as when a sound that they name can't get to the service. */
