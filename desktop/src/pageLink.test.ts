@@ -1,13 +1,41 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
-import { afterAll, afterEach, expect, it, vi } from "vitest";
-import { startBrowser } from "./browser/browserProcess.ts";
+import { afterAll, afterEach, beforeEach, expect, it, vi } from "vitest";
+import { type BrowserProcess, startBrowser } from "./browser/browserProcess.ts";
 import { findBrowser } from "./findBrowser.mjs";
 import { removeTemporaryFolders, startStudio, temporaryFolder } from "./testing/startStudio.ts";
 
 afterAll(removeTemporaryFolders);
 
+beforeEach(() => {
+  vi.stubEnv("DISPLAY", "");
+  vi.stubEnv("WAYLAND_DISPLAY", "");
+});
 afterEach(() => vi.unstubAllEnvs());
+
+type Ask = (method: string, parameters: object) => ReturnType<BrowserProcess["ask"]>;
+
+/** A person's own, of which the studio knows nothing. */
+function startOtherBrowser() {
+  const { ask, stop } = startBrowser({
+    program: findBrowser()!,
+    profile: temporaryFolder(),
+    isHeadless: true,
+    switches: new Map(),
+    onEvent: () => {},
+  });
+  return {
+    stop,
+    async open(url: string): Promise<Ask> {
+      const { targetId } = await ask("Target.createTarget", { url });
+      const { sessionId } = await ask("Target.attachToTarget", { targetId, flatten: true });
+      return (method, parameters) => ask(method, parameters, sessionId);
+    },
+  };
+}
+
+const shows = (tab: Ask, expression: string, text: string) =>
+  vi.waitFor(async () => expect((await tab("Runtime.evaluate", { expression })).result.value).toContain(text));
 
 const HTML = `<input type="file" id="field"><script>
   field.onchange = () => channel.send("picked", channel.filePath(field.files[0]));
@@ -15,8 +43,6 @@ const HTML = `<input type="file" id="field"><script>
 </script>`;
 
 it.skipIf(process.platform !== "linux")("opens in any browser with a link that works once", async () => {
-  vi.stubEnv("DISPLAY", "");
-  vi.stubEnv("WAYLAND_DISPLAY", "");
   const userData = temporaryFolder();
   const leftover = join(userData, "given-files", "of a run that was killed");
   mkdirSync(leftover, { recursive: true });
@@ -28,21 +54,7 @@ it.skipIf(process.platform !== "linux")("opens in any browser with a link that w
   const gone = vi.fn();
   studio.window.page.on("gone", gone);
 
-  const browser = startBrowser({
-    program: findBrowser()!,
-    profile: temporaryFolder(),
-    isHeadless: true,
-    switches: new Map(),
-    onEvent: () => {},
-  });
-  const open = async (url: string) => {
-    const { targetId } = await browser.ask("Target.createTarget", { url });
-    const { sessionId } = await browser.ask("Target.attachToTarget", { targetId, flatten: true });
-    return (method: string, parameters: object) => browser.ask(method, parameters, sessionId);
-  };
-  const shows = (ask: typeof browser.ask, expression: string, text: string) =>
-    vi.waitFor(async () => expect((await ask("Runtime.evaluate", { expression })).result.value).toContain(text));
-
+  const { open, stop } = startOtherBrowser();
   const tab = await open(link);
   await shows(tab, "frames[0].document.title", "hello");
   expect(studio.window.page.address()).toBe("testapp://app/");
@@ -79,34 +91,27 @@ it.skipIf(process.platform !== "linux")("opens in any browser with a link that w
   expect(existsSync(leftover)).toBe(false);
   await studio.quit();
   expect(existsSync(copy)).toBe(false);
-  await browser.stop();
+  await stop();
 });
 
 it.skipIf(process.platform !== "linux")("asks how to go on in any browser, too", async () => {
-  vi.stubEnv("DISPLAY", "");
-  vi.stubEnv("WAYLAND_DISPLAY", "");
   const printed = vi.spyOn(console, "info").mockReturnValue();
   let chosen: Promise<number> | undefined;
-  const studio = await startStudio("", { isHeadless: false }, ({ dialogs }) => {
+  const studio = await startStudio(HTML, { isHeadless: false }, ({ dialogs, requests }) => {
+    requests.handle("echo", (_, ...words) => words);
     chosen = dialogs.message({ type: "warning", message: "Damaged", buttons: ["Open the copy", "Quit"] });
   });
   await vi.waitFor(() => expect(printed).toHaveBeenCalled());
   const link = /http:\S+/.exec(printed.mock.calls[0][0])![0];
-  const browser = startBrowser({
-    program: findBrowser()!,
-    profile: temporaryFolder(),
-    isHeadless: true,
-    switches: new Map(),
-    onEvent: () => {},
-  });
-  const { targetId } = await browser.ask("Target.createTarget", { url: link });
-  const { sessionId } = await browser.ask("Target.attachToTarget", { targetId, flatten: true });
-  const evaluate = async (expression: string) =>
-    (await browser.ask("Runtime.evaluate", { expression }, sessionId)).result.value;
-  await vi.waitFor(async () => expect(await evaluate("document.body.innerText")).toContain("Damaged"));
-  await evaluate("document.querySelector('button.primary').click()");
+  const { open, stop } = startOtherBrowser();
+  const tab = await open(link);
+  await shows(tab, "document.body.innerText", "Damaged");
+  await tab("Runtime.evaluate", { expression: "document.querySelector('button.primary').click()" });
   expect(await chosen).toBe(0);
-  await vi.waitFor(async () => expect(await evaluate("document.body.innerText")).toContain("question is closed"));
-  await browser.stop();
+  await shows(tab, "document.body.innerText", "question is closed");
+  // Loaded anew, that tab is as good as any other.
+  await tab("Page.reload", {});
+  await shows(tab, "frames[0].document.title", "hello");
+  await stop();
   await studio.quit();
 });

@@ -82,6 +82,8 @@ export function startFrame(page: PageStart | null, pageKey = localStorage.getIte
   channel.on("read-clipboard", (id) => answerOnceDone(id, () => navigator.clipboard.readText()));
   channel.on("zoom", (step) => zoomContent(content, step as ZoomStep));
   channel.onClose(() => {
+    // A question's window doesn't come back: loaded anew, its tab shows the studio.
+    if (!address) window.name = "";
     const text = address
       ? "The studio has ended, or it was opened in another tab. This one can be closed."
       : "This question is closed. How the studio goes on stands where you started it.";
