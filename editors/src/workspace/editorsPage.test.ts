@@ -67,6 +67,17 @@ it("shares the height between the arrangement and what the panel shows", async (
   await choose("Clip");
 });
 
+it("follows the focus from one of two stacked views to the other, also by key", async () => {
+  await choose("Stacked");
+  const focused = () => page.locator("[data-detail-section-focused=true]").getAttribute("data-detail-section");
+  await page.locator("[data-detail-section=clip]").click({ position: { x: 300, y: 60 } });
+  expect(await focused()).toBe("clip");
+  // There, the keys for a clip would take the one that is chosen.
+  await page.locator("[data-detail-section=device] button:enabled").first().focus();
+  expect(await focused()).toBe("device");
+  await choose("Clip");
+});
+
 it("keeps the piano roll as it was drawn while no clip is chosen", async () => {
   const roll = page.getByTestId("studio-piano-roll");
   const tools = page.getByRole("toolbar", { name: "Piano roll" });

@@ -10,12 +10,14 @@ interface DetailSectionProps {
 
 export function DetailSection({ view, stacked, children }: DetailSectionProps) {
   const isFocused = shellStore.use.detailPanelFocusView() === view;
+  const takeFocus = () => shellStore.getState().setDetailPanelFocusView(view);
   return (
     <section
       className={`detail-section ${stacked ? "stacked" : ""}`}
       data-detail-section={view}
       data-detail-section-focused={isFocused}
-      onPointerDownCapture={() => shellStore.getState().setDetailPanelFocusView(view)}
+      onPointerDownCapture={takeFocus}
+      onFocusCapture={takeFocus}
     >
       {children}
     </section>
