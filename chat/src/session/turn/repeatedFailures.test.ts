@@ -9,6 +9,17 @@ const edits = (tempo: number) => ({
   input: { updates: { tempo } },
   output: { status: "success" },
 });
+const clip = { trackName: "Bass", clipName: "Verse" };
+const failsAnew = (time: number) => ({
+  type: "tool-transform_midi",
+  input: { ...clip, baseSnapshot: `mbs1.${time}`, operations: [] },
+  output: FAILS.output,
+});
+const renames = (expectedVersion: number) => ({
+  type: "tool-edit_arrangement",
+  input: { operations: [{ op: "rename", ...clip, expectedVersion, name: "Verse" }] },
+  output: { status: "success" },
+});
 
 it.each([
   ["has tried the same again and again", () => [FAILS], 5, true],
@@ -16,6 +27,8 @@ it.each([
   ["has tried it less often", () => [FAILS], 4, false],
   ["gets on with the song between", (time: number) => [edits(90 + time), FAILS], 9, false],
   ["makes the same edit between, too", () => [edits(90), FAILS], 5, true],
+  ["makes the same edit between of what it has read anew", (time: number) => [renames(time), FAILS], 5, true],
+  ["reads the clip anew before each try", (time: number) => [LOOKS, failsAnew(time)], 5, true],
 ])("ends the turn of an agent only when it is stuck: one that %s", (_, callsAt, times, expected) => {
   const calls = Array.from({ length: times }, (_, time) => callsAt(time)).flat();
   const parts = calls.flatMap((call) => [{ type: "step-start" }, call]);

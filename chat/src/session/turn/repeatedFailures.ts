@@ -28,7 +28,7 @@ function lastNewEdit(answers: readonly ChatToolPart[][]): number {
   const made = new Set<string>();
   return answers.reduce((latest, calls, place) => {
     const former = made.size;
-    for (const call of calls.filter(isProjectEdit)) made.add(JSON.stringify([nameOf(call), call.input]));
+    for (const call of calls.filter(isProjectEdit)) made.add(textOf(call));
     return made.size > former ? place : latest;
   }, -1);
 }
@@ -43,9 +43,15 @@ function callsByAnswer(parts: readonly ChatMessagePart[]): ChatToolPart[][] {
 }
 
 function failureOf(part: ChatToolPart): string[] {
-  const { input, output, errorText } = part;
+  const { output, errorText } = part;
   const error = errorText ?? (isRecord(output) && output.status === "failure" ? output.error : undefined);
-  return error === undefined ? [] : [JSON.stringify([nameOf(part), input, error])];
+  return error === undefined ? [] : [textOf(part, error)];
 }
 
-const nameOf = (part: ChatToolPart) => toolNameOfPart(part.type, { ...part });
+/** They say when the agent has read a clip, not what it wants: each reading gives others. */
+const SIGNS_OF_READING = ["baseSnapshot", "expectedVersion"];
+
+const textOf = (part: ChatToolPart, error?: unknown): string =>
+  JSON.stringify([toolNameOfPart(part.type, { ...part }), part.input, error], (key, value) =>
+    SIGNS_OF_READING.includes(key) ? undefined : value,
+  );
