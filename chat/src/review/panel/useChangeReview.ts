@@ -78,13 +78,6 @@ export function useChangeReview(projectId: string | null): ChangeReview {
     const waiting = setTimeout(load, newestLoad.current === 0 ? 0 : EDITING_PAUSE_MS);
     return () => clearTimeout(waiting);
   }, [load, changeCount, runLedgerTerminalVersion]);
-  // What is still on its way is of another project then.
-  useEffect(
-    () => () => {
-      newestLoad.current += 1;
-    },
-    [load],
-  );
 
   async function submit(request: RevertRequest, mode: AgentRevertMode, intentKey?: string): Promise<void> {
     if (!projectId || !getLocalProjectBridge() || isBusy) return;
