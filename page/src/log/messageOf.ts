@@ -15,9 +15,9 @@ const DISK_IS_FULL = /^(?:ENOSPC|EDQUOT): /;
 /** Such as in "Track not found: 4f0c…". */
 const INTERNAL_ID = /:?\s*"?\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\b"?/gi;
 
-/** The browser's words for a service that doesn't answer are its own: "signal timed out", "Failed to fetch". */
+/** The browser's words for a service that doesn't answer are its own. The last are for an answer that broke off. */
 export const isLostRequest = ({ name, message }: Error): boolean =>
-  name === "TimeoutError" || (name === "TypeError" && message.startsWith("Failed to fetch"));
+  name === "TimeoutError" || (name === "TypeError" && /^(?:Failed to fetch|network error)/.test(message));
 
 /** A mistake in the code, a list of refused fields, or the system's own words with a code before them. */
 const isForDevelopers = ({ name, message }: Error): boolean =>

@@ -1,5 +1,4 @@
-import { describeApiError } from "@corvane/page/api";
-import { messageOf, pageLogger } from "@corvane/page/log";
+import { isLostRequest, messageOf, pageLogger } from "@corvane/page/log";
 import {
   type CreateAndOpenNewProject,
   type NavigateToProject,
@@ -12,7 +11,6 @@ import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
-import { isNetworkError } from "../../../session/errorKinds.ts";
 import { chatStore } from "../../../state/chatSlice.ts";
 import { describeGoneProject } from "../../provider/goneProject.ts";
 import { useProjectNavigation } from "../../provider/ProjectSwitchProvider.tsx";
@@ -89,9 +87,7 @@ export async function ensureProject(openers: ProjectOpeners): Promise<string> {
 
 /** The chats of a project that the hosted service has are made there. */
 function describeFailure(error: unknown): string {
-  const isOffline =
-    isNetworkError(describeApiError(error)) || (error instanceof Error && error.name === "TimeoutError");
-  return isOffline
+  return error instanceof Error && isLostRequest(error)
     ? "A new chat needs a connection to Corvane, and there is none right now. Your message stays here: check your connection, and send it again."
     : messageOf(error, "Failed to prepare workspace");
 }
