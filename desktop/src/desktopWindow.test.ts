@@ -185,11 +185,11 @@ describe("a window and the end of things", () => {
     await studio.quit();
   });
 
-  it("goes on loading its page when Escape is pressed", async () => {
-    const picture = Promise.withResolvers<void>();
+  it("goes on loading its page when Escape is pressed, also when the page loads itself anew", async () => {
+    let picture = Promise.withResolvers<void>();
     const server = createServer(async (_, response) => {
       await picture.promise;
-      response.end();
+      response.writeHead(200, { "cache-control": "no-store" }).end();
     });
     await once(server.listen(0, "127.0.0.1"), "listening");
     const { port } = server.address() as AddressInfo;
@@ -203,6 +203,13 @@ describe("a window and the end of things", () => {
     expect(await isLeftToBrowser()).toEqual([false, false]);
     picture.resolve();
     const studio = await opening;
+    await vi.waitFor(async () => expect(await isLeftToBrowser()).toEqual([true, true]));
+
+    picture = Promise.withResolvers();
+    await studio.evaluate("document.images[0].remove(), location.reload()");
+    await vi.waitFor(async () => expect(await studio.evaluate("document.images.length")).toBe(1));
+    expect(await isLeftToBrowser()).toEqual([false, false]);
+    picture.resolve();
     await vi.waitFor(async () => expect(await isLeftToBrowser()).toEqual([true, true]));
     await studio.quit();
     server.close();

@@ -22,7 +22,12 @@ export function startFrame(page: PageStart | null, pageKey = localStorage.getIte
   const content = address ? showContent(address, () => channel.send("desktop:loaded")) : document.body;
   // Escape stops a browser's page on its way, and the window would stay empty.
   let isLoading = address !== "";
-  content.addEventListener("load", () => (isLoading = false));
+  content.addEventListener("load", () => {
+    isLoading = false;
+    // The page may load itself anew.
+    const shown = (content as HTMLIFrameElement).contentDocument?.defaultView;
+    shown?.addEventListener("pagehide", () => (isLoading = true));
+  });
   const keepsLoading = (event: KeyboardEvent) => isLoading && event.key === "Escape";
   const keepLoading = (event: KeyboardEvent) => keepsLoading(event) && event.preventDefault();
   addEventListener("keydown", keepLoading);
