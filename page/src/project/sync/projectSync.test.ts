@@ -414,11 +414,15 @@ describe("a service that has lost edits, and has come as far as this device sinc
   const theirs = ["Mine", "Other"];
   beforeEach(async () => {
     await letServiceLoseEdit();
+    const lost = new Promise((resolve) => onTestFinished(studio.page.client.onConnectionLost(resolve)));
     studio.network.set("down");
-    await studio.page.edit([addTrack("Last")]);
-    await studio.page.coordinator.worker.drainProject(projectId);
+    await lost;
     await editElsewhere(addTrack("Other"));
   });
+  async function editOffline(): Promise<void> {
+    await studio.page.edit([addTrack("Last")]);
+    await studio.page.coordinator.worker.drainProject(projectId);
+  }
 
   /** The first request may still go to a connection that is gone. */
   const untilCompared = () =>
@@ -427,13 +431,16 @@ describe("a service that has lost edits, and has come as far as this device sinc
       expect(await studio.page.conflict()).toMatchObject({ reason });
     });
 
-  it("is sent no edit", async () => {
+  it.each(["before", "after"])("is sent no edit that was made %s it was there again", async (time) => {
+    if (time === "before") await editOffline();
     studio.network.set("up");
+    if (time === "after") await studio.page.edit([addTrack("Last")]);
     await untilCompared();
     expect([onPage(), await onService()]).toEqual([["Mine", "Later", "Last"], theirs]);
   });
 
   it("is sent none either while it doesn't say what it has", async () => {
+    await editOffline();
     changeHistory = () => {
       throw new Error("fetch failed");
     };

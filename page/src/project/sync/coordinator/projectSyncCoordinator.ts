@@ -88,6 +88,7 @@ function openCoordinator(cloud: SyncCloud) {
   bridge.onAssetTransferProgress(({ projectId, transferState }) => {
     if (transferState === "failed") kick(projectId);
   });
+  cloud.onConnectionLost((projectId) => worker.compareAgain(projectId));
   cloud.onRevision(({ projectId, revision }) => {
     follow(projectId, () => followCloudRevision(sync, projectId, revision)).catch((error) =>
       pageLogger.warn("[ProjectSyncCoordinator] Could not catch up with the cloud", error),

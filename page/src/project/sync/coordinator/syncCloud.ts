@@ -16,6 +16,7 @@ export interface SyncCloud {
   connect(projectId: string, eventsOnly: boolean): Promise<void>;
   /** Tells how far the service is whenever a connection begins. */
   onRevision(listener: (known: { readonly projectId: string; readonly revision: number }) => void): () => void;
+  onConnectionLost(listener: (projectId: string) => void): () => void;
 }
 
 export const defaultSyncCloud: SyncCloud = {
@@ -28,6 +29,7 @@ export const defaultSyncCloud: SyncCloud = {
     return eventsOnly ? client.connectForEventsOnly(projectId) : client.connect(projectId);
   },
   onRevision: (listener) => getProjectRealtimeClient().onSnapshotRevision(listener),
+  onConnectionLost: (listener) => getProjectRealtimeClient().onConnectionLost(listener),
 };
 
 async function fetchCloudSnapshot(projectId: string): Promise<EngineProjectSnapshot> {

@@ -153,6 +153,11 @@ export class OutboxDrainWorker {
     return this.#pausedProjects.has(projectId);
   }
 
+  /** The service was out of reach, though no edit was on its way. */
+  compareAgain(projectId: string): void {
+    this.#comparedProjects.delete(projectId);
+  }
+
   scheduleRetryWakeForProject(projectId: string): void {
     const due = this.#ports.store
       .listStatuses(["retrying"])

@@ -80,6 +80,7 @@ export class ProjectRealtimeClient {
   readonly #presences = createEventChannel<Presence>("realtimePresence");
   readonly #chats = createEventChannel<string>("realtimeChat");
   readonly #resyncs = createEventChannel<string>("realtimeResyncNeeded");
+  readonly #losses = createEventChannel<string>("realtimeConnectionLost");
 
   readonly onSnapshot = this.#snapshots.on;
   /** Also told of the snapshots that are withheld from the others. */
@@ -90,6 +91,8 @@ export class ProjectRealtimeClient {
   /** Told the chat in which another studio of the user has written. */
   readonly onChatChanged = this.#chats.on;
   readonly onResyncNeeded = this.#resyncs.on;
+  /** Told the project whose connection has ended by itself. */
+  readonly onConnectionLost = this.#losses.on;
 
   constructor(api: ServiceClient) {
     this.#api = api;
@@ -292,6 +295,7 @@ export class ProjectRealtimeClient {
 
   #handleClose(code: number): void {
     this.#socket = null;
+    if (this.#projectId !== null) this.#losses.emit(this.#projectId);
     this.#endPendingSnapshot()?.reject(new Error("Realtime connection closed before initial snapshot arrived."));
     this.#pendingOps.rejectAll(CONNECTION_CLOSED);
     if (code === STUDIO_UPDATE_REQUIRED_CLOSE_CODE) {
