@@ -193,7 +193,10 @@ function tryPending(
     [...entriesGone(outcome)].filter(({ id, ops }) => (carried.get(id)?.ops ?? ops).some(makesClip)),
   );
   if (displaced.size > 0) {
-    outcome = rebasePendingEntries(confirmed, pending, { ...options, canDrop: (entry) => !displaced.has(entry) });
+    outcome = rebasePendingEntries(confirmed, pending, {
+      ...options,
+      canDrop: (entry) => !displaced.has(entry) && canDrop(entry),
+    });
   }
   return { outcome, carried, appliedOps, met, reached, conflictedOps };
 }

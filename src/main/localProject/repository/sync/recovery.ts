@@ -158,6 +158,11 @@ export function settleWorking(
   return { state, news: rebase.news };
 }
 
+interface PartlySettledProject extends SettledProject {
+  /** Nothing had to be given up. What others have deleted as well, or replaced, is in the news all the same. */
+  readonly isComplete: boolean;
+}
+
 /**
  * The same, but gives up each entry that can't be applied, and only those. New clips are tried on a track of their own first,
  * and without what was done together with them and doesn't apply: a recording exists nowhere else.
@@ -167,7 +172,8 @@ export function settleWhatApplies(
   before: ProjectState,
   confirmed: EngineProjectSnapshot,
   defaultReason: string,
-): SettledProject {
+  options: PendingRebaseOptions = {},
+): PartlySettledProject {
   const givenUp: DroppedOperation[] = [];
   const saved: SavedWork[] = [];
   const moved = new Set<string>();
@@ -176,11 +182,14 @@ export function settleWhatApplies(
   const sizes = new Map<string, number>();
   for (;;) {
     try {
-      const { state, news } = inTransaction(store, () => settleWorking(store, before, confirmed, defaultReason));
+      const { state, news } = inTransaction(store, () =>
+        settleWorking(store, before, confirmed, defaultReason, options),
+      );
       const droppedOperations = byEntry([...givenUp, ...news.droppedOperations]);
       const ownTracks = state.workingSnapshot.tracks.filter(({ id }) => ownTrackIds.has(id));
       return {
         state,
+        isComplete: givenUp.length === 0,
         news: { ...news, ...allSaved([...saved, news]), ownTracks: ownTracks.map(named), droppedOperations },
       };
     } catch (error) {
@@ -223,14 +232,19 @@ export function settleWhatApplies(
 }
 
 /** The same, but fails with the first `RecoveryConflict` where something would have to be given up. */
-export function settleWithoutLoss(...input: Parameters<typeof settleWhatApplies>): SettledProject {
-  const [store] = input;
+export function settleWithoutLoss(
+  store: LocalProjectStore,
+  before: ProjectState,
+  confirmed: EngineProjectSnapshot,
+  defaultReason: string,
+): SettledProject {
+  const options = { allowDrops: false };
   try {
-    return inTransaction(store, () => settleWorking(...input, { allowDrops: false }));
+    return inTransaction(store, () => settleWorking(store, before, confirmed, defaultReason, options));
   } catch (error) {
     if (!(error instanceof RecoveryConflict)) throw error;
-    const settled = settleWhatApplies(...input);
-    if (settled.news.droppedOperations.length > 0) throw error;
+    const settled = settleWhatApplies(store, before, confirmed, defaultReason, options);
+    if (!settled.isComplete) throw error;
     return settled;
   }
 }

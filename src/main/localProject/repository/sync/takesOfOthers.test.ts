@@ -177,6 +177,20 @@ it.each([
   expect(kept).toMatchObject({ ownTracks: [{ id: tracks[1]!.id, name: tracks[1]!.name }] });
 });
 
+it("a take whose place others have taken is kept without a question also beside deletions that they have made as well", () => {
+  const beside = testClip({ id: testId(41), name: "Beside", startBeat: 20 });
+  const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip({ startBeat: 32 }), beside] }));
+  const deletions = [clipId, beside.id].map((id) => ({ type: "clip.delete", clipId: id }) as const);
+  edit(store, "take", newClip(60, 0));
+  edit(store, "delete", deletions[0]!);
+  edit(store, "delete more", deletions[1]!, { type: "track.update", trackId: TRACK_ID, updates: { name: "Voice" } });
+  expect(catchUp(store, newClip(61, 0), ...deletions)).toHaveProperty("replayConflict");
+  const kept = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key" });
+  expect(kept.status).toBe("resolved");
+  expect(clipIds(store)).toEqual([testId(61), testId(60)]);
+  expect(present(store).tracks[0]).toMatchObject({ name: "Voice" });
+});
+
 describe("a take whose place others have taken", () => {
   const split: ProjectOperation = { type: "clip.split", clipId, splitBeat: 6, createdClipId: testId(61) };
   function openWithTake(): LocalProjectStore {
