@@ -179,8 +179,9 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
       if (await isUnpublishedProject(projectId)) return chats;
       if ((await pendingDeletes(projectId)).has(chatId)) return chats;
       const isOwn = typeof current !== "string" && current.projectId === projectId;
+      // As it is by now: it may have been kept on this device since the lists were read.
       const chat = isOwn
-        ? current
+        ? (findChat(chatId) ?? current)
         : await getAgentApiService()
             .getChat(chatId)
             .catch(() => null);

@@ -865,6 +865,24 @@ it("keeps it here also when the list of chats was asked for before and comes aft
   expect(persistenceModeOf(projectId, chatId)).toBe("client");
 });
 
+it("keeps it here also when that happens just after the list was read", async () => {
+  const chatId = await serviceChat("Old", "Reply");
+  await open(chatId);
+  await studio.api.deleteProject((await studio.api.getChat(chatId)).projectId);
+  const bridge = requireLocalProjectBridge();
+  const listChats = vi.spyOn(getAgentApiService(), "listChats").mockImplementation(async () => {
+    // The next that is asked for, behind the list of this device.
+    vi.spyOn(bridge, "listPendingChatCommands").mockImplementationOnce(async () => {
+      await transcripts.keepHere();
+      return [];
+    });
+    return { chats: [] };
+  });
+  await chatStore.getState().loadChats(projectId);
+  listChats.mockRestore();
+  expect(persistenceModeOf(projectId, chatId)).toBe("client");
+});
+
 it("says why the first message of a project couldn't be sent only in that project", async () => {
   chatStore.setState({ currentChatId: null });
   const createChat = vi.spyOn(chatStore.getState(), "createChat");
