@@ -20,9 +20,9 @@ export async function isLocalChat(projectId: string, chatId: string, known: Proj
 /** All chats of a project, as the user has changed them. */
 export async function listProjectChats(projectId: string): Promise<readonly ProjectChat[]> {
   if (await isUnpublishedProject(projectId)) return listLocalChats(projectId);
-  const chats = await listServiceChats(projectId);
-  // Only now: while the service was asked, a chat that it has no more may have been kept on this device.
-  return applyPendingChatCommands(projectId, mergeChatLists(await listLocalChats(projectId), chats));
+  const chats = await applyPendingChatCommands(projectId, await listServiceChats(projectId));
+  // Last of all: while the others were asked for, a chat that the service has no more may have been kept on this device.
+  return mergeChatLists(await listLocalChats(projectId), chats);
 }
 
 /** None, when the service refuses the project: it was deleted there, or is no longer shared with this user. */

@@ -865,20 +865,23 @@ it("keeps it here also when the list of chats was asked for before and comes aft
   expect(persistenceModeOf(projectId, chatId)).toBe("client");
 });
 
-it("keeps it here also when that happens just after the list was read", async () => {
+it.each<[string, () => Promise<unknown>]>([
+  ["with the project", () => chatStore.getState().loadChats(projectId)],
+  ["by itself", () => chatStore.getState().loadChatsForProject(projectId, { force: true })],
+])("keeps it here also while the list of chats is being read %s", async (_, load) => {
   const chatId = await serviceChat("Old", "Reply");
   await open(chatId);
   await studio.api.deleteProject((await studio.api.getChat(chatId)).projectId);
   const bridge = requireLocalProjectBridge();
   const listChats = vi.spyOn(getAgentApiService(), "listChats").mockImplementation(async () => {
-    // The next that is asked for, behind the list of this device.
+    // What is asked for next.
     vi.spyOn(bridge, "listPendingChatCommands").mockImplementationOnce(async () => {
       await transcripts.keepHere();
       return [];
     });
     return { chats: [] };
   });
-  await chatStore.getState().loadChats(projectId);
+  await load();
   listChats.mockRestore();
   expect(persistenceModeOf(projectId, chatId)).toBe("client");
 });
