@@ -453,6 +453,21 @@ describe("a service that has lost edits, and has come as far as this device sinc
   });
 });
 
+it("lets an edit wait while the service has only an older state, and sends it once that has the later one again", async () => {
+  const later = await letServiceLoseEdit();
+  studio.network.set("down");
+  await studio.page.edit([addTrack("Last")]);
+  studio.network.set("up");
+  await vi.waitFor(async () => {
+    await studio.page.coordinator.worker.drainProject(projectId);
+    expect(await studio.page.conflict()).not.toBeNull();
+  });
+  expect(await studio.page.conflict()).toMatchObject({ reason: "This device has the newer copy." });
+  await editElsewhere(...later);
+  await studio.page.client.reconnectNow(projectId);
+  await vi.waitFor(async () => expect(await onService()).toEqual(["Mine", "Later", "Last"]));
+});
+
 it("keeps no local changes on top of what others have made since the service lost edits", async () => {
   await letServiceLoseEdit();
   studio.network.set("down");

@@ -6,7 +6,7 @@ import {
   reportLostCloudCopy,
   resumeAfterResolvedConflict,
 } from "./conflicts.ts";
-import { isCloudCopyBack, LOCAL_COPY_IS_NEWER } from "./newerLocalCopy.ts";
+import { isCloudCopyBack, isLocalCopyNewer, LOCAL_COPY_IS_NEWER } from "./newerLocalCopy.ts";
 import { localConfirmedRevision, type ProjectSync } from "./projectSync.ts";
 import { listHistory } from "./remoteHistory.ts";
 import { blockProjectSync, isGeneratedIdsRefusal, isProjectSyncBlocked } from "./syncBlock.ts";
@@ -33,7 +33,9 @@ async function catchUpAfter(
   const confirmedClientOpIds: string[] = [];
   const endAs = (status: CatchUpResult["status"]): CatchUpResult => ({ status, confirmedClientOpIds });
   if (await isProjectSyncBlocked(sync, projectId)) return endAs("blocked");
+  let isKnownThere = listedFrom === confirmed;
   for await (const listed of listHistory(sync.cloud, projectId, listedFrom)) {
+    isKnownThere = true;
     const known = listed.find(({ revision }) => revision === confirmed);
     const events = listed.filter(({ revision }) => revision > confirmed);
     let outcome: RemoteEventsOutcome;
@@ -59,6 +61,10 @@ async function catchUpAfter(
       await handleReplayConflict(sync, projectId, outcome.replayConflict);
       return endAs("replay_conflict");
     }
+  }
+  if (!isKnownThere && (await isLocalCopyNewer(projectId))) {
+    await reportLostCloudCopy(sync, projectId, LOCAL_COPY_IS_NEWER);
+    return endAs("other_history");
   }
   return endAs("caught_up");
 }
