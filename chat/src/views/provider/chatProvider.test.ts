@@ -865,17 +865,18 @@ it("keeps it here also when the list of chats was asked for before and comes aft
   expect(persistenceModeOf(projectId, chatId)).toBe("client");
 });
 
-it.each<[string, () => Promise<unknown>]>([
-  ["with the project", () => chatStore.getState().loadChats(projectId)],
-  ["by itself", () => chatStore.getState().loadChatsForProject(projectId, { force: true })],
-])("keeps it here also while the list of chats is being read %s", async (_, load) => {
+it.each<[string, number, () => Promise<unknown>]>([
+  ["before this device's own are read", 0, () => chatStore.getState().loadChatsForProject(projectId, { force: true })],
+  ["after that", 1, () => chatStore.getState().loadChats(projectId)],
+])("keeps it here also while the chats are being listed, %s", async (_, callsBefore, load) => {
   const chatId = await serviceChat("Old", "Reply");
   await open(chatId);
   await studio.api.deleteProject((await studio.api.getChat(chatId)).projectId);
   const bridge = requireLocalProjectBridge();
   const listChats = vi.spyOn(getAgentApiService(), "listChats").mockImplementation(async () => {
-    // What is asked for next.
-    vi.spyOn(bridge, "listPendingChatCommands").mockImplementationOnce(async () => {
+    const listCommands = vi.spyOn(bridge, "listPendingChatCommands");
+    for (let call = 0; call < callsBefore; call += 1) listCommands.mockResolvedValueOnce([]);
+    listCommands.mockImplementationOnce(async () => {
       await transcripts.keepHere();
       return [];
     });
