@@ -29,6 +29,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { markOwnOperationConfirmed } from "./acceptedOperations.ts";
 import type { SavedWork } from "./carriedEntry.ts";
 import { rememberCarried } from "./carriedReceipts.ts";
+import { takesClipBack } from "./keptWork.ts";
 import { onTracksOfTheirOwn, partThatApplies, tracksForOthers } from "./ownTrack.ts";
 import {
   allSaved,
@@ -222,8 +223,10 @@ export function settleWhatApplies(
       } else {
         const others = entries.filter((each) => each.id !== id).flatMap(({ ops }) => ops);
         const tracks = tracksForOthers(entry, others);
-        const lost = entry.ops.filter((op) => !tracks.includes(op));
-        if (tracks.length > 0 && lost.length > 0) goOnWith(tracks);
+        // A clip that was undone goes, whatever else of the undo has no room any more.
+        const kept = entry.ops.filter((op) => tracks.includes(op) || takesClipBack(entry, op));
+        const lost = entry.ops.filter((op) => !kept.includes(op));
+        if (kept.length > 0 && lost.length > 0) goOnWith(kept);
         else giveUpEntry(store, id);
         givenUp.push(droppedOperation(lost.length > 0 ? { ...entry, ops: lost } : entry));
       }

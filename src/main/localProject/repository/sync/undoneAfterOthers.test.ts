@@ -163,6 +163,23 @@ it("takes a clip away for good though another device deletes the one that had ma
   expect(present(reverted).clips.map(({ id }) => id)).toEqual([audioClipId]);
 });
 
+it("takes a clip away for good though others have put something where the clip was that it had cut", () => {
+  const store = openSong();
+  const content = { trackId, lengthBeats: 2, ravoscript: "N: G4 @1:1 → 1" };
+  const [mine, theirs] = [
+    { ...content, id: testId(60), name: "Mine", startBeat: 20 },
+    { ...content, id: testId(61), name: "Theirs", startBeat: 2 },
+  ];
+  edit(store, "mine", clip({ lengthBeats: 2 }), { type: "clip.create", clip: mine });
+  const remoteRevision = confirmedRevision(6);
+  confirmOperation(store, { projectId: PROJECT_ID, clientOpId: "mine", remoteRevision, ops: [], source: "http" });
+  takeBack(store, "mine", "undo");
+  expect(catchUp(store, { type: "clip.create", clip: theirs })).toHaveProperty("replayConflict");
+  const forced = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+  expect(forced).toMatchObject({ droppedOperations: [{ entityKinds: ["clip"] }] });
+  expect(present(store).clips.map(({ id }) => id)).toEqual([clipId, audioClipId, theirs.id]);
+});
+
 it("leaves nothing of others' work in an undo when taking it in fails at the end", () => {
   const store = openSong();
   const sine = { presetId: "Sine Wave", instrumentId: "Sine Wave", deviceKind: "synth" } as const;
