@@ -56,8 +56,9 @@ export function describeHeardBars(clip: ClipText & Pick<ClipRecord, "startBeat">
   const text = playedBars(clip, meter);
   if (startBeat === 0 && contentOffsetBeats === 0 && lastBarOf(clip.ravoscript) <= text.end) return undefined;
   const song = playedBars({ ...clip, contentOffsetBeats: startBeat }, meter);
-  const isInStep = (startBeat - contentOffsetBeats) % resolveMeter(meter).absoluteUnitsPerBar === 0;
-  const shift = isInStep ? "" : `, ${startBeat - contentOffsetBeats} beats later than the text counts`;
+  const beats = startBeat - contentOffsetBeats;
+  const isInStep = beats % resolveMeter(meter).absoluteUnitsPerBar === 0;
+  const shift = isInStep ? "" : `, ${Math.abs(beats)} beats ${beats > 0 ? "later" : "earlier"} than the text counts`;
   return `bars ${text.start} to ${text.end} of this text are heard, in bars ${song.start} to ${song.end} of the song${shift}`;
 }
 

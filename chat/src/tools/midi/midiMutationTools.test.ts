@@ -122,6 +122,7 @@ it.each([
     { startBeat: 2, lengthBeats: 4, contentOffsetBeats: 0 },
     /^bars 1 to 1 .* in bars 1 to 2 of the song, 2 beats later/,
   ],
+  [{ startBeat: 0, lengthBeats: 4, contentOffsetBeats: 2 }, /in bars 1 to 1 of the song, 2 beats earlier/],
 ])("says which bars of a text are heard, and where in the song: %o", (place, told) => {
   const heard = describeHeardBars({ ravoscript: "", ...place }, "4/4");
   if (told) expect(heard).toMatch(told);
