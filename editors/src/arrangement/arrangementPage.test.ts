@@ -303,9 +303,13 @@ test("without the track list, Tab leads to the lanes", async () => {
 test("the menu key opens the menu of what lies at the cursor", async () => {
   await page.getByRole("button", { name: "Select Intro hats" }).click();
   await page.getByTestId("arrangement-drop-zone").focus();
-  await page.keyboard.press("ContextMenu");
   const clipId = await activeClipId();
-  await expect.poll(() => page.evaluate(() => probe.menus.at(-1))).toMatchObject({ clipId });
+  const pressed = async () => {
+    // The track list has just come back: until the lanes stand beside it, nothing lies at the cursor.
+    await page.keyboard.press("ContextMenu");
+    return page.evaluate(() => probe.menus.at(-1));
+  };
+  await expect.poll(pressed).toMatchObject({ clipId });
 });
 
 test("what was dropped here gets the next keys, also when the panel below had them", async () => {

@@ -19,9 +19,15 @@ it("what was written just before the browser was killed is there again", async (
       return [localStorage.take, localStorage.saved, localStorage.draft];
     });
   };
-  const write = (text: string) => page.evaluate((text) => probe.keepText("take", text), text);
+  const write = (text: string) =>
+    page.evaluate((text) => {
+      probe.keepText("take", text);
+      // Reads the copies, and so waits until this one is safe.
+      return probe.restoreKeptTexts();
+    }, text);
 
-  await page.evaluate(() => {
+  await page.evaluate(async () => {
+    await probe.restoreKeptTexts();
     probe.keepText("saved", "a take");
     probe.keepText("draft", "Hel");
   });
