@@ -75,7 +75,7 @@ test("a double click on an empty lane makes a clip on the grid and opens it", as
     return [probe.view().entities.clips.get(activeClipId!), arrangementCursor];
   });
   expect(clip).toMatchObject({ trackId: BASS, startBeat: 5, lengthBeats: 16 });
-  expect(cursor).toEqual({ trackId: BASS, beat: 5 });
+  expect(cursor).toMatchObject({ trackId: BASS, beat: 5 });
 });
 
 test("the strip below the ruler sets where playback starts, and takes it away again", async () => {

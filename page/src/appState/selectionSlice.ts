@@ -13,6 +13,8 @@ export type EditorTarget =
 export interface ArrangementCursor {
   readonly trackId: string;
   readonly beat: number;
+  /** The clip that an edit has taken the cursor to. Without it, the user has pointed at the place. */
+  readonly broughtToClipId?: string;
 }
 
 /** A copy that stays as it was when the clip is changed or deleted. */

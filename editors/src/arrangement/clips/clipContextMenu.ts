@@ -12,7 +12,7 @@ import type { ContextMenuItem, ContextMenuSection } from "@corvane/page/ui/menu/
 import { type ClipRecord, checkDisplayNameAvailable } from "@corvane/project-ops";
 import type { Warn } from "../useWarning.ts";
 import { leaveClipGroupFor } from "./clipGroup.ts";
-import { copyClips, cutClips, deleteClips, duplicateClips, pasteClips } from "./clipGroupEdits.ts";
+import { copyClips, cutClips, deleteClips, duplicateClips, pasteClips, showingCopies } from "./clipGroupEdits.ts";
 import { canSplitClipAt } from "./clipNeighbours.ts";
 
 /** What was clicked: a clip, or an empty place in a lane. */
@@ -29,6 +29,7 @@ interface ClipMenuContext {
   readonly clips: ReadonlyMap<string, ClipRecord>;
   readonly hasClipboard: boolean;
   readonly warn: Warn;
+  readonly reveal: (place: ArrangementCursor) => void;
   /** Makes an empty clip. */
   readonly createClipAt: (trackId: string, beat: number) => void;
 }
@@ -43,7 +44,7 @@ export function clipContextMenuSections(context: ClipMenuContext): readonly Cont
 }
 
 function clipItems(clipId: string, beat: number | null, context: ClipMenuContext): ContextMenuItem[] {
-  const { clips, warn } = context;
+  const { clips, warn, reveal } = context;
   const clip = clips.get(clipId);
   const run = (action: () => Promise<unknown>, failure: string) => () => {
     action().catch((error) => warn(error, failure));
@@ -78,7 +79,7 @@ function clipItems(clipId: string, beat: number | null, context: ClipMenuContext
       id: "arrangement-duplicate",
       label: "Duplicate clip",
       command: "edit.duplicate",
-      onSelect: run(() => duplicateClips(clipId), "Failed to duplicate clip"),
+      onSelect: run(() => showingCopies(() => duplicateClips(clipId), reveal), "Failed to duplicate clip"),
     },
     {
       id: "arrangement-delete",

@@ -1,8 +1,15 @@
 // What is done to a clip is done to all that are picked with it, as one step to undo.
 
-import { batchAppViewUpdates, type CopiedClip, getAppView, selectionStore } from "@corvane/page/appState";
+import {
+  type ArrangementCursor,
+  batchAppViewUpdates,
+  type CopiedClip,
+  getAppView,
+  selectionStore,
+} from "@corvane/page/appState";
 import { requireAcceptedChange, submitProjectOps } from "@corvane/page/project/core";
 import {
+  beatsToRoomFor,
   cutClip,
   deleteClip,
   duplicateClip,
@@ -12,6 +19,7 @@ import {
   noteUserPlace,
   type PastePlace,
   pasteClip,
+  placeCursorAt,
   rememberOpenBefore,
   reopenInsteadOf,
   startOfClips,
@@ -101,24 +109,39 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
   // The cursor stays in them when somebody goes to the track list, where no clip is chosen.
   const open = view.entities.clips.get(view.activeClipId ?? "");
   const picked = open ? clipsPickedWith(open, open.id) : [];
-  const { trackId, startBeat } = findPastePlace(place, picked, copied);
+  const { trackId, startBeat, isPointedAt } = findPastePlace(place, picked, copied);
   const { trackOrder } = getProjectView();
   const rows = clips.map(({ row }) => row);
   const [top, bottom] = [Math.min(...rows), Math.max(...rows)];
   if (bottom - top >= trackOrder.length) {
     throw new Error(`These clips lie on ${bottom - top + 1} tracks. Add tracks before you paste them.`);
   }
-  const down = Math.min(trackOrder.length - 1 - bottom, Math.max(-top, rowOf(trackId) - clips[0]!.row));
+  const down = Math.min(trackOrder.length - 1 - bottom, Math.max(-top, rowOf(trackId) - top));
   const way = startBeat - startOfClips(copied);
+  const placed = clips.map(({ copied: { clip }, row }) => ({
+    ...clip,
+    trackId: trackOrder[row + down]!,
+    startBeat: clip.startBeat + way,
+  }));
+  const wayToRoom = isPointedAt ? 0 : beatsToRoomFor(placed);
   await placeCopies(
-    clips.map(({ copied, row }) => ({
+    clips.map(({ copied }, index) => ({
       id: crypto.randomUUID(),
       source: copied.clip,
       timeSignature: copied.timeSignature,
-      trackId: trackOrder[row + down]!,
-      startBeat: copied.clip.startBeat + way,
+      trackId: placed[index]!.trackId,
+      startBeat: placed[index]!.startBeat + wayToRoom,
     })),
   );
+}
+
+/** Copies take the cursor along at once. What gives way to them is seen with them. */
+export function showingCopies(place: () => Promise<void>, reveal: (place: ArrangementCursor) => void): Promise<void> {
+  const before = getAppView().arrangementCursor;
+  const placed = place();
+  const { arrangementCursor } = getAppView();
+  if (arrangementCursor && arrangementCursor !== before) reveal(arrangementCursor);
+  return placed;
 }
 
 /** Opens the first copy and picks all, at once: whoever presses the key again goes on from them. */
@@ -131,13 +154,13 @@ async function placeCopies(copies: readonly ClipCopy[]): Promise<void> {
   });
   const submission = submitProjectOps(projectId, ops, intent, { history: { label: "arrangement" } });
   const [first] = copies as [ClipCopy];
-  const { id, trackId, startBeat: beat } = first;
+  const { id, trackId } = first;
   // A redo opens another one of them.
   for (const copy of copies) rememberOpenBefore(copy.id, openBefore);
   batchAppViewUpdates(() => {
     selectTrack(trackId);
     selectionStore.getState().switchClip(id);
-    selectionStore.getState().setArrangementCursor({ trackId, beat });
+    placeCursorAt(first);
   });
   pickCopies(copies.map((copy) => copy.id));
   const outcome = await submission;

@@ -1,5 +1,11 @@
 import type { CommandContext } from "@corvane/agent";
-import { compositionStore, getAppView, selectionStore, shellStore } from "@corvane/page/appState";
+import {
+  type ArrangementCursor,
+  compositionStore,
+  getAppView,
+  selectionStore,
+  shellStore,
+} from "@corvane/page/appState";
 import { projectSlice, projectStore } from "@corvane/page/project/catalog";
 import {
   openProject,
@@ -45,6 +51,7 @@ beforeEach(async () => {
   clearClipGroup();
 });
 
+const revealed: ArrangementCursor[] = [];
 const commands = arrangementEditCommands({
   cancelClipDrag() {
     const was = isDragging;
@@ -52,6 +59,7 @@ const commands = arrangementEditCommands({
     return was;
   },
   readGridBeats: () => 4,
+  reveal: (place) => revealed.push(place),
   goTo: () => {},
 });
 const run = (id: keyof typeof commands) => commands[id]({} as CommandContext);
@@ -182,6 +190,42 @@ test("clips that are picked together are edited together, each time as one step 
   expect(places()).toEqual(before);
 });
 
+test("copies of several clips go by their topmost track, and where nobody has pointed, to where there is room for all", async () => {
+  projectNumber += 1;
+  const clips = [testClip(11, 1), testClip(12, 2), testClip(13, 3, { startBeat: 6 })];
+  await openProject(
+    testProject(
+      testId(projectNumber),
+      [1, 2, 3, 4].map((number) => testTrack(number)),
+      clips,
+    ),
+  );
+  const starts = () =>
+    getProjectView().trackOrder.map((id) => listTrackClips(getAppView(), id).map((clip) => clip.startBeat));
+  selectionStore.getState().switchClip(testId(12));
+  selectionStore.getState().setArrangementCursor({ trackId: KEYS, beat: 1 });
+  toggleInClipGroup(testId(11));
+  run("edit.copy");
+  await run("edit.paste");
+  expect(starts()).toEqual([[0, 4], [0, 4], [6], []]);
+  selectTrack(testId(3));
+  selectionStore.getState().setArrangementCursor({ trackId: testId(3), beat: 20 });
+  await run("edit.paste");
+  expect(starts()).toEqual([[0, 4], [0, 4], [6, 20], [20]]);
+  expect(revealed.at(-1)).toMatchObject({ beat: 20 });
+  // In time with the chosen clip, there is no room on that track.
+  selectionStore.getState().switchClip(testId(12));
+  selectionStore.getState().setArrangementCursor({ trackId: KEYS, beat: 5 });
+  selectTrack(testId(3));
+  await run("edit.paste");
+  expect(starts()).toEqual([
+    [0, 4],
+    [0, 4],
+    [6, 10, 20],
+    [10, 20],
+  ]);
+});
+
 function chooseFromMenu(clipId: string, wanted: string) {
   const [menu] = clipContextMenuSections({
     payload: { clipId },
@@ -189,6 +233,7 @@ function chooseFromMenu(clipId: string, wanted: string) {
     selectedTrackId: null,
     clips: getProjectView().clips,
     hasClipboard: false,
+    reveal: () => {},
     warn: (error) => expect.fail(String(error)),
     createClipAt: () => {},
   });
@@ -286,9 +331,9 @@ test("after an undo the keys go on at the clip that it has left chosen", async (
   const moved = activeClipId()!;
   await applyClipUpdate(moved, { trackId: KEYS, startBeat: 4 });
   await undoLastChange();
-  expect(selectionStore.getState().arrangementCursor).toEqual({ trackId: BASS, beat: 0 });
+  expect(selectionStore.getState().arrangementCursor).toMatchObject({ trackId: BASS, beat: 0 });
   await redoLastChange();
-  expect(selectionStore.getState().arrangementCursor).toEqual({ trackId: KEYS, beat: 4 });
+  expect(selectionStore.getState().arrangementCursor).toMatchObject({ trackId: KEYS, beat: 4 });
 });
 
 test("keys that are pressed before the last edit is stored go on from it", async () => {
@@ -353,7 +398,10 @@ test("a key right after several clips were dragged goes on from where they are s
   const refused = dragBy(16);
   selectionStore.getState().setArrangementCursor({ trackId: BASS, beat: 16 });
   await expect(refused).rejects.toThrow("No");
-  expect([starts(), selectionStore.getState().arrangementCursor]).toEqual([[[0], [4]], { trackId: BASS, beat: 0 }]);
+  expect([starts(), selectionStore.getState().arrangementCursor]).toMatchObject([
+    [[0], [4]],
+    { trackId: BASS, beat: 0 },
+  ]);
   const deletion = run("edit.delete");
   selectTrack("");
   await expect(deletion).rejects.toThrow("No");

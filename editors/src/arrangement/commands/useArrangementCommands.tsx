@@ -10,7 +10,7 @@ export function useArrangementCommands(host: ArrangementCommandsHost): Arrangeme
   const newTracks = useArrangementNewTrackActions();
   useArrangementEditCommands(host);
   return {
-    ...useArrangementContextMenus(newTracks),
+    ...useArrangementContextMenus(newTracks, host.reveal),
     toolbar: <ArrangementToolbar actions={newTracks} />,
     emptyState: (dropZone) => <ArrangementEmptyState actions={newTracks} dropZone={dropZone} />,
     dialog: newTracks.importDialog,

@@ -11,7 +11,7 @@ import { type MouseEvent, useCallback } from "react";
 import { type ClipMenuPayload, clipContextMenuSections } from "../clips/clipContextMenu.ts";
 import { useTrackActions } from "../headers/trackActions.ts";
 import { useWarning } from "../useWarning.ts";
-import type { ArrangementCommands } from "../view/arrangementParts.ts";
+import type { ArrangementCommands, ArrangementCommandsHost } from "../view/arrangementParts.ts";
 import { createEmptyClip } from "./createEmptyClip.ts";
 import { buildTracksMenuSections } from "./tracksMenu.ts";
 import type { NewTrackActions } from "./useArrangementNewTrackActions.ts";
@@ -19,6 +19,7 @@ import type { NewTrackActions } from "./useArrangementNewTrackActions.ts";
 /** The menus of a right-click in the lanes and in the track list. */
 export function useArrangementContextMenus(
   newTracks: NewTrackActions,
+  reveal: ArrangementCommandsHost["reveal"],
 ): Pick<ArrangementCommands, "handleArrangementContextMenu" | "handleTracksContextMenu"> {
   const warn = useWarning();
   const { openMenu } = useWorkspaceContextMenu();
@@ -34,12 +35,13 @@ export function useArrangementContextMenus(
         clips: getAppView().entities.clips,
         hasClipboard: arrangementClipboard !== null,
         warn,
+        reveal,
         createClipAt: (...place) => {
           createEmptyClip(...place).catch((error) => warn(error, "Failed to create clip"));
         },
       });
     },
-    [warn],
+    [warn, reveal],
   );
   useContextMenuArea("arrangement", buildClipMenu);
 

@@ -6,7 +6,14 @@ import { useLatest } from "@corvane/page/ui";
 import { useEffect } from "react";
 import { readChosenClipId } from "../clips/chosenClip.ts";
 import { clearClipGroup } from "../clips/clipGroup.ts";
-import { copyClips, cutClips, deleteClips, duplicateClips, pasteClips } from "../clips/clipGroupEdits.ts";
+import {
+  copyClips,
+  cutClips,
+  deleteClips,
+  duplicateClips,
+  pasteClips,
+  showingCopies,
+} from "../clips/clipGroupEdits.ts";
 import type { ArrangementCommandsHost } from "../view/arrangementParts.ts";
 import { createEmptyClip } from "./createEmptyClip.ts";
 import { moveArrangementCursor } from "./moveArrangementCursor.ts";
@@ -18,7 +25,7 @@ export function useArrangementEditCommands(host: ArrangementCommandsHost): void 
 }
 
 export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceCommands<"arrangement"> {
-  const { cancelClipDrag, readGridBeats, goTo } = host;
+  const { cancelClipDrag, readGridBeats, reveal, goTo } = host;
   const moveCursor = (way: Parameters<typeof moveArrangementCursor>[0]) => () => {
     const cursor = moveArrangementCursor(way, readGridBeats());
     if (!cursor) return "pass";
@@ -40,12 +47,12 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceC
       const { trackId } = selectionStore.getState();
       if (trackId && shellStore.getState().selectedContextArea === "tracks") return finish(duplicateTrack(trackId));
       const clipId = readChosenClipId();
-      return clipId ? finish(duplicateClips(clipId)) : "pass";
+      return clipId ? finish(showingCopies(() => duplicateClips(clipId), reveal)) : "pass";
     },
     "edit.copy": onChosenClip(copyClips),
     "edit.cut": onChosenClip(cutClips),
     "edit.delete": onChosenClip(deleteClips),
-    "edit.paste": () => finish(pasteClips()),
+    "edit.paste": () => finish(showingCopies(pasteClips, reveal)),
     "edit.insert": () => {
       const cursor = readCursorPlace();
       return cursor ? finish(createEmptyClip(cursor.trackId, cursor.beat)) : "pass";

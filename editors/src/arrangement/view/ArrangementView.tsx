@@ -173,6 +173,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   const commands = parts.useCommands({
     cancelClipDrag: drag.cancelClipDrag,
     readGridBeats: () => gridBeats,
+    reveal,
     goTo(place) {
       // Moves the focus off the button that was used last, which Enter would press.
       lanesViewportRef.current?.focus({ preventScroll: true, focusVisible: isGoingByTab() });

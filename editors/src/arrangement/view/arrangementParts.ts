@@ -24,6 +24,7 @@ export interface ArrangementCommandsHost {
   readonly cancelClipDrag: () => boolean;
   /** The distance of the lines that can be seen. */
   readonly readGridBeats: () => number;
+  readonly reveal: (place: ArrangementCursor) => void;
   /** Brings a place into view, and the keyboard's focus to the lanes. */
   readonly goTo: (place: ArrangementCursor) => void;
 }

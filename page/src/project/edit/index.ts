@@ -28,8 +28,8 @@ export {
 } from "./clips/cursorPlace.ts";
 export { deleteClip } from "./clips/deleteClip.ts";
 export { ensureEditableClip } from "./clips/ensureEditableClip.ts";
-export { findFreeClipStart } from "./clips/findFreeClipStart.ts";
-export { rememberOpenBefore, reopenInsteadOf } from "./clips/openClip.ts";
+export { beatsToRoomFor, findFreeClipStart } from "./clips/findFreeClipStart.ts";
+export { placeCursorAt, rememberOpenBefore, reopenInsteadOf } from "./clips/openClip.ts";
 export { splitClip } from "./clips/splitClip.ts";
 export { applyClipOpsToList } from "./importing/applyClipOpsToList.ts";
 export {

@@ -1,5 +1,5 @@
 import { batchAppViewUpdates, getAppView, selectionStore } from "@corvane/page/appState";
-import { applyClipUpdate, trimAudioClipByDuration } from "@corvane/page/project/edit";
+import { applyClipUpdate, placeCursorAt, trimAudioClipByDuration } from "@corvane/page/project/edit";
 import { selectTrack, trackSelectionSnapshot } from "@corvane/page/project/read";
 import { type GesturePoint, runGesture } from "@corvane/page/ui";
 import { type ClipRecord, type ProjectTempo, valuesEqual } from "@corvane/project-ops";
@@ -154,7 +154,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
         // A trimmed sound may still wait for the edit before.
         selectTrack(getAppView().entities.clips.get(clip.id)?.trackId ?? placement.trackId);
         selectionStore.getState().switchClip(clip.id);
-        selectionStore.getState().setArrangementCursor({ trackId: placement.trackId, beat: placement.startBeat });
+        placeCursorAt({ ...placement, id: clip.id });
       });
     }
 

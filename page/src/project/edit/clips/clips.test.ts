@@ -77,7 +77,10 @@ const onTrack = (trackId: string) =>
     .map((id) => [clip(id)!.name, clip(id)!.startBeat, clip(id)!.lengthBeats]);
 const switchClip = (id: string | null) => selectionStore.getState().switchClip(id);
 const setCursor = (trackId: string, beat: number) => selectionStore.getState().setArrangementCursor({ trackId, beat });
-const cursor = () => getAppView().arrangementCursor;
+const cursor = () => {
+  const { trackId, beat } = getAppView().arrangementCursor!;
+  return { trackId, beat };
+};
 const refuse = () =>
   page.intercept(async () => ({ ok: false, error: { code: "INVALID_REQUEST", message: "No", issues: [] } }));
 
@@ -114,7 +117,7 @@ describe("a new clip", () => {
     await writeClipScript(CHORUS, "N: C4 @1:1 → 1", { gesture });
     await createMidiClip(BASS, { ravoscript: "N: D4 @1:1 → 1", startBeat: 8 }, { gesture, inBackground: true });
     gesture.seal();
-    expect([getAppView().activeClipId, cursor()?.beat, onTrack(BASS).length]).toEqual([VERSE, 1, 3]);
+    expect([getAppView().activeClipId, cursor().beat, onTrack(BASS).length]).toEqual([VERSE, 1, 3]);
     await undoLastChange();
     expect([clip(CHORUS)?.ravoscript, onTrack(BASS).length]).toEqual(["", 2]);
   });
@@ -173,6 +176,30 @@ describe("a copy", () => {
       [0, 8],
       [8, 4],
       [12, 4],
+    ]);
+  });
+
+  it("takes no clip's place where the user hasn't pointed, and the place that he has pointed at, also at a clip's start", async () => {
+    const { copyClipToArrangementClipboard } = selectionStore.getState();
+    const starts = (trackId: string) => onTrack(trackId).map(([, start]) => start);
+    switchClip(VERSE);
+    setCursor(BASS, 0);
+    copyClipToArrangementClipboard(VERSE);
+    // The next clip begins where this one ends.
+    expect(await pasteClip()).toMatchObject({ startBeat: 8 });
+    expect(starts(BASS)).toEqual([0, 4, 8]);
+    await createMidiClip(KEYS, { startBeat: 2, lengthBeats: 5, ravoscript: "N: C4 @1:1 → 1" });
+    expect(await pasteClip()).toMatchObject({ startBeat: 7 });
+    setCursor(BASS, 0);
+    selectTrack(KEYS);
+    expect(await pasteClip()).toMatchObject({ startBeat: 11 });
+    setCursor(KEYS, 2);
+    expect(await pasteClip()).toMatchObject({ startBeat: 2 });
+    expect(onTrack(KEYS).map(([, ...place]) => place)).toEqual([
+      [2, 4],
+      [6, 1],
+      [7, 4],
+      [11, 4],
     ]);
   });
 

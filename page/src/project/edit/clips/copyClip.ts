@@ -10,10 +10,12 @@ import { getProjectReplica } from "../../../appState/projectReplica.ts";
 import { type ArrangementCursor, type ClipboardClip, selectionStore } from "../../../appState/selectionSlice.ts";
 import type { NewClip } from "../../core/commands/clipCommands.ts";
 import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
+import { selectProjectView } from "../../read/selectors/projectView.ts";
 import { requireClip } from "../openEntities.ts";
 import { clipNamesOf, finiteBeat, inActiveMeter } from "./clipEditContext.ts";
 import { endOfClips, findClipAt, isInClip, moveCursorToStartOf, readCursorPlace, startOfClips } from "./cursorPlace.ts";
 import { deleteClip } from "./deleteClip.ts";
+import { beatsToRoomFor } from "./findFreeClipStart.ts";
 import { insertClip } from "./insertClip.ts";
 
 /** Right behind the clip, whatever lies there. */
@@ -45,10 +47,17 @@ export async function pasteClip(place: PastePlace = {}): Promise<ClipRecord | nu
     );
   }
   const open = view.entities.clips.get(view.activeClipId ?? "");
-  const { trackId, startBeat } = findPastePlace(place, open ? [open] : [], [clip]);
+  const { isPointedAt, ...found } = findPastePlace(place, open ? [open] : [], [clip]);
+  const wayToRoom = isPointedAt ? 0 : beatsToRoomFor([{ ...clip, ...found }]);
   const meter = getActiveTimeSignature(view);
   const ravoscript = reencodeNotes(clip.ravoscript, normalizeHistoryMeter(timeSignature), meter);
-  return insertCopy(clip, { trackId, startBeat, ravoscript });
+  return insertCopy(clip, { trackId: found.trackId, startBeat: found.startBeat + wayToRoom, ravoscript });
+}
+
+/** For the topmost of the copies, and the earliest. */
+interface PlaceToPaste extends Pick<ClipRecord, "trackId" | "startBeat"> {
+  /** What lies there gives way to the copies. Otherwise they only begin to look for room there. */
+  readonly isPointedAt: boolean;
 }
 
 /** Where the user has pointed, or else at the cursor. Without either, copies go to the beat that they come from. */
@@ -56,29 +65,48 @@ export function findPastePlace(
   place: PastePlace,
   picked: readonly ClipRecord[],
   copied: readonly ClipboardClip[],
-): Pick<ClipRecord, "trackId" | "startBeat"> {
+): PlaceToPaste {
   const cursor = readCursorPlace(copied);
   const { arrangementCursor, trackId: openTrackId } = getAppView();
   const trackId = place.trackId || cursor?.trackId || openTrackId;
   if (!trackId) throw new Error("Select a track before pasting a clip.");
-  const atCursor = cursor && (cursor === arrangementCursor ? placeAtCursor(cursor, picked, copied) : cursor.beat);
-  return { trackId, startBeat: finiteBeat(place.beat ?? atCursor, startOfClips(copied)) };
+  if (typeof place.beat === "number") return { trackId, startBeat: finiteBeat(place.beat), isPointedAt: true };
+  if (!cursor) return { trackId, startBeat: startOfClips(copied), isPointedAt: false };
+  // Whoever has chosen another track since the cursor was set hasn't pointed at a beat of that.
+  if (cursor !== arrangementCursor) return { trackId, startBeat: cursor.beat, isPointedAt: false };
+  const passed = clipsToPass(cursor, picked, copied);
+  if (passed) return { trackId: topTrackOf(passed) ?? trackId, startBeat: endOfClips(passed), isPointedAt: false };
+  return { trackId, startBeat: cursor.beat, isPointedAt: !cursor.broughtToClipId };
 }
 
 /**
- * A click on a clip puts the cursor into it. Copies that began there would take the place of what they were copied from, or
- * of the copies before them. Who has pointed into any other clip means that very place.
+ * Copies that began where an edit has taken the cursor would take the place of what was just made there, and in what they
+ * were copied from, or in one of its copies, they would change nothing. They go behind that, and behind all that is picked
+ * with it.
  */
-function placeAtCursor(
+function clipsToPass(
   cursor: ArrangementCursor,
   picked: readonly ClipRecord[],
   copied: readonly ClipboardClip[],
-): number {
+): readonly (ClipRecord | ClipboardClip)[] | null {
   const clip = findClipAt(cursor);
-  const isPointedInto = cursor.beat !== clip?.startBeat && !copied.some((source) => isInClip(cursor, source));
-  if (!clip || isPointedInto) return cursor.beat;
-  return endOfClips(picked.includes(clip) ? picked : [clip]);
+  if (!clip) return null;
+  const isSource = copied.some((source) => isInClip(cursor, source));
+  if (!isSource && cursor.broughtToClipId !== clip.id && !copied.some((source) => isSameContent(source, clip))) {
+    return null;
+  }
+  if (picked.includes(clip)) return picked;
+  return isSource ? copied : [clip];
 }
+
+const isSameContent = (one: ClipboardClip, other: ClipRecord): boolean =>
+  one.ravoscript === other.ravoscript &&
+  one.asset?.assetId === other.asset?.assetId &&
+  one.contentOffsetBeats === other.contentOffsetBeats &&
+  one.lengthBeats === other.lengthBeats;
+
+const topTrackOf = (clips: readonly Pick<ClipRecord, "trackId">[]): string | undefined =>
+  selectProjectView(getAppView()).trackOrder.find((trackId) => clips.some((clip) => clip.trackId === trackId));
 
 type CopyPlace = Pick<ClipRecord, "id" | "trackId" | "startBeat" | "ravoscript">;
 

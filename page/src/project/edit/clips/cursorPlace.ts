@@ -2,6 +2,7 @@ import { audioWindowLengthBeats, type ClipRecord } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
 import { type ArrangementCursor, chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
 import { savedTempo, trackClips } from "./clipEditContext.ts";
+import { placeCursorAt } from "./openClip.ts";
 
 type ClipSpan = Pick<ClipRecord, "trackId" | "startBeat" | "lengthBeats">;
 
@@ -34,7 +35,7 @@ export function bringCursorToChosenClip(): void {
   const view = getAppView();
   const clip = view.entities.clips.get(chosenClipIdOf(view) ?? "");
   if (!clip || (view.arrangementCursor && isInClip(view.arrangementCursor, clip))) return;
-  selectionStore.getState().setArrangementCursor({ trackId: clip.trackId, beat: clip.startBeat });
+  placeCursorAt(clip);
 }
 
 export const isInClip = ({ trackId, beat }: ArrangementCursor, clip: ClipSpan): boolean =>

@@ -1,4 +1,6 @@
 import { type ClipRecord, finiteOr, MIN_CLIP_LENGTH_BEATS } from "@corvane/project-ops";
+import { trackClips } from "./clipEditContext.ts";
+import { endOfClips } from "./cursorPlace.ts";
 
 const MAX_CLIP_BEAT = Number.MAX_SAFE_INTEGER;
 
@@ -26,6 +28,31 @@ export function findFreeClipStart({ preferredStartBeat, lengthBeats, existingCli
   withinRange(start + length);
   return start;
 }
+
+/** Far below any length, far above what sums of beats are off by. */
+const TOLERANCE_BEATS = 1e-6;
+
+type PlacedClip = Pick<ClipRecord, "trackId" | "startBeat" | "lengthBeats" | "audioState">;
+
+/** How much later all of them must begin, so that none takes the place of a clip that is there. */
+export function beatsToRoomFor(clips: readonly PlacedClip[]): number {
+  for (let way = 0; ; ) {
+    const ways = clips.map((clip) => {
+      const wanted = clip.startBeat + way;
+      const lengthBeats = playedSpan(clip).lengthBeats - TOLERANCE_BEATS;
+      const existingClips = trackClips(clip.trackId).map(playedSpan);
+      return findFreeClipStart({ preferredStartBeat: wanted, lengthBeats, existingClips }) - wanted;
+    });
+    const further = Math.max(...ways);
+    if (further < TOLERANCE_BEATS) return way;
+    way += further;
+  }
+}
+
+const playedSpan = (clip: PlacedClip) => ({
+  startBeat: clip.startBeat,
+  lengthBeats: endOfClips([clip]) - clip.startBeat,
+});
 
 function withinRange(beat: number): number {
   if (beat > MAX_CLIP_BEAT) throw new Error("Clip placement exceeds the supported beat range");

@@ -16,8 +16,8 @@ export const activateClip = (clipId: string | null): void =>
     if (clipId && !selectedTrackIds.includes(trackId)) selectSingleTrack(trackId);
   });
 
-export const placeCursorAt = ({ trackId, startBeat: beat }: Omit<ClipPlace, "id">): void =>
-  selectionStore.getState().setArrangementCursor({ trackId, beat });
+export const placeCursorAt = ({ id, trackId, startBeat: beat }: ClipPlace): void =>
+  selectionStore.getState().setArrangementCursor({ trackId, beat, broughtToClipId: id });
 
 export function isCursorAt({ trackId, startBeat }: Omit<ClipPlace, "id">): boolean {
   const { arrangementCursor } = getAppView();

@@ -105,7 +105,7 @@ describe("MIDI parts", () => {
     const { activeClipId, arrangementCursor } = getAppView();
     expect([trackIds[0], activeClipId, page.calls]).toEqual([BASS, clipId, ["apply-local-mutation"]]);
     // There the next paste begins.
-    expect(arrangementCursor).toEqual({ trackId: BASS, beat: 2 });
+    expect(arrangementCursor).toMatchObject({ trackId: BASS, beat: 2 });
     await undoLastChange();
     expect(arrangement()).toEqual(UNTOUCHED);
   });

@@ -1,6 +1,7 @@
+import { getAppView } from "../../../appState/appView.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitPlannedProjectMutation } from "../../core/mutations/submitProjectMutation.ts";
-import { bringCursorToChosenClip } from "../clips/cursorPlace.ts";
+import { placeCursorAt } from "../clips/openClip.ts";
 import { requireOpenProjectId } from "../openEntities.ts";
 import { showTrackWithClip } from "../tracks/trackFocus.ts";
 import { noteUserPlace, type UserPlace } from "../userPlace.ts";
@@ -43,8 +44,9 @@ export async function runImportPlan(
   const { trackId, clipId } = primary;
   if (isStillThere()) {
     showTrackWithClip(trackId, clipId);
-    // Or the next paste would go to the beat of a cursor on another track, and take what lies there.
-    bringCursorToChosenClip();
+    // Or the next paste would go to where the cursor was before, and take what lies there.
+    const clip = getAppView().entities.clips.get(clipId);
+    if (clip) placeCursorAt(clip);
   }
   return { trackId, clipId, trackIds: [trackId, ...trackIds.filter((id) => id !== trackId)], clipIds };
 }

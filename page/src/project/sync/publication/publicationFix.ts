@@ -75,6 +75,6 @@ export function navigateToPublicationFix(target: PublicationFixTarget): void {
   setTrackListSelection(singleTrackSelection(trackId));
   switchTrack(trackId);
   switchClip(clipId);
-  setArrangementCursor({ trackId, beat: startBeat });
+  setArrangementCursor({ trackId, beat: startBeat, broughtToClipId: clipId });
   clipFixShown.emit();
 }
