@@ -116,6 +116,30 @@ describe("what can be taken back of a turn", () => {
     expect(statuses(store)).toMatchObject({ tempo: "reverted" });
   });
 
+  it("can be taken back again once a revert that had found everything deleted has been undone", () => {
+    const store = openSong();
+    playAgentTurn(store, "run", { changes: { notes: [change({ ravoscript: "N: C4 @1:1 → 1" })] } });
+    edit(store, "user", { type: "clip.delete", clipId: CLIP_ID });
+    revertAgentMutations(store, {
+      projectId: PROJECT_ID,
+      clientOpId: "revert",
+      canonicalReceiptReferences: ["notes"],
+      mode: "force",
+    });
+    expect(statuses(store)).toEqual({ notes: "reverted" });
+
+    const undo = (of: string, agentRevert?: string) => {
+      const { receiptBasis, step } = getLocalMutationByClientOpId(store, PROJECT_ID, of)!;
+      const { beforeSnapshots: before, afterSnapshots: after } = receiptBasis.revert;
+      const bases = [{ before, after, meter: step!.meter }];
+      const command = { kind: "history.restore", bases, direction: "undo", agentRevert } as const;
+      return applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: `undo-${of}`, command });
+    };
+    expect(undo("revert", "revert")).toMatchObject({ applied: null, skipped: 0 });
+    undo("user");
+    expect(statuses(store)).toEqual({ notes: "available" });
+  });
+
   it("names the changes that go only together", () => {
     const store = openSong();
     playAgentTurn(store, "run", { changes: { track: [createTrack], drums: [assignDrums], tempo: [tempo(90)] } });

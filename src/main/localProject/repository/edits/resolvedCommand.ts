@@ -20,6 +20,7 @@ import { inTransaction } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { withCarriedSteps } from "../sync/carriedSteps.ts";
 import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
+import { recordEmptyEntry } from "./emptyEntry.ts";
 import { recordNewMutation } from "./localMutation.ts";
 import { withoutLostClips } from "./lostSounds.ts";
 import { assertValidOperations } from "./mutationRequest.ts";
@@ -62,14 +63,18 @@ export function applyResolvedCommand(
     if (remembered) return { applied: null, ...remembered };
 
     if (command.kind === "meter.change") assertValidOperations(command.followedBy ?? []);
-    const { tally, mutation } = resolveCommand(store, command, readMutationBasis(store, projectId));
+    const basis = readMutationBasis(store, projectId);
+    const { tally, mutation } = resolveCommand(store, command, basis);
+    const revertMetadata = restoredRevertMetadata(command);
     if (!mutation) {
+      // The revert had found everything deleted. What an earlier undo brings back is to be revertible again.
+      if (revertMetadata && tally.skipped === 0 && !tally.rejected) recordEmptyEntry(store, basis, revertMetadata);
       rememberOutcome(store, key, tally);
       return { applied: null, ...tally };
     }
     if (command.kind === "history.restore") recordRestoredAssets(store, mutation);
     const isUndo = command.kind === "history.restore" && command.direction === "undo";
-    const metadata = { ...commandMetadata(tally, isUndo), ...restoredRevertMetadata(command) };
+    const metadata = { ...commandMetadata(tally, isUndo), ...revertMetadata };
     const applied = recordNewMutation(store, mutation, { projectId, clientOpId, metadata, guardPolicy: "latest" });
     return { applied, ...tally };
   });
@@ -123,8 +128,8 @@ function planCommand(
   return { ...NOTHING_DONE, ops, restored: ops.length > 0 ? 1 : 0 };
 }
 
-function restoredRevertMetadata(command: ResolvedCommand): OperationMetadata {
-  if (command.kind !== "history.restore" || !command.agentRevert) return {};
+function restoredRevertMetadata(command: ResolvedCommand): OperationMetadata | null {
+  if (command.kind !== "history.restore" || !command.agentRevert) return null;
   const restored: RestoredRevert = { revert: command.agentRevert, direction: command.direction };
   return { [RESTORED_REVERT_METADATA_KEY]: restored };
 }
