@@ -1,4 +1,4 @@
-import type { ProjectOperation, ProjectSyncEvent } from "@corvane/project-ops";
+import type { EngineProjectSnapshot, ProjectOperation, ProjectSyncEvent } from "@corvane/project-ops";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import {
   type ServiceProgram,
@@ -23,6 +23,7 @@ let projectId: string;
 let refuseEdit: (() => string | null) | null = null;
 let changeHistory: ((event: ProjectSyncEvent) => ProjectSyncEvent) | null = null;
 let forgottenLater: ProjectSyncEvent | null = null;
+let forgottenCopy: EngineProjectSnapshot | null = null;
 
 beforeAll(async () => {
   for (const level of ["debug", "info", "warn", "error"] as const) vi.spyOn(console, level).mockReturnValue();
@@ -40,6 +41,7 @@ beforeAll(async () => {
         const events = await real.listSince(...range);
         return changeHistory ? events.map(changeHistory) : events;
       },
+      snapshot: async (id) => forgottenCopy ?? real.snapshot(id),
     }),
   });
 }, STUDIO_START_TIMEOUT_MS);
@@ -52,22 +54,32 @@ beforeEach(async () => {
 });
 afterEach(() => {
   useRealTimeouts();
-  [refuseEdit, changeHistory, forgottenLater] = [null, null, null];
+  [refuseEdit, changeHistory, forgottenLater, forgottenCopy] = [null, null, null, null];
   studio.network.set("up");
 });
 
 async function openNewProject(): Promise<string> {
   const { id, name } = await account.api.createProject("Song");
+  await openProject(id, name);
+  return id;
+}
+
+async function openProject(id: string, name: string): Promise<void> {
   await studio.page.bridge().mergeCloudBackedDiscovery({ projectId: id, name, ownerUserId: account.user.id });
   await studio.page.open(id);
   await studio.page.boot();
-  return id;
 }
 
 const addTrack = (name: string): ProjectOperation => ({
   type: "track.create",
   track: { id: crypto.randomUUID(), name },
 });
+function refuseHistory(answer: string): void {
+  changeHistory = () => {
+    throw new Error(answer);
+  };
+}
+
 const onService = async (id = projectId) => (await account.api.getProjectSnapshot(id)).tracks.map(({ name }) => name);
 const onPage = () => studio.page.shownTracks().map(({ name }) => name);
 
@@ -439,18 +451,47 @@ describe("a service that has lost edits, and has come as far as this device sinc
     expect([onPage(), await onService()]).toEqual([["Mine", "Later", "Last"], theirs]);
   });
 
-  it("is sent none either while it doesn't say what it has", async () => {
-    await editOffline();
-    changeHistory = () => {
-      throw new Error("fetch failed");
-    };
-    studio.network.set("up");
-    await studio.page.coordinator.worker.drainProject(projectId);
-    expect([await onService(), await studio.page.conflict()]).toEqual([theirs, null]);
-    changeHistory = null;
-    await untilCompared();
-    expect(await onService()).toEqual(theirs);
-  });
+  it.each(["fetch failed", "API request failed (500)"])(
+    "is sent none either while it only says: %s",
+    async (answer) => {
+      await editOffline();
+      refuseHistory(answer);
+      studio.network.set("up");
+      const told = vi.fn();
+      onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => told(status)));
+      await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith("offline"), 20_000);
+      expect([await onService(), await studio.page.conflict()]).toEqual([theirs, null]);
+      changeHistory = null;
+      await untilCompared();
+      expect(await onService()).toEqual(theirs);
+    },
+  );
+});
+
+it("sends edits to a service that doesn't know how to say what it has", async () => {
+  await editElsewhere(addTrack("Theirs"));
+  await vi.waitFor(() => expect(onPage()).toEqual(["Theirs"]));
+  refuseHistory("API request failed (404)");
+  studio.page.coordinator.worker.compareAgain(projectId);
+  await studio.page.edit([addTrack("Mine")]);
+  await vi.waitFor(async () => expect(await onService()).toEqual(["Theirs", "Mine"]));
+});
+
+it("notices that the service has lost edits also when this device has had them with the whole project", async () => {
+  const { id, name } = await account.api.createProject("Song");
+  projectId = id;
+  await editElsewhere(addTrack("Other"));
+  const [other] = await account.api.listProjectOperationsSince(id, 0);
+  const copy = await account.api.getProjectSnapshot(id);
+  forgottenLater = { ...other!, clientOpId: "lost" };
+  forgottenCopy = { ...copy, tracks: copy.tracks.map((track) => ({ ...track, name: "Lost" })) };
+  await openProject(id, name);
+  expect(onPage()).toEqual(["Lost"]);
+  [forgottenLater, forgottenCopy] = [null, null];
+  await studio.page.client.reconnectNow(id);
+  const reason = "This device has the newer copy.";
+  await vi.waitFor(async () => expect(await studio.page.conflict()).toMatchObject({ reason }));
+  expect(onPage()).toEqual(["Lost"]);
 });
 
 it("lets an edit wait while the service has only an older state, and sends it once that has the later one again", async () => {
@@ -489,9 +530,7 @@ it("keeps no local changes on top of what others have made since the service los
 it("goes on with a project that the service didn't find for a while", async () => {
   studio.network.set("down");
   await editElsewhere(addTrack("Theirs"));
-  changeHistory = () => {
-    throw new Error("API request failed (404)");
-  };
+  refuseHistory("API request failed (404)");
   studio.network.set("up");
   await studio.page.boot();
   expect(await studio.page.conflict()).not.toBeNull();

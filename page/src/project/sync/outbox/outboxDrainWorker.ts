@@ -26,7 +26,7 @@ import type { ApplyOpsRequest } from "../realtime/realtimeMessages.ts";
 import { canSendFor, findWaitingEntry, hasDurableBlock, isCloudDrainEnabled } from "./cloudOutbox.ts";
 import { confirmProjectEvent, type EventConfirmation } from "./confirmProjectEvent.ts";
 import { LONGEST_RETRY_DELAY_MS, outboxRetryDelayMs } from "./retryDelay.ts";
-import { isServiceUnreachable, mayHaveBeenAccepted } from "./sendFailure.ts";
+import { isRefusal, isServiceUnreachable, mayHaveBeenAccepted } from "./sendFailure.ts";
 
 export type ProjectSyncState = "synced" | "offline" | "conflict" | "dead" | "syncing";
 
@@ -230,7 +230,7 @@ export class OutboxDrainWorker {
     try {
       await this.#ports.catchUp(projectId);
     } catch (error) {
-      if (!isServiceUnreachable(error)) return null;
+      if (isRefusal(error)) return null;
       // An edit that has been refused may wait for a time of its own.
       if (!this.#retryWakeTimers.has(projectId)) this.#scheduleNextTry(projectId);
       return "stop";

@@ -12,3 +12,7 @@ export function isServiceUnreachable(error: unknown): boolean {
 /** Whether the hosted service may have taken the edit although it didn't say so. */
 export const mayHaveBeenAccepted = (error: unknown): boolean =>
   error instanceof AgentApiContractError || (describeApiError(error).status ?? 0) >= 500;
+
+/** Whether the hosted service won't say it at any time, as an older one that doesn't know the question. */
+export const isRefusal = (error: unknown): boolean =>
+  !isServiceUnreachable(error) && Math.floor((describeApiError(error).status ?? 0) / 100) === 4;

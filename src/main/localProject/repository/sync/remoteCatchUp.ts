@@ -44,7 +44,10 @@ export function applyRemoteCatchUpTx(
     const change = EMPTY_PROJECT_PROJECTION_CHANGE;
     return { ...projectedState(before, before.workingGeneration, change), ...change, appliedCount: 0 };
   };
-  if (known && isOtherEdit(store, projectId, known)) return { ...unchanged(), isOtherHistory: true };
+  if (known) {
+    if (isOtherEdit(store, projectId, known)) return { ...unchanged(), isOtherHistory: true };
+    if (known.revision === before.confirmedRevision) rememberLatestEdit(store, projectId, known);
+  }
   const fresh = operations.filter(({ revision }) => revision > before.confirmedRevision);
   const entityBootstrap = fresh.some(isBootstrap);
   const previousConfirmed = entityBootstrap
@@ -85,12 +88,10 @@ export function applyRemoteCatchUpTx(
   };
 }
 
-/** Whether the log has another one at its revision. After a whole snapshot it has none there. */
-function isOtherEdit(
-  store: LocalProjectStore,
-  projectId: string,
-  { revision, clientOpId }: NonNullable<ApplyRemoteCatchUpInput["known"]>,
-): boolean {
+type KnownEdit = NonNullable<ApplyRemoteCatchUpInput["known"]>;
+
+/** Whether the log has another one at its revision. */
+function isOtherEdit(store: LocalProjectStore, projectId: string, { revision, clientOpId }: KnownEdit): boolean {
   if (!clientOpId || findOperationByClientOpId(store, projectId, clientOpId)?.remoteRevision === revision) return false;
   const query = statement(
     store,
@@ -98,6 +99,13 @@ function isOtherEdit(
      WHERE project_id = ? AND remote_revision = ? AND client_op_id IS NOT NULL`,
   );
   return query.get(projectId, revision) !== undefined;
+}
+
+/** A whole snapshot leaves none in the log by which another history could be told. What it did is in the snapshot. */
+function rememberLatestEdit(store: LocalProjectStore, projectId: string, { revision, clientOpId }: KnownEdit): void {
+  if (!clientOpId || findOperationByClientOpId(store, projectId, clientOpId)) return;
+  const operation = { revision, clientOpId, ops: [], source: "http", occurredAt: Date.now() } as const;
+  insertRemoteOperation(store, projectId, operation, revision);
 }
 
 /** The first snapshot, with the clips that the operations delete as the later one has them: others had changed them before. */
