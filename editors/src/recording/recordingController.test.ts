@@ -409,13 +409,17 @@ it("leaves the user where he has gone while a sound was being saved", async () =
 });
 
 it.each([
-  ["the take", false],
-  ["what was edited since", true],
-])("an undo while a sound is being saved takes back %s", async (_, isEditedSince) => {
+  ["the take", null],
+  ["what was edited since", null],
+  ["nothing when that fails", "saving"],
+  ["nothing when its clip is refused", "placing"],
+])("an undo while a sound is being saved takes back %s", async (what, fails) => {
+  const isEditedSince = what === "what was edited since";
   const tracks = [testTrack(1, { trackKind: "audio" }), testTrack(2)];
   const known = testClip(11, 1, { startBeat: 64, asset: knownSound });
   const { controller, start, notify, projectId } = await openRecording([known, testClip(21, 2)], tracks);
   const host = standInCapture();
+  if (fails === "saving") host.commitClip.mockResolvedValue({ ok: false, error: "The disk is full" } as never);
   const save = holdSaving(host);
   onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
   const edit = async () => {
@@ -431,12 +435,18 @@ it.each([
   if (isEditedSince) await edit();
   const isUndone = undoLastChange();
   await sleep(BEAT_MS);
+  if (fails === "placing") {
+    const refusal = { ok: false, error: { code: "INVALID", message: "The disk is full" } };
+    page.intercept(async (channel, _, send) => (channel.includes("apply-local-mutation") ? refusal : send()));
+    onTestFinished(() => page.intercept(null));
+  }
   save();
   await isUndone;
   await finishRecordingBeforeLeaving(projectId);
   expect([getAppView().entities.clips.has(host.requestKey), playedNotes(testId(2)).length]).toEqual(
     isEditedSince ? [true, 0] : [false, 1],
   );
+  expect(notify.mock.calls.filter(([type]) => type === "error")).toHaveLength(fails ? 1 : 0);
 });
 
 it("no sound is thrown away, whatever is known of its place, and gaps before its start aren't told", async () => {

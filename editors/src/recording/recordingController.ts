@@ -305,11 +305,11 @@ export function createRecordingController(notify: Notify) {
     const endUndoWait = letUndoWait();
     try {
       await handlers.stopAudioRecording({ trackId, startBeat, ...line });
+      endUndoWait(true);
     } catch (error) {
+      endUndoWait(false);
       pageLogger.error("[useRecordingController] Failed to commit audio recording", error);
       notify("error", messageOf(error, UNSAVED_TAKE));
-    } finally {
-      endUndoWait();
     }
     setStatus("idle");
   }

@@ -51,12 +51,14 @@ export interface HistoryPress {
 export const isStillWanted = (history: UndoHistory, { direction, recordedSteps }: HistoryPress): boolean =>
   direction === "redo" || history.recordedSteps === recordedSteps;
 
-/** Undoes or redoes one entry. "skip": nothing was done with it. The next one is due, if the press is still wanted. */
-export async function runHistoryStep(
-  history: UndoHistory,
-  entry: HistoryEntry,
-  press: HistoryPress,
-): Promise<"done" | "skip"> {
+/**
+ * "skip": nothing was done with the entry. The next one is due, if the press is still wanted. "failed": the press comes to
+ * nothing, as the user has been told.
+ */
+type StepEnd = "done" | "skip" | "failed";
+
+/** Undoes or redoes one entry. */
+export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, press: HistoryPress): Promise<StepEnd> {
   const { direction, recordedSteps } = press;
   const prepared = await prepareHistoryRestore(history, entry, direction);
   if (currentHistory() !== history) return "done";
@@ -68,11 +70,11 @@ export async function runHistoryStep(
   if (prepared === "lost") {
     dropEntry(history, entry);
     tellHistory("warn", "lost", direction);
-    return "done";
+    return "failed";
   }
   if (prepared === "blocked") {
     tellHistory("error", "blocked", direction);
-    return "done";
+    return "failed";
   }
 
   // Until it has an outcome, each further try is the same request: the store carries it out once.
@@ -88,7 +90,7 @@ export async function runHistoryStep(
   });
   if (result.status === "unknown") {
     tellHistory("error", "unknown", direction);
-    return "done";
+    return "failed";
   }
   entry.pending = null;
   if (result.status !== "accepted") return refuse(history, entry, direction, result.error);
@@ -104,10 +106,10 @@ function hasChanged(clip: ClipRecord): boolean {
   return current !== undefined && current !== clip;
 }
 
-function refuse(history: UndoHistory, entry: HistoryEntry, direction: HistoryDirection, error: unknown): "done" {
+function refuse(history: UndoHistory, entry: HistoryEntry, direction: HistoryDirection, error: unknown): StepEnd {
   dropEntry(history, entry);
   postHistoryNotice({ type: "error", message: messageOf(error, historyText("rejected", direction)) });
-  return "done";
+  return "failed";
 }
 
 type Preparation = PendingRestore | "empty" | "lost" | "blocked";
@@ -161,7 +163,7 @@ function settleApplied(
     createdClipIds,
     staysOpen,
   }: AcceptedCommand & Pick<HistoryApplied, "staysOpen">,
-): "done" {
+): StepEnd {
   if (step) {
     // Kept as the change that it takes back, so that a redo and the undo after it follow the same rules.
     replaceEntrySteps(entry, requestKey, direction === "undo" ? swapStepSides(step) : step);
@@ -182,11 +184,11 @@ function settleEmpty(
   entry: HistoryEntry,
   direction: HistoryDirection,
   { skipped, meterSkipped, placesTaken }: AcceptedCommand,
-): "done" | "skip" {
+): StepEnd {
   dropEntry(history, entry);
   if (skipped === 0 && meterSkipped === 0) return "skip";
   tellHistory("warn", meterSkipped > 0 ? "meter" : placesTaken ? "covered" : "nothing", direction);
-  return "done";
+  return "failed";
 }
 
 /** How many steps had been recorded when Undo was pressed for an entry. */

@@ -334,6 +334,37 @@ describe("undo and redo", () => {
     expect([getAppView().entities.clips.get(VERSE)?.startBeat, stacks()]).toEqual([0, [0, 1]]);
   });
 
+  it.each(["edit", "drag"])("take nothing else back when the %s that they were pressed for is refused", async (way) => {
+    for (const each of ["one", "two", "three"]) await rename(each);
+    await undoLastChange();
+    const gesture = beginHistoryGesture("arrangement");
+    const overlap = () => {
+      const { version } = getAppView().entities.clips.get(VERSE)!;
+      const history = { label: "arrangement", gesture } as const;
+      return submitClipUpdate(projectId, VERSE, version, { startBeat: 8 }, { history });
+    };
+    if (way === "edit") gesture.seal();
+    const early = way === "edit" && overlap();
+    const press = undoLastChange();
+    await (early || overlap());
+    gesture.seal();
+    await press;
+    expect([name(), stacks()]).toEqual(["two", [2, 1]]);
+
+    await undoLastChange();
+    expect([name(), stacks()]).toEqual(["one", [1, 2]]);
+  });
+
+  it("bring nothing back that was undone before, when the undo just before has come to nothing", async () => {
+    for (const each of ["one", "two", "three"]) await rename(each);
+    await undoLastChange();
+    await Promise.all([edit({ startBeat: 8 }), undoLastChange(), redoLastChange()]);
+    expect([name(), stacks()]).toEqual(["two", [2, 1]]);
+    Object.assign(currentHistory()!.undo.at(-1)!.steps[0]!, { status: "lost", basis: null });
+    await Promise.all([undoLastChange(), redoLastChange()]);
+    expect([name(), stacks()]).toEqual(["two", [1, 1]]);
+  });
+
   it("send the same request again until its end is known", async () => {
     await rename("one");
     const keys: unknown[] = [];

@@ -30,12 +30,14 @@ function queueHistoryRun(direction: HistoryDirection, scope: HistoryScope | unde
   // What a gesture that is still open will record belongs to what is to be undone.
   const stepsAtPress =
     history.gestures.size === 0 ? history.recordedSteps : waitForHistoryIdle(history).then(() => history.recordedSteps);
+  const isRefused = direction === "undo" ? watchLatestEdit(history, scope) : async () => false;
   const run = history.queue.then(async () => {
     const recordedSteps = await stepsAtPress;
     if (direction === "redo") settleEditsBetweenRedos(history, recordedSteps);
     history.redoneAt = direction === "redo" ? recordedSteps : null;
     try {
-      await runHistoryDirection(history, { direction, recordedSteps }, scope);
+      if (await isRefused()) history.droppedUndos += 1;
+      else await runHistoryDirection(history, { direction, recordedSteps }, scope);
     } finally {
       history.waiting[direction] -= 1;
       if (history.waiting.undo + history.waiting.redo === 0) history.droppedUndos = 0;
@@ -45,6 +47,21 @@ function queueHistoryRun(direction: HistoryDirection, scope: HistoryScope | unde
   });
   history.queue = run.catch(() => {});
   return run;
+}
+
+/** What an undo is pressed for may be refused while that waits. The edit before it isn't meant then. */
+function watchLatestEdit(history: UndoHistory, scope: HistoryScope | undefined): () => Promise<boolean> {
+  const known = findHistoryEntry(history.undo, scope);
+  const gestures = [...history.gestures];
+  return async () => {
+    const entries = [known, ...gestures.map(({ entry }) => entry)].filter((entry) => entry != null);
+    const latest = findHistoryEntry(
+      entries.toSorted((one, other) => one.madeAt - other.madeAt),
+      scope,
+    );
+    await Promise.all(latest?.steps.map(({ settled }) => settled) ?? []);
+    return latest?.steps.length === 0;
+  };
 }
 
 async function runHistoryDirection(
@@ -62,9 +79,11 @@ async function runHistoryDirection(
   while (isStillWanted(history, press)) {
     const older = history[press.direction].filter(({ madeAt }) => madeAt < press.recordedSteps);
     const entry = findHistoryEntry(older, scope);
-    if (!entry || (await runHistoryStep(history, entry, press)) === "done") return;
+    const end = entry ? await runHistoryStep(history, entry, press) : "done";
+    if (end === "done") return;
+    if (end === "failed") break;
   }
-  history.droppedUndos += 1;
+  if (press.direction === "undo") history.droppedUndos += 1;
 }
 
 /** The newest; with a scope, the newest edit of those notes. */

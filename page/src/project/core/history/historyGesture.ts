@@ -3,6 +3,7 @@ import { publishHistoryAvailability } from "./historyAvailability.ts";
 import {
   currentHistory,
   dropHistoryEntry,
+  emptyHistoryEntry,
   type GestureState,
   type HistoryLabel,
   type HistoryScope,
@@ -18,6 +19,8 @@ export interface HistoryGesture {
   reserve(): () => void;
   /** Ends the gesture. What comes late still joins it, unless it is discarded. */
   seal(discard?: boolean): void;
+  /** Ends it when what was to come of it has failed: an undo that has waited for that takes nothing else back. */
+  fail(): void;
 }
 
 const states = new WeakMap<HistoryGesture, GestureState>();
@@ -60,6 +63,10 @@ export function beginHistoryGesture(label: HistoryLabel, scope: HistoryScope | n
       if (!history) return;
       if (discard && state.entry) dropHistoryEntry(history, state.entry);
       settleHistoryGestures(history);
+    },
+    fail() {
+      if (history) state.entry ??= emptyHistoryEntry(history, { label, scope, owner: state });
+      gesture.seal();
     },
   };
   states.set(gesture, state);
