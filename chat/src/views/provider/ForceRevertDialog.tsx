@@ -26,7 +26,8 @@ export function ForceRevertDialog({ entities, onCancel, onForce }: ForceRevertDi
   const [remember, setRemember] = useState(false);
   const deleted = entities.filter(({ deletedName }) => deletedName !== undefined);
   const returning = entities.filter(({ returningName }) => returningName !== undefined);
-  const overwritten = entities.filter((entity) => !deleted.includes(entity) && !returning.includes(entity));
+  const going = entities.filter(({ goesWithTrack }) => goesWithTrack);
+  const overwritten = entities.filter((entity) => ![...deleted, ...returning, ...going].includes(entity));
   return (
     <Modal open onClose={onCancel} zIndex="overlay" aria-labelledby={titleId} aria-describedby={descriptionId}>
       <ModalBackdrop onClose={onCancel} />
@@ -45,6 +46,12 @@ export function ForceRevertDialog({ entities, onCancel, onForce }: ForceRevertDi
           />
           <ModalBody>
             {overwritten.length > 0 && <Entities entities={overwritten} />}
+            {going.length > 0 && (
+              <>
+                <p className="deleted-entities">These were put on tracks that go, and are deleted with them:</p>
+                <Entities entities={going} />
+              </>
+            )}
             {deleted.length > 0 && (
               <>
                 <p className="deleted-entities">These were deleted since, and stay deleted:</p>

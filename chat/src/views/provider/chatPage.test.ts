@@ -56,7 +56,12 @@ it("asks before a revert overwrites later edits", async () => {
   await press("Force");
   const dialog = page.getByRole("dialog", { name: "Force revert?" });
   await dialog.waitFor();
-  expect(await dialog.getByRole("listitem").allTextContents()).toEqual(["Automation that was deleted", "Track Lead"]);
+  expect(await dialog.getByRole("listitem").allTextContents()).toEqual([
+    "Automation that was deleted",
+    "Clip that was deleted",
+    "Track Lead",
+  ]);
+  await dialog.getByText("are deleted with them:").waitFor();
   await dialog.getByText("come back:").waitFor();
   const stops = [];
   for (const key of ["Tab", "Tab", "Tab", "Shift+Tab"]) {

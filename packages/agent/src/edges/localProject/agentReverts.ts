@@ -26,6 +26,8 @@ export interface RevertedEntity {
   readonly deletedName?: string;
   /** What it was called, when the changes themselves have deleted it: taking them back brings it back. */
   readonly returningName?: string;
+  /** Somebody has put it on a track that the changes had made: taking them back deletes it. */
+  readonly goesWithTrack?: true;
 }
 
 export interface AgentRevertCommitted {

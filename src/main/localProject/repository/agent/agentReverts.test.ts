@@ -289,6 +289,10 @@ describe("taking the agent's changes back", () => {
       status: "conflict",
       receiptReference: "track",
       conflicts: [{ entityType: "clip", entityId: clip.id }],
+      affectedEntities: [
+        { entityType: "track", entityId: NEW_TRACK_ID },
+        { entityType: "clip", entityId: clip.id, goesWithTrack: true },
+      ],
     });
     expect(revert(["drums", "track"], "force")).toMatchObject({ status: "reverted" });
     expect(look()).toEqual(before);

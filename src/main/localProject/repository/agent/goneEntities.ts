@@ -44,6 +44,30 @@ export function findGoneEntities(
   });
 }
 
+/** What others have put since on tracks that the changes had made: it would be deleted with them. */
+export function findEntitiesGoingWithTracks(
+  changes: readonly Pick<RevertibleReceipt, "inverse">[],
+  { clips, automationLanes = [] }: EngineProjectSnapshot,
+): RevertedEntity[] {
+  const own = new Set<string>();
+  const isNewTrack = new Map<string | null, boolean>();
+  for (const { inverse } of changes) {
+    const { beforeSnapshots: before, afterSnapshots: after } = inverse;
+    for (const side of [before, after]) {
+      for (const id of [...Object.keys(side.clips), ...Object.keys(side.automationLanes)]) own.add(id);
+      for (const id of Object.keys(side.tracks)) isNewTrack.set(id, !before.tracks[id]);
+    }
+  }
+  const putSince = (
+    entityType: RevertedEntity["entityType"],
+    entities: readonly { readonly id: string; readonly trackId: string | null }[],
+  ) =>
+    entities.flatMap(({ id, trackId }): RevertedEntity[] =>
+      isNewTrack.get(trackId) && !own.has(id) ? [{ entityType, entityId: id, goesWithTrack: true }] : [],
+    );
+  return [...putSince("clip", clips), ...putSince("automation_lane", automationLanes)];
+}
+
 function nameOf(entity: EntitySnapshots[(typeof KINDS)[number][1]][string] | undefined): string | undefined {
   return entity && ("name" in entity ? entity.name : "");
 }

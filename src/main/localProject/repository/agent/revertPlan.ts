@@ -8,7 +8,7 @@ import {
 } from "@corvane/project-ops";
 import type { LocalMutationReceipt } from "../../mutationReceipt.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
-import { findGoneEntities } from "./goneEntities.ts";
+import { findEntitiesGoingWithTracks, findGoneEntities } from "./goneEntities.ts";
 import { findReceiptsUndoneByTrackDelete, type RevertibleReceipt, stageReceiptInverse } from "./stagedInverse.ts";
 import { entitiesOf, entityReference } from "./touchedEntities.ts";
 
@@ -38,9 +38,11 @@ export function planRevert(
     const staged = refusalsRejected(() => stageReceiptInverse(snapshot, resolved, mode, now));
     if (staged.status === "conflict") {
       const gone = new Map(findGoneEntities(receipts, live).map(({ entity }) => [entityReference(entity), entity]));
-      const affectedEntities = entitiesOf(projectId, ...receipts.map(({ receipt }) => receipt)).map(
-        (entity) => gone.get(entityReference(entity)) ?? entity,
-      );
+      const touched = entitiesOf(projectId, ...receipts.map(({ receipt }) => receipt));
+      const affectedEntities = [
+        ...touched.map((entity) => gone.get(entityReference(entity)) ?? entity),
+        ...findEntitiesGoingWithTracks(receipts, live),
+      ];
       return { status: "conflict", receiptReference: reference, conflicts: staged.conflicts, affectedEntities };
     }
     snapshot = staged.snapshot;

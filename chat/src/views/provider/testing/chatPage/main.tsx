@@ -43,6 +43,7 @@ function Panel() {
           entities={[
             { entityType: "automation_lane", entityId: "volume" },
             { entityType: "track", entityId: "lead", returningName: "Lead" },
+            { entityType: "clip", entityId: "take", goesWithTrack: true },
           ]}
           onCancel={() => setForcing(false)}
           onForce={() => setForcing(false)}
