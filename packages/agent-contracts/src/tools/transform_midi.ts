@@ -12,7 +12,7 @@ export const transformMidiTool = defineTool({
   inputSchema: transformMidiInputSchema,
   description: `Apply deterministic transforms to music that is already in one MIDI clip: transpose, quantize, humanize, duplicate_range, delete_range. When the change is better written as RavoScript, use ${TOOL.edit_ravoscript}.
 trackName, clipName and the baseSnapshot from ${TOOL.inspect_clip} are required. A stale baseSnapshot makes the call fail.
-All beats count as the clip's RavoScript does: its bar 1 begins at beat 0, wherever in the song the clip lies. changedBars in the result names the bars of the song that changed.
+All beats are quarter notes, also in 6/8, 9/8 and 12/8: a bar of 6/8 takes 3, its eighths are a grid of 0.5. Bar 1 of the clip's RavoScript begins at beat 0, wherever in the song the clip lies. changedBars in the result names the bars of the song that changed.
 quantize's strength is 0 to 1; without it the notes snap fully to the grid.
 The target is a beat range, { kind: "beat_range", startBeat, endBeat, expectedNoteCount }, or for transpose, quantize and humanize also the whole clip, { kind: "all" }. A missing target never means the whole clip.
 RavoScript content that the transforms cannot handle makes the call fail; it is never approximated.`,
