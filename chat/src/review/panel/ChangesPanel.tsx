@@ -63,7 +63,7 @@ function ProjectChanges({ projectId }: { readonly projectId: string | null }) {
   const { turns, isLoading, error, pendingForce } = review;
   return (
     <div className="changes scroll" aria-busy={isLoading}>
-      {isLoading && (
+      {isLoading && turns.length === 0 && (
         <p className="changes-wait" role="status" aria-label="Loading changes">
           <Spinner size={16} />
         </p>

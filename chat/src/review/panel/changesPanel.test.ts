@@ -81,6 +81,24 @@ it("takes back one change alone, also after a later edit, and the rest of the tu
   expect(opened.errors).toEqual([]);
 });
 
+it("keeps the list in sight while a new one is on its way, and asks for one at a time", async () => {
+  await page.evaluate("probe.holdLists()");
+  const asked = () => page.evaluate<number>("probe.lists.asked");
+  const edit = (beat: number) =>
+    page.evaluate(`probe.write('00000000-0000-4000-8000-000000000011', 'N: C4 @1:${beat} → 1')`);
+  await edit(1);
+  await expect.poll(asked).toBe(1);
+  for (const beat of [2, 3]) {
+    await edit(beat);
+    // Longer than the pause after which it is asked for.
+    await page.waitForTimeout(400);
+  }
+  expect(await page.getByText("Latest turn", { exact: true }).isVisible()).toBe(true);
+  expect([await page.getByRole("status", { name: "Loading changes" }).count(), await asked()]).toEqual([0, 1]);
+  await page.evaluate("probe.lists.mayCome.resolve()");
+  await expect.poll(asked).toBe(2);
+});
+
 it("doesn't say of a deleted track that it was reverted", async () => {
   await page.evaluate("probe.reviseAndDelete()");
   const latest = page.getByRole("region", { name: "Latest turn changes" });

@@ -50,32 +50,39 @@ export function useChangeReview(projectId: string | null): ChangeReview {
   const [pendingForce, setPendingForce] = useState<PendingForce | null>(null);
   const forcesOnConflict = useUserSetting("suppress_force_revert_warning");
   const { updateUserSettings } = useUserSettingsActions();
-  const newestLoad = useRef(0);
+  const latestLoad = useRef<Promise<void> | null>(null);
+  /** That hasn't begun yet. */
+  const nextLoad = useRef<Promise<void> | null>(null);
 
-  const load = useCallback(async () => {
-    newestLoad.current += 1;
-    const number = newestLoad.current;
-    const isNewest = () => newestLoad.current === number;
+  const read = useCallback(async () => {
     const bridge = getLocalProjectBridge();
+    setLoading(true);
     try {
-      setLoading(true);
       const loaded = projectId && bridge ? await bridge.listAgentMutationTurns(projectId) : NO_TURNS;
-      if (!isNewest()) return;
       setTurns((before) => keepSameTurns(before, loaded));
       setError(null);
     } catch (failure) {
-      if (isNewest()) setError(messageOf(failure, "Unable to load changes"));
-    } finally {
-      if (isNewest()) setLoading(false);
+      setError(messageOf(failure, "Unable to load changes"));
     }
+    setLoading(false);
   }, [projectId]);
+
+  /** One after the other, and each answer is shown: whoever edits without a pause would wait for ever for the latest. */
+  const load = useCallback((): Promise<void> => {
+    nextLoad.current ??= (latestLoad.current ?? Promise.resolve()).then(() => {
+      nextLoad.current = null;
+      return read();
+    });
+    latestLoad.current = nextLoad.current;
+    return nextLoad.current;
+  }, [read]);
 
   const changeCount = `${useConfirmedRevision()}:${useWorkingGeneration()}`;
   const { runLedgerTerminalVersion } = useChatStreamCapacity();
   // The list is another one after each change and each run. In a large song the store needs a while for it, in which the
   // user's next edit would have to wait.
   useEffect(() => {
-    const waiting = setTimeout(load, newestLoad.current === 0 ? 0 : EDITING_PAUSE_MS);
+    const waiting = setTimeout(load, latestLoad.current ? EDITING_PAUSE_MS : 0);
     return () => clearTimeout(waiting);
   }, [load, changeCount, runLedgerTerminalVersion]);
 

@@ -129,9 +129,23 @@ function Messages() {
   );
 }
 
+/** In a large song the store needs a while for the list. */
+const lists = { asked: 0, mayCome: Promise.withResolvers<void>() };
+
 mountChatPage({
   open,
   probe: {
+    lists,
+    holdLists() {
+      const store = requireLocalProjectBridge();
+      const list = store.listAgentMutationTurns;
+      const listAgentMutationTurns = async (id: string) => {
+        lists.asked += 1;
+        await lists.mayCome.promise;
+        return list(id);
+      };
+      Object.assign(store, { listAgentMutationTurns });
+    },
     heard,
     original: () => Object.fromEntries(clips.map(({ name, ravoscript }) => [name, ravoscript])),
     end: () => endPlayback(),
