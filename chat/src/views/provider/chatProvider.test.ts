@@ -23,7 +23,7 @@ import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice } from "@corvane/playback/host";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import type { ChatMessage } from "../../session/chatMessage.ts";
 import { chatActivitySlice } from "../../state/chatActivitySlice.ts";
 import { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
@@ -611,6 +611,23 @@ it("sends what was written during a turn when the turn has ended", async () => {
     ["waltz", "On the piano"],
     0,
   ]);
+});
+
+it("lets a message wait when one that had waited has begun while it was on its way", async () => {
+  const chatId = await storedChat("Old", "Reply");
+  await open(chatId);
+  const notices: string[] = [];
+  onTestFinished(onHistoryNotice(({ message }) => notices.push(message)));
+  const { promise: isBound, resolve: bind } = Promise.withResolvers<boolean>();
+  write(chatId, "Hi");
+  const sent = send(undefined, { attachments: { ...createMessageAttachments([]), bind: () => isBound } });
+  const attachments = createMessageAttachments([]);
+  followUps.queue({ chatId, projectId, prompt: "slow", attachments, draftRevision: null });
+  void followUps.start(chatId);
+  await vi.waitUntil(() => registry.getSession(chatId)!.isBusy());
+  bind(true);
+  expect([await sent, draft(chatId), notices]).toEqual([true, undefined, []]);
+  await vi.waitFor(() => expect(shown(chatId).slice(2)).toEqual(["slow", "I am thinking about it.", "Hi", "Hello!"]));
 });
 
 it("sends what waits also when the turn before it was itself a waiting message, and was stopped", async () => {

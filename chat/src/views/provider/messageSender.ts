@@ -155,13 +155,7 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
       return false;
     }
     if (!isStillOpen()) return false;
-    if (isChatBusy(registry, chatId)) {
-      if (kind === "followUp") throw new Error("Agent generation already in progress");
-      if (kind === "direct") {
-        followUps().queue(message);
-        return true;
-      }
-    }
+    if (hasToWait(message, kind)) return true;
     if (kind !== "direct") return send(message, messageId, options, sessionOf, isStillOpen);
 
     if (inFlight.has(chatId)) return false;
@@ -174,6 +168,14 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
     }
   }
 
+  /** A message that is written while the agent works goes to the queue; one that comes from there stays in it. */
+  function hasToWait(message: OutgoingMessage, kind: SendKind): boolean {
+    if (kind === "edit" || !isChatBusy(registry, message.chatId)) return false;
+    if (kind === "followUp") throw new Error("Agent generation already in progress");
+    followUps().queue(message);
+    return true;
+  }
+
   /** Without the messages before it, a message would replace them. */
   async function areMessagesThere(session: AgentChatSession | undefined, options: SendOptions): Promise<boolean> {
     if (transcripts.hasFailed(session)) return transcripts.ensureLoaded();
@@ -183,10 +185,11 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
   async function send(
     message: OutgoingMessage,
     messageId: string,
-    { preparedHistoricalMessage: edit, drainQueuedFollowUp: followUp }: SendOptions,
+    options: SendOptions,
     sessionOf: () => AgentChatSession | undefined,
     isStillOpen: () => boolean,
   ): Promise<boolean> {
+    const { preparedHistoricalMessage: edit, drainQueuedFollowUp: followUp } = options;
     const { chatId, projectId, prompt, attachments } = message;
     const shownMessages = (): readonly ChatMessage[] => sessionOf()?.getSnapshot().messages ?? [];
     /** The start view reaches only the open chat, and the user may have left this one. */
@@ -207,6 +210,12 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
       attachments.restore({ projectId, chatId }, shownMessages());
       hideUnsent();
       return false;
+    }
+
+    // One that had waited may have begun meanwhile.
+    if (hasToWait(message, kindOf(options))) {
+      hideUnsent();
+      return true;
     }
 
     const hasTakenDraft = takeFromComposer(message);
