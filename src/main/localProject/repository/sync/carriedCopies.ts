@@ -13,10 +13,10 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { setsWindow, withMovedCuts } from "./carriedCuts.ts";
+import { type CutOptions, setsWindow, withMovedCuts } from "./carriedCuts.ts";
 import { leaveTrack } from "./keptWork.ts";
 
-export interface CopyOptions {
+export interface CopyOptions extends CutOptions {
   /** See `findLostClips`. */
   readonly lostClips: ReadonlySet<string>;
   readonly undecided: UndecidedClips;
@@ -46,9 +46,9 @@ export function withCopiesOfTheirOwn(
   live: EngineProjectSnapshot,
   given: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
-  { lostClips: returning, undecided }: CopyOptions,
+  { lostClips: returning, undecided, ...cutOptions }: CopyOptions,
 ): readonly ProjectOperation[] {
-  const ops = withMovedCuts(live, given, metadata);
+  const ops = withMovedCuts(live, given, metadata, cutOptions);
   const made = new Set(ops.flatMap(createdIds));
   const reshaped = new Set(undecided.reshaped);
   /** Copies that are made of what they held: so are those that were made of them. */

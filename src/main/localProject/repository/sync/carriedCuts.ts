@@ -1,4 +1,4 @@
-import type { OperationMetadata } from "@corvane/agent";
+import type { OperationMetadata, ProjectState } from "@corvane/agent";
 import {
   AUDIO_CLIP_BEAT_EPSILON,
   audioWindowLengthBeats,
@@ -8,11 +8,15 @@ import {
   type OperationOf,
   type ProjectOperation,
   type ProjectTempo,
+  recreateMissingOps,
   secondsToAudioBeats,
   sourceWindowEnd,
+  splitWindow,
   targetsOf,
+  valuesEqual,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { leaveTrack } from "./keptWork.ts";
 
 interface Cut {
   readonly op: OperationOf<"clip.split">;
@@ -20,11 +24,23 @@ interface Cut {
   readonly sourceId: string;
 }
 
-/** A clip that others have moved since is cut at the same notes or sounds, unless the entry has placed it itself. */
+export interface CutOptions {
+  readonly policy: "strict" | "latest";
+  /** The clips with which waiting entries do something. */
+  readonly usedClips: ReadonlySet<string>;
+  /** The project as the user saw it until now. */
+  readonly former: Pick<ProjectState, "confirmedSnapshot" | "workingSnapshot"> | undefined;
+}
+
+/**
+ * A clip that others have moved since is cut at the same notes or sounds, unless the entry has placed it itself. Where they
+ * have cut it before those, that is a cut in their piece.
+ */
 export function withMovedCuts(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
+  { policy, usedClips, former }: CutOptions,
 ): readonly ProjectOperation[] {
   const receipt = ops.some(isSplit) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
@@ -34,16 +50,75 @@ export function withMovedCuts(
     const position = positionOf(cut.op, ops, receipt.revert.afterSnapshots.clips, tempo);
     return position === undefined ? [] : { ...cut, position };
   });
-  return ops.map((op) => {
+  return ops.flatMap((op): readonly ProjectOperation[] => {
     const cut = cuts.find((each) => each.op === op);
     const clip = cut && findClip(live, cut.sourceId);
     // Where nothing is left of a piece, the others of the clip say where it was cut.
     const nearest = known.find((each) => each.op === op) ?? known.find(({ sourceId }) => sourceId === cut?.sourceId);
-    if (!cut || !clip || !nearest) return op;
-    const beatsBeside = cut.op.splitBeat - nearest.op.splitBeat;
-    const splitBeat = originOf(clip, tempo) + nearest.position + beatsBeside;
-    return Math.abs(splitBeat - cut.op.splitBeat) < AUDIO_CLIP_BEAT_EPSILON ? op : { ...cut.op, splitBeat };
+    if (!cut || !clip || !nearest) return [op];
+    const position = nearest.position + cut.op.splitBeat - nearest.op.splitBeat;
+    const isWhole = cut.op.clipId === cut.sourceId && policy === "latest";
+    const piece = isWhole ? pieceAt(live, clip, position, former) : clip;
+    const splitBeat = originOf(piece, tempo) + position;
+    if (piece !== clip && splitBeat - piece.startBeat < AUDIO_CLIP_BEAT_EPSILON) {
+      const before = receipt.revert.beforeSnapshots.clips[clip.id];
+      return before && isCutAlike(before, cut.op, piece, tempo) ? takeOver(piece, cut.op, usedClips) : [op];
+    }
+    if (piece !== clip) return [{ ...cut.op, clipId: piece.id, splitBeat }];
+    return [Math.abs(splitBeat - cut.op.splitBeat) < AUDIO_CLIP_BEAT_EPSILON ? op : { ...cut.op, splitBeat }];
   });
+}
+
+/** The clip itself, or the piece of it in which others have left that place of its content. */
+function pieceAt(
+  live: EngineProjectSnapshot,
+  clip: ClipRecord,
+  position: number,
+  former: CutOptions["former"],
+): ClipRecord {
+  const { tempo } = live.project;
+  const isNew = ({ id }: ClipRecord) =>
+    former !== undefined && !findClip(former.confirmedSnapshot, id) && !findClip(former.workingSnapshot, id);
+  const isAt = (one: number, other: number) => Math.abs(one - other) < AUDIO_CLIP_BEAT_EPSILON;
+  let piece = clip;
+  for (;;) {
+    const end = piece.startBeat + piece.lengthBeats;
+    if (originOf(piece, tempo) + position < end - AUDIO_CLIP_BEAT_EPSILON) return piece;
+    const contentEnd = end - originOf(piece, tempo);
+    const goesOn = (each: ClipRecord) =>
+      each.asset?.assetId === clip.asset?.assetId && isAt(contentStart(each, tempo), contentEnd);
+    const isBehind = (each: ClipRecord) => each.trackId === piece.trackId && isAt(each.startBeat, end);
+    // They may have moved it since.
+    const next =
+      live.clips.find((each) => goesOn(each) && isBehind(each)) ??
+      live.clips.find((each) => goesOn(each) && isNew(each) && each.ravoscript === clip.ravoscript);
+    if (!next) return clip;
+    piece = next;
+  }
+}
+
+/** Whether others have made the very same piece, and nothing else of it since. */
+function isCutAlike(clip: ClipRecord, { splitBeat }: Cut["op"], piece: ClipRecord, tempo: ProjectTempo): boolean {
+  const split = splitWindow(clip, splitBeat, tempo, { minimumPieceBeats: 0 });
+  if (!split.ok) return false;
+  const { lengthBeats, contentOffsetBeats, audioState } = split.right;
+  return (
+    piece.ravoscript === clip.ravoscript &&
+    valuesEqual([piece.lengthBeats, piece.contentOffsetBeats], [lengthBeats, contentOffsetBeats]) &&
+    valuesEqual(piece.audioState ?? null, audioState ?? null)
+  );
+}
+
+/** Others' piece takes the place of the entry's own one, unless the user has gone on with that. */
+function takeOver(
+  piece: ClipRecord,
+  { createdClipId, rightClipName }: Cut["op"],
+  usedClips: ReadonlySet<string>,
+): readonly ProjectOperation[] {
+  if (!usedClips.has(createdClipId)) return [leaveTrack(piece.trackId)];
+  const own = { ...piece, id: createdClipId, name: rightClipName ?? piece.name };
+  const ids = { tracks: [], clips: [createdClipId], automationLanes: [] };
+  return [{ type: "clip.delete", clipId: piece.id }, ...recreateMissingOps({ tracks: [], clips: [own] }, ids)];
 }
 
 /** Whether others have moved a clip that is cut by the waiting operations, or a sound there lasts for other beats. */

@@ -96,13 +96,13 @@ function commonLines(text: string, other: string): string {
 
 export const linesOf = (text: string): string[] => text.split(/\r?\n/).filter((line) => line.trim() !== "");
 
-/** The clips that the operations write in, as they are without them. */
+/** The clips that the operations write in or delete, as they are without them. */
 export function findWrittenClips(
   { project, clips }: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
 ): FoundClips | undefined {
-  const written = ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? []);
-  const found = written.length > 0 ? selectById(clips, written) : [];
+  const ids = ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : (notesWrittenBy(op)?.clipId ?? [])));
+  const found = ids.length > 0 ? selectById(clips, ids) : [];
   if (found.length === 0) return undefined;
   const meter = normalizeHistoryMeter(project.timeSignature);
   return { meter, clips: Object.fromEntries(found.map((clip) => [clip.id, clip])) };

@@ -312,14 +312,72 @@ it("keeps the first notes of a clip that was deleted here and is back, while oth
   expect(notes(store)).toEqual({ Other: [D], Verse: [C, E, G] });
 });
 
-it("keeps both right halves when two devices cut a clip in the same place", () => {
+describe("a clip that two devices cut", () => {
+  const [mine, theirs] = [testId(60), testId(61)];
+  const cut = (splitBeat: number, id: string): ProjectOperation => {
+    const rightClipName = id === mine ? "Mine" : "Theirs";
+    return { type: "clip.split", clipId: clip.id, splitBeat, createdClipId: id, rightClipName };
+  };
+  const move = (clipId: string, startBeat: number): ProjectOperation => ({ type: "clip.move", clipId, startBeat });
+  const writeIn = (clipId: string, ...lines: string[]) => ({ ...write(...lines), clipId }) as ProjectOperation;
+  /** Where each plays which part of the notes, without the clip beside it. */
+  const parts = (store: LocalProjectStore) =>
+    present(store).clips.flatMap(({ id, name, startBeat, contentOffsetBeats: from, lengthBeats }) =>
+      id === other.id ? [] : [[name, startBeat, from, from + lengthBeats]],
+    );
+  const front = (end: number) => ["Verse", 0, 0, end];
+
+  it.each<[string, ProjectOperation[][], ProjectOperation[], unknown[]]>([
+    ["in the same place", [[cut(2, mine)]], [cut(2, theirs)], [front(2), ["Theirs", 2, 2, 4]]],
+    ["there, and moved here", [[cut(2, mine)], [move(mine, 40)]], [cut(2, theirs)], [front(2), ["Mine", 40, 2, 4]]],
+    [
+      "there, and moved there, with notes from here",
+      [[cut(2, mine)], [writeIn(mine, C, D)]],
+      [cut(2, theirs), move(theirs, 40)],
+      [front(2), ["Mine", 40, 2, 4]],
+    ],
+    [
+      "there before that, and moved here",
+      [[cut(2, mine), move(mine, 40)]],
+      [cut(1, theirs)],
+      [front(1), ["Theirs", 1, 1, 2], ["Mine", 40, 2, 4]],
+    ],
+  ])("has each of its parts once: %s", (_, here, there, expected) => {
+    const store = openSong();
+    for (const [index, ops] of here.entries()) edit(store, `here ${index}`, ...ops);
+    const outcome = catchUp(store, ...there);
+    expect(outcome).not.toHaveProperty("replayConflict");
+    expect(outcome).not.toHaveProperty("droppedOperations");
+    expect(parts(store)).toEqual(expected);
+    catchUp(store, { type: "project.update", updates: { tempo: 90 } });
+    expect(parts(store)).toEqual(expected);
+  });
+
+  it("keeps what others write in their half, also when that was to give way", () => {
+    const store = openSong();
+    edit(store, "cut", cut(2, mine));
+    edit(store, "write", writeIn(mine, C, D));
+    catchUp(store, cut(2, theirs));
+    expect(notes(store)).toEqual({ Other: [], Verse: [C], Mine: [C, D] });
+    catchUp(store, writeIn(theirs, C, E));
+    resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+    expect(notes(store)).toEqual({ Other: [], Verse: [C], Theirs: [C, E], Mine: [C, D] });
+  });
+});
+
+it("has a piece once that was moved away where others have put something, after the user has kept it", () => {
   const store = openSong();
-  const split = { type: "clip.split", clipId: clip.id, splitBeat: 2 } as const;
-  edit(store, "split", { ...split, createdClipId: testId(60), rightClipName: "Copy" });
-  edit(store, "write", { ...write(C, D), clipId: testId(60) } as ProjectOperation);
-  catchUp(store, { ...split, createdClipId: testId(61), rightClipName: "Theirs" });
-  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
-  expect(notes(store)).toEqual({ Other: [], Verse: [C], Theirs: [C], Copy: [C, D] });
+  const piece = testId(60);
+  const split: ProjectOperation = { type: "clip.split", clipId: clip.id, splitBeat: 2, createdClipId: piece };
+  const notesOfPiece = { ...write(C, D), clipId: piece } as ProjectOperation;
+  edit(store, "cut", split, { type: "clip.move", clipId: piece, startBeat: 40 }, notesOfPiece);
+  expect(catchUp(store, { type: "clip.move", clipId: other.id, startBeat: 40 })).toHaveProperty("replayConflict");
+  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key" });
+  expect(present(store).clips.map(({ startBeat, lengthBeats }) => [startBeat, lengthBeats])).toEqual([
+    [0, 2],
+    [40, 4],
+    [40, 2],
+  ]);
 });
 
 it("brings no half back that was deleted here, also when the user had to decide first", () => {
@@ -522,7 +580,8 @@ it("keeps notes in the copy of a clip that others delete while the user has to d
     ...write(G),
     clipId: testId(61),
   } as ProjectOperation);
-  expect(catchUp(store, { ...split, createdClipId: testId(64) })).toHaveProperty("replayConflict");
+  const theirs = { ...write(C, D), clipId: testId(64) } as ProjectOperation;
+  expect(catchUp(store, { ...split, createdClipId: testId(64) }, theirs)).toHaveProperty("replayConflict");
   catchUp(store, deleteClip);
   resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
   expect(present(store).clips.map(({ ravoscript }) => ravoscript)).toContain(G);

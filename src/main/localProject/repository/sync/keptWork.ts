@@ -14,7 +14,13 @@ import {
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { AGENT_REVERT_METADATA_KEY } from "../agent/agentRevertMetadata.ts";
 import { isUndo } from "../edits/resolvedCommandTally.ts";
-import { linesOf, readNotesMade, type WaitingEntry } from "./carriedNotes.ts";
+import {
+  FOUND_CLIPS_METADATA_KEY,
+  type FoundClips,
+  linesOf,
+  readNotesMade,
+  type WaitingEntry,
+} from "./carriedNotes.ts";
 import { hasNewPoints, keepAutomationOfOthers, mustKeepAutomation, type WithKeptAutomation } from "./keptAutomation.ts";
 import { hasNewSample } from "./newSample.ts";
 
@@ -79,11 +85,16 @@ function leaveAsItIs(live: EngineProjectSnapshot, op: ProjectOperation): Project
 /** Whether a clip that the entry deletes has notes which nobody on this device had seen then. */
 function newNotesSince(live: EngineProjectSnapshot, metadata: OperationMetadata | undefined) {
   const made = readNotesMade(metadata);
+  const found = metadata?.[FOUND_CLIPS_METADATA_KEY] as FoundClips | undefined;
   const meter = normalizeHistoryMeter(live.project.timeSignature);
   return ({ id, ravoscript }: ClipRecord): boolean => {
-    const seen = made?.before[id]?.ravoscript;
-    if (!made || seen === undefined || seen === ravoscript) return false;
-    const known = new Set(linesOf(reencodeNotes(seen, made.meter.before, meter)));
+    // One of others that gave way to the entry's own was there only later.
+    const { clips, meter: seenMeter } = made?.before[id]
+      ? { clips: made.before, meter: made.meter.before }
+      : (found ?? { clips: {}, meter });
+    const seen = clips[id]?.ravoscript;
+    if (seen === undefined || seen === ravoscript) return false;
+    const known = new Set(linesOf(reencodeNotes(seen, seenMeter, meter)));
     return linesOf(ravoscript).some((line) => !known.has(line));
   };
 }

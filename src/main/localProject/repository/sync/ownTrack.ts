@@ -95,14 +95,18 @@ function withCopiesAsNewClips({ ops, metadata }: WaitingEntry): readonly Project
     const id = copiedId(op);
     const made = id ? recreateMissingOps(held, { tracks: [], clips: [id], automationLanes: [] }) : [];
     if (id && made.length > 0) {
+      // The clip ends where it was cut all the same, or the piece would be there twice.
+      const cut = op.type === "clip.split" && !remade.has(op.clipId) ? [op, deletionOf(id)] : [];
       remade.add(id);
-      return made;
+      return [...cut, ...made];
     }
     // It is made as the entry has left it: a later place of it would be the one that is taken.
     const isDone = createdIds(op).length === 0 && targetsOf(op).some((target) => remade.has(target.id));
     return isDone ? [] : [op];
   });
 }
+
+const deletionOf = (clipId: string): ProjectOperation => ({ type: "clip.delete", clipId });
 
 interface EntryPart {
   readonly ops: readonly ProjectOperation[];
@@ -193,7 +197,10 @@ function opsMakingRoom({ ops, metadata }: WaitingEntry): ReadonlySet<ProjectOper
   if (!receipt) return new Set();
   const [before, after] = [receipt.revert.beforeSnapshots.clips, receipt.revert.afterSnapshots.clips];
   const added = Object.values(after).filter(({ id }) => !Object.hasOwn(before, id));
+  const made = new Set(ops.flatMap(createdIds));
   const makesRoom = (op: ProjectOperation) => {
+    // A piece that others have cut off as well gives way to the entry's own.
+    if (op.type === "clip.delete" && !before[op.clipId] && !made.has(op.clipId)) return true;
     const isCut = op.type === "clip.update" && op.patch.lengthBeats !== undefined && op.patch.ravoscript === undefined;
     const clip = isCut || op.type === "clip.delete" ? before[op.clipId] : undefined;
     if (!clip) return false;

@@ -148,6 +148,7 @@ function tryPending(
     lostClips: former ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps) : new Set<string>(),
     deletedHere: deletedIds(pending.flatMap(({ ops }) => ops)),
     undecided: undecidedClips(conflictedOps),
+    usedClips: new Set([...pending.flatMap(({ ops }) => ops), ...conflictedOps].flatMap(targetsOf).map(({ id }) => id)),
     met,
   };
   const deletedUndecided = deletedIds(conflictedOps);
