@@ -517,7 +517,7 @@ export {
 } from "./history/index.ts";
 export { getDefaultLoopEndBeats } from "./meter/loopBounds.ts";
 export { buildLocalMeterChangePlan, planMeterChangeOps } from "./meter/meterChangePlan.ts";
-export { mergeNotes } from "./notes/mergedNotes.ts";
+export { changeOtherNotes, mergeNotes } from "./notes/mergedNotes.ts";
 export { notesWrittenBy, withNotes } from "./notes/writtenNotes.ts";
 export {
   type EffectColorChoices,

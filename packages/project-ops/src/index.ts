@@ -107,6 +107,7 @@ export {
 export { findGuardedInverseConflicts, type GuardedInverseConflict } from "./guardedInverseConflicts.ts";
 export {
   assertExpectedVersion,
+  contentKey,
   guardOf,
   stableStringify,
   withGuardVersion,

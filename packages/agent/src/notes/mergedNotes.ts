@@ -29,6 +29,19 @@ export function mergeNotes(base: string, mine: string, theirs: string, meter: st
   return normalizeRavoScriptLines(merged.join("\n"), meter, isWhole ? SHORTEST_EDITED_PIECE_BEATS : undefined).source;
 }
 
+/** Whether the two have changed other notes: then both texts go together, and it doesn't matter who was first. */
+export function changeOtherNotes(base: string, mine: string, theirs: string, meter: string): boolean {
+  const lines = { base: linesOf(base), mine: linesOf(mine), theirs: linesOf(theirs) };
+  const removed = without(lines.base, lines.mine);
+  const removedByOthers = without(lines.base, lines.theirs);
+  if (without(removed, removedByOthers).length < removed.length) return false;
+  const together = [...without(lines.theirs, removed), ...without(lines.mine, lines.base)];
+  const inOrder = (notes: readonly string[]) => notes.filter((line) => line.trim() !== "").sort();
+  return [mergeNotes(base, mine, theirs, meter), mergeNotes(base, theirs, mine, meter)].every(
+    (merged) => inOrder(linesOf(merged)).join("\n") === inOrder(together).join("\n"),
+  );
+}
+
 function linesOf(text: string): string[] {
   return text.trim() === "" ? [] : text.split(/\r?\n/);
 }

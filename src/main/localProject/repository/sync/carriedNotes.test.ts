@@ -121,6 +121,38 @@ describe("notes that wait to be sent", () => {
   });
 });
 
+describe("notes that an agent writes in a clip as it has read it", () => {
+  const [first, second] = ["N: C4 @1:1 → 1", "N: C4 @2:1 → 1"];
+  /** Versions have to match. */
+  function insist(store: LocalProjectStore, clientOpId: string, ...notes: string[]): void {
+    const { version: expectedVersion } = getProjectState(store, PROJECT_ID)!.workingSnapshot.clips[0]!;
+    const ravoscript = notes.join("\n");
+    const ops = [{ type: "clip.content.replace", clipId, expectedVersion, ravoscript } as const];
+    applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId, ops });
+  }
+  const lines = (store: LocalProjectStore) =>
+    getProjectState(store, PROJECT_ID)!.workingSnapshot.clips[0]!.ravoscript.split("\n").sort();
+
+  it("go together with other notes that somebody else changes in it, without a question", () => {
+    const store = openSong();
+    insist(store, "move", "N: C4 @1:2 → 1", second);
+    insist(store, "add", "N: C4 @1:2 → 1", second, "N: D4 @2:2 → 1");
+    expect(catchUp(store, [write(`${first}\n${second}\nN: G4 @3:1 → 1`)])).not.toHaveProperty("replayConflict");
+    expect(catchUp(store, [write(`${first}\nN: G4 @3:1 → 1`)])).not.toHaveProperty("replayConflict");
+    expect(lines(store)).toEqual(["N: C4 @1:2 → 1", "N: D4 @2:2 → 1", "N: G4 @3:1 → 1"]);
+  });
+
+  it.each<[string, ProjectOperation]>([
+    ["changes the same note", write(`N: C4 @1:3 → 1\n${second}`)],
+    ["writes one over it", write(`${first}\n${second}\nN: C4 @1:2.5 → 1`)],
+    ["changes the clip besides", { type: "clip.update", clipId, patch: { name: "Theirs", ravoscript: first } }],
+  ])("are a question when somebody else %s", (_, theirs) => {
+    const store = openSong();
+    insist(store, "move", "N: C4 @1:2 → 1", second);
+    expect(catchUp(store, [theirs])).toHaveProperty("replayConflict");
+  });
+});
+
 it("plans a change of meter that waits anew, with what others have written since", () => {
   const store = openSong();
   changeMeter(store, "3/4");

@@ -1,4 +1,5 @@
 import {
+  changeOtherNotes,
   mergeNotes,
   normalizeHistoryMeter,
   notesWrittenBy,
@@ -10,13 +11,17 @@ import {
 } from "@corvane/agent";
 import {
   type ClipRecord,
+  contentKey,
   createdIds,
   type EngineProjectSnapshot,
   type EntitySnapshots,
+  findClip,
+  guardOf,
   type HistoryMeter,
   type ProjectOperation,
   selectById,
   targetsOf,
+  withLatestGuard,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
@@ -83,6 +88,30 @@ export function carryNotesOver(
     if (changesMeter && notes?.clipId && !own.has(notes.clipId)) return [];
     const text = notes?.clipId ? carried(notes.clipId) : undefined;
     return [text === undefined || text === notes?.text ? op : withNotes(op, text)];
+  });
+}
+
+/**
+ * The operations as if their maker had seen what others have written in the clips since, where that are only other notes.
+ * Any other change of a clip whose version was to match is the user's to decide on.
+ */
+export function withOtherNotesSeen(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+): readonly ProjectOperation[] {
+  const made = ops.some(notesWrittenBy) ? readNotesMade(metadata) : undefined;
+  const meter = normalizeHistoryMeter(live.project.timeSignature);
+  if (made?.meter.before !== meter || made.meter.after !== meter) return ops;
+  const guarded = ops.flatMap((op) => guardOf(op)?.id ?? []);
+  return ops.map((op) => {
+    const clipId = notesWrittenBy(op)?.clipId ?? "";
+    const [base, mine, theirs] = [made.before[clipId], made.after[clipId], findClip(live, clipId)];
+    const isOnlyOne = guarded.indexOf(clipId) === guarded.lastIndexOf(clipId);
+    if (!base || !mine || !theirs || !isOnlyOne) return op;
+    const [known, present] = [base, theirs].map((clip) => contentKey("clip", { ...clip, ravoscript: "" }));
+    const isClear = known === present && changeOtherNotes(base.ravoscript, mine.ravoscript, theirs.ravoscript, meter);
+    return isClear ? withLatestGuard(live, op) : op;
   });
 }
 

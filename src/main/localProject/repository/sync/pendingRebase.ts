@@ -35,7 +35,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { undecidedClips } from "./carriedCopies.ts";
 import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
 import type { MetInstrument } from "./carriedInstruments.ts";
-import { FOUND_CLIPS_METADATA_KEY, type FoundClips } from "./carriedNotes.ts";
+import { FOUND_CLIPS_METADATA_KEY, type FoundClips, withOtherNotesSeen } from "./carriedNotes.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips } from "./returnedClips.ts";
@@ -167,7 +167,8 @@ function tryPending(
       if (entry.ops.flatMap(createdIds).some((id) => deletedUndecided.has(id))) return entry.ops;
       const own = carryEntryOver(snapshot, entry, { ...carryOptions, policy });
       carried.set(entry.id, own);
-      return before ? own.ops.map((op) => withRetimedGuard(before, snapshot, op)) : own.ops;
+      const ops = policy === "strict" ? withOtherNotesSeen(snapshot, own.ops, entry.metadata) : own.ops;
+      return before ? ops.map((op) => withRetimedGuard(before, snapshot, op)) : ops;
     },
     apply(snapshot: EngineProjectSnapshot, { id, ops, operationTime }: LocalProjectOperation, policy: GuardPolicy) {
       const applied = applyAtFormerTempo(snapshot, ops, former?.workingSnapshot.project.tempo, (reached, list) =>
