@@ -107,6 +107,23 @@ describe("a change of a clip", () => {
 });
 
 describe("a split", () => {
+  it("leaves pieces that a move changes in nothing but their place", () => {
+    // In thirds of a beat, the last piece would end just behind its source.
+    const end = { sourceStartSeconds: 2, sourceDurationSeconds: 2 };
+    const asset = { ...testAsset, durationSeconds: 4 };
+    const hits = testAudioClip(1, end, { trackId: audio.id, startBeat: 10 / 3, lengthBeats: 10 / 3, asset });
+    const song = testSnapshot({ tracks: [audio], clips: [hits] });
+    const after = applyProjectOperations({ ...song, project: { ...song.project, tempo: 100 } }, [
+      split(hits, 25 / 6, { createdClipId: uuid("c", 2) }),
+      split(hits, 5, { clipId: uuid("c", 2), createdClipId: uuid("c", 3) }),
+      split(hits, 35 / 6, { clipId: uuid("c", 3), createdClipId: uuid("c", 4) }),
+    ]).snapshot;
+    const last = after.clips.find(({ id }) => id === uuid("c", 4))!;
+    const moved = applyProjectOperations(after, [{ type: "clip.move", clipId: last.id, startBeat: 20 }]).snapshot;
+    const { startBeat, version, ...kept } = last;
+    expect(moved.clips.find(({ id }) => id === last.id)).toMatchObject(kept);
+  });
+
   it("leaves the whole text with both pieces", () => {
     const result = apply(split(verse, 3));
     expect(result.snapshot.clips[0]).toEqual({ ...verse, lengthBeats: 3, version: 2 });

@@ -17,7 +17,7 @@ import type { OperationOf } from "./operationForms.ts";
 import { CLIP_CONTENT, clipContent } from "./recordFields/clipFields.ts";
 import { pickPresent } from "./recordFields/fieldTable.ts";
 import type { ClipRecord } from "./records.ts";
-import { type SplitRejection, splitWindow } from "./windowEdits.ts";
+import { type ClipWindow, type SplitRejection, splitWindow } from "./windowEdits.ts";
 import {
   appendClip,
   appendUnique,
@@ -134,7 +134,11 @@ export function applyClipSplit(snapshot: WorkingSnapshot, op: OperationOf<"clip.
   const pieces = splitWindow({ ...clip, audioState }, op.splitBeat, snapshot.project.tempo, { minimumPieceBeats });
   if (!pieces.ok) throw refusal(SPLIT_REJECTION_MESSAGES[pieces.rejection]);
 
-  const { left, right } = pieces;
+  // A sum may have passed the end of the source by a rounding. The next edit would put it right, and pass for a change of
+  // the sound.
+  const settled = (piece: ClipWindow) =>
+    audioState ? { ...piece, ...soundingWindow(snapshot, { ...piece, asset }) } : piece;
+  const [left, right] = [settled(pieces.left), settled(pieces.right)];
   const name =
     op.rightClipName === undefined
       ? firstAvailableDisplayName(clip.name, clipsOnTrack(snapshot, trackId).names)
