@@ -66,17 +66,19 @@ export function createCompactor(): Compactor {
 
       const older = messages.slice(0, first);
       const conversation = older.map((message) => textOf(withShortResults(message, takenBack))).join("\n\n");
-      // The beginning is the first that a chat can do without, where all of it is too long for a summary, too.
-      const summarizeEnd = (error: unknown) => {
-        if (describeModelFailure(error).code !== "CONTEXT_WINDOW_EXCEEDED") throw error;
-        return summarize(conversation.slice(-room * CHARS_READ_PER_TOKEN));
-      };
-      const text = await summarize(conversation)
-        .catch(summarizeEnd)
-        .catch((error) => {
-          console.warn("A long chat couldn't be condensed:", describeModelFailure(error).error);
+      // The beginning is the first that a chat can do without, where all of it is too long for a summary, too: the model
+      // refuses it, or has no room left to answer.
+      const summarizeWhatFits = async () => {
+        const text = await summarize(conversation).catch((error) => {
+          if (describeModelFailure(error).code !== "CONTEXT_WINDOW_EXCEEDED") throw error;
           return "";
         });
+        return text.trim() ? text : summarize(conversation.slice(-room * CHARS_READ_PER_TOKEN));
+      };
+      const text = await summarizeWhatFits().catch((error) => {
+        console.warn("A long chat couldn't be condensed:", describeModelFailure(error).error);
+        return "";
+      });
       // An empty summary would leave nothing of the conversation. What an earlier one stands for may not fit any more.
       if (!text.trim()) return { messages, isCompacted: false };
       const summary: UIMessage = {

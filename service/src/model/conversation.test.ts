@@ -116,10 +116,14 @@ it("condenses what a model has refused as too long", async () => {
     if (text.length > 110_000) throw new APICallError(refusal);
     return "Short.";
   };
-  const compact = () => compactor.compact("chat", windows.tokensOf("user", "small"), chat, new Set(), summarize);
+  const withoutRoomForMore = async (text: string) => summarize(text).catch(() => "");
+  const compact = (chatId = "chat", ask = summarize) =>
+    compactor.compact(chatId, windows.tokensOf("user", "small"), chat, new Set(), ask);
   expect((await compact()).isCompacted).toBe(false);
   windows.refuse("user", "small", chat);
-  expect((await compact()).messages.map(({ id }) => id)).toEqual([expect.stringMatching("summary"), "u3", "a3"]);
+  const condensed = [expect.stringMatching("summary"), "u3", "a3"];
+  expect((await compact()).messages.map(({ id }) => id)).toEqual(condensed);
+  expect((await compact("other", withoutRoomForMore)).messages.map(({ id }) => id)).toEqual(condensed);
   // Nobody else's, and not for good.
   expect(windows.tokensOf("user", "other")).toBe(CONTEXT_WINDOW_TOKENS);
   expect(windows.tokensOf("another", "small")).toBe(CONTEXT_WINDOW_TOKENS);
