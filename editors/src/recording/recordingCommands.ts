@@ -1,3 +1,4 @@
+import type { HistoryGesture } from "@corvane/page/project/core";
 import type { ImportedAudio } from "@corvane/page/project/edit";
 import { createCurrentValue } from "@corvane/page/store";
 import type { TakeLine } from "./audio/takeLine.ts";
@@ -16,8 +17,8 @@ export interface AudioRecordingHandlers {
   /** For when the take has begun, and whenever the song goes another way. */
   keepTakeLine(line: TakeLine, startBeat: number): void;
   abortAudioRecording(): Promise<void>;
-  /** Null when nothing was being recorded. */
-  stopAudioRecording(take: AudioTakeStart): Promise<ImportedAudio | null>;
+  /** Null when nothing was being recorded. With a gesture, the take is undone with it. */
+  stopAudioRecording(take: AudioTakeStart, gesture?: HistoryGesture): Promise<ImportedAudio | null>;
 }
 
 export interface AudioTakeStart extends TakeLine {

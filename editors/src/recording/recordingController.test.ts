@@ -409,12 +409,12 @@ it("leaves the user where he has gone while a sound was being saved", async () =
 });
 
 it.each([
-  ["the take", null],
-  ["what was edited since", null],
-  ["nothing when that fails", "saving"],
-  ["nothing when its clip is refused", "placing"],
-])("an undo while a sound is being saved takes back %s", async (what, fails) => {
-  const isEditedSince = what === "what was edited since";
+  { what: "the take", edited: "before the take", left: [false, 1] },
+  { what: "what was edited since", edited: "before the undo", left: [true, 0] },
+  { what: "nothing when something was edited after it", edited: "after the undo", left: [true, 1] },
+  { what: "nothing when that fails", edited: "before the take", fails: "saving", left: [false, 1] },
+  { what: "nothing when its clip is refused", edited: "before the take", fails: "placing", left: [false, 1] },
+])("an undo while a sound is being saved takes back $what", async ({ edited, fails, left }) => {
   const tracks = [testTrack(1, { trackKind: "audio" }), testTrack(2)];
   const known = testClip(11, 1, { startBeat: 64, asset: knownSound });
   const { controller, start, notify, projectId } = await openRecording([known, testClip(21, 2)], tracks);
@@ -428,12 +428,13 @@ it.each([
     gesture.seal();
   };
   transportStore.setState({ countInEnabled: false });
-  if (!isEditedSince) await edit();
+  if (edited === "before the take") await edit();
   await start();
   await sleep(BEAT_MS);
   controller.stopRecording();
-  if (isEditedSince) await edit();
+  if (edited === "before the undo") await edit();
   const isUndone = undoLastChange();
+  if (edited === "after the undo") await edit();
   await sleep(BEAT_MS);
   if (fails === "placing") {
     const refusal = { ok: false, error: { code: "INVALID", message: "The disk is full" } };
@@ -443,9 +444,7 @@ it.each([
   save();
   await isUndone;
   await finishRecordingBeforeLeaving(projectId);
-  expect([getAppView().entities.clips.has(host.requestKey), playedNotes(testId(2)).length]).toEqual(
-    isEditedSince ? [true, 0] : [false, 1],
-  );
+  expect([getAppView().entities.clips.has(host.requestKey), playedNotes(testId(2)).length]).toEqual(left);
   expect(notify.mock.calls.filter(([type]) => type === "error")).toHaveLength(fails ? 1 : 0);
 });
 

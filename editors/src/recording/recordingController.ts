@@ -302,12 +302,12 @@ export function createRecordingController(notify: Notify) {
   }
 
   async function commitAudio({ handlers, trackId, startBeat, line }: AudioTake): Promise<void> {
-    const endUndoWait = letUndoWait();
+    const undoWait = letUndoWait();
     try {
-      await handlers.stopAudioRecording({ trackId, startBeat, ...line });
-      endUndoWait(true);
+      await handlers.stopAudioRecording({ trackId, startBeat, ...line }, undoWait.gesture);
+      undoWait.end(true);
     } catch (error) {
-      endUndoWait(false);
+      undoWait.end(false);
       pageLogger.error("[useRecordingController] Failed to commit audio recording", error);
       notify("error", messageOf(error, UNSAVED_TAKE));
     }

@@ -81,7 +81,7 @@ export function createAudioTakes(notify: Notify): AudioRecordingHandlers {
       if (stopped && !stopped.ok) throw new Error(stopped.error);
     },
 
-    async stopAudioRecording({ trackId: _, startBeat, ...line }) {
+    async stopAudioRecording({ trackId: _, startBeat, ...line }, gesture) {
       if (!active) return null;
       const destination = { ...active, startBeat };
       // A long sound takes seconds to be saved.
@@ -96,7 +96,7 @@ export function createAudioTakes(notify: Notify): AudioRecordingHandlers {
         const times = { durationSeconds, transportStartSeconds, transportEndSeconds };
         pageLogger.warn("[useAudioRecordingController] Recorded duration drifted from transport clock", times);
       }
-      await commitAudioTake({ ...destination, ...committed, ...line }, notify, isStillThere);
+      await commitAudioTake({ ...destination, ...committed, ...line }, notify, isStillThere, gesture);
       return committed.importResult;
     },
   };

@@ -3,6 +3,7 @@ import { clampTempoBpm } from "@corvane/page/api";
 import { getAppView } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
 import { pageLogger } from "@corvane/page/log";
+import type { HistoryGesture } from "@corvane/page/project/core";
 import {
   commitRecordedAudioClip,
   createAudioTrack,
@@ -35,6 +36,7 @@ export async function commitAudioTake(
   take: StoppedAudioTake,
   notify: Notify,
   isStillThere: UserPlace = noteUserPlace(),
+  gesture?: HistoryGesture,
 ): Promise<string | null> {
   const { requestKey, importResult, capture, loop, endSeconds } = take;
   const picture = await readPeakCacheFromBridge(importResult.contentHash);
@@ -56,7 +58,8 @@ export async function commitAudioTake(
     trackId = await findAudioTrack(take.trackId, notify);
     const startBeat = placed.isStray ? findRoom(trackId, placed, tempo) : placement.startBeat;
     const place = { ...placement, startBeat, endBeat };
-    await commitRecordedAudioClip({ kind: "take", trackId, importResult, requestKey, inBackground, ...place });
+    const sound = { trackId, importResult, requestKey };
+    await commitRecordedAudioClip({ kind: "take", inBackground, gesture, ...sound, ...place });
   } catch (cause) {
     throw unsavedTakeError(cause);
   }

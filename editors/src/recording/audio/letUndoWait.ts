@@ -1,10 +1,22 @@
-import { beginHistoryGesture, currentHistory, onHistoryAvailability } from "@corvane/page/project/core";
+import {
+  beginHistoryGesture,
+  currentHistory,
+  type HistoryGesture,
+  isNewestGesture,
+  onHistoryAvailability,
+} from "@corvane/page/project/core";
+
+interface UndoWait {
+  /** For the take's clip. */
+  readonly gesture: HistoryGesture;
+  end(isSaved: boolean): void;
+}
 
 /**
- * An undo that is pressed while a take is being saved means the take, unless something else has been edited since it was
- * stopped. Answers how to end the wait. If the take wasn't saved, such an undo takes nothing back.
+ * An undo that is pressed while a take is being saved means the take. It takes nothing back if that isn't saved, or if
+ * something else is edited first. Whoever presses it after such an edit means that.
  */
-export function letUndoWait(): (isSaved: boolean) => void {
+export function letUndoWait(): UndoWait {
   const history = currentHistory();
   const newestStep = () => history?.undo.at(-1)?.steps.at(-1);
   const before = newestStep();
@@ -17,7 +29,7 @@ export function letUndoWait(): (isSaved: boolean) => void {
   const stopListening = onHistoryAvailability(() => {
     const step = newestStep();
     // The take itself may still be refused.
-    if (step !== before && step?.status !== "pending") end(true);
+    if (step !== before && step?.status !== "pending") end(isNewestGesture(gesture));
   });
-  return end;
+  return { gesture, end };
 }

@@ -54,7 +54,7 @@ function watchLatestEdit(history: UndoHistory, scope: HistoryScope | undefined):
   const known = findHistoryEntry(history.undo, scope);
   const gestures = [...history.gestures];
   return async () => {
-    const entries = [known, ...gestures.map(({ entry }) => entry)].filter((entry) => entry != null);
+    const entries = [...gestures.map(({ entry }) => entry), known].filter((entry) => entry != null);
     const latest = findHistoryEntry(
       entries.toSorted((one, other) => one.madeAt - other.madeAt),
       scope,

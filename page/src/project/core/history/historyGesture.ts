@@ -19,7 +19,7 @@ export interface HistoryGesture {
   reserve(): () => void;
   /** Ends the gesture. What comes late still joins it, unless it is discarded. */
   seal(discard?: boolean): void;
-  /** Ends it when what was to come of it has failed: an undo that has waited for that takes nothing else back. */
+  /** Ends it when nothing has come of it, or too late: an undo that has waited for that takes nothing else back. */
   fail(): void;
 }
 
@@ -42,6 +42,7 @@ export function beginHistoryGesture(label: HistoryLabel, scope: HistoryScope | n
     reservations: 0,
   };
   history?.gestures.add(state);
+  const empty = history && emptyHistoryEntry(history, { label, scope, owner: state });
   const gesture: HistoryGesture = {
     label,
     scope,
@@ -65,7 +66,7 @@ export function beginHistoryGesture(label: HistoryLabel, scope: HistoryScope | n
       settleHistoryGestures(history);
     },
     fail() {
-      if (history) state.entry ??= emptyHistoryEntry(history, { label, scope, owner: state });
+      state.entry ??= empty;
       gesture.seal();
     },
   };

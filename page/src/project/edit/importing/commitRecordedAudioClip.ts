@@ -16,6 +16,7 @@ import { clampTempoBpm } from "../../../api/tempo.ts";
 import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
 import { clipCreateOp, type NewClip } from "../../core/commands/clipCommands.ts";
 import { previewClipPatchFromOps } from "../../core/commands/previewClipPatch.ts";
+import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { selectTrack } from "../../read/selectors/trackListSelection.ts";
@@ -46,6 +47,8 @@ interface RecordedAudio {
   readonly sourceDurationSeconds?: number;
   /** A UUID. Whoever may have to ask again after a restart asks with the same one, and gets one clip. */
   readonly requestKey?: string;
+  /** With what it is undone. */
+  readonly gesture?: HistoryGesture;
   /** Leaves open what is open. */
   readonly inBackground?: boolean;
   readonly onSuccess?: (placed: PlacedAudioClip) => void;
@@ -61,6 +64,7 @@ export async function commitRecordedAudioClip({
   sourceOffsetSeconds,
   sourceDurationSeconds,
   requestKey = crypto.randomUUID(),
+  gesture,
   inBackground = false,
   onSuccess,
 }: RecordedAudio): Promise<PlacedAudioClip> {
@@ -87,7 +91,7 @@ export async function commitRecordedAudioClip({
     asset,
     audioState: { ...createAudioClipState(asset), sourceStartSeconds: offset, sourceDurationSeconds: duration },
   };
-  const history = { label: "arrangement" } as const;
+  const history = { label: "arrangement", gesture } as const;
   const ops = kind === "take" ? placeTakeOps(clip, endBeat) : [clipCreateOp(clip)];
   const submission = submitProjectOps(projectId, ops, { clips: previewClipPatchFromOps(ops) }, { requestKey, history });
   if (!inBackground) openClip(clip);
