@@ -85,8 +85,11 @@ function pieceAt(
     const end = piece.startBeat + piece.lengthBeats;
     if (originOf(piece, tempo) + position < end - AUDIO_CLIP_BEAT_EPSILON) return piece;
     const contentEnd = end - originOf(piece, tempo);
+    // One without a length would go on from itself.
     const goesOn = (each: ClipRecord) =>
-      each.asset?.assetId === clip.asset?.assetId && isAt(contentStart(each, tempo), contentEnd);
+      each.asset?.assetId === clip.asset?.assetId &&
+      isAt(contentStart(each, tempo), contentEnd) &&
+      each.lengthBeats > AUDIO_CLIP_BEAT_EPSILON;
     const isBehind = (each: ClipRecord) => each.trackId === piece.trackId && isAt(each.startBeat, end);
     // They may have moved it since.
     const next =

@@ -73,6 +73,7 @@ const steps: fc.Arbitrary<Step> = fc.oneof(
   { weight: 3, arbitrary: goesOn(drawPoint, writeNote, writeNote, moveNote, turnKnob) },
   { weight: 2, arbitrary: works(chooseSynth, turnKnob, turnKnob) },
   { weight: 1, arbitrary: insists(chooseSynth, turnKnob, playSample, playSample) },
+  { weight: 1, arbitrary: insists(writeNote, writeNote, moveNote, writeInPiece) },
   { weight: 5, arbitrary: fc.tuple(editWishes, fc.boolean()).map(([wish, strict]) => editing(wish, strict)) },
   { weight: 3, arbitrary: fc.constantFrom(undo, undo, redo) },
   { weight: 3, arbitrary: fc.constant<Step>((device) => device.send()) },
