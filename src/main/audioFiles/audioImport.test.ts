@@ -102,7 +102,7 @@ it("says of each file that it can't take why not, and leaves nothing of it", asy
   expect(await ask(audioImportEdge.readPeakCache, { contentHash: "a" })).toMatchObject({ code: "unknown" });
 });
 
-it.each(["ENOSPC", "SQLITE_FULL"])("says that the disk is full, whoever finds it so (%s)", (code) => {
+it.each(["ENOSPC", "SQLITE_FULL", "disk_full"])("says that the disk is full, whoever finds it so (%s)", (code) => {
   const cause = Object.assign(new Error("no room"), { code });
   const failure = mapMediaIpcError(new AudioImportError("Not stored", "import_failed", { cause }));
   expect(failure).toEqual({ code: "import_failed", message: expect.stringContaining("your disk is full") });

@@ -97,9 +97,9 @@ function sourceFailure(cause: unknown): ChatAttachmentError {
   return new ChatAttachmentError("unreadable", "This file could not be read", { cause });
 }
 
-/** Before a file is stored, it is copied and its outline is written. The last code is the audio host's. */
+/** Before a file is stored, it is copied and its outline is written. The last two codes are the audio host's. */
 const isDiskFull = (error: unknown): boolean =>
-  ["ENOSPC", "EDQUOT", "output_unavailable"].includes(errorCodeOf(error) ?? "");
+  ["ENOSPC", "EDQUOT", "disk_full", "output_unavailable"].includes(errorCodeOf(error) ?? "");
 
 const unsupportedType = (cause?: unknown) =>
   new ChatAttachmentError("unsupported_type", "This kind of file cannot be attached", { cause });

@@ -1,4 +1,5 @@
-const FULL_CODE = /^(SQLITE_FULL|ENOSPC|EDQUOT)$/;
+/** The last is the audio host's. */
+const FULL_CODE = /^(SQLITE_FULL|ENOSPC|EDQUOT|disk_full)$/;
 const FULL = "Your disk is full, so this couldn’t be saved. Make room on it, then try again.";
 const READ_ONLY = "The studio’s folder can’t be written to, so this couldn’t be saved.";
 

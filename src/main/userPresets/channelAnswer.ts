@@ -1,6 +1,7 @@
 import type { UserPresetChannelResult } from "@corvane/agent";
 import { UserPresetError } from "@corvane/sound-catalog";
 import { z } from "zod";
+import { withSentenceForPeople } from "../localProject/storageFaults.ts";
 
 /** What every preset channel answers: none ever rejects the page's call. */
 export async function wrap<Value>(operation: () => Value): Promise<UserPresetChannelResult<Awaited<Value>>> {
@@ -19,5 +20,7 @@ export function wrapError(error: unknown): UserPresetChannelResult<never> {
     return { ok: false, code: "UNSUPPORTED_SCHEMA", message };
   }
   console.error("[user-presets] A request failed:", error);
-  return { ok: false, code: "UNSUPPORTED_SCHEMA", message: "User preset request failed." };
+  const told = withSentenceForPeople(error);
+  const message = told === error ? "User preset request failed." : (told as Error).message;
+  return { ok: false, code: "UNSUPPORTED_SCHEMA", message };
 }

@@ -14,6 +14,7 @@ import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
 import { testId } from "../localProject/testing/projects.ts";
 import { setUserDataDirectory } from "../localProject/userDataDirectory.ts";
 import { assertTrustedRendererSender } from "../shell/trustedSender.ts";
+import { wrap } from "./channelAnswer.ts";
 import { leakScan } from "./leakScan.ts";
 import { closeUserPresetRepository } from "./openUserPresets.ts";
 import { registerUserPresetIpc } from "./registerUserPresetIpc.ts";
@@ -291,6 +292,13 @@ describe("the preset channels", () => {
     writeFileSync(join(directory, "user-presets"), "a file in the folder's place");
     expect(await ask("list")).toEqual(failure);
     expect(error).toHaveBeenCalledTimes(2);
+  });
+
+  it("say what only the user can mend", async () => {
+    vi.spyOn(console, "error").mockReturnValue();
+    const full = Object.assign(new Error("no space left on device, write '/home/me'"), { code: "ENOSPC" });
+    const { message } = (await wrap(() => Promise.reject(full))) as { message: string };
+    expect(message).toBe("Your disk is full, so this couldn’t be saved. Make room on it, then try again.");
   });
 
   it("let out no path of the library", () => {

@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import type { SampleFilePeaks } from "@corvane/agent/audioEngine";
 import { expect, test } from "vitest";
 import { probeSampleFile } from "./probeSampleFile.ts";
+import { unwritableCode } from "./putFile.ts";
 import { createSoundWriter } from "./soundWriter.ts";
 import { TONE_FILES, testFile, testFolder } from "./testing/soundFiles.ts";
 
@@ -48,6 +49,14 @@ test("short sounds have no empty slices and long ones no endless list", async ()
   expect(long.peakCount).toBe(65_536);
   expect(Math.min(...long.max)).toBe(0.5);
   expect((await probe(TONE_FILES[1])).durationSeconds).toBe(0.2);
+});
+
+test("what can't be written says whether the disk is full", async () => {
+  const peaksPath = join(testFolder(), "gone", "peaks.json");
+  const probing = probeSampleFile({ absolutePath: TONE_FILES[0], format: "wav", peaksPath });
+  await expect(probing).rejects.toMatchObject({ code: "output_unavailable" });
+  const codes = ["ENOSPC", "EDQUOT", "EROFS"].map((code) => unwritableCode(Object.assign(new Error("no"), { code })));
+  expect(codes).toEqual(["disk_full", "disk_full", "output_unavailable"]);
 });
 
 test("what can't be read is decode_failed and leaves no peaks", async () => {

@@ -1,5 +1,5 @@
 import type { ProbedSampleFile, ProbeSampleFileOptions, SampleFilePeaks } from "@corvane/agent/audioEngine";
-import { putFile } from "./putFile.ts";
+import { putFile, unwritableCode } from "./putFile.ts";
 import { openSoundFile } from "./soundFile.ts";
 import { damaged, SoundFileError } from "./soundFileError.ts";
 import type { SoundSource } from "./soundSource.ts";
@@ -16,8 +16,8 @@ export async function probeSampleFile(
 ): Promise<ProbedSampleFile> {
   const { sound, peaks } = await readPeaks(absolutePath, signal);
   await putFile(peaksPath, JSON.stringify(peaks)).catch((error) => {
-    // The sound file is fine, but the peaks can't be written: the disk may be full.
-    throw new SoundFileError("output_unavailable", `The sound's outline can't be written: ${error.message}`, error);
+    // The sound file is fine, but the peaks can't be written.
+    throw new SoundFileError(unwritableCode(error), `The sound's outline can't be written: ${error.message}`, error);
   });
   const { channels, sampleRate, frameCount } = sound;
   return { channels, sampleRate, frameCount, durationSeconds: frameCount / sampleRate, peakCount: peaks.min.length };

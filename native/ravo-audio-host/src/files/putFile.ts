@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { readdir, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import type { AudioHostErrorCode } from "@corvane/agent/audioEngine";
 
 const UNFINISHED = ".partial";
 
@@ -27,3 +28,7 @@ export async function putFile(path: string, content: string): Promise<void> {
     throw error;
   }
 }
+
+/** How it is told that a file can't be written. Only a full disk is something that the user can mend at once. */
+export const unwritableCode = ({ code }: NodeJS.ErrnoException): AudioHostErrorCode =>
+  code === "ENOSPC" || code === "EDQUOT" ? "disk_full" : "output_unavailable";

@@ -5,6 +5,7 @@ import {
   type InputCaptureStopPayload,
   type StartInputCaptureOptions,
 } from "@corvane/agent/audioEngine";
+import { unwritableCode } from "../../files/putFile.ts";
 import type { DeviceInput, OutputDevice } from "../device/outputDevice.ts";
 import { HostError, invalidRequest } from "../hostError.ts";
 import type { EngineLink } from "../live/engineLink.ts";
@@ -80,7 +81,7 @@ export class InputCapture {
       if (!take) throw invalidRequest("Nothing is being recorded.");
       const stopped = await this.#end(take);
       await take.recorder.moveTo(outputFile).catch((error) => {
-        throw new HostError("output_unavailable", `The recording can't be put at "${outputFile}": ${error.message}`);
+        throw new HostError(unwritableCode(error), `The recording can't be put at "${outputFile}": ${error.message}`);
       });
       this.#forget();
       return stopped;

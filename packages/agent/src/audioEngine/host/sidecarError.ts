@@ -37,6 +37,7 @@ export type AudioHostErrorCode =
   | "preview_busy"
   | "input_unavailable"
   | "output_unavailable"
+  | "disk_full"
   | "recording_cut"
   | "canceled"
   | "AUDIO_ENGINE_BUSY"
