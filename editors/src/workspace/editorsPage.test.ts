@@ -201,6 +201,18 @@ it("lets the arrow keys go on through the panel's views, also of a sound", async
   await choose("Clip");
 });
 
+it("keeps a sound's waveform off the effects that are stacked below it in a small window", async () => {
+  const { width, height } = page.viewportSize()!;
+  await page.setViewportSize({ width, height: 520 });
+  await clip(id(303)).click();
+  await choose("Stacked");
+  const section = await page.locator("[data-detail-section=clip]").boundingBox();
+  const waveform = await page.locator(".source-detail").boundingBox();
+  expect(waveform!.y + waveform!.height).toBeLessThanOrEqual(section!.y + section!.height);
+  await choose("Clip");
+  await page.setViewportSize({ width, height });
+});
+
 it("keeps the arrow keys on a mixer's button from choosing a clip", async () => {
   const place = async () => {
     const { trackId, activeClipId, arrangementCursor } = await probe<Record<string, unknown>>("selection()");
