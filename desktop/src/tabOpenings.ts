@@ -7,6 +7,8 @@ const OPEN_TIMEOUT_MS = 20_000;
 interface TabOpening {
   /** The browser's name for the tab; fails when the browser ends, or takes too long. */
   tabIn(browser: BrowserProcess): Promise<string>;
+  /** Whether the browser has the tab. */
+  isMet(): boolean;
   /** Fills the tab, which stands empty until its window is to be seen. */
   fill(): void;
 }
@@ -40,6 +42,7 @@ export function createTabOpenings(): TabOpenings {
           );
           return Promise.race([tab.promise, ended, late]);
         },
+        isMet: () => openings.get(pageId)?.tab !== undefined,
         fill: filled.resolve,
         filled: filled.promise,
         meet: tab.resolve,

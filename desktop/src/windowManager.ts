@@ -11,7 +11,7 @@ import { askDisplays, isOnDisplay, readScreenMemory, writeScreenMemory } from ".
 import { judgeForeignTab } from "./foreignTab.ts";
 import { type FrameLook, firstDocument, frameDocument } from "./page/frameDocument.ts";
 import { toSchemeAddress, toWebAddress, webHost } from "./page/pageAddress.ts";
-import { createPageConnection, type PageSurroundings } from "./page/pageConnection.ts";
+import { createPageConnection, type PageSurroundings, STOPPED_MS } from "./page/pageConnection.ts";
 import { pageScript } from "./page/pageScripts.ts";
 import { type PageServer, type PageServerOptions, startPageServer } from "./page/pageServer.ts";
 import { createTabOpenings } from "./tabOpenings.ts";
@@ -167,6 +167,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     prepareAnswers();
     if (isStart) whileStarting();
     const browser = await starting;
+    if (isStart) void openFirstPageAgain(browser).catch(() => {});
     browser.ended.then((reason) => {
       browserStart = null;
       openings.clear();
@@ -177,6 +178,20 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
       }
     });
     return browser;
+  }
+
+  /** Escape stops the browser's first page on its way, where nothing of ours could keep the key from it. */
+  async function openFirstPageAgain(current: BrowserProcess): Promise<void> {
+    for (let waitMs = STOPPED_MS; ; waitMs *= 2) {
+      await setTimeout(waitMs, null, { ref: false });
+      if (!openings.get(FIRST) || openings.get(FIRST)!.isMet() || isStopping) return;
+      const { targetInfos } = await current.ask("Target.getTargets");
+      const stopped = targetInfos.find(({ type }: { type: string }) => type === "page");
+      if (!stopped) continue;
+      const { sessionId } = await current.ask("Target.attachToTarget", { targetId: stopped.targetId, flatten: true });
+      await current.ask("Page.navigate", { url: frameAddress(FIRST, pageAhead?.address) }, sessionId);
+      await current.ask("Target.detachFromTarget", { sessionId });
+    }
   }
 
   /** None where the display that the environment names isn't there. */

@@ -50,6 +50,12 @@ it("loads a page anew that was outdated before its window knew it", () => {
   expect(ask).toHaveBeenCalledWith("Page.navigate", { url: "http://page/" });
 });
 
+it("asks again for a page that was stopped on its way", async () => {
+  void connection.page.load("http://page/");
+  ask.mockClear();
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledWith("Page.navigate", { url: "http://page/" }), 10_000);
+});
+
 it("hears nothing of the page that its tab showed before", async () => {
   const moved = Promise.withResolvers<void>();
   connection = createPageConnection(3, around, () => true);

@@ -1,3 +1,4 @@
+import { setTimeout } from "node:timers/promises";
 import type { WebSocket } from "ws";
 import type { BrowserEvent, BrowserProcess } from "../browser/browserProcess.ts";
 import { OWN_CHANNEL } from "../channel/messages.ts";
@@ -51,6 +52,9 @@ export interface PageConnection {
   announceNewWindow(address: string): void;
   destroy(): void;
 }
+
+/** After that time, a page that hasn't come is asked for once more; then after twice as long, and so on. */
+export const STOPPED_MS = 1000;
 
 /** `open` is called when nothing shows the page yet. It answers false when that waits for a person with a link. */
 export function createPageConnection(id: number, around: PageSurroundings, open: () => boolean): PageConnection {
@@ -111,6 +115,17 @@ export function createPageConnection(id: number, around: PageSurroundings, open:
     const url = around.frameAddress(address);
     if (tab) await tab.ask("Page.navigate", { url }).catch(() => {});
     else frame?.send("move", url);
+  }
+
+  /** Escape stops a document that is on its way. Ours connect with their first script. */
+  async function showUntilConnected(shownIn: PageTab) {
+    for (let waitMs = STOPPED_MS; ; waitMs *= 2) {
+      await setTimeout(waitMs, null, { ref: false });
+      // A box has no page in its frame, and a page that isn't ours only says that it has loaded.
+      const isThere = frame && (content || !address || loads.length === 0);
+      if (isThere || tab !== shownIn) return;
+      await show();
+    }
   }
 
   function runEdit(action: NativeEdit) {
@@ -232,6 +247,7 @@ export function createPageConnection(id: number, around: PageSurroundings, open:
       showsOther = !showsPage;
       if (!showsPage || isOutdated) void show().then(() => (showsOther = false));
       isOutdated = false;
+      void showUntilConnected(next);
     },
     takeEvent({ method, params }) {
       noteContext(page, method, params);
