@@ -287,6 +287,8 @@ test("what goes with a track's former sound is named", () => {
     "With the former sound went the automation of 2 controls. Undo brings it back.",
   );
   expect(goneWithSoundText(none, none)).toBeNull();
+  // The track has been deleted meanwhile.
+  expect(goneWithSoundText({ samples: 2, automationLanes: 1 }, null)).toBeNull();
 });
 
 test("a saved sound remembers what it was made from", () => {

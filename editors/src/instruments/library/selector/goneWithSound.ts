@@ -6,10 +6,15 @@ interface OwnedBySound {
   readonly automationLanes: number;
 }
 
-/** What a track can lose with its sound, without getting it back when the same sound is chosen again. */
-export function countOwnedBySound(trackId: string): OwnedBySound {
+/**
+ * What a track can lose with its sound, without getting it back when the same sound is chosen again. Null for a track that
+ * is gone itself, also with its project.
+ */
+export function countOwnedBySound(trackId: string): OwnedBySound | null {
   const { entities, lists } = getAppView();
-  const { drumPads = {}, samplerSample } = entities.tracks.get(trackId)?.instrumentSource ?? {};
+  const track = entities.tracks.get(trackId);
+  if (!track) return null;
+  const { drumPads = {}, samplerSample } = track.instrumentSource ?? {};
   return {
     samples: Object.keys(drumPads).length + (samplerSample ? 1 : 0),
     automationLanes: lists.automationLanesByTrack.get(trackId)?.length ?? 0,
@@ -17,7 +22,8 @@ export function countOwnedBySound(trackId: string): OwnedBySound {
 }
 
 /** For the user. Null when nothing is gone. */
-export function goneWithSoundText(before: OwnedBySound, after: OwnedBySound): string | null {
+export function goneWithSoundText(before: OwnedBySound | null, after: OwnedBySound | null): string | null {
+  if (!before || !after) return null;
   const samples = before.samples - after.samples;
   const lanes = before.automationLanes - after.automationLanes;
   const gone = [
