@@ -16,6 +16,7 @@ import { listTrackClips } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
 import { readPeakCacheFromBridge } from "../../arrangement/waveform/peakCache.ts";
 import type { Notify } from "../notify.ts";
+import { isUserElsewhere } from "../takes/userElsewhere.ts";
 import { unsavedTakeError } from "../unsavedTake.ts";
 import { type AudioTakePlacement, findPlayedEnd, placeAudioTake } from "./audioTakePlacement.ts";
 import { beginWithFirstHit } from "./firstHit.ts";
@@ -52,10 +53,10 @@ export async function commitAudioTake(
     ? beginWithFirstHit(placed, { peaks, durationSeconds, tempo, earliestBeat, clipStarts })
     : placed;
   const endBeat = findPlayedEnd(placed, take);
-  const inBackground = !isStillThere();
+  const inBackground = !isStillThere() || isUserElsewhere(take.trackId);
   let trackId: string;
   try {
-    trackId = await findAudioTrack(take.trackId, notify);
+    trackId = await findAudioTrack(take.trackId, inBackground, notify);
     const startBeat = placed.isStray ? findRoom(trackId, placed, tempo) : placement.startBeat;
     const place = { ...placement, startBeat, endBeat };
     const sound = { trackId, importResult, requestKey };
@@ -89,10 +90,10 @@ const hasGaps = (
   { sourceOffsetSeconds }: AudioTakePlacement,
 ): boolean => missingFrames > 0 && lastGapSeconds > sourceOffsetSeconds;
 
-async function findAudioTrack(trackId: string, notify: Notify): Promise<string> {
+async function findAudioTrack(trackId: string, inBackground: boolean, notify: Notify): Promise<string> {
   const known = getAppView().entities.tracks.get(trackId);
   if (known && isAudioTrack(known)) return trackId;
-  const track = await createAudioTrack();
+  const track = await createAudioTrack({ inBackground });
   notify("info", `The track of your take was deleted. The take is on the new track "${track.name}".`);
   return track.id;
 }

@@ -13,6 +13,7 @@ import { assembleMidiTake, type MidiTakeCommit } from "./assembleMidiTake.ts";
 import { forgetMidiTake, type KeptMidiTake, keepMidiTake } from "./keptMidiTakes.ts";
 import type { FinishedMidiTake } from "./midiTake.ts";
 import { isBelowClips, RAISED_NOTES } from "./takeNotes.ts";
+import { isUserElsewhere } from "./userElsewhere.ts";
 
 const SAME_PLACE_BEATS = 0.02;
 
@@ -22,8 +23,9 @@ export async function commitMidiTake(take: FinishedMidiTake, notify: Notify): Pr
   // Another one may have been opened. The take then waits for its own.
   if (getAppView().projectId !== take.projectId) return;
   const hasTrack = getAppView().entities.tracks.has(take.trackId);
+  const isElsewhere = isUserElsewhere(take.trackId);
   // Its project may be left in the next moment, so nothing is waited for that needn't be.
-  const trackId = hasTrack || take.notes.length === 0 ? take.trackId : await createTakeTrack(notify);
+  const trackId = hasTrack || take.notes.length === 0 ? take.trackId : await createTakeTrack(isElsewhere, notify);
   const isClipGone = take.clipId !== null && !getAppView().entities.clips.has(take.clipId);
   if (hasTrack && isClipGone && take.notes.length > 0) {
     notify("info", "The clip of your take was deleted. The take has a clip of its own.");
@@ -32,7 +34,7 @@ export async function commitMidiTake(take: FinishedMidiTake, notify: Notify): Pr
   if (commit) {
     // As they will stand in the clip: whoever finds them later sees that they are there.
     if (take.notes.length > 0) keepMidiTake({ ...take, notes: commit.processed });
-    await writeTake(take, trackId, commit, notify);
+    await writeTake(take, trackId, commit, isElsewhere, notify);
   }
   forgetMidiTake(take.id);
 }
@@ -55,7 +57,8 @@ export async function commitKeptMidiTake(take: KeptMidiTake, notify: Notify): Pr
   }
   const meter = getActiveTimeSignature(getAppView());
   const hasTrack = getAppView().entities.tracks.has(take.trackId);
-  const trackId = hasTrack ? take.trackId : await createTakeTrack(notify);
+  const isElsewhere = isUserElsewhere(take.trackId);
+  const trackId = hasTrack ? take.trackId : await createTakeTrack(isElsewhere, notify);
   const commit = assembleMidiTake({
     buffered: notes,
     startBeat: take.startBeat,
@@ -67,13 +70,13 @@ export async function commitKeptMidiTake(take: KeptMidiTake, notify: Notify): Pr
     replacedClipId: null,
     clips: listTrackClips(getAppView(), trackId),
   });
-  if (commit) await writeTake(take, trackId, commit, notify);
+  if (commit) await writeTake(take, trackId, commit, isElsewhere, notify);
   forgetMidiTake(take.id);
   return trackId;
 }
 
-async function createTakeTrack(notify: Notify): Promise<string> {
-  const track = await createMidiTrack();
+async function createTakeTrack(inBackground: boolean, notify: Notify): Promise<string> {
+  const track = await createMidiTrack(undefined, { inBackground });
   notify("info", `The track of your take was deleted. The take is on the new track "${track.name}".`);
   return track.id;
 }
@@ -82,6 +85,7 @@ async function writeTake(
   take: KeptMidiTake | FinishedMidiTake,
   trackId: string,
   { edits, newClips }: MidiTakeCommit,
+  isElsewhere: boolean,
   notify: Notify,
 ): Promise<void> {
   const { projectId, activeClipId } = getAppView();
@@ -91,7 +95,8 @@ async function writeTake(
   const gesture = opening && isNewestGesture(opening) ? opening : beginHistoryGesture("note-edit", { clipId, trackId });
   // Who has opened another clip meanwhile goes on in that one.
   const isWatched =
-    activeClipId === null || activeClipId === take.clipId || !getAppView().entities.clips.has(activeClipId);
+    !isElsewhere &&
+    (activeClipId === null || activeClipId === take.clipId || !getAppView().entities.clips.has(activeClipId));
   const writes = [
     ...edits.map(async ({ clip, script, lengthBeats: minimumLengthBeats }) => {
       const outcome = await writeClipScript(clip.id, script, { minimumLengthBeats, gesture });

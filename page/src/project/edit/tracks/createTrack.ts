@@ -15,15 +15,24 @@ import { moveTrackFocus, showTrackWithClip, whileProjectLoads } from "./trackFoc
 const MIDI_TRACKS: NameFamily = { base: "Track", pattern: /^track(?:\s+(\d+))?$/i };
 const AUDIO_TRACKS: NameFamily = { base: "Audio", pattern: /^audio(?:\s+(\d+))?$/i };
 
-/** Selects the new track at once. Fails when the store refuses it. */
-export const createMidiTrack = (requestedName = MIDI_TRACKS.base): Promise<TrackRecord> =>
-  createTrack("midi", requestedName, MIDI_TRACKS);
+interface TrackCreationOptions {
+  readonly isUndoable?: boolean;
+  /** Leaves selected what is selected. */
+  readonly inBackground?: boolean;
+}
+
+/** Selects the new track at once, unless it is asked not to. Fails when the store refuses it. */
+export const createMidiTrack = (
+  requestedName = MIDI_TRACKS.base,
+  options?: TrackCreationOptions,
+): Promise<TrackRecord> => createTrack("midi", requestedName, MIDI_TRACKS, options);
 
 /** What a new project begins with. Its user hasn't done anything yet that an undo could take back. */
 export const createFirstTrack = (): Promise<TrackRecord> =>
-  createTrack("midi", `${MIDI_TRACKS.base} 1`, MIDI_TRACKS, false);
+  createTrack("midi", `${MIDI_TRACKS.base} 1`, MIDI_TRACKS, { isUndoable: false });
 
-export const createAudioTrack = (): Promise<TrackRecord> => createTrack("audio", AUDIO_TRACKS.base, AUDIO_TRACKS);
+export const createAudioTrack = (options?: TrackCreationOptions): Promise<TrackRecord> =>
+  createTrack("audio", AUDIO_TRACKS.base, AUDIO_TRACKS, options);
 
 /** For a track that comes with its content. */
 export const nextAudioTrackName = (): string =>
@@ -33,7 +42,7 @@ async function createTrack(
   trackKind: TrackKind,
   requestedName: string,
   family: NameFamily,
-  isUndoable = true,
+  options: TrackCreationOptions = {},
 ): Promise<TrackRecord> {
   const projectId = requireOpenProjectId();
   const view = getAppView();
@@ -48,32 +57,32 @@ async function createTrack(
     intent: { tracks: { [track.id]: track } },
     track,
     initialClipId: null,
-    isUndoable,
+    ...options,
   });
 }
 
-interface NewTrack {
+interface NewTrack extends TrackCreationOptions {
   readonly ops: readonly ProjectOperation[];
   readonly intent: IntentPatch;
   readonly track: TrackRecord;
   readonly initialClipId: string | null;
-  readonly isUndoable?: boolean;
 }
 
-/** Creates a track and selects it at once. */
+/** Creates a track and selects it at once, unless it is asked not to. */
 export async function commitNewTrack({
   ops,
   intent,
   track,
   initialClipId,
   isUndoable = true,
+  inBackground = false,
 }: NewTrack): Promise<TrackRecord> {
   const projectId = requireOpenProjectId();
   const before = getAppView();
   const history = isUndoable ? ({ label: "arrangement" } as const) : undefined;
   await whileProjectLoads(projectId, async () => {
     const submission = submitProjectOps(projectId, ops, intent, { history });
-    const goBack = moveTrackFocus(before, () => showTrackWithClip(track.id, initialClipId));
+    const goBack = inBackground ? () => {} : moveTrackFocus(before, () => showTrackWithClip(track.id, initialClipId));
     try {
       requireAcceptedChange(await submission);
     } catch (error) {
@@ -83,7 +92,7 @@ export async function commitNewTrack({
   });
   const { entities, lists, trackId } = getAppView();
   // While a new project is still being opened, its first track can't be selected before it is stored.
-  const isWaitedFor = isStillOpen(projectId) && ["", track.id].includes(trackId);
+  const isWaitedFor = !inBackground && isStillOpen(projectId) && ["", track.id].includes(trackId);
   if (isWaitedFor) showTrackWithClip(track.id, lists.clipsByTrack.get(track.id)?.[0] ?? initialClipId);
   return entities.tracks.get(track.id) ?? projectTrackWithInstrument(projectId, track);
 }

@@ -67,6 +67,13 @@ const refuse = () =>
   page.intercept(async () => ({ ok: false, error: { code: "INVALID_REQUEST", message: "No", issues: [] } }));
 
 describe("new tracks", () => {
+  it("leave the user on his own where they are made for him", async () => {
+    selectTrack(BASS);
+    const before = focus();
+    await createMidiTrack(undefined, { inBackground: true });
+    expect([focus(), trackNames().length]).toEqual([before, 4]);
+  });
+
   it("go on counting, stand empty and play at once", async () => {
     const midi = await createMidiTrack("Track 1");
     expect(midi).toMatchObject({ name: "Track 4", presetId: "Sine Wave", deviceKind: "synth" });
