@@ -10,8 +10,11 @@ import {
   useDismissOnOutsidePress,
   useReturnFocus,
 } from "@corvane/page/ui";
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { instrumentInstallService } from "@corvane/playback/library";
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
+import { getProjectSamplerInstrumentStatus } from "../../transport/index.ts";
 import { ExportDialogContent } from "./ExportDialogContent.tsx";
+import { downloadsText } from "./exportAndTell.ts";
 import { useWorkspaceExport } from "./useWorkspaceExport.ts";
 import "./exportMenu.css";
 
@@ -30,6 +33,7 @@ export function ExportMenu({ isSuppressed = false, onOpen }: ExportMenuProps) {
   const isDisabled = useProjectTrackIds().length === 0 || isExporting;
   const [mode, setMode] = useState<"closed" | "full" | "format">("closed");
   const isOpen = mode !== "closed" && !isSuppressed;
+  const awaited = useAwaitedDownloads(isExporting);
   const triggerRef = useRef<HTMLButtonElement>(null);
   const panelRef = useRef<HTMLDivElement>(null);
 
@@ -57,6 +61,7 @@ export function ExportMenu({ isSuppressed = false, onOpen }: ExportMenuProps) {
         className="export-trigger"
         isBusy={isExporting}
         disabled={isDisabled && !isExporting}
+        title={awaited ?? undefined}
         onClick={() => (isOpen ? close() : open("full"))}
       >
         {isExporting ? "Exporting…" : "Export"}
@@ -85,6 +90,12 @@ export function ExportMenu({ isSuppressed = false, onOpen }: ExportMenuProps) {
       )}
     </>
   );
+}
+
+/** What the running export waits for. */
+function useAwaitedDownloads(isExporting: boolean): string | null {
+  const read = () => (isExporting ? downloadsText(getProjectSamplerInstrumentStatus().installing) : null);
+  return useSyncExternalStore(instrumentInstallService.subscribe, read);
 }
 
 /** Other parts of the studio let the user change the format here. */

@@ -9,6 +9,7 @@ import { desktopBridge } from "@corvane/page/desktop";
 import { messageOf, pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
+import type { InstrumentDownload } from "@corvane/playback/host";
 import { getProjectSamplerInstrumentStatus, withListedNames } from "../../transport/index.ts";
 import { type ExportOutcome, runMixExport, runStemsExport, runTrackBounceExport } from "./exportAudio.ts";
 import { exportFileNotice } from "./exportFileNotice.ts";
@@ -76,10 +77,15 @@ async function watched(notify: Notify, running: Promise<ExportOutcome>): Promise
 
 /** The export waits for them by itself. */
 async function tellOfDownloads(notify: Notify): Promise<void> {
-  const awaited = await withListedNames(getProjectSamplerInstrumentStatus().installing);
-  if (awaited.length === 0) return;
+  const text = downloadsText(await withListedNames(getProjectSamplerInstrumentStatus().installing));
+  if (text) notify("info", text);
+}
+
+/** Null when nothing is on its way. */
+export function downloadsText(awaited: readonly InstrumentDownload[]): string | null {
+  if (awaited.length === 0) return null;
   const names = new Intl.ListFormat("en").format(awaited.map(({ displayName }) => displayName));
-  notify("info", `The export begins as soon as ${names} ${awaited.length > 1 ? "are" : "is"} downloaded.`);
+  return `The export begins as soon as ${names} ${awaited.length > 1 ? "are" : "is"} downloaded.`;
 }
 
 /** As the main process keeps them, for whoever isn't a view. */
