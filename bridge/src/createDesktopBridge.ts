@@ -121,6 +121,8 @@ export function createDesktopBridge(
         road.send(edges.pageMessages.pendingSyncFlushed.name);
       }),
 
+    tellFilesInWork: (isRunning: boolean) => road.send(edges.pageMessages.filesInWork.name, { isRunning }),
+
     audioImport: {
       ...createPlainClient(road, edges.audioImportEdge),
       onPicked: listen(edges.audioImportEvents.picked),

@@ -87,10 +87,10 @@ export function createApplication(identity: ApplicationIdentity, around: Applica
     },
     ownsScheme: (scheme, by = launcher) => ownsScheme(scheme, identity.name, by),
     claimScheme: (scheme, by = launcher) => claimScheme(scheme, identity.name, by),
-    quit,
+    quit: () => quit(true),
     restart() {
       isRestarting = true;
-      quit();
+      quit(true);
     },
     exit(code) {
       if (place && "release" in place) place.release();
@@ -108,8 +108,8 @@ export function createApplication(identity: ApplicationIdentity, around: Applica
     return { pageLink: around.pageLink() };
   }
 
-  function quit() {
-    if (isEnding || events.ask("before-quit")) return;
+  function quit(isAsked: boolean) {
+    if (isEnding || events.ask("before-quit", isAsked)) return;
     isEnding = true;
     void end();
   }
@@ -138,7 +138,7 @@ export function createApplication(identity: ApplicationIdentity, around: Applica
         firstAt ||= performance.now();
         // npm passes on what the terminal has sent to everybody.
         if (performance.now() - firstAt > SAME_SIGNAL_MS) app.exit(1);
-        else quit();
+        else quit(false);
       });
     }
   }

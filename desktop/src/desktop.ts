@@ -56,7 +56,8 @@ export type AppEvents = {
   "open-file": [event: Preventable, path: string];
   "window-all-closed": [];
   activate: [];
-  "before-quit": [event: Preventable];
+  /** "isAsked": by the application or its user, who may be asked in turn, and not by the system or a terminal. */
+  "before-quit": [event: Preventable, isAsked: boolean];
   "will-quit": [event: Preventable];
   "page-created": [page: DesktopPage];
 };

@@ -1,3 +1,4 @@
+export { confirmTypedValue } from "./confirmTypedValue.ts";
 export { isModalOpen } from "./decideBinding.ts";
 export { dispatchCommand } from "./dispatchCommand.ts";
 export {

@@ -104,7 +104,10 @@ function followWindow(studio: Studio, window: DesktopWindow): void {
     sendFullscreenState(window, window.isFullScreen());
     sendMaximized(window.isMaximized());
   });
-  window.page.on("gone", () => (studio.isPageRunning = false));
+  window.page.on("gone", () => {
+    studio.isPageRunning = false;
+    studio.hasFilesInWork = false;
+  });
   window.page.on("crashed", (reason) => void recover(studio, window, reason));
   window.on("closed", () => {
     if (studio.mainWindow !== window) return;

@@ -46,6 +46,7 @@ import { closeUserPresetRepository, registerUserPresetIpc } from "../userPresets
 import { registerWhatsNewIpc } from "../whatsNew/index.ts";
 import { registerClipboardChannel } from "./clipboardChannel.ts";
 import { openDiagnosticBridge } from "./diagnosticForwarding.ts";
+import { followFilesInWork } from "./filesInWork.ts";
 import { requestRendererFlushPendingSync } from "./flushPendingSync.ts";
 import { registerIdentityChannels } from "./identityChannels.ts";
 import { registerSignIn } from "./signIn.ts";
@@ -77,6 +78,7 @@ const REGISTRATIONS: readonly Registration[] = [
     register: registerIdentityChannels,
   },
   { name: "window", when: "at load", register: registerWindowChannels },
+  { name: "files in work", when: "at load", register: followFilesInWork },
   { name: "pointer", when: "at load", register: ({ desktop }) => registerCursorIpc(desktop, TRUST) },
   {
     name: "application menu",

@@ -1,6 +1,7 @@
 import { EventEmitter } from "node:events";
 import type { Desktop } from "@corvane/desktop";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { followFilesInWork } from "./filesInWork.ts";
 import { requestRendererFlushPendingSync } from "./flushPendingSync.ts";
 import { installQuitHandling } from "./shutdown.ts";
 import { createStudio, SHUTDOWN_STEPS, type StudioProgram } from "./studio.ts";
@@ -19,9 +20,10 @@ afterEach(() => {
 function quittingStudio() {
   const log: string[] = [];
   const app = new EventEmitter();
-  const quit = () => {
+  const message = vi.fn();
+  const quit = (isAsked = true) => {
     let isHeld = false;
-    app.emit("before-quit", { preventDefault: () => (isHeld = true) });
+    app.emit("before-quit", { preventDefault: () => (isHeld = true) }, isAsked);
     log.push(isHeld ? "held" : "quit");
   };
   const messages = new EventEmitter();
@@ -29,11 +31,33 @@ function quittingStudio() {
     onMessage: messages.on.bind(messages),
     offMessage: messages.off.bind(messages),
   };
-  const desktop = { app: Object.assign(app, { quit }), requests, focusedWindow: () => null };
+  const desktop = { app: Object.assign(app, { quit }), requests, dialogs: { message }, focusedWindow: () => null };
   const studio = createStudio({ desktop: desktop as unknown as Desktop } as StudioProgram, BARE_SURROUNDINGS);
   installQuitHandling(studio);
-  return { studio, log, quit, messages };
+  return { studio, log, quit, messages, message };
 }
+
+it("asks before it ends an import or an export, but not whoever ends the session", async () => {
+  const { studio, log, quit, messages, message } = quittingStudio();
+  followFilesInWork(studio);
+  const page = Object.assign(new EventEmitter(), { send: vi.fn() });
+  Object.assign(studio, { mainWindow: { isDestroyed: () => false, page }, isPageRunning: true });
+  messages.emit("app/files-in-work", {}, { isRunning: true });
+  message.mockResolvedValueOnce(0);
+  quit();
+  await vi.advanceTimersByTimeAsync(0);
+  expect([message.mock.calls.length, studio.shutdownInFlight, log]).toEqual([1, null, ["held"]]);
+  message.mockResolvedValueOnce(1);
+  quit();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(log).toEqual(["held", "held", "quit"]);
+
+  const other = quittingStudio();
+  Object.assign(other.studio, { mainWindow: studio.mainWindow, isPageRunning: true, hasFilesInWork: true });
+  other.quit(false);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([other.message.mock.calls.length, other.log]).toEqual([0, ["held", "quit"]]);
+});
 
 it("takes the studio down once, in order, however often and badly it ends", async () => {
   const { studio, log, quit } = quittingStudio();

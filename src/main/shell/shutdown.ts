@@ -1,3 +1,4 @@
+import { mayLeaveFiles } from "./filesInWork.ts";
 import { SHUTDOWN_STEPS, type Studio } from "./studio.ts";
 import { removeTemporaryDragFiles } from "./temporaryDragFiles.ts";
 import { flushTrackedWindowStates } from "./trackWindowBounds.ts";
@@ -13,13 +14,20 @@ export function installQuitHandling(studio: Studio): void {
     studio.mainWindow = null;
     if (process.platform !== "darwin" && !studio.isRecovering) app.quit();
   });
-  app.on("before-quit", (event) => {
+  async function quitUnlessKept(isAsked: boolean) {
+    isQuitting = !isAsked || (await mayLeaveFiles(studio));
+    if (!isQuitting) return;
+    await prepareShutdown(studio);
+    app.quit();
+  }
+
+  app.on("before-quit", (event, isAsked) => {
     flushTrackedWindowStates();
     if (studio.isShutdownPrepared) return;
     event.preventDefault();
     if (isQuitting) return;
     isQuitting = true;
-    void prepareShutdown(studio).then(() => app.quit());
+    void quitUnlessKept(isAsked);
   });
   app.on("will-quit", () => {
     closeRepositories(studio);

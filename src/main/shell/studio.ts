@@ -51,6 +51,8 @@ export interface Studio extends StudioProgram, StudioSurroundings {
   reopenWindow: (() => void) | null;
   /** Whether the window's page has loaded and still lives. */
   isPageRunning: boolean;
+  /** Whether the page imports or exports something, which would be lost with it. */
+  hasFilesInWork: boolean;
   /** Whether the user is being asked what to do after the window has crashed. */
   isRecovering: boolean;
   /** Withdraws that question, since there is a window that works. */
@@ -77,6 +79,7 @@ export function createStudio(program: StudioProgram, surroundings: StudioSurroun
     getMainWindow: () => studio.mainWindow,
     reopenWindow: null,
     isPageRunning: false,
+    hasFilesInWork: false,
     isRecovering: false,
     onPageRunning: null,
     signInPage: null,

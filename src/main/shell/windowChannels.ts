@@ -1,4 +1,5 @@
 import { registerPlainEdge, type WindowAnswer, windowEdge } from "@corvane/agent";
+import { mayLeaveFiles } from "./filesInWork.ts";
 import { PRODUCT_NAME, type Studio } from "./studio.ts";
 import { assertTrustedRendererSender } from "./trustedSender.ts";
 
@@ -10,7 +11,9 @@ export function registerWindowChannels(studio: Studio): void {
     {
       setTitle: (_, title) => setTitle(studio, title),
       minimize: () => studio.mainWindow?.minimize(),
-      close: () => studio.mainWindow?.close(),
+      close: async () => {
+        if (await mayLeaveFiles(studio)) studio.mainWindow?.close();
+      },
       toggleMaximize: () => toggleMaximize(studio),
     },
     {

@@ -25,6 +25,7 @@ import {
   transportPort,
 } from "@corvane/page/appState";
 import { featureFlagsSlice } from "@corvane/page/flags";
+import { confirmTypedValue } from "@corvane/page/keyboard";
 import { modelPresetsSlice } from "@corvane/page/models";
 import { type ProjectLifecycleHooks, projectSlice, registerProjectLifecycleHooks } from "@corvane/page/project/catalog";
 import { startLegacySixEightMigration, startOwnNotesMigration } from "@corvane/page/project/core";
@@ -77,6 +78,11 @@ const root = composeStoreSlices(
 /** All state of the page. */
 export const agentStore = root.api;
 
+const typedValues: ProjectLifecycleHooks = {
+  leave: confirmTypedValue,
+  open: () => ({ localFirst() {}, loaded() {} }),
+};
+
 /** A drag that is cut off by closing its project must not hold the track's values when the project is opened again. */
 const controlsInHand: ProjectLifecycleHooks = {
   leave: () => parameterInteractionStore.getState().clearParameterOverlays(),
@@ -108,6 +114,7 @@ export function bindAgentStore(): void {
   });
   prepareForRestart.bind(() => finishRecordingBeforeLeaving(sessionStore.getState().projectId));
   installNoteEditHistoryRefocus();
+  registerProjectLifecycleHooks(typedValues);
   registerProjectLifecycleHooks(arrangementLayoutLifecycle);
   registerProjectLifecycleHooks(pianoRollLayoutLifecycle);
   registerProjectLifecycleHooks(controlsInHand);

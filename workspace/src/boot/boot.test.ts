@@ -54,6 +54,8 @@ const OPEN_ACCOUNT_MENU = `document.querySelector("[data-testid=studio-account-t
 const OPEN_FIRST_PROJECT = `[...document.querySelectorAll(".agent-card")]
   .find(({ innerText }) => innerText.includes("Untitled 1"))
   .click()`;
+const TEMPO = `document.querySelector("[aria-label='Tempo in BPM']")`;
+const TYPE_TEMPO = `${TEMPO}.focus(); document.execCommand("selectAll"); document.execCommand("insertText", false, "180")`;
 /** As an editor does. */
 const ADD_TRACK = `(async () => {
   const { invoke } = corvaneDesktop.localProject;
@@ -84,11 +86,14 @@ it("opens without a question, comes back to the project, and signs out and in", 
   // Another device has deleted it since this one heard of it.
   const deleted = JSON.stringify({ projectId: crypto.randomUUID(), name: "Deleted elsewhere" });
   await first.inPage(`corvaneDesktop.localProject.invoke("localproject/merge-cloud-backed-discovery", ${deleted})`);
+  // Nobody presses Enter after it.
+  await first.inPage(TYPE_TEMPO);
   await first.quit();
 
   const second = start();
   await second.shows("Deleted elsewhere", "Piano");
   expect(await second.inPage(OPEN_PROJECT)).toBe("Untitled 2");
+  expect(await second.inPage(`${TEMPO}.value`)).toBe("180");
   await second.press("Play");
   await vi.waitFor(async () => expect(await second.inPage(BEATS)).toBeGreaterThanOrEqual(2));
   await second.press("Stop");

@@ -1,4 +1,5 @@
 import { desktopBridge } from "@corvane/page/desktop";
+import { confirmTypedValue } from "@corvane/page/keyboard";
 import { pageLogger } from "@corvane/page/log";
 import { flushAllProjectSync } from "@corvane/page/project/sync";
 import type { PlatformAdapter } from "@corvane/page/session";
@@ -22,6 +23,7 @@ export const desktopAgentAdapter: PlatformAdapter = {
   async flushPendingSync() {
     // Before that, nothing can be waiting.
     if (!isProjectClientStarted()) return;
+    confirmTypedValue();
     await flushAllProjectSync();
     // What was edited while the first one ran.
     await flushAllProjectSync().catch((error) => pageLogger.debug("[ravo-desktop] The second flush failed:", error));

@@ -1,5 +1,6 @@
 import "./strictPage.ts";
-import { desktopBridge } from "@corvane/page/desktop";
+import { desktopBridge, isWindowHeld } from "@corvane/page/desktop";
+import { confirmTypedValue } from "@corvane/page/keyboard";
 import { restoreKeptTexts } from "@corvane/page/store";
 import { applyStoredTheme } from "@corvane/page/theme";
 import { createRoot } from "react-dom/client";
@@ -13,6 +14,11 @@ startCrashReports();
 await restoreKeptTexts();
 bindAgentStore();
 applyStoredTheme();
+window.addEventListener("pagehide", confirmTypedValue);
+window.addEventListener("beforeunload", (event) => {
+  confirmTypedValue();
+  if (isWindowHeld()) event.preventDefault();
+});
 // Whatever the window shows by then: before the studio ends, it waits for this answer.
 desktopAgentAdapter.onFlushPendingSync(desktopAgentAdapter.flushPendingSync);
 const platform = desktopBridge()?.platform;

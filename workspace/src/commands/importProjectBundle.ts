@@ -1,4 +1,4 @@
-import { desktopBridge } from "@corvane/page/desktop";
+import { desktopBridge, holdWindow } from "@corvane/page/desktop";
 import { type ProjectCreationOptions, projectStore } from "@corvane/page/project/catalog";
 import { requireAuthenticatedUserId } from "@corvane/page/session";
 import { createFirstChat, showNewProject } from "./newProjectContents.ts";
@@ -16,7 +16,8 @@ export async function importProjectBundle({
 }: ProjectImportOptions): Promise<void> {
   const bundles = importer();
   if (!bundles) throw new Error("Importing a project bundle requires Corvane Studio.");
-  const outcome = await bundles.importWithChooser({ ownerUserId: requireAuthenticatedUserId() });
+  const release = holdWindow("file");
+  const outcome = await bundles.importWithChooser({ ownerUserId: requireAuthenticatedUserId() }).finally(release);
   if (outcome.status === "cancelled") return;
   if (outcome.status === "failure") throw new Error(outcome.message);
   // In the list first: should the user stay where they are, it is found there.

@@ -7,6 +7,7 @@ import {
   validateExportReadinessBinding,
 } from "@corvane/agent";
 import type { AppView } from "@corvane/page/appState";
+import { holdWindow } from "@corvane/page/desktop";
 import { messageOf, pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { getWorkingGeneration, listProjectClips, listTrackSources } from "@corvane/page/project/read";
@@ -83,12 +84,14 @@ async function exportAudio(request: AudioExport): Promise<ExportOutcome> {
   const stopListening = onExportCommitting(() => {
     isPlaceChosen = true;
   });
+  const release = holdWindow("file");
   try {
     const outcome = await attemptExport(request);
     const hasChanged = outcome.status === "failure" && outcome.message === PROJECT_CHANGED_MESSAGE;
     // An edit has come between. As long as nobody has said where to, nobody has to hear of it.
     return hasChanged && !isPlaceChosen ? await attemptExport(request) : outcome;
   } finally {
+    release();
     stopListening();
   }
 }

@@ -10,7 +10,7 @@ import type {
   MediaExportSummary,
   MidiExportInput,
 } from "@corvane/agent";
-import { desktopBridge } from "@corvane/page/desktop";
+import { desktopBridge, holdWindow } from "@corvane/page/desktop";
 import { pageLogger } from "@corvane/page/log";
 import { pickDefined } from "@corvane/sound-catalog";
 import { namesLocalPath, publicMediaErrorMessage } from "../bridge/mediaErrorMessages.ts";
@@ -77,6 +77,7 @@ export async function runMediaExport(request: MediaExportRequest): Promise<Media
   const kind = exportKindForAction(request.action);
   const bridge = getMediaExportBridge();
   if (!bridge) return { status: "failure", kind, code: "unavailable", message: EXPORT_UNAVAILABLE_MESSAGE };
+  const release = holdWindow("file");
   try {
     const { midi, ...rest } = request;
     const reply = await bridge.runWithChooser({ ...pickDefined(rest), ...(midi && { midi: plainMidi(midi) }) });
@@ -86,6 +87,8 @@ export async function runMediaExport(request: MediaExportRequest): Promise<Media
   } catch (error) {
     pageLogger.error("[mediaExport] The export broke off", error);
     return { status: "failure", kind, code: "write_failed", message: EXPORT_FAILED_MESSAGE };
+  } finally {
+    release();
   }
 }
 

@@ -1,5 +1,6 @@
 // An import waits for the disk and for the user. Whoever has waited asks whether the same project is still open.
 import { getAppView } from "@corvane/page/appState";
+import { holdWindow } from "@corvane/page/desktop";
 import { currentProjectSession, type ProjectSession } from "@corvane/page/project/core";
 
 const imports = new Set<Promise<unknown>>();
@@ -7,9 +8,11 @@ const imports = new Set<Promise<unknown>>();
 /** Lets an export wait for it: what was dropped is to be heard in the file. */
 export async function countImport<Outcome>(running: Promise<Outcome>): Promise<Outcome> {
   imports.add(running);
+  const release = holdWindow("file");
   try {
     return await running;
   } finally {
+    release();
     imports.delete(running);
   }
 }
@@ -17,9 +20,15 @@ export async function countImport<Outcome>(running: Promise<Outcome>): Promise<O
 /** For an import that begins with a file dialog: nobody waits for a file that the user may never pick. */
 export async function countPickedImport<Outcome>(run: (onPicked: () => void) => Promise<Outcome>): Promise<Outcome> {
   const { promise: ended, resolve: end } = Promise.withResolvers<void>();
+  let release = () => {};
+  const begin = () => {
+    imports.add(ended);
+    release = holdWindow("file");
+  };
   try {
-    return await run(() => imports.add(ended));
+    return await run(begin);
   } finally {
+    release();
     imports.delete(ended);
     end();
   }

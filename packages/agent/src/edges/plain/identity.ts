@@ -35,6 +35,8 @@ export const pageMessages = {
   /** A `DiagnosticEvent`, which is checked on both sides. */
   diagnostic: plainEvent<object>("diagnostics/event"),
   pendingSyncFlushed: plainEvent("app/flush-pending-sync-done"),
+  /** Whether an import or an export runs, which would be lost with the page. */
+  filesInWork: plainEvent<{ isRunning: boolean }>("app/files-in-work"),
 };
 
 export const lifecycleEvents = { flushPendingSync: plainEvent("app/flush-pending-sync") };

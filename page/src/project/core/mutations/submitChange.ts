@@ -1,3 +1,4 @@
+import { holdWindow } from "../../../desktop/index.ts";
 import type { IntentPatch } from "../changeIntent.ts";
 import { type HistoryOptions, type HistoryOutcome, recordHistoryStep } from "../history/recordHistoryStep.ts";
 import { createProjectQueue } from "../projectQueue.ts";
@@ -17,6 +18,7 @@ export async function submitChange<Result extends { readonly outcome: HistoryOut
   { session, requestKey, intent, history }: Submission,
   attempt: () => Promise<Result>,
 ): Promise<Result> {
+  const release = holdWindow("edit");
   const settle = history && recordHistoryStep(session, requestKey, history);
   try {
     if (intent) showIntent(session, requestKey, intent);
@@ -27,6 +29,8 @@ export async function submitChange<Result extends { readonly outcome: HistoryOut
     abandonSessionIntent(session, requestKey);
     settle?.({ status: "unknown" });
     throw error;
+  } finally {
+    release();
   }
 }
 

@@ -1,0 +1,24 @@
+import { pageMessages } from "@corvane/agent";
+import type { MessageBox } from "@corvane/desktop";
+import { PRODUCT_NAME, type Studio } from "./studio.ts";
+
+export function followFilesInWork(studio: Studio): void {
+  studio.desktop.requests.onMessage(pageMessages.filesInWork.name, (_, payload) => {
+    studio.hasFilesInWork = (payload as { isRunning?: unknown } | undefined)?.isRunning === true;
+  });
+}
+
+/** Asks the user where an import or an export would be lost. Whoever has closed the window was asked by that. */
+export async function mayLeaveFiles({ desktop, mainWindow, isPageRunning, hasFilesInWork }: Studio): Promise<boolean> {
+  if (!hasFilesInWork || !isPageRunning || !mainWindow || mainWindow.isDestroyed()) return true;
+  const box: MessageBox = {
+    type: "question",
+    title: PRODUCT_NAME,
+    message: "An import or an export is still running.",
+    detail: "It would end without a result.",
+    buttons: ["Keep the Studio Open", "Quit"],
+    defaultButton: 0,
+    cancelButton: 0,
+  };
+  return (await desktop.dialogs.message(box, mainWindow)) === 1;
+}
