@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { jsonSchema, streamText, tool } from "ai";
+import { APICallError, jsonSchema, streamText, tool } from "ai";
 import { expect, test } from "vitest";
 import type { ProviderKeys } from "../settings/providerKeys.ts";
 import { createModelChooser } from "./chooseModel.ts";
@@ -55,4 +55,34 @@ test("a model whose server has ended since isn't called a fault of the studio's 
   const answer = streamText({ model, prompt: "Play", maxRetries: 0, onError: ({ error }) => (failure = error) });
   await answer.consumeStream();
   expect(describeModelFailure(failure).code).toBe("MODEL_UNREACHABLE");
+});
+
+test("who runs a server of their own is told where its key and its model are named", async () => {
+  const strict = createServer(({ headers }, response) => {
+    response.writeHead(headers.authorization === "Bearer right" ? 404 : 401).end("{}");
+  });
+  await once(strict.listen(0, "127.0.0.1"), "listening");
+  const baseUrl = `http://127.0.0.1:${(strict.address() as AddressInfo).port}/v1`;
+  async function failureOf(local: { model?: string; apiKey?: string }): Promise<string> {
+    try {
+      const { model } = await createModelChooser({} as ProviderKeys, { baseUrl, ...local }).choose("user", {}, null);
+      const failure = Promise.withResolvers<unknown>();
+      await streamText({ model, prompt: "Play", onError: ({ error }) => failure.resolve(error) }).consumeStream();
+      return describeModelFailure(await failure.promise).error;
+    } catch (error) {
+      return describeModelFailure(error).error;
+    }
+  }
+  const refused = expect.stringMatching(/refused the key.* RAVO_MODEL_API_KEY/);
+  expect([await failureOf({}), await failureOf({ model: "m" })]).toEqual([refused, refused]);
+  expect(await failureOf({ model: "m", apiKey: "right" })).toMatch(/no model “m”.* RAVO_MODEL,/);
+  strict.close();
+});
+
+test.each([
+  [401, "Incorrect API key: sk-secret", "BYOK_AUTH_FAILED"],
+  [404, "The model does not exist", "BYOK_MODEL_NOT_FOUND"],
+])("who uses a provider's key is sent to the settings when it answers %i", (statusCode, message, code) => {
+  const refusal = new APICallError({ message, statusCode, url: "", requestBodyValues: {} });
+  expect(describeModelFailure(refusal)).toEqual({ code, error: expect.not.stringContaining(message) });
 });

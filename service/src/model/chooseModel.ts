@@ -90,7 +90,9 @@ export function createModelChooser(keys: ProviderKeys, local: LocalModel | undef
         const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible");
         const { wrapLanguageModel } = await import("ai");
         const { baseUrl: baseURL, apiKey } = local;
-        const model = createOpenAICompatible({ name: "local", baseURL, apiKey })(name);
+        const model = createOpenAICompatible({ name: "local", baseURL, apiKey, fetch: askOwnServer(baseURL, name) })(
+          name,
+        );
         return { model: wrapLanguageModel({ model, middleware: OWN_CALL_IDS }), id: `local/${name}` };
       }
       const usable = usableProviders(userId, settings);
@@ -138,15 +140,32 @@ async function providerModel(provider: ProviderKeyProvider, apiKey: string, name
   }
 }
 
+/** The key and the model of the user's own server stand in no settings, which is where a refusal would send them. */
+const askOwnServer =
+  (baseUrl: string, model?: string): typeof fetch =>
+  async (...request) => {
+    const answer = await fetch(...request);
+    const { status } = answer;
+    const reason =
+      status === 401 || status === 403
+        ? `The model's server at ${baseUrl} refused the key. Start the studio with the right one in RAVO_MODEL_API_KEY`
+        : status === 404 && model
+          ? `The server at ${baseUrl} has no model “${model}”. Start the studio with the name of another one in RAVO_MODEL`
+          : null;
+    if (reason) throw new Refusal(400, "MODEL_UNREACHABLE", `${reason}, then try again.`);
+    return answer;
+  };
+
 async function firstListedModel({ baseUrl, apiKey }: LocalModel): Promise<string> {
   try {
-    const answer = await fetch(`${baseUrl.replace(/\/+$/, "")}/models`, {
+    const answer = await askOwnServer(baseUrl)(`${baseUrl.replace(/\/+$/, "")}/models`, {
       headers: apiKey ? { Authorization: `Bearer ${apiKey}` } : {},
       signal: AbortSignal.timeout(10_000),
     });
     const { data } = (await answer.json()) as { data: { id: string }[] };
     return data[0].id;
-  } catch {
+  } catch (error) {
+    if (error instanceof Refusal) throw error;
     throw new Refusal(400, "MODEL_UNREACHABLE", `No model answers at ${baseUrl}. Start its server, then try again.`);
   }
 }
