@@ -205,6 +205,9 @@ test("copies of several clips go by their topmost track, and where nobody has po
   selectionStore.getState().switchClip(testId(12));
   selectionStore.getState().setArrangementCursor({ trackId: KEYS, beat: 1 });
   toggleInClipGroup(testId(11));
+  await run("edit.cut");
+  await run("edit.paste");
+  expect(starts()).toEqual([[0], [0], [6], []]);
   run("edit.copy");
   await run("edit.paste");
   expect(starts()).toEqual([[0, 4], [0, 4], [6], []]);

@@ -76,7 +76,9 @@ export function findPastePlace(
   if (cursor !== arrangementCursor) return { trackId, startBeat: cursor.beat, isPointedAt: false };
   const passed = clipsToPass(cursor, picked, copied);
   if (passed) return { trackId: topTrackOf(passed) ?? trackId, startBeat: endOfClips(passed), isPointedAt: false };
-  return { trackId, startBeat: cursor.beat, isPointedAt: !cursor.broughtToClipId };
+  // Where they were cut, they come back on their own tracks.
+  const ownTrackId = copied.some((source) => isInClip(cursor, source)) ? topTrackOf(copied) : undefined;
+  return { trackId: ownTrackId ?? trackId, startBeat: cursor.beat, isPointedAt: !cursor.broughtToClipId };
 }
 
 /**
