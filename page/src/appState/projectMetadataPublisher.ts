@@ -33,7 +33,8 @@ export const projectMetadataPublisher = {
     });
   },
 
-  publishProjectMetadata(projectId: string, record: ProjectMetadataRecord): void {
+  /** "keepsLoop": the transport goes on with the loop that it has. */
+  publishProjectMetadata(projectId: string, record: ProjectMetadataRecord, { keepsLoop = false } = {}): void {
     batchAppViewUpdates(() => {
       const store = appStorePort.read();
       const isOpen = store.getState().projectId === projectId;
@@ -46,8 +47,10 @@ export const projectMetadataPublisher = {
       if (!isOpen) return;
       transportPort.read().apply({
         tempo: settings.tempo,
-        ...clampLoopRange(record.loopStart ?? 0, record.loopEnd ?? getDefaultLoopEndBeats(settings.timeSignature)),
-        isLooping: record.loopEnabled ?? false,
+        ...(!keepsLoop && {
+          ...clampLoopRange(record.loopStart ?? 0, record.loopEnd ?? getDefaultLoopEndBeats(settings.timeSignature)),
+          isLooping: record.loopEnabled ?? false,
+        }),
         masterVolumeDb: clampMasterVolumeDb(record.masterVolumeDb ?? 0),
       });
     });

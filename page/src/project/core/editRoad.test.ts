@@ -13,6 +13,7 @@ import { closeProjectProjection } from "./adoption/publishProjection.ts";
 import { getCatalogProject } from "./catalog/catalogClient.ts";
 import { submitClipDelete, submitClipScriptUpdate, submitClipUpdate } from "./commands/clipCommands.ts";
 import { commitProjectSettingDraft, stageProjectSettingDraft } from "./commands/projectSettingDrafts.ts";
+import { queueProjectMetadataUpdate } from "./commands/queueProjectMetadataUpdate.ts";
 import { updateProject } from "./commands/updateProject.ts";
 import { markProjectDeleting } from "./deletionMarks.ts";
 import { getHistoryAvailability } from "./history/historyAvailability.ts";
@@ -309,6 +310,17 @@ it("hears a setting while it is moved, and writes it once if it is another one i
   stageProjectSettingDraft(projectId, "tempo", { tempo: 100 });
   expect(commitProjectSettingDraft(projectId, "tempo")).toBeNull();
   expect(page.calls).toEqual(["apply-coalesced-local-mutation"]);
+});
+
+it("goes on with the loop that the transport has for the moment, until the project's own is set", async () => {
+  const { apply, read } = transportPort.read();
+  const loop = { loopStart: 8, loopEnd: 12, isLooping: true };
+  apply(loop);
+  expect(await queueProjectMetadataUpdate(projectId, { tempo: 90 })).toMatchObject({ status: "accepted" });
+  expect(read()).toMatchObject({ ...loop, tempo: 90 });
+  // It is switched off by then already, as far as the project knows.
+  await queueProjectMetadataUpdate(projectId, { loopEnabled: false });
+  expect(read().isLooping).toBe(false);
 });
 
 it("gives a project the name that the store took, and says when a setting is refused", async () => {

@@ -44,12 +44,21 @@ export function publishSessionMetadata(session: ProjectSession): void {
   const metadata = isCurrentProjectSession(session) && sessionMetadata(session);
   if (!metadata) return;
   const { sessionId } = session;
-  const staged = drafts?.sessionId === sessionId ? drafts.groups.values() : [];
+  const staged = drafts?.sessionId === sessionId ? [...drafts.groups.values()] : [];
   const record: ProjectMetadataRecord = Object.assign({}, metadata, ...staged);
-  if (published?.sessionId === sessionId && hasSameFields(published.record, record)) return;
+  const before = published?.sessionId === sessionId ? published.record : null;
+  const isLoopSet = [...pendingSessionIntents(session).map(({ patch }) => patch.metadata), ...staged].some(
+    (fields) => fields && LOOP_FIELDS.some((field) => fields[field] !== undefined),
+  );
+  if (before && !isLoopSet && hasSameFields(before, record)) return;
   published = { sessionId, record };
-  projectMetadataPublisher.publishProjectMetadata(session.projectId, record);
+  // The transport may play another loop for the moment. It ends when somebody sets the project's, not with a new tempo.
+  const keepsLoop = before !== null && !isLoopSet && LOOP_FIELDS.every((field) => before[field] === record[field]);
+  projectMetadataPublisher.publishProjectMetadata(session.projectId, record, { keepsLoop });
 }
+
+/** A project without a loop of its own has one that follows from its meter. */
+const LOOP_FIELDS = ["loopStart", "loopEnd", "loopEnabled", "timeSignature"] as const;
 
 export function forgetPublishedMetadata(): void {
   published = null;
