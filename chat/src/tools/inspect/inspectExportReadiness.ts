@@ -1,3 +1,4 @@
+import { EXPORT_AUDIO_FORMATS } from "@corvane/agent";
 import { inspectExportReadinessInputSchema } from "@corvane/agent-contracts";
 import { collator } from "@corvane/project-ops";
 import type { z } from "zod";
@@ -19,8 +20,11 @@ export async function runInspectExportReadiness(
   context: InspectToolContext,
 ): Promise<ToolResultEnvelope> {
   const begin = beginInspectTool(context, "inspect.exportReadiness");
+  // The readiness knows all audio files by the name of the first.
+  const isAudio = EXPORT_AUDIO_FORMATS.some((format) => format === formatHint?.trim().toLowerCase());
+  const query = { rangeStartBeat, rangeEndBeat, formatHint: isAudio ? "wav" : formatHint };
   return inspectAfterRead(begin, context, {
-    read: () => context.port.getExportReadiness({ rangeStartBeat, rangeEndBeat, formatHint }),
+    read: () => context.port.getExportReadiness(query),
     observed: ({ workingGeneration }) => workingGeneration,
     answer({ projectId, workingGeneration: projectRevision, kind, missingAssetIds, blockers, ...readiness }) {
       const data = {

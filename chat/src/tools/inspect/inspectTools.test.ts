@@ -214,6 +214,10 @@ it("reads the transport, the assets and the export's readiness for one state of 
     hasRenderableContent: true,
     blockers: [],
   });
+  for (const [formatHint, formatHintSupported] of [["MP3", true] as const, ["ogg", false] as const]) {
+    const { data } = await runInspectExportReadiness({ formatHint }, contextOf());
+    expect(data).toMatchObject({ formatHintSupported });
+  }
 
   const slow = contextOf({
     async getExportReadiness(query) {

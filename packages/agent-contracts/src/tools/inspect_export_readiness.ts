@@ -15,5 +15,5 @@ export const inspectExportReadinessTool = defineTool({
   card: { kind: "inspect", label: "Inspect export readiness", progress: "Inspecting export readiness" },
   inputSchema: inspectExportReadinessInputSchema,
   description:
-    "Read whether the project is ready to export, and nothing else; rangeStartBeat, rangeEndBeat and formatHint are optional. Returns data.ready, blockers, missingAssetIds and the engine's flags. This does not open the export interface.",
+    "Read whether the project is ready to export, and nothing else; rangeStartBeat, rangeEndBeat and formatHint (wav, flac, mp3, midi or project_bundle) are optional. Returns data.ready, blockers, missingAssetIds and the engine's flags. This does not open the export interface.",
 });

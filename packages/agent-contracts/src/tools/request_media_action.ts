@@ -23,6 +23,7 @@ export const requestMediaActionTool = defineTool({
     `record_midi and record_audio take down what is played by itself: the song stays silent, and the take isn't in time with it. For a take to the song, arm the track with ${TOOL.edit_tracks} (recordArmed), put the playhead where the take is to begin, and tell the user to press Record.`,
     `Call ${TOOL.inspect_export_readiness} before any export action.`,
     "Never pass paths, UUIDs or export options; the export format that the user saved in the export settings applies. You neither open the file picker nor hear the audio.",
+    "An export holds the whole song: say so when only a part is wanted. On the card, the user can have a mix or stems as WAV, FLAC or MP3.",
     "When a file in the result reports clippedSamples above 0 in its levels, name that file and offer to lower the gain and export again.",
   ].join("\n"),
 });
