@@ -209,7 +209,9 @@ export class OutputDevice {
         const isLast = id === SYSTEM_ID;
         this.#report(
           "device_unavailable",
-          isLast ? "No sound card was found. Playing without sound." : "The chosen audio output can't be opened.",
+          isLast
+            ? "No sound card was found. Playing without sound. Connect one, then press Play again."
+            : "The chosen audio output can't be opened. Playing through the system's own.",
         );
       }
     }
