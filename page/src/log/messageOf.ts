@@ -1,7 +1,7 @@
 /** What an error says to a user, or the other text when it says them nothing. */
 export function messageOf(error: unknown, otherwise: string): string {
   if (!(error instanceof Error)) return otherwise;
-  if (DISK_IS_FULL.test(error.message)) return "The disk is full.";
+  if (saysDiskIsFull(error.message)) return "The disk is full.";
   if (isLostRequest(error) || isForDevelopers(error)) return otherwise;
   return error.message.replaceAll(INTERNAL_ID, "").trim() || otherwise;
 }
@@ -10,7 +10,7 @@ export function messageOf(error: unknown, otherwise: string): string {
 export const withFullStop = (text: string): string => (/[.!?…]$/.test(text) ? text : `${text}.`);
 
 /** The one of the system's errors that only the user can do something about. */
-const DISK_IS_FULL = /^(?:ENOSPC|EDQUOT): /;
+export const saysDiskIsFull = (text: string): boolean => /^(?:ENOSPC|EDQUOT): /.test(text);
 
 /** Such as in "Track not found: 4f0c…". */
 const INTERNAL_ID = /:?\s*"?\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\b"?/gi;

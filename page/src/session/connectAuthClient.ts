@@ -1,5 +1,6 @@
 import { pageBuildSettings } from "../desktop/buildSettings.ts";
 import { desktopBridge } from "../desktop/desktopBridge.ts";
+import { saysDiskIsFull } from "../log/index.ts";
 import type { AuthClient } from "./authClient.ts";
 import type { PlatformAdapter } from "./platformAdapter.ts";
 
@@ -14,7 +15,10 @@ export async function connectAuthClient(
     const { createAuthClient } = await import("./createAuthClient.ts");
     const onNotKept = (reason: string) => {
       console.warn("[auth] The sign-in can't be kept:", reason);
-      notify("warn", "This computer has no protected storage for your sign-in: you will sign in again at every start.");
+      const text = saysDiskIsFull(reason)
+        ? "Your disk is full, so your sign-in can't be kept. Make room on it, then open the studio again."
+        : "This computer has no protected storage for your sign-in: you will sign in again at every start.";
+      notify("warn", text);
     };
     return createAuthClient({ backendUrl, backendAnonKey, secrets, onNotKept });
   } catch (error) {

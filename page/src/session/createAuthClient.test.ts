@@ -1,7 +1,8 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
+import { connectAuthClient } from "./connectAuthClient.ts";
 import { type AuthClientOptions, createAuthClient } from "./createAuthClient.ts";
 
 const USER = { id: "u1", email: "me@example.com" };
@@ -140,4 +141,20 @@ it("says once that the sign-in can't be kept, and works until the studio ends", 
   expect((await client.refreshSession()).data?.access_token).toBe("access 1");
   expect(onNotKept.mock.calls).toEqual([["no keyring"]]);
   await client.signOut({ scope: "local" });
+});
+
+it("tells a full disk from a computer without protected storage", async () => {
+  const notices: string[] = [];
+  onTestFinished(() => void vi.unstubAllGlobals());
+  for (const reason of ["ENOSPC: no space left on device, write", "no keyring"]) {
+    const refuse = () => Promise.reject(new Error(reason));
+    vi.stubGlobal("corvaneDesktop", { getAuthToken: refuse, getRefreshToken: refuse });
+    const notify = (_: string, text: string) => notices.push(text);
+    const client = await connectAuthClient({ notify }, { backendUrl, backendAnonKey: "key" });
+    await client!.currentSession();
+  }
+  expect(notices).toEqual([
+    expect.stringMatching(/^Your disk is full/),
+    expect.stringContaining("no protected storage"),
+  ]);
 });
