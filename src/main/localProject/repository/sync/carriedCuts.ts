@@ -1,4 +1,4 @@
-import type { OperationMetadata, ProjectState } from "@corvane/agent";
+import { notesWrittenBy, type OperationMetadata, type ProjectState } from "@corvane/agent";
 import {
   AUDIO_CLIP_BEAT_EPSILON,
   audioWindowLengthBeats,
@@ -62,7 +62,13 @@ export function withMovedCuts(
     const splitBeat = originOf(piece, tempo) + position;
     if (piece !== clip && splitBeat - piece.startBeat < AUDIO_CLIP_BEAT_EPSILON) {
       const before = receipt.revert.beforeSnapshots.clips[clip.id];
-      return before && isCutAlike(before, cut.op, piece, tempo) ? takeOver(piece, cut.op, usedClips) : [op];
+      if (!before || !isCutAlike(before, cut.op, piece, tempo)) return [op];
+      // Nothing is left to do, unless the user has gone on with the piece.
+      if (!usedClips.has(cut.op.createdClipId)) return [leaveTrack(piece.trackId)];
+      // What others have written in their piece since is theirs, and what they had written before goes along with it.
+      const isWrittenIn = ops.some((each) => notesWrittenBy(each)?.clipId === cut.op.createdClipId);
+      const isAsCut = piece.ravoscript === clip.ravoscript;
+      return isAsCut && (!isWrittenIn || piece.ravoscript === before.ravoscript) ? takeOver(piece, cut.op) : [op];
     }
     if (piece !== clip) return [{ ...cut.op, clipId: piece.id, splitBeat }];
     return [Math.abs(splitBeat - cut.op.splitBeat) < AUDIO_CLIP_BEAT_EPSILON ? op : { ...cut.op, splitBeat }];
@@ -100,25 +106,19 @@ function pieceAt(
   }
 }
 
-/** Whether others have made the very same piece, and nothing else of it since. */
+/** Whether others have cut off the very same piece. */
 function isCutAlike(clip: ClipRecord, { splitBeat }: Cut["op"], piece: ClipRecord, tempo: ProjectTempo): boolean {
   const split = splitWindow(clip, splitBeat, tempo, { minimumPieceBeats: 0 });
   if (!split.ok) return false;
   const { lengthBeats, contentOffsetBeats, audioState } = split.right;
   return (
-    piece.ravoscript === clip.ravoscript &&
     valuesEqual([piece.lengthBeats, piece.contentOffsetBeats], [lengthBeats, contentOffsetBeats]) &&
     valuesEqual(piece.audioState ?? null, audioState ?? null)
   );
 }
 
-/** Others' piece takes the place of the entry's own one, unless the user has gone on with that. */
-function takeOver(
-  piece: ClipRecord,
-  { createdClipId, rightClipName }: Cut["op"],
-  usedClips: ReadonlySet<string>,
-): readonly ProjectOperation[] {
-  if (!usedClips.has(createdClipId)) return [leaveTrack(piece.trackId)];
+/** Others' piece becomes the entry's own one. */
+function takeOver(piece: ClipRecord, { createdClipId, rightClipName }: Cut["op"]): readonly ProjectOperation[] {
   const own = { ...piece, id: createdClipId, name: rightClipName ?? piece.name };
   const ids = { tracks: [], clips: [createdClipId], automationLanes: [] };
   return [{ type: "clip.delete", clipId: piece.id }, ...recreateMissingOps({ tracks: [], clips: [own] }, ids)];

@@ -73,6 +73,9 @@ export function carryNotesOver(
     const [base, mine] = [made.before[clipId], made.after[clipId]];
     const theirs = liveClips.get(clipId);
     if (!mine) return undefined;
+    // A piece of a clip, in which nothing was written here, has the notes that others have left there.
+    const isPiece = !base && !theirs && Object.values(made.before).some((clip) => clip.ravoscript === mine.ravoscript);
+    if (isPiece && after === meter) return undefined;
     const text = reencodeNotes(mine.ravoscript, after, meter);
     if (!theirs) return text;
     const theirText = reencodeNotes(theirs.ravoscript, liveMeter, meter);

@@ -353,6 +353,23 @@ describe("a clip that two devices cut", () => {
     expect(parts(store)).toEqual(expected);
   });
 
+  it.each([false, true])("has the notes that others had written in it before, also after more of theirs", (isLater) => {
+    const store = openSong();
+    edit(store, "cut", cut(2, mine));
+    edit(store, "move", move(mine, 40));
+    catchUp(store, write(C, G), cut(2, theirs));
+    if (isLater) catchUp(store, { type: "project.update", updates: { tempo: 90 } }, move(other.id, 20));
+    expect(parts(store)).toEqual([front(2), ["Mine", 40, 2, 4]]);
+    expect(notes(store)).toEqual({ Other: [], Verse: [C, G], Mine: [C, G] });
+  });
+
+  it("leaves others' piece alone, with what they have written in it since, when nothing more was done here", () => {
+    const store = openSong();
+    edit(store, "cut", cut(2, mine));
+    expect(catchUp(store, cut(2, theirs), writeIn(theirs, C, G))).not.toHaveProperty("replayConflict");
+    expect(notes(store)).toEqual({ Other: [], Verse: [C], Theirs: [C, G] });
+  });
+
   it("keeps what others write in their half, also when that was to give way", () => {
     const store = openSong();
     edit(store, "cut", cut(2, mine));
