@@ -90,7 +90,8 @@ export function createApplication(identity: ApplicationIdentity, around: Applica
     quit: () => quit(true),
     restart() {
       isRestarting = true;
-      quit(true);
+      // Held back by an answer, it would make the next quit a restart.
+      quit(false);
     },
     exit(code) {
       if (place && "release" in place) place.release();

@@ -56,7 +56,7 @@ export type AppEvents = {
   "open-file": [event: Preventable, path: string];
   "window-all-closed": [];
   activate: [];
-  /** "isAsked": by the application or its user, who may be asked in turn, and not by the system or a terminal. */
+  /** "isAsked": by the user, who may be asked in turn, and not by the system, a terminal or a restart. */
   "before-quit": [event: Preventable, isAsked: boolean];
   "will-quit": [event: Preventable];
   "page-created": [page: DesktopPage];
