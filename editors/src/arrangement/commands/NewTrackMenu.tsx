@@ -23,9 +23,10 @@ export function NewTrackMenu({ actions, isOpen, onOpenChange }: NewTrackMenuProp
   const { isAudioImporting, isUploading } = actions;
   const { triggerRef, panelRef, top, left } = usePopoverPosition(isOpen, MENU_WIDTH);
   const close = () => onOpenChange(false);
-  useReturnFocus(isOpen, panelRef);
+  const returnFocus = useReturnFocus(isOpen, panelRef);
   useDismissOnOutsidePress(isOpen, close, [triggerRef, panelRef]);
   const choose = (action: () => unknown) => () => {
+    returnFocus();
     close();
     void action();
   };

@@ -34,7 +34,7 @@ export function TrackOptionsMenu({ track, onRename }: TrackOptionsMenuProps) {
     setOpen(false);
     setPaletteOpen(false);
   }
-  useReturnFocus(isOpen, panelRef);
+  const returnFocus = useReturnFocus(isOpen, panelRef);
   useDismissOnOutsidePress(isOpen, close, [triggerRef, panelRef]);
   function open() {
     // The focus comes back here: what a key does next is meant for this track, too.
@@ -42,6 +42,7 @@ export function TrackOptionsMenu({ track, onRename }: TrackOptionsMenuProps) {
     setOpen(true);
   }
   const choose = (action: () => void) => () => {
+    returnFocus();
     close();
     action();
   };

@@ -38,19 +38,30 @@ export function useArrangementScrollY(view: ArrangementRowsView): ArrangementScr
   const { projectId, rows, viewportHeight, contentHeight, storedScrollY } = view;
   const bodyRef = useRef<HTMLDivElement>(null);
   const owner = useRef(projectId);
+  const latest = useLatest(view);
   const { scrollY, saver, moveBody, scrollTo } = useMemo(() => {
     const position = createScrollValueStore(0);
     const save = createScrollSaver((top) => saveScroll(owner.current, { arrangementScrollY: top }));
+    let isMoving = false;
+    function moveElement() {
+      isMoving = false;
+      const body = bodyRef.current;
+      if (!body) return;
+      body.scrollTop = position.get();
+      position.set(body.scrollTop);
+    }
     /** Answers where the body is then: it ends somewhere. */
     const move = (top: number) => {
-      const body = bodyRef.current;
-      if (!body) return position.get();
-      body.scrollTop = top;
-      position.set(body.scrollTop);
-      return body.scrollTop;
+      if (!bodyRef.current) return position.get();
+      const { contentHeight: height, viewportHeight: shown } = latest.current;
+      position.set(Math.max(0, Math.min(top, height - shown)));
+      // The browser lays everything out for it. By then, the rows that come into view are there, and it does so once.
+      if (!isMoving) queueMicrotask(moveElement);
+      isMoving = true;
+      return position.get();
     };
     return { scrollY: position, saver: save, moveBody: move, scrollTo: (top: number) => save.schedule(move(top)) };
-  }, []);
+  }, [latest]);
 
   // What still waits to be saved belongs to the project that is being left.
   useLayoutEffect(() => {
@@ -65,7 +76,6 @@ export function useArrangementScrollY(view: ArrangementRowsView): ArrangementScr
     if (Math.abs(wanted - scrollY.get()) >= 1) moveBody(wanted);
   }, [saver, scrollY, moveBody, projectId, storedScrollY, contentHeight, viewportHeight]);
 
-  const latest = useLatest(view);
   useEffect(() => {
     const body = bodyRef.current;
     if (!body) return undefined;

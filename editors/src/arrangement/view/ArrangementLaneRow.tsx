@@ -194,7 +194,8 @@ const LaneClips = memo(function LaneClips(props: LaneClipsProps) {
           />
         ))}
       </LayerPicture>
-      <div className="clip-ground" style={{ width: CLIP_GROUND_BEATS * pixelsPerBeat }}>
+      {/* Another track's clips are taken away all at once, not one by one. */}
+      <div key={track.id} className="clip-ground" style={{ width: CLIP_GROUND_BEATS * pixelsPerBeat }}>
         {touchable.map((each) => {
           const { clip, placement, isDragged } = each;
           const isActive = clip.id === chosenClipId;

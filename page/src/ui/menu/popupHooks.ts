@@ -138,24 +138,31 @@ function isInsideAny(target: Element, elements: readonly HTMLElement[]): boolean
   );
 }
 
-/** While open, remembers who had the focus, and hands it back unless somebody else has it by then. */
-export function useReturnFocus(isOpen: boolean, panelRef: ElementRef): void {
+/**
+ * While open, remembers who had the focus, and hands it back unless somebody else has it by then. The answered operation
+ * does so before what a choice changes is rendered: in the middle of that, the browser would lay the page out for it.
+ */
+export function useReturnFocus(isOpen: boolean, panelRef: ElementRef): () => void {
   // Read while rendering: when the panel is there, something in it may have taken the focus already.
   const before = useRef<{ readonly element: Element | null; readonly hasRing: boolean } | null>(null);
   if (isOpen) {
     const { activeElement: element } = document;
     before.current ??= { element, hasRing: element?.matches(":focus-visible") === true };
   }
+  const [returnFocus] = useState(() => (panel: HTMLElement | null) => {
+    const { activeElement } = document;
+    const isFree = !activeElement || activeElement === document.body || panel?.contains(activeElement);
+    const { element, hasRing = false } = before.current ?? {};
+    // By itself, the browser would show a ring also to who came with the mouse, and whose keys mean the studio.
+    if (isFree && element instanceof HTMLElement) element.focus({ preventScroll: true, focusVisible: hasRing });
+  });
   useLayoutEffect(() => {
     if (!isOpen) return undefined;
     const panel = panelRef.current;
     return () => {
-      const { activeElement } = document;
-      const isFree = !activeElement || activeElement === document.body || panel?.contains(activeElement);
-      const { element, hasRing = false } = before.current ?? {};
-      // By itself, the browser would show a ring also to who came with the mouse, and whose keys mean the studio.
-      if (isFree && element instanceof HTMLElement) element.focus({ preventScroll: true, focusVisible: hasRing });
+      returnFocus(panel);
       before.current = null;
     };
-  }, [isOpen, panelRef]);
+  }, [isOpen, panelRef, returnFocus]);
+  return () => returnFocus(panelRef.current);
 }
