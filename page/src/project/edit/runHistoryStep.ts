@@ -87,6 +87,11 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
     requestKey,
     command: { kind: "history.restore", ...request, bases: [...request.bases] },
     intent: planOptimisticRestore(history.session, request),
+    onAdopted(createdClipIds) {
+      const staysOpen =
+        openClip !== undefined && direction === "undo" && (hasChanged(openClip) || reopenAfterUndo(openClip));
+      historyApplied.emit({ label: entry.label, scope: entry.scope, direction, createdClipIds, staysOpen });
+    },
   });
   if (result.status === "unknown") {
     tellHistory("error", "unknown", direction);
@@ -96,9 +101,7 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
   if (result.status !== "accepted") return refuse(history, entry, direction, result.error);
   if (result.rejected) return refuse(history, entry, direction, new Error(result.rejected));
   if (!result.applied) return settleEmpty(history, entry, direction, result);
-  const staysOpen =
-    openClip !== undefined && direction === "undo" && (hasChanged(openClip) || reopenAfterUndo(openClip));
-  return settleApplied(history, entry, press, { ...result, staysOpen });
+  return settleApplied(history, entry, press, result);
 }
 
 function hasChanged(clip: ClipRecord): boolean {
@@ -153,16 +156,7 @@ function settleApplied(
   history: UndoHistory,
   entry: HistoryEntry,
   { direction, recordedSteps }: HistoryPress,
-  {
-    requestKey,
-    step,
-    skipped,
-    meterSkipped,
-    placesTaken,
-    onNewTrack,
-    createdClipIds,
-    staysOpen,
-  }: AcceptedCommand & Pick<HistoryApplied, "staysOpen">,
+  { requestKey, step, skipped, meterSkipped, placesTaken, onNewTrack }: AcceptedCommand,
 ): StepEnd {
   if (step) {
     // Kept as the change that it takes back, so that a redo and the undo after it follow the same rules.
@@ -175,7 +169,6 @@ function settleApplied(
   if (meterSkipped > 0) tellHistory("info", "meter", direction);
   else if (skipped > 0) tellHistory("info", placesTaken ? "partlyCovered" : "partial", direction);
   if (!step) tellHistory("warn", "noRecord", direction);
-  historyApplied.emit({ label: entry.label, scope: entry.scope, direction, createdClipIds, staysOpen });
   return "done";
 }
 

@@ -1,7 +1,7 @@
 import type { HistoryDirection } from "@corvane/agent";
 import { entityVersion, type ProjectOperation } from "@corvane/project-ops";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
-import { getAppView } from "../../appState/appView.ts";
+import { getAppView, subscribeAppView } from "../../appState/appView.ts";
 import { closeProjectProjection } from "../core/adoption/publishProjection.ts";
 import { submitClipUpdate } from "../core/commands/clipCommands.ts";
 import { getHistoryAvailability } from "../core/history/historyAvailability.ts";
@@ -89,6 +89,18 @@ describe("undo and redo", () => {
       [false, undefined],
       [true, "Clip 11"],
     ]);
+  });
+
+  it("say what they have changed before it is rendered, so that what is selected then comes in the same picture", async () => {
+    const deletion = { type: "track.delete", trackId: testId(1) } as const;
+    await submitProjectOps(projectId, [deletion], {}, { history: { label: "arrangement" } });
+    const told: number[] = [];
+    const stop = subscribeAppView(({ entities }) => {
+      if (entities.tracks.has(testId(1))) queueMicrotask(() => told.push(applied.length));
+    });
+    await undoLastChange();
+    stop();
+    expect(told[0]).toBe(1);
   });
 
   it("lead back through more changes than the page holds", async () => {

@@ -25,11 +25,15 @@ import { rereadAfterUncertainty, scheduleReread } from "./shownIntent.ts";
 /** Wakes whoever brings a project's changes to the hosted service. */
 export const outboxDrain = createCurrentValue<(projectId: string) => void>();
 
-/** Lets the page follow a change that the store has. Whatever goes wrong here, the change stays stored. */
+/**
+ * Lets the page follow a change that the store has. Whatever goes wrong here, the change stays stored. What `onAdopted`
+ * selects is rendered together with the change.
+ */
 export async function adoptAppliedMutation(
   session: ProjectSession,
   requestKey: string,
   reply: AppliedMutation,
+  onAdopted?: () => void,
 ): Promise<AcceptedMutation> {
   rememberOutboxEntry(reply);
   outboxDrain.current()?.(reply.operation.projectId);
@@ -43,6 +47,7 @@ export async function adoptAppliedMutation(
     if (adoption === "reread") await sessionRereadInFlight(session);
     if (adoption === "dropped") await rereadAfterUncertainty(session);
     if (adoption !== "adopted") renderSessionIntents(session);
+    onAdopted?.();
   } catch (error) {
     pageLogger.warn("[projectClient] adoption failed after a durable commit; re-reading", error);
     scheduleReread(session);

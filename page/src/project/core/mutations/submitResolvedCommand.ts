@@ -27,6 +27,8 @@ interface ResolvedCommandInput {
   readonly command: ResolvedCommand;
   readonly intent?: IntentPatch;
   readonly history?: HistoryOptions;
+  /** Called when the page has the change, and before it is rendered. */
+  readonly onAdopted?: (createdClipIds: readonly string[]) => void;
 }
 
 export interface AcceptedCommand extends ResolvedCommandTally {
@@ -47,7 +49,7 @@ interface CommandEnd {
 
 /** Only the store can work these out, since only it has the project as it is by then. */
 export async function submitResolvedCommand(input: ResolvedCommandInput): Promise<ResolvedCommandResult> {
-  const { projectId, requestKey, command, intent, history } = input;
+  const { projectId, requestKey, command, intent, history, onAdopted } = input;
   const bridge = requireLocalProjectBridge();
   const session = projectSessionFor(projectId, getAppView().projectId);
   const request = { projectId, clientOpId: requestKey, command };
@@ -77,8 +79,8 @@ export async function submitResolvedCommand(input: ResolvedCommandInput): Promis
         result: { ...accepted, applied: false, createdClipIds: [], step: null },
       };
     }
-    const outcome = await adoptAppliedMutation(session, requestKey, applied);
     const createdClipIds = applied.operation.ops.flatMap((op) => (op.type === "clip.create" ? [op.clip.id] : []));
+    const outcome = await adoptAppliedMutation(session, requestKey, applied, () => onAdopted?.(createdClipIds));
     return { outcome, result: { ...accepted, applied: true, createdClipIds, step: outcome.step } };
   }
 
