@@ -124,6 +124,24 @@ it("makes a track that can be edited of one whose sample isn't on this device", 
   expect(assetIds()).toContain(elsewhere.assetId);
 });
 
+it("copies a project also when the file of a sound was deleted, and names that sound", async () => {
+  const store = openSong();
+  addFile(store, asset(12));
+  rmSync(join(store.projectsBaseDir, PROJECT_ID, "assets"), { recursive: true });
+  store.db.exec("UPDATE project_assets SET remote_state = 'local_only'");
+  const { state, missingSounds } = await duplicateLocalProject(store, { sourceProjectId: PROJECT_ID });
+  expect(state.workingSnapshot.clips).toHaveLength(1);
+  expect(missingSounds).toEqual([expect.any(String), "Track"]);
+
+  // What the service has is fetched again.
+  store.db.exec("UPDATE project_assets SET remote_state = 'available'");
+  store.fetchAsset = async (_, assetId) => {
+    addFile(store, assetId === played.assetId ? played : elsewhere);
+    return "present";
+  };
+  expect(await duplicateLocalProject(store, { sourceProjectId: PROJECT_ID })).not.toHaveProperty("missingSounds");
+});
+
 it("fetches what isn't on this device first, and makes no copy without it", async () => {
   const store = openSong();
   store.fetchAsset = null;
@@ -166,8 +184,10 @@ it("leaves nothing of a copy that it couldn't finish", async () => {
   const taken = duplicateLocalProject(store, { sourceProjectId: PROJECT_ID, newProjectId: PROJECT_ID });
   await expect(taken).rejects.toThrow("UNIQUE constraint failed");
   expect(folders()).toEqual([PROJECT_ID]);
-  rmSync(join(store.projectsBaseDir, PROJECT_ID, "assets"), { recursive: true });
-  await expect(duplicateLocalProject(store, { sourceProjectId: PROJECT_ID })).rejects.toThrow("Cannot access file");
+  const sound = join(store.projectsBaseDir, PROJECT_ID, `assets/${played.assetId}/${played.contentHash}.wav`);
+  rmSync(sound);
+  mkdirSync(sound);
+  await expect(duplicateLocalProject(store, { sourceProjectId: PROJECT_ID })).rejects.toThrow("not a regular file");
   expect(folders()).toEqual([PROJECT_ID]);
   mergeCloudBackedDiscovery(store, { projectId: "stateless", name: "Cloud" });
   const stateless = duplicateLocalProject(store, { sourceProjectId: "stateless" });

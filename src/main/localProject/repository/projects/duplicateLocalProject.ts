@@ -33,7 +33,7 @@ export async function duplicateLocalProject(
   const wanted = readWorkingSnapshot(store, sourceProjectId);
   const projectId = generateLocalProjectId(input.newProjectId);
   const projectRoot = resolveProjectRoot(store.projectsBaseDir, projectId);
-  const lost = await bringMissingAssets(store, sourceProjectId, extractAssetIdsFromSnapshot(wanted));
+  await bringMissingAssets(store, sourceProjectId, extractAssetIdsFromSnapshot(wanted));
 
   // The project may have been edited while its sounds were on their way.
   const snapshot = readWorkingSnapshot(store, sourceProjectId);
@@ -51,7 +51,8 @@ export async function duplicateLocalProject(
       assets,
       now: Date.now(),
     });
-    const missingSounds = lost.filter((id) => referencedAssetIds.has(id)).map((id) => soundName(snapshot, id));
+    const copied = new Set(assets.map(({ asset_id }) => asset_id));
+    const missingSounds = [...referencedAssetIds].filter((id) => !copied.has(id)).map((id) => soundName(snapshot, id));
     return { ...created, ...(missingSounds.length > 0 && { missingSounds }) };
   } catch (error) {
     if (!existedBefore) await rm(projectRoot, { recursive: true, force: true }).catch(() => {});

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import { copyIntoCollectedAsset } from "../../assetFiles/assetFileStore.ts";
 import {
   inferExtensionFromPath,
@@ -14,7 +15,7 @@ import type { LocalProjectStore } from "../store.ts";
 
 /**
  * Copies the files of a project into a new one and answers the assets to record there. What only a chat's attachment
- * needs stays behind with the chat.
+ * needs stays behind with the chat, and a file that has gone keeps nobody from a copy of the rest.
  */
 export async function copyCollectedAssetsForDuplicate(
   store: LocalProjectStore,
@@ -29,8 +30,10 @@ export async function copyCollectedAssetsForDuplicate(
     if (asset.is_attachment && !referencedAssetIds.has(asset.asset_id)) continue;
     const extension = inferExtensionFromPath(asset.local_relative_path);
     const file = [asset.asset_id, asset.content_hash, extension] as const;
+    const sourcePath = resolveCollectedAssetPath(sourceRoot, ...file);
+    if (!existsSync(sourcePath)) continue;
     await copyIntoCollectedAsset({
-      sourcePath: resolveCollectedAssetPath(sourceRoot, ...file),
+      sourcePath,
       tempPath: resolveTempPath(targetRoot, randomUUID(), `dup-${asset.asset_id}.${extension}`),
       finalPath: resolveCollectedAssetPath(targetRoot, ...file),
     });
