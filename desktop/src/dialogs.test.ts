@@ -174,9 +174,12 @@ describe("dialogs drawn in the window", () => {
     const chosen = studio.desktop.dialogs.openFiles({ ...options, kind: "folder" });
     await shows("drums");
     await click("New folder");
-    await inDialog(`
+    const pressEnter = `
       const enter = new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true });
-      dialog.querySelector(".new-folder").dispatchEvent(enter)`);
+      dialog.querySelector(".new-folder").dispatchEvent(enter)`;
+    await inDialog(`dialog.querySelector(".new-folder").value = "Song / 1";${pressEnter}`);
+    await shows("A name can’t have a “/” in it.");
+    await inDialog(`dialog.querySelector(".new-folder").value = "My Song";${pressEnter}`);
     await vi.waitFor(() => expect(readdirSync(folder)).toContain("My Song"));
     await isAt("My Song");
     await click("Export Here");

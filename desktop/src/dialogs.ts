@@ -153,6 +153,7 @@ export const FOLDER_REQUESTS = {
     };
   },
   async "create-folder"(parent: string, name: string): Promise<string> {
+    refuseSlashes(name);
     const folder = join(parent, basename(name));
     await mkdir(folder);
     return folder;
@@ -163,8 +164,7 @@ export const FOLDER_REQUESTS = {
     name: string,
     extensions: string[],
   ): Promise<{ path: string; name: string; exists: boolean }> {
-    const sign = /[/\\]/.exec(name)?.[0];
-    if (sign && basename(name) !== name) throw new Error(`A name can’t have a “${sign}” in it.`);
+    refuseSlashes(name);
     const known = extensions.filter((extension) => extension !== "*");
     const hasExtension = known.length === 0 || known.includes(extname(name).slice(1).toLowerCase());
     const path = join(folder, basename(hasExtension ? name : `${name}.${known[0]}`));
@@ -178,3 +178,9 @@ export const FOLDER_REQUESTS = {
     };
   },
 };
+
+/** What stands before one would be left out of the name without a word. */
+function refuseSlashes(name: string): void {
+  const sign = /[/\\]/.exec(name)?.[0];
+  if (sign && basename(name) !== name) throw new Error(`A name can’t have a “${sign}” in it.`);
+}
