@@ -1,6 +1,7 @@
 import { desktopBridge } from "@corvane/page/desktop";
 import { confirmTypedValue } from "@corvane/page/keyboard";
 import { pageLogger } from "@corvane/page/log";
+import { whenChangesAreStored } from "@corvane/page/project/core";
 import { flushAllProjectSync } from "@corvane/page/project/sync";
 import type { PlatformAdapter } from "@corvane/page/session";
 import { publishNotification } from "./notices/notificationStore.ts";
@@ -24,6 +25,7 @@ export const desktopAgentAdapter: PlatformAdapter = {
     // Before that, nothing can be waiting.
     if (!isProjectClientStarted()) return;
     confirmTypedValue();
+    await whenChangesAreStored();
     await flushAllProjectSync();
     // What was edited while the first one ran.
     await flushAllProjectSync().catch((error) => pageLogger.debug("[ravo-desktop] The second flush failed:", error));

@@ -253,6 +253,35 @@ describe("notes written while another change is being stored", () => {
   });
 });
 
+it("stores the notes of one stroke together that wait for their turn, but for what comes after another change", async () => {
+  const gesture = beginHistoryGesture("note-edit");
+  const write = (ravoscript: string, lengthBeats?: number) =>
+    submitClipScriptUpdate(
+      projectId,
+      VERSE,
+      { ravoscript: `N: C4 @2:1 → 1\n${ravoscript}`, lengthBeats, expectedVersion: VERSION },
+      { history: { label: "note-edit", gesture } },
+    );
+  const [one, two, three, four] = ["N: D4 @1:1 → 1", "N: E4 @1:2 → 1", "N: F4 @1:3 → 1", "N: G4 @1:4 → 1"];
+  page.calls.length = 0;
+  const first = write(one);
+  // It has its turn.
+  await Promise.resolve();
+  await Promise.resolve();
+  const waiting = [write(`${one}\n${two}`, 6), write(`${one}\n${two}\n${three}`)];
+  const renamed = rename("sung");
+  const last = write(`${one}\n${two}\n${three}\n${four}`);
+  expect(clip(VERSE)?.ravoscript).toContain("G4");
+  for (const edit of [first, ...waiting, renamed, last]) requireAcceptedChange(await edit);
+  gesture.seal();
+
+  expect(page.calls.filter((call) => call.startsWith("apply"))).toHaveLength(4);
+  const stored = await storedClip(VERSE);
+  expect(stored).toMatchObject({ name: "sung", lengthBeats: 6 });
+  expect(stored?.ravoscript.split("\n").sort()).toEqual(["N: C4 @2:1 → 1", one, two, three, four].sort());
+  expect(pendingSessionIntents(session)).toEqual([]);
+});
+
 it("follows the store over a gap with one more read, and refuses what is older", async () => {
   const edit = (clientOpId: string, tempo: number) =>
     requireLocalProjectBridge().applyLocalMutation({

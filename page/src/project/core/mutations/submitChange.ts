@@ -4,6 +4,7 @@ import { type HistoryOptions, type HistoryOutcome, recordHistoryStep } from "../
 import { createProjectQueue } from "../projectQueue.ts";
 import type { ProjectSession } from "../projectSession.ts";
 import { abandonSessionIntent, showIntent } from "./shownIntent.ts";
+import { closeWaitingNotes } from "./waitingNotes.ts";
 
 interface Submission {
   readonly session: ProjectSession;
@@ -37,7 +38,10 @@ export async function submitChange<Result extends { readonly outcome: HistoryOut
 const inOrder = createProjectQueue();
 
 /** One change of a session after the other, in the order in which they were asked for. */
-export const serializeSessionMutation = <Result>(
-  { sessionId }: ProjectSession,
-  run: () => Promise<Result>,
-): Promise<Result> => inOrder(sessionId, run);
+export function serializeSessionMutation<Result>(session: ProjectSession, run: () => Promise<Result>): Promise<Result> {
+  closeWaitingNotes(session);
+  return inOrder(session.sessionId, run);
+}
+
+/** Ends when the store has answered everything that was changed until now. */
+export const whenChangesAreStored = (): Promise<unknown> => inOrder.whenEmpty();

@@ -16,6 +16,7 @@ import {
 import { carryTextsOver, rememberShownTexts } from "./queuedTexts.ts";
 import { showIntent } from "./shownIntent.ts";
 import { submitChange } from "./submitChange.ts";
+import { joinWaitingNotes, keepWaitingNotes, takeWaitingNotes, type WaitingNotes } from "./waitingNotes.ts";
 
 export interface ProjectMutationInput extends DurableMutation {
   /** The change's client operation id. A repeated request carries the same one and is applied once. */
@@ -32,11 +33,23 @@ export async function submitProjectMutation(input: ProjectMutationInput): Promis
   const { requestKey = crypto.randomUUID(), intent, history, ...mutation } = input;
   const session = projectSessionFor(input.projectId, getAppView().projectId);
   const shown = mutation.expectedWorkingGeneration === undefined ? rememberShownTexts(session, mutation.ops) : null;
-  const { outcome } = await submitChange({ session, requestKey, intent, history }, async () => {
-    const ops = shown ? carryTextsOver(session, mutation.ops, shown) : mutation.ops;
-    return { outcome: await runDurableMutation(session, { ...mutation, ops }, requestKey) };
-  });
-  return outcome;
+  const edit = { ops: mutation.ops, intent, history, coalesceKey: mutation.coalesceKey, meter: shown?.meter };
+  // Who has a key of his own may ask for just this change again.
+  const isJoinable = shown !== null && input.requestKey === undefined;
+  const joined = isJoinable && joinWaitingNotes(session, edit);
+  if (joined) return joined;
+
+  const waiting: WaitingNotes = {
+    requestKey,
+    edit,
+    outcome: submitChange({ session, requestKey, intent, history }, async () => {
+      const { ops } = takeWaitingNotes(session, waiting);
+      const carried = shown ? carryTextsOver(session, ops, shown) : ops;
+      return { outcome: await runDurableMutation(session, { ...mutation, ops: carried }, requestKey) };
+    }).then(({ outcome }) => outcome),
+  };
+  if (isJoinable) keepWaitingNotes(session, waiting);
+  return waiting.outcome;
 }
 
 export const submitProjectOps = (

@@ -1,0 +1,32 @@
+import { createAgentApiService } from "@corvane/page/api";
+import { getLocalProjectBridge, submitProjectOps } from "@corvane/page/project/core";
+import {
+  openProject,
+  openStudioPage,
+  testClip,
+  testId,
+  testProject,
+  testTrack,
+} from "@corvane/page/project/core/testing";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { desktopAgentAdapter } from "./desktopAgentAdapter.ts";
+import { startProjectClient } from "./projectClient.ts";
+
+it("lets the studio end only when all is stored that was changed until then", async () => {
+  vi.stubGlobal("document", { activeElement: null });
+  vi.stubGlobal("HTMLInputElement", class {});
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const page = await openStudioPage();
+  onTestFinished(() => page.close());
+  const projectId = testId(810_002);
+  await openProject(testProject(projectId, [testTrack(1)], [testClip(11, 1)]));
+  createAgentApiService("http://service.invalid", () => null);
+  startProjectClient();
+
+  const rename = (name: string) =>
+    submitProjectOps(projectId, [{ type: "clip.update", clipId: testId(11), patch: { name } }], undefined);
+  for (const name of ["one", "two", "three"]) void rename(name);
+  await desktopAgentAdapter.flushPendingSync();
+  const stored = await getLocalProjectBridge()?.getProjectState(projectId);
+  expect(stored?.workingSnapshot.clips[0].name).toBe("three");
+});
