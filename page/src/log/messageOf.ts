@@ -3,8 +3,10 @@ export function messageOf(error: unknown, otherwise: string): string {
   if (!(error instanceof Error)) return otherwise;
   if (saysDiskIsFull(error.message)) return "The disk is full.";
   if (isLostRequest(error) || isForDevelopers(error)) return otherwise;
-  return error.message.replaceAll(INTERNAL_ID, "").trim() || otherwise;
+  return withoutIds(error.message) || otherwise;
 }
+
+export const withoutIds = (text: string): string => text.replaceAll(INTERNAL_ID, "").trim();
 
 /** For a text that another sentence follows. */
 export const withFullStop = (text: string): string => (/[.!?…]$/.test(text) ? text : `${text}.`);

@@ -1,4 +1,4 @@
-import { messageOf, pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger, withoutIds } from "@corvane/page/log";
 import {
   type ProjectItem,
   projectStore,
@@ -125,7 +125,7 @@ function usePublicationContent({
       status: "Blocked",
       statusTone: "error",
       heading: blocked?.guidance.summary ?? "Publish blocked",
-      detail: blocked?.guidance.detail ?? "",
+      detail: withoutIds(blocked?.guidance.detail ?? ""),
       actions: (
         <>
           {blocked?.fixLink && (

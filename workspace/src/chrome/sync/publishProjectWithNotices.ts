@@ -1,4 +1,4 @@
-import { messageOf, pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger, withoutIds } from "@corvane/page/log";
 import { isUnpublishedLifecycle, projectChats, projectStore } from "@corvane/page/project/catalog";
 import { hasLocalProjectBridge } from "@corvane/page/project/core";
 import type { AuthContextValue, PlatformAdapter } from "@corvane/page/session";
@@ -34,7 +34,7 @@ export async function publishProjectWithNotices({
         await projectChats().loadChatsForProject(projectId, { force: true });
       }
     } else if ("blockingError" in result && result.blockingError) {
-      notify("warn", result.blockingError);
+      notify("warn", withoutIds(result.blockingError));
     }
   } catch (error) {
     pageLogger.warn("[AgentStatusBar] Publish failed:", error);

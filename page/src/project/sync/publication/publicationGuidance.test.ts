@@ -36,6 +36,10 @@ it("says nothing twice, and cuts what is too long", () => {
   expect(publicationBlockedGuidance({ publicationError: "Audio upload failed: Your storage is full." }).detail).toBe(
     "Audio upload failed - Retry publish after fixing upload errors - Your storage is full.",
   );
+  const block = { publicationError: "It is missing.", assetIssues: [issue("local_missing")] };
+  const { detail } = publicationBlockedGuidance(block);
+  expect(detail).toBe("Audio file is missing from disk - Reconnect missing audio file - It is missing.");
+  expect(publicationBlockedGuidance({ ...block, publicationError: detail }).detail).toBe(detail);
   const display = publicationStatusDisplay({
     lifecycle: "publish_blocked",
     inFlight: false,

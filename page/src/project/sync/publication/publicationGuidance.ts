@@ -59,13 +59,11 @@ function signInHint(error: string): string | null {
   return isAboutSignIn ? "Sign in again to resume publishing" : null;
 }
 
-/** Says nothing twice. */
+/** Says nothing twice, also when the error that was kept is such a line itself. */
 function detailLine(summary: string, actionHint: string | null, extra: string): string {
-  const parts = [summary];
-  for (const part of [actionHint ?? "", extra.trim().replace(`${summary}: `, "")]) {
-    if (part && !parts.some((said) => said.includes(part))) parts.push(part);
-  }
-  return parts.join(" - ");
+  const line = actionHint && !summary.includes(actionHint) ? `${summary} - ${actionHint}` : summary;
+  const rest = extra.trim().replace(`${line} - `, "").replace(`${summary}: `, "");
+  return rest && !line.includes(rest) ? `${line} - ${rest}` : line;
 }
 
 export function truncateDisplayText(text: string, maximum = 120): string {
