@@ -174,6 +174,19 @@ it("makes a track for a picked file where none fits, and takes both back with on
   await shows(...UNTOUCHED);
 });
 
+it("says that a picked file wasn't imported when its project was left meanwhile", async () => {
+  await studio.pick("tone.wav");
+  const { isDone, proceed } = studio.holdAnswer("audio-import/pick-and-import");
+  const picked = probe("importAudio()");
+  await isDone;
+  await openProject();
+  proceed();
+  await picked;
+  const message = "“tone” wasn't imported: its project was left before the file had been read.";
+  expect([await notices(), studio.calls.at(-1)]).toEqual([[message], RELEASE]);
+  await shows(...UNTOUCHED);
+});
+
 it("imports onto a new track when the file's own was deleted meanwhile", async () => {
   await probe(`selectTrack("${VOICE}")`);
   await studio.pick("tone.wav");

@@ -89,7 +89,7 @@ async function pickAndPlace(place: PlaceSound, onPicked: () => void): Promise<Au
   const { importResult } = picked;
   let isPlaced = false;
   try {
-    if (!isImportSessionCurrent(session)) return { status: "cancelled" };
+    if (!isImportSessionCurrent(session)) throw new Error(leftTooEarly(importResult));
     await place(importResult, isStillThere);
     isPlaced = true;
     return { status: "ok", durationWarning: importResult.durationWarning };
@@ -97,6 +97,10 @@ async function pickAndPlace(place: PlaceSound, onPicked: () => void): Promise<Au
     if (!isPlaced) discardImportedAssets(projectId, [importResult]);
   }
 }
+
+/** Whoever comes back to the project would look for the clip in vain. */
+const leftTooEarly = ({ clipName }: AudioImportResult) =>
+  `“${clipName}” wasn't imported: its project was left before the file had been read.`;
 
 /** Runs "Import Audio…". */
 export async function runImportAudioCommand({ notify }: Pick<CommandContext, "notify">): Promise<void> {
