@@ -111,15 +111,22 @@ describe("the menu in the window", () => {
     await studio.evaluate("field.focus()");
   });
 
-  it("gives the keys back to the page when it is closed by another click", async () => {
+  it("gives the keys back to the page when a click has opened it, and another click or Escape closes it", async () => {
     const { ask } = debugPage(studio.window.page);
-    for (const isOpen of [true, false]) {
+    const click = async () => {
       for (const type of ["mousePressed", "mouseReleased"]) {
         await ask("Input.dispatchMouseEvent", { type, x: 20, y: 10, button: "left", clickCount: 1 });
       }
-      expect(await studio.evaluate("top.document.querySelector('[aria-expanded=true]') !== null")).toBe(isOpen);
+    };
+    const isOpen = () => studio.evaluate("top.document.querySelector('[aria-expanded=true]') !== null");
+    const escapeKey = { key: "Escape", code: "Escape", windowsVirtualKeyCode: 27 };
+    for (const close of [click, () => ask("Input.dispatchKeyEvent", { type: "rawKeyDown", ...escapeKey })]) {
+      await click();
+      expect(await isOpen()).toBe(true);
+      await close();
+      expect(await isOpen()).toBe(false);
+      expect(await studio.evaluate("document.activeElement === field && document.hasFocus()")).toBe(true);
     }
-    expect(await studio.evaluate("document.activeElement === field && document.hasFocus()")).toBe(true);
     // A menu that is made anew under the pointer would open.
     await ask("Input.dispatchMouseEvent", { type: "mouseMoved", x: 400, y: 300 });
   });

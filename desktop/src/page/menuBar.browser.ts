@@ -19,6 +19,7 @@ export function createMenuBar(choose: (line: MenuLine, viaAccelerator: boolean) 
   /** What each menu was made from. */
   const made: string[] = [];
   let giveFocusBack = () => {};
+  let isByPointer = false;
   const takeFocus = () => {
     if (!bar.contains(document.activeElement)) giveFocusBack = holdPageFocus();
   };
@@ -76,13 +77,16 @@ export function createMenuBar(choose: (line: MenuLine, viaAccelerator: boolean) 
 
   bar.addEventListener("keydown", (event) => {
     const move = { ArrowDown: 1, ArrowUp: -1, ArrowRight: 1, ArrowLeft: -1 }[event.key];
-    // One level at a time; at last the page has the keys again.
-    if (event.key === "Escape" && !leaveMenu(bar)) giveFocusBack();
+    // One level at a time; at last the page has the keys again. Who came by pointer hasn't gone to the bar for its keys.
+    if (event.key === "Escape" && (!leaveMenu(bar) || (isByPointer && !isOpen()))) giveFocusBack();
     if (!move) return;
     event.preventDefault();
     moveFocus(bar, event.key, move);
   });
-  bar.addEventListener("pointerdown", takeFocus);
+  bar.addEventListener("pointerdown", () => {
+    isByPointer = true;
+    takeFocus();
+  });
   // The page below has its own document: a press there shows only as a loss of focus here.
   addEventListener("blur", () => close());
   addEventListener("pointerdown", ({ target }) => bar.contains(target as Node) || close());
@@ -112,6 +116,7 @@ export function createMenuBar(choose: (line: MenuLine, viaAccelerator: boolean) 
     },
     takeKey(event) {
       if (event.key === "F10" && !event.shiftKey) {
+        isByPointer = false;
         takeFocus();
         bar.querySelector("button")?.focus();
         return true;
