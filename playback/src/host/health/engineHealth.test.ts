@@ -132,8 +132,7 @@ test("lets a song that is too large or too slow to be played be exported, but no
   ]) {
     expect([health.tone, exportEngineState("ready", health).engineReady]).toEqual(["error", true]);
   }
-  expect(exportEngineState("warming", null)).toEqual({
-    engineReady: false,
-    engineDetail: "playbackReadiness=warming",
-  });
+  const starting = { engineReady: false, engineDetail: "playbackReadiness=warming" };
+  expect(exportEngineState("warming", null)).toEqual(starting);
+  expect(exportEngineState("warming", evaluateEngineHealth(diagnosticsWith({})))).toEqual(starting);
 });

@@ -17,9 +17,10 @@ const LIVE_FAILURES: readonly string[] = [DROPOUTS_TITLE, OVER_BUDGET_TITLE, ENG
 export function exportEngineState(readiness?: string, health?: EngineHealth | null) {
   const hasRefusedSong = health?.title === PLAYBACK_START_FAILED_TITLE;
   const canExport = health?.tone !== "error" || LIVE_FAILURES.includes(health.title);
-  const detail = readiness && `playbackReadiness=${readiness}`;
+  // Of an engine that is still starting, its good health is no reason why it can't export.
+  const tellsHealth = health && (health.tone === "error" || readiness === "ready");
   return {
     engineReady: hasRefusedSong || (readiness === "ready" && canExport),
-    engineDetail: health ? `${health.title}: ${health.detail}` : detail,
+    engineDetail: tellsHealth ? `${health.title}: ${health.detail}` : readiness && `playbackReadiness=${readiness}`,
   };
 }
