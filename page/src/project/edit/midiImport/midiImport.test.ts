@@ -79,6 +79,17 @@ it("asks what is open about a file, remembers it, and imports", async () => {
   await inPage(`probe.deleteTrack("${testId(2)}")`);
   await dialog.getByRole("button", { name: "Import" }).click();
   await shows("Bass: Verse", "My song 2: My song 2", "Solo: Solo");
+
+  await page.evaluate(() => {
+    const { invokeStore } = globalThis;
+    globalThis.invokeStore = async (channel, ...request) => {
+      if (JSON.stringify(request).includes("Late")) throw new Error("Your disk is full.");
+      return invokeStore(channel, ...request);
+    };
+  });
+  await pick(midiFile("Late.mid", "Late"));
+  await dialog.getByRole("button", { name: "Create new track" }).click();
+  await page.getByText("Your disk is full.").waitFor();
 });
 
 it("asks only what isn't clear", () => {

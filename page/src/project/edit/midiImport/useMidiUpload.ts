@@ -10,6 +10,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { clampTempoBpm } from "../../../api/tempo.ts";
 import { getAppView } from "../../../appState/appView.ts";
 import { errorMessageOf } from "../../../log/logText.ts";
+import { messageOf } from "../../../log/messageOf.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { telemetryTracker } from "../../../telemetry/telemetryTracker.ts";
 import { importedTrackBaseName } from "../../read/midiFiles/fileNames.ts";
@@ -105,7 +106,8 @@ export function useMidiUpload({
       for (const notice of midiImportNotices(tempo, file.name, midi)) onNotice?.(notice);
     } catch (error) {
       pageLogger.error("[useMidiUpload] Failed to upload MIDI file:", error);
-      report(FAILED);
+      // The store says so where only the user can help, such as when the disk is full.
+      report(messageOf(error, FAILED));
     }
   }
 
