@@ -1,6 +1,5 @@
 import { beatsToBarBeatParts, type MeterOrUnits, resolveMeter } from "@corvane/midi-shared";
 import { gridLineColors } from "../../pianoRoll/view/drawing/drawNoteGrid.ts";
-import { writeOnCanvas } from "../canvas/writeOnCanvas.ts";
 import type { PianoRollPalette } from "../colors/palette.ts";
 import { buildGridLines, crispLineX } from "../grid/gridLines.ts";
 import { RULER_HEIGHT, TIMELINE_HEADER_HEIGHT } from "../grid/measures.ts";
@@ -59,17 +58,11 @@ export function drawTimeRuler(context: CanvasRenderingContext2D, frame: RulerFra
   }
   const { detailed } = gridDensityForBars(frame.displayedLength / resolveMeter(frame.meter).absoluteUnitsPerBar);
   const barColor = detailed ? palette.text1 : palette.text2;
-  writeOnCanvas(
-    context,
-    { x: keysWidth, y: 0, width: width - keysWidth, height: TIMELINE_HEADER_HEIGHT },
-    (writing) => {
-      for (const { beat, text, kind } of rulerLabels(frame)) {
-        writing.font = detailed && kind === "bar" ? barFont : beatFont;
-        writing.fillStyle = kind === "bar" ? barColor : palette.text3;
-        writing.fillText(text, xAt(beat) + LABEL_GAP_PX, RULER_HEIGHT - LABEL_BASELINE_PX);
-      }
-    },
-  );
+  for (const { beat, text, kind } of rulerLabels(frame)) {
+    context.font = detailed && kind === "bar" ? barFont : beatFont;
+    context.fillStyle = kind === "bar" ? barColor : palette.text3;
+    context.fillText(text, xAt(beat) + LABEL_GAP_PX, RULER_HEIGHT - LABEL_BASELINE_PX);
+  }
   context.restore();
   context.fillStyle = palette.border1;
   context.fillRect(0, TIMELINE_HEADER_HEIGHT - 1, width, 1);

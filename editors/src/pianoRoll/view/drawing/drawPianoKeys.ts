@@ -1,4 +1,3 @@
-import { writeOnCanvas } from "../../../timeline/canvas/writeOnCanvas.ts";
 import type { PianoKeyColors, PianoRollPalette } from "../../../timeline/colors/palette.ts";
 import { PIANO_KEY_COLUMN_WIDTH } from "../../../timeline/grid/measures.ts";
 import { isBlackKey, isPitchInScale, isScaleHighlightActive, pitchLabel } from "../../model/geometry/pitches.ts";
@@ -45,7 +44,9 @@ export function drawPianoKeys(
   context.rect(0, gridTop, column, height - gridTop);
   context.clip();
   fill(keys.whiteKey, 0, gridTop, column, rowsHeight(rowLayout) - scrollY);
-  const names: { readonly name: string; readonly color: string; readonly x: number; readonly y: number }[] = [];
+  context.font = look.font;
+  context.textAlign = "right";
+  context.textBaseline = "middle";
   for (const { pitch, top } of visibleRows(rowLayout)) {
     if (top + rowHeight <= gridTop || top >= height) continue;
     const isBlack = isBlackKey(pitch);
@@ -67,22 +68,9 @@ export function drawPianoKeys(
     if (folded ? rowHeight >= LOWEST_NAMED_ROW : pitch % 12 === 0) {
       // Beside the black part, many a typeface has no room for a name like "C#4".
       const isOnBlack = isBlack && !isMarked && lit === 0;
-      names.push({
-        name: pitchLabel(pitch),
-        color: isOnBlack ? keys.whiteKey : keys.label,
-        x: isBlack ? BLACK_KEY_WIDTH - 3 : column - 6,
-        y: top + rowHeight / 2 + 0.5,
-      });
+      context.fillStyle = isOnBlack ? keys.whiteKey : keys.label;
+      context.fillText(pitchLabel(pitch), isBlack ? BLACK_KEY_WIDTH - 3 : column - 6, top + rowHeight / 2 + 0.5);
     }
   }
-  writeOnCanvas(context, { x: 0, y: gridTop, width: column, height: height - gridTop }, (writing) => {
-    writing.font = look.font;
-    writing.textAlign = "right";
-    writing.textBaseline = "middle";
-    for (const { name, color, x, y } of names) {
-      writing.fillStyle = color;
-      writing.fillText(name, x, y);
-    }
-  });
   context.restore();
 }

@@ -1,6 +1,5 @@
 import type { VelocityLaneStyle } from "@corvane/api-contracts";
 import type { MeterOrUnits } from "@corvane/midi-shared";
-import { writeOnCanvas } from "../../../timeline/canvas/writeOnCanvas.ts";
 import type { PianoRollPalette } from "../../../timeline/colors/palette.ts";
 import { buildGridLines, crispLineX } from "../../../timeline/grid/gridLines.ts";
 import {
@@ -84,14 +83,14 @@ export function drawVelocityLane(
   context.fillRect(0, top, width, 1);
 
   const loudestY = Math.min(height / 2, 21);
-  writeOnCanvas(context, { x: 0, y: top, width: PIANO_KEY_COLUMN_WIDTH, height }, (writing) => {
-    writing.font = font;
-    writing.fillStyle = palette.text4;
-    writing.textAlign = "right";
-    writing.textBaseline = "middle";
-    writing.fillText("127", PIANO_KEY_COLUMN_WIDTH - LABEL_GAP_PX, top + loudestY);
-    writing.fillText("0", PIANO_KEY_COLUMN_WIDTH - LABEL_GAP_PX, top + Math.max(loudestY, height - 6));
-  });
+  context.save();
+  context.font = font;
+  context.fillStyle = palette.text4;
+  context.textAlign = "right";
+  context.textBaseline = "middle";
+  context.fillText("127", PIANO_KEY_COLUMN_WIDTH - LABEL_GAP_PX, top + loudestY);
+  context.fillText("0", PIANO_KEY_COLUMN_WIDTH - LABEL_GAP_PX, top + Math.max(loudestY, height - 6));
+  context.restore();
 }
 
 /** Where the notes stand in the lane. Those far outside the view are left out. */
