@@ -203,6 +203,24 @@ describe("a copy", () => {
     ]);
   });
 
+  it("of one slice of a sound takes the place of another that the user has pointed at, though both are as long", async () => {
+    const slice = (number: number, sourceStartSeconds: number) =>
+      testClip(number, 3, {
+        startBeat: 2 * sourceStartSeconds,
+        lengthBeats: 4,
+        asset: { ...asset, assetId: testId(50) },
+        audioState: { ...audioState, sourceStartSeconds, sourceDurationSeconds: 2 },
+      });
+    await open([slice(13, 0), slice(14, 2)]);
+    selectionStore.getState().copyClipToArrangementClipboard(TAKE);
+    switchClip(testId(14));
+    setCursor(VOICE, 4);
+    expect(await pasteClip()).toMatchObject({ startBeat: 4, audioState: { sourceStartSeconds: 0 } });
+    // Where it is the same already, it goes behind.
+    setCursor(VOICE, 5);
+    expect(await pasteClip()).toMatchObject({ startBeat: 8 });
+  });
+
   it("of a sound has its place behind or on others, and so has a sound that is moved, also while a faster tempo is being stored", async () => {
     const sound = (number: number, startBeat: number) =>
       testClip(number, 3, {

@@ -4,6 +4,7 @@ import {
   cloneAudioStateWithoutCrossfade,
   isAudioTrack,
   nextCopyDisplayName,
+  valuesEqual,
 } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
 import { getProjectReplica } from "../../../appState/projectReplica.ts";
@@ -105,7 +106,8 @@ const isSameContent = (one: ClipboardClip, other: ClipRecord): boolean =>
   one.ravoscript === other.ravoscript &&
   one.asset?.assetId === other.asset?.assetId &&
   one.contentOffsetBeats === other.contentOffsetBeats &&
-  one.lengthBeats === other.lengthBeats;
+  one.lengthBeats === other.lengthBeats &&
+  valuesEqual(cloneAudioStateWithoutCrossfade(one.audioState), cloneAudioStateWithoutCrossfade(other.audioState));
 
 const topTrackOf = (clips: readonly Pick<ClipRecord, "trackId">[]): string | undefined =>
   selectProjectView(getAppView()).trackOrder.find((trackId) => clips.some((clip) => clip.trackId === trackId));
