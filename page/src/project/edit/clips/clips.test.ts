@@ -221,6 +221,17 @@ describe("a copy", () => {
     expect(await pasteClip()).toMatchObject({ startBeat: 8 });
   });
 
+  it("leaves the cursor where the user has pointed while it was being stored, and so does a clip that is split", async () => {
+    const copied = duplicateClip(CHORUS);
+    setCursor(BASS, 40);
+    await copied;
+    expect(cursor()).toEqual({ trackId: BASS, beat: 40 });
+    const split = splitClip(CHORUS, 6);
+    setCursor(BASS, 20);
+    await split;
+    expect(cursor()).toEqual({ trackId: BASS, beat: 20 });
+  });
+
   it("of a sound has its place behind or on others, and so has a sound that is moved, also while a faster tempo is being stored", async () => {
     const sound = (number: number, startBeat: number) =>
       testClip(number, 3, {

@@ -6,7 +6,7 @@ import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
 import { clearSpanOps } from "./clearSpanOps.ts";
-import { isActiveClip, openClip, rememberOpenBefore, reopenInsteadOf } from "./openClip.ts";
+import { openClip, rememberOpenBefore, reopenInsteadOf } from "./openClip.ts";
 
 export interface InsertOptions {
   /** Makes room for the clip; otherwise one that lies there is a reason to refuse. */
@@ -41,6 +41,5 @@ export async function insertClip(
     if (!inBackground && isStillOpen(projectId)) reopenInsteadOf(clip, openBefore);
     throw error;
   }
-  if (isActiveClip(clip.id)) openClip(clip);
   return getAppView().entities.clips.get(clip.id) ?? { ...clip, version: FIRST_VERSION };
 }

@@ -6,7 +6,7 @@ import { FIRST_VERSION } from "../../core/commands/previewClipPatch.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { requireClip, requireOpenProjectId } from "../openEntities.ts";
 import { activeTempo, clipNamesOf, finiteBeat, SHORTEST_MIDI_CLIP_BEATS } from "./clipEditContext.ts";
-import { isActiveClip, openClip, placeCursorAt, rememberOpenBefore, reopenInsteadOf } from "./openClip.ts";
+import { openClip, rememberOpenBefore, reopenInsteadOf } from "./openClip.ts";
 
 interface SplitPieces {
   readonly leftClip: ClipRecord;
@@ -40,7 +40,6 @@ export async function splitClip(clipId: string, beat: number): Promise<SplitPiec
     reopenInsteadOf(rightClip, openBefore);
     throw error;
   }
-  if (isActiveClip(rightClip.id)) placeCursorAt(rightClip);
   const { clips } = getAppView().entities;
   return { leftClip: clips.get(clipId) ?? { ...clip, ...left }, rightClip: clips.get(rightClip.id) ?? rightClip };
 }
