@@ -4,6 +4,7 @@ import type { ProjectAssetRow } from "../records/projectAsset.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { queueDownloadTx } from "./assetDownloads.ts";
 import { findAssetRow } from "./assetRows.ts";
+import { markProjectAssetInvalid } from "./projectAssets.ts";
 
 /**
  * Sees to it that the files of the given assets are on this device. Fails with their number when some can't be fetched now.
@@ -18,10 +19,11 @@ export async function bringMissingAssets(
   for (const assetId of assetIds) {
     const asset = findAssetRow(store, projectId, assetId);
     if (asset?.remote_state !== "available" || isHere(store, asset)) continue;
-    queueDownloadTx(store, projectId, assetId, Date.now());
+    // What counts as present isn't fetched.
+    if (asset.local_state === "present") markProjectAssetInvalid(store, projectId, assetId);
+    else queueDownloadTx(store, projectId, assetId, Date.now());
     const outcome = (await store.fetchAsset?.(projectId, assetId)) ?? "unreachable";
-    const isFetched = outcome === "present" && isHere(store, findAssetRow(store, projectId, assetId));
-    if (outcome !== "gone" && !isFetched) unreachable += 1;
+    if (outcome === "unreachable") unreachable += 1;
   }
   if (unreachable > 0) {
     const sounds = unreachable === 1 ? "1 sound isn't" : `${unreachable} sounds aren't`;

@@ -7,6 +7,7 @@ import { expect, it } from "vitest";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { PROJECT_ID, TRACK_ID, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore, storedRows } from "../../testing/seededStore.ts";
+import { claimAssetDownload } from "../assets/assetTransferClaims.ts";
 import { listProjectAssets } from "../assets/projectAssets.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
 import { seedProjectState } from "../projectSeed.ts";
@@ -135,7 +136,8 @@ it("copies a project also when the file of a sound was deleted, and names that s
 
   // What the service has is fetched again.
   store.db.exec("UPDATE project_assets SET remote_state = 'available'");
-  store.fetchAsset = async (_, assetId) => {
+  store.fetchAsset = async (projectId, assetId) => {
+    if (!claimAssetDownload(store, projectId, assetId, Date.now())) return "unreachable";
     addFile(store, assetId === played.assetId ? played : elsewhere);
     return "present";
   };
