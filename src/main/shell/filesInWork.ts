@@ -20,5 +20,11 @@ export async function mayLeaveFiles({ desktop, mainWindow, isPageRunning, hasFil
     defaultButton: 0,
     cancelButton: 0,
   };
-  return (await desktop.dialogs.message(box, mainWindow)) === 1;
+  // With the window, the question goes, too: there is nothing left to keep.
+  const closed = new AbortController();
+  const withdraw = () => closed.abort();
+  mainWindow.once("closed", withdraw);
+  const answer = await desktop.dialogs.message(box, mainWindow, closed.signal);
+  mainWindow.off("closed", withdraw);
+  return answer === 1 || closed.signal.aborted;
 }

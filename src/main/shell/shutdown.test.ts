@@ -41,7 +41,8 @@ it("asks before it ends an import or an export, but not whoever ends the session
   const { studio, log, quit, messages, message } = quittingStudio();
   followFilesInWork(studio);
   const page = Object.assign(new EventEmitter(), { send: vi.fn() });
-  Object.assign(studio, { mainWindow: { isDestroyed: () => false, page }, isPageRunning: true });
+  const mainWindow = Object.assign(new EventEmitter(), { isDestroyed: () => false, page });
+  Object.assign(studio, { mainWindow, isPageRunning: true });
   messages.emit("app/files-in-work", {}, { isRunning: true });
   message.mockResolvedValueOnce(0);
   quit();
@@ -53,10 +54,31 @@ it("asks before it ends an import or an export, but not whoever ends the session
   expect(log).toEqual(["held", "held", "quit"]);
 
   const other = quittingStudio();
-  Object.assign(other.studio, { mainWindow: studio.mainWindow, isPageRunning: true, hasFilesInWork: true });
+  Object.assign(other.studio, { mainWindow, isPageRunning: true, hasFilesInWork: true });
   other.quit(false);
   await vi.advanceTimersByTimeAsync(0);
   expect([other.message.mock.calls.length, other.log]).toEqual([0, ["held", "quit"]]);
+});
+
+it.each(["the session ends", "the window is closed"])("waits for no answer about an export when %s", async (how) => {
+  const { studio, log, quit, message } = quittingStudio();
+  const mainWindow = Object.assign(new EventEmitter(), { isDestroyed: () => false });
+  Object.assign(studio, { mainWindow, isPageRunning: true, hasFilesInWork: true });
+  message.mockImplementation(
+    (_box, _window, withdrawn?: AbortSignal) =>
+      new Promise((resolve) => withdrawn?.addEventListener("abort", () => resolve(0))),
+  );
+  quit();
+  quit();
+  await vi.advanceTimersByTimeAsync(0);
+  expect([message.mock.calls.length, log]).toEqual([1, ["held", "held"]]);
+  if (how === "the session ends") quit(false);
+  else {
+    studio.mainWindow = null;
+    mainWindow.emit("closed");
+  }
+  await vi.advanceTimersByTimeAsync(0);
+  expect(log.at(-1)).toBe("quit");
 });
 
 it("takes the studio down once, in order, however often and badly it ends", async () => {

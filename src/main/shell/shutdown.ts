@@ -8,15 +8,24 @@ export const SHUTDOWN_STEP_TIMEOUT_MS = 10_000;
 /** Every way out leads through here: a quit is held until the studio has been taken down. */
 export function installQuitHandling(studio: Studio): void {
   const { app } = studio.desktop;
+  let isAsking = false;
   let isQuitting = false;
 
   app.on("window-all-closed", () => {
     studio.mainWindow = null;
     if (process.platform !== "darwin" && !studio.isRecovering) app.quit();
   });
-  async function quitUnlessKept(isAsked: boolean) {
-    isQuitting = !isAsked || (await mayLeaveFiles(studio));
-    if (!isQuitting) return;
+  async function askAndQuit() {
+    if (isAsking) return;
+    isAsking = true;
+    const mayLeave = await mayLeaveFiles(studio);
+    isAsking = false;
+    if (mayLeave) await quit();
+  }
+  /** Also while the user is still being asked: the end of a session doesn't wait for an answer. */
+  async function quit() {
+    if (isQuitting) return;
+    isQuitting = true;
     await prepareShutdown(studio);
     app.quit();
   }
@@ -26,8 +35,7 @@ export function installQuitHandling(studio: Studio): void {
     if (studio.isShutdownPrepared) return;
     event.preventDefault();
     if (isQuitting) return;
-    isQuitting = true;
-    void quitUnlessKept(isAsked);
+    void (isAsked ? askAndQuit() : quit());
   });
   app.on("will-quit", () => {
     closeRepositories(studio);
