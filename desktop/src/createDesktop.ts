@@ -215,7 +215,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
       case "quit":
         return application.app.quit();
       case "close":
-        return window?.close();
+        return window?.requestClose();
       case "minimize":
         return window?.minimize();
       case "zoom":

@@ -133,6 +133,8 @@ export interface DesktopWindow extends Emitter<WindowEvents> {
   maximize(): void;
   unmaximize(): void;
   close(): void;
+  /** As its own button does: the page may ask the user first, and the window stay. */
+  requestClose(): void;
   setTitle(title: string): void;
   isDestroyed(): boolean;
   isMinimized(): boolean;

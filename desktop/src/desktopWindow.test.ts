@@ -226,6 +226,24 @@ describe("a window and the end of things", () => {
     expect(await studio.quit()).toBe(0);
   });
 
+  it("lets the page ask before it closes from the menu, and asks nothing when the application quits", async () => {
+    const studio = await startStudio(
+      "<h1>Studio</h1><script>addEventListener('beforeunload', (event) => event.preventDefault())</script>",
+    );
+    studio.desktop.menu.set([{ label: "File", submenu: [{ role: "close" }] }]);
+    const { ask } = debugPage(studio.window.page);
+    await ask("Page.enable");
+    // Browsers ask only for a page that somebody has used.
+    for (const type of ["mousePressed", "mouseReleased"]) {
+      await ask("Input.dispatchMouseEvent", { type, x: 300, y: 300, button: "left", clickCount: 1 });
+    }
+    const closeItem = `[...top.document.querySelectorAll("#menu-bar button")].find(({ innerText }) => innerText.startsWith("Close"))`;
+    await vi.waitFor(() => studio.evaluate(`${closeItem}.click()`));
+    await vi.waitFor(() => ask("Page.handleJavaScriptDialog", { accept: false }));
+    expect(studio.window.isDestroyed()).toBe(false);
+    expect(await studio.quit()).toBe(0);
+  });
+
   it("ends although something fails on the way", async () => {
     const studio = await startStudio("<h1>Studio</h1>");
     const printed = vi.spyOn(console, "error").mockReturnValue();

@@ -225,6 +225,10 @@ export function createDesktopWindow(
     maximize: () => void setState("maximized"),
     unmaximize: () => void (state === "maximized" && setState("normal")),
     close: () => void close(),
+    requestClose() {
+      if (tab) void tab.browser.ask("Page.close", {}, tab.session).catch(() => {});
+      else void close();
+    },
     setTitle(next) {
       title = next;
       connection.tellFrame("title", title);

@@ -1,5 +1,4 @@
 import { registerPlainEdge, type WindowAnswer, windowEdge } from "@corvane/agent";
-import { mayLeaveFiles } from "./filesInWork.ts";
 import { PRODUCT_NAME, type Studio } from "./studio.ts";
 import { assertTrustedRendererSender } from "./trustedSender.ts";
 
@@ -11,9 +10,7 @@ export function registerWindowChannels(studio: Studio): void {
     {
       setTitle: (_, title) => setTitle(studio, title),
       minimize: () => studio.mainWindow?.minimize(),
-      close: async () => {
-        if (await mayLeaveFiles(studio)) studio.mainWindow?.close();
-      },
+      close: () => studio.mainWindow?.requestClose(),
       toggleMaximize: () => toggleMaximize(studio),
     },
     {
