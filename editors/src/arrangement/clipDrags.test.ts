@@ -1,3 +1,4 @@
+import { whenChangesAreStored } from "@corvane/page/desktop";
 import { applyProjectOperations, type ClipRecord, entityVersion, type ProjectOperation } from "@corvane/project-ops";
 import { testAudioClip } from "@corvane/project-ops/testing/audioClips.ts";
 import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
@@ -212,7 +213,10 @@ test("edits of one clip wait for each other, and each begins with the clip as it
     queue.enqueue(clip.id, ({ id, startBeat }) => [
       { type: "clip.update", clipId: id, patch: { startBeat: startBeat + beats } },
     ]);
-  const outcomes = await Promise.allSettled([add(1), add(4), add(10), queue.enqueue(uuid("c", 9), () => [])]);
+  const edits = Promise.allSettled([add(1), add(4), add(10), queue.enqueue(uuid("c", 9), () => [])]);
+  await whenChangesAreStored();
+  expect(updateClip).toHaveBeenCalledTimes(3);
+  const outcomes = await edits;
   expect(outcomes.map((outcome) => outcome.status === "rejected" && outcome.reason.message)).toEqual([
     "refused",
     false,

@@ -1,6 +1,7 @@
 import { desktopBridge } from "./desktopBridge.ts";
 
 const held = { edit: 0, file: 0 };
+let waiters: readonly (() => void)[] = [];
 
 /**
  * For work that would be lost with the window: until what this answers is called, the window asks before it closes. Edits
@@ -12,7 +13,18 @@ export function holdWindow(work: "edit" | "file"): () => void {
   return () => {
     held[work] -= 1;
     if (work === "file" && held.file === 0) desktopBridge()?.tellFilesInWork?.(false);
+    if (held.edit > 0) return;
+    for (const wake of waiters) wake();
+    waiters = [];
   };
 }
 
 export const isWindowHeld = (): boolean => held.edit + held.file > 0;
+
+/** Ends when the store has answered everything that was changed, also what waits for an earlier change. */
+export function whenChangesAreStored(): Promise<void> {
+  if (held.edit === 0) return Promise.resolve();
+  return new Promise((resolve) => {
+    waiters = [...waiters, resolve];
+  });
+}

@@ -8,6 +8,7 @@ import {
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
+import { undoLastChange } from "@corvane/page/project/edit";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { desktopAgentAdapter } from "./desktopAgentAdapter.ts";
 import { startProjectClient } from "./projectClient.ts";
@@ -24,9 +25,16 @@ it("lets the studio end only when all is stored that was changed until then", as
   startProjectClient();
 
   const rename = (name: string) =>
-    submitProjectOps(projectId, [{ type: "clip.update", clipId: testId(11), patch: { name } }], undefined);
-  for (const name of ["one", "two", "three"]) void rename(name);
-  await desktopAgentAdapter.flushPendingSync();
-  const stored = await getLocalProjectBridge()?.getProjectState(projectId);
-  expect(stored?.workingSnapshot.clips[0].name).toBe("three");
+    submitProjectOps(projectId, [{ type: "clip.update", clipId: testId(11), patch: { name } }], undefined, {
+      history: { label: "arrangement" },
+    });
+  const storedName = async () => {
+    await desktopAgentAdapter.flushPendingSync();
+    return (await getLocalProjectBridge()?.getProjectState(projectId))?.workingSnapshot.clips[0].name;
+  };
+  for (const name of ["one", "two", "three", "four"]) void rename(name);
+  expect(await storedName()).toBe("four");
+  // Each waits for the one before it.
+  for (let press = 0; press < 3; press += 1) void undoLastChange();
+  expect(await storedName()).toBe("one");
 });

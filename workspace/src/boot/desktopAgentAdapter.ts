@@ -1,7 +1,6 @@
-import { desktopBridge } from "@corvane/page/desktop";
+import { desktopBridge, whenChangesAreStored } from "@corvane/page/desktop";
 import { confirmTypedValue } from "@corvane/page/keyboard";
 import { pageLogger } from "@corvane/page/log";
-import { whenChangesAreStored } from "@corvane/page/project/core";
 import { flushAllProjectSync } from "@corvane/page/project/sync";
 import type { PlatformAdapter } from "@corvane/page/session";
 import { publishNotification } from "./notices/notificationStore.ts";

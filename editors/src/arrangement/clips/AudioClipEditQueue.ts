@@ -1,3 +1,4 @@
+import { holdWindow } from "@corvane/page/desktop";
 import type { ClipRecord, ProjectOperation } from "@corvane/project-ops";
 import { type ClipEditFields, validateAudioClipEdit } from "./audioClipEdit.ts";
 
@@ -43,9 +44,11 @@ export class AudioClipEditQueue {
     const tail = before ? before.tail.then(run, run) : run();
     const entry = { projectedClip: { ...base, ...fields }, tail };
     this.pending.set(clipId, entry);
+    const release = holdWindow("edit");
     try {
       await tail;
     } finally {
+      release();
       if (this.pending.get(clipId) === entry) this.pending.delete(clipId);
     }
   }

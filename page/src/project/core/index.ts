@@ -35,7 +35,6 @@ export type { HistoryOptions } from "./history/recordHistoryStep.ts";
 export { currentHistory, type HistoryLabel, type HistoryScope } from "./history/undoHistory.ts";
 export { adoptCommittedMutation, replayProjectMutation } from "./mutations/adoptAppliedMutation.ts";
 export { ProjectCommitUnknownError, requireAcceptedChange } from "./mutations/mutationOutcome.ts";
-export { whenChangesAreStored } from "./mutations/submitChange.ts";
 export {
   commitProjectMutation,
   submitPlannedProjectMutation,

@@ -1,4 +1,5 @@
 import type { HistoryDirection } from "@corvane/agent";
+import { holdWindow } from "../../desktop/index.ts";
 import { publishHistoryAvailability } from "../core/history/historyAvailability.ts";
 import { waitForHistoryIdle } from "../core/history/historyGesture.ts";
 import {
@@ -25,6 +26,7 @@ export function isRestoringHistory(): boolean {
 function queueHistoryRun(direction: HistoryDirection, scope: HistoryScope | undefined): Promise<void> {
   const history = currentHistory();
   if (!history) return Promise.resolve();
+  const release = holdWindow("edit");
   history.waiting[direction] += 1;
   publishHistoryAvailability();
   // What a gesture that is still open will record belongs to what is to be undone.
@@ -45,7 +47,7 @@ function queueHistoryRun(direction: HistoryDirection, scope: HistoryScope | unde
       publishHistoryAvailability();
     }
   });
-  history.queue = run.catch(() => {});
+  history.queue = run.catch(() => {}).finally(release);
   return run;
 }
 

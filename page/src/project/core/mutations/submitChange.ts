@@ -42,6 +42,3 @@ export function serializeSessionMutation<Result>(session: ProjectSession, run: (
   closeWaitingNotes(session);
   return inOrder(session.sessionId, run);
 }
-
-/** Ends when the store has answered everything that was changed until now. */
-export const whenChangesAreStored = (): Promise<unknown> => inOrder.whenEmpty();
