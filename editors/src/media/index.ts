@@ -29,7 +29,7 @@ export {
   type LocateDropPoint,
   useArrangementFileDrop,
 } from "./drops/useArrangementFileDrop.tsx";
-export { unusableSoundMessage } from "./export/assessAudioExportReadiness.ts";
+export { explainUnusableSound } from "./export/assessAudioExportReadiness.ts";
 export { ExportMenu } from "./export/ExportMenu.tsx";
 export { exportCommands, loadExportAudioSettings } from "./export/exportAndTell.ts";
 export { exportTrackMidi } from "./export/exportMidi.ts";

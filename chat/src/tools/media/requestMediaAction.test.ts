@@ -1,6 +1,6 @@
 import { globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { AudioImportResult, MediaExportRequest, MediaExportResult } from "@corvane/agent";
+import type { AudioImportResult, MediaExportRequest, MediaExportResult, ProjectAsset } from "@corvane/agent";
 import { requestMediaActionResultDataSchema } from "@corvane/agent-contracts";
 import { countImport, waitForImports } from "@corvane/editors/media";
 import { getLiveNoteSourceHub, recordingSlice } from "@corvane/editors/recording";
@@ -437,5 +437,20 @@ it("says whose sound keeps a bundle from being written, and how the rest can be 
   await press("open_picker");
   expect(await result).toMatchObject({
     error: { message: expect.stringMatching(/its file is missing or damaged\. The rest can be exported: delete/) },
+  });
+});
+
+it("lets nothing be deleted for a sound that is still on its way here", async () => {
+  const getAsset = vi.spyOn(requireLocalProjectBridge(), "getProjectAsset");
+  getAsset.mockResolvedValue({ localState: "missing", remoteState: "available" } as ProjectAsset);
+  const missingAssetIds = [testId(77)];
+  const answer = { status: "failure", code: "asset_failed", message: "Gone", missingAssetIds } as const;
+  mediaExport.runWithChooser.mockResolvedValueOnce(answer);
+  const { result, press } = ask({ action: "export_project_bundle" });
+  await press("open_picker");
+  const { error } = await result;
+  getAsset.mockRestore();
+  expect(error).toMatchObject({
+    message: expect.stringMatching(/isn't on this computer yet\..* export again then\.$/),
   });
 });

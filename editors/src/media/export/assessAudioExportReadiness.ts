@@ -1,7 +1,8 @@
 import { type ExportKind, type ExportReadiness, evaluateExportReadiness } from "@corvane/agent";
 import type { AppView } from "@corvane/page/appState";
-import { getWorkingAppView } from "@corvane/page/project/core";
+import { getLocalProjectBridge, getWorkingAppView } from "@corvane/page/project/core";
 import {
+  assetPlayability,
   getWorkingGeneration,
   listProjectAssetReferences,
   listProjectClips,
@@ -33,12 +34,26 @@ export async function assessAudioExportReadiness(
   });
 }
 
-/** For the user, who knows the clip or the track that plays the sound, and not its id. */
-export function unusableSoundMessage(view: AppView, assetId: string): string {
+/**
+ * For the user, who knows the clip or the track that plays the sound, and not its id. "isOnItsWay": waiting helps, and
+ * nothing else needs to be done.
+ */
+export async function explainUnusableSound(
+  view: AppView,
+  assetId: string,
+): Promise<{ readonly message: string; readonly isOnItsWay: boolean }> {
   const clip = listProjectClips(view).find(({ asset }) => asset?.assetId === assetId);
   const track = [...view.entities.tracks.values()].find(({ id, instrumentSource }) =>
     discoverTrackInstrumentAssets(id, instrumentSource).some(({ asset }) => asset.assetId === assetId),
   );
   const sound = clip ? `The sound of “${clip.name}”` : track ? `A sample of “${track.name}”` : "One of the sounds";
-  return `${sound} can't be exported: its file is missing or damaged.`;
+  const asset = await getLocalProjectBridge()
+    ?.getProjectAsset(view.projectId, assetId)
+    .catch(() => null);
+  return assetPlayability(asset) === "pending"
+    ? {
+        message: `${sound} isn't on this computer yet. It comes by itself while you are online: please export again then.`,
+        isOnItsWay: true,
+      }
+    : { message: `${sound} can't be exported: its file is missing or damaged.`, isOnItsWay: false };
 }

@@ -13,7 +13,7 @@ import { getWorkingAppView } from "@corvane/page/project/core";
 import { getWorkingGeneration, listProjectClips, listTrackSources } from "@corvane/page/project/read";
 import { assertSongFits } from "@corvane/playback/plans";
 import { normalizeAudioProjectTempo } from "@corvane/project-ops";
-import { assessAudioExportReadiness, unusableSoundMessage } from "./assessAudioExportReadiness.ts";
+import { assessAudioExportReadiness, explainUnusableSound } from "./assessAudioExportReadiness.ts";
 import {
   EXPORT_UNAVAILABLE_MESSAGE,
   exportKindForAction,
@@ -128,7 +128,9 @@ async function attemptExport({
       const [assetId] = readiness.missingAssetIds;
       const isAboutSound = assetId !== undefined && blocker?.message.includes(assetId);
       return exportFailure(
-        isAboutSound ? unusableSoundMessage(view, assetId) : (blocker?.message ?? "Export is not ready"),
+        isAboutSound
+          ? (await explainUnusableSound(view, assetId)).message
+          : (blocker?.message ?? "Export is not ready"),
       );
     }
 
@@ -151,7 +153,7 @@ async function attemptExport({
     });
     if (outcome.status === "failure" && outcome.code === "cancelled") return { status: "cancelled" };
     if (outcome.status === "failure" && outcome.missingAssetIds?.[0]) {
-      return exportFailure(unusableSoundMessage(view, outcome.missingAssetIds[0]));
+      return exportFailure((await explainUnusableSound(view, outcome.missingAssetIds[0])).message);
     }
     return outcome.status === "success" ? { ...outcome, exportId: requestId } : outcome;
   } catch (error) {

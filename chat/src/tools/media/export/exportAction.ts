@@ -10,11 +10,11 @@ import {
   buildMixRenderPlan,
   buildStemRenderPlans,
   cancelMediaExport,
+  explainUnusableSound,
   loadExportAudioSettings,
   type MediaExportOutcome,
   onExportCommitting,
   runMediaExport,
-  unusableSoundMessage,
   waitForImports,
 } from "@corvane/editors/media";
 import { finishRecordingBeforeLeaving } from "@corvane/editors/recording";
@@ -77,7 +77,7 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
     try {
       const request = await prepare();
       requireWanted();
-      return toOutcome(await run(request));
+      return await toOutcome(await run(request));
     } catch (error) {
       if (error instanceof ExportRefusal) return error.outcome;
       // What a project that was left answers, says nothing about the export.
@@ -120,7 +120,7 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
     if (blocker || !readiness.ready) {
       const [assetId] = readiness.missingAssetIds;
       const isAboutSound = assetId !== undefined && (!blocker || blocker.message.includes(assetId));
-      refuse("EXPORT_NOT_READY", isAboutSound ? wayAround(assetId) : (blocker?.message ?? "Export is not ready"));
+      refuse("EXPORT_NOT_READY", isAboutSound ? await wayAround(assetId) : (blocker?.message ?? "Export is not ready"));
     }
     const projectName = port.getSnapshot().projectName.trim();
     return {
@@ -202,14 +202,17 @@ const forAgent = ({ destination: { kind, displayName }, ...summary }: MediaExpor
 });
 
 /** The rest of the project can be saved all the same, such as from a failing disk. */
-const wayAround = (assetId: string): string =>
-  `${unusableSoundMessage(getWorkingAppView(), assetId)} The rest can be exported: delete what plays it, export, and undo the deletion.`;
+async function wayAround(assetId: string): Promise<string> {
+  const { message, isOnItsWay } = await explainUnusableSound(getWorkingAppView(), assetId);
+  const way = " The rest can be exported: delete what plays it, export, and undo the deletion.";
+  return isOnItsWay ? message : message + way;
+}
 
-function toOutcome(answer: MediaExportOutcome): MediaActionOutcome {
+async function toOutcome(answer: MediaExportOutcome): Promise<MediaActionOutcome> {
   if (answer.status === "success") return { status: "success", kind: "export", export: forAgent(answer.export) };
   if (answer.status === "cancelled" || answer.code === "cancelled") return mediaActionCanceled("Export canceled");
   const { code, missingAssetIds: [lostId] = [] } = answer;
-  const message = lostId ? wayAround(lostId) : answer.message;
+  const message = lostId ? await wayAround(lostId) : answer.message;
   if (code === "rollback_incomplete") {
     const text = message || "Export rollback was incomplete and may require recovery.";
     return {
