@@ -62,6 +62,7 @@ function openDevice() {
   }
   const transferOf = (assetId: string) =>
     repo.store.db.prepare("SELECT * FROM asset_transfers WHERE asset_id = ?").get(assetId) as {
+      id: string;
       state: string;
       attempt_count: number;
       last_error: string | null;
@@ -190,6 +191,21 @@ it("keeps an upload for as long as something else answers in the service's place
   reserve.mockRestore();
   await worker.tick(Date.now() + 11 * HOUR);
   expect(transferOf(assetId).state).toBe("completed");
+});
+
+it("begins an upload anew when the service has another address than where it was interrupted", async () => {
+  const { repo, worker, addProject, importSound, transferOf } = openDevice();
+  const { id } = await service.createProject();
+  await addProject(id);
+  const take = await importSound(id, randomBytes(20_000));
+  const former = createServer().listen(0, "127.0.0.1");
+  await once(former, "listening");
+  const { port } = former.address() as AddressInfo;
+  former.close();
+  const { id: transferId } = transferOf(take.assetId);
+  repo.updateAssetTransferUploadUrl(transferId, `http://127.0.0.1:${port}/files/uploads/${id}/${take.assetId}`, 1);
+  await worker.tick();
+  expect(transferOf(take.assetId)).toMatchObject({ state: "completed" });
 });
 
 it("doesn't blame an upload that gets further with each connection", async () => {

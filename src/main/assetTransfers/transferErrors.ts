@@ -12,6 +12,10 @@ export function getErrorStatus(error: unknown): number {
   return error instanceof DetailedError ? (error.originalResponse?.getStatus() ?? 0) : 0;
 }
 
+/** Whether nobody could say how much of an interrupted upload has arrived. */
+export const isFailedResumption = (error: unknown): boolean =>
+  error instanceof DetailedError && error.originalRequest?.getMethod() === "HEAD";
+
 /** What the service tells the user about its refusal, such as that there is no room for a file. */
 export function refusalText(error: unknown): string | undefined {
   const answered = error instanceof DetailedError ? error.originalResponse?.getBody() : undefined;

@@ -3,7 +3,7 @@ import type { AssetApiClient } from "../assets/index.ts";
 import { computeContentHash, statRegularFile } from "../localProject/assetFiles/assetFileStore.ts";
 import { resolvePathWithinRoot } from "../localProject/assetFiles/assetPaths.ts";
 import type { ClaimedAssetTransfer } from "../localProject/repository/assets/assetTransferClaims.ts";
-import { getErrorStatus, untilAborted } from "./transferErrors.ts";
+import { getErrorStatus, isFailedResumption, untilAborted } from "./transferErrors.ts";
 import type { UploadWithTus } from "./tusUpload.ts";
 
 const DEFAULT_CHUNK_BYTES = 6 * 1024 * 1024;
@@ -50,11 +50,12 @@ export async function uploadAsset(upload: AssetUpload): Promise<string> {
 
   const authToken = apiClient.getAuthToken();
   if (!authToken) throw new Error("auth_required");
-  try {
-    await upload.uploadWithTus({
+  const { endpoint } = target;
+  const send = (uploadUrl?: string) =>
+    upload.uploadWithTus({
       sourcePath,
-      endpoint: target.endpoint,
-      uploadUrl: resumableUploadId,
+      endpoint,
+      uploadUrl,
       chunkSize: target.chunkSize ?? DEFAULT_CHUNK_BYTES,
       uploadSize: byteLength,
       metadata: textsOf(target.metadata),
@@ -63,6 +64,11 @@ export async function uploadAsset(upload: AssetUpload): Promise<string> {
       onUploadUrlAvailable,
       onChunkArrived,
       signal,
+    });
+  try {
+    await send(resumableUploadId).catch((error) => {
+      if (!resumableUploadId || !isLeftBehind(resumableUploadId, endpoint, error)) throw error;
+      return send();
     });
   } catch (error) {
     // The file is there already: whether it is the right one shows next.
@@ -73,6 +79,10 @@ export async function uploadAsset(upload: AssetUpload): Promise<string> {
   await untilAborted(signal, apiClient.finalizeProjectAsset(projectId, assetId, finalization));
   return objectKey;
 }
+
+/** Whether the upload began where the service was before it moved: nothing that has arrived there can be gone on with. */
+const isLeftBehind = (uploadUrl: string, endpoint: string, error: unknown): boolean =>
+  isFailedResumption(error) && new URL(uploadUrl).origin !== new URL(endpoint).origin;
 
 /**
  * A generated sound that is here without its prompt is sent with the place where the service finds it. One that came with
