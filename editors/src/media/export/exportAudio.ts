@@ -11,6 +11,7 @@ import { holdWindow } from "@corvane/page/desktop";
 import { messageOf, pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { getWorkingGeneration, listProjectClips, listTrackSources } from "@corvane/page/project/read";
+import { holdOthersChanges } from "@corvane/page/project/sync";
 import { assertSongFits } from "@corvane/playback/plans";
 import { normalizeAudioProjectTempo } from "@corvane/project-ops";
 import { assessAudioExportReadiness, explainUnusableSound } from "./assessAudioExportReadiness.ts";
@@ -109,9 +110,11 @@ async function attemptExport({
   const encoding = settings && exportEncodingFromSettings(settings);
   const kind = exportKindForAction(action);
   let unexplained = "Failed to stop playback before export";
+  let release = () => {};
   try {
     assertSongFits(playedSeconds(getWorkingAppView(), listTrackIds?.()), encoding?.sampleRate);
     await settleProject();
+    release = holdOthersChanges(projectId);
     const view = getWorkingAppView();
     const workingGeneration = getWorkingGeneration(view);
     const projectName = view.projectName?.trim();
@@ -159,6 +162,8 @@ async function attemptExport({
   } catch (error) {
     pageLogger.error(`[export] ${unexplained}`, error);
     return exportFailure(messageOf(error, unexplained));
+  } finally {
+    release();
   }
 }
 

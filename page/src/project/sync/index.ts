@@ -7,6 +7,7 @@ export {
 } from "./coordinator/projectSyncCoordinator.ts";
 export type { SyncRecovery } from "./coordinator/repair.ts";
 export { isOffline, onBackOnline } from "./network.ts";
+export { holdOthersChanges } from "./outbox/othersChanges.ts";
 export type {
   EntryResolution,
   OutboxDrainWorker,

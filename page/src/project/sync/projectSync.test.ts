@@ -323,6 +323,24 @@ it("says that a project was deleted while there was no connection as soon as the
   expect(onPage()).toEqual(["Theirs"]);
 });
 
+it("takes in what others have changed during an export once that has ended", async () => {
+  const { holdOthersChanges } = await import("./outbox/othersChanges.ts");
+  const release = holdOthersChanges(projectId);
+  let isListed = false;
+  changeHistory = (event) => {
+    isListed = true;
+    return event;
+  };
+  await editElsewhere(addTrack("Theirs"));
+  const catchingUp = studio.page.coordinator.catchUpFromConfirmed(projectId);
+  await vi.waitFor(() => expect(isListed).toBe(true));
+  await studio.page.bridge().listProjectAssets(projectId);
+  expect(onPage()).toEqual([]);
+  release();
+  await catchingUp;
+  await vi.waitFor(() => expect(onPage()).toEqual(["Theirs"]));
+});
+
 /** As a restored backup does. Answers what it has lost. */
 async function letServiceLoseEdit(...lost: ProjectOperation[]): Promise<ProjectOperation[]> {
   await studio.page.edit([addTrack("Mine")]);

@@ -20,6 +20,7 @@ import {
 import { finishRecordingBeforeLeaving } from "@corvane/editors/recording";
 import { errorMessageOf } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
+import { holdOthersChanges } from "@corvane/page/project/sync";
 import { isProjectContextMismatch } from "../../ports/projectBoundToolPort.ts";
 import type { MediaActionContext, MediaActionHandler, MediaRequestPhase } from "../requests/mediaAction.ts";
 import { type MediaActionOutcome, mediaActionCanceled, mediaActionFailure } from "../results/mediaOutcome.ts";
@@ -74,6 +75,7 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
   }
 
   async function attempt(): Promise<MediaActionOutcome> {
+    const release = holdOthersChanges(projectId);
     try {
       const request = await prepare();
       requireWanted();
@@ -88,6 +90,8 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
       const message = errorMessageOf(error, "Failed to prepare export");
       const isEngineMissing = /ready|engine|unavailable/i.test(message);
       return mediaActionFailure(isEngineMissing ? "DEVICE_UNAVAILABLE" : "EXPORT_FAILED", message);
+    } finally {
+      release();
     }
   }
 
