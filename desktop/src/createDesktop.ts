@@ -215,7 +215,8 @@ export function createDesktop(options: DesktopOptions): Desktop {
       case "quit":
         return application.app.quit();
       case "close":
-        return window?.requestClose();
+        // A page in another browser can't hold its window; without that one, the application ends anyway.
+        return manager.shownBy() === "any browser" ? application.app.quit() : window?.requestClose();
       case "minimize":
         return window?.minimize();
       case "zoom":

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type BrowserProcess, startBrowser } from "./browser/browserProcess.ts";
+import type { Preventable } from "./desktop.ts";
 import { findBrowser } from "./findBrowser.mjs";
 import { removeTemporaryFolders, startStudio, temporaryFolder } from "./testing/startStudio.ts";
 
@@ -89,6 +90,15 @@ it.skipIf(process.platform !== "linux")("opens in any browser with a link that w
   const [copy] = picked.mock.calls[0];
   expect([basename(copy), readFileSync(copy, "utf8"), copy === file]).toEqual(["tåke.wav", "RIFF", false]);
   expect(existsSync(leftover)).toBe(false);
+
+  const hold = vi.fn((event: Preventable) => event.preventDefault());
+  studio.desktop.app.once("before-quit", hold);
+  studio.desktop.menu.set([{ label: "File", submenu: [{ role: "close" }] }]);
+  await shows(tab, "document.querySelector('#menu-bar').textContent", "Close Window");
+  const closeItem = `[...document.querySelectorAll("#menu-bar button")].find(({ textContent }) => textContent.startsWith("Close"))`;
+  await tab("Runtime.evaluate", { expression: `${closeItem}.click()` });
+  await vi.waitFor(() => expect(hold).toHaveBeenCalled());
+  expect(studio.window.isDestroyed()).toBe(false);
   await studio.quit();
   expect(existsSync(copy)).toBe(false);
   await stop();
