@@ -1,5 +1,5 @@
 import { transportStore } from "@corvane/playback/host";
-import { type InstrumentInstallRecord, instrumentInstallService } from "@corvane/playback/library";
+import { type InstrumentInstallRecord, instrumentInstallService, instrumentLibrary } from "@corvane/playback/library";
 import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { automationRecorder } from "../automation/recording/AutomationRecorder.ts";
@@ -51,7 +51,9 @@ it.each([
   vi.spyOn(instrumentInstallService, "getStatus").mockReturnValue(status);
   vi.spyOn(instrumentInstallService, "getStarterPackQueue").mockReturnValue(queue);
   const record = { instrumentId: "Piano", displayName: "Grand Piano" } as InstrumentInstallRecord;
-  vi.spyOn(instrumentInstallService, "getInstallRecord").mockReturnValue(record);
+  // Of one that waits, only the library's list has the name.
+  vi.spyOn(instrumentInstallService, "getInstallRecord").mockReturnValue(status === "installing" ? record : undefined);
+  vi.spyOn(instrumentLibrary, "getInstrument").mockReturnValue({ displayName: "Grand Piano" } as never);
   onTestFinished(() => void vi.restoreAllMocks());
   const play = runTransportCommand({ action: "play" });
   await vi.waitFor(() => expect(state().playbackInstrumentDownloadWait).toEqual([record]));

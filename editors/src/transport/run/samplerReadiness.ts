@@ -8,6 +8,7 @@ import {
   findManifestInstrument,
   getInstrumentManifest,
   instrumentInstallService,
+  instrumentLibrary,
 } from "@corvane/playback/library";
 import { playbackTrackRecord, readPlaybackStateOwners, waitWhileInstrumentInstalling } from "@corvane/playback/plans";
 import { errorMessage, isSyntheticPresetId } from "@corvane/sound-catalog";
@@ -43,10 +44,11 @@ export function getProjectSamplerInstrumentStatus(): ProjectSamplerInstruments {
   };
 }
 
-const downloadOf = (instrumentId: string): InstrumentDownload => ({
-  instrumentId,
-  displayName: instrumentInstallService.getInstallRecord(instrumentId)?.displayName ?? instrumentId,
-});
+function downloadOf(instrumentId: string): InstrumentDownload {
+  const known =
+    instrumentInstallService.getInstallRecord(instrumentId) ?? instrumentLibrary.getInstrument(instrumentId);
+  return { instrumentId, displayName: known?.displayName ?? instrumentId };
+}
 
 /**
  * What is on its way is worth waiting for, unless the user has something else in mind by then. Tracks whose instrument
@@ -70,7 +72,7 @@ export async function waitForProjectSamplers(turn: Turn): Promise<void> {
   }
 }
 
-/** One that was never on this computer is known here by its id alone; the library's list has its name. */
+/** One that was never on this computer is known here by its id alone until the library's list is there. */
 export const withListedNames = (items: readonly InstrumentDownload[]): Promise<readonly InstrumentDownload[]> =>
   Promise.all(
     items.map(async (item) => {
