@@ -56,9 +56,14 @@ it("gives two studios one project, also after a conflict over what one did witho
   await lengthenClip(laptop, "Clip 2", 4);
   await addClip(desk, 33);
   network.set("up");
+  await syncChip(laptop, "Sync conflict").waitFor();
+  await laptop.studio.getByRole("button", { name: "New track" }).click();
   await openConflict(laptop);
   await laptop.studio
     .getByText("Your changes to the clip “Clip 2” on “Track 1” don’t fit the cloud version.")
+    .waitFor();
+  await laptop.studio
+    .getByText("“Restore cloud version” also discards your later changes to the track “Track 2”.")
     .waitFor();
   await laptop.studio.getByRole("button", { name: "Duplicate as new project" }).click();
   await syncChip(laptop, "Sync to cloud").waitFor();

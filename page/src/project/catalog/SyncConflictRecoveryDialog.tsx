@@ -16,6 +16,7 @@ import {
   ModalViewport,
 } from "../../ui/modal/Modal.tsx";
 import { usePlatformAdapter } from "../../ui/platformAdapter.ts";
+import type { OpQueueEntry } from "../core/store/opQueueEntry.ts";
 import { getOpQueueStore } from "../core/store/opQueueStore.ts";
 import { getProjectView } from "../read/selectors/projectView.ts";
 import { describeCloudMissing } from "../sync/coordinator/cloudMissing.ts";
@@ -78,7 +79,8 @@ export function SyncConflictRecoveryDialog(props: SyncConflictRecoveryDialogProp
     // Others have gone on from the service's older copy, on which this device's changes can't be put.
     return action !== "keep-local" || context.reason !== LOCAL_COPY_IS_NEWER;
   });
-  const conflictText = useConflictText(context);
+  const conflictText = conflictTextOf(context, useChangedParts(context, IN_CONFLICT));
+  const laterChanges = useChangedParts(context, BEHIND_CONFLICT);
   const cloudProject = cloudProjectText(context.project);
   return (
     <Modal open onClose={onClose} closeOnEscape={false} zIndex="overlay" aria-labelledby={titleId}>
@@ -104,6 +106,9 @@ export function SyncConflictRecoveryDialog(props: SyncConflictRecoveryDialogProp
                 {findings.missing}. Keep local changes re-creates them in the cloud; Restore cloud version removes them
                 here.
               </p>
+            )}
+            {laterChanges && !copy && options.some(({ action }) => action === "restore-cloud") && (
+              <p>“Restore cloud version” also discards your later changes to {laterChanges}.</p>
             )}
             {error && (
               <p role="alert" className="conflict-error">
@@ -158,14 +163,25 @@ function cloudProjectText(project: unknown): string | null {
 }
 
 /** What is in conflict, as the user knows it: the reason is worded for who looks into it. */
-function useConflictText(context: ConflictContext): string {
+function conflictTextOf(context: ConflictContext, changed: string | null): string {
+  if (isCloudCopyLost(context)) return context.reason;
+  return changed
+    ? `Your changes to ${changed} don’t fit the cloud version.`
+    : "The server rejected one or more local changes.";
+}
+
+const IN_CONFLICT = ["conflict"] as const;
+const BEHIND_CONFLICT = ["pending", "retrying", "dead"] as const;
+
+/** What the project's edits in these states change. */
+function useChangedParts(context: ConflictContext, states: readonly OpQueueEntry["state"][]): string | null {
   const projectId = sessionStore.use.projectId();
   const [changed, setChanged] = useState<string | null>(null);
   useEffect(() => {
     let isCurrent = true;
     const ignore = () => {};
     getOpQueueStore()
-      .listByProject(projectId, ["conflict"])
+      .listByProject(projectId, states)
       .then((entries) => {
         const ops = entries.flatMap((entry) => withoutMomentaryTempo(entry.ops));
         if (isCurrent) setChanged(describeChangedParts(ops, knownParts(context.snapshot)));
@@ -173,11 +189,8 @@ function useConflictText(context: ConflictContext): string {
     return () => {
       isCurrent = false;
     };
-  }, [projectId, context]);
-  if (isCloudCopyLost(context)) return context.reason;
-  return changed
-    ? `Your changes to ${changed} don’t fit the cloud version.`
-    : "The server rejected one or more local changes.";
+  }, [projectId, context, states]);
+  return changed;
 }
 
 /** What the user has deleted is only in the cloud's copy. */
