@@ -323,6 +323,22 @@ it("says that a project was deleted while there was no connection as soon as the
   expect(onPage()).toEqual(["Theirs"]);
 });
 
+it("says that edits wait before it asks the service what it has", async () => {
+  await editElsewhere(addTrack("Theirs"));
+  await vi.waitFor(() => expect(onPage()).toEqual(["Theirs"]));
+  refuseEdit = () => "fetch failed";
+  await studio.page.edit([addTrack("Mine")]);
+  const told: string[] = [];
+  onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => told.push(status)));
+  changeHistory = (event) => {
+    told.push("asked");
+    return event;
+  };
+  await studio.page.boot();
+  expect(told).toContain("asked");
+  expect(told[0]).not.toBe("asked");
+});
+
 it("takes in what others have changed during an export once that has ended", async () => {
   const { holdOthersChanges } = await import("./outbox/othersChanges.ts");
   const release = holdOthersChanges(projectId);

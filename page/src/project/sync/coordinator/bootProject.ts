@@ -31,6 +31,7 @@ export async function bootProject(
   await store.recoverSyncingToPending();
   await store.warmOutboxFromDurable(projectId);
   if (!(await isCloudDrainEnabled(projectId))) return;
+  worker.tellOfWaitingEdits(projectId);
   const isInConflict = async () =>
     (await hasConflictedEntries(projectId)) || (await store.getConflictContext(projectId)) !== null;
 

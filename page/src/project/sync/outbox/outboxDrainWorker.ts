@@ -153,6 +153,11 @@ export class OutboxDrainWorker {
     return this.#pausedProjects.has(projectId);
   }
 
+  /** Before the service is asked for anything: its answer may take long, or never come. */
+  tellOfWaitingEdits(projectId: string): void {
+    if (this.#countEntries(projectId).pendingCount > 0) this.#emitStatus(projectId);
+  }
+
   /** The service was out of reach, though no edit was on its way. */
   compareAgain(projectId: string): void {
     this.#comparedProjects.delete(projectId);
@@ -227,6 +232,7 @@ export class OutboxDrainWorker {
   /** Null when nothing was compared. Where the service refuses that, the edit that is sent next says why. */
   async #compareOnce(projectId: string): Promise<Next | null> {
     if (this.#comparedProjects.has(projectId) || this.#countEntries(projectId).pendingCount === 0) return null;
+    this.#emitStatus(projectId);
     try {
       await this.#ports.catchUp(projectId);
     } catch (error) {
