@@ -1,5 +1,5 @@
 import type { LocalProjectOperation, OperationSource } from "@corvane/agent";
-import type { ConfirmedRevision } from "@corvane/project-ops";
+import { type ConfirmedRevision, createdIds, type ProjectOperation } from "@corvane/project-ops";
 import { insertClientOperationKey } from "../operationLog.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -34,6 +34,20 @@ export function cameWithSnapshot(
   if (revision <= baseRevision || revision > confirmed) return false;
   const query = statement(store, "SELECT 1 FROM project_operation_log WHERE project_id = ? AND remote_revision = ?");
   return query.get(projectId, revision) === undefined;
+}
+
+/** What others have made since the entry was, as far as the log tells: a whole snapshot leaves nothing of it there. */
+export function idsMadeByOthersSince(
+  store: LocalProjectStore,
+  { projectId, baseRevision }: LocalProjectOperation,
+): ReadonlySet<string> {
+  const query = statement<{ ops_json: string }>(
+    store,
+    `SELECT ops_json FROM project_operation_log
+     WHERE project_id = ? AND remote_revision > ? AND status = 'remote'`,
+  );
+  const rows = query.all(projectId, baseRevision);
+  return new Set(rows.flatMap(({ ops_json: text }) => (JSON.parse(text) as ProjectOperation[]).flatMap(createdIds)));
 }
 
 /** Adds an entry to the log that isn't to be sent: the hosted service has it already, or it changes nothing. */

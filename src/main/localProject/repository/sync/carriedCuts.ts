@@ -30,6 +30,8 @@ export interface CutOptions {
   readonly usedClips: ReadonlySet<string>;
   /** The project as the user saw it until now. */
   readonly former: Pick<ProjectState, "confirmedSnapshot" | "workingSnapshot"> | undefined;
+  /** The clips that others have made since the entry was. No other one can be a piece that they have cut off. */
+  readonly laterClips: ReadonlySet<string>;
 }
 
 /**
@@ -40,7 +42,7 @@ export function withMovedCuts(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
-  { policy, usedClips, former }: CutOptions,
+  { policy, usedClips, ...others }: CutOptions,
 ): readonly ProjectOperation[] {
   const receipt = ops.some(isSplit) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
@@ -58,7 +60,7 @@ export function withMovedCuts(
     if (!cut || !clip || !nearest) return [op];
     const position = nearest.position + cut.op.splitBeat - nearest.op.splitBeat;
     const isWhole = cut.op.clipId === cut.sourceId && policy === "latest";
-    const piece = isWhole ? pieceAt(live, clip, position, former) : clip;
+    const piece = isWhole ? pieceAt(live, clip, position, others) : clip;
     const splitBeat = originOf(piece, tempo) + position;
     if (piece !== clip && splitBeat - piece.startBeat < AUDIO_CLIP_BEAT_EPSILON) {
       const before = receipt.revert.beforeSnapshots.clips[clip.id];
@@ -80,7 +82,7 @@ function pieceAt(
   live: EngineProjectSnapshot,
   clip: ClipRecord,
   position: number,
-  former: CutOptions["former"],
+  { former, laterClips }: Pick<CutOptions, "former" | "laterClips">,
 ): ClipRecord {
   const { tempo } = live.project;
   const isNew = ({ id }: ClipRecord) =>
@@ -99,7 +101,7 @@ function pieceAt(
     const isBehind = (each: ClipRecord) => each.trackId === piece.trackId && isAt(each.startBeat, end);
     // They may have moved it since.
     const next =
-      live.clips.find((each) => goesOn(each) && isBehind(each)) ??
+      live.clips.find((each) => goesOn(each) && isBehind(each) && (laterClips.has(each.id) || isNew(each))) ??
       live.clips.find((each) => goesOn(each) && isNew(each) && each.ravoscript === clip.ravoscript);
     if (!next) return clip;
     piece = next;

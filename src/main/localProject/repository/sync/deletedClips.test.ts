@@ -370,6 +370,18 @@ describe("a clip that two devices cut", () => {
     expect(notes(store)).toEqual({ Other: [], Verse: [C], Theirs: [C, G] });
   });
 
+  it("leaves a copy of it alone that others have it followed by, and that begins where it was cut", () => {
+    const store = openSong();
+    catchUp(store, { ...write(C), clipId: other.id } as ProjectOperation);
+    edit(store, "cut", cut(2, mine), move(mine, 40));
+    edit(store, "write", { ...write(C, D), clipId: other.id } as ProjectOperation);
+    expect(catchUp(store, cut(2, theirs), move(theirs, 40), writeIn(theirs, E))).toHaveProperty("replayConflict");
+    const cutCopy = { startBeat: 10, lengthBeats: 2, contentOffsetBeats: 2 };
+    catchUp(store, { type: "clip.update", clipId: other.id, patch: cutCopy }, move(clip.id, 8));
+    resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+    expect(notes(store)).toEqual({ Other: [C, D], Verse: [C], Theirs: [E], Mine: [C] });
+  });
+
   it("keeps what others write in their half, also when that was to give way", () => {
     const store = openSong();
     edit(store, "cut", cut(2, mine));

@@ -32,6 +32,7 @@ import { applyOpsToSnapshot, tryReplayPendingOps } from "../replay.ts";
 import { readReplayBasis } from "../replayBasis.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { idsMadeByOthersSince } from "./acceptedOperations.ts";
 import { undecidedClips } from "./carriedCopies.ts";
 import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
 import type { MetInstrument } from "./carriedInstruments.ts";
@@ -165,7 +166,9 @@ function tryPending(
       found = before && tryReplayPendingOps(before, [entry]).workingSnapshot;
       // Until the user has decided about a deletion, what it was to delete stands. Its undo has to stay as it is until then.
       if (entry.ops.flatMap(createdIds).some((id) => deletedUndecided.has(id))) return entry.ops;
-      const own = carryEntryOver(snapshot, entry, { ...carryOptions, policy });
+      const isCut = entry.ops.some(({ type }) => type === "clip.split");
+      const laterClips = isCut ? idsMadeByOthersSince(store, entry) : new Set<string>();
+      const own = carryEntryOver(snapshot, entry, { ...carryOptions, policy, laterClips });
       carried.set(entry.id, own);
       const ops = policy === "strict" ? withOtherNotesSeen(snapshot, own.ops, entry.metadata) : own.ops;
       return before ? ops.map((op) => withRetimedGuard(before, snapshot, op)) : ops;
