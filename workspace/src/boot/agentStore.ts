@@ -25,7 +25,6 @@ import {
   transportPort,
 } from "@corvane/page/appState";
 import { featureFlagsSlice } from "@corvane/page/flags";
-import { confirmTypedValue } from "@corvane/page/keyboard";
 import { modelPresetsSlice } from "@corvane/page/models";
 import { type ProjectLifecycleHooks, projectSlice, registerProjectLifecycleHooks } from "@corvane/page/project/catalog";
 import { startLegacySixEightMigration, startOwnNotesMigration } from "@corvane/page/project/core";
@@ -46,6 +45,7 @@ import { createPlaybackBridge } from "@corvane/playback/bridge";
 import { desktopAudioAnalysisPort, transportSlice, transportStore } from "@corvane/playback/host";
 import { AudioAnalysisSessionCache, audioAnalysisServicesPort } from "@corvane/playback/plans";
 import { playbackBridgeFactory } from "@corvane/playback/player";
+import { storeUnfinishedWork } from "./storeUnfinishedWork.ts";
 
 const root = composeStoreSlices(
   sessionSlice,
@@ -78,8 +78,8 @@ const root = composeStoreSlices(
 /** All state of the page. */
 export const agentStore = root.api;
 
-const typedValues: ProjectLifecycleHooks = {
-  leave: confirmTypedValue,
+const unfinishedWork: ProjectLifecycleHooks = {
+  leave: () => void storeUnfinishedWork(),
   open: () => ({ localFirst() {}, loaded() {} }),
 };
 
@@ -114,7 +114,7 @@ export function bindAgentStore(): void {
   });
   prepareForRestart.bind(() => finishRecordingBeforeLeaving(sessionStore.getState().projectId));
   installNoteEditHistoryRefocus();
-  registerProjectLifecycleHooks(typedValues);
+  registerProjectLifecycleHooks(unfinishedWork);
   registerProjectLifecycleHooks(arrangementLayoutLifecycle);
   registerProjectLifecycleHooks(pianoRollLayoutLifecycle);
   registerProjectLifecycleHooks(controlsInHand);

@@ -1,4 +1,6 @@
+import { automationRecorder, createAutomationLane } from "@corvane/editors/automation";
 import { createAgentApiService } from "@corvane/page/api";
+import { getAppView } from "@corvane/page/appState";
 import { getLocalProjectBridge, submitProjectOps } from "@corvane/page/project/core";
 import {
   openProject,
@@ -9,6 +11,8 @@ import {
   testTrack,
 } from "@corvane/page/project/core/testing";
 import { undoLastChange } from "@corvane/page/project/edit";
+import { composeStoreSlices } from "@corvane/page/store";
+import { transportSlice } from "@corvane/playback/host";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { desktopAgentAdapter } from "./desktopAgentAdapter.ts";
 import { startProjectClient } from "./projectClient.ts";
@@ -19,6 +23,7 @@ it("lets the studio end only when all is stored that was changed until then", as
   onTestFinished(() => void vi.unstubAllGlobals());
   const page = await openStudioPage();
   onTestFinished(() => page.close());
+  onTestFinished(composeStoreSlices(transportSlice).bind());
   const projectId = testId(810_002);
   await openProject(testProject(projectId, [testTrack(1)], [testClip(11, 1)]));
   createAgentApiService("http://service.invalid", () => null);
@@ -28,13 +33,24 @@ it("lets the studio end only when all is stored that was changed until then", as
     submitProjectOps(projectId, [{ type: "clip.update", clipId: testId(11), patch: { name } }], undefined, {
       history: { label: "arrangement" },
     });
-  const storedName = async () => {
+  const stored = async () => {
     await desktopAgentAdapter.flushPendingSync();
-    return (await getLocalProjectBridge()?.getProjectState(projectId))?.workingSnapshot.clips[0].name;
+    return (await getLocalProjectBridge()!.getProjectState(projectId))!.workingSnapshot;
   };
+  const storedName = async () => (await stored()).clips[0].name;
   for (const name of ["one", "two", "three", "four"]) void rename(name);
   expect(await storedName()).toBe("four");
   // Each waits for the one before it.
   for (let press = 0; press < 3; press += 1) void undoLastChange();
   expect(await storedName()).toBe("one");
+
+  // The song still plays: nothing of this is written before it stops.
+  const [trackId, laneId, targetKey] = [testId(1), "volume", "key"];
+  const target = { kind: "track", trackId, param: "volume" } as const;
+  await createAutomationLane({ projectId, laneId, target, staticValue: -6, playheadBeat: 0 });
+  const lane = getAppView().entities.automationLanes.get(laneId)!;
+  automationRecorder.ensureSession({ targetKey, laneId, trackId, projectId, mode: "touch" }, lane);
+  automationRecorder.beginGesture(targetKey, 4, -20);
+  automationRecorder.endGesture(targetKey, 8, -20, "touch");
+  expect(JSON.stringify((await stored()).automationLanes)).toContain("-20");
 });

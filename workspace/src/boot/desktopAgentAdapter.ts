@@ -1,10 +1,10 @@
 import { desktopBridge, whenChangesAreStored } from "@corvane/page/desktop";
-import { confirmTypedValue } from "@corvane/page/keyboard";
 import { pageLogger } from "@corvane/page/log";
 import { flushAllProjectSync } from "@corvane/page/project/sync";
 import type { PlatformAdapter } from "@corvane/page/session";
 import { publishNotification } from "./notices/notificationStore.ts";
 import { isProjectClientStarted } from "./projectClient.ts";
+import { storeUnfinishedWork } from "./storeUnfinishedWork.ts";
 
 const CONSOLE_METHODS = { info: "info", warn: "warn", error: "error" } as const;
 
@@ -23,7 +23,7 @@ export const desktopAgentAdapter: PlatformAdapter = {
   async flushPendingSync() {
     // Before that, nothing can be waiting.
     if (!isProjectClientStarted()) return;
-    confirmTypedValue();
+    await storeUnfinishedWork();
     await whenChangesAreStored();
     await flushAllProjectSync();
     // What was edited while the first one ran.

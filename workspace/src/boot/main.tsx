@@ -1,12 +1,12 @@
 import "./strictPage.ts";
 import { desktopBridge, isWindowHeld } from "@corvane/page/desktop";
-import { confirmTypedValue } from "@corvane/page/keyboard";
 import { restoreKeptTexts } from "@corvane/page/store";
 import { applyStoredTheme } from "@corvane/page/theme";
 import { createRoot } from "react-dom/client";
 import { bindAgentStore } from "./agentStore.ts";
 import { startCrashReports } from "./crashReports.ts";
 import { desktopAgentAdapter } from "./desktopAgentAdapter.ts";
+import { storeUnfinishedWork } from "./storeUnfinishedWork.ts";
 import { DesktopWindow } from "./window/DesktopWindow.tsx";
 import { followViewportHeight } from "./window/followViewportHeight.ts";
 
@@ -14,9 +14,9 @@ startCrashReports();
 await restoreKeptTexts();
 bindAgentStore();
 applyStoredTheme();
-window.addEventListener("pagehide", confirmTypedValue);
+window.addEventListener("pagehide", storeUnfinishedWork);
 window.addEventListener("beforeunload", (event) => {
-  confirmTypedValue();
+  void storeUnfinishedWork();
   if (isWindowHeld()) event.preventDefault();
 });
 // Whatever the window shows by then: before the studio ends, it waits for this answer.
