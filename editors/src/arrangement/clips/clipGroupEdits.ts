@@ -123,6 +123,13 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
     trackId: trackOrder[row + down]!,
     startBeat: clip.startBeat + way,
   }));
+  // With too few tracks below, they go up together. Nobody has pointed at what lies there.
+  const above = placed.filter((copy) => rowOf(copy.trackId) < rowOf(trackId));
+  if (isPointedAt && beatsToRoomFor(above) > 0) {
+    throw new Error(
+      `These clips need ${bottom - top + 1} tracks from here on. Paste them further up, or add tracks below first.`,
+    );
+  }
   const wayToRoom = isPointedAt ? 0 : beatsToRoomFor(placed);
   await placeCopies(
     clips.map(({ copied }, index) => ({

@@ -229,6 +229,25 @@ test("copies of several clips go by their topmost track, and where nobody has po
   ]);
 });
 
+test("copies that go up for want of tracks below take no place of clips there", async () => {
+  projectNumber += 1;
+  const clips = [testClip(11, 1), testClip(12, 2), testClip(13, 1, { startBeat: 20 })];
+  await openProject(testProject(testId(projectNumber), [testTrack(1), testTrack(2)], clips));
+  selectionStore.getState().switchClip(testId(12));
+  toggleInClipGroup(testId(11));
+  run("edit.copy");
+  const pasteAt = (beat: number) => {
+    selectTrack(KEYS);
+    selectionStore.getState().setArrangementCursor({ trackId: KEYS, beat });
+    return run("edit.paste");
+  };
+  await expect(pasteAt(18)).rejects.toThrow("These clips need 2 tracks from here on.");
+  expect(getProjectView().clips.get(testId(13))).toMatchObject({ startBeat: 20, lengthBeats: 4 });
+  expect(counts()).toEqual([2, 3]);
+  await pasteAt(10);
+  expect(counts()).toEqual([2, 5]);
+});
+
 function chooseFromMenu(clipId: string, wanted: string) {
   const [menu] = clipContextMenuSections({
     payload: { clipId },
