@@ -68,7 +68,7 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
     cardOf(kind)?.querySelector<HTMLElement>(".drag-handle")?.focus();
   }
   function closeAdding() {
-    addButton.current?.focus({ preventScroll: true });
+    addButton.current?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
     setAdding(false);
   }
   function add(option: AddEffectOption) {

@@ -378,4 +378,5 @@ test("effects are added, moved and removed, and the focus goes to what comes nex
   await page.keyboard.press("Enter");
   await expect.poll(() => order(page)).toEqual(["chorus", "limiter", "spectrum", "eq"]);
   expect((await stored(page)).eq).toMatchObject({ enabled: true, lowDb: 0 });
+  expect(await focusedWithRing()).toEqual([null, false]);
 });
