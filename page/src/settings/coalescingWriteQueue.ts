@@ -1,3 +1,5 @@
+import { holdWindow } from "../desktop/index.ts";
+
 interface WriteQueueWorker<Patch> {
   /** Asked before each write; when it is too late, what waits is dropped. */
   mayWrite(): boolean;
@@ -41,7 +43,7 @@ export function createCoalescingWriteQueue<Patch extends object>(
   return {
     enqueue(patch) {
       pending = { ...pending, ...patch };
-      if (!isDraining) void drain();
+      if (!isDraining) void drain().finally(holdWindow("edit"));
     },
     pendingKeys: () => new Set(Object.keys({ ...inFlight, ...pending })),
     clear() {

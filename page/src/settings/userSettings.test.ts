@@ -7,6 +7,7 @@ import { createAgentApiService } from "../api/agentApiServiceHolder.ts";
 import { compositionSlice, compositionStore } from "../appState/compositionSlice.ts";
 import { transportPort } from "../appState/ports.ts";
 import { memoryStorage } from "../appState/testing/memoryStorage.ts";
+import { isWindowHeld, whenChangesAreStored } from "../desktop/index.ts";
 import { modelPresetsSlice } from "../models/modelPresetsSlice.ts";
 import { setAuthenticatedUserId } from "../session/authenticatedUser.ts";
 import { sessionSlice } from "../session/sessionSlice.ts";
@@ -140,7 +141,7 @@ test("a change reaches the monitor at once, but leaves the metronome to its comm
   expect(settings().metronome_enabled).toBe(true);
 });
 
-test("one write at a time: what is changed meanwhile goes out as one more", async () => {
+test("one write at a time: what is changed meanwhile goes out as one more, and the studio waits for it", async () => {
   await signInAs("ann");
   for (const value of [true, false, true, false]) keeper.updateUserSettings({ byok_openai_enabled: value });
   const first = await next();
@@ -148,7 +149,9 @@ test("one write at a time: what is changed meanwhile goes out as one more", asyn
   first.answer({ ok: true });
   const second = await next();
   expect(second.what).toEqual({ byok_openai_enabled: false });
+  expect(isWindowHeld()).toBe(true);
   second.answer({ ok: true });
+  await whenChangesAreStored();
 });
 
 test("a reading never takes back what was chosen since it began, saved or not", async () => {
