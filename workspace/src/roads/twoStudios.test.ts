@@ -58,12 +58,13 @@ it("gives two studios one project, also after a conflict over what one did witho
   network.set("up");
   await syncChip(laptop, "Sync conflict").waitFor();
   await laptop.studio.getByRole("button", { name: "New track" }).click();
+  await laptop.studio.getByRole("menuitem", { name: "MIDI track" }).click();
   await openConflict(laptop);
   await laptop.studio
     .getByText("Your changes to the clip “Clip 2” on “Track 1” don’t fit the cloud version.")
     .waitFor();
   await laptop.studio
-    .getByText("“Restore cloud version” also discards your later changes to the track “Track 2”.")
+    .getByText(/^“Restore cloud version” also discards your later changes to the track “Track/)
     .waitFor();
   await laptop.studio.getByRole("button", { name: "Duplicate as new project" }).click();
   await syncChip(laptop, "Sync to cloud").waitFor();

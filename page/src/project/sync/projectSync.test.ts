@@ -307,7 +307,9 @@ it("doesn't call a project synced that was deleted on another device", async () 
   );
   expect(onPage()).toEqual(["Mine"]);
   const statuses: string[] = [];
-  onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => statuses.push(status)));
+  const { worker } = studio.page.coordinator;
+  // Edits of earlier projects may still find their way.
+  onTestFinished(worker.onStatus((told) => told.projectId === projectId && statuses.push(told.status)));
   await studio.page.edit([addTrack("More")]);
   await vi.waitFor(() => expect(new Set(statuses)).toEqual(new Set(["conflict"])));
 });
@@ -329,7 +331,8 @@ it("says that edits wait before it asks the service what it has", async () => {
   refuseEdit = () => "fetch failed";
   await studio.page.edit([addTrack("Mine")]);
   const told: string[] = [];
-  onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => told.push(status)));
+  const tell = (from: string, status: string) => from === projectId && told.push(status);
+  onTestFinished(studio.page.coordinator.worker.onStatus((each) => tell(each.projectId, each.status)));
   changeHistory = (event) => {
     told.push("asked");
     return event;
