@@ -44,13 +44,16 @@ export function returnTracksFor(
   });
   const missing = new Set(needed.filter((id) => !made.has(id) && !findTrack(live, id)));
   if (missing.size === 0 || !former) return { ops, tracks: [], lostCount: 0 };
-  const movedOn = new Set(
-    ops.flatMap((op) => (op.type === "clip.create" && findClip(former, op.clip.id) ? op.clip.trackId : [])),
-  );
   const staying = former.tracks.filter(({ id }) => missing.has(id));
-  const passing = known.confirmedSnapshot.tracks.filter(
-    ({ id }) => missing.has(id) && movedOn.has(id) && !findTrack(former, id),
-  );
+  const passing = [...missing].flatMap((id) => {
+    if (findTrack(former, id)) return [];
+    const movedOn = ops.flatMap((op) =>
+      op.type === "clip.create" && op.clip.trackId === id ? (findClip(former, op.clip.id) ?? []) : [],
+    );
+    const later = findTrack(former, movedOn[0]?.trackId ?? "");
+    // After the user had to decide, nobody knows the first one any more. One like the next will do until then.
+    return later ? (findTrack(known.confirmedSnapshot, id) ?? { ...later, id }) : [];
+  });
   const tracks = [...staying, ...passing];
   if (tracks.length === 0) return { ops, tracks: [], lostCount: 0 };
   const names = trackNames(live);

@@ -1,4 +1,4 @@
-import { type ProjectOperation, validateOps } from "@corvane/project-ops";
+import { type OperationOf, type ProjectOperation, validateOps } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { catchUp, edit, present, sentTypes } from "../../testing/otherDevice.ts";
@@ -76,6 +76,26 @@ describe("a take on a track that another device has deleted", () => {
     expect(outcome).not.toHaveProperty("replayConflict");
     expect(present(store)).toMatchObject({ tracks: [{ name: "Back" }], clips: [{ id: testId(60) }] });
     expect(sentTypes(store, "take")).toEqual(["clip.delete", "clip.create"]);
+  });
+
+  it("is kept when it was the second one there and went to a new track, also after the user had to decide", () => {
+    const store = openSeededStore(
+      "cloud_backed",
+      testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [] }),
+    );
+    knowSound(store);
+    const [first, second] = [takeAt(2), takeAt(2)] as OperationOf<"clip.create">[];
+    edit(store, "first", { ...first!, clip: { ...first!.clip, id: testId(59) } });
+    edit(store, "second", { type: "clip.delete", clipId: testId(59) }, second!);
+    const track = { id: testId(50), name: "Mine", trackKind: "audio" } as const;
+    const move: ProjectOperation = { type: "clip.transfer", clipId: testId(60), trackId: track.id };
+    edit(store, "track", { type: "track.create", track }, move, deleteTrack);
+    expect(catchUp(store, deleteTrack)).toHaveProperty("replayConflict");
+    resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+    expect(present(store)).toMatchObject({
+      tracks: [{ id: track.id }],
+      clips: [{ id: testId(60), trackId: track.id }],
+    });
   });
 
   it("isn't told of when the track is in conflict", () => {
