@@ -1,4 +1,5 @@
 import type { CommandContext } from "@corvane/agent";
+import { isWindowHeld } from "@corvane/page/desktop";
 import { newProjectNameHost, projectSlice, projectStore } from "@corvane/page/project/catalog";
 import { sessionSlice } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
@@ -19,7 +20,11 @@ it("has an answer to everything that the main menu offers", () => {
 it("tries only to open a new project again that was made and couldn't be opened", async () => {
   vi.spyOn(console, "error").mockReturnValue();
   onTestFinished(composeStoreSlices(sessionSlice, projectSlice).bind());
-  const createProject = vi.fn(async () => ({ id: "new", name: "New" }));
+  const createProject = vi.fn(async () => {
+    await Promise.resolve();
+    expect(isWindowHeld()).toBe(true);
+    return { id: "new", name: "New" };
+  });
   projectStore.setState({ createProject: createProject as never });
   onTestFinished(newProjectNameHost.bind({ request: async () => ({ action: "create", name: "New" }) }));
   const navigate = vi.fn(async () => "opened" as never).mockRejectedValueOnce(new Error("The disk is full."));
@@ -31,4 +36,5 @@ it("tries only to open a new project again that was made and couldn't be opened"
   action!.run();
   await vi.waitFor(() => expect(navigate).toHaveBeenCalledTimes(2));
   expect(createProject).toHaveBeenCalledOnce();
+  expect(isWindowHeld()).toBe(false);
 });

@@ -1,4 +1,5 @@
 import { shellStore } from "@corvane/page/appState";
+import { holdWindow } from "@corvane/page/desktop";
 import { pageLogger } from "@corvane/page/log";
 import { type CreateAndOpenNewProject, projectStore } from "@corvane/page/project/catalog";
 import { createFirstTrack } from "@corvane/page/project/edit";
@@ -18,11 +19,20 @@ export const createAndOpenNewProject: CreateAndOpenNewProject = async ({
     await importProjectBundle({ navigateToProject, onProjectSelected });
     return;
   }
-  const { id, name } = await projectStore.getState().createProject(projectNameFromResult(answer));
+  const name = projectNameFromResult(answer);
+  // Without its first track, a project looks broken at the next start.
+  await createAndOpen(name, { navigateToProject, onProjectSelected }).finally(holdWindow("edit"));
+};
+
+async function createAndOpen(
+  wantedName: string | undefined,
+  { navigateToProject, onProjectSelected }: Parameters<CreateAndOpenNewProject>[0],
+): Promise<void> {
+  const { id, name } = await projectStore.getState().createProject(wantedName);
   await navigateToProject(id, name, async () => {
     await createFirstTrack().catch((error) => pageLogger.warn("Failed to create initial track for new project", error));
     const chatId = await createFirstChat(id, "Failed to create initial chat for new project");
     if (chatId) shellStore.getState().requestComposerFocus(chatId);
     await showNewProject(id, onProjectSelected);
   });
-};
+}

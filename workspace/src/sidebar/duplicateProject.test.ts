@@ -1,6 +1,7 @@
 // Over the real store.
 import type { ChatSessionRegistry } from "@corvane/chat/state";
 import { recordingCommands, recordingSlice, recordingStore } from "@corvane/editors/recording";
+import { isWindowHeld } from "@corvane/page/desktop";
 import { projectSlice, projectStore } from "@corvane/page/project/catalog";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import {
@@ -34,11 +35,12 @@ test("a copy of the open project has the take that was still running", async () 
   onTestFinished(recordingCommands.bind({ stopRecording, startRecording() {}, toggleRecording() {} }));
   setRecordingStatus("recording");
 
-  const copied: (string | undefined)[] = [];
+  const copied: (string | boolean | undefined)[] = [];
   projectStore.setState({
     projects: [{ id: projectId, name: "Song" }] as never,
     duplicateProject: async () => {
-      copied.push(getWorkingAppView().entities.clips.get(clip.id)?.ravoscript);
+      // Nobody may close the window before the copy is there.
+      copied.push(getWorkingAppView().entities.clips.get(clip.id)?.ravoscript, isWindowHeld());
       return { id: "copy", name: "Song Copy" } as never;
     },
   });
@@ -46,5 +48,5 @@ test("a copy of the open project has the take that was still running", async () 
     registry: {} as ChatSessionRegistry,
     notify: (_, text) => copied.push(text),
   }).duplicateProject(projectId);
-  expect(copied).toEqual(["N: D4 @1:1 → 1"]);
+  expect(copied).toEqual(["N: D4 @1:1 → 1", true]);
 });

@@ -2,6 +2,7 @@ import { type ChatSessionRegistry, chatStore } from "@corvane/chat/state";
 import { finalizeActiveGenerationMessages } from "@corvane/chat/views";
 import { settleChanges } from "@corvane/editors/media";
 import { selectionStore, shellStore, singleTrackSelection } from "@corvane/page/appState";
+import { holdWindow } from "@corvane/page/desktop";
 import { attemptOrTell, messageOf, pageLogger } from "@corvane/page/log";
 import { openOrTell, type ProjectChat, type ProjectItem, projectStore } from "@corvane/page/project/catalog";
 import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
@@ -96,9 +97,7 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
       attempt("The project couldn’t be duplicated.", async () => {
         const project = findProject(projectId);
         if (!project) return;
-        // Whoever goes on in the copy looks there for what was just played, too.
-        if (sessionStore.getState().projectId === projectId) await settleChanges(projectId);
-        const copy = await projectStore.getState().duplicateProject(projectId, `${project.name} Copy`);
+        const copy = await copyProject(project).finally(holdWindow("edit"));
         // The copy is there, also when it can't be opened: to try all of it again would make another one.
         await attempt("The copy couldn’t be opened.", () => navigateToProject(copy.id, copy.name, showWorkspace));
       }),
@@ -137,6 +136,12 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
 
 const findProject = (projectId: string): ProjectItem | undefined =>
   projectStore.getState().projects.find(({ id }) => id === projectId);
+
+async function copyProject({ id, name }: ProjectItem): Promise<ProjectItem> {
+  // Whoever goes on in the copy looks there for what was just played, too.
+  if (sessionStore.getState().projectId === id) await settleChanges(id);
+  return projectStore.getState().duplicateProject(id, `${name} Copy`);
+}
 
 const showWorkspace = () => shellStore.getState().setActiveDesktopPage("workspace");
 
