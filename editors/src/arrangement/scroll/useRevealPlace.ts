@@ -40,7 +40,8 @@ export function useRevealPlace(view: RevealView): (place: ArrangementCursor) => 
     if (!trackIds.includes(selectedId) || known.current.trackIds.has(selectedId)) return;
     // Tracks that others make stay new until somebody selects them.
     known.current.trackIds.add(selectedId);
-    revealTrack(selectedId);
+    // Where that leads, all rows are drawn anew: in a frame of their own, or the window stands still for both.
+    requestAnimationFrame(() => setTimeout(() => revealTrack(selectedId)));
   }, [projectId, rows, selectedId, revealTrack]);
 
   return useCallback(
