@@ -121,6 +121,7 @@ export function createDesktopBridge(
         road.send(edges.pageMessages.pendingSyncFlushed.name);
       }),
 
+    tellEditStored: () => road.send(edges.pageMessages.editStored.name),
     tellFilesInWork: (isRunning: boolean) => road.send(edges.pageMessages.filesInWork.name, { isRunning }),
 
     audioImport: {

@@ -13,6 +13,7 @@ export function holdWindow(work: "edit" | "file"): () => void {
   return () => {
     held[work] -= 1;
     if (work === "file" && held.file === 0) desktopBridge()?.tellFilesInWork?.(false);
+    if (work === "edit" && waiters.length > 0) desktopBridge()?.tellEditStored?.();
     if (held.edit > 0) return;
     for (const wake of waiters) wake();
     waiters = [];

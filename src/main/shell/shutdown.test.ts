@@ -129,5 +129,20 @@ it("waits for what the page still holds, but not for ever, and not for a page th
   page.emit("gone");
   await vi.advanceTimersByTimeAsync(0);
   expect(ended).toHaveBeenCalledTimes(4);
-  expect([messages.listenerCount("app/flush-pending-sync-done"), page.listenerCount("gone")]).toEqual([0, 0]);
+  expect([messages.eventNames(), page.eventNames()]).toEqual([[], []]);
+});
+
+it("stays until the last of many edits is stored on a slow disk", async () => {
+  const { studio, log, quit, messages } = quittingStudio();
+  const page = Object.assign(new EventEmitter(), { send: vi.fn() });
+  Object.assign(studio, { mainWindow: { isDestroyed: () => false, page }, isPageRunning: true });
+  studio.shutdownWork.set("flush pending sync", () => requestRendererFlushPendingSync(studio));
+  quit();
+  for (let edit = 0; edit < 20; edit += 1) {
+    await vi.advanceTimersByTimeAsync(4_000);
+    messages.emit("app/edit-stored");
+  }
+  expect(log).toEqual(["held"]);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(log).toEqual(["held", "quit"]);
 });

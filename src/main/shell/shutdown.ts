@@ -4,6 +4,8 @@ import { removeTemporaryDragFiles } from "./temporaryDragFiles.ts";
 import { flushTrackedWindowStates } from "./trackWindowBounds.ts";
 
 export const SHUTDOWN_STEP_TIMEOUT_MS = 10_000;
+/** On a slow disk, hundreds of edits may still have to be stored. A page that stores none is given up long before. */
+const LONGEST_FLUSH_MS = 600_000;
 
 /** Every way out leads through here: a quit is held until the studio has been taken down. */
 export function installQuitHandling(studio: Studio): void {
@@ -52,7 +54,8 @@ export function prepareShutdown(studio: Studio): Promise<void> {
 async function takeDown(studio: Studio): Promise<void> {
   for (const step of SHUTDOWN_STEPS) {
     const work = studio.shutdownWork.get(step);
-    if (work) await runShutdownStep(step, work, { onTimeout: reportTimeout });
+    const timeoutMs = step === "flush pending sync" ? LONGEST_FLUSH_MS : SHUTDOWN_STEP_TIMEOUT_MS;
+    if (work) await runShutdownStep(step, work, { timeoutMs, onTimeout: reportTimeout });
   }
   closeRepositories(studio);
   await studio.localService?.stop();
@@ -63,7 +66,7 @@ async function takeDown(studio: Studio): Promise<void> {
 export async function runShutdownStep(
   step: string,
   work: () => unknown,
-  { timeoutMs = SHUTDOWN_STEP_TIMEOUT_MS, onTimeout }: { timeoutMs?: number; onTimeout(step: string): void },
+  { timeoutMs, onTimeout }: { timeoutMs: number; onTimeout(step: string): void },
 ): Promise<"done" | "timed-out" | "failed"> {
   const { promise: timeout, resolve } = Promise.withResolvers<"timed-out">();
   const timer = setTimeout(resolve, timeoutMs, "timed-out");

@@ -1,6 +1,7 @@
 import { automationRecorder, createAutomationLane } from "@corvane/editors/automation";
 import { createAgentApiService } from "@corvane/page/api";
 import { getAppView } from "@corvane/page/appState";
+import { desktopBridge } from "@corvane/page/desktop";
 import { getLocalProjectBridge, submitProjectOps } from "@corvane/page/project/core";
 import {
   openProject,
@@ -38,8 +39,11 @@ it("lets the studio end only when all is stored that was changed until then", as
     return (await getLocalProjectBridge()!.getProjectState(projectId))!.workingSnapshot;
   };
   const storedName = async () => (await stored()).clips[0].name;
+  const tellEditStored = vi.fn();
+  Object.assign(desktopBridge()!, { tellEditStored });
   for (const name of ["one", "two", "three", "four"]) void rename(name);
   expect(await storedName()).toBe("four");
+  expect(tellEditStored).toHaveBeenCalled();
   // Each waits for the one before it.
   for (let press = 0; press < 3; press += 1) void undoLastChange();
   expect(await storedName()).toBe("one");

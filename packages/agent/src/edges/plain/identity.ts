@@ -35,6 +35,8 @@ export const pageMessages = {
   /** A `DiagnosticEvent`, which is checked on both sides. */
   diagnostic: plainEvent<object>("diagnostics/event"),
   pendingSyncFlushed: plainEvent("app/flush-pending-sync-done"),
+  /** One of the edits is stored that the studio waits for before it ends. */
+  editStored: plainEvent("app/edit-stored"),
   /** Whether an import or an export runs, which would be lost with the page. */
   filesInWork: plainEvent<{ isRunning: boolean }>("app/files-in-work"),
 };
