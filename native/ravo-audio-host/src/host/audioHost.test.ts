@@ -199,7 +199,7 @@ test("a take that can't be written to its end says so at once, and keeps what th
 
   const file = await open(takeFilePath);
   const { write } = Object.getPrototypeOf(file);
-  const full = Object.assign(new Error("no space left on device"), { code: "ENOSPC" });
+  const full = Object.assign(new Error("disk quota exceeded"), { code: "EDQUOT" });
   const writing = vi.spyOn(Object.getPrototypeOf(file), "write").mockImplementation(function (this: never, ...part) {
     // The disk takes a part of what is written last.
     return write.call(this, part[0], part[1], 7, part[3]).then(() => Promise.reject(full));

@@ -164,8 +164,7 @@ export class InputCapture {
   }
 
   #report(error: Error) {
-    const isFull = (error as NodeJS.ErrnoException).code === "ENOSPC";
-    const reason = isFull ? "the disk is full" : error.message;
+    const reason = unwritableCode(error) === "disk_full" ? "the disk is full" : error.message;
     this.lastError = { code: "recording_cut", message: `The recording broke off: ${reason}.`, recoverable: true };
     logError(this.lastError.message);
   }
