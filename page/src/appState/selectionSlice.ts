@@ -15,6 +15,8 @@ export interface ArrangementCursor {
   readonly beat: number;
   /** The clip that an edit has taken the cursor to. Without it, the user has pointed at the place. */
   readonly broughtToClipId?: string;
+  /** Where the earliest of the clips began that were cut, though maybe on the track of another. */
+  readonly isWhereCut?: boolean;
 }
 
 /** A copy that stays as it was when the clip is changed or deleted. */

@@ -229,6 +229,28 @@ test("copies of several clips go by their topmost track, and where nobody has po
   ]);
 });
 
+test("clips that were cut come back where they were, also when the lower one was chosen and begins later", async () => {
+  projectNumber += 1;
+  const clips = [
+    testClip(11, 1),
+    testClip(12, 2, { startBeat: 4 }),
+    testClip(13, 2),
+    testClip(14, 3, { startBeat: 4 }),
+  ];
+  await openProject(testProject(testId(projectNumber), [testTrack(1), testTrack(2), testTrack(3)], clips));
+  const places = () =>
+    getProjectView().trackOrder.map((id) =>
+      listTrackClips(getAppView(), id).map((clip) => [clip.name, clip.startBeat]),
+    );
+  const before = places();
+  selectionStore.getState().switchClip(testId(12));
+  selectionStore.getState().setArrangementCursor({ trackId: KEYS, beat: 5 });
+  toggleInClipGroup(testId(11));
+  await run("edit.cut");
+  await run("edit.paste");
+  expect(places()).toEqual(before);
+});
+
 test("copies that go up for want of tracks below take no place of clips there", async () => {
   projectNumber += 1;
   const clips = [testClip(11, 1), testClip(12, 2), testClip(13, 1, { startBeat: 20 })];

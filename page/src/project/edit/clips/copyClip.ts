@@ -75,11 +75,17 @@ export function findPastePlace(
   if (!cursor) return { trackId, startBeat: startOfClips(copied), isPointedAt: false };
   // Whoever has chosen another track since the cursor was set hasn't pointed at a beat of that.
   if (cursor !== arrangementCursor) return { trackId, startBeat: cursor.beat, isPointedAt: false };
+  const isInSource = copied.some((source) => isInClip(cursor, source));
+  // Where they were cut, they come back on their own tracks.
+  const ownTrackId = topTrackOf(copied) ?? trackId;
+  if (cursor.isWhereCut && !isInSource) return { trackId: ownTrackId, startBeat: cursor.beat, isPointedAt: false };
   const passed = clipsToPass(cursor, picked, copied);
   if (passed) return { trackId: topTrackOf(passed) ?? trackId, startBeat: endOfClips(passed), isPointedAt: false };
-  // Where they were cut, they come back on their own tracks.
-  const ownTrackId = copied.some((source) => isInClip(cursor, source)) ? topTrackOf(copied) : undefined;
-  return { trackId: ownTrackId ?? trackId, startBeat: cursor.beat, isPointedAt: !cursor.broughtToClipId };
+  return {
+    trackId: isInSource ? ownTrackId : trackId,
+    startBeat: cursor.beat,
+    isPointedAt: !cursor.broughtToClipId,
+  };
 }
 
 /**

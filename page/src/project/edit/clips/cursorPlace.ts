@@ -27,7 +27,8 @@ export const findClipAt = (cursor: ArrangementCursor): ClipRecord | undefined =>
 export function moveCursorToStartOf(clips: readonly ClipRecord[]): void {
   const { arrangementCursor: cursor } = getAppView();
   if (!cursor || !clips.some((clip) => isInClip(cursor, clip))) return;
-  selectionStore.getState().setArrangementCursor({ trackId: clips[0]!.trackId, beat: startOfClips(clips) });
+  const [{ trackId }] = clips as [ClipRecord];
+  selectionStore.getState().setArrangementCursor({ trackId, beat: startOfClips(clips), isWhereCut: true });
 }
 
 /** Where an undo has moved or opened the chosen clip, the next key would go on from where the cursor was before. */
