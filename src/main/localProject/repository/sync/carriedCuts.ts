@@ -64,7 +64,7 @@ export function withMovedCuts(
     const splitBeat = originOf(piece, tempo) + position;
     if (piece !== clip && splitBeat - piece.startBeat < AUDIO_CLIP_BEAT_EPSILON) {
       const before = receipt.revert.beforeSnapshots.clips[clip.id];
-      if (!before || !isCutAlike(before, cut.op, piece, tempo)) return [op];
+      if (!before || !isCutAlike(before, position, piece, tempo)) return [op];
       // Nothing is left to do, unless the user has gone on with the piece.
       if (!usedClips.has(cut.op.createdClipId)) return [leaveTrack(piece.trackId)];
       // What others have written in their piece since is theirs, and what they had written before goes along with it.
@@ -73,7 +73,7 @@ export function withMovedCuts(
       return isAsCut && (!isWrittenIn || piece.ravoscript === before.ravoscript) ? takeOver(piece, cut.op) : [op];
     }
     if (piece !== clip) return [{ ...cut.op, clipId: piece.id, splitBeat }];
-    return [Math.abs(splitBeat - cut.op.splitBeat) < AUDIO_CLIP_BEAT_EPSILON ? op : { ...cut.op, splitBeat }];
+    return [isAt(splitBeat, cut.op.splitBeat) ? op : { ...cut.op, splitBeat }];
   });
 }
 
@@ -87,7 +87,6 @@ function pieceAt(
   const { tempo } = live.project;
   const isNew = ({ id }: ClipRecord) =>
     former !== undefined && !findClip(former.confirmedSnapshot, id) && !findClip(former.workingSnapshot, id);
-  const isAt = (one: number, other: number) => Math.abs(one - other) < AUDIO_CLIP_BEAT_EPSILON;
   let piece = clip;
   for (;;) {
     const end = piece.startBeat + piece.lengthBeats;
@@ -108,16 +107,23 @@ function pieceAt(
   }
 }
 
-/** Whether others have cut off the very same piece. */
-function isCutAlike(clip: ClipRecord, { splitBeat }: Cut["op"], piece: ClipRecord, tempo: ProjectTempo): boolean {
-  const split = splitWindow(clip, splitBeat, tempo, { minimumPieceBeats: 0 });
+/** Whether others have cut off the very same piece, wherever the clip lies by now. */
+function isCutAlike(clip: ClipRecord, position: number, piece: ClipRecord, tempo: ProjectTempo): boolean {
+  const splitBeat = originOf(clip, tempo) + position;
+  const window = { ...clip, lengthBeats: lengthOf(clip, tempo) };
+  const split = splitWindow(window, splitBeat, tempo, { minimumPieceBeats: 0 });
   if (!split.ok) return false;
-  const { lengthBeats, contentOffsetBeats, audioState } = split.right;
+  const own = { ...piece, ...split.right };
   return (
-    valuesEqual([piece.lengthBeats, piece.contentOffsetBeats], [lengthBeats, contentOffsetBeats]) &&
-    valuesEqual(piece.audioState ?? null, audioState ?? null)
+    isAt(contentStart(own, tempo), contentStart(piece, tempo)) &&
+    isAt(own.lengthBeats, piece.lengthBeats) &&
+    valuesEqual(soundSettings(own), soundSettings(piece))
   );
 }
+
+/** What is set of its sound besides the window. */
+const soundSettings = ({ audioState }: ClipRecord) =>
+  audioState ? { ...audioState, sourceStartSeconds: 0, sourceDurationSeconds: 0 } : null;
 
 /** Others' piece becomes the entry's own one. */
 function takeOver(piece: ClipRecord, { createdClipId, rightClipName }: Cut["op"]): readonly ProjectOperation[] {
@@ -195,10 +201,14 @@ function positionOf(
   const left = pieces[op.clipId];
   const isLast = op === ops.findLast((each) => isSplit(each) && each.clipId === op.clipId);
   if (!left || !isLast || !isAsCut(left.id, ["lengthBeats", ...CONTENT_FIELDS])) return undefined;
-  return (
-    contentStart(left, tempo) + (left.audioState ? audioWindowLengthBeats(left.audioState, tempo) : left.lengthBeats)
-  );
+  return contentStart(left, tempo) + lengthOf(left, tempo);
 }
+
+const isAt = (beat: number, other: number) => Math.abs(beat - other) < AUDIO_CLIP_BEAT_EPSILON;
+
+/** A sound that was placed at another tempo has other beats now. */
+const lengthOf = ({ audioState, lengthBeats }: ClipRecord, tempo: ProjectTempo) =>
+  audioState ? audioWindowLengthBeats(audioState, tempo) : lengthBeats;
 
 /** The beat at which its content would begin. */
 const originOf = (clip: ClipRecord, tempo: ProjectTempo) => clip.startBeat - contentStart(clip, tempo);

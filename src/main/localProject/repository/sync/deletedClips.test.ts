@@ -353,6 +353,21 @@ describe("a clip that two devices cut", () => {
     expect(parts(store)).toEqual(expected);
   });
 
+  it.each([false, true])(
+    "has each part of its sound once when others have moved it as well (before: %s)",
+    (isBefore) => {
+      const voice = testTrack({ id: testId(8), name: "Voice", trackKind: "audio" });
+      const take = testAudioClip(1, { id: testId(9), name: "Take", trackId: voice.id });
+      const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [voice], clips: [take] }));
+      const cutTake = (splitBeat: number, id: string) =>
+        ({ ...cut(splitBeat, id), clipId: take.id }) as ProjectOperation;
+      edit(store, "cut", cutTake(10 / 3, mine));
+      const there = [move(take.id, 61 / 3), cutTake(61 / 3 + 10 / 3, theirs)];
+      for (const ops of isBefore ? there.map((op) => [op]) : [there]) catchUp(store, ...ops);
+      expect(present(store).clips.map(({ name }) => name)).toEqual(["Take", "Theirs"]);
+    },
+  );
+
   it.each([false, true])("has the notes that others had written in it before, also after more of theirs", (isLater) => {
     const store = openSong();
     edit(store, "cut", cut(2, mine));
