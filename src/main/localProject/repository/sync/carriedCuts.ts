@@ -142,7 +142,8 @@ export function mustMoveCuts(
   return [...cutIds].some((id) => {
     const [earlier, clip] = [findClip(before, id), findClip(after, id)];
     if (!earlier || !clip) return false;
-    return originOf(earlier, before.project.tempo) !== originOf(clip, after.project.tempo);
+    const [formerTempo, tempo] = [before.project.tempo, after.project.tempo];
+    return (clip.audioState && formerTempo !== tempo) || originOf(earlier, formerTempo) !== originOf(clip, tempo);
   });
 }
 

@@ -661,6 +661,19 @@ describe("a piece cut out of a clip that another device has moved", () => {
     }
   });
 
+  it.each([60, 180])("has the same part of the sound also at another tempo: %d", (tempo) => {
+    const sound = testAudioClip(1);
+    const tracks = [testTrack({ trackKind: "audio" })];
+    const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips: [sound] }, { tempo: 120 }));
+    edit(store, "cut", split(sound.id, 4, 60));
+    edit(store, "move", { type: "clip.move", clipId: testId(60), startBeat: 40 });
+    catchUp(store, { type: "project.update", updates: { tempo } });
+    expect(present(store).clips.map(({ audioState }) => audioState)).toMatchObject([
+      { sourceStartSeconds: 0, sourceDurationSeconds: 2 },
+      { sourceStartSeconds: 2, sourceDurationSeconds: 2 },
+    ]);
+  });
+
   it("has the same part of the sound", () => {
     const sound = testAudioClip(1);
     const voiceTrack = testTrack({ trackKind: "audio" });
