@@ -56,5 +56,9 @@ it("lets the studio end only when all is stored that was changed until then", as
   automationRecorder.ensureSession({ targetKey, laneId, trackId, projectId, mode: "touch" }, lane);
   automationRecorder.beginGesture(targetKey, 4, -20);
   automationRecorder.endGesture(targetKey, 8, -20, "touch");
+  tellEditStored.mockClear();
+  for (const name of ["five", "six", "seven"]) void rename(name);
   expect(JSON.stringify((await stored()).automationLanes)).toContain("-20");
+  // Without a word for five seconds, the studio would end.
+  expect(tellEditStored.mock.calls.length).toBeGreaterThan(2);
 });

@@ -23,7 +23,8 @@ export const desktopAgentAdapter: PlatformAdapter = {
   async flushPendingSync() {
     // Before that, nothing can be waiting.
     if (!isProjectClientStarted()) return;
-    await storeUnfinishedWork();
+    // What is unfinished is stored after all edits before it. The studio hears of those only while somebody waits for them.
+    await Promise.all([storeUnfinishedWork(), whenChangesAreStored()]);
     await whenChangesAreStored();
     await flushAllProjectSync();
     // What was edited while the first one ran.
