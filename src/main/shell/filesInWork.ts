@@ -8,13 +8,13 @@ export function followFilesInWork(studio: Studio): void {
   });
 }
 
-/** Asks the user where an import or an export would be lost. Whoever has closed the window was asked by that. */
+/** Asks the user where an import, an export or a copy would be lost. Whoever has closed the window was asked by that. */
 export async function mayLeaveFiles({ desktop, mainWindow, isPageRunning, hasFilesInWork }: Studio): Promise<boolean> {
   if (!hasFilesInWork || !isPageRunning || !mainWindow || mainWindow.isDestroyed()) return true;
   const box: MessageBox = {
     type: "question",
     title: PRODUCT_NAME,
-    message: "An import or an export is still running.",
+    message: "An import, an export or a copy of a project is still running.",
     detail: "It would end without a result.",
     buttons: ["Keep the Studio Open", "Quit"],
     defaultButton: 0,

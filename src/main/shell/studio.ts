@@ -51,7 +51,7 @@ export interface Studio extends StudioProgram, StudioSurroundings {
   reopenWindow: (() => void) | null;
   /** Whether the window's page has loaded and still lives. */
   isPageRunning: boolean;
-  /** Whether the page imports or exports something, which would be lost with it. */
+  /** Whether the page imports, exports or copies something, which would be lost with it. */
   hasFilesInWork: boolean;
   /** Whether the user is being asked what to do after the window has crashed. */
   isRecovering: boolean;

@@ -1,7 +1,7 @@
 // Over the real store.
 import type { ChatSessionRegistry } from "@corvane/chat/state";
 import { recordingCommands, recordingSlice, recordingStore } from "@corvane/editors/recording";
-import { isWindowHeld } from "@corvane/page/desktop";
+import { desktopBridge } from "@corvane/page/desktop";
 import { projectSlice, projectStore } from "@corvane/page/project/catalog";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import {
@@ -16,7 +16,7 @@ import { writeClipScript } from "@corvane/page/project/edit";
 import { sessionStore } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice } from "@corvane/playback/host";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { projectNavigation } from "../commands/projectNavigation.ts";
 import { createSidebarActions } from "./sidebarActions.ts";
 
@@ -35,12 +35,14 @@ test("a copy of the open project has the take that was still running", async () 
   onTestFinished(recordingCommands.bind({ stopRecording, startRecording() {}, toggleRecording() {} }));
   setRecordingStatus("recording");
 
+  const tellFilesInWork = vi.fn();
+  Object.assign(desktopBridge()!, { tellFilesInWork });
   const copied: (string | boolean | undefined)[] = [];
   projectStore.setState({
     projects: [{ id: projectId, name: "Song" }] as never,
     duplicateProject: async () => {
-      // Nobody may close the window before the copy is there.
-      copied.push(getWorkingAppView().entities.clips.get(clip.id)?.ravoscript, isWindowHeld());
+      // Whoever quits before the copy is there is asked.
+      copied.push(getWorkingAppView().entities.clips.get(clip.id)?.ravoscript, tellFilesInWork.mock.lastCall?.[0]);
       return { id: "copy", name: "Song Copy" } as never;
     },
   });

@@ -97,7 +97,7 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
       attempt("The project couldn’t be duplicated.", async () => {
         const project = findProject(projectId);
         if (!project) return;
-        const copy = await copyProject(project).finally(holdWindow("edit"));
+        const copy = await copyProject(project).finally(holdWindow("file"));
         // The copy is there, also when it can't be opened: to try all of it again would make another one.
         await attempt("The copy couldn’t be opened.", () => navigateToProject(copy.id, copy.name, showWorkspace));
       }),

@@ -37,7 +37,7 @@ export const pageMessages = {
   pendingSyncFlushed: plainEvent("app/flush-pending-sync-done"),
   /** One of the edits is stored that the studio waits for before it ends. */
   editStored: plainEvent("app/edit-stored"),
-  /** Whether an import or an export runs, which would be lost with the page. */
+  /** Whether an import, an export or a copy of a project runs, which would be lost with the page. */
   filesInWork: plainEvent<{ isRunning: boolean }>("app/files-in-work"),
 };
 
