@@ -408,13 +408,33 @@ it("leaves the user where he has gone while a sound was being saved", async () =
   expect(await openAfterTake(() => selectionStore.getState().switchClip(testId(21)))).toBe(testId(21));
 });
 
+/** Ends when the store has been asked. It answers once what this gives is called. */
+async function beginUndo(): Promise<() => Promise<void>> {
+  const asked = Promise.withResolvers<void>();
+  const answer = Promise.withResolvers<void>();
+  page.intercept(async (channel, _, send) => {
+    if (!channel.includes("apply-resolved-command")) return send();
+    asked.resolve();
+    await answer.promise;
+    return send();
+  });
+  const isUndone = undoLastChange();
+  await asked.promise;
+  return async () => {
+    page.intercept(null);
+    answer.resolve();
+    await isUndone;
+  };
+}
+
 it.each([
   { what: "the take", edited: "before the take", left: [false, 1] },
   { what: "what was edited since", edited: "before the undo", left: [true, 0] },
   { what: "nothing when something was edited after it", edited: "after the undo", left: [true, 1] },
   { what: "nothing when that fails", edited: "before the take", fails: "saving", left: [false, 1] },
   { what: "nothing when its clip is refused", edited: "before the take", fails: "placing", left: [false, 1] },
-])("an undo while a sound is being saved takes back $what", async ({ edited, fails, left }) => {
+  { what: "the take when an undo before it ends late", edited: "before the take", isUndoing: true, left: [false, 1] },
+])("an undo while a sound is being saved takes back $what", async ({ edited, fails, isUndoing, left }) => {
   const tracks = [testTrack(1, { trackKind: "audio" }), testTrack(2)];
   const known = testClip(11, 1, { startBeat: 64, asset: knownSound });
   const { controller, start, notify, projectId } = await openRecording([known, testClip(21, 2)], tracks);
@@ -422,16 +442,19 @@ it.each([
   if (fails === "saving") host.commitClip.mockResolvedValue({ ok: false, error: "The disk is full" } as never);
   const save = holdSaving(host);
   onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
-  const edit = async () => {
+  const edit = async (script = "N: D4 @1:1 → 1") => {
     const gesture = beginHistoryGesture("note-edit", { clipId: testId(21), trackId: testId(2) });
-    await writeClipScript(testId(21), "N: D4 @1:1 → 1", { gesture });
+    await writeClipScript(testId(21), script, { gesture });
     gesture.seal();
   };
   transportStore.setState({ countInEnabled: false });
   if (edited === "before the take") await edit();
+  if (isUndoing) await edit("N: E4 @1:1 → 1");
   await start();
   await sleep(BEAT_MS);
+  const endEarlierUndo = isUndoing && (await beginUndo());
   controller.stopRecording();
+  if (endEarlierUndo) await endEarlierUndo();
   if (edited === "before the undo") await edit();
   const isUndone = undoLastChange();
   if (edited === "after the undo") await edit();

@@ -20,6 +20,7 @@ export function letUndoWait(): UndoWait {
   const history = currentHistory();
   const newestStep = () => history?.undo.at(-1)?.steps.at(-1);
   const before = newestStep();
+  const stepsBefore = history?.recordedSteps;
   const gesture = beginHistoryGesture("arrangement");
   const end = (isSaved: boolean) => {
     stopListening();
@@ -27,6 +28,8 @@ export function letUndoWait(): UndoWait {
     else gesture.fail();
   };
   const stopListening = onHistoryAvailability(() => {
+    // An earlier undo may only now have taken its step away.
+    if (history?.recordedSteps === stepsBefore) return;
     const step = newestStep();
     // The take itself may still be refused.
     if (step !== before && step?.status !== "pending") end(isNewestGesture(gesture));
