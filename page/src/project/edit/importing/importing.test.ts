@@ -124,6 +124,11 @@ describe("MIDI parts", () => {
     selectionStore.getState().switchClip(CHORUS);
     await other;
     expect(getAppView().activeClipId).toBe(CHORUS);
+    // On the same track, too, what he points at is where the next paste goes.
+    const last = importMidiParts({ ...request, startBeat: 40 });
+    selectionStore.getState().setArrangementCursor({ trackId: BASS, beat: 60 });
+    await last;
+    expect(getAppView().arrangementCursor).toEqual({ trackId: BASS, beat: 60 });
   });
 
   it("take the place of a track's content, and its name", async () => {
