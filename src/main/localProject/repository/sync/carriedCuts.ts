@@ -1,4 +1,11 @@
-import { notesWrittenBy, type OperationMetadata, type ProjectState } from "@corvane/agent";
+import {
+  mergeNotes,
+  normalizeHistoryMeter,
+  notesWrittenBy,
+  type OperationMetadata,
+  type ProjectState,
+  reencodeNotes,
+} from "@corvane/agent";
 import {
   AUDIO_CLIP_BEAT_EPSILON,
   audioWindowLengthBeats,
@@ -16,6 +23,7 @@ import {
   valuesEqual,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { linesOf, readNotesMade } from "./carriedNotes.ts";
 import { leaveTrack } from "./keptWork.ts";
 
 interface Cut {
@@ -62,17 +70,28 @@ export function withMovedCuts(
     const isWhole = cut.op.clipId === cut.sourceId && policy === "latest";
     const piece = isWhole ? pieceAt(live, clip, position, others) : clip;
     const splitBeat = originOf(piece, tempo) + position;
+    const { createdClipId } = cut.op;
+    const own = receipt.revert.afterSnapshots.clips[createdClipId];
+    const isWrittenIn = piece !== clip && ops.some((each) => notesWrittenBy(each)?.clipId === createdClipId);
+    const mayLackNotes = piece !== clip && own && !isWrittenIn;
+    const ravoscript = mayLackNotes
+      ? withWaitingNotes(live, piece, own, metadata, others.former, clip.id)
+      : piece.ravoscript;
+    const notes: ProjectOperation[] =
+      ravoscript === piece.ravoscript ? [] : [{ type: "clip.content.replace", clipId: createdClipId, ravoscript }];
     if (piece !== clip && splitBeat - piece.startBeat < AUDIO_CLIP_BEAT_EPSILON) {
       const before = receipt.revert.beforeSnapshots.clips[clip.id];
       if (!before || !isCutAlike(before, position, piece, tempo)) return [op];
       // Nothing is left to do, unless the user has gone on with the piece.
-      if (!usedClips.has(cut.op.createdClipId)) return [leaveTrack(piece.trackId)];
+      const isUsed = usedClips.has(createdClipId);
+      if (notes.length === 0 && !isUsed) return [leaveTrack(piece.trackId)];
       // What others have written in their piece since is theirs, and what they had written before goes along with it.
-      const isWrittenIn = ops.some((each) => notesWrittenBy(each)?.clipId === cut.op.createdClipId);
-      const isAsCut = piece.ravoscript === clip.ravoscript;
-      return isAsCut && (!isWrittenIn || piece.ravoscript === before.ravoscript) ? takeOver(piece, cut.op) : [op];
+      const isAsCut = !isUsed || ravoscript === clip.ravoscript;
+      return isAsCut && (!isWrittenIn || piece.ravoscript === before.ravoscript)
+        ? [...takeOver(piece, cut.op), ...notes]
+        : [op];
     }
-    if (piece !== clip) return [{ ...cut.op, clipId: piece.id, splitBeat }];
+    if (piece !== clip) return [{ ...cut.op, clipId: piece.id, splitBeat }, ...notes];
     return [isAt(splitBeat, cut.op.splitBeat) ? op : { ...cut.op, splitBeat }];
   });
 }
@@ -105,6 +124,27 @@ function pieceAt(
     if (!next) return clip;
     piece = next;
   }
+}
+
+/**
+ * The notes of others' piece, with those that were written in the clip here before it was cut, and still wait: others have cut
+ * it without them.
+ */
+function withWaitingNotes(
+  { project }: EngineProjectSnapshot,
+  { ravoscript: theirs }: ClipRecord,
+  own: ClipRecord,
+  metadata: OperationMetadata | undefined,
+  former: CutOptions["former"],
+  sourceId: string,
+): string {
+  const meter = normalizeHistoryMeter(project.timeSignature);
+  const mine = reencodeNotes(own.ravoscript, readNotesMade(metadata)?.meter.after ?? meter, meter);
+  const shared = former && findClip(former.confirmedSnapshot, sourceId);
+  const sharedMeter = normalizeHistoryMeter(former?.confirmedSnapshot.project.timeSignature);
+  const known = new Set([theirs, reencodeNotes(shared?.ravoscript ?? "", sharedMeter, meter)].flatMap(linesOf));
+  const base = linesOf(mine).filter((line) => known.has(line));
+  return base.length === linesOf(mine).length ? theirs : mergeNotes(base.join("\n"), mine, theirs, meter);
 }
 
 /** Whether others have cut off the very same piece, wherever the clip lies by now. */
