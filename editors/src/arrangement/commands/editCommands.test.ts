@@ -249,6 +249,12 @@ test("clips that were cut come back where they were, also when the lower one was
   await run("edit.cut");
   await run("edit.paste");
   expect(places()).toEqual(before);
+
+  await run("edit.cut");
+  // What was copied from a menu since has another place of its own.
+  selectionStore.getState().copyClipToArrangementClipboard(testId(14));
+  await run("edit.paste");
+  expect(places().map((clips) => clips.length)).toEqual([0, 2, 1]);
 });
 
 test("copies that go up for want of tracks below take no place of clips there", async () => {

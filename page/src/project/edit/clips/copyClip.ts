@@ -78,7 +78,10 @@ export function findPastePlace(
   const isInSource = copied.some((source) => isInClip(cursor, source));
   // Where they were cut, they come back on their own tracks.
   const ownTrackId = topTrackOf(copied) ?? trackId;
-  if (cursor.isWhereCut && !isInSource) return { trackId: ownTrackId, startBeat: cursor.beat, isPointedAt: false };
+  const isCutGroup = copied.some((source) => source.trackId === cursor.trackId) && cursor.beat === startOfClips(copied);
+  if (cursor.isWhereCut && isCutGroup && !isInSource) {
+    return { trackId: ownTrackId, startBeat: cursor.beat, isPointedAt: false };
+  }
   const passed = clipsToPass(cursor, picked, copied);
   if (passed) return { trackId: topTrackOf(passed) ?? trackId, startBeat: endOfClips(passed), isPointedAt: false };
   return {
