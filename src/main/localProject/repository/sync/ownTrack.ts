@@ -94,15 +94,15 @@ function withCopiesAsNewClips({ ops, metadata }: WaitingEntry): readonly Project
   return ops.flatMap((op) => {
     const id = copiedId(op);
     const made = id ? recreateMissingOps(held, { tracks: [], clips: [id], automationLanes: [] }) : [];
-    if (id && made.length > 0) {
+    // It is made as the entry has left it: a later place of it would be the one that is taken.
+    const isDone = targetsOf(op).some((target) => remade.has(target.id));
+    if (id && (made.length > 0 || isDone)) {
       // The clip ends where it was cut all the same, or the piece would be there twice.
-      const cut = op.type === "clip.split" && !remade.has(op.clipId) ? [op, deletionOf(id)] : [];
+      const cut = op.type === "clip.split" && !isDone ? [op, deletionOf(id)] : [];
       remade.add(id);
       return [...cut, ...made];
     }
-    // It is made as the entry has left it: a later place of it would be the one that is taken.
-    const isDone = createdIds(op).length === 0 && targetsOf(op).some((target) => remade.has(target.id));
-    return isDone ? [] : [op];
+    return isDone && createdIds(op).length === 0 ? [] : [op];
   });
 }
 

@@ -283,6 +283,22 @@ it("a copy with notes of its own is kept also when it was made of a clip that th
   expect(present(store).clips.map((clip) => clip.ravoscript)).toContain(ravoscript);
 });
 
+it("a copy that was cut to a shorter one at once is kept without a question when others have taken its place", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip()] }));
+  const [copy, end] = [testId(60), testId(61)];
+  edit(
+    store,
+    "copy",
+    { type: "clip.duplicate", sourceClipId: clipId, newClipId: copy, startBeat: 40 },
+    { type: "clip.split", clipId: copy, splitBeat: 42, createdClipId: end },
+    { type: "clip.delete", clipId: end },
+  );
+  expect(catchUp(store, newClip(62, 40))).toHaveProperty("replayConflict");
+  const kept = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key" });
+  expect(kept.status).toBe("resolved");
+  expect(present(store).clips.find(({ id }) => id === copy)).toMatchObject({ startBeat: 40, lengthBeats: 2 });
+});
+
 describe("a piece that was moved away, when others have taken its place and deleted another clip", () => {
   const [piece, ravoscript] = [testId(60), "N: C4 @1:1 → 1"];
   const [beside, voice] = [
