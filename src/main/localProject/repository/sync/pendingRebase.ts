@@ -152,6 +152,13 @@ function tryPending(
     usedClips: new Set([...pending.flatMap(({ ops }) => ops), ...conflictedOps].flatMap(targetsOf).map(({ id }) => id)),
     met,
   };
+  // Without a connection, all entries are made at the same revision: the log is read once for them.
+  const laterIds = new Map<number, ReadonlySet<string>>();
+  const madeSince = (entry: LocalProjectOperation) => {
+    const ids = laterIds.get(entry.baseRevision) ?? idsMadeByOthersSince(store, entry);
+    laterIds.set(entry.baseRevision, ids);
+    return ids;
+  };
   const deletedUndecided = deletedIds(conflictedOps);
   let reached = confirmed;
   const isRetimed = former && former.confirmedSnapshot.project.tempo !== confirmed.project.tempo;
@@ -167,7 +174,7 @@ function tryPending(
       // Until the user has decided about a deletion, what it was to delete stands. Its undo has to stay as it is until then.
       if (entry.ops.flatMap(createdIds).some((id) => deletedUndecided.has(id))) return entry.ops;
       const isCut = entry.ops.some(({ type }) => type === "clip.split");
-      const laterClips = isCut ? idsMadeByOthersSince(store, entry) : new Set<string>();
+      const laterClips = isCut ? madeSince(entry) : new Set<string>();
       const own = carryEntryOver(snapshot, entry, { ...carryOptions, policy, laterClips });
       carried.set(entry.id, own);
       const ops = policy === "strict" ? withOtherNotesSeen(snapshot, own.ops, entry.metadata) : own.ops;
