@@ -25,7 +25,8 @@ export async function deleteTrack(trackId: string): Promise<void> {
     const trackOrder = listProjectTrackIds(before);
     const remaining = trackOrder.filter((id) => id !== trackId);
     const selected = before.selectedTrackIds.filter((id) => remaining.includes(id));
-    const next = selected.length > 0 ? nextSelectableTrackId(trackOrder, trackId, selected) : (remaining[0] ?? null);
+    // The neighbour, as the keys go on there: the first track may be far out of sight.
+    const next = nextSelectableTrackId(trackOrder, trackId, selected.length > 0 ? selected : remaining);
     const goBack = moveTrackFocus(before, () => {
       if (before.trackId === trackId) focusTrackAndClip(getAppView(), { trackId: next ?? "", activeClipId: null });
       reconcileTrackSelection(remaining, getAppView().trackId || null);

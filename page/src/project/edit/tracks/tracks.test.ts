@@ -222,7 +222,7 @@ describe("a track that is changed", () => {
 });
 
 describe("a deleted track", () => {
-  it("hands its place to the nearest that is selected, and comes back with all that it had", async () => {
+  it("hands its place to the nearest that is selected, or else to its neighbour, and comes back with all that it had", async () => {
     selectTrack(BASS);
     restoreTrackSelection({ selectedTrackIds: [BASS, KEYS, LEAD], anchorId: BASS });
     const deletion = deleteTrack(BASS);
@@ -241,7 +241,7 @@ describe("a deleted track", () => {
 
     selectTrack(LEAD);
     await deleteTrack(LEAD);
-    expect(focus()).toMatchObject({ trackId: BASS, selectedTrackIds: [BASS] });
+    expect(focus()).toMatchObject({ trackId: KEYS, selectedTrackIds: [KEYS] });
   });
 
   it("comes back beside one of somebody else that has its name", async () => {
@@ -258,7 +258,7 @@ describe("a deleted track", () => {
     const before = focus();
     refuse();
     const deletion = deleteTrack(KEYS);
-    expect(focus().trackId).toBe(BASS);
+    expect(focus().trackId).toBe(LEAD);
     await expect(deletion).rejects.toThrow("No");
     expect(focus()).toEqual({ ...before, projectLoading: false });
 
