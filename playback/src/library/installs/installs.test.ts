@@ -36,8 +36,16 @@ describe("with the instruments of the hosted service", () => {
     const first = await open();
     const assignable = await first.evaluate(async () => {
       const { instrumentInstallService: installs } = library;
+      const installing = new Promise<void>((resolve) =>
+        installs.subscribe(() => {
+          if (installs.getStatus("FeltPiano") !== "installing") return;
+          // The page is closed before it has come.
+          globalThis.fetch = () => new Promise(() => {});
+          resolve();
+        }),
+      );
       await installs.seedStarterPackIfNeeded();
-      while (installs.getStatus("FeltPiano") !== "installing") await new Promise((resolve) => setTimeout(resolve));
+      await installing;
       return installs.getAssignablePresetIds();
     });
     expect(assignable).toEqual(expect.arrayContaining(["FeltPiano:default", "WidePluck:default", "Sine Wave"]));
