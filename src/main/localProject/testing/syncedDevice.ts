@@ -49,6 +49,8 @@ export class SyncedDevice {
   readonly #steps: Record<HistoryDirection, KnownStep[]> = { undo: [], redo: [] };
   /** Those that were given up since, by the user's decision or with word to the user, or that were undone. */
   readonly givenUp: string[] = [];
+  /** What the user was told of others' changes. */
+  readonly news: RebasedWork[] = [];
 
   constructor(name: string, store: LocalProjectStore, service: HostedService) {
     this.#name = name;
@@ -223,6 +225,7 @@ export class SyncedDevice {
   }
 
   #note<Outcome extends object>(outcome: Outcome): Outcome {
+    this.news.push(outcome);
     const { droppedOperations = [], undoneClientOpIds = [] }: RebasedWork = outcome;
     this.givenUp.push(...droppedOperations.map(({ clientOpId }) => clientOpId), ...undoneClientOpIds);
     return outcome;

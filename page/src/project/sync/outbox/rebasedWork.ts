@@ -28,6 +28,17 @@ export async function reportRebasedWork(
   for (const { name } of goneLanes) {
     tell(`Automation of “${name}” from another device was deleted: it moved the instrument that you have replaced`);
   }
+  const { hiddenNotes = [], hiddenNotesOfOthers = [] } = saved;
+  for (const { name } of hiddenNotes) {
+    tell(
+      `New notes of yours in “${name}” are hidden: another device has cut off that part. Make the clip longer to see them`,
+    );
+  }
+  for (const { name } of hiddenNotesOfOthers) {
+    tell(
+      `“${name}” has new notes from another device in the part that you have cut off. Make the clip longer to see them`,
+    );
+  }
   for (const { name } of ownTracks) {
     tell(`What you added is on the new track “${name}”: another device has used its place`);
   }

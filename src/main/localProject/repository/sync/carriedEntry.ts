@@ -13,10 +13,14 @@ import { onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returne
 interface CarryOptions extends ReturnOptions, CopyOptions, Pick<InstrumentOptions, "met"> {
   /** An entry that insists on its versions ("strict") loses no part without the user being asked. */
   readonly policy: "strict" | "latest";
+  /** The pieces of a clip that others have cut since the entry was made. */
+  readonly piecesOf: (clipId: string) => readonly string[];
 }
 
 /** What is back, or stays, because somebody else has worked in it. */
-export type SavedWork = Required<Omit<RebasedWork, "droppedOperations" | "undoneClientOpIds">>;
+export type SavedWork = Required<
+  Omit<RebasedWork, "droppedOperations" | "undoneClientOpIds" | "hiddenNotes" | "hiddenNotesOfOthers">
+>;
 
 export interface CarriedEntry {
   readonly ops: readonly ProjectOperation[];
@@ -39,7 +43,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const tracks = options.policy === "strict" && back.lostCount > 0 ? { ops: placed, tracks: [] } : back;
   // What comes back has its former notes already when the entry's own are written.
   const present = clips.clips.length > 0 ? { ...live, clips: [...live.clips, ...clips.clips] } : live;
-  const notes = carryNotesOver(present, { metadata, ops: tracks.ops });
+  const notes = carryNotesOver(present, { metadata, ops: tracks.ops }, options.piecesOf);
   const settings = carrySettingsOver(live, { metadata, ops: notes });
   const lanes = carryLanesOver(live, { metadata, ops: settings }, options.deletedHere);
   const { policy, met } = options;

@@ -25,6 +25,7 @@ import {
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
+import { piecesIn, showSamePart } from "./cutPieces.ts";
 
 /**
  * Where an entry that others may be merged into keeps the meter of its notes, within its metadata. All others have that in
@@ -50,11 +51,14 @@ export interface WaitingEntry {
 
 /**
  * The entry's operations as they are to be applied to the project as it is now. An operation writes a clip's whole text, in
- * the meter of its time: others may have written in the clip since, or changed the meter.
+ * the meter of its time: others may have written in the clip since, changed the meter, or cut the clip. `piecesOf` tells the
+ * pieces that the entry's maker hadn't seen: what was written or taken away in the clip goes into them as well, as if it had
+ * been so before the cut.
  */
 export function carryNotesOver(
   live: EngineProjectSnapshot,
   { ops, metadata }: WaitingEntry,
+  piecesOf: (clipId: string) => readonly string[] = () => [],
 ): readonly ProjectOperation[] {
   if (!ops.some((op) => notesWrittenBy(op) || setsMeter(op))) return ops;
   const made = readNotesMade(metadata);
@@ -69,28 +73,66 @@ export function carryNotesOver(
   // Each waiting entry comes by here: a table of all clips would take most of the time.
   const written = new Set(ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? []));
   const liveClips = new Map(selectById(live.clips, [...written]).map((clip) => [clip.id, clip]));
-  const carried = (clipId: string) => {
+  const found = metadata?.[FOUND_CLIPS_METADATA_KEY] as FoundClips | undefined;
+  const cutHere = new Map(piecesIn(ops).map(({ id, sourceId }) => [id, sourceId]));
+  const merged = (base: string, mine: string, theirs: ClipRecord) =>
+    mergeNotes(base, mine, reencodeNotes(theirs.ravoscript, liveMeter, meter), meter);
+  const carried = (clipId: string, op: ProjectOperation) => {
     const [base, mine] = [made.before[clipId], made.after[clipId]];
     const theirs = liveClips.get(clipId);
-    if (!mine) return undefined;
+    if (!mine) {
+      // Others' piece, into which the notes went the last time.
+      const earlier = found?.clips[clipId];
+      if (!earlier || !theirs) return undefined;
+      const inMeter = (text: string) => reencodeNotes(text, found.meter, meter);
+      return merged(inMeter(earlier.ravoscript), inMeter(notesWrittenBy(op)!.text), theirs);
+    }
     // A piece of a clip, in which nothing was written here, has the notes that others have left there.
     const isPiece = !base && !theirs && Object.values(made.before).some((clip) => clip.ravoscript === mine.ravoscript);
-    if (isPiece && after === meter) return undefined;
+    const sourceId = theirs || (isPiece && op.type !== "clip.create") ? undefined : cutHere.get(clipId);
+    const [source, cut] = sourceId ? [made.before[sourceId], findClip(live, sourceId)] : [];
     const text = reencodeNotes(mine.ravoscript, after, meter);
+    if (source && cut) return merged(reencodeNotes(source.ravoscript, before, meter), text, cut);
+    if (isPiece && after === meter) return undefined;
     if (!theirs) return text;
-    const theirText = reencodeNotes(theirs.ravoscript, liveMeter, meter);
-    const baseText = base ? reencodeNotes(base.ravoscript, before, meter) : commonLines(text, theirText);
-    return mergeNotes(baseText, text, theirText, meter);
+    const baseText = base
+      ? reencodeNotes(base.ravoscript, before, meter)
+      : commonLines(text, reencodeNotes(theirs.ravoscript, liveMeter, meter));
+    return merged(baseText, text, theirs);
   };
+  const inPieces = changesMeter ? [] : writeInPieces(live, made, written, piecesOf);
   const relabelled = changesMeter ? planMeterChangeOps(live, meter) : [];
   // An earlier plan may have added texts of clips that the entry didn't have when it was made: those are planned anew.
   const own = written.intersection(new Set(Object.keys(made.after)));
-  return ops.flatMap((op): readonly ProjectOperation[] => {
+  const carriedOps = ops.flatMap((op): readonly ProjectOperation[] => {
     if (changesMeter && setsMeter(op)) return [withPlannedLoop(op, relabelled), ...relabelled.filter(isOfOther(own))];
     const notes = notesWrittenBy(op);
     if (changesMeter && notes?.clipId && !own.has(notes.clipId)) return [];
-    const text = notes?.clipId ? carried(notes.clipId) : undefined;
+    const text = notes?.clipId ? carried(notes.clipId, op) : undefined;
     return [text === undefined || text === notes?.text ? op : withNotes(op, text)];
+  });
+  // First, since the entry itself may cut or replace them.
+  return inPieces.length > 0 ? [...inPieces, ...carriedOps] : carriedOps;
+}
+
+/** What the entry has changed in clips that others have cut since, written into their pieces of these. */
+function writeInPieces(
+  live: EngineProjectSnapshot,
+  made: NotesMade,
+  written: ReadonlySet<string>,
+  piecesOf: (clipId: string) => readonly string[],
+): readonly ProjectOperation[] {
+  const meter = normalizeHistoryMeter(live.project.timeSignature);
+  return [...written].flatMap((clipId) => {
+    const [base, mine, theirs] = [made.before[clipId], made.after[clipId], findClip(live, clipId)];
+    if (!base || !mine || !theirs || showSamePart(base, theirs)) return [];
+    const baseText = reencodeNotes(base.ravoscript, made.meter.before, meter);
+    const text = reencodeNotes(mine.ravoscript, made.meter.after, meter);
+    const pieces = selectById(live.clips, piecesOf(clipId)).filter(({ id }) => !written.has(id));
+    return pieces.flatMap((piece): readonly ProjectOperation[] => {
+      const ravoscript = mergeNotes(baseText, text, piece.ravoscript, meter);
+      return ravoscript === piece.ravoscript ? [] : [{ type: "clip.content.replace", clipId: piece.id, ravoscript }];
+    });
   });
 }
 
@@ -150,6 +192,7 @@ export function mustCarryNotesOver(
   const areRelabelled = operations.some(setsMeter);
   if (written.size === 0 && !areRelabelled) return false;
   // A copy that isn't sent yet is made anew of its original, with what others have written there or taken back.
+  for (const { id, sourceId } of piecesIn(operations).toReversed()) if (written.has(id)) written.add(sourceId);
   for (const op of operations.toReversed()) {
     if (!createdIds(op).some((id) => written.has(id))) continue;
     for (const { kind, id } of targetsOf(op)) if (kind === "clip") written.add(id);
@@ -160,7 +203,7 @@ export function mustCarryNotesOver(
   return after.clips.some((clip) => {
     const earlier = known.get(clip.id);
     if (earlier === clip || !(areRelabelled || written.has(clip.id))) return false;
-    return (earlier?.ravoscript ?? "") !== clip.ravoscript;
+    return (earlier?.ravoscript ?? "") !== clip.ravoscript || (earlier !== undefined && !showSamePart(earlier, clip));
   });
 }
 

@@ -26,6 +26,7 @@ import { mustCarryLanesOver } from "./carriedLanes.ts";
 import { mustCarryNotesOver } from "./carriedNotes.ts";
 import { rememberCarried } from "./carriedReceipts.ts";
 import { mustCarrySettingsOver } from "./carriedSettings.ts";
+import { findHiddenNotes } from "./hiddenNotes.ts";
 import { mustKeepWork } from "./keptWork.ts";
 import {
   NO_REBASE_NEWS,
@@ -64,7 +65,12 @@ export function advanceConfirmedSnapshot(
 ): { readonly project: AdvancedProject; readonly replayConflict?: ConflictContext } {
   const { projectId } = before;
   const now = Date.now();
-  const { workingSnapshot, failed, news, isBeside } = carryPendingOver(store, before, confirmedSnapshot, compared);
+  const carried = carryPendingOver(store, before, confirmedSnapshot, compared);
+  const { workingSnapshot, failed, isBeside } = carried;
+  const isCompared = !failed && !isBeside && workingSnapshot !== confirmedSnapshot;
+  const news = isCompared
+    ? { ...carried.news, ...findHiddenNotes(before, confirmedSnapshot, workingSnapshot) }
+    : carried.news;
   const replayConflict = failed && conflictOfReplay(confirmedSnapshot, failed, defaultReason, now);
   if (failed && replayConflict) persistConflict(store, projectId, replayConflict, failed.operation.id);
 

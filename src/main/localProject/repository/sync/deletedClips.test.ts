@@ -378,18 +378,18 @@ describe("a clip that two devices cut", () => {
     expect(notes(store)).toEqual({ Other: [], Verse: [C, G], Mine: [C, G] });
   });
 
-  it.each([1, 2])(
-    "keeps the notes that were written in it here before the cut, when others cut it at beat %d",
-    (beat) => {
-      const store = openSong();
-      edit(store, "write", write(C, G));
-      edit(store, "cut", cut(2, mine));
-      expect(catchUp(store, cut(beat, theirs))).not.toHaveProperty("replayConflict");
-      expect(notes(store)).toMatchObject({ Verse: [C, G], Mine: [C, G] });
-      catchUp(store, { type: "project.update", updates: { tempo: 90 } }, move(other.id, 20));
-      expect(notes(store)).toMatchObject({ Verse: [C, G], Mine: [C, G] });
-    },
-  );
+  it.each([
+    [1, "Mine"],
+    [2, "Theirs"],
+  ])("keeps the notes that were written in it here before the cut, when others cut it at beat %d", (beat, name) => {
+    const store = openSong();
+    edit(store, "write", write(C, G));
+    edit(store, "cut", cut(2, mine));
+    expect(catchUp(store, cut(beat, theirs))).not.toHaveProperty("replayConflict");
+    expect(notes(store)).toMatchObject({ Verse: [C, G], [name]: [C, G] });
+    catchUp(store, { type: "project.update", updates: { tempo: 90 } }, move(other.id, 20));
+    expect(notes(store)).toMatchObject({ Verse: [C, G], [name]: [C, G] });
+  });
 
   it("leaves a copy of it alone that others have it followed by, and that begins where it was cut", () => {
     const store = openSong();

@@ -21,6 +21,8 @@ import {
   readNotesMade,
   type WaitingEntry,
 } from "./carriedNotes.ts";
+import { piecesIn } from "./cutPieces.ts";
+import { shownLines } from "./hiddenNotes.ts";
 import { hasNewPoints, keepAutomationOfOthers, mustKeepAutomation, type WithKeptAutomation } from "./keptAutomation.ts";
 import { hasNewSample } from "./newSample.ts";
 
@@ -42,7 +44,7 @@ export function keepWorkOfOthers(
   if (!receipt) return { ops, tracks: [], clips: [], lanes: [], effects: [] };
   const deleted = new Set(receipt.deletedClipIds);
   const seen = deleted.union(new Set(receipt.affectedClipIds));
-  const hasNewNotes = newNotesSince(live, metadata);
+  const hasNewNotes = newNotesSince(live, metadata, deleted);
   // What is made anew at once was never to go.
   const replaced = new Set(ops.flatMap(createdIds));
   const [tracks, clips]: SavedEntity[][] = [[], []];
@@ -82,12 +84,20 @@ function leaveAsItIs(live: EngineProjectSnapshot, op: ProjectOperation): Project
   return leaveTrack(deletesClip(op) ? findClip(live, op.clipId)!.trackId : (op as { trackId: string }).trackId);
 }
 
-/** Whether a clip that the entry deletes has notes which nobody on this device had seen then. */
-function newNotesSince(live: EngineProjectSnapshot, metadata: OperationMetadata | undefined) {
+/**
+ * Whether a clip that the entry deletes has notes which nobody on this device had seen then. Those of a piece that only
+ * another one shows stay with that.
+ */
+function newNotesSince(
+  live: EngineProjectSnapshot,
+  metadata: OperationMetadata | undefined,
+  deleted: ReadonlySet<string>,
+) {
   const made = readNotesMade(metadata);
   const found = metadata?.[FOUND_CLIPS_METADATA_KEY] as FoundClips | undefined;
   const meter = normalizeHistoryMeter(live.project.timeSignature);
-  return ({ id, ravoscript }: ClipRecord): boolean => {
+  return (clip: ClipRecord): boolean => {
+    const { id, ravoscript } = clip;
     // One of others that gave way to the entry's own was there only later.
     const { clips, meter: seenMeter } = made?.before[id]
       ? { clips: made.before, meter: made.meter.before }
@@ -95,7 +105,11 @@ function newNotesSince(live: EngineProjectSnapshot, metadata: OperationMetadata 
     const seen = clips[id]?.ravoscript;
     if (seen === undefined || seen === ravoscript) return false;
     const known = new Set(linesOf(reencodeNotes(seen, seenMeter, meter)));
-    return linesOf(ravoscript).some((line) => !known.has(line));
+    const unseen = linesOf(ravoscript).filter((line) => !known.has(line));
+    if (unseen.length === 0) return false;
+    const shown = new Set(shownLines(clip, meter));
+    const rest = live.clips.filter((each) => each.id !== id && !deleted.has(each.id));
+    return unseen.some((line) => shown.has(line) || !rest.some((each) => linesOf(each.ravoscript).includes(line)));
   };
 }
 
@@ -121,6 +135,7 @@ export function mustKeepWork(
       return ids.some((id) => deleted.has(id)) ? ids : [];
     }),
   );
+  for (const { id, sourceId } of piecesIn(operations).toReversed()) if (going.has(id)) going.add(sourceId);
   return after.clips.some((clip) => {
     const earlier = known.get(clip.id);
     if (earlier === clip || !(going.has(clip.id) || deleted.has(clip.trackId))) return false;

@@ -37,6 +37,7 @@ import { undecidedClips } from "./carriedCopies.ts";
 import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
 import type { MetInstrument } from "./carriedInstruments.ts";
 import { FOUND_CLIPS_METADATA_KEY, type FoundClips, withOtherNotesSeen } from "./carriedNotes.ts";
+import { type PieceOfOthers, piecesOf, piecesOfOthersSince } from "./cutPieces.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips } from "./returnedClips.ts";
@@ -58,7 +59,13 @@ const NOTHING_SAVED: SavedWork = {
   ownTracks: [],
 };
 
-export const NO_REBASE_NEWS: RebaseNews = { droppedOperations: [], undoneClientOpIds: [], ...NOTHING_SAVED };
+export const NO_REBASE_NEWS: RebaseNews = {
+  droppedOperations: [],
+  undoneClientOpIds: [],
+  hiddenNotes: [],
+  hiddenNotesOfOthers: [],
+  ...NOTHING_SAVED,
+};
 
 export interface RebasedPendingOperations extends Pick<RebaseOutcome<LocalProjectOperation>, "conflict" | "halt"> {
   readonly news: RebaseNews;
@@ -120,6 +127,7 @@ export function rebasePendingOperations(
   const undecided = locallyCreatedIds(conflictedOps);
   const isTold = ({ id }: SavedEntity) => !undecided.has(id);
   const news: RebaseNews = {
+    ...NO_REBASE_NEWS,
     ...allSaved(saved, isTold),
     droppedOperations: [
       ...dropped.map(({ entry, entityKinds }) => ({ clientOpId: entry.clientOpId ?? entry.id, entityKinds })),
@@ -159,6 +167,15 @@ function tryPending(
     laterIds.set(entry.baseRevision, ids);
     return ids;
   };
+  let pieces: readonly PieceOfOthers[] | undefined;
+  const unseenPiecesOf =
+    ({ baseRevision }: LocalProjectOperation) =>
+    (clipId: string) => {
+      pieces ??= piecesOfOthersSince(store, projectId, Math.min(...pending.map((entry) => entry.baseRevision)));
+      const isUnseen = ({ id, revision }: PieceOfOthers) =>
+        revision > baseRevision || (former !== undefined && !findClip(former.workingSnapshot, id));
+      return piecesOf(clipId, pieces.filter(isUnseen));
+    };
   const deletedUndecided = deletedIds(conflictedOps);
   let reached = confirmed;
   const isRetimed = former && former.confirmedSnapshot.project.tempo !== confirmed.project.tempo;
@@ -175,7 +192,12 @@ function tryPending(
       if (entry.ops.flatMap(createdIds).some((id) => deletedUndecided.has(id))) return entry.ops;
       const isCut = entry.ops.some(({ type }) => type === "clip.split");
       const laterClips = isCut ? madeSince(entry) : new Set<string>();
-      const own = carryEntryOver(snapshot, entry, { ...carryOptions, policy, laterClips });
+      const own = carryEntryOver(snapshot, entry, {
+        ...carryOptions,
+        policy,
+        laterClips,
+        piecesOf: unseenPiecesOf(entry),
+      });
       carried.set(entry.id, own);
       const ops = policy === "strict" ? withOtherNotesSeen(snapshot, own.ops, entry.metadata) : own.ops;
       return before ? ops.map((op) => withRetimedGuard(before, snapshot, op)) : ops;

@@ -29,6 +29,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { markOwnOperationConfirmed } from "./acceptedOperations.ts";
 import type { SavedWork } from "./carriedEntry.ts";
 import { rememberCarried } from "./carriedReceipts.ts";
+import { findHiddenNotes } from "./hiddenNotes.ts";
 import { takesClipBack } from "./keptWork.ts";
 import { onTracksOfTheirOwn, partThatApplies, tracksForOthers } from "./ownTrack.ts";
 import {
@@ -156,7 +157,7 @@ export function settleWorking(
   rememberCarried(store, confirmed);
   takeInCloudName(store, before.confirmedSnapshot, confirmed);
   reconcileSnapshotAssets(store, confirmed, now);
-  return { state, news: rebase.news };
+  return { state, news: { ...rebase.news, ...findHiddenNotes(before, confirmed, workingSnapshot) } };
 }
 
 interface PartlySettledProject extends SettledProject {

@@ -1,0 +1,64 @@
+import type { ClipRecord, OperationOf, ProjectOperation } from "@corvane/project-ops";
+import { statement } from "../statement.ts";
+import type { LocalProjectStore } from "../store.ts";
+
+/** A clip with notes that was cut off another one. */
+interface CutPiece {
+  readonly id: string;
+  readonly sourceId: string;
+}
+
+/** By a split, or as room was made for something in the middle of a clip. */
+export function piecesIn(ops: readonly ProjectOperation[]): readonly CutPiece[] {
+  const shortened = new Map(ops.flatMap((op) => (op.type === "clip.update" ? originOfPatch(op) : [])));
+  return ops.flatMap((op): readonly CutPiece[] => {
+    if (op.type === "clip.split") return [{ id: op.createdClipId, sourceId: op.clipId }];
+    if (op.type !== "clip.create" || !op.clip.contentOffsetBeats || op.clip.asset) return [];
+    const sourceId = shortened.get(originKey(op.clip.startBeat ?? 0, op.clip.contentOffsetBeats));
+    return sourceId ? [{ id: op.clip.id, sourceId }] : [];
+  });
+}
+
+function originOfPatch({ clipId, patch }: OperationOf<"clip.update">): (readonly [string, string])[] {
+  const { startBeat, lengthBeats, contentOffsetBeats } = patch;
+  const isWindow = startBeat !== undefined && lengthBeats !== undefined && contentOffsetBeats !== undefined;
+  return isWindow ? [[originKey(startBeat, contentOffsetBeats), clipId]] : [];
+}
+
+/** Both parts of a clip would begin at the same beat, had neither been cut. */
+const originKey = (startBeat: number, contentOffsetBeats: number) => (startBeat - contentOffsetBeats).toFixed(6);
+
+export interface PieceOfOthers extends CutPiece {
+  readonly revision: number;
+}
+
+/** What others have cut since a revision, the earlier cuts first. A whole snapshot leaves nothing of them in the log. */
+export function piecesOfOthersSince(
+  store: LocalProjectStore,
+  projectId: string,
+  revision: number,
+): readonly PieceOfOthers[] {
+  const query = statement<{ revision: number; ops_json: string }>(
+    store,
+    `SELECT remote_revision AS revision, ops_json FROM project_operation_log
+     WHERE project_id = ? AND remote_revision > ? AND status = 'remote'
+       AND (instr(ops_json, '"clip.split"') > 0 OR instr(ops_json, '"clip.create"') > 0)
+     ORDER BY remote_revision`,
+  );
+  return query
+    .all(projectId, revision)
+    .flatMap((row) =>
+      piecesIn(JSON.parse(row.ops_json) as ProjectOperation[]).map((piece) => ({ ...piece, revision: row.revision })),
+    );
+}
+
+/** The pieces of the clip, and those that were cut off them. */
+export function piecesOf(clipId: string, pieces: readonly CutPiece[]): readonly string[] {
+  const found = new Set([clipId]);
+  for (const { id, sourceId } of pieces) if (found.has(sourceId)) found.add(id);
+  return [...found].slice(1);
+}
+
+/** Whether both show the same part of their notes. */
+export const showSamePart = (clip: ClipRecord, other: ClipRecord): boolean =>
+  clip.contentOffsetBeats === other.contentOffsetBeats && clip.lengthBeats === other.lengthBeats;

@@ -1,0 +1,62 @@
+import { normalizeHistoryMeter, type ProjectState, type RebasedWork, reencodeNotes } from "@corvane/agent";
+import { parseRavoScript } from "@corvane/midi-shared";
+import { type ClipRecord, type EngineProjectSnapshot, indexById } from "@corvane/project-ops";
+import { linesOf } from "./carriedNotes.ts";
+import { showSamePart } from "./cutPieces.ts";
+
+/** The lines of a clip's notes that sound where it shows them. */
+export function shownLines(clip: ClipRecord, meter: string): string[] {
+  const { ravoscript, contentOffsetBeats: from, lengthBeats } = clip;
+  const isShown = ({ startBeats, durationBeats }: { readonly startBeats: number; readonly durationBeats: number }) =>
+    startBeats < from + lengthBeats && startBeats + durationBeats > from;
+  return linesOf(ravoscript).filter((line) => {
+    const { notes, chords } = parseRavoScript(line, meter);
+    return [...notes, ...chords].some(isShown);
+  });
+}
+
+type HiddenNotes = Pick<Required<RebasedWork>, "hiddenNotes" | "hiddenNotesOfOthers">;
+
+/**
+ * The clips with notes that one device has written while another one has cut off that part of the clip: they are still
+ * there, but no clip shows them.
+ */
+export function findHiddenNotes(
+  before: Pick<ProjectState, "confirmedSnapshot" | "workingSnapshot">,
+  confirmed: EngineProjectSnapshot,
+  working: EngineProjectSnapshot,
+): HiddenNotes {
+  const meter = normalizeHistoryMeter(working.project.timeSignature);
+  const clipsOf = ({ clips }: EngineProjectSnapshot) => indexById(clips);
+  const [known, shown, left] = [before.confirmedSnapshot, before.workingSnapshot, working].map(clipsOf);
+  const inMeter = (clip: ClipRecord, { project }: EngineProjectSnapshot): ClipRecord => {
+    return { ...clip, ravoscript: reencodeNotes(clip.ravoscript, normalizeHistoryMeter(project.timeSignature), meter) };
+  };
+  const hiddenIn = (
+    clip: ClipRecord,
+    snapshot: EngineProjectSnapshot,
+    earlier: readonly (ClipRecord | undefined)[],
+  ) => {
+    const present = left!.get(clip.id);
+    if (!present || showSamePart(clip, present)) return [];
+    const kept = new Set(linesOf(present.ravoscript));
+    const seen = new Set(earlier.flatMap((each) => linesOf(each?.ravoscript ?? "")));
+    const own = linesOf(clip.ravoscript).some((line) => !seen.has(line))
+      ? shownLines(inMeter(clip, snapshot), meter)
+      : [];
+    const lines = own.filter((line) => kept.has(line) && !seen.has(line));
+    const isHidden = (line: string) =>
+      !working.clips.some((each) => linesOf(each.ravoscript).includes(line) && shownLines(each, meter).includes(line));
+    return lines.some(isHidden) ? [{ id: present.id, name: present.name }] : [];
+  };
+  return {
+    hiddenNotes: before.workingSnapshot.clips.flatMap((clip) => {
+      const earlier = known!.get(clip.id);
+      return !earlier || earlier === clip ? [] : hiddenIn(clip, before.workingSnapshot, [earlier]);
+    }),
+    hiddenNotesOfOthers: confirmed.clips.flatMap((clip) => {
+      const earlier = known!.get(clip.id);
+      return !earlier || earlier === clip ? [] : hiddenIn(clip, confirmed, [earlier, shown!.get(clip.id)]);
+    }),
+  };
+}

@@ -1,0 +1,155 @@
+import { parseRavoScript } from "@corvane/midi-shared";
+import { buildClearSpanOps, type EngineProjectSnapshot, type ProjectOperation } from "@corvane/project-ops";
+import { describe, expect, it } from "vitest";
+import { HostedService } from "../../testing/hostedService.ts";
+import { openTestStore } from "../../testing/openTestStore.ts";
+import { TRACK_ID, testClip, testId, testSnapshot } from "../../testing/projects.ts";
+import { SyncedDevice } from "../../testing/syncedDevice.ts";
+import { seedProjectState } from "../projectSeed.ts";
+
+// One device writes in the end of a clip while another one cuts that off.
+
+const [C, D, E] = ["N: C4 @1:1 → 1", "N: D4 @2:3 → 1", "N: E4 @2:4 → 1"] as const;
+const clip = testClip({ name: "Verse", ravoscript: C, lengthBeats: 8 });
+const seed = testSnapshot({ clips: [clip] });
+const endId = testId(60);
+
+function openDevices(): readonly [writer: SyncedDevice, cutter: SyncedDevice] {
+  const service = new HostedService(seed);
+  const open = (name: string) => {
+    const store = openTestStore();
+    seedProjectState(store, seed);
+    return new SyncedDevice(name, store, service);
+  };
+  return [open("writer"), open("cutter")];
+}
+
+function sendAll(device: SyncedDevice): void {
+  device.catchUp();
+  for (let sent = 0; sent < 4; sent += 1) {
+    device.send();
+    device.receive();
+  }
+}
+
+const write = (clipId: string, ...notes: string[]): ProjectOperation => {
+  return { type: "clip.update", clipId, patch: { ravoscript: notes.join("\n") } };
+};
+const split: ProjectOperation = {
+  type: "clip.split",
+  clipId: clip.id,
+  splitBeat: 4,
+  createdClipId: endId,
+  rightClipName: "End",
+};
+const move: ProjectOperation = { type: "clip.move", clipId: endId, startBeat: 40 };
+const deleteEnd: ProjectOperation = { type: "clip.delete", clipId: endId };
+
+/** As it is recorded over the clip. */
+function take(startBeat: number, lengthBeats: number): ProjectOperation[] {
+  const span = { trackId: TRACK_ID, startBeat, lengthBeats };
+  const options = { tempo: 120, normalize: String, createClipId: () => endId };
+  return [
+    ...buildClearSpanOps([clip], span, options),
+    { type: "clip.create", clip: { ...span, id: testId(70), name: "Take" } },
+  ];
+}
+
+/** The beats at which each clip sounds. */
+const heard = ({ clips }: EngineProjectSnapshot) =>
+  Object.fromEntries(
+    clips.map(({ name, startBeat, lengthBeats, contentOffsetBeats: from, ravoscript }) => {
+      const beats = parseRavoScript(ravoscript).notes.map((note) => note.startBeats - from);
+      return [name, beats.filter((beat) => beat >= 0 && beat < lengthBeats).map((beat) => startBeat + beat)];
+    }),
+  );
+
+const WRITTEN = { Verse: [0, 6] };
+
+describe.each(["writer", "cutter"])("notes in a clip's end that another device cuts off (first: %s)", (first) => {
+  function meet(...cuts: ProjectOperation[][]) {
+    const [writer, cutter] = openDevices();
+    writer.edit([write(clip.id, C, D)], "latest");
+    for (const ops of cuts) cutter.edit(ops, "latest");
+    const order = first === "writer" ? [writer, cutter] : [cutter, writer];
+    const exchange = () => {
+      for (const device of [...order, ...order]) sendAll(device);
+      expect(writer.isInConflict || cutter.isInConflict).toBe(false);
+      expect(heard(writer.state.workingSnapshot)).toEqual(heard(cutter.state.workingSnapshot));
+      return heard(writer.state.workingSnapshot);
+    };
+    return { writer, cutter, exchange };
+  }
+
+  it.each<[string, ProjectOperation[][], object]>([
+    ["by a split", [[split]], { Verse: [0], End: [6] }],
+    ["and moves", [[split], [move]], { Verse: [0], End: [42] }],
+    ["and moves at once", [[split, move]], { Verse: [0], End: [42] }],
+    [
+      "and cuts again",
+      [[split], [{ ...split, clipId: endId, splitBeat: 5, createdClipId: testId(61), rightClipName: "Rest" }]],
+      { Verse: [0], End: [], Rest: [6] },
+    ],
+    [
+      "and renames",
+      [[split], [{ type: "clip.update", clipId: endId, patch: { name: "Bridge" } }]],
+      { Verse: [0], Bridge: [6] },
+    ],
+    ["for a take before it", [take(3, 2)], { Verse: [0], "Verse 2": [6], Take: [] }],
+  ])("go along with it: %s", (_, cuts, expected) => {
+    const { writer, exchange } = meet(...cuts);
+    expect(exchange()).toEqual(expected);
+    writer.takeBack("undo");
+    expect(Object.values(exchange()).flat()).toEqual([0]);
+    writer.takeBack("redo");
+    expect(exchange()).toEqual(expected);
+    const uncut = meet(...cuts);
+    uncut.exchange();
+    while (uncut.cutter.nextStep("undo")) uncut.cutter.takeBack("undo");
+    expect(uncut.exchange()).toEqual(WRITTEN);
+  });
+
+  it.each<[string, ProjectOperation[]]>([
+    ["makes the clip shorter", [{ type: "clip.resize", clipId: clip.id, lengthBeats: 4 }]],
+    ["deletes it at once", [split, deleteEnd]],
+    ["records over it", take(4, 4)],
+  ])("are told of when nothing shows them any more: it %s", (_, cut) => {
+    const { writer, cutter, exchange } = meet(cut);
+    expect(exchange()).toMatchObject({ Verse: [0] });
+    const told = [...writer.news, ...cutter.news].flatMap(({ hiddenNotes = [], hiddenNotesOfOthers = [] }) => [
+      ...hiddenNotes.map(({ name }) => `writer: ${name}`),
+      ...hiddenNotesOfOthers.map(({ name }) => `cutter: ${name}`),
+    ]);
+    expect(told).toEqual([`${first === "writer" ? "cutter" : "writer"}: Verse`]);
+    cutter.takeBack("undo");
+    expect(exchange()).toEqual(WRITTEN);
+  });
+});
+
+it("keeps an end that was cut off and then deleted, when others have written in it before", () => {
+  const [writer, cutter] = openDevices();
+  writer.edit([write(clip.id, C, D)], "latest");
+  sendAll(writer);
+  cutter.edit([split], "latest");
+  cutter.edit([deleteEnd], "latest");
+  sendAll(cutter);
+  expect(cutter.news).toContainEqual(expect.objectContaining({ keptClips: [{ id: endId, name: "End" }] }));
+  expect(heard(cutter.state.workingSnapshot)).toEqual({ Verse: [0], End: [6] });
+});
+
+it("puts notes that still wait together with those that others write in the end later, and brings it back for them", () => {
+  const [writer, cutter] = openDevices();
+  writer.edit([write(clip.id, C, D)], "latest");
+  cutter.edit([split], "latest");
+  sendAll(cutter);
+  writer.catchUp();
+  cutter.edit([write(endId, C, E)], "latest");
+  sendAll(cutter);
+  writer.catchUp();
+  expect(heard(writer.state.workingSnapshot)).toEqual({ Verse: [0], End: [6, 7] });
+  cutter.edit([deleteEnd], "latest");
+  sendAll(cutter);
+  writer.catchUp();
+  expect(writer.news).toContainEqual(expect.objectContaining({ returnedClips: [{ id: endId, name: "End" }] }));
+  expect(heard(writer.state.workingSnapshot)).toEqual({ Verse: [0], End: [6, 7] });
+});

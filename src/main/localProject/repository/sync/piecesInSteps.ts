@@ -1,0 +1,92 @@
+import { type HistoryRestoreRequest, mergeNotes, normalizeHistoryMeter } from "@corvane/agent";
+import { type EngineProjectSnapshot, findClip, type HistoryStepBasis, selectById } from "@corvane/project-ops";
+import { statement } from "../statement.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { linesOf } from "./carriedNotes.ts";
+import { piecesOf, piecesOfOthersSince, showSamePart } from "./cutPieces.ts";
+
+/**
+ * The request with the pieces that others have cut off clips since its edits wrote in those: the notes are in the pieces as
+ * well, and are to go and come back there, too.
+ */
+export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
+  store: LocalProjectStore,
+  live: EngineProjectSnapshot,
+  request: Request,
+): Request {
+  const { bases, clientOpIds, direction } = request;
+  const isUndo = direction === "undo";
+  /** What the steps that are taken back before leave in the pieces. */
+  const texts = new Map<string, string>();
+  const withPieces = (basis: HistoryStepBasis, index: number): HistoryStepBasis => {
+    const [from, to] = isUndo ? [basis.after, basis.before] : [basis.before, basis.after];
+    const cut = Object.values(from.clips).filter(({ id, ravoscript }) => {
+      const present = findClip(live, id);
+      return (
+        to.clips[id] && to.clips[id].ravoscript !== ravoscript && !(present && showSamePart(present, from.clips[id]!))
+      );
+    });
+    const since =
+      cut.length > 0 && isInMeterOf(live, basis) ? revisionOf(store, live.projectId, clientOpIds?.[index]) : null;
+    if (since === null) return withShownNotes(live, basis, isUndo);
+    const pieces = piecesOfOthersSince(store, live.projectId, since);
+    const [left, reached] = [{ ...from.clips }, { ...to.clips }];
+    for (const { id, ravoscript } of cut) {
+      for (const piece of selectById(live.clips, piecesOf(id, pieces))) {
+        if (from.clips[piece.id] || to.clips[piece.id]) continue;
+        const text = texts.get(piece.id) ?? piece.ravoscript;
+        const restored = mergeNotes(
+          ravoscript,
+          to.clips[id]!.ravoscript,
+          text,
+          normalizeHistoryMeter(live.project.timeSignature),
+        );
+        if (restored === text) continue;
+        texts.set(piece.id, restored);
+        left[piece.id] = { ...piece, ravoscript: text };
+        reached[piece.id] = { ...piece, ravoscript: restored };
+      }
+    }
+    const [before, after] = isUndo ? [reached, left] : [left, reached];
+    return { ...basis, before: { ...basis.before, clips: before }, after: { ...basis.after, clips: after } };
+  };
+  const inOrder = [...bases.entries()];
+  const changed = new Map(
+    (isUndo ? inOrder.toReversed() : inOrder).map(([index, basis]) => [index, withPieces(basis, index)]),
+  );
+  return { ...request, bases: bases.map((_, index) => changed.get(index)!) };
+}
+
+/**
+ * What others have written in a piece since, and the clip that it was cut off has as well, doesn't keep the piece when the cut
+ * is undone.
+ */
+function withShownNotes(live: EngineProjectSnapshot, basis: HistoryStepBasis, isUndo: boolean): HistoryStepBasis {
+  const [from, to] = isUndo ? [basis.after, basis.before] : [basis.before, basis.after];
+  const linesIn = (id: string) => linesOf(findClip(live, id)?.ravoscript ?? "");
+  const staying = Object.keys(from.clips).filter((id) => to.clips[id]);
+  const pieces = Object.values(from.clips).flatMap((piece) => {
+    const text = to.clips[piece.id] ? undefined : findClip(live, piece.id)?.ravoscript;
+    if (text === undefined || text === piece.ravoscript) return [];
+    const isElsewhere = staying.some((id) => new Set(linesOf(text)).isSubsetOf(new Set(linesIn(id))));
+    return isElsewhere ? [[piece.id, { ...piece, ravoscript: text }] as const] : [];
+  });
+  if (pieces.length === 0) return basis;
+  const side = { ...from, clips: { ...from.clips, ...Object.fromEntries(pieces) } };
+  return isUndo ? { ...basis, after: side } : { ...basis, before: side };
+}
+
+function isInMeterOf({ project }: EngineProjectSnapshot, { meter }: HistoryStepBasis): boolean {
+  const present = normalizeHistoryMeter(project.timeSignature);
+  return meter?.before === present && meter.after === present;
+}
+
+/** The one at which the service has the edit, or on which it was made. */
+function revisionOf(store: LocalProjectStore, projectId: string, clientOpId: string | undefined): number | null {
+  const query = statement<{ revision: number }>(
+    store,
+    `SELECT COALESCE(remote_revision, base_revision) AS revision FROM project_operation_log
+     WHERE id = (SELECT operation_id FROM client_operation_keys WHERE project_id = ? AND client_op_id = ?)`,
+  );
+  return query.get(projectId, clientOpId ?? "")?.revision ?? null;
+}
