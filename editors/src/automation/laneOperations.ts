@@ -20,6 +20,8 @@ import { remapAutomationPoints } from "./remapAutomationPoints.ts";
 import { isLaneEnabled } from "./targets/findLanes.ts";
 
 interface AutomationSubmitOptions {
+  /** The store carries out once what carries the same one. */
+  readonly requestKey?: string;
   /** Later changes with the same key replace this one while it waits to be synchronised. */
   readonly coalesceKey?: string;
   /** Null keeps the change out of the undo history. */
@@ -33,22 +35,28 @@ export function submitAutomationOps(
   ops: readonly ProjectOperation[],
   options: AutomationSubmitOptions = {},
 ): Promise<ProjectMutationReceipt> {
-  const requestKey = crypto.randomUUID();
+  const { requestKey = crypto.randomUUID() } = options;
   const { coalesceKey = `automation:${requestKey}`, history = { label: "automation" }, ...rest } = options;
   return commitProjectMutation({ ...rest, projectId, ops, requestKey, coalesceKey, history: history ?? undefined });
 }
 
-/** `recorded` is where the points were recorded: there, none of anybody else's stay between them. */
+interface RecordedPointsOptions {
+  /** There, nobody else's points stay between those that were recorded. */
+  readonly recordedSpans: readonly BeatSpan[];
+  readonly requestKey: string;
+}
+
 export function replaceAutomationLanePoints(
   projectId: string,
   laneId: string,
   points: readonly AutomationPoint[],
-  recorded: readonly BeatSpan[] = [],
+  { recordedSpans = [], requestKey }: Partial<RecordedPointsOptions> = {},
 ): Promise<ProjectMutationReceipt> {
   return submitAutomationOps(projectId, [{ type: "automation.points.replace", laneId, points: [...points] }], {
     coalesceKey: `automation:points:${laneId}`,
     intent: { automationLanes: { [laneId]: { points } } },
-    ...(recorded.length > 0 && { metadata: { [RECORDED_SPANS_METADATA_KEY]: recorded } }),
+    ...(requestKey && { requestKey }),
+    ...(recordedSpans.length > 0 && { metadata: { [RECORDED_SPANS_METADATA_KEY]: recordedSpans } }),
   });
 }
 

@@ -1,6 +1,7 @@
 import { getAppView } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
 import { messageOf, pageLogger } from "@corvane/page/log";
+import { recoverAutomation } from "../automation/recording/transportRecorder.ts";
 import { commitAudioTake } from "./audio/commitAudioTake.ts";
 import { readTakeLine } from "./audio/keptTakeLine.ts";
 import type { Notify } from "./notify.ts";
@@ -18,6 +19,11 @@ export async function recoverTakes(projectId: string, notify: Notify): Promise<v
     if (!isOpen()) return;
     await attempt(async () => tell(await commitKeptMidiTake(take, notify)), notify);
   }
+  await attempt(async () => {
+    const lanes = await recoverAutomation(projectId);
+    if (lanes.length > 0)
+      notify("info", "Automation that was being recorded when the studio ended is back in its lane.");
+  }, notify);
   const audioRecording = desktopBridge()?.audioRecording;
   if (!audioRecording) return;
   await attempt(async () => {

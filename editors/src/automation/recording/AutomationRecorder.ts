@@ -28,6 +28,7 @@ export interface RecordingTarget {
 type RecordedLane = Pick<AutomationLaneRecord, "points"> & Partial<Pick<AutomationLaneRecord, "target">>;
 
 interface RecordingSession extends RecordingTarget {
+  readonly takeId: string;
   readonly target: AutomationLaneRecord["target"] | undefined;
   /** The lane as the recording goes. */
   basePoints: readonly AutomationPoint[];
@@ -43,6 +44,8 @@ interface RecordingSession extends RecordingTarget {
 }
 
 export interface FinalizedLane {
+  /** Names what was recorded, so that it gets into the project only once. */
+  readonly takeId: string;
   readonly laneId: string;
   readonly projectId: string;
   readonly points: readonly AutomationPoint[];
@@ -69,6 +72,10 @@ export class AutomationRecorder {
     return this.#sessions.values().next().value?.projectId ?? null;
   }
 
+  isRecording(takeId: string): boolean {
+    return [...this.#sessions.values()].some((session) => session.takeId === takeId);
+  }
+
   isGestureActive(key: string): boolean {
     return this.#sessions.get(key)?.gestureActive === true;
   }
@@ -83,6 +90,7 @@ export class AutomationRecorder {
     if (this.getBoundProjectId() !== projectId) this.reset();
     this.#sessions.set(targetKey, {
       ...target,
+      takeId: crypto.randomUUID(),
       target: lane.target,
       basePoints: sortAutomationPoints(lane.points),
       gesturePoints: [],
@@ -187,12 +195,20 @@ export class AutomationRecorder {
   collectFinalizedLanes(stopBeat: number, filter: { readonly projectId?: string } = {}): readonly FinalizedLane[] {
     const lanes: FinalizedLane[] = [];
     for (const [key, session] of this.#sessions) {
-      const { laneId, projectId, target } = session;
+      const { takeId, laneId, projectId, target } = session;
       if (filter.projectId !== undefined && filter.projectId !== projectId) continue;
       const points = this.finalizeLanePoints(key, stopBeat);
-      if (points) lanes.push({ laneId, projectId, points, spans: session.spans, target });
+      if (points) lanes.push({ takeId, laneId, projectId, points, spans: session.spans, target });
     }
     return lanes;
+  }
+
+  /** What would be written if the song stopped at this beat. The recording goes on. */
+  collectLanesSoFar(beat: number): readonly FinalizedLane[] {
+    const stopped = new AutomationRecorder();
+    for (const [key, session] of this.#sessions) stopped.#sessions.set(key, { ...session });
+    stopped.closeGestures(beat);
+    return stopped.collectFinalizedLanes(beat);
   }
 
   /** Ends what hands are doing at this moment, with the values that they hold. */

@@ -34,6 +34,9 @@ function valueOnLine(from: AutomationPoint, to: AutomationPoint, beat: number): 
 
 export function upsertAutomationPoint(points: Points, beat: number, value: number): Points {
   const at = Math.max(0, beat);
+  const last = points.at(-1);
+  // As nearly always: a fader that is held for minutes has thousands of points, and gets sixty more each second.
+  if (last && at - last.timeBeats > SAME_BEAT) return [...points, linearPoint(at, value)];
   const others = points.filter(({ timeBeats }) => Math.abs(timeBeats - at) > SAME_BEAT);
   return sortAutomationPoints([...others, linearPoint(at, value)]);
 }

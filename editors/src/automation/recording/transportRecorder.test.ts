@@ -7,13 +7,68 @@ import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice, transportStore } from "@corvane/playback/host";
 import { testLane } from "@corvane/project-ops/testing/lane.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { createAutomationLane, replaceAutomationLaneTarget, submitAutomationOps } from "../laneOperations.ts";
+import {
+  createAutomationLane,
+  replaceAutomationLanePoints,
+  replaceAutomationLaneTarget,
+  submitAutomationOps,
+} from "../laneOperations.ts";
 import { sampleAutomationValue } from "../sampleAutomationValue.ts";
 import { automationRecorder } from "./AutomationRecorder.ts";
 import { automationRecordingSlice } from "./automationRecordingSlice.ts";
 import { createAutomationControlBinding } from "./controlBinding.ts";
 import { restartRecordingBeat } from "./recordingBeat.ts";
-import { finishAutomationRecording, followTransportForRecording } from "./transportRecorder.ts";
+import { finishAutomationRecording, followTransportForRecording, recoverAutomation } from "./transportRecorder.ts";
+
+const texts = new Map<string, string>();
+vi.stubGlobal("localStorage", {
+  get length() {
+    return texts.size;
+  },
+  key: (index: number) => [...texts.keys()][index] ?? null,
+  getItem: (key: string) => texts.get(key) ?? null,
+  setItem: (key: string, text: string) => void texts.set(key, text),
+  removeItem: (key: string) => void texts.delete(key),
+});
+
+test("what was recorded is back after the browser was killed while the song played, and only once", async () => {
+  const page = await openStudioPage();
+  onTestFinished(() => page.close());
+  onTestFinished(composeStoreSlices(parameterInteractionSlice, transportSlice, automationRecordingSlice).bind());
+  const [projectId, trackId] = [testId(815_002), testId(1)];
+  await openProject(testProject(projectId, [testTrack(1)], []));
+  const lane = (id: string) => getAppView().entities.automationLanes.get(id)!;
+  for (const param of ["volume", "pan"] as const) {
+    const target = { kind: "track", trackId, param } as const;
+    await createAutomationLane({ projectId, laneId: param, target, staticValue: 0, playheadBeat: 0 });
+  }
+
+  onTestFinished(followTransportForRecording());
+  transportStore.getState().setTransportState({ isPlaying: true, currentTime: 0 });
+  const recording = { trackId, projectId };
+  automationRecorder.ensureSession({ ...recording, targetKey: "held", laneId: "pan", mode: "latch" }, lane("pan"));
+  automationRecorder.holdValue("held", 2);
+  automationRecorder.beginGesture("held", 2, -0.5);
+  const writing = { ...recording, targetKey: "written", laneId: "volume", mode: "write" } as const;
+  automationRecorder.ensureSession(writing, lane("volume"));
+  automationRecorder.recordWritePoint("written", 4, -20);
+  transportStore.getState().setTransportState({ isPlaying: true, currentTime: 12 });
+  const left = new Map(texts);
+  expect(lane("pan").points).toHaveLength(1);
+  automationRecorder.reset();
+
+  const valuesAt = (id: string, ...beats: number[]) => beats.map((beat) => sampleAutomationValue(lane(id), beat));
+  expect((await recoverAutomation(projectId)).map(({ id }) => id).toSorted()).toEqual(["pan", "volume"]);
+  expect(valuesAt("pan", 1.9, 2, 11.9)).toEqual([0, -0.5, -0.5]);
+  expect(valuesAt("volume", 4, 30)).toEqual([-20, -20]);
+  expect(texts.size).toBe(0);
+
+  // The browser was killed once more, before it had brought to the disk that this was saved.
+  await replaceAutomationLanePoints(projectId, "pan", [{ timeBeats: 0, value: 1 }]);
+  for (const [key, text] of left) texts.set(key, text);
+  await recoverAutomation(projectId);
+  expect(valuesAt("pan", 2, 11.9)).toEqual([1, 1]);
+});
 
 test("what was recorded is saved when the studio goes while the song plays, but not in a lane of other values", async () => {
   const page = await openStudioPage();

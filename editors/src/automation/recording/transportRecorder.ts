@@ -9,11 +9,13 @@ import { sessionStore } from "@corvane/page/session";
 import { createEventChannel } from "@corvane/page/store";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { transportStore } from "@corvane/playback/host";
+import type { AutomationLaneRecord } from "@corvane/project-ops";
 import { AUTOMATION_MAX_POINTS_PER_LANE } from "@corvane/sound-catalog";
 import { useEffect } from "react";
 import { replaceAutomationLanePoints } from "../laneOperations.ts";
 import { automationTargetKey } from "../targets/automationTargetKey.ts";
 import { automationRecorder, type FinalizedLane } from "./AutomationRecorder.ts";
+import { forgetAutomation, keepAutomation, listKeptAutomation } from "./keptAutomation.ts";
 import { fitRecordedPoints } from "./recordedSpans.ts";
 import { readRecordingBeat, readStopBeat, restartRecordingBeat } from "./recordingBeat.ts";
 import { laneContext, listWritePassTargets, seedWritePass } from "./writePasses.ts";
@@ -23,6 +25,8 @@ const UNCERTAIN_MESSAGE =
   "The recorded automation may not have been saved. Its lane will show whether it was as soon as the project can be read again.";
 const FULL_LANE = `The lane is full: it holds ${AUTOMATION_MAX_POINTS_PER_LANE} points.`;
 const DELETED_LANE = "What was recorded isn't saved: its automation lane was deleted while the song played.";
+
+const KEEP_INTERVAL_MS = 3000;
 
 /** What the user has to know of a take that isn't in its lane, or not all of it. */
 const writeNotices = createEventChannel<string>("automationWriteNotices");
@@ -40,7 +44,7 @@ export async function commitFinalizedAutomation(projectId: string): Promise<void
   automationRecorder.closeGestures(stopBeat);
   const lanes = automationRecorder.collectFinalizedLanes(stopBeat, { projectId });
   automationRecorder.reset();
-  const results = await Promise.allSettled(lanes.map((lane) => writeLane(lane)));
+  const results = await Promise.allSettled(lanes.map(saveLane));
   const failures = results.filter((result) => result.status === "rejected");
   if (failures.length === 0) return;
   pageLogger.error("[AutomationRecording] Recorded automation was not saved", failures[0]!.reason);
@@ -48,7 +52,19 @@ export async function commitFinalizedAutomation(projectId: string): Promise<void
   writeNotices.emit(isUncertain ? UNCERTAIN_MESSAGE : UNSAVED_MESSAGE);
 }
 
-async function writeLane({ laneId, projectId, target, ...recorded }: FinalizedLane): Promise<void> {
+/** Of a failure the user is told, and what he does next counts. Only where nobody knows is it looked for again. */
+async function saveLane(recorded: FinalizedLane): Promise<void> {
+  try {
+    await writeLane(recorded);
+  } catch (error) {
+    if (!(error instanceof ProjectCommitUnknownError)) forgetAutomation(recorded);
+    throw error;
+  }
+  forgetAutomation(recorded);
+}
+
+async function writeLane(recorded: FinalizedLane): Promise<void> {
+  const { takeId, laneId, projectId, target } = recorded;
   const { automationLanes, tracks } = getAppView().entities;
   const lane = automationLanes.get(laneId);
   if (recorded.spans.length === 0) return;
@@ -60,15 +76,36 @@ async function writeLane({ laneId, projectId, target, ...recorded }: FinalizedLa
   if (target && automationTargetKey(target) !== automationTargetKey(lane.target)) {
     throw new Error("The lane moves something else by now, which has other values");
   }
-  const context = laneContext(lane, tracks.get(lane.trackId ?? ""));
-  const fitted = fitRecordedPoints(lane, recorded, context);
+  const fitted = fitToLane(lane, recorded);
   if (!fitted) return writeNotices.emit(`${FULL_LANE} What was recorded isn't in it.`);
-  const { points, cutAt } = fitted;
-  const spans = fitted.spans.map(({ from, to }) => [from, to] as const);
-  await replaceAutomationLanePoints(projectId, laneId, points, spans);
+  const { points, spans, cutAt } = fitted;
+  keepAutomation({ ...recorded, points, spans });
+  await replaceAutomationLanePoints(projectId, laneId, points, {
+    recordedSpans: spans.map(({ from, to }) => [from, to] as const),
+    requestKey: takeId,
+  });
   if (cutAt === null) return;
   const { bar } = beatsToBarBeatParts(cutAt, getActiveTimeSignature(getAppView()));
   writeNotices.emit(`${FULL_LANE} What was recorded after bar ${bar} isn't in it.`);
+}
+
+const fitToLane = (lane: AutomationLaneRecord, recorded: FinalizedLane) =>
+  fitRecordedPoints(lane, recorded, laneContext(lane, getAppView().entities.tracks.get(lane.trackId ?? "")));
+
+/** The song may play for many minutes, and nothing is written before it stops. */
+function keepRecordingSoFar(): void {
+  for (const recorded of automationRecorder.collectLanesSoFar(readStopBeat())) {
+    const lane = getAppView().entities.automationLanes.get(recorded.laneId);
+    const fitted = lane && recorded.spans.length > 0 ? fitToLane(lane, recorded) : null;
+    if (fitted) keepAutomation({ ...recorded, points: fitted.points, spans: fitted.spans });
+  }
+}
+
+/** Writes what a page that was killed while the song played has left behind. Answers the lanes that have it now. */
+export async function recoverAutomation(projectId: string): Promise<readonly AutomationLaneRecord[]> {
+  const left = listKeptAutomation(projectId).filter(({ takeId }) => !automationRecorder.isRecording(takeId));
+  await Promise.all(left.map(saveLane));
+  return left.flatMap(({ laneId }) => getAppView().entities.automationLanes.get(laneId) ?? []);
 }
 
 /**
@@ -87,6 +124,7 @@ export function followTransportForRecording(): () => void {
   let lastProjectId = openProject();
   let passProjectId: string | null = null;
   let wasPlaying = transportStore.getState().isPlaying;
+  let keptAtMs = 0;
 
   function discard() {
     passProjectId = null;
@@ -98,6 +136,12 @@ export function followTransportForRecording(): () => void {
     if (!passProjectId) return discard();
     const view = getAppView();
     for (const target of listWritePassTargets(view)) seedWritePass(view, target);
+  }
+  function goOn() {
+    readRecordingBeat();
+    if (!automationRecorder.hasSessions() || performance.now() - keptAtMs < KEEP_INTERVAL_MS) return;
+    keepRecordingSoFar();
+    keptAtMs = performance.now();
   }
   function stop() {
     const boundProjectId = automationRecorder.getBoundProjectId();
@@ -119,7 +163,7 @@ export function followTransportForRecording(): () => void {
       discard();
     } else if (hasStarted) start();
     else if (hasStopped) stop();
-    else if (isPlaying) readRecordingBeat();
+    else if (isPlaying) goOn();
   });
   return () => {
     unsubscribe();

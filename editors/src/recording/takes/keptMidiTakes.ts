@@ -1,6 +1,6 @@
 // Notes that aren't in their project yet. They lie where a page that comes later finds them.
 import { pageLogger } from "@corvane/page/log";
-import { forgetText, keepText } from "@corvane/page/store";
+import { forgetText, keepText, listKeptTexts } from "@corvane/page/store";
 import { z } from "zod";
 import type { MidiTakeNote } from "./takeNotes.ts";
 
@@ -53,10 +53,8 @@ export function forgetMidiTake(id: string): void {
 
 export function listKeptMidiTakes(projectId: string): readonly KeptMidiTake[] {
   try {
-    const keys = Array.from({ length: localStorage.length }, (_, index) => localStorage.key(index) ?? "");
-    return keys
-      .filter((key) => key.startsWith(PREFIX))
-      .flatMap((key) => readTake(localStorage.getItem(key)) ?? [])
+    return listKeptTexts(PREFIX)
+      .flatMap((text) => readTake(text) ?? [])
       .filter((take) => take.projectId === projectId);
   } catch (error) {
     pageLogger.warn("[recording] Takes that were kept can't be read", error);
@@ -64,9 +62,9 @@ export function listKeptMidiTakes(projectId: string): readonly KeptMidiTake[] {
   }
 }
 
-function readTake(text: string | null): KeptMidiTake | null {
+function readTake(text: string): KeptMidiTake | null {
   try {
-    return keptTake.parse(JSON.parse(text ?? ""));
+    return keptTake.parse(JSON.parse(text));
   } catch (error) {
     pageLogger.warn("[recording] A kept take is damaged", error);
     return null;
