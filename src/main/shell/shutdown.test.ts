@@ -48,10 +48,14 @@ it("asks before it ends an import or an export, but not whoever ends the session
   quit();
   await vi.advanceTimersByTimeAsync(0);
   expect([message.mock.calls.length, studio.shutdownInFlight, log]).toEqual([1, null, ["held"]]);
+  // Another press asks once more.
+  message.mockRejectedValueOnce(new Error("The question can't be shown"));
+  quit();
+  await vi.advanceTimersByTimeAsync(0);
   message.mockResolvedValueOnce(1);
   quit();
   await vi.advanceTimersByTimeAsync(0);
-  expect(log).toEqual(["held", "held", "quit"]);
+  expect(log).toEqual(["held", "held", "held", "quit"]);
 
   const other = quittingStudio();
   Object.assign(other.studio, { mainWindow, isPageRunning: true, hasFilesInWork: true });

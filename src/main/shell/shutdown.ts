@@ -20,7 +20,13 @@ export function installQuitHandling(studio: Studio): void {
   async function askAndQuit() {
     if (isAsking) return;
     isAsking = true;
-    const mayLeave = await mayLeaveFiles(studio);
+    let mayLeave = false;
+    try {
+      mayLeave = await mayLeaveFiles(studio);
+    } catch (error) {
+      // What is still being written counts for more than this press. The next one asks again.
+      console.error("[shutdown] Failed to ask whether the studio may end:", error);
+    }
     isAsking = false;
     if (mayLeave) await quit();
   }
