@@ -9,7 +9,7 @@ import {
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
-import { redoLastChange, undoLastChange, writeClipScript } from "@corvane/page/project/edit";
+import { deleteTrack, redoLastChange, undoLastChange, writeClipScript } from "@corvane/page/project/edit";
 import { clipSourceNotes, trackProjectedNotes } from "@corvane/page/project/read";
 import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
 import { audioClockNow, getPlaybackControls, readPlayheadBeats, transportStore } from "@corvane/playback/host";
@@ -433,43 +433,50 @@ it.each([
   { what: "nothing when something was edited after it", edited: "after the undo", left: [true, 1] },
   { what: "nothing when that fails", edited: "before the take", fails: "saving", left: [false, 1] },
   { what: "nothing when its clip is refused", edited: "before the take", fails: "placing", left: [false, 1] },
+  { what: "first what was edited since, then the take", edited: "before the undo", isTwice: true, left: [false, 0] },
+  { what: "the take with the track that it needed", edited: "before the take", isTrackGone: true, left: [false, 1] },
   { what: "the take when an undo before it ends late", edited: "before the take", isUndoing: true, left: [false, 1] },
-])("an undo while a sound is being saved takes back $what", async ({ edited, fails, isUndoing, left }) => {
-  const tracks = [testTrack(1, { trackKind: "audio" }), testTrack(2)];
-  const known = testClip(11, 1, { startBeat: 64, asset: knownSound });
-  const { controller, start, notify, projectId } = await openRecording([known, testClip(21, 2)], tracks);
-  const host = standInCapture();
-  if (fails === "saving") host.commitClip.mockResolvedValue({ ok: false, error: "The disk is full" } as never);
-  const save = holdSaving(host);
-  onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
-  const edit = async (script = "N: D4 @1:1 → 1") => {
-    const gesture = beginHistoryGesture("note-edit", { clipId: testId(21), trackId: testId(2) });
-    await writeClipScript(testId(21), script, { gesture });
-    gesture.seal();
-  };
-  transportStore.setState({ countInEnabled: false });
-  if (edited === "before the take") await edit();
-  if (isUndoing) await edit("N: E4 @1:1 → 1");
-  await start();
-  await sleep(BEAT_MS);
-  const endEarlierUndo = isUndoing && (await beginUndo());
-  controller.stopRecording();
-  if (endEarlierUndo) await endEarlierUndo();
-  if (edited === "before the undo") await edit();
-  const isUndone = undoLastChange();
-  if (edited === "after the undo") await edit();
-  await sleep(BEAT_MS);
-  if (fails === "placing") {
-    const refusal = { ok: false, error: { code: "INVALID", message: "The disk is full" } };
-    page.intercept(async (channel, _, send) => (channel.includes("apply-local-mutation") ? refusal : send()));
-    onTestFinished(() => page.intercept(null));
-  }
-  save();
-  await isUndone;
-  await finishRecordingBeforeLeaving(projectId);
-  expect([getAppView().entities.clips.has(host.requestKey), playedNotes(testId(2)).length]).toEqual(left);
-  expect(notify.mock.calls.filter(([type]) => type === "error")).toHaveLength(fails ? 1 : 0);
-});
+])(
+  "an undo while a sound is being saved takes back $what",
+  async ({ edited, fails, isUndoing, isTwice, isTrackGone, left }) => {
+    const tracks = [testTrack(1, { trackKind: "audio" }), testTrack(2)];
+    const known = testClip(11, 1, { startBeat: 64, asset: knownSound });
+    const { controller, start, notify, projectId } = await openRecording([known, testClip(21, 2)], tracks);
+    const host = standInCapture();
+    if (fails === "saving") host.commitClip.mockResolvedValue({ ok: false, error: "The disk is full" } as never);
+    const save = holdSaving(host);
+    onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
+    const edit = async (script = "N: D4 @1:1 → 1") => {
+      const gesture = beginHistoryGesture("note-edit", { clipId: testId(21), trackId: testId(2) });
+      await writeClipScript(testId(21), script, { gesture });
+      gesture.seal();
+    };
+    transportStore.setState({ countInEnabled: false });
+    if (edited === "before the take") await edit();
+    if (isUndoing) await edit("N: E4 @1:1 → 1");
+    await start();
+    await sleep(BEAT_MS);
+    if (isTrackGone) await deleteTrack(testId(1));
+    const endEarlierUndo = isUndoing && (await beginUndo());
+    controller.stopRecording();
+    if (endEarlierUndo) await endEarlierUndo();
+    if (edited === "before the undo") await edit();
+    const isUndone = isTwice ? Promise.all([undoLastChange(), undoLastChange()]) : undoLastChange();
+    if (edited === "after the undo") await edit();
+    await sleep(BEAT_MS);
+    if (fails === "placing") {
+      const refusal = { ok: false, error: { code: "INVALID", message: "The disk is full" } };
+      page.intercept(async (channel, _, send) => (channel.includes("apply-local-mutation") ? refusal : send()));
+      onTestFinished(() => page.intercept(null));
+    }
+    save();
+    await isUndone;
+    await finishRecordingBeforeLeaving(projectId);
+    expect([getAppView().entities.clips.has(host.requestKey), playedNotes(testId(2)).length]).toEqual(left);
+    expect(notify.mock.calls.filter(([type]) => type === "error")).toHaveLength(fails ? 1 : 0);
+    expect(getAppView().entities.tracks.size).toBe(isTrackGone ? 1 : 2);
+  },
+);
 
 it("no sound is thrown away, whatever is known of its place, and gaps before its start aren't told", async () => {
   const known = testClip(11, 1, { startBeat: 2000, asset: knownSound });

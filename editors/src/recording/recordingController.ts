@@ -2,7 +2,7 @@
 import { getAppView, normalizeInstrumentDisplayId } from "@corvane/page/appState";
 import { messageOf, pageLogger } from "@corvane/page/log";
 import { registerProjectLifecycleHooks } from "@corvane/page/project/catalog";
-import { beginHistoryGesture, type HistoryGesture } from "@corvane/page/project/core";
+import { beginHistoryGesture, type HistoryGesture, reserveHistoryPlace } from "@corvane/page/project/core";
 import { ensureEditableClip } from "@corvane/page/project/edit";
 import {
   getActiveMeter,
@@ -31,7 +31,6 @@ import {
 } from "../transport/commands/sharedTransport.ts";
 import { tellWhyNothingPlays } from "../transport/controls/tellWhyNothingPlays.ts";
 import { beatMeantBy } from "./audio/firstHit.ts";
-import { letUndoWait } from "./audio/letUndoWait.ts";
 import { createTakeLine, type TakeLine } from "./audio/takeLine.ts";
 import { keepPending } from "./finishRecording.ts";
 import { createLiveNotes } from "./live/liveNotes.ts";
@@ -302,14 +301,14 @@ export function createRecordingController(notify: Notify) {
   }
 
   async function commitAudio({ handlers, trackId, startBeat, line }: AudioTake): Promise<void> {
-    const undoWait = letUndoWait();
+    const place = reserveHistoryPlace("arrangement");
     try {
-      await handlers.stopAudioRecording({ trackId, startBeat, ...line }, undoWait.gesture);
-      undoWait.end(true);
+      await handlers.stopAudioRecording({ trackId, startBeat, ...line }, place.gesture);
     } catch (error) {
-      undoWait.end(false);
       pageLogger.error("[useRecordingController] Failed to commit audio recording", error);
       notify("error", messageOf(error, UNSAVED_TAKE));
+    } finally {
+      place.release();
     }
     setStatus("idle");
   }

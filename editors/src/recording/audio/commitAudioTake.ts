@@ -56,7 +56,7 @@ export async function commitAudioTake(
   const inBackground = !isStillThere() || isUserElsewhere(take.trackId);
   let trackId: string;
   try {
-    trackId = await findAudioTrack(take.trackId, inBackground, notify);
+    trackId = await findAudioTrack(take.trackId, { inBackground, gesture }, notify);
     const startBeat = placed.isStray ? findRoom(trackId, placed, tempo) : placement.startBeat;
     const place = { ...placement, startBeat, endBeat };
     const sound = { trackId, importResult, requestKey };
@@ -90,10 +90,14 @@ const hasGaps = (
   { sourceOffsetSeconds }: AudioTakePlacement,
 ): boolean => missingFrames > 0 && lastGapSeconds > sourceOffsetSeconds;
 
-async function findAudioTrack(trackId: string, inBackground: boolean, notify: Notify): Promise<string> {
+async function findAudioTrack(
+  trackId: string,
+  options: Parameters<typeof createAudioTrack>[0],
+  notify: Notify,
+): Promise<string> {
   const known = getAppView().entities.tracks.get(trackId);
   if (known && isAudioTrack(known)) return trackId;
-  const track = await createAudioTrack({ inBackground });
+  const track = await createAudioTrack(options);
   notify("info", `The track of your take was deleted. The take is on the new track "${track.name}".`);
   return track.id;
 }

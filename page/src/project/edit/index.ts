@@ -60,7 +60,13 @@ export { useMidiImportDecision } from "./midiImport/useMidiImportDecision.tsx";
 export { useMidiUpload } from "./midiImport/useMidiUpload.ts";
 export { type HistoryApplied, onHistoryApplied } from "./runHistoryStep.ts";
 export { persistTransportStopModes, setTrackAutomationMode } from "./tracks/automationModes.ts";
-export { createAudioTrack, createFirstTrack, createMidiTrack, nextAudioTrackName } from "./tracks/createTrack.ts";
+export {
+  addFirstTrack,
+  createAudioTrack,
+  createFirstTrack,
+  createMidiTrack,
+  nextAudioTrackName,
+} from "./tracks/createTrack.ts";
 export { deleteTrack } from "./tracks/deleteTrack.ts";
 export { duplicateTrack } from "./tracks/duplicateTrack.ts";
 export { clearRecordArms, setTrackRecordArmed, toggleTrackRecordArm } from "./tracks/recordArming.ts";

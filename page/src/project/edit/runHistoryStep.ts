@@ -23,6 +23,7 @@ import { DEFAULT_TRACK_VOLUME } from "../read/selectors/trackRecords.ts";
 import { reopenAfterUndo } from "./clips/openClip.ts";
 import { historyText, tellHistory } from "./historyTexts.ts";
 import { planOptimisticRestore } from "./optimisticRestore.ts";
+import { followTrackHistory } from "./tracks/trackFocus.ts";
 
 /** An undo or redo that has changed the project. */
 export interface HistoryApplied {
@@ -87,7 +88,8 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
     requestKey,
     command: { kind: "history.restore", ...request, bases: [...request.bases] },
     intent: planOptimisticRestore(history.session, request),
-    onAdopted(createdClipIds) {
+    onAdopted(createdClipIds, before) {
+      followTrackHistory(before);
       const staysOpen =
         openClip !== undefined && direction === "undo" && (hasChanged(openClip) || reopenAfterUndo(openClip));
       historyApplied.emit({ label: entry.label, scope: entry.scope, direction, createdClipIds, staysOpen });

@@ -7,6 +7,7 @@ import { submitClipUpdate } from "../core/commands/clipCommands.ts";
 import { getHistoryAvailability } from "../core/history/historyAvailability.ts";
 import { beginHistoryGesture } from "../core/history/historyGesture.ts";
 import { type HistoryNotice, onHistoryNotice } from "../core/history/historyNotice.ts";
+import { reserveHistoryPlace } from "../core/history/reserveHistoryPlace.ts";
 import { currentHistory, type HistoryScope, STEPS_AT_HAND } from "../core/history/undoHistory.ts";
 import { submitProjectOps } from "../core/mutations/submitProjectMutation.ts";
 import { openProject, openStudioPage, type StudioPage } from "../core/testing/openStudioPage.ts";
@@ -365,6 +366,42 @@ describe("undo and redo", () => {
 
     await undoLastChange();
     expect([name(), stacks()]).toEqual(["one", [1, 2]]);
+  });
+
+  it("each take back a step of their own when one of those that they were pressed for is refused", async () => {
+    for (const each of ["one", "two", "three"]) await rename(each);
+    const overlap = () => edit({ startBeat: 8 });
+    await Promise.all([overlap(), undoLastChange(), undoLastChange()]);
+    expect([name(), stacks()]).toEqual(["two", [2, 1]]);
+    await Promise.all([overlap(), rename("four"), undoLastChange(), undoLastChange()]);
+    expect([name(), stacks()]).toEqual(["two", [2, 1]]);
+  });
+
+  it("wait for what is still being saved only when it is its turn", async () => {
+    const start = () => getAppView().entities.clips.get(VERSE)?.startBeat;
+    await rename("one");
+    const place = reserveHistoryPlace("arrangement");
+    await edit({ startBeat: 20 });
+    const presses = [undoLastChange(), undoLastChange()];
+    await presses[0];
+    expect([name(), start(), getHistoryAvailability().canUndo]).toEqual(["one", 0, true]);
+    const { version } = getAppView().entities.clips.get(CHORUS)!;
+    const history = { label: "arrangement", gesture: place.gesture } as const;
+    await submitClipUpdate(projectId, CHORUS, version, { name: "take" }, { history });
+    place.release();
+    await presses[1];
+    expect([name(), name(CHORUS), stacks()]).toEqual(["one", "Clip 12", [1, 2]]);
+
+    // Whoever edits something else meanwhile isn't kept waiting.
+    const later = reserveHistoryPlace("arrangement");
+    const overtaken = undoLastChange();
+    await rename("two");
+    await overtaken;
+    await undoLastChange();
+    expect(name()).toBe("one");
+    later.release();
+    await undoLastChange();
+    expect([name(), notices]).toEqual(["Clip 11", []]);
   });
 
   it("bring nothing back that was undone before, when the undo just before has come to nothing", async () => {

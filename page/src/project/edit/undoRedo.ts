@@ -1,6 +1,6 @@
 import type { HistoryDirection } from "@corvane/agent";
 import { holdWindow } from "../../desktop/index.ts";
-import { publishHistoryAvailability } from "../core/history/historyAvailability.ts";
+import { onHistoryAvailability, publishHistoryAvailability } from "../core/history/historyAvailability.ts";
 import { waitForHistoryIdle } from "../core/history/historyGesture.ts";
 import {
   currentHistory,
@@ -23,6 +23,9 @@ export function isRestoringHistory(): boolean {
   return undo + redo > 0;
 }
 
+/** The entries that presses of Undo have been spent on. */
+const takenBack = new WeakSet<HistoryEntry>();
+
 function queueHistoryRun(direction: HistoryDirection, scope: HistoryScope | undefined): Promise<void> {
   const history = currentHistory();
   if (!history) return Promise.resolve();
@@ -38,7 +41,7 @@ function queueHistoryRun(direction: HistoryDirection, scope: HistoryScope | unde
     if (direction === "redo") settleEditsBetweenRedos(history, recordedSteps);
     history.redoneAt = direction === "redo" ? recordedSteps : null;
     try {
-      if (await isRefused()) history.droppedUndos += 1;
+      if (await isRefused(recordedSteps)) history.droppedUndos += 1;
       else await runHistoryDirection(history, { direction, recordedSteps }, scope);
     } finally {
       history.waiting[direction] -= 1;
@@ -51,19 +54,37 @@ function queueHistoryRun(direction: HistoryDirection, scope: HistoryScope | unde
   return run;
 }
 
-/** What an undo is pressed for may be refused while that waits. The edit before it isn't meant then. */
-function watchLatestEdit(history: UndoHistory, scope: HistoryScope | undefined): () => Promise<boolean> {
-  const known = findHistoryEntry(history.undo, scope);
+/**
+ * What an undo is pressed for may be refused while that waits. The edit before it isn't meant then, unless by the next
+ * press.
+ */
+function watchLatestEdit(
+  history: UndoHistory,
+  scope: HistoryScope | undefined,
+): (recordedSteps: number) => Promise<boolean> {
+  const { undo } = history;
   const gestures = [...history.gestures];
-  return async () => {
-    const entries = [...gestures.map(({ entry }) => entry), known].filter((entry) => entry != null);
-    const latest = findHistoryEntry(
-      entries.toSorted((one, other) => one.madeAt - other.madeAt),
-      scope,
-    );
-    await Promise.all(latest?.steps.map(({ settled }) => settled) ?? []);
-    return latest?.steps.length === 0;
+  return async (recordedSteps) => {
+    const entries = [...undo, ...gestures.flatMap(({ entry }) => entry ?? [])]
+      .filter((entry) => !takenBack.has(entry) || history.undo.includes(entry))
+      .toSorted((one, other) => one.madeAt - other.madeAt);
+    const latest = findHistoryEntry(entries, scope);
+    if (!latest) return false;
+    await whenSettled(history, latest, recordedSteps);
+    if (latest.steps.length > 0) return false;
+    takenBack.add(latest);
+    return true;
   };
+}
+
+/** The sound of a take is saved for seconds. Whoever goes on editing meanwhile waits for it no longer. */
+async function whenSettled(history: UndoHistory, { steps }: HistoryEntry, recordedSteps: number): Promise<void> {
+  const { promise: isOvertaken, resolve } = Promise.withResolvers<void>();
+  const look = () => history.recordedSteps !== recordedSteps && resolve();
+  const stopLooking = onHistoryAvailability(look);
+  look();
+  await Promise.race([Promise.all(steps.map(({ settled }) => settled)), isOvertaken]);
+  stopLooking();
 }
 
 async function runHistoryDirection(
@@ -81,6 +102,7 @@ async function runHistoryDirection(
   while (isStillWanted(history, press)) {
     const older = history[press.direction].filter(({ madeAt }) => madeAt < press.recordedSteps);
     const entry = findHistoryEntry(older, scope);
+    if (entry && press.direction === "undo") takenBack.add(entry);
     const end = entry ? await runHistoryStep(history, entry, press) : "done";
     if (end === "done") return;
     if (end === "failed") break;

@@ -3,7 +3,6 @@ import { publishHistoryAvailability } from "./historyAvailability.ts";
 import {
   currentHistory,
   dropHistoryEntry,
-  emptyHistoryEntry,
   type GestureState,
   type HistoryLabel,
   type HistoryScope,
@@ -19,8 +18,6 @@ export interface HistoryGesture {
   reserve(): () => void;
   /** Ends the gesture. What comes late still joins it, unless it is discarded. */
   seal(discard?: boolean): void;
-  /** Ends it when nothing has come of it, or too late: an undo that has waited for that takes nothing else back. */
-  fail(): void;
 }
 
 const states = new WeakMap<HistoryGesture, GestureState>();
@@ -42,7 +39,6 @@ export function beginHistoryGesture(label: HistoryLabel, scope: HistoryScope | n
     reservations: 0,
   };
   history?.gestures.add(state);
-  const empty = history && emptyHistoryEntry(history, { label, scope, owner: state });
   const gesture: HistoryGesture = {
     label,
     scope,
@@ -64,10 +60,6 @@ export function beginHistoryGesture(label: HistoryLabel, scope: HistoryScope | n
       if (!history) return;
       if (discard && state.entry) dropHistoryEntry(history, state.entry);
       settleHistoryGestures(history);
-    },
-    fail() {
-      state.entry ??= empty;
-      gesture.seal();
     },
   };
   states.set(gesture, state);

@@ -54,7 +54,8 @@ export function recordHistoryStep(
     complete();
     throw error;
   }
-  history.recordedSteps += 1;
+  // What was prepared while its place was reserved was done then, and overtakes no undo that was pressed since.
+  if (!entry.isReserved) history.recordedSteps += 1;
 
   let isOpen = true;
   return (outcome) => {

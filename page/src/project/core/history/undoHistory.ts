@@ -23,6 +23,8 @@ export interface HistoryEntry {
   /** What could be redone until this entry was made, for the case that it comes to nothing. Null once it stands. */
   replacedRedo: readonly HistoryEntry[] | null;
   readonly owner?: GestureState;
+  /** Its changes are still being prepared. */
+  isReserved?: boolean;
   /** If it is a revert of the agent's work: that revert's client operation id. */
   readonly agentRevert?: string;
 }

@@ -6,7 +6,7 @@ import {
   type ResolvedCommandTally,
 } from "@corvane/agent";
 import type { HistoryStepBasis } from "@corvane/project-ops";
-import { getAppView } from "../../../appState/appView.ts";
+import { type AppView, getAppView } from "../../../appState/appView.ts";
 import type { IntentPatch } from "../changeIntent.ts";
 import type { HistoryOptions } from "../history/recordHistoryStep.ts";
 import { projectSessionFor } from "../projectSession.ts";
@@ -27,8 +27,8 @@ interface ResolvedCommandInput {
   readonly command: ResolvedCommand;
   readonly intent?: IntentPatch;
   readonly history?: HistoryOptions;
-  /** Called when the page has the change, and before it is rendered. */
-  readonly onAdopted?: (createdClipIds: readonly string[]) => void;
+  /** Called when the page has the change, and before it is rendered. `before` is what the page had until then. */
+  readonly onAdopted?: (createdClipIds: readonly string[], before: AppView) => void;
 }
 
 export interface AcceptedCommand extends ResolvedCommandTally {
@@ -80,7 +80,8 @@ export async function submitResolvedCommand(input: ResolvedCommandInput): Promis
       };
     }
     const createdClipIds = applied.operation.ops.flatMap((op) => (op.type === "clip.create" ? [op.clip.id] : []));
-    const outcome = await adoptAppliedMutation(session, requestKey, applied, () => onAdopted?.(createdClipIds));
+    const before = getAppView();
+    const outcome = await adoptAppliedMutation(session, requestKey, applied, () => onAdopted?.(createdClipIds, before));
     return { outcome, result: { ...accepted, applied: true, createdClipIds, step: outcome.step } };
   }
 

@@ -2,6 +2,7 @@ import type { ProjectOperation, TrackKind, TrackRecord } from "@corvane/project-
 import { getAppView } from "../../../appState/appView.ts";
 import { pickTrackColorIndex } from "../../../theme/trackColors.ts";
 import type { IntentPatch } from "../../core/changeIntent.ts";
+import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { projectTrackWithInstrument } from "../../core/projection/projectedTrack.ts";
@@ -9,7 +10,7 @@ import { allocateTrackName, type NameFamily } from "../../read/selectors/newTrac
 import { listProjectTracks } from "../../read/selectors/projectMembership.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
 import { planTrackCreation } from "./planTrackCreation.ts";
-import { moveTrackFocus, showTrackWithClip, whileProjectLoads } from "./trackFocus.ts";
+import { moveTrackFocus, rememberFocusBefore, showTrackWithClip, whileProjectLoads } from "./trackFocus.ts";
 
 // No two names may differ only in their case, so "track 3" counts too.
 const MIDI_TRACKS: NameFamily = { base: "Track", pattern: /^track(?:\s+(\d+))?$/i };
@@ -17,6 +18,8 @@ const AUDIO_TRACKS: NameFamily = { base: "Audio", pattern: /^audio(?:\s+(\d+))?$
 
 interface TrackCreationOptions {
   readonly isUndoable?: boolean;
+  /** With what it is undone. */
+  readonly gesture?: HistoryGesture;
   /** Leaves selected what is selected. */
   readonly inBackground?: boolean;
 }
@@ -30,6 +33,16 @@ export const createMidiTrack = (
 /** What a new project begins with. Its user hasn't done anything yet that an undo could take back. */
 export const createFirstTrack = (): Promise<TrackRecord> =>
   createTrack("midi", `${MIDI_TRACKS.base} 1`, MIDI_TRACKS, { isUndoable: false });
+
+/** The same for a new project that hasn't been opened yet. */
+export async function addFirstTrack(projectId: string): Promise<void> {
+  const { operation } = planTrackCreation(projectId, {
+    name: `${MIDI_TRACKS.base} 1`,
+    trackKind: "midi",
+    colorIndex: pickTrackColorIndex(0, []),
+  });
+  requireAcceptedChange(await submitProjectOps(projectId, [operation], undefined));
+}
 
 export const createAudioTrack = (options?: TrackCreationOptions): Promise<TrackRecord> =>
   createTrack("audio", AUDIO_TRACKS.base, AUDIO_TRACKS, options);
@@ -75,11 +88,13 @@ export async function commitNewTrack({
   track,
   initialClipId,
   isUndoable = true,
+  gesture,
   inBackground = false,
 }: NewTrack): Promise<TrackRecord> {
   const projectId = requireOpenProjectId();
   const before = getAppView();
-  const history = isUndoable ? ({ label: "arrangement" } as const) : undefined;
+  const history = isUndoable ? ({ label: "arrangement", gesture } as const) : undefined;
+  if (!inBackground) rememberFocusBefore(track.id, before);
   await whileProjectLoads(projectId, async () => {
     const submission = submitProjectOps(projectId, ops, intent, { history });
     const goBack = inBackground ? () => {} : moveTrackFocus(before, () => showTrackWithClip(track.id, initialClipId));

@@ -12,15 +12,42 @@ import { noteUserPlace } from "../userPlace.ts";
 export function moveTrackFocus(before: AppView, move: () => void): () => void {
   batchAppViewUpdates(move);
   const isStillThere = noteUserPlace();
-  return () => {
-    if (!isStillThere()) return;
-    const { trackId, activeClipId, clipOpenWithTrack, selectedTrackIds, trackSelectionAnchorId: anchorId } = before;
-    batchAppViewUpdates(() => {
-      focusTrackAndClip(getAppView(), { trackId, activeClipId });
-      restoreTrackSelection({ selectedTrackIds, anchorId });
-      selectionStore.setState({ clipOpenWithTrack });
-    });
-  };
+  return () => void (isStillThere() && restoreTrackFocus(before));
+}
+
+type TrackFocus = Pick<
+  AppView,
+  "trackId" | "activeClipId" | "clipOpenWithTrack" | "selectedTrackIds" | "trackSelectionAnchorId"
+>;
+
+function restoreTrackFocus(focus: TrackFocus): void {
+  const { trackId, activeClipId, clipOpenWithTrack, selectedTrackIds, trackSelectionAnchorId: anchorId } = focus;
+  batchAppViewUpdates(() => {
+    focusTrackAndClip(getAppView(), { trackId, activeClipId });
+    restoreTrackSelection({ selectedTrackIds, anchorId });
+    selectionStore.setState({ clipOpenWithTrack });
+  });
+}
+
+/** For each track that was made here and selected at once, by its id. */
+const focusBeforeTrack = new Map<string, TrackFocus>();
+
+export function rememberFocusBefore(newTrackId: string, view: AppView): void {
+  const { trackId, activeClipId, clipOpenWithTrack, selectedTrackIds, trackSelectionAnchorId } = view;
+  const focus = { trackId, activeClipId, clipOpenWithTrack, selectedTrackIds, trackSelectionAnchorId };
+  focusBeforeTrack.set(newTrackId, focus);
+}
+
+/**
+ * Whoever takes back a new track goes on where he was before it, and whoever redoes it is on it again. `before` is what was
+ * selected until the undo or redo.
+ */
+export function followTrackHistory(before: AppView): void {
+  const { tracks } = getAppView().entities;
+  const focus = tracks.has(before.trackId) ? undefined : focusBeforeTrack.get(before.trackId);
+  if (focus && tracks.has(focus.trackId)) restoreTrackFocus(focus);
+  const broughtBack = [...tracks.keys()].find((id) => !before.entities.tracks.has(id) && focusBeforeTrack.has(id));
+  if (broughtBack) showTrackWithClip(broughtBack, null);
 }
 
 /** Selects the track alone, and opens the clip. */

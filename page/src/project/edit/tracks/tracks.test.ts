@@ -91,6 +91,20 @@ describe("new tracks", () => {
     expect(track(midi.id)).toMatchObject({ name: "Track 4", presetId: "Sine Wave" });
   });
 
+  it("give the selection back when they are undone, and get it when they are redone", async () => {
+    selectTrack(BASS);
+    const before = focus();
+    const { id } = await createMidiTrack();
+    await undoLastChange();
+    expect(focus()).toEqual(before);
+    await redoLastChange();
+    expect(focus()).toMatchObject({ trackId: id, selectedTrackIds: [id] });
+    // Who has gone on elsewhere stays there.
+    selectTrack(KEYS);
+    await undoLastChange();
+    expect(focus()).toMatchObject({ trackId: KEYS, selectedTrackIds: [KEYS] });
+  });
+
   it("that a project begins with are nothing to undo", async () => {
     const { id } = await createFirstTrack();
     expect([track(id)?.name, currentHistory()?.undo]).toEqual(["Track 4", []]);
