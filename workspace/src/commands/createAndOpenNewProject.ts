@@ -2,7 +2,7 @@ import { shellStore } from "@corvane/page/appState";
 import { holdWindow } from "@corvane/page/desktop";
 import { pageLogger } from "@corvane/page/log";
 import { type CreateAndOpenNewProject, projectStore } from "@corvane/page/project/catalog";
-import { createFirstTrack } from "@corvane/page/project/edit";
+import { addFirstTrack, createFirstTrack } from "@corvane/page/project/edit";
 import { projectNameFromResult, requestNewProjectName } from "../dialogs/newProject/requestNewProjectName.ts";
 import { hasProjectBundleBridge, importProjectBundle } from "./importProjectBundle.ts";
 import { createFirstChat, showNewProject } from "./newProjectContents.ts";
@@ -29,10 +29,17 @@ async function createAndOpen(
   { navigateToProject, onProjectSelected }: Parameters<CreateAndOpenNewProject>[0],
 ): Promise<void> {
   const { id, name } = await projectStore.getState().createProject(wantedName);
-  await navigateToProject(id, name, async () => {
-    await createFirstTrack().catch((error) => pageLogger.warn("Failed to create initial track for new project", error));
-    const chatId = await createFirstChat(id, "Failed to create initial chat for new project");
+  const outcome = await navigateToProject(id, name, async () => {
+    const chatId = await createContents(id, createFirstTrack);
     if (chatId) shellStore.getState().requestComposerFocus(chatId);
     await showNewProject(id, onProjectSelected);
   });
+  // The user stays where he was, after all. He finds the new project in the list.
+  if (outcome === "cancelled") await createContents(id, () => addFirstTrack(id));
+}
+
+/** Answers the id of its chat. */
+async function createContents(projectId: string, createTrack: () => Promise<unknown>): Promise<string | null> {
+  await createTrack().catch((error) => pageLogger.warn("Failed to create initial track for new project", error));
+  return createFirstChat(projectId, "Failed to create initial chat for new project");
 }
