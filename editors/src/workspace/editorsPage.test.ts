@@ -116,6 +116,16 @@ it("can hide both, and brings them back by a right-click", async () => {
   await detail().waitFor();
 });
 
+it("has a clip's own menu again after that has opened its view", async () => {
+  const item = (name: string) => page.getByRole("menuitem", { name, exact: true });
+  await clip(SHOWN_CLIP).click({ button: "right" });
+  await item("Open clip view").click();
+  await clip(SHOWN_CLIP).click({ button: "right" });
+  await item("Undo Ctrl+Z").waitFor();
+  expect(await item("Open clip view").count()).toBe(1);
+  await page.keyboard.press("Escape");
+});
+
 it("chooses the view from a menu where there is no room for all four", async () => {
   await page.setViewportSize({ width: 210, height: 826 });
   await page.getByRole("button", { name: "Layout: Clip" }).click();

@@ -1,8 +1,7 @@
-import { getAppView, selectionStore } from "@corvane/page/appState";
+import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
 import { resolveGestureTrackIds } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
 import {
-  type ContextMenuArea,
   type ContextMenuBuilder,
   useContextMenuArea,
   useWorkspaceContextMenu,
@@ -55,9 +54,12 @@ export function useArrangementContextMenus(
   useContextMenuArea("tracks", buildTracksMenu);
 
   const openAt = useCallback(
-    (area: ContextMenuArea, event: MouseEvent, payload?: unknown) => {
+    (area: "arrangement" | "tracks", event: MouseEvent, payload?: unknown) => {
       event.preventDefault();
       event.stopPropagation();
+      // Its items are there only for the area that the user is in. A command may have chosen another one since what
+      // is clicked got the focus, and then this click brings none.
+      shellStore.getState().setSelectedContextArea(area);
       openMenu({ area, x: event.clientX, y: event.clientY, payload });
     },
     [openMenu],
