@@ -10,6 +10,7 @@ import {
   AUDIO_CLIP_BEAT_EPSILON,
   audioWindowLengthBeats,
   type ClipRecord,
+  type ClipWindow,
   type EngineProjectSnapshot,
   findClip,
   type OperationOf,
@@ -17,13 +18,15 @@ import {
   type ProjectTempo,
   recreateMissingOps,
   secondsToAudioBeats,
+  selectById,
   sourceWindowEnd,
   splitWindow,
   targetsOf,
   valuesEqual,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { linesOf, readNotesMade } from "./carriedNotes.ts";
+import { applyOpsToSnapshot } from "../replay.ts";
+import { FOUND_CLIPS_METADATA_KEY, type FoundClips, linesOf, readNotesMade } from "./carriedNotes.ts";
 import { leaveTrack } from "./keptWork.ts";
 
 interface Cut {
@@ -36,6 +39,8 @@ export interface CutOptions {
   readonly policy: "strict" | "latest";
   /** The clips with which waiting entries do something. */
   readonly usedClips: ReadonlySet<string>;
+  /** Those that they place, copy or delete, or of which they show another part. */
+  readonly placedClips: ReadonlySet<string>;
   /** The project as the user saw it until now. */
   readonly former: Pick<ProjectState, "confirmedSnapshot" | "workingSnapshot"> | undefined;
   /** The clips that others have made since the entry was. No other one can be a piece that they have cut off. */
@@ -44,56 +49,86 @@ export interface CutOptions {
 
 /**
  * A clip that others have moved since is cut at the same notes or sounds, unless the entry has placed it itself. Where they
- * have cut it before those, that is a cut in their piece.
+ * have cut it before those, that is a cut in their piece. The same cut made by both is one.
  */
 export function withMovedCuts(
   live: EngineProjectSnapshot,
-  ops: readonly ProjectOperation[],
+  given: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
-  { policy, usedClips, ...others }: CutOptions,
+  options: CutOptions,
 ): readonly ProjectOperation[] {
+  const ops = withPiecesAsTheyAre(live, given, metadata);
   const receipt = ops.some(isSplit) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
   const { tempo } = live.project;
+  const { beforeSnapshots, afterSnapshots } = receipt.revert;
   const cuts = listCuts(ops);
   const known = cuts.flatMap((cut) => {
-    const position = positionOf(cut.op, ops, receipt.revert.afterSnapshots.clips, tempo);
+    const position = positionOf(cut.op, ops, afterSnapshots.clips, tempo);
     return position === undefined ? [] : { ...cut, position };
   });
-  return ops.flatMap((op): readonly ProjectOperation[] => {
+  /** With the earlier operations of the entry: a later cut may be one of what they have made. */
+  let reached = live;
+  return ops.flatMap((op) => {
     const cut = cuts.find((each) => each.op === op);
-    const clip = cut && findClip(live, cut.sourceId);
     // Where nothing is left of a piece, the others of the clip say where it was cut.
     const nearest = known.find((each) => each.op === op) ?? known.find(({ sourceId }) => sourceId === cut?.sourceId);
-    if (!cut || !clip || !nearest) return [op];
-    const position = nearest.position + cut.op.splitBeat - nearest.op.splitBeat;
-    const isWhole = cut.op.clipId === cut.sourceId && policy === "latest";
-    const piece = isWhole ? pieceAt(live, clip, position, others) : clip;
-    const splitBeat = originOf(piece, tempo) + position;
-    const { createdClipId } = cut.op;
-    const own = receipt.revert.afterSnapshots.clips[createdClipId];
-    const isWrittenIn = piece !== clip && ops.some((each) => notesWrittenBy(each)?.clipId === createdClipId);
-    const mayLackNotes = piece !== clip && own && !isWrittenIn;
-    const ravoscript = mayLackNotes
-      ? withWaitingNotes(live, piece, own, metadata, others.former, clip.id)
-      : piece.ravoscript;
-    const notes: ProjectOperation[] =
-      ravoscript === piece.ravoscript ? [] : [{ type: "clip.content.replace", clipId: createdClipId, ravoscript }];
-    if (piece !== clip && splitBeat - piece.startBeat < AUDIO_CLIP_BEAT_EPSILON) {
-      const before = receipt.revert.beforeSnapshots.clips[clip.id];
-      if (!before || !isCutAlike(before, position, piece, tempo)) return [op];
-      // Nothing is left to do, unless the user has gone on with the piece.
-      const isUsed = usedClips.has(createdClipId);
-      if (notes.length === 0 && !isUsed) return [leaveTrack(piece.trackId)];
-      // What others have written in their piece since is theirs, and what they had written before goes along with it.
-      const isAsCut = !isUsed || ravoscript === clip.ravoscript;
-      return isAsCut && (!isWrittenIn || piece.ravoscript === before.ravoscript)
-        ? [...takeOver(piece, cut.op), ...notes]
-        : [op];
-    }
-    if (piece !== clip) return [{ ...cut.op, clipId: piece.id, splitBeat }, ...notes];
-    return [isAt(splitBeat, cut.op.splitBeat) ? op : { ...cut.op, splitBeat }];
+    const position = cut && nearest && nearest.position + cut.op.splitBeat - nearest.op.splitBeat;
+    const carried =
+      position === undefined
+        ? [op]
+        : carryCut(reached, { ...cut!, position }, metadata, beforeSnapshots.clips, afterSnapshots.clips, options, ops);
+    if (ops.length > 1) reached = afterOps(reached, carried);
+    return carried;
   });
+}
+
+function afterOps(snapshot: EngineProjectSnapshot, ops: readonly ProjectOperation[]): EngineProjectSnapshot {
+  try {
+    return applyOpsToSnapshot(snapshot, ops, 0, "latest").snapshot;
+  } catch {
+    return snapshot;
+  }
+}
+
+type Clips = Readonly<Record<string, ClipRecord>>;
+
+function carryCut(
+  live: EngineProjectSnapshot,
+  { op, sourceId, position }: Cut & { readonly position: number },
+  metadata: OperationMetadata | undefined,
+  before: Clips,
+  after: Clips,
+  { policy, usedClips, placedClips, ...others }: CutOptions,
+  ops: readonly ProjectOperation[],
+): readonly ProjectOperation[] {
+  const { tempo } = live.project;
+  const whole = findClip(live, op.clipId);
+  const clip = whole ?? findClip(live, sourceId);
+  if (!clip) return [op];
+  const piece = whole && policy === "latest" ? pieceAt(live, clip, position, others) : clip;
+  const splitBeat = originOf(piece, tempo) + position;
+  if (piece === clip) return [isAt(splitBeat, op.splitBeat) ? op : { ...op, splitBeat }];
+  const { createdClipId } = op;
+  const own = after[createdClipId];
+  const isWrittenIn = ops.some((each) => notesWrittenBy(each)?.clipId === createdClipId);
+  const ravoscript =
+    own && !isWrittenIn ? withWaitingNotes(live, piece, own, metadata, others.former, clip.id) : piece.ravoscript;
+  const hasMoreNotes = ravoscript !== piece.ravoscript;
+  if (splitBeat - piece.startBeat >= AUDIO_CLIP_BEAT_EPSILON) {
+    const notes: ProjectOperation = { type: "clip.content.replace", clipId: createdClipId, ravoscript };
+    return [{ ...op, clipId: piece.id, splitBeat }, ...(hasMoreNotes ? [notes] : [])];
+  }
+  // They may have cut the rest again. Who has put all of it elsewhere here didn't mean only its beginning.
+  const earlier = before[clip.id];
+  const isPlaced = placedClips.has(createdClipId);
+  const end =
+    earlier && isPlaced ? joinedEnd(live, piece, cutOff(earlier, position, tempo), others) : { piece, rest: [] };
+  if (!end || (isWrittenIn && piece.ravoscript !== earlier?.ravoscript)) return [op];
+  // Nothing is left to do, unless the user has gone on with the piece.
+  if (!hasMoreNotes && !usedClips.has(createdClipId)) return [leaveTrack(piece.trackId)];
+  const deletions = end.rest.map(({ id }): ProjectOperation => ({ type: "clip.delete", clipId: id }));
+  return [...deletions, ...takeOver({ ...end.piece, ravoscript }, createdClipId, op.rightClipName)];
 }
 
 /** The clip itself, or the piece of it in which others have left that place of its content. */
@@ -101,29 +136,70 @@ function pieceAt(
   live: EngineProjectSnapshot,
   clip: ClipRecord,
   position: number,
-  { former, laterClips }: Pick<CutOptions, "former" | "laterClips">,
+  others: Pick<CutOptions, "former" | "laterClips">,
 ): ClipRecord {
   const { tempo } = live.project;
-  const isNew = ({ id }: ClipRecord) =>
-    former !== undefined && !findClip(former.confirmedSnapshot, id) && !findClip(former.workingSnapshot, id);
   let piece = clip;
   for (;;) {
     const end = piece.startBeat + piece.lengthBeats;
     if (originOf(piece, tempo) + position < end - AUDIO_CLIP_BEAT_EPSILON) return piece;
-    const contentEnd = end - originOf(piece, tempo);
-    // One without a length would go on from itself.
-    const goesOn = (each: ClipRecord) =>
-      each.asset?.assetId === clip.asset?.assetId &&
-      isAt(contentStart(each, tempo), contentEnd) &&
-      each.lengthBeats > AUDIO_CLIP_BEAT_EPSILON;
-    const isBehind = (each: ClipRecord) => each.trackId === piece.trackId && isAt(each.startBeat, end);
-    // They may have moved it since.
-    const next =
-      live.clips.find((each) => goesOn(each) && isBehind(each) && (laterClips.has(each.id) || isNew(each))) ??
-      live.clips.find((each) => goesOn(each) && isNew(each) && each.ravoscript === clip.ravoscript);
+    const next = nextPiece(live, piece, clip.ravoscript, others);
     if (!next) return clip;
     piece = next;
   }
+}
+
+/** What others have cut off the piece. */
+function nextPiece(
+  live: EngineProjectSnapshot,
+  piece: ClipRecord,
+  ravoscript: string,
+  { former, laterClips }: Pick<CutOptions, "former" | "laterClips">,
+): ClipRecord | undefined {
+  const { tempo } = live.project;
+  const isNew = ({ id }: ClipRecord) =>
+    former !== undefined && !findClip(former.confirmedSnapshot, id) && !findClip(former.workingSnapshot, id);
+  const end = piece.startBeat + piece.lengthBeats;
+  const contentEnd = end - originOf(piece, tempo);
+  // One without a length would go on from itself.
+  const goesOn = (each: ClipRecord) =>
+    each.asset?.assetId === piece.asset?.assetId &&
+    isAt(contentStart(each, tempo), contentEnd) &&
+    each.lengthBeats > AUDIO_CLIP_BEAT_EPSILON;
+  const isBehind = (each: ClipRecord) => each.trackId === piece.trackId && isAt(each.startBeat, end);
+  // They may have moved it since.
+  return (
+    live.clips.find((each) => goesOn(each) && isBehind(each) && (laterClips.has(each.id) || isNew(each))) ??
+    live.clips.find((each) => goesOn(each) && isNew(each) && each.ravoscript === ravoscript)
+  );
+}
+
+/**
+ * Others' piece as long as the entry's own one, wherever the clip lies by now, and the `rest` that they have cut off it again.
+ * Nothing where they have made something else of it.
+ */
+function joinedEnd(
+  live: EngineProjectSnapshot,
+  piece: ClipRecord,
+  own: ClipWindow | undefined,
+  others: Pick<CutOptions, "former" | "laterClips">,
+): { readonly piece: ClipRecord; readonly rest: readonly ClipRecord[] } | undefined {
+  const { tempo } = live.project;
+  if (!own || !isAt(contentStart({ ...piece, ...own }, tempo), contentStart(piece, tempo))) return undefined;
+  const rest: ClipRecord[] = [];
+  let [last, lengthBeats] = [piece, piece.lengthBeats];
+  while (!isAt(lengthBeats, own.lengthBeats)) {
+    const next = nextPiece(live, last, piece.ravoscript, others);
+    if (!next || next.ravoscript !== piece.ravoscript || !valuesEqual(soundSettings(next), soundSettings(piece))) {
+      return undefined;
+    }
+    rest.push(next);
+    last = next;
+    lengthBeats += next.lengthBeats;
+  }
+  if (rest.length === 0) return valuesEqual(soundSettings(own), soundSettings(piece)) ? { piece, rest } : undefined;
+  const { startBeat } = piece;
+  return { piece: { ...piece, ...own, startBeat, audioState: own.audioState ?? undefined }, rest };
 }
 
 /**
@@ -147,38 +223,69 @@ function withWaitingNotes(
   return base.length === linesOf(mine).length ? theirs : mergeNotes(base.join("\n"), mine, theirs, meter);
 }
 
-/** Whether others have cut off the very same piece, wherever the clip lies by now. */
-function isCutAlike(clip: ClipRecord, position: number, piece: ClipRecord, tempo: ProjectTempo): boolean {
-  const splitBeat = originOf(clip, tempo) + position;
+/** The end of a clip that is cut at a place of its content. */
+function cutOff(clip: ClipRecord, position: number, tempo: ProjectTempo): ClipWindow | undefined {
   const window = { ...clip, lengthBeats: lengthOf(clip, tempo) };
-  const split = splitWindow(window, splitBeat, tempo, { minimumPieceBeats: 0 });
-  if (!split.ok) return false;
-  const own = { ...piece, ...split.right };
-  return (
-    isAt(contentStart(own, tempo), contentStart(piece, tempo)) &&
-    isAt(own.lengthBeats, piece.lengthBeats) &&
-    valuesEqual(soundSettings(own), soundSettings(piece))
-  );
+  const split = splitWindow(window, originOf(clip, tempo) + position, tempo, { minimumPieceBeats: 0 });
+  return split.ok ? split.right : undefined;
 }
 
-/** What is set of its sound besides the window. */
-const soundSettings = ({ audioState }: ClipRecord) =>
-  audioState ? { ...audioState, sourceStartSeconds: 0, sourceDurationSeconds: 0 } : null;
+/** What is set of its sound besides the window, and the fades at its ends. */
+const soundSettings = ({ audioState }: Pick<ClipWindow, "audioState"> | ClipRecord) =>
+  audioState ? { gainDb: audioState.gainDb, reversed: audioState.reversed } : null;
 
 /** Others' piece becomes the entry's own one. */
-function takeOver(piece: ClipRecord, { createdClipId, rightClipName }: Cut["op"]): readonly ProjectOperation[] {
-  const own = { ...piece, id: createdClipId, name: rightClipName ?? piece.name };
-  const ids = { tracks: [], clips: [createdClipId], automationLanes: [] };
-  return [{ type: "clip.delete", clipId: piece.id }, ...recreateMissingOps({ tracks: [], clips: [own] }, ids)];
+function takeOver(piece: ClipRecord, id: string, name = piece.name): readonly ProjectOperation[] {
+  const ids = { tracks: [], clips: [id], automationLanes: [] };
+  return [
+    { type: "clip.delete", clipId: piece.id },
+    ...recreateMissingOps({ tracks: [], clips: [{ ...piece, id, name }] }, ids),
+  ];
 }
 
-/** Whether others have moved a clip that is cut by the waiting operations, or a sound there lasts for other beats. */
+/** Pieces that the entry has taken over before, with what others have made of them since. */
+function withPiecesAsTheyAre(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+): readonly ProjectOperation[] {
+  const found = metadata?.[FOUND_CLIPS_METADATA_KEY] as FoundClips | undefined;
+  const made = found && ops.some(({ type }) => type === "clip.delete") ? readNotesMade(metadata) : undefined;
+  if (!found || !made) return ops;
+  const meter = normalizeHistoryMeter(live.project.timeSignature);
+  return ops.flatMap((op, index) => {
+    const [deletion, creation] = op.type === "clip.create" ? [ops[index - 1], op] : [op, ops[index + 1]];
+    if (deletion?.type !== "clip.delete" || creation?.type !== "clip.create") return [op];
+    const [earlier, piece] = [found.clips[deletion.clipId], findClip(live, deletion.clipId)];
+    const isTakenOver = !made.before[deletion.clipId] && made.after[creation.clip.id];
+    const isWhole = earlier?.lengthBeats === creation.clip.lengthBeats;
+    if (!isTakenOver || !earlier || !isWhole || !piece || valuesEqual(earlier, piece)) return [op];
+    if (op === creation) return [];
+    const { id, name, ravoscript = "" } = creation.clip;
+    const inMeter = (text: string) => reencodeNotes(text, found.meter, meter);
+    const notes = mergeNotes(inMeter(earlier.ravoscript), inMeter(ravoscript), piece.ravoscript, meter);
+    return takeOver({ ...piece, ravoscript: notes }, id, name);
+  });
+}
+
+/**
+ * Whether others have moved a clip that is cut by the waiting operations, or a sound there lasts for other beats, or whether
+ * they have changed a piece that was taken over.
+ */
 export function mustMoveCuts(
   before: EngineProjectSnapshot,
   after: EngineProjectSnapshot,
   operations: readonly ProjectOperation[],
 ): boolean {
   const cutIds = new Set(listCuts(operations).map(({ sourceId }) => sourceId));
+  const deleted = operations.flatMap((op) => (op.type === "clip.delete" ? op.clipId : []));
+  const isReplaced = operations.some(({ type }) => type === "clip.create");
+  if (
+    isReplaced &&
+    deleted.length > 0 &&
+    !valuesEqual(selectById(before.clips, deleted), selectById(after.clips, deleted))
+  )
+    return true;
   return [...cutIds].some((id) => {
     const [earlier, clip] = [findClip(before, id), findClip(after, id)];
     if (!earlier || !clip) return false;
@@ -218,6 +325,14 @@ function listCuts(ops: readonly ProjectOperation[]): Cut[] {
 
 const CONTENT_FIELDS = ["contentOffsetBeats", "asset", "audioState"] as const;
 const PLACE_FIELDS = ["startBeat", ...CONTENT_FIELDS] as const;
+
+/** The clips that the operations place, copy or delete, or of which they show another part. */
+export function placedIds(ops: readonly ProjectOperation[]): ReadonlySet<string> {
+  const placing = ops.filter((op) => setsWindow(op) || PLACING.has(op.type));
+  return new Set(placing.flatMap(targetsOf).map(({ id }) => id));
+}
+
+const PLACING: ReadonlySet<ProjectOperation["type"]> = new Set(["clip.transfer", "clip.duplicate", "clip.delete"]);
 
 /** Whether the operation places a clip that is there, or says what it shows of its notes or its sound. */
 export const setsWindow = (op: ProjectOperation): boolean =>

@@ -403,15 +403,14 @@ describe("a clip that two devices cut", () => {
     expect(notes(store)).toEqual({ Other: [C, D], Verse: [C], Theirs: [E], Mine: [C] });
   });
 
-  it("keeps what others write in their half, also when that was to give way", () => {
+  it("puts together what both write in their half", () => {
     const store = openSong();
     edit(store, "cut", cut(2, mine));
     edit(store, "write", writeIn(mine, C, D));
     catchUp(store, cut(2, theirs));
     expect(notes(store)).toEqual({ Other: [], Verse: [C], Mine: [C, D] });
-    catchUp(store, writeIn(theirs, C, E));
-    resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
-    expect(notes(store)).toEqual({ Other: [], Verse: [C], Theirs: [C, E], Mine: [C, D] });
+    expect(catchUp(store, writeIn(theirs, C, E))).not.toHaveProperty("replayConflict");
+    expect(notes(store)).toEqual({ Other: [], Verse: [C], Mine: [C, D, E] });
   });
 });
 
@@ -624,7 +623,8 @@ it("keeps a clip that replaced one with others' notes, though the track of both 
 it("keeps notes in the copy of a clip that others delete while the user has to decide about a cut of it", () => {
   const store = openSong();
   const split = { type: "clip.split", clipId: clip.id, splitBeat: 2 } as const;
-  edit(store, "cut", { ...split, createdClipId: testId(60) });
+  const cut: ProjectOperation = { ...split, createdClipId: testId(60), expectedVersion: clip.version };
+  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "cut", ops: [cut] });
   const clipIds = { [clip.id]: testId(61), [other.id]: testId(62), [testId(60)]: testId(63) };
   edit(store, "copy", { type: "track.duplicate", sourceTrackId: TRACK_ID, newTrackId: testId(70), clipIds }, {
     ...write(G),

@@ -44,7 +44,8 @@ export function keepWorkOfOthers(
   if (!receipt) return { ops, tracks: [], clips: [], lanes: [], effects: [] };
   const deleted = new Set(receipt.deletedClipIds);
   const seen = deleted.union(new Set(receipt.affectedClipIds));
-  const hasNewNotes = newNotesSince(live, metadata, deleted);
+  const goingOn = new Set(ops.flatMap((op) => (op.type === "clip.create" ? linesOf(op.clip.ravoscript ?? "") : [])));
+  const hasNewNotes = newNotesSince(live, metadata, deleted, goingOn);
   // What is made anew at once was never to go.
   const replaced = new Set(ops.flatMap(createdIds));
   const [tracks, clips]: SavedEntity[][] = [[], []];
@@ -86,12 +87,13 @@ function leaveAsItIs(live: EngineProjectSnapshot, op: ProjectOperation): Project
 
 /**
  * Whether a clip that the entry deletes has notes which nobody on this device had seen then. Those of a piece that only
- * another one shows stay with that.
+ * another one shows stay with that, and some are `goingOn` in a clip that the entry makes.
  */
 function newNotesSince(
   live: EngineProjectSnapshot,
   metadata: OperationMetadata | undefined,
   deleted: ReadonlySet<string>,
+  goingOn: ReadonlySet<string>,
 ) {
   const made = readNotesMade(metadata);
   const found = metadata?.[FOUND_CLIPS_METADATA_KEY] as FoundClips | undefined;
@@ -105,7 +107,7 @@ function newNotesSince(
     const seen = clips[id]?.ravoscript;
     if (seen === undefined || seen === ravoscript) return false;
     const known = new Set(linesOf(reencodeNotes(seen, seenMeter, meter)));
-    const unseen = linesOf(ravoscript).filter((line) => !known.has(line));
+    const unseen = linesOf(ravoscript).filter((line) => !known.has(line) && !goingOn.has(line));
     if (unseen.length === 0) return false;
     const shown = new Set(shownLines(clip, meter));
     const rest = live.clips.filter((each) => each.id !== id && !deleted.has(each.id));

@@ -34,6 +34,7 @@ import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { idsMadeByOthersSince } from "./acceptedOperations.ts";
 import { undecidedClips } from "./carriedCopies.ts";
+import { placedIds } from "./carriedCuts.ts";
 import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
 import type { MetInstrument } from "./carriedInstruments.ts";
 import { FOUND_CLIPS_METADATA_KEY, type FoundClips, withOtherNotesSeen } from "./carriedNotes.ts";
@@ -158,6 +159,7 @@ function tryPending(
     deletedHere: deletedIds(pending.flatMap(({ ops }) => ops)),
     undecided: undecidedClips(conflictedOps),
     usedClips: new Set([...pending.flatMap(({ ops }) => ops), ...conflictedOps].flatMap(targetsOf).map(({ id }) => id)),
+    placedClips: placedIds(pending.flatMap(({ ops }) => ops)),
     met,
   };
   // Without a connection, all entries are made at the same revision: the log is read once for them.

@@ -1,0 +1,94 @@
+import type { ClipRecord, ProjectOperation } from "@corvane/project-ops";
+import { describe, expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
+import { HostedService } from "../../testing/hostedService.ts";
+import { openTestStore } from "../../testing/openTestStore.ts";
+import { testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { SyncedDevice } from "../../testing/syncedDevice.ts";
+import { seedProjectState } from "../projectSeed.ts";
+
+// Two devices cut one clip in several places.
+
+const take = testAudioClip(1, { name: "Take", startBeat: 0 });
+const verse = testClip({ name: "Verse", ravoscript: "N: C4 @1:1 → 1", lengthBeats: 8 });
+
+/** Cuts of a clip that begins at beat 0, each with the ids of its pieces, which begin with the device's number. */
+type Cuts = (clipId: string, device: number) => ProjectOperation[];
+const cutAt =
+  (direction: "left to right" | "right to left", ...beats: number[]): Cuts =>
+  (clipId, device) => {
+    const inOrder = direction === "left to right" ? beats : beats.toReversed();
+    return inOrder.map((splitBeat, index): ProjectOperation => {
+      const from = direction === "left to right" && index > 0 ? testId(device * 100 + index - 1) : clipId;
+      return { type: "clip.split", clipId: from, splitBeat, createdClipId: testId(device * 100 + index) };
+    });
+  };
+
+function cutBoth(clip: ClipRecord, mine: ProjectOperation[][], theirs: ProjectOperation[][], pageSize?: number) {
+  const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
+  const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
+  const service = new HostedService(seed);
+  const [here, there] = ["here", "there"].map((name) => {
+    const store = openTestStore();
+    seedProjectState(store, seed);
+    return new SyncedDevice(name, store, service);
+  }) as [SyncedDevice, SyncedDevice];
+  for (const ops of mine) here.edit(ops, "latest");
+  for (const ops of theirs) there.edit(ops, "latest");
+  const sendAll = (device: SyncedDevice) => {
+    for (let sent = 0; sent < 12 && !device.isInStep; sent += 1) {
+      device.catchUp(pageSize);
+      expect(device.isInConflict).toBe(false);
+      if (device.state.confirmedRevision < service.snapshot.revision) continue;
+      device.send();
+      device.receive();
+    }
+  };
+  for (const device of [there, here, there]) sendAll(device);
+  const parts = ({ state }: SyncedDevice) =>
+    state.workingSnapshot.clips
+      .map(({ startBeat, lengthBeats }) => [startBeat, startBeat + lengthBeats].map((beat) => Number(beat.toFixed(3))))
+      .sort(([one], [other]) => one! - other!);
+  expect(parts(here)).toEqual(parts(there));
+  return { here, there, parts: parts(here) };
+}
+
+const [ltr, rtl] = [cutAt("left to right", 2, 4, 6), cutAt("right to left", 2, 4, 6)];
+const apart = (ops: ProjectOperation[]) => ops.map((op) => [op]);
+const QUARTERS = [
+  [0, 2],
+  [2, 4],
+  [4, 6],
+  [6, 8],
+];
+
+describe.each([verse, take])("a clip that two devices cut in several places: $name", (clip) => {
+  it.each<[string, Cuts, Cuts]>([
+    ["both from the left", ltr, ltr],
+    ["both from the right", rtl, rtl],
+    ["one from the left", ltr, rtl],
+    ["the other from the left", rtl, ltr],
+    ["one with a cut more", ltr, cutAt("left to right", 2, 6)],
+    ["the other with a cut more", cutAt("left to right", 2, 6), ltr],
+    ["each with one of its own", cutAt("left to right", 2, 4), cutAt("left to right", 2, 6)],
+  ])("has each of its parts once: %s", (_, mine, theirs) => {
+    for (const here of [apart(mine(clip.id, 2)), [mine(clip.id, 2)]]) {
+      for (const there of [apart(theirs(clip.id, 3)), [theirs(clip.id, 3)]]) {
+        for (const pageSize of [undefined, 1]) {
+          expect(cutBoth(clip, here, there, pageSize).parts).toEqual(QUARTERS);
+        }
+      }
+    }
+  });
+
+  it("moves the whole end of a clip also when the other device has cut that again", () => {
+    const cutAndMove = [...cutAt("left to right", 2)(clip.id, 2)];
+    const move: ProjectOperation = { type: "clip.move", clipId: testId(200), startBeat: 40 };
+    for (const here of [apart([...cutAndMove, move]), [[...cutAndMove, move]]]) {
+      expect(cutBoth(clip, here, apart(ltr(clip.id, 3))).parts).toEqual([
+        [0, 2],
+        [40, 46],
+      ]);
+    }
+  });
+});
