@@ -4,7 +4,7 @@ import { testAudioClip } from "@corvane/project-ops/testing/audioClips.ts";
 import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { expect, test, vi } from "vitest";
 import { songProject } from "../pianoRoll/testing/song.ts";
-import { AudioClipEditQueue } from "./clips/AudioClipEditQueue.ts";
+import { AudioClipEditQueue, runWaitingAudioClipEdits } from "./clips/AudioClipEditQueue.ts";
 import { canSplitClipAt, findAdjacentAudioClips } from "./clips/clipNeighbours.ts";
 import { assertFitsTrack, computeClipDragPreview } from "./clips/drag/clipDrag.ts";
 import type { ClipDragMode } from "./clips/drag/clipDragState.ts";
@@ -224,6 +224,28 @@ test("edits of one clip wait for each other, and each begins with the clip as it
     `Clip not found: ${uuid("c", 9)}`,
   ]);
   expect([clip.startBeat, updateClip.mock.calls.at(-1)![1].version]).toEqual([15, 2]);
+});
+
+test("edits that wait for an earlier one are made before their project is left", async () => {
+  const song = new Map([[testClip(1).id, testClip(1, { startBeat: 0 })]]);
+  const [clip] = song.values();
+  const stored = Promise.withResolvers<void>();
+  const updateClip = vi.fn((id: string, { version: _version, ...fields }: Partial<ClipRecord>) => {
+    song.set(id, { ...song.get(id)!, ...fields });
+    return stored.promise;
+  });
+  const queue = new AudioClipEditQueue({ readClip: (id) => song.get(id), updateClip });
+  const edits = [1, 2, 4].map((beats) =>
+    queue.enqueue(clip!.id, ({ id, startBeat }) => [
+      { type: "clip.update", clipId: id, patch: { startBeat: startBeat + beats } },
+    ]),
+  );
+  runWaitingAudioClipEdits();
+  expect(song.get(clip!.id)?.startBeat).toBe(7);
+  song.clear();
+  stored.resolve();
+  await Promise.all(edits);
+  expect(updateClip).toHaveBeenCalledTimes(3);
 });
 
 test("audio clips are neighbours when they touch, and a clip is cut where both pieces are whole beats", () => {

@@ -5,6 +5,7 @@ export {
   useAudioClipEditorHeader,
 } from "./audioEditor/AudioClipEditorHeader.tsx";
 export { ArrangementClip } from "./clips/ArrangementClip.tsx";
+export { runWaitingAudioClipEdits } from "./clips/AudioClipEditQueue.ts";
 export { validateAudioClipEdit } from "./clips/audioClipEdit.ts";
 export { ClipBody } from "./clips/ClipBody.tsx";
 export { clipAppearance } from "./clips/clipAppearance.ts";

@@ -1,8 +1,10 @@
+import { runWaitingAudioClipEdits } from "@corvane/editors/arrangement";
 import { finishAutomationRecording } from "@corvane/editors/automation";
 import { confirmTypedValue } from "@corvane/page/keyboard";
 
 /** What waits for the user to go on: for when the project is left, or the page may be gone. Ends when it is stored. */
 export function storeUnfinishedWork(): Promise<void> {
   confirmTypedValue();
+  runWaitingAudioClipEdits();
   return finishAutomationRecording();
 }

@@ -33,6 +33,7 @@ import {
 import { useRef } from "react";
 import { useAudioImport } from "../../media/index.ts";
 import { usePianoRollLayout } from "../../pianoRoll/model/layout/usePianoRollLayout.ts";
+import { runWaitingAudioClipEdits } from "../clips/AudioClipEditQueue.ts";
 import { findAdjacentAudioClips } from "../clips/clipNeighbours.ts";
 import { useWarning } from "../useWarning.ts";
 import { usePeakCacheEntry } from "../waveform/usePeakCacheEntry.ts";
@@ -225,9 +226,11 @@ function useInspectorActions(
     onResetSourceRange: () =>
       runEdit(clip.id, (current) => buildAudioClipResetSourceOps(current, tempo), "Failed to reset audio source"),
     onDuplicate() {
+      runWaitingAudioClipEdits();
       duplicateClip(clip.id).catch((error) => warn(error, "Failed to duplicate audio clip"));
     },
     onSplit() {
+      runWaitingAudioClipEdits();
       const beat = readPlayheadBeats();
       if (isInside(clip, beat)) splitClip(clip.id, beat).catch((error) => warn(error, "Failed to split audio clip"));
     },

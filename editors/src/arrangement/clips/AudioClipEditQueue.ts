@@ -22,6 +22,17 @@ interface PendingEdits {
   readonly tail: Promise<void>;
 }
 
+/** Edits that wait for an earlier one of their clip, the oldest first. */
+const waiting = new Set<() => void>();
+
+/**
+ * For when their project is left, or the page may be gone: nobody could read their clips afterwards. The store takes them in
+ * the same order.
+ */
+export function runWaitingAudioClipEdits(): void {
+  for (const start of waiting) start();
+}
+
 /** Runs the edits of each clip one after the other, so that none collides with the one before it. */
 export class AudioClipEditQueue {
   private readonly ports: AudioClipEditPorts;
@@ -41,7 +52,7 @@ export class AudioClipEditQueue {
       const current = { ...validateAudioClipEdit(clipId, edit(clip)), version: clip.version };
       await this.ports.updateClip(clipId, current, options);
     };
-    const tail = before ? before.tail.then(run, run) : run();
+    const tail = before ? runAfter(before.tail, run) : run();
     const entry = { projectedClip: { ...base, ...fields }, tail };
     this.pending.set(clipId, entry);
     const release = holdWindow("edit");
@@ -58,4 +69,14 @@ export class AudioClipEditQueue {
     if (!clip) throw new Error(`Clip not found: ${clipId}`);
     return clip;
   }
+}
+
+function runAfter(earlier: Promise<void>, run: () => Promise<void>): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const start = () => {
+    if (waiting.delete(start)) resolve(run());
+  };
+  waiting.add(start);
+  earlier.then(start, start);
+  return promise;
 }

@@ -11,6 +11,7 @@ import { requestRename } from "@corvane/page/ui";
 import type { ContextMenuItem, ContextMenuSection } from "@corvane/page/ui/menu/contextMenu";
 import { type ClipRecord, checkDisplayNameAvailable } from "@corvane/project-ops";
 import type { Warn } from "../useWarning.ts";
+import { runWaitingAudioClipEdits } from "./AudioClipEditQueue.ts";
 import { leaveClipGroupFor } from "./clipGroup.ts";
 import { copyClips, cutClips, deleteClips, duplicateClips, pasteClips, showingCopies } from "./clipGroupEdits.ts";
 import { canSplitClipAt } from "./clipNeighbours.ts";
@@ -61,7 +62,10 @@ function clipItems(clipId: string, beat: number | null, context: ClipMenuContext
       id: "arrangement-split",
       label: "Split clip here",
       disabled: !canSplitClipAt(clip, beat),
-      onSelect: run(() => splitClip(clipId, beat!), "Failed to split clip"),
+      onSelect: run(() => {
+        runWaitingAudioClipEdits();
+        return splitClip(clipId, beat!);
+      }, "Failed to split clip"),
     },
     {
       id: "arrangement-copy",

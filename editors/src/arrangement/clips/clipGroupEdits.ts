@@ -26,6 +26,7 @@ import {
 } from "@corvane/page/project/edit";
 import { getActiveTimeSignature, getProjectView, listProjectClips, selectTrack } from "@corvane/page/project/read";
 import type { ClipRecord } from "@corvane/project-ops";
+import { runWaitingAudioClipEdits } from "./AudioClipEditQueue.ts";
 import { clipsPickedWith, pickCopies } from "./clipGroup.ts";
 import { type ClipCopy, planClipCopies } from "./planClipCopies.ts";
 
@@ -176,6 +177,8 @@ async function placeCopies(copies: readonly ClipCopy[]): Promise<void> {
 }
 
 function pickedWith(clipId: string): readonly ClipRecord[] {
+  // A copy has what was just done to its clip.
+  runWaitingAudioClipEdits();
   const clip = getAppView().entities.clips.get(clipId);
   return clip ? clipsPickedWith(clip) : [];
 }

@@ -23,6 +23,7 @@ import { renamePromptHost } from "@corvane/page/ui";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import { installNoteEditHistoryRefocus } from "../../pianoRoll/commands/refocusAfterHistory.ts";
 import { editingSlice } from "../../pianoRoll/model/selection/editingSlice.ts";
+import { AudioClipEditQueue } from "../clips/AudioClipEditQueue.ts";
 import { readChosenClipId } from "../clips/chosenClip.ts";
 import { clipContextMenuSections } from "../clips/clipContextMenu.ts";
 import { clearClipGroup, toggleInClipGroup } from "../clips/clipGroup.ts";
@@ -467,4 +468,17 @@ test("Paste without a copy does nothing, and asks for a track when there is none
   expect(counts()).toEqual([2, 0]);
   selectionStore.setState({ trackId: "" });
   await expect(run("edit.paste")).rejects.toThrow("Select a track before pasting a clip.");
+});
+
+test("a copy has all that was just done to its clip, also what still waits to be stored", async () => {
+  const clipId = testId(11);
+  selectionStore.getState().switchClip(clipId);
+  const readClip = (id: string) => getAppView().entities.clips.get(id);
+  const queue = new AudioClipEditQueue({ readClip, updateClip: applyClipUpdate });
+  const edits = [3, 2, 1].map((lengthBeats) =>
+    queue.enqueue(clipId, () => [{ type: "clip.update", clipId, patch: { lengthBeats } }]),
+  );
+  await run("edit.duplicate");
+  await Promise.all(edits);
+  expect(listTrackClips(getAppView(), BASS).map(({ lengthBeats }) => lengthBeats)).toEqual([1, 1]);
 });
