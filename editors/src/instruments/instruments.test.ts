@@ -11,6 +11,7 @@ interface Probe {
   readonly auditions: [string, object][];
   readonly patch: object;
   undo(): Promise<unknown>;
+  isWindowHeld(): boolean;
   track(): TrackRecord;
   desktopPage(): string;
   open(snapshot: EngineProjectSnapshot): Promise<void>;
@@ -109,6 +110,8 @@ it("gives the track what was chosen last, although an earlier choice arrives lat
   await openUserList();
   await option("Late").click();
   await expect.poll(() => trigger().innerText()).toBe("Late");
+  // The track doesn't have yet what is shown.
+  expect(await page.evaluate(() => probe.isWindowHeld())).toBe(true);
   await trigger().click();
   await pressed("Lead");
   await option("Detuned Lead").click();

@@ -1,4 +1,5 @@
 import "../instruments.css";
+import { holdWindow } from "@corvane/page/desktop";
 import { messageOf } from "@corvane/page/log";
 import { sessionStore } from "@corvane/page/session";
 import { IconButton } from "@corvane/page/ui";
@@ -183,7 +184,7 @@ function TrackHeader(props: SynthPanelHeaderProps) {
         error={library.actionError}
         busy={isBusy}
         onCancel={closeSaveDialog}
-        onConfirm={(name, category) => void saveNew(name, category)}
+        onConfirm={(name, category) => void saveNew(name, category).finally(holdWindow("edit"))}
       />
     </div>
   );

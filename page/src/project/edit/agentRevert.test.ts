@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import { getAppView } from "../../appState/appView.ts";
+import { whenChangesAreStored } from "../../desktop/index.ts";
 import { closeProjectProjection } from "../core/adoption/publishProjection.ts";
 import { submitClipUpdate } from "../core/commands/clipCommands.ts";
 import { openProject, openStudioPage, type StudioPage } from "../core/testing/openStudioPage.ts";
@@ -81,8 +82,12 @@ it("stops where the user has edited since, unless it is to go on", async () => {
   expect(await revert(receipt)).toMatchObject({ status: "conflict", result: { conflicts: [{ entityId: VERSE }] } });
   expect(verse().name).toBe("mine");
   const sent = watchRequests();
-  const { status, intentKey } = await revert(receipt, { forceOnConflict: true });
-  expect([status, verse().name]).toEqual(["reverted", "Clip 11"]);
+  const forced = revert(receipt, { forceOnConflict: true });
+  // The studio may end then.
+  await whenChangesAreStored();
+  expect(verse().name).toBe("Clip 11");
+  const { status, intentKey } = await forced;
+  expect(status).toBe("reverted");
   expect(sent.map(({ clientOpId }) => clientOpId)).toEqual([intentKey, `${intentKey}:force`]);
   expect(await revert("unknown")).toMatchObject({ status: "rejected" });
 });

@@ -5,6 +5,7 @@ import {
   type AgentRevertResult,
   EdgeError,
 } from "@corvane/agent";
+import { holdWindow } from "../../desktop/index.ts";
 import { pageLogger } from "../../log/pageLogger.ts";
 import { adoptMutationResult, refreshWorkingProjection } from "../core/adoption/adoptTransition.ts";
 import { recordHistoryStep } from "../core/history/recordHistoryStep.ts";
@@ -38,7 +39,10 @@ const KEY_SEPARATOR = "\0";
 const agentRevertIntentKeys = new Map<string, string>();
 
 /** Takes back what the agent has done, one request of a project after the other. */
-export async function queueAgentRevert(revert: AgentRevert): Promise<AgentRevertOutcome> {
+export const queueAgentRevert = (revert: AgentRevert): Promise<AgentRevertOutcome> =>
+  runWholeRevert(revert).finally(holdWindow("edit"));
+
+async function runWholeRevert(revert: AgentRevert): Promise<AgentRevertOutcome> {
   const revertKey = [revert.projectId, ...revert.receiptReferences].join(KEY_SEPARATOR);
   const intentKey = revert.intentKey ?? agentRevertIntentKeys.get(revertKey) ?? crypto.randomUUID();
   const outcome = await attemptAgentRevert(revert, revertKey, intentKey);

@@ -1,4 +1,5 @@
 import { instrumentBaseId, normalizeInstrumentDisplayId } from "@corvane/page/appState";
+import { holdWindow } from "@corvane/page/desktop";
 import { messageOf, pageLogger } from "@corvane/page/log";
 import { sessionStore } from "@corvane/page/session";
 import { usePlatformAdapter } from "@corvane/page/ui";
@@ -54,7 +55,8 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
     if (disabled) return { status: "overtaken" };
     const presetId = normalizeInstrumentDisplayId(id);
     const instrumentId = instrumentBaseId(presetId);
-    if (isUserPresetId(presetId)) return selectUserPreset(presetId);
+    // Shown as chosen from now on, while its samples still come into the project.
+    if (isUserPresetId(presetId)) return selectUserPreset(presetId).finally(holdWindow("edit"));
     const changeAtOnce = (sound: ChosenSound) => {
       beginSoundChoice(trackId).settle();
       return change(sound);

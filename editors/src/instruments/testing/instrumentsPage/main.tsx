@@ -1,6 +1,7 @@
 // A track's instrument as its header and its device show it, over a real project.
 import "./page.css";
 import { getAppView, shellStore } from "@corvane/page/appState";
+import { isWindowHeld } from "@corvane/page/desktop";
 import { undoLastChange } from "@corvane/page/project/edit";
 import { selectTrack, useProjectView } from "@corvane/page/project/read";
 import { mountTestPage } from "@corvane/page/testing/mount";
@@ -106,6 +107,7 @@ mountTestPage({
     auditions,
     released,
     beginSoundChoice,
+    isWindowHeld,
     undo: undoLastChange,
     install: (instrumentId: string) => instrumentInstallService.install(instrumentId),
     selectTrack,
