@@ -103,6 +103,18 @@ it("publishes a project, brings its chats along once, and shows only what is the
   expect(listed()).toContain(id);
 });
 
+it("shows a publication that the service hasn't answered as one that goes on, and can be cancelled", async () => {
+  const { id } = await projects().createProject("Waiting");
+  await open(id);
+  const lifecycle = () => projects().projects.find((project) => project.id === id)?.lifecycle;
+  studio.network.set("down");
+  await expect(projects().publishProject(id)).rejects.toThrow();
+  expect(lifecycle()).toBe("publishing");
+  studio.network.set("up");
+  expect(await projects().cancelProjectPublication(id)).toMatchObject({ outcome: "cancelled" });
+  expect(lifecycle()).toBe("local_only");
+});
+
 it("deletes at the service later, unless somebody has gone on with the project since", async () => {
   const [done, changed] = [await publishNew("Done"), await publishNew("Changed")];
   studio.network.set("down");

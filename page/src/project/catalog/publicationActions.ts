@@ -9,6 +9,7 @@ import {
   requireLocalProjectBridge,
 } from "../core/store/localProjectBridge.ts";
 import { applyPublicationResultToProject } from "../sync/publication/appliedPublicationResult.ts";
+import { isInterruption } from "../sync/publication/publicationCoordinator.ts";
 import { navigateToPublicationFix, publicationFixLink } from "../sync/publication/publicationFix.ts";
 import type { PublishableProject } from "../sync/publication/publicationGuidance.ts";
 import type { PublicationResult } from "../sync/publication/publicationResult.ts";
@@ -44,6 +45,15 @@ export function publicationActions(access: ProjectAccess): PublicationActions {
     return entry;
   }
 
+  /** Shows the project as it is in the catalog, where no answer says how its publication stands. */
+  function showStored(projectId: string, entry: CatalogEntry | null): void {
+    const item = findProject(get(), projectId);
+    if (!item) return;
+    const { publicationError: _, publicationAssetIssues: __, ...rest } = item;
+    const listed = entry ? { ...rest, ...toProjectItem(entry) } : rest;
+    replaceProjectItem(access, { ...listed, lifecycle: entry?.lifecycle ?? "local_only" });
+  }
+
   async function applyRecovery(result: PublicationResult): Promise<void> {
     if (lacksLocalProjectBridge()) return;
     const { projectId } = result;
@@ -70,6 +80,8 @@ export function publicationActions(access: ProjectAccess): PublicationActions {
         return result;
       } catch (error) {
         pageLogger.error("[ProjectSlice] publishProject failed:", error);
+        // It goes on by itself. Until then, the user can see and cancel it.
+        if (isInterruption(error)) showStored(projectId, await getCatalogProject(projectId));
         throw error;
       } finally {
         setPublicationInFlight(access, projectId, false);
@@ -84,12 +96,7 @@ export function publicationActions(access: ProjectAccess): PublicationActions {
         const result = await coordinator.cancelActivePublication({ projectId });
         const entry = await getCatalogProject(projectId);
         trackPublicationCancelled(result, previousLifecycle);
-        const item = findProject(get(), projectId);
-        if (item) {
-          const { publicationError: _, publicationAssetIssues: __, ...rest } = item;
-          const listed = entry ? { ...rest, ...toProjectItem(entry) } : rest;
-          replaceProjectItem(access, { ...listed, lifecycle: entry?.lifecycle ?? "local_only" });
-        }
+        showStored(projectId, entry);
         setPublicationInFlight(access, projectId, false);
         return result;
       } catch (error) {

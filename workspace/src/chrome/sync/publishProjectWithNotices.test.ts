@@ -27,3 +27,23 @@ it("says what holds a publication up without the ids of its sounds", async () =>
   expect(await publishProjectWithNotices({ projectId: "song", ensureSession, notify })).toBe("started");
   expect(notify.mock.calls).toEqual([["warn", "Asset is missing from local storage."]]);
 });
+
+it("doesn't say that a publication has failed which goes on as soon as the service answers", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  onTestFinished(composeStoreSlices(sessionSlice, projectSlice).bind());
+  onTestFinished(() => void vi.unstubAllGlobals());
+  vi.stubGlobal("corvaneDesktop", { localProject: { invoke: vi.fn(), on: vi.fn() } });
+  const notify = vi.fn();
+  const ensureSession = async () => ({ access_token: "token" }) as never;
+  for (const lifecycle of ["publishing", "local_only"]) {
+    projectStore.setState({
+      projects: [{ id: "song", name: "Song", lifecycle }] as never,
+      publishProject: () => Promise.reject(new TypeError("Failed to fetch")),
+    });
+    await publishProjectWithNotices({ projectId: "song", ensureSession, notify });
+  }
+  expect(notify.mock.calls).toEqual([
+    ["warn", "The service can't be reached now. Your project will be published as soon as it answers."],
+    ["warn", "Failed to publish project"],
+  ]);
+});

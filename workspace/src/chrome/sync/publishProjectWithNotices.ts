@@ -5,6 +5,8 @@ import type { AuthContextValue, PlatformAdapter } from "@corvane/page/session";
 
 type PublishStart = "unavailable" | "needs-sign-in" | "started";
 
+const WAITS_FOR_SERVICE = "The service can't be reached now. Your project will be published as soon as it answers.";
+
 /** Publishes the project, and tells the user how that goes. */
 export async function publishProjectWithNotices({
   projectId,
@@ -29,8 +31,8 @@ export async function publishProjectWithNotices({
       notify("info", "Publishing project. Uploads will continue in the background.");
     } else if (result.outcome === "finalized" || result.outcome === "recovered_finalized") {
       notify("info", "Project published to the cloud.");
-      const project = projectStore.getState().projects.find(({ id }) => id === projectId);
-      if (project && !isUnpublishedLifecycle(project.lifecycle)) {
+      const lifecycle = lifecycleOf(projectId);
+      if (lifecycle !== undefined && !isUnpublishedLifecycle(lifecycle)) {
         await projectChats().loadChatsForProject(projectId, { force: true });
       }
     } else if ("blockingError" in result && result.blockingError) {
@@ -38,10 +40,14 @@ export async function publishProjectWithNotices({
     }
   } catch (error) {
     pageLogger.warn("[AgentStatusBar] Publish failed:", error);
-    notify("warn", messageOf(error, "Failed to publish project"));
+    const goesOn = lifecycleOf(projectId) === "publishing";
+    notify("warn", goesOn ? WAITS_FOR_SERVICE : messageOf(error, "Failed to publish project"));
   }
   return "started";
 }
+
+const lifecycleOf = (projectId: string) =>
+  projectStore.getState().projects.find(({ id }) => id === projectId)?.lifecycle;
 
 /** Answers whether that worked. The project may be published already, or nobody can say without the hosted service. */
 export async function cancelPublicationWithNotices(

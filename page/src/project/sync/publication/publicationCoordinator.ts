@@ -53,14 +53,17 @@ export const getPublicationCoordinator = (): ProjectPublicationCoordinator | nul
 /** The user, a finished upload and a recovery may ask at the same time. */
 const inOrder = createProjectQueue();
 
-/** The service has neither done a step nor refused it, whoever had asked for that. */
+/** The service has neither done a step nor refused it, so that the publication goes on when it answers again. */
+export const isInterruption = (error: unknown): boolean => isServiceUnreachable(error) || mayHaveBeenAccepted(error);
+
+/** That has happened, whoever had asked for the step. */
 const interrupted = createEventChannel<void>("publicationInterrupted");
 
 async function tellingInterruption<Result>(step: Promise<Result>): Promise<Result> {
   try {
     return await step;
   } catch (error) {
-    if (isServiceUnreachable(error) || mayHaveBeenAccepted(error)) interrupted.emit();
+    if (isInterruption(error)) interrupted.emit();
     throw error;
   }
 }
