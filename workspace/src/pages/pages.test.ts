@@ -7,6 +7,7 @@ import {
 import { expect, it, vi } from "vitest";
 import { describeInstrument, instrumentRowState, listInstruments } from "./instruments/instrumentLists.ts";
 import { prepareInstalls } from "./instruments/prepareInstalls.ts";
+import { installStarterPack } from "./instruments/useInstrumentManager.ts";
 import { deriveSampleRateChoices, deviceOptions } from "./settings/audioDeviceChoices.ts";
 
 vi.mock("@corvane/playback/host", async (importOriginal) => ({
@@ -42,6 +43,31 @@ it("says when an instrument that was asked for doesn't come, and fetches it once
   install.mockResolvedValueOnce();
   notify.mock.lastCall![2]!.run();
   expect(install.mock.calls).toEqual(Array(3).fill(["Grand", { forceDownload: true }]));
+});
+
+it("says when the starter pack that was asked for doesn't come", async () => {
+  let isDownloading = true;
+  let tell = () => {};
+  vi.spyOn(instrumentInstallService, "seedStarterPackIfNeeded").mockResolvedValue();
+  vi.spyOn(instrumentInstallService, "isStarterPackDownloading").mockImplementation(() => isDownloading);
+  vi.spyOn(instrumentInstallService, "subscribe").mockImplementation((listener) => {
+    tell = listener;
+    return () => {};
+  });
+  const status = vi.spyOn(instrumentInstallService, "getStatus").mockReturnValue("failed");
+  const notify = vi.fn<Parameters<typeof installStarterPack>[0]>();
+  const asked = installStarterPack(notify);
+  await new Promise((resolve) => setTimeout(resolve));
+  tell();
+  expect(notify).not.toHaveBeenCalled();
+  isDownloading = false;
+  tell();
+  await asked;
+  const text = "Not all of the starter pack could be downloaded. Check your connection and try again.";
+  expect(notify).toHaveBeenCalledExactlyOnceWith("error", text, expect.anything());
+  status.mockReturnValue("installed");
+  await installStarterPack(notify);
+  expect(notify).toHaveBeenCalledOnce();
 });
 
 it("says when an instrument couldn't be removed", async () => {

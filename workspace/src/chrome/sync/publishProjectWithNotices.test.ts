@@ -43,7 +43,7 @@ it("doesn't say that a publication has failed which goes on as soon as the servi
     await publishProjectWithNotices({ projectId: "song", ensureSession, notify });
   }
   expect(notify.mock.calls).toEqual([
-    ["warn", "The service can't be reached now. Your project will be published as soon as it answers."],
+    ["warn", "Corvane can’t be reached right now. Your project will be published as soon as it can be."],
     ["warn", "Failed to publish project"],
   ]);
 });

@@ -5,7 +5,7 @@ import type { AuthContextValue, PlatformAdapter } from "@corvane/page/session";
 
 type PublishStart = "unavailable" | "needs-sign-in" | "started";
 
-const WAITS_FOR_SERVICE = "The service can't be reached now. Your project will be published as soon as it answers.";
+const WAITS_FOR_SERVICE = "Corvane can’t be reached right now. Your project will be published as soon as it can be.";
 
 /** Publishes the project, and tells the user how that goes. */
 export async function publishProjectWithNotices({

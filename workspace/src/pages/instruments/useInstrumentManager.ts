@@ -135,5 +135,27 @@ async function removeAllDownloaded(notify: PlatformAdapter["notify"]): Promise<v
   }
 }
 
-const installStarterPack = (notify: PlatformAdapter["notify"]): Promise<void> =>
-  attemptOrTell(notify, "The starter pack couldn’t be installed.", () => installs.seedStarterPackIfNeeded());
+/** For the pack that was asked for by hand: what didn't come is told once, when all has been tried. */
+export async function installStarterPack(notify: PlatformAdapter["notify"]): Promise<void> {
+  await attemptOrTell(notify, "The starter pack couldn’t be installed.", async () => {
+    await installs.seedStarterPackIfNeeded();
+    await endOfStarterPack();
+    if (!STARTER_PACK_INSTRUMENT_IDS.some((id) => installs.getStatus(id) === "failed")) return;
+    notify("error", "Not all of the starter pack could be downloaded. Check your connection and try again.", {
+      label: "Try again",
+      run: () => void installStarterPack(notify),
+    });
+  });
+}
+
+function endOfStarterPack(): Promise<void> {
+  return new Promise((resolve) => {
+    const unsubscribe = installs.subscribe(look);
+    look();
+    function look() {
+      if (installs.isStarterPackDownloading()) return;
+      unsubscribe();
+      resolve();
+    }
+  });
+}
