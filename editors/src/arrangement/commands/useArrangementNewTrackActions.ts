@@ -2,7 +2,7 @@ import { shellStore } from "@corvane/page/appState";
 import { createAudioTrack, createMidiTrack, useMidiUpload } from "@corvane/page/project/edit";
 import { useOptionalUserSettings } from "@corvane/page/settings";
 import { useLatest, usePlatformAdapter } from "@corvane/page/ui";
-import { useMemo } from "react";
+import { useEffect, useMemo, useRef } from "react";
 import { chooseDevices, useAudioImport } from "../../media/index.ts";
 import { useWarning } from "../useWarning.ts";
 import { pickMidiFile } from "./pickMidiFile.ts";
@@ -14,13 +14,22 @@ export function useArrangementNewTrackActions() {
   const warn = useWarning();
   const adapter = usePlatformAdapter();
   const settings = useOptionalUserSettings();
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
   const upload = useMidiUpload({
     destinationPreference: settings?.settings.midi_import_destination,
     splitPreference: settings?.settings.midi_import_split,
     chooseDevices,
     onNotice: (text) => adapter.notify("info", text),
-    // The toolbar shows it while it is there.
-    onError: (error) => !shellStore.getState().tracksPanelVisible && warn(error, error.message),
+    onError(error) {
+      // The toolbar shows it while it is there. It goes with the arrangement, also when another project is opened.
+      if (!isShown.current || !shellStore.getState().tracksPanelVisible) warn(error, error.message);
+    },
     onRemember: (answer) => settings?.updateUserSettings(answer),
   });
   const audio = useAudioImport({ onError: (error) => warn(error, "Audio import failed") });

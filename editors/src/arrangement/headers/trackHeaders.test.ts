@@ -3,6 +3,7 @@ import type { AppView, selectionStore, shellStore } from "@corvane/page/appState
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import type { automationRecordingStore } from "../../automation/index.ts";
+import { midiFile } from "../../fileBrowser/testing/files.ts";
 import { songProject } from "../../pianoRoll/testing/song.ts";
 import type { arrangementLayoutStore } from "../index.ts";
 import type { ArrangementPages } from "../testing/openArrangementPage.ts";
@@ -275,4 +276,29 @@ test("the lanes of the last track in view come into view when they are opened", 
   await expect.poll(async () => (await lanes.boundingBox())?.y).toBeLessThan(height - 15);
   await header(VOCALS).getByTitle("Hide automation lanes").click();
   await page.setViewportSize({ width: 900, height: 620 });
+});
+
+test("a MIDI import that fails is told also when the arrangement has gone meanwhile", async () => {
+  await page.evaluate(() => {
+    const { invokeStore } = globalThis;
+    const gone = new Promise<void>((resolve) => {
+      const look = () => !probe.shell.getState().arrangementViewVisible && resolve();
+      probe.shell.subscribe(look);
+    });
+    globalThis.invokeStore = async (channel, ...request) => {
+      if (!JSON.stringify(request).includes("Late")) return invokeStore(channel, ...request);
+      await gone;
+      throw new Error("Your disk is full.");
+    };
+  });
+  // Nothing is asked about a file that can't go to the selected track.
+  await header(VOCALS).getByText("Audio").click();
+  const picking = page.waitForEvent("filechooser");
+  await page.getByRole("button", { name: "New track" }).click();
+  await page.getByRole("menuitem", { name: "Import MIDI" }).click();
+  const file = { name: "Late.mid", mimeType: "audio/midi", buffer: Buffer.from(midiFile(60)) };
+  await (await picking).setFiles(file);
+  await page.getByTitle("Late", { exact: true }).waitFor();
+  await page.evaluate(() => probe.shell.getState().toggleArrangementView());
+  await expect.poll(notices).toEqual(["Your disk is full."]);
 });

@@ -92,6 +92,22 @@ it("asks what is open about a file, remembers it, and imports", async () => {
   await page.getByText("Your disk is full.").waitFor();
 });
 
+it("says that nothing was imported when the project was left while sounds were fetched", async () => {
+  const { page } = studio;
+  const open = (number: number) =>
+    page.evaluate(`probe.open(${JSON.stringify(testProject(testId(730_010 + number), [testTrack(1)], []))})`);
+  await open(1);
+  await page.evaluate(
+    "{ const { promise, resolve } = Promise.withResolvers(); probe.sounds.coming = promise; globalThis.bringSounds = resolve }",
+  );
+  await page.getByLabel("MIDI file").setInputFiles(midiFile("Left.mid", "Lead"));
+  await vi.waitFor(async () => expect(await page.evaluate("probe.isWindowHeld()")).toBe(true));
+  await open(2);
+  await page.evaluate("bringSounds()");
+  await page.getByText("“Left” wasn't imported: its project was left before that was done.").waitFor();
+  expect(await page.evaluate("probe.isWindowHeld()")).toBe(false);
+});
+
 it("asks only what isn't clear", () => {
   const track = { id: "a", isAudio: false, hasContent: true };
   const facts: MidiImportFacts = {

@@ -9,6 +9,7 @@ import { isAudioTrack } from "@corvane/project-ops";
 import { type ReactNode, useEffect, useState } from "react";
 import { clampTempoBpm } from "../../../api/tempo.ts";
 import { getAppView } from "../../../appState/appView.ts";
+import { holdWindow } from "../../../desktop/index.ts";
 import { errorMessageOf } from "../../../log/logText.ts";
 import { messageOf } from "../../../log/messageOf.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
@@ -145,14 +146,18 @@ export function useMidiUpload({
       projectTiming,
     });
     if (!decision) return null;
-    if (!isStillOpen(projectId)) throw new Error("Another project was opened before the import began");
+    const requireOpen = () => {
+      if (!isStillOpen(projectId)) throw new Error(leftTooEarly(baseName));
+    };
+    requireOpen();
 
     const isStillThere = noteUserPlace();
+    const releaseWindow = holdWindow("file");
     setIsUploading(true);
     try {
       const parts = midiImportTrackParts(midiImportLayout(midi, decision.split), baseName);
       const devices = await chooseDevices?.(parts);
-      if (!isStillOpen(projectId)) throw new Error("Another project was opened before the import began");
+      requireOpen();
       const request = {
         parts: parts.map((part, index) => ({ ...part, device: devices?.[index] })),
         encodedMeter: resolveMeter(midi.timeSignature),
@@ -170,6 +175,7 @@ export function useMidiUpload({
       telemetryTracker.track("midi_import", projectId, { trackId, noteCount, fileName, trackCount: trackIds.length });
       return trackId;
     } finally {
+      releaseWindow();
       setIsUploading(false);
     }
   }
@@ -182,6 +188,9 @@ export function useMidiUpload({
     importDialog: dialog,
   };
 }
+
+/** Whoever comes back to the project would look for the notes in vain. */
+const leftTooEarly = (name: string) => `“${name}” wasn't imported: its project was left before that was done.`;
 
 const MIDI_TYPES = ["audio/midi", "audio/mid"];
 

@@ -26,6 +26,12 @@ renamePromptHost.bind({
   },
 });
 
+const PARTS = { useCommands: useArrangementCommands, TrackHeaderRow };
+
+function Arrangement() {
+  return shellStore.use.arrangementViewVisible() && <ArrangementView parts={PARTS} />;
+}
+
 mountTestPage({
   ...editorsState,
   bridge: {
@@ -51,7 +57,7 @@ mountTestPage({
   },
   view: (
     <main style={{ display: "flex", height: "100%" }}>
-      <ArrangementView parts={{ useCommands: useArrangementCommands, TrackHeaderRow }} />
+      <Arrangement />
     </main>
   ),
 });

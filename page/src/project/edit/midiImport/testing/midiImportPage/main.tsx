@@ -1,4 +1,5 @@
 // A file field over an open project.
+import { isWindowHeld } from "../../../../../desktop/index.ts";
 import { mountTestPage } from "../../../../../testing/mount/index.ts";
 import { useProjectView } from "../../../../read/selectors/appViewHooks.ts";
 import { selectTrack } from "../../../../read/selectors/trackListSelection.ts";
@@ -8,9 +9,19 @@ import type { RememberedMidiImport } from "../../useMidiImportDecision.tsx";
 import { useMidiUpload } from "../../useMidiUpload.ts";
 
 const remembered: RememberedMidiImport[] = [];
+/** What the import waits for before it makes its tracks. */
+const sounds = { coming: Promise.resolve() };
+
+async function chooseDevices() {
+  await sounds.coming;
+  return [];
+}
 
 function MidiImportPage() {
-  const { uploadMidi, error, importDialog } = useMidiUpload({ onRemember: (settings) => remembered.push(settings) });
+  const { uploadMidi, error, importDialog } = useMidiUpload({
+    chooseDevices,
+    onRemember: (settings) => remembered.push(settings),
+  });
   const { trackOrder, tracks, clips, clipsByTrack } = useProjectView();
   return (
     <main>
@@ -30,4 +41,7 @@ function MidiImportPage() {
   );
 }
 
-mountTestPage({ probe: { remembered, selectTrack, deleteTrack, undo: undoLastChange }, view: <MidiImportPage /> });
+mountTestPage({
+  probe: { remembered, sounds, isWindowHeld, selectTrack, deleteTrack, undo: undoLastChange },
+  view: <MidiImportPage />,
+});
