@@ -127,7 +127,8 @@ it("leaves nothing behind of an import that fails, or whose project is gone", as
   proceed();
   await vi.waitFor(() => expect(studio.calls.slice(3)).toEqual([IMPORT_AUDIO, RELEASE]));
   await shows(...UNTOUCHED);
-  expect(await notices()).toHaveLength(1);
+  const left = "None of the 2 files was imported: their project was left before that was done.";
+  expect(await notices()).toEqual([refusal, left]);
 });
 
 it("says so when files are dropped while others are still imported", async () => {

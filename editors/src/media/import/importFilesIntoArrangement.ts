@@ -6,7 +6,7 @@ import { midiImportNotices } from "@corvane/page/project/read";
 import { discardImportedAssets } from "../bridge/audioImportClient.ts";
 import { buildImportPlan, midiContentsOf, type ReadImportFile } from "./buildImportPlan.ts";
 import { decideMidiImportOptions, type MidiImportQuestions } from "./decideMidiImportOptions.ts";
-import { describeFailedImport } from "./importFailures.ts";
+import { describeFailedImport, leftTooEarly } from "./importFailures.ts";
 import { type FileImportClient, type ImportFile, importAudioFile, readMidiImportFile } from "./importFiles.ts";
 import { currentImportSession, isImportSessionCurrent } from "./importSession.ts";
 import type { ImportLayout, ImportTarget } from "./planImportPlacements.ts";
@@ -38,20 +38,24 @@ export async function importFilesIntoArrangement(
   const midiFiles = new Map<ImportFile, MidiFileImport>();
   const assets = new Map<ImportFile, AudioImportResult>();
   const isObsolete = () => !isImportSessionCurrent(session);
+  const requireOpen = () => {
+    if (isObsolete()) throw new Error("The project was left");
+  };
 
   let result: ImportedClips | null = null;
   try {
     for (const file of files.filter(({ kind }) => kind === "midi")) {
       midiFiles.set(file, await readMidiImportFile(file, client));
-      if (isObsolete()) return { status: "cancelled" };
+      requireOpen();
     }
     const readMidi = Array.from(midiFiles, ([{ name }, midi]) => ({ name, midi }));
     const options = await decideMidiImportOptions(readMidi, questions);
-    if (!options || isObsolete()) return { status: "cancelled" };
+    if (!options) return { status: "cancelled" };
+    requireOpen();
     const isStillThere = noteUserPlace();
     for (const file of files.filter(({ kind }) => kind === "audio")) {
       assets.set(file, await importAudioFile(file, projectId, client));
-      if (isObsolete()) return { status: "cancelled" };
+      requireOpen();
     }
     const read: ReadImportFile[] = [];
     for (const file of files) {
@@ -59,7 +63,7 @@ export async function importFilesIntoArrangement(
       if (midi) read.push({ kind: "midi", parts: await midiContentsOf({ name: file.name, midi }, options.split) });
       else read.push({ kind: "audio", asset: assets.get(file)! });
     }
-    if (isObsolete()) return { status: "cancelled" };
+    requireOpen();
     result = await importTracksAndClips((basis) => buildImportPlan(basis, read, target, options, layout), isStillThere);
     const { tempo } = getAppView().activeCompositionSettings;
     const warnings = [
@@ -68,10 +72,11 @@ export async function importFilesIntoArrangement(
     ];
     return { status: "imported", result, warnings };
   } catch (error) {
-    // Nobody wants to hear of it in another project.
-    return isObsolete()
-      ? { status: "cancelled" }
-      : { status: "failed", message: describeFailedImport(error, files.length) };
+    // In another project, only that they are missing counts.
+    return {
+      status: "failed",
+      message: isObsolete() ? leftTooEarly(files) : describeFailedImport(error, files.length),
+    };
   } finally {
     if (!result) discardImportedAssets(projectId, [...assets.values()]);
   }
