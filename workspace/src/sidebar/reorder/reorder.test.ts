@@ -96,3 +96,17 @@ test("an order that couldn't be read isn't written over", async () => {
   await page.waitForTimeout(300);
   expect([await headers(page), await written(page)]).toEqual([[..."abcd"], []]);
 });
+
+test("a double click opens the project also where the list ends, and slides when that folds", async () => {
+  const page = await pages.open("studio", prepare);
+  await answerWith(page, savedOrder("abcd"));
+  await page.setViewportSize({ width: 300, height: 240 });
+  await header(page, "d").scrollIntoViewIfNeeded();
+  await page.getByTestId("message").scrollIntoViewIfNeeded();
+  await header(page, "d").dblclick();
+  await expect.poll(() => header(page, "d").getAttribute("aria-current")).toBe("true");
+  expect(await header(page, "d").getAttribute("aria-expanded")).toBe("true");
+  // The room that was kept goes with the pointer.
+  await page.mouse.move(5, 5);
+  expect(await page.locator(".scroll").getAttribute("style")).not.toContain("padding");
+});

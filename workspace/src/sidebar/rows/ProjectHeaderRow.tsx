@@ -51,7 +51,11 @@ export function ProjectHeaderRow({ group, host, handle, onToggle, onKeyDown }: P
         data-project-name={isOpenProject ? projectName : undefined}
         data-testid={isOpenProject ? "studio-active-project" : undefined}
         onKeyDown={handleKeyDown}
-        onClick={({ detail }) => detail <= 1 && onToggle()}
+        onClick={({ detail, currentTarget }) => {
+          if (detail > 1) return;
+          if (open && detail === 1) keepListLength(currentTarget);
+          onToggle();
+        }}
         onDoubleClick={openProject}
       >
         <Icon name={open ? "folder-open" : "folder"} size={14} />
@@ -70,4 +74,19 @@ export function ProjectHeaderRow({ group, host, handle, onToggle, onKeyDown }: P
       />
     </div>
   );
+}
+
+/**
+ * A list that is scrolled to its end slides down under the pointer when it gets shorter, and the second click of a double
+ * click would open what comes there. So it keeps its length until the pointer leaves the name.
+ */
+function keepListLength(name: HTMLElement) {
+  const list = name.closest<HTMLElement>(".scroll");
+  const group = name.closest<HTMLElement>(".project-group");
+  if (!list || !group) return;
+  const release = () => list.style.removeProperty("padding-bottom");
+  release();
+  const folded = group.offsetHeight - name.offsetHeight;
+  list.style.paddingBottom = `${Number.parseFloat(getComputedStyle(list).paddingBottom) + folded}px`;
+  name.addEventListener("pointerleave", release, { once: true });
 }

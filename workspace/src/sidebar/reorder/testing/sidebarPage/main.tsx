@@ -27,7 +27,7 @@ function Projects() {
   const groups = (order ?? []).map((id) => ({ projectId: id, projectName: id }));
   const { message, onHeaderKeyDown } = useKeyboardMoves({ groups, canReorder: canMove, onMove: moveByStep });
   return (
-    <>
+    <div className="scroll" style={{ height: "100vh" }}>
       <ProjectReorderList groups={groups} activeProjectId="" canReorder={canMove} onMove={moveToGap}>
         {({ projectId }, handle) => (
           <>
@@ -50,7 +50,7 @@ function Projects() {
         )}
       </ProjectReorderList>
       <p data-testid="message">{message}</p>
-    </>
+    </div>
   );
 }
 
