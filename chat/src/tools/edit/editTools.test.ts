@@ -80,7 +80,7 @@ beforeEach(async () => {
   vi.stubGlobal("fetch", async () => Response.json({ version: 4, instruments: [], presets: PRESETS }));
 });
 
-const PRESETS = ["Piano", "Flute", "Sub Bass"].map((name) => ({
+const PRESETS = ["Piano", "Flute", "Sub Bass", "Tr808"].map((name) => ({
   id: `${name}:default`,
   displayName: name,
   category: "piano",
@@ -522,6 +522,21 @@ it("tells the agent which scales and meters there are before it takes one that t
   const { description } = getToolDefinition("edit_project")!;
   const settings = [...SCALES.map(({ name }) => name), ...TIME_SIGNATURE_OPTIONS];
   expect(settings.filter((name) => !(description as string).includes(name))).toEqual([]);
+});
+
+it("gives a kit its own sounds back by way of another instrument, and keeps the user's samples otherwise", async () => {
+  vi.spyOn(instrumentInstallService, "isInstalled").mockReturnValue(true);
+  const context = { clientContext: { installedPresetIds: ["Tr808:default"] } };
+  const kit = { op: "assign", instrumentId: "Tr808" };
+  const another = { op: "assign", instrumentId: SYNTH_FACTORY_PRESET_CATALOG[0]!.id };
+  const samples = trackOf(DRUMS).instrumentSource;
+  expect(await device([kit, { op: "clear_patch" }], context, DRUMS)).toMatchObject({ status: "success" });
+  expect(trackOf(DRUMS).instrumentSource).toMatchObject(samples!);
+  expect(await device([another, kit], context, DRUMS)).toMatchObject({
+    status: "success",
+    data: { clearedDrumPads: [{ midiNote: 36, label: "My kick" }] },
+  });
+  expect(trackOf(DRUMS)).toMatchObject({ instrumentId: "Tr808", deviceKind: "drums" });
 });
 
 it("gives a track another instrument, and judges the later edits by it", async () => {

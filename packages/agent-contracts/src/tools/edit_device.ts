@@ -31,11 +31,11 @@ Send { trackId, operations }. trackId is the track's id in the studio's state, o
 - set_param { op, path, value }: path has the form "instrument.<device>.<path>".
 - set_params { op, params }: params maps such paths to values.
 - apply_patch { op, patch }
-- clear_patch { op }
+- clear_patch { op }: takes back what was changed in a synth's preset, and nothing else.
 Set numeric controls with set_param or set_params. Booleans, enumerated fields, oscillator sources, filter and LFO modes and the modulation matrix need an explicit partial apply_patch.
 In modMatrix, an entry with source, target and depth sets that route, and remove: true deletes the pair. Depth 0 leaves the route in place at zero. Pairs that you don't name stay as they are. Targets have names of their own, such as filterCutoff, oscAPitch, ampLevel and pan; a refusal lists them all.
 Example, a filter that wobbles with every beat: {op: "apply_patch", patch: {lfo1: {enabled: true, rateMode: "sync", syncDivision: "1/4"}, modMatrix: [{source: "lfo1", target: "filterCutoff", depth: 0.2}]}}
-Sampler and drum macros use the "instrument.sampler." and "instrument.drums." paths. The synth's filter cutoff is in Hz, and oscillator levels run from 0 to 1. Drum pad maps are derived: write drum notes as MIDI pitches, and never invent paths that write pads.
+Sampler and drum macros use the "instrument.sampler." and "instrument.drums." paths. The synth's filter cutoff is in Hz, and oscillator levels run from 0 to 1. Drum pad maps are derived: write drum notes as MIDI pitches, and never invent paths that write pads. The user's own samples on the pads stay when the same kit is assigned again: for the kit's own sounds, assign another instrument and then the kit, in one call.
 assign copies a library patch onto the track; the project's undo takes it back. To save a preset, use ${TOOL.edit_user_preset}.`;
 
 const WORKFLOW = `Instead of editing, a call can generate one synth one-shot and apply it. Never combine workflow and operations in one call.
