@@ -12,6 +12,7 @@ import type { AgentChatSession } from "../../session/turn/agentChatSession.ts";
 import type { PreparedRun } from "../../session/turn/agentChatSessionConfig.ts";
 import type { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
 import { chatStore } from "../../state/chatSlice.ts";
+import { forgetMessageEdit } from "../../state/unsentMessageEdits.ts";
 import { isLocalChat, knownChat } from "./chatLookup.ts";
 import {
   HISTORICAL_EDIT_BUSY,
@@ -91,6 +92,7 @@ export function createHistoricalMessageEditor(ports: HistoricalEditPorts): Histo
       tellWhatWasCommitted(result);
       edit.targetSession.setMessages(result.messages.filter(isChatMessage));
       const isSent = await sendPrepared(edit, result);
+      if (isSent) forgetMessageEdit(edit.targetUserMessageId);
       set(isSent ? { ...CLOSED, editingMessageId: null } : { error: HISTORICAL_EDIT_FAILED });
     } catch (error) {
       pageLogger.warn("[ChatProvider] An earlier message could not be edited:", error);

@@ -150,6 +150,10 @@ it("folds a long message, and edits it on a click", async () => {
   await page.getByText("Another chat").waitFor();
   await show({ messages });
   expect(await editor.inputValue()).toBe("Short and sweet");
+  await page.reload();
+  await show({ messages });
+  await page.getByRole("button", { name: "Edit message" }).last().click();
+  expect(await editor.inputValue()).toBe("Short and sweet");
   await page.getByRole("button", { name: "Send" }).click();
   expect(await calls()).toContainEqual(["submit", "v", "Short and sweet"]);
   await page.getByRole("button", { name: "Cancel" }).click();

@@ -4,6 +4,7 @@ import { sessionStore } from "@corvane/page/session";
 import { Button } from "@corvane/page/ui";
 import { type ReactNode, useEffect, useId, useRef, useState } from "react";
 import type { ChatMessage } from "../../../session/chatMessage.ts";
+import { forgetMessageEdit, keepMessageEdit, readMessageEdit } from "../../../state/unsentMessageEdits.ts";
 import { MessageAttachments } from "../attachments/MessageAttachments.tsx";
 import { CopyTextButton, MessageActionsBar } from "../copy/CopyTextButton.tsx";
 import { MarkdownText } from "../text/MarkdownText.tsx";
@@ -117,9 +118,6 @@ function useIsLong() {
   return { content, isLong };
 }
 
-/** By message: what was written in its place, until it is sent or given up. The user may look at another chat meanwhile. */
-const unsentEdits = new Map<string, string>();
-
 function MessageEditor({
   messageId,
   text,
@@ -130,7 +128,7 @@ function MessageEditor({
   readonly children: ReactNode;
 }) {
   const chat = useTranscriptChat();
-  const [draft, setDraft] = useState(() => unsentEdits.get(messageId) ?? text);
+  const [draft, setDraft] = useState(() => readMessageEdit(messageId) ?? text);
   const area = useRef<HTMLTextAreaElement>(null);
   const errorId = useId();
   useEffect(() => {
@@ -149,7 +147,7 @@ function MessageEditor({
         data-testid="historical-message-editor"
         value={draft}
         onChange={({ target }) => {
-          unsentEdits.set(messageId, target.value);
+          keepMessageEdit(messageId, target.value);
           setDraft(target.value);
         }}
       />
@@ -165,7 +163,7 @@ function MessageEditor({
           size="toolbar"
           disabled={isBusy}
           onClick={() => {
-            unsentEdits.delete(messageId);
+            forgetMessageEdit(messageId);
             chat.cancelHistoricalMessageEdit();
           }}
         >
