@@ -5,7 +5,8 @@ import type { TakeLine } from "./audio/takeLine.ts";
 import { isRecordingBusy, isTakeRunning, recordingStore } from "./recordingSlice.ts";
 
 export interface RecordingCommands {
-  startRecording(): void;
+  /** With "midi", never from the sound input: whoever has asked for notes may have an audio track selected. */
+  startRecording(kind?: "midi"): void;
   stopRecording(options?: { readonly stopTransport?: boolean }): void;
   toggleRecording(): void;
 }

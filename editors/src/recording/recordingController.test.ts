@@ -300,6 +300,15 @@ it("a take without a track for it doesn't begin, and says so", async () => {
   expect(notify.mock.calls).toEqual([["info", expect.stringContaining("no track to record on")]]);
 });
 
+it("a take of notes that was asked for isn't made from the microphone", async () => {
+  const tracks = [testTrack(1, { trackKind: "audio", recordArmed: true }), testTrack(2)];
+  const { controller, notify } = await openRecording([], tracks);
+  selectionStore.getState().switchTrack(testId(1));
+  controller.startRecording("midi");
+  expect(recordingStore.getState().recordingStatus).toBe("idle");
+  expect(notify.mock.calls).toEqual([["info", expect.stringContaining("is an audio track. Arm a MIDI track")]]);
+});
+
 it("a take whose song can't be played doesn't begin, and says why", async () => {
   const { controller, notify } = await openRecording([testClip(11, 1)]);
   const isIdle = () => recordingStore.getState().recordingStatus === "idle";

@@ -113,7 +113,7 @@ export function createRecordingController(notify: Notify) {
     notify,
   );
 
-  function startRecording(): void {
+  function startRecording(kind?: "midi"): void {
     if (status() === "committing") {
       notify("info", "The last take is still being saved. Press Record again in a moment.");
     }
@@ -122,15 +122,18 @@ export function createRecordingController(notify: Notify) {
     const { isPlaying, countInEnabled } = transport();
     setStatus(isPlaying || !countInEnabled ? "starting" : "count-in");
     recordingStore.getState().clearRecordingPreviewNotes();
-    void startTake(attempt);
+    void startTake(attempt, kind);
   }
 
-  async function startTake(own: number): Promise<void> {
+  async function startTake(own: number, kind?: "midi"): Promise<void> {
     const isCurrent = () => own === attempt;
     const pressed: TakeOrigin = { startMs: performance.now(), startBeat: readPlayheadBeats() };
     const view = getAppView();
     const { projectId } = view;
-    const trackId = resolvePrimaryInputTrackId(view);
+    const isAudioTrack = (id: string) => view.entities.tracks.get(id)?.trackKind === "audio";
+    const primaryId = resolvePrimaryInputTrackId(view);
+    const isOther = kind === "midi" && primaryId !== null && isAudioTrack(primaryId);
+    const trackId = (isOther && resolveInputTrackIds(view).find((id) => !isAudioTrack(id))) || primaryId;
     const track = view.entities.tracks.get(trackId ?? "");
     if (!trackId || !track) {
       notify("info", "There is no track to record on. Add or select one, then press Record again.");
@@ -138,6 +141,10 @@ export function createRecordingController(notify: Notify) {
     }
     const handlers = getAudioRecordingHandlers();
     const isAudio = track.trackKind === "audio";
+    if (isAudio && kind === "midi") {
+      notify("info", `"${track.name}" is an audio track. Arm a MIDI track to record notes.`);
+      return abandonStart();
+    }
     const trackIds = resolveInputTrackIds(view);
     const armedIds = listRecordArmedTrackIds(view);
     const choice = [trackId, ...armedIds].join();

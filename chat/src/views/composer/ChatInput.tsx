@@ -136,7 +136,7 @@ export function ChatInput({
           <div className="composer-row">
             <ComposerAttachMenu
               onAttachFiles={attachmentIntake.addFiles}
-              onRecordMidi={() => getRecordingCommands()?.startRecording()}
+              onRecordMidi={() => getRecordingCommands()?.startRecording("midi")}
             />
             <span className="grow" />
             <ModelEffortPicker control={modelControl} />

@@ -81,7 +81,7 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
     if (!(await ensureProject().catch(() => ""))) return;
     // The page around a project that was made a moment ago may still be on its way.
     for (let tries = 0; !getRecordingCommands() && tries < 50; tries += 1) await sleep(100);
-    getRecordingCommands()?.startRecording();
+    getRecordingCommands()?.startRecording("midi");
   }
 
   return (
