@@ -225,6 +225,13 @@ it("gives a slot the sample that was dropped on it, unless something newer was c
   await drop(["words.wav"], slot);
   await studio.page.getByTestId("slot").getByText("“words.wav” couldn't be read as audio.").waitFor();
   expect([await probe("assigned"), studio.calls.length]).toEqual([["pad: tone"], 4]);
+
+  const proceedLate = studio.hold(IMPORT_AUDIO);
+  await drop(["tone.wav"], slot);
+  await openProject();
+  proceedLate();
+  const left = "“tone.wav” wasn't imported: its project was left before that was done.";
+  await vi.waitFor(async () => expect(((await notices()) as string[]).at(-1)).toBe(left));
 });
 
 function midiFile(...trackNames: string[]) {

@@ -2,7 +2,7 @@ import type { AudioImportResult, FileImportSource } from "@corvane/agent";
 import { discardImportedAssets, pickAndImportAudio } from "../bridge/audioImportClient.ts";
 import { createFileBrowserClient, type FileBrowserClient } from "../bridge/fileBrowserClient.ts";
 import { lastPathSegment } from "../drops/browserFileDrag.ts";
-import { describeImportFailure } from "../import/importFailures.ts";
+import { describeImportFailure, leftTooEarly } from "../import/importFailures.ts";
 import { currentImportSession, isImportSessionCurrent } from "../import/importSession.ts";
 
 /** A sound that belongs to the project, and to no instrument yet. */
@@ -32,18 +32,22 @@ export async function importSampleFiles(
   if (!session) return NO_PROJECT;
   if (!client) return { status: "failed", message: "Sample import is only available in Corvane Desktop." };
   const { projectId } = session;
+  const files = sources.map((source) => ({
+    source,
+    name: lastPathSegment(source.kind === "browser" ? source.relPath : source.droppedPath),
+  }));
   const samples: ImportedSample[] = [];
-  for (const source of sources) {
-    const name = lastPathSegment(source.kind === "browser" ? source.relPath : source.droppedPath);
+  for (const { source, name } of files) {
     try {
       samples.push(importedSampleRecord(projectId, await client.importAudio(source, projectId), name));
     } catch (error) {
       discardImportedSamples(samples);
-      return isImportSessionCurrent(session)
-        ? { status: "failed", message: describeImportFailure(name, error) }
-        : { status: "cancelled" };
+      return {
+        status: "failed",
+        message: isImportSessionCurrent(session) ? describeImportFailure(name, error) : leftTooEarly(files),
+      };
     }
-    if (!isImportSessionCurrent(session)) return cancelImport(samples);
+    if (!isImportSessionCurrent(session)) return giveUp(samples, files);
   }
   return { status: "imported", samples };
 }
@@ -56,7 +60,7 @@ export async function pickAndImportSample(onPicked?: () => void): Promise<Sample
   if (!picked.ok) return { status: "failed", message: picked.error };
   if (picked.cancelled) return { status: "cancelled" };
   const samples = [importedSampleRecord(projectId, picked.importResult, "")];
-  return isImportSessionCurrent(session) ? { status: "imported", samples } : cancelImport(samples);
+  return isImportSessionCurrent(session) ? { status: "imported", samples } : giveUp(samples, samples);
 }
 
 export const discardImportedSample = ({ projectId, asset }: ImportedSample): void =>
@@ -65,9 +69,10 @@ export const discardImportedSample = ({ projectId, asset }: ImportedSample): voi
 export const discardImportedSamples = (samples: readonly ImportedSample[]): void =>
   samples.forEach(discardImportedSample);
 
-function cancelImport(samples: readonly ImportedSample[]): SampleImportOutcome {
+/** For a project that was left meanwhile. */
+function giveUp(samples: readonly ImportedSample[], files: readonly { readonly name: string }[]): SampleImportOutcome {
   discardImportedSamples(samples);
-  return { status: "cancelled" };
+  return { status: "failed", message: leftTooEarly(files) };
 }
 
 function importedSampleRecord(projectId: string, imported: AudioImportResult, fileName: string): ImportedSample {
