@@ -27,8 +27,8 @@ export function listMutationTurns(
     const newestChanges = newestFirst.get(assistantMessageId)!;
     const outlooks = judgeTurn(assistantMessageId, newestChanges);
     // What the turn had made itself is to go when it is taken back.
-    const deletedSince = findGoneEntities(newestChanges, currentSnapshot).flatMap(({ entity, isNew }) =>
-      isNew || entity.deletedName === undefined ? [] : entity,
+    const deletedSince = findGoneEntities(newestChanges, currentSnapshot).flatMap(({ entity, isOwn }) =>
+      isOwn || entity.deletedName === undefined ? [] : entity,
     );
     const [{ row: newest }] = changes as [AgentChange];
     return {

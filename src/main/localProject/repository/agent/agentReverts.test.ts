@@ -201,6 +201,21 @@ describe("taking the agent's changes back", () => {
     expect(deletedSince()).toEqual([bass, clip]);
   });
 
+  it("promises no clip back whose track was deleted since, unless that comes back as well", () => {
+    const { apply, revert } = openSong();
+    const clip = { entityType: "clip", entityId: CLIP_ID };
+    apply("clip", { type: "clip.delete", clipId: CLIP_ID });
+    apply("track", { type: "track.delete", trackId: TRACK_ID });
+    expect(revert(["clip"])).toMatchObject({
+      affectedEntities: expect.arrayContaining([{ ...clip, deletedName: "Clip" }]),
+    });
+    apply("lead", rename("Solo", LEAD_ID));
+    apply("user", rename("Mine", LEAD_ID));
+    expect(revert(["lead", "track", "clip"])).toMatchObject({
+      affectedEntities: expect.arrayContaining([{ ...clip, returningName: "Clip" }]),
+    });
+  });
+
   it("brings a deleted clip back where its name and part of its place are used again", () => {
     const { apply, revert, look } = openSong();
     apply("delete", { type: "clip.delete", clipId: CLIP_ID });

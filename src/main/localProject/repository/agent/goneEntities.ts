@@ -11,8 +11,8 @@ const KINDS = [
 interface GoneEntity {
   /** With a `deletedName`, or with a `returningName`. */
   readonly entity: RevertedEntity;
-  /** The changes had made it themselves. */
-  readonly isNew: boolean;
+  /** The changes had made or deleted it themselves. */
+  readonly isOwn: boolean;
 }
 
 /**
@@ -23,11 +23,14 @@ export function findGoneEntities(
   changes: readonly Pick<RevertibleReceipt, "inverse">[],
   live: EngineProjectSnapshot,
 ): GoneEntity[] {
+  const trackIds = new Set(live.tracks.map(({ id }) => id));
   return KINDS.flatMap(([entityType, kind]) => {
+    const owners = new Map<string, string | null>();
     const [found, left] = [new Map<string, string | undefined>(), new Map<string, string | undefined>()];
     for (const { inverse } of changes) {
       const { [kind]: before } = inverse.beforeSnapshots;
       const { [kind]: after } = inverse.afterSnapshots;
+      for (const entity of Object.values(before)) if ("trackId" in entity) owners.set(entity.id, entity.trackId);
       for (const id of [...Object.keys(before), ...Object.keys(after)]) {
         found.set(id, nameOf(before[id]));
         if (!left.has(id)) left.set(id, nameOf(after[id]));
@@ -38,8 +41,15 @@ export function findGoneEntities(
       const returningName = found.get(entityId);
       const isNew = returningName === undefined;
       if (present.has(entityId)) return [];
-      if (deletedName !== undefined) return [{ entity: { entityType, entityId, deletedName }, isNew }];
-      return isNew ? [] : [{ entity: { entityType, entityId, returningName }, isNew }];
+      if (deletedName !== undefined) return [{ entity: { entityType, entityId, deletedName }, isOwn: isNew }];
+      if (isNew) return [];
+      // Tracks come first: by now those are known that come back themselves.
+      if (entityType === "track") trackIds.add(entityId);
+      const owner = owners.get(entityId) ?? null;
+      const hasPlace = owner === null || trackIds.has(owner);
+      return [
+        { entity: { entityType, entityId, [hasPlace ? "returningName" : "deletedName"]: returningName }, isOwn: true },
+      ];
     });
   });
 }
