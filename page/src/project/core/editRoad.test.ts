@@ -438,6 +438,30 @@ it("puts notes that an older project has on a track itself into its first clip, 
   stop();
 });
 
+it("shows the notes that an older project has on a track itself also where an empty clip hides them", async () => {
+  const stop = startOwnNotesMigration();
+  projectId = testId(++projectNumber);
+  const ravoscript = "N: C4 @1:1 → 1\nN: D4 @3:1 → 2";
+  const tracks = [testTrack(1, { ravoscript }), testTrack(2, { ravoscript })];
+  const clips = [
+    testClip(11, 1, { name: "Clip", ravoscript: "", startBeat: 8, lengthBeats: 8 }),
+    testClip(21, 2, { ravoscript: "N: E4 @1:1 → 1" }),
+  ];
+  session = await openProject(testProject(projectId, tracks, clips));
+  const shown = (trackId: string) =>
+    (getAppView().lists.clipsByTrack.get(trackId) ?? []).map((id) => {
+      const { startBeat, lengthBeats, ravoscript: text } = clip(id)!;
+      return [startBeat, lengthBeats, text];
+    });
+  const written = [0, 12, ravoscript];
+  await vi.waitFor(() => expect(shown(BASS)).toEqual([written, [12, 4, ""]]));
+  await vi.waitFor(() => expect(pendingSessionIntents(session)).toEqual([]));
+  expect(getAppView().entities.tracks.get(BASS)?.ravoscript).toBe("");
+  // Here the clip's notes have taken their place.
+  expect(shown(DRUMS)).toEqual([[clips[1]!.startBeat, clips[1]!.lengthBeats, clips[1]!.ravoscript]]);
+  stop();
+});
+
 it("gives a track's own notes from the time of six beats in a bar of 6/8 a clip that is long enough", async () => {
   const stop = startOwnNotesMigration();
   projectId = testId(++projectNumber);
