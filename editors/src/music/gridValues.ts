@@ -1,6 +1,3 @@
-/** The meters that a project can be set to. The note notation can read more. */
-export const TIME_SIGNATURE_OPTIONS = ["4/4", "3/4", "6/8", "9/8", "12/8"] as const;
-
 interface GridValue {
   readonly label: string;
   /** In quarter notes; 0 is no grid. */

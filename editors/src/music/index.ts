@@ -1,8 +1,8 @@
+export { KEY_NAMES, SCALES, type Scale, TIME_SIGNATURE_OPTIONS } from "@corvane/agent-contracts";
+export { findGridValue, GRID_VALUES } from "./gridValues.ts";
 export {
   defaultInstrumentSource,
   type InstrumentSound,
   initSynthSound,
   isInstrumentSourceModified,
 } from "./instrumentSound.ts";
-export { KEY_NAMES, SCALES, type Scale } from "./keysAndScales.ts";
-export { findGridValue, GRID_VALUES, TIME_SIGNATURE_OPTIONS } from "./metersAndGrids.ts";

@@ -7,8 +7,8 @@ import {
   type SynthSampleReference,
 } from "@corvane/sound-catalog";
 import { expect, test } from "vitest";
+import { findGridValue } from "./gridValues.ts";
 import { defaultInstrumentSource, initSynthSound, isInstrumentSourceModified } from "./instrumentSound.ts";
-import { findGridValue } from "./metersAndGrids.ts";
 
 const USER_PRESET = "3f1a2b4c-5d6e-4f70-8a9b-0c1d2e3f4a5b";
 const instrumentSource = DEFAULT_TRACK_INSTRUMENT_SOURCE;

@@ -244,6 +244,7 @@ export { type EditUserPresetInput, editUserPresetInputSchema } from "./presets/u
 export { assertUserPresetResultKeys, toUserPresetSummary } from "./presets/userPresetResult.ts";
 export { withRetryHint } from "./retryHint.ts";
 export { type EditArrangementOperation, editArrangementInputSchema } from "./structure/arrangementEdits.ts";
+export { KEY_NAMES, SCALES, type Scale, TIME_SIGNATURE_OPTIONS } from "./structure/musicalSettings.ts";
 export {
   EDIT_PROJECT_MASTER_VOLUME_DB_MAX,
   EDIT_PROJECT_MASTER_VOLUME_DB_MIN,

@@ -1,6 +1,12 @@
 import { buildLocalMeterChangePlan } from "@corvane/agent";
-import { type EditProjectInput, type EditProjectUpdates, editProjectInputSchema } from "@corvane/agent-contracts";
-import { KEY_NAMES, SCALES, TIME_SIGNATURE_OPTIONS } from "@corvane/editors/music";
+import {
+  type EditProjectInput,
+  type EditProjectUpdates,
+  editProjectInputSchema,
+  KEY_NAMES,
+  SCALES,
+  TIME_SIGNATURE_OPTIONS,
+} from "@corvane/agent-contracts";
 import { normalizeRavoScript } from "@corvane/midi-shared";
 import { type AgentProjectSnapshot, listProjectClips } from "@corvane/page/project/read";
 import { applyProjectOperations, indexById, ProjectOpError, type ProjectOperation } from "@corvane/project-ops";

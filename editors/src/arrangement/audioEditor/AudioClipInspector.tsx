@@ -8,7 +8,7 @@ import {
 } from "@corvane/page/ui";
 import { InspectorPanel, InspectorPanelHeader, InspectorStatusNote } from "@corvane/page/ui/panels";
 import { AUDIO_CLIP_GAIN_MAX_DB, AUDIO_CLIP_GAIN_MIN_DB, AUDIO_CLIP_TIME_EPSILON_SECONDS } from "@corvane/project-ops";
-import { GRID_VALUES } from "../../music/metersAndGrids.ts";
+import { GRID_VALUES } from "../../music/gridValues.ts";
 import { AudioClipNumberField } from "./AudioClipNumberField.tsx";
 import { formatSecondsFixed1, formatSecondsFixed3, MIN_INSPECTOR_CROSSFADE_SECONDS } from "./clipView.ts";
 

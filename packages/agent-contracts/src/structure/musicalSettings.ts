@@ -1,4 +1,7 @@
-// The order of each list is the order in which every picker shows it.
+// What a project can be set to. The order of each list is the order in which every picker shows it.
+
+/** The note notation can read more meters. */
+export const TIME_SIGNATURE_OPTIONS = ["4/4", "3/4", "6/8", "9/8", "12/8"] as const;
 
 /** The notes of a scale as semitones above its root. "Any" means that none is chosen, not that no note is allowed. */
 export const SCALES = [

@@ -1,3 +1,4 @@
+import { SCALES, TIME_SIGNATURE_OPTIONS } from "../structure/musicalSettings.ts";
 import {
   EDIT_PROJECT_MASTER_VOLUME_DB_MAX,
   EDIT_PROJECT_MASTER_VOLUME_DB_MIN,
@@ -6,6 +7,8 @@ import {
 } from "../structure/projectUpdates.ts";
 import { defineTool } from "../toolKit.ts";
 import { TOOL } from "../toolNames.ts";
+
+const oneOf = (values: readonly string[]): string => `${values.slice(0, -1).join(", ")} or ${values.at(-1)}`;
 
 export const editProjectTool = defineTool({
   name: "edit_project",
@@ -16,8 +19,8 @@ export const editProjectTool = defineTool({
   inputSchema: editProjectInputSchema,
   description: `Write project metadata and persistent musical settings: ${Object.keys(editProjectUpdatesObjectSchema.shape).join(", ")}.
 updates is a non-empty patch. Send only the fields that you mean to change; null clears a field that can be cleared (description, tags).
-tempo is a whole number. scale is Major, Minor, Dorian, Mixolydian, Pentatonic, Blues, Chromatic or Any: take the nearest, as any notes can be written in each.
-timeSignature is 4/4, 3/4, 6/8, 9/8 or 12/8. For another meter keep the one that is set, write the notes across its bars, and say so: a bar of 7/8 takes 3.5 beats.
+tempo is a whole number. scale is ${oneOf(SCALES.map(({ name }) => name))}: take the nearest, as any notes can be written in each.
+timeSignature is ${oneOf(TIME_SIGNATURE_OPTIONS)}. For another meter keep the one that is set, write the notes across its bars, and say so: a bar of 7/8 takes 3.5 beats.
 Ephemeral transport state (playing, position, metronome) belongs to ${TOOL.set_transport}.
 masterVolumeDb is an absolute level from ${EDIT_PROJECT_MASTER_VOLUME_DB_MIN} to ${EDIT_PROJECT_MASTER_VOLUME_DB_MAX}, not a change: read the current value with ${TOOL.inspect_project} first. ${EDIT_PROJECT_MASTER_VOLUME_DB_MIN} means silence (minus infinity), and lower values are refused.`,
 });

@@ -1,4 +1,4 @@
-import { SCALES, type Scale } from "../../../music/index.ts";
+import { SCALES, type Scale } from "@corvane/agent-contracts";
 
 /** The rows of the piano roll. */
 export const PIANO_ROLL_LOWEST_PITCH = 12;
