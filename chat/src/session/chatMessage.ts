@@ -8,7 +8,7 @@ interface ChatMessageMetadata {
   readonly errorCode?: string;
   /** The error has ended a turn, which may be tried again. */
   readonly endsTurn?: boolean;
-  /** Stored with the last message of a turn that has failed: why. */
+  /** Why the turn has failed whose last message it is. */
   readonly failure?: { readonly text: string; readonly code?: string };
   readonly isHistorical?: boolean;
   readonly isOptimisticBootstrap?: boolean;

@@ -361,6 +361,17 @@ it("goes on with a reply that ends without its closing piece, but not for ever",
     "The response stream was interrupted. Please retry.",
     ["completed", "failed"],
   ]);
+
+  interceptChat();
+  await session.ask({ prompt: "Hello?" });
+  await settled();
+  const failures = session.getSnapshot().messages.flatMap(({ role, metadata }) => [[role, metadata?.failure?.code]]);
+  expect(failures.slice(-4)).toEqual([
+    ["user", undefined],
+    ["assistant", "CHAT_STREAM_ERROR"],
+    ["user", undefined],
+    ["assistant", undefined],
+  ]);
 });
 
 it("goes on with a whole sentence where a reply broke off in the middle of one", async () => {

@@ -300,6 +300,7 @@ export class AgentChatSession {
     this.#steering.drop();
     this.#listener.forget();
     this.#cutReplies = 0;
+    core.keepFailureWithAnswer();
     core.dropEphemeralErrors();
     core.turn.clientContext = clientContext;
     const userMessageId = prepared?.userMessageId ?? request.messageId ?? crypto.randomUUID();

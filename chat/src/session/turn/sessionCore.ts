@@ -3,7 +3,7 @@ import { errorMessage, isRecord } from "@corvane/sound-catalog";
 import type { ChatInit } from "ai";
 import { bindProjectToolPort, generationIfOpen } from "../../tools/ports/projectBoundToolPort.ts";
 import type { PendingQuestion } from "../../tools/questions/pendingQuestion.ts";
-import { type ChatMessage, ephemeralError, withoutEphemeralErrors } from "../chatMessage.ts";
+import { type ChatMessage, ephemeralError, messagesToStore, withoutEphemeralErrors } from "../chatMessage.ts";
 import { type ChatSessionSnapshot, DEFAULT_CHAT_SESSION_SNAPSHOT } from "../chatSessionSnapshot.ts";
 import { HeadlessAgentChat } from "../headlessAgentChat.ts";
 import { MutationQueue } from "../mutationQueue.ts";
@@ -234,6 +234,11 @@ export class SessionCore {
     if (!said || isSaid) return;
     this.messages = [...this.messages, ephemeralError(said, { errorCode, endsTurn })];
     this.notify();
+  }
+
+  /** For the next turn: below the user's new message, an answer that broke off would look finished. */
+  keepFailureWithAnswer(): void {
+    if (this.messages.some(({ metadata }) => metadata?.endsTurn)) this.messages = messagesToStore(this.messages);
   }
 
   dropEphemeralErrors(): void {

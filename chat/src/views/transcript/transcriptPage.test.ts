@@ -113,6 +113,10 @@ it("says in full why an answer has failed, and tries again from where it stopped
   await page.getByRole("button", { name: "Try again" }).click();
   expect(await calls()).toContainEqual(["send", "Go on"]);
 
+  const brokenOff = { ...message("a", "assistant", text("A waltz is")), metadata: { failure: { text: why } } };
+  await show({ messages: [asked, brokenOff, message("v", "user", text("And a tango?"))] });
+  await page.getByTestId("earlier-run-error").getByText("The response was interrupted").waitFor();
+
   const noKey = { ...message("e", "assistant", text("Enter a key in Settings, Models.")) };
   await show({ messages: [asked, { ...noKey, metadata: { ...failure.metadata, errorCode: "BYOK_AUTH_FAILED" } }] });
   await page.getByText("The agent needs a model").waitFor();

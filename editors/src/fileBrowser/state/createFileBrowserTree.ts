@@ -1,4 +1,5 @@
 import type { FileBrowserRoot, FileBrowserSuggestion } from "@corvane/agent";
+import { saysDiskIsFull } from "@corvane/page/log";
 import { createStore } from "zustand/vanilla";
 import type { FileBrowserClient } from "../../media/index.ts";
 import { fileBrowserNodeKey, fileBrowserRootKey, isKeyInRoot } from "./browserKeys.ts";
@@ -125,7 +126,9 @@ export function createFileBrowserTree(client: FileBrowserTreeClient) {
       void loadFolder(root.id, "");
     } catch (error) {
       const isForbidden = declaredFailureCode(error) === "permission_denied";
-      const notice = isForbidden ? "Corvane doesn't have permission to read that folder" : "Couldn't add that folder";
+      const notice = isForbidden
+        ? "Corvane doesn't have permission to read that folder"
+        : withDiskFault("Couldn't add that folder", error);
       store.setState({ notice });
       void loadSuggestions();
     } finally {
@@ -136,8 +139,8 @@ export function createFileBrowserTree(client: FileBrowserTreeClient) {
   async function removeRoot(rootId: string): Promise<void> {
     try {
       await client.removeRoot(rootId);
-    } catch {
-      store.setState({ notice: "Couldn't remove that folder" });
+    } catch (error) {
+      store.setState({ notice: withDiskFault("Couldn't remove that folder", error) });
       return;
     }
     invalidateRoots();
@@ -188,3 +191,7 @@ function createRowsReader(): (state: FileBrowserTreeState) => TreeRows {
     return last.rows;
   };
 }
+
+/** Of all that can go wrong with the list of folders, only this is for the user to mend. */
+const withDiskFault = (text: string, error: unknown): string =>
+  error instanceof Error && saysDiskIsFull(error.message) ? `${text}: your disk is full` : text;

@@ -92,6 +92,7 @@ function AssistantMessage({ message, isFirst, hasUserRepliedAfter, ...indicators
     ...indicators,
   });
   if (entries.length === 0) return null;
+  const { failure } = message.metadata ?? {};
   const text = joinedMessageText(message);
   const draw = (entry: MessageEntry) => (
     <Fragment key={messageEntryKey(entry)}>{renderMessagePart(entry, transcript)}</Fragment>
@@ -111,6 +112,9 @@ function AssistantMessage({ message, isFirst, hasUserRepliedAfter, ...indicators
             ),
           )
         : entries.map(draw)}
+      {hasUserRepliedAfter && failure && (
+        <ActivityStatusRow status="failed" summary={describeRunError(failure).headline} testId="earlier-run-error" />
+      )}
       {text.trim() !== "" && (
         <MessageActionsBar placement="bottom-right">
           <CopyTextButton text={text} label="Copy response" />
