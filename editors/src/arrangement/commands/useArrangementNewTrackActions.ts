@@ -21,18 +21,20 @@ export function useArrangementNewTrackActions() {
       isShown.current = false;
     };
   }, []);
+  /** While it is there, it shows them under itself. It goes with the arrangement, also when another project is opened. */
+  const isToldByToolbar = () => isShown.current && shellStore.getState().tracksPanelVisible;
   const upload = useMidiUpload({
     destinationPreference: settings?.settings.midi_import_destination,
     splitPreference: settings?.settings.midi_import_split,
     chooseDevices,
     onNotice: (text) => adapter.notify("info", text),
-    onError(error) {
-      // The toolbar shows it while it is there. It goes with the arrangement, also when another project is opened.
-      if (!isShown.current || !shellStore.getState().tracksPanelVisible) warn(error, error.message);
-    },
+    onError: (error) => !isToldByToolbar() && warn(error, error.message),
     onRemember: (answer) => settings?.updateUserSettings(answer),
   });
-  const audio = useAudioImport({ onError: (error) => warn(error, "Audio import failed") });
+  const audio = useAudioImport({
+    onError: (error) => !isToldByToolbar() && warn(error, error.message),
+    onWarning: (text) => !isToldByToolbar() && adapter.notify("warn", text),
+  });
   const { isUploading, error: uploadError, importDialog } = upload;
   const { isImporting: isAudioImporting, error: audioImportError, warning: audioImportWarning } = audio;
   const latest = useLatest({ warn, upload, audio });
