@@ -35,6 +35,9 @@ export function WorkspaceArrangementArea(props: WorkspaceArrangementAreaProps) {
     mixViewVisible: shell.mixViewVisible(),
   });
 
+  // Where the devices take more than the arrangement had, it has its usual share of the rest.
+  const pulledHeight = workspaceTopHeight === undefined ? undefined : workspaceTopHeight - stackedHeight;
+
   function openWorkspaceMenu(event: MouseEvent) {
     // What a menu or a dialog gets that was opened from here arrives here too.
     if (event.defaultPrevented || !event.currentTarget.contains(event.target as Node)) return;
@@ -50,7 +53,7 @@ export function WorkspaceArrangementArea(props: WorkspaceArrangementAreaProps) {
       {arrangement && detail ? (
         <WorkspaceVerticalSplit
           {...bounds}
-          pulledTopPixels={workspaceTopHeight === undefined ? undefined : workspaceTopHeight - stackedHeight}
+          pulledTopPixels={pulledHeight !== undefined && pulledHeight < 0 ? undefined : pulledHeight}
           onChange={(topHeight) => onWorkspaceResize(topHeight + stackedHeight)}
         >
           {[arrangement, detail]}

@@ -196,6 +196,17 @@ it("goes on in the view that a command shows, at the chosen track, for who uses 
   await choose("Clip");
 });
 
+it("keeps the focus in the panel when a strip of the mixer opens its track's devices", async () => {
+  await choose("Mix");
+  await page
+    .getByTestId("track-channel-strip")
+    .getByRole("button", { name: /^Select/ })
+    .first()
+    .dblclick();
+  await becomes(() => page.evaluate("document.activeElement.dataset.detailSection"), "device");
+  await choose("Clip");
+});
+
 it("lets the arrow keys go on through the panel's views, also of a sound", async () => {
   const focused = () => page.evaluate("document.activeElement.textContent");
   for (const shown of [SHOWN_CLIP, id(303)]) {
@@ -220,6 +231,22 @@ it("keeps a sound's waveform off the effects that are stacked below it in a smal
   const waveform = await page.locator(".source-detail").boundingBox();
   expect(waveform!.y + waveform!.height).toBeLessThanOrEqual(section!.y + section!.height);
   await choose("Clip");
+  await page.setViewportSize({ width, height });
+});
+
+it("leaves the arrangement in sight above clip and devices in a small window", async () => {
+  const { width, height } = page.viewportSize()!;
+  await choose("Clip");
+  await dragSplit(-60);
+  await page.setViewportSize({ width: 960, height: 480 });
+  await clip(SHOWN_CLIP).click();
+  await page.evaluate('probe.shell().setDetailPanelViewMode("stacked")');
+  await becomes(() => heightOf(arrangement()), 120);
+  await dragSplit(-200);
+  await becomes(() => heightOf(arrangement()), 0);
+  await dragSplit(300);
+  await becomes(() => heightOf(arrangement()), 120);
+  await page.evaluate('probe.shell().setDetailPanelViewMode("clip")');
   await page.setViewportSize({ width, height });
 });
 

@@ -2,6 +2,7 @@ import type { AppCommand, CommandId, CommandSource } from "@corvane/agent";
 import { clampNoteZoom } from "@corvane/api-contracts";
 import { compositionStore, selectionStore, shellStore } from "@corvane/page/appState";
 import { giveKeysToEditor, isGoingByTab } from "@corvane/page/keyboard";
+import { goOnAt } from "./detail/goOnAt.ts";
 
 const shell = shellStore.getState;
 const NOTE_ZOOM_STEP = 0.25;
@@ -59,11 +60,7 @@ function goOnWithin(view: "device" | "mix", source: CommandSource): void {
     const section = document.querySelector<HTMLElement>(`[data-detail-section="${view}"]`);
     const track = `[data-track-id="${CSS.escape(selectionStore.getState().trackId)}"]`;
     const place = section?.querySelector<HTMLElement>(track) ?? section;
-    if (!place) return;
-    // No control has it yet: Space goes on playing.
-    place.tabIndex = -1;
-    place.addEventListener("blur", () => place.removeAttribute("tabindex"), { once: true });
-    place.focus();
+    if (place) goOnAt(place);
   });
 }
 

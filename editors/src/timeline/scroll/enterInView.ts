@@ -6,10 +6,16 @@ export function enterInView(list: HTMLElement, view: Element): () => void {
   function onKeyDown({ key, target }: KeyboardEvent) {
     if (key !== "Tab" || list.contains(target as Node)) return;
     const seen = view.getBoundingClientRect();
-    const hidden = [...list.querySelectorAll<HTMLElement>("[data-track-id]")].filter((track) => {
+    // What keeps its place while the rest is scrolled covers this much.
+    const coveredLeft = seen.left + (Number.parseFloat(getComputedStyle(view).scrollPaddingLeft) || 0);
+    const tracks = [...list.querySelectorAll<HTMLElement>("[data-track-id]")].map((track) => {
       const { top, bottom, left, right } = track.getBoundingClientRect();
-      return bottom <= seen.top || top >= seen.bottom || right <= seen.left || left >= seen.right;
+      const isHidden = bottom <= seen.top || top >= seen.bottom || right <= coveredLeft || left >= seen.right;
+      const isWhole = top >= seen.top && bottom <= seen.bottom && left >= coveredLeft && right <= seen.right;
+      return { track, isHidden, isWhole };
     });
+    const hasWhole = tracks.some(({ isWhole }) => isWhole);
+    const hidden = tracks.filter((each) => (hasWhole ? !each.isWhole : each.isHidden)).map(({ track }) => track);
     for (const track of hidden) track.inert = true;
     // By then the browser has moved the focus.
     setTimeout(() => {

@@ -1,7 +1,7 @@
 import "../workspace.css";
 import { selectionStore, shellStore } from "@corvane/page/appState";
 import { useTrack } from "@corvane/page/project/read";
-import { type KeyboardEvent, memo, useEffect, useState } from "react";
+import { type FocusEvent, type KeyboardEvent, memo, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { AudioEditMode } from "../../arrangement/index.ts";
 import { DeviceView } from "../../effects/index.ts";
 import { MixSection } from "../../mixer/index.ts";
@@ -10,6 +10,7 @@ import { DEVICE_SECTION_HEIGHT } from "../editorsLayout.ts";
 import { DetailClipSection } from "./DetailClipSection.tsx";
 import { DetailHeader } from "./DetailHeader.tsx";
 import { DetailSection } from "./DetailSection.tsx";
+import { goOnAt } from "./goOnAt.ts";
 import { usePeakNormalize } from "./usePeakNormalize.ts";
 
 export interface DetailPanelProps {
@@ -46,8 +47,10 @@ export function DetailPanel({ onUndo, onRedo }: DetailPanelProps) {
       </DetailSection>
     </div>
   );
+  const focusKeeping = useFocusWithin([hasClip, hasDevices, hasMix].join());
   return (
     <section
+      {...focusKeeping}
       className="detail-panel"
       aria-label="Detail Panel"
       data-own-focus=""
@@ -76,6 +79,25 @@ export function DetailPanel({ onUndo, onRedo }: DetailPanelProps) {
       </div>
     </section>
   );
+}
+
+/** What had the focus may go with its view, as a strip of the mixer that opens the devices: then the next view has it. */
+function useFocusWithin(view: string) {
+  const panel = useRef<HTMLElement>(null);
+  const hasFocus = useRef(false);
+  useLayoutEffect(() => {
+    const section = panel.current?.querySelector<HTMLElement>("[data-detail-section]");
+    if (section && hasFocus.current && document.activeElement === document.body) goOnAt(section);
+  }, [view]);
+  return {
+    ref: panel,
+    onFocus() {
+      hasFocus.current = true;
+    },
+    onBlur({ currentTarget, relatedTarget }: FocusEvent) {
+      hasFocus.current = relatedTarget instanceof Node && currentTarget.contains(relatedTarget);
+    },
+  };
 }
 
 /** What a button of the mixer or of a device has no use for would choose a clip, or move notes, elsewhere. */

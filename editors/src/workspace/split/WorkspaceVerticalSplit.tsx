@@ -4,6 +4,8 @@ import { useMeasuredSize } from "../../timeline/scroll/useMeasuredSize.ts";
 import { clampSplitTopHeight } from "./clampSplitTopHeight.ts";
 
 const INITIAL_TOP_SHARE = 0.43;
+/** The ruler and most of a track: a small window has them, too, unless the user has pulled them away. */
+const KEPT_TOP_PIXELS = 120;
 
 interface WorkspaceVerticalSplitProps {
   /** The upper pane's height. Undefined until the user has pulled it: then it has its share of any window. */
@@ -28,7 +30,14 @@ export function WorkspaceVerticalSplit(props: WorkspaceVerticalSplitProps) {
   const [wanted, setWanted] = useState(pulledTopPixels);
   useLayoutEffect(() => setWanted(pulledTopPixels), [pulledTopPixels]);
 
-  const bounds = { minTopPixels, maxTopPixels, minBottomPixels, handlePixels: RESIZE_SEPARATOR_SIZE };
+  const handlePixels = RESIZE_SEPARATOR_SIZE;
+  const bottomRoom = Math.max(0, containerHeight - KEPT_TOP_PIXELS - handlePixels);
+  const bounds = {
+    minTopPixels,
+    maxTopPixels,
+    minBottomPixels: Math.min(minBottomPixels, bottomRoom),
+    handlePixels,
+  };
   const clamp = (height: number) => clampSplitTopHeight(height, containerHeight, bounds);
   // A window that is small for a while doesn't take the height away for good.
   const topHeight = clamp(wanted ?? Math.round(containerHeight * INITIAL_TOP_SHARE));
