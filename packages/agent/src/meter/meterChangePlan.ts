@@ -59,10 +59,11 @@ export function planMeterChangeOps(live: EngineProjectSnapshot, newTimeSignature
   const operations: ProjectOperation[] = [
     { type: "project.update", updates: { timeSignature: newNormalized, ...loop } },
   ];
+  const normalized = onceForEachText((text) => normalizeRavoScript(text, newNormalized));
   for (const { clipId, ravoscript } of clipMigrations) {
     const clip = clips.get(clipId);
     if (!clip || ravoscript === undefined) continue;
-    const patch = { ravoscript: normalizeRavoScript(ravoscript, newNormalized), expectedVersion: clip.version };
+    const patch = { ravoscript: normalized(ravoscript), expectedVersion: clip.version };
     operations.push({ type: "clip.update", clipId, patch });
   }
   return operations;
@@ -93,9 +94,12 @@ export function collectClipMigrationsFromState(
   oldTimeSignature: TimeSignature,
   newTimeSignature: TimeSignature,
 ): ClipMeterMigration[] {
+  const rewritten = onceForEachText((text) =>
+    reencodeRavoscriptForTimeSignature(text, oldTimeSignature, newTimeSignature),
+  );
   const reencoded = (text: string | null | undefined) => {
     if (!text?.trim()) return undefined;
-    const next = reencodeRavoscriptForTimeSignature(text, oldTimeSignature, newTimeSignature);
+    const next = rewritten(text);
     return next === text ? undefined : next;
   };
   return Object.values(state.entities.clips).flatMap((clip) => {
@@ -108,4 +112,14 @@ export function collectClipMigrationsFromState(
       ...(provisionalRavoscript !== undefined && { provisionalRavoscript }),
     };
   });
+}
+
+/** Most clips of a long song are copies. */
+function onceForEachText(change: (text: string) => string): (text: string) => string {
+  const known = new Map<string, string>();
+  return (text) => {
+    const changed = known.get(text) ?? change(text);
+    known.set(text, changed);
+    return changed;
+  };
 }

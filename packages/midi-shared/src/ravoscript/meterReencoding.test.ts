@@ -80,3 +80,28 @@ test("notes stay where they are however often the meter changes", async () => {
     { numRuns: 1000 },
   );
 });
+
+test("notes are written as before when the meter is the former one again", async () => {
+  const signature = fc.constantFrom("4/4", "3/4", "7/8", "6/8", "9/8", "12/8");
+  const others = fc.array(signature, { minLength: 1, maxLength: 4 });
+  const thousandths = fc.array(fc.nat(40_000), { minLength: 1, maxLength: 9 });
+  await fc.assert(
+    fc.property(signature, others, thousandths, (first, between, places) => {
+      const lines = places.map((place) =>
+        serializePitchNote({ pitch: 60, startBeats: place / 1000, durationBeats: 1 }, first),
+      );
+      let text = lines.join("\n");
+      let last = first;
+      for (const next of [...between, first]) {
+        text = reencodeRavoscriptForTimeSignature(text, last, next);
+        last = next;
+      }
+      expect(text).toBe(lines.join("\n"));
+    }),
+    { numRuns: 2000 },
+  );
+  // What lies on a musical place needs no further digit.
+  expect(reencodeRavoscriptForTimeSignature("N: C4 @1:1.25 → 1\nN: C4 @1:1.124 → 1", "4/4", "6/8")).toBe(
+    "N: C4 @1:1.167 → 1\nN: C4 @1:1.0827 → 1",
+  );
+});

@@ -54,9 +54,15 @@ export function formatBarBeat({ bar, beat }: BarBeat): string {
   return `${decimalText(bar)}:${decimalText(roundToThousandth(beat))}`;
 }
 
-function barBeatOf(beats: number, meter: MeterInfo): BarBeat {
+/** Always with a digit more than usual, by which a place is known that would otherwise be taken for another one. */
+export function beatsToFineBarBeat(beats: number, meter: MeterInfo): string {
+  const { bar, beat } = barBeatOf(beats, meter, (value) => roundToThousandth(value * 10) / 10);
+  return `${decimalText(bar)}:${beat.toFixed(4)}`;
+}
+
+function barBeatOf(beats: number, meter: MeterInfo, round = roundToThousandth): BarBeat {
   const bar = Math.floor(beats / meter.absoluteUnitsPerBar) + 1;
-  const beat = roundToThousandth((beats % meter.absoluteUnitsPerBar) / meter.absoluteUnitPerFeltBeat + 1);
+  const beat = round((beats % meter.absoluteUnitsPerBar) / meter.absoluteUnitPerFeltBeat + 1);
   // In 6/8 a whole beat 3 is the mark of the old encoding, so a beat rounded up to the bar's end belongs to the next bar.
   if (meter.isCompound && beat === meter.feltBeatsPerBar + 1) return { bar: bar + 1, beat: 1 };
   return { bar, beat };
