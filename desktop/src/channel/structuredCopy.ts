@@ -39,7 +39,7 @@ interface Parts {
 }
 
 /** In JSON of some megabytes, a text takes ten times as long as by itself. */
-const LONG_TEXT = 500;
+const LONG_TEXT = 100;
 
 /** Every note has one. */
 const [ARROW, ESCAPED_ARROW] = ["→", "\\u2192"];

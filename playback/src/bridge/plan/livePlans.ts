@@ -7,7 +7,8 @@ import {
   buildPlaybackPlanFromProject,
   type PlaybackPlanBuildResult,
 } from "../../plans/build/buildPlaybackPlanFromProject.ts";
-import { collectNotesByTrack } from "../../plans/notes/collectNotesByTrack.ts";
+import { createPauses } from "../../plans/build/pauses.ts";
+import { collectNotesByTrack, readNotesAhead } from "../../plans/notes/collectNotesByTrack.ts";
 import { getLoopReplaceMute } from "../../plans/notes/loopReplace.ts";
 import type { PlaybackProjectSnapshot } from "../../plans/playbackProjectSnapshot.ts";
 import {
@@ -87,6 +88,7 @@ export class LivePlans {
     const { player, omittedAssetIds, tempoBpmOverride } = source;
     const project = buildPlaybackProjectSnapshot(state, readPlaybackStateOwners(owners));
     const sendGeneration = nextPlanSendGeneration();
+    if (!source.notesByTrack) await readNotesAhead(project, createPauses());
     const loopReplaceMute = getLoopReplaceMute();
     const notesByTrack = source.notesByTrack ?? collectNotesByTrack(project, {}, loopReplaceMute);
     const awaitedAssetIds: string[] = [];

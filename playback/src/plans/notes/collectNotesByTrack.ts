@@ -36,6 +36,14 @@ export function collectNotesByTrack(
   return Object.fromEntries(entries.filter(([, notes]) => notes.length > 0));
 }
 
+/** Reads them ahead, with a turn for the page between two tracks: a change of meter writes all notes of a song anew. */
+export async function readNotesAhead(project: PlaybackProjectSnapshot, pause: () => Promise<void>): Promise<void> {
+  for (const trackId of project.trackIds) {
+    notesOfClips(project.clipsByTrack[trackId] ?? [], project.timeSignature);
+    await pause();
+  }
+}
+
 const notesOfClips = rememberPerOwner(
   (clips: readonly PlaybackClipRecord[], timeSignature: string): Notes =>
     clips.flatMap((clip) => notesOfClip(clip, timeSignature)),

@@ -20,7 +20,7 @@ const clipRecord = rememberPerOwner((clip: ClipRecord, tempoBpm: number | null):
     contentOffsetBeats,
     ravoscript: ravoscript ?? null,
     asset: asset?.assetId && asset.contentHash ? { ...asset } : null,
-    audioState: structuredClone(audioState ?? null),
+    audioState: audioState ? structuredClone(audioState) : null,
     assetRegion: tempoBpm === null ? null : assetRegionOf(clip, tempoBpm),
   });
 });

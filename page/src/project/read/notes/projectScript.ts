@@ -53,14 +53,7 @@ export function projectRavoScriptToNotesWithId(
   meter: MeterOrUnits = DEFAULT_BEATS_PER_BAR,
 ): readonly ProjectedNote[] {
   if (!script) return NO_NOTES;
-  const { written, isReadable } = readNoteLines(script, meter);
-  const sounding = resolveRavoScriptNoteOverlaps(written);
-  if (isReadable) {
-    const isAsWritten = (note: WrittenNote) => note.durationBeats === note.occurrence.note.durationBeats;
-    const isNormal = sounding.length === written.length && sounding.every(isAsWritten);
-    rememberScript(script, { meter, noteCount: sounding.length, isNormal });
-  }
-  const swallowed = swallowedLines(written, sounding);
+  const { sounding, swallowed } = soundingNotes(script, meter);
   const owner = key ?? "track_anon";
   const track = typeof key === "number" ? key : Number.parseInt(key ?? "", 10) || 1;
   return sounding.map(({ occurrence, pitch, startBeats, durationBeats, velocity }) => {
@@ -79,6 +72,35 @@ export function projectRavoScriptToNotesWithId(
       previewType: null,
     };
   });
+}
+
+interface SoundingNotes {
+  readonly sounding: readonly WrittenNote[];
+  readonly swallowed: ReturnType<typeof swallowedLines>;
+}
+
+/** The texts that were read last: most clips of a long song are copies. Long ones would take much memory, and are rare. */
+const soundingByText = new Map<string, SoundingNotes & { readonly meter: MeterOrUnits }>();
+const REMEMBERED_TEXTS = 512;
+const LONGEST_REMEMBERED = 5000;
+
+function soundingNotes(script: string, meter: MeterOrUnits): SoundingNotes {
+  const known = soundingByText.get(script);
+  if (known && known.meter === meter) return known;
+  const { written, isReadable } = readNoteLines(script, meter);
+  const sounding = resolveRavoScriptNoteOverlaps(written);
+  if (isReadable) {
+    const isAsWritten = (note: WrittenNote) => note.durationBeats === note.occurrence.note.durationBeats;
+    const isNormal = sounding.length === written.length && sounding.every(isAsWritten);
+    rememberScript(script, { meter, noteCount: sounding.length, isNormal });
+  }
+  const read = { sounding, swallowed: swallowedLines(written, sounding) };
+  if (script.length > LONGEST_REMEMBERED) return read;
+  soundingByText.delete(script);
+  const [oldest] = soundingByText.size >= REMEMBERED_TEXTS ? soundingByText.keys() : [];
+  if (oldest !== undefined) soundingByText.delete(oldest);
+  soundingByText.set(script, { ...read, meter });
+  return read;
 }
 
 function readNoteLines(script: string, meterOrUnits: MeterOrUnits) {

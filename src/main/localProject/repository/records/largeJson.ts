@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 
-const LONG_TEXT = 500;
+const LONG_TEXT = 100;
 
 /**
  * JSON in UTF-8, to be stored with `CAST(? AS TEXT)`. Its long texts are written apart, each once: an entry that changes
