@@ -335,3 +335,17 @@ test("a narrow mixer shows the whole of what it says without tracks", async () =
   expect(x + width).toBeLessThanOrEqual(master.x);
   await studio.page.setViewportSize({ width: 1440, height: 900 });
 });
+
+test("Tab goes to the first strip that is seen whole", async () => {
+  const { page } = studio;
+  await page.locator("[data-mix-track-viewport]").evaluate((strips: HTMLElement) => {
+    strips.style.maxWidth = "240px";
+    strips.scrollLeft = 40;
+    const before = document.createElement("button");
+    strips.parentElement!.before(before);
+    before.focus();
+  });
+  await page.keyboard.press("Tab");
+  const focused = await page.evaluate("document.activeElement.closest('[data-track-id]')?.dataset.trackId");
+  expect(focused).toBe(tracks[1]!.id);
+});
