@@ -18,6 +18,8 @@ export interface MidiTrack {
   readonly channels: ReadonlySet<number>;
   /** The first program of each channel that asks for one. */
   readonly programs: ReadonlyMap<number, number>;
+  /** It holds notes with the sustain pedal or bends them, which no clip can. */
+  readonly usesPedalOrWheel: boolean;
   readonly notes: NoteEvents;
   readonly tempos: readonly TempoEvent[];
   readonly meters: readonly MeterEvent[];
@@ -51,9 +53,15 @@ const META = 0xff;
 // The upper half of a status byte. The lower one is the channel.
 const NOTE_OFF = 0x8;
 const NOTE_ON = 0x9;
+const CONTROL_CHANGE = 0xb;
 const PROGRAM_CHANGE = 0xc;
 const CHANNEL_PRESSURE = 0xd;
+const PITCH_WHEEL = 0xe;
 const SYSTEM = 0xf;
+
+const SUSTAIN_PEDAL = 64;
+/** From here up a pedal is down, and here a wheel is at rest. */
+const MIDDLE = 64;
 
 const TRACK_NAME = 0x03;
 const END_OF_TRACK = 0x2f;
@@ -115,6 +123,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
   const keys = new Uint16Array(mostNotes);
   const velocities = new Uint8Array(mostNotes);
   let noteCount = 0;
+  let usesPedalOrWheel = false;
 
   let ticks = 0;
   let status = 0;
@@ -148,6 +157,8 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     if (channel !== lastChannel) channels.add(channel);
     lastChannel = channel;
     if (kind === PROGRAM_CHANGE && !programs.has(channel)) programs.set(channel, first);
+    if (kind === CONTROL_CHANGE && first === SUSTAIN_PEDAL && second >= MIDDLE) usesPedalOrWheel = true;
+    if (kind === PITCH_WHEEL && second !== MIDDLE) usesPedalOrWheel = true;
     if (kind > NOTE_ON) continue;
     if (first >= FIRST_STATUS || second >= FIRST_STATUS) throw badMidiFile("a note in it is damaged");
     noteTicks[noteCount] = ticks;
@@ -161,7 +172,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     keys: keys.subarray(0, noteCount),
     velocities: velocities.subarray(0, noteCount),
   };
-  return { track: { name, channels, programs, notes, tempos, meters }, ended };
+  return { track: { name, channels, programs, usesPedalOrWheel, notes, tempos, meters }, ended };
 }
 
 /** One that is cut short becomes a tempo of 0, which counts as invalid later on. */

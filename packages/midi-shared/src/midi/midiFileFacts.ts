@@ -29,6 +29,7 @@ export const midiFileFactsSchema = z.object({
   durationSeconds: z.number(),
   skippedTempoCount: z.number(),
   skippedTimeSignatureCount: z.number(),
+  usesPedalOrWheel: z.boolean().optional(),
 });
 
 export type MidiFileFacts = z.infer<typeof midiFileFactsSchema>;
@@ -67,6 +68,7 @@ export function readMidiFileFacts(bytes: Uint8Array, options: MidiReadOptions = 
     durationSeconds: Number(secondsAt(endTicks, tempos, ppq).toFixed(6)),
     skippedTempoCount: statedTempos.length - tempos.length,
     skippedTimeSignatureCount: statedMeters.length - meterChanges.length,
+    usesPedalOrWheel: tracks.some((track) => track.usesPedalOrWheel) || undefined,
   };
 }
 

@@ -33,6 +33,19 @@ test("writes each part and all of them, with the file's timing", async () => {
   });
 });
 
+test("says whether the file holds or bends notes", async () => {
+  const used = async (...event: [number, ...number[]]) =>
+    (await importMidiFileToRavoScript(midiBytes([track(event, ...note(0, 480, 60))]))).usesPedalOrWheel ?? false;
+  const found = [
+    used(0, 0xb0, 64, 127),
+    used(0, 0xb0, 64, 0),
+    used(0, 0xb0, 7, 90),
+    used(0, 0xe0, 0, 80),
+    used(0, 0xe0, 0, 64),
+  ];
+  expect(await Promise.all(found)).toEqual([true, false, false, true, false]);
+});
+
 test.each<[what: string, events: [number, ...number[]][], bpm: number, timeSignature: string, changesTempo: boolean]>([
   ["nothing stated", [], 120, "4/4", false],
   ["changes after the start", [tempo(240, 90), meter(240, 3, 4)], 120, "4/4", false],

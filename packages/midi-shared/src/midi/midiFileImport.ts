@@ -33,6 +33,8 @@ export interface MidiFileImport extends MidiFileTiming {
   readonly changesTempo: boolean;
   /** The file has notes under other time signatures than the one that is given. */
   readonly changesMeter: boolean;
+  /** The file holds notes with the sustain pedal or bends them. */
+  readonly usesPedalOrWheel?: boolean | undefined;
 }
 
 /** A file's bytes, or the file itself as a page gets it from the user. */
@@ -71,6 +73,7 @@ export function midiFileImportOfFacts(facts: MidiFileFacts): MidiFileImport {
     skippedNoteCount: facts.parts.reduce((sum, part) => sum + packedNoteCount(part.notes) - writtenNoteCount(part), 0),
     changesTempo: mainTempo(facts).isLeft,
     changesMeter: hasNotesInOtherMeters(facts),
+    usesPedalOrWheel: facts.usesPedalOrWheel,
   };
 }
 

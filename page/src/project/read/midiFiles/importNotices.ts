@@ -12,9 +12,13 @@ export function midiImportNotices(
     tempo,
     changesTempo,
     changesMeter,
+    usesPedalOrWheel,
     skippedNoteCount,
     tracks,
-  }: Pick<MidiFileImport, "tempo" | "changesTempo" | "changesMeter" | "skippedNoteCount" | "tracks">,
+  }: Pick<
+    MidiFileImport,
+    "tempo" | "changesTempo" | "changesMeter" | "usesPedalOrWheel" | "skippedNoteCount" | "tracks"
+  >,
 ): readonly string[] {
   const isEmpty = skippedNoteCount === 0 && tracks.every(({ noteCount }) => noteCount === 0);
   const left = skippedNoteCount === 1 ? "1 note was" : `${skippedNoteCount} notes were`;
@@ -33,6 +37,9 @@ export function midiImportNotices(
       ? [
           `“${fileName}” is at ${Number(tempo.toFixed(2))} BPM. A project's tempo is a whole number from 20 to 300, so it plays at another speed.`,
         ]
+      : []),
+    ...(usesPedalOrWheel
+      ? [`“${fileName}” uses the sustain pedal or bends notes. Clips can't, so its notes sound without that.`]
       : []),
     ...(skippedNoteCount > 0 ? [`${left} left out of “${fileName}”: no clip can hold a note below C0.`] : []),
   ];

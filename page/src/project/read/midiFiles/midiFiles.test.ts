@@ -100,6 +100,7 @@ it("says what of a file a project can't hold", () => {
       tempo,
       changesTempo,
       changesMeter: changesTempo,
+      usesPedalOrWheel: changesTempo,
       skippedNoteCount,
       tracks: [track],
     });
@@ -116,6 +117,7 @@ it("says what of a file a project can't hold", () => {
   expect(notices(true, 1)).toEqual([
     "“Song.mid” changes its tempo. A project has one tempo, so it plays at that throughout.",
     "“Song.mid” changes its time signature. A project has one, so its bars are counted in that throughout.",
+    "“Song.mid” uses the sustain pedal or bends notes. Clips can't, so its notes sound without that.",
     "1 note was left out of “Song.mid”: no clip can hold a note below C0.",
   ]);
 });
