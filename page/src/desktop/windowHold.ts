@@ -20,6 +20,9 @@ export function holdWindow(work: "edit" | "file"): () => void {
   };
 }
 
+/** Whether an import, an export or a copy would end without a result. */
+export const areFilesInWork = (): boolean => held.file > 0;
+
 export const isWindowHeld = (): boolean => held.edit + held.file > 0;
 
 /** Ends when the store has answered everything that was changed, also what waits for an earlier change. */

@@ -184,7 +184,7 @@ test("a key is kept by the service, opens the presets, and takes its switch alon
   await page.close();
 });
 
-test("an update that is ready is installed at a press, unless a recording is still being saved", async () => {
+test("an update that is ready is installed at a press, unless a recording or a file is still being saved", async () => {
   const page = await harness.open();
   const button = page.getByTestId("restart-to-update");
   await page.getByRole("button", { name: "Settings" }).waitFor();
@@ -197,6 +197,12 @@ test("an update that is ready is installed at a press, unless a recording is sti
     .poll(() => notices(page))
     .toEqual(["warn: The recording is still saving. Restart again when it has finished."]);
   await inPage(page, "void probe.prepareForRestart.bind(async () => true)");
+  await inPage(page, `void (globalThis.release = probe.holdWindow("file"))`);
+  await button.click();
+  await expect
+    .poll(async () => (await notices(page)).at(-1))
+    .toMatch(/^warn: An import, an export or a copy .* is still/);
+  await inPage(page, "release()");
   await button.click();
   await expect.poll(() => button.textContent()).toBe("Restarting…");
   await page.close();

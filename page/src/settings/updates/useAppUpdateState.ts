@@ -1,6 +1,7 @@
 import type { UpdateChannel } from "@corvane/agent";
 import { useEffect, useState } from "react";
 import { desktopBridge } from "../../desktop/desktopBridge.ts";
+import { areFilesInWork } from "../../desktop/windowHold.ts";
 import { messageOf } from "../../log/messageOf.ts";
 import { applyUpdateEvent, CHECK_FAILED, NO_UPDATE, type UpdateProgress } from "./appUpdate.ts";
 import { prepareForRestart, RESTART_FAILED, type RestartResult } from "./restartForUpdate.ts";
@@ -95,6 +96,11 @@ function createFollower(setState: (change: (before: FollowedState) => FollowedSt
         isRestarting = true;
         change({ restarting: true });
         try {
+          if (areFilesInWork()) {
+            return refuse(
+              "An import, an export or a copy of a project is still running. Restart again when it has finished.",
+            );
+          }
           const isPrepared = (await prepareForRestart.current()?.()) ?? true;
           if (!isPrepared) return refuse("The recording is still saving. Restart again when it has finished.");
           await restart();

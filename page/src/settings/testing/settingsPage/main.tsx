@@ -4,6 +4,7 @@ import "./settingsPage.css";
 import { useState } from "react";
 import { shellStore } from "../../../appState/shellSlice.ts";
 import { desktopBridge } from "../../../desktop/desktopBridge.ts";
+import { holdWindow } from "../../../desktop/windowHold.ts";
 import { useAuth } from "../../../session/AuthProvider.tsx";
 import { mountTestPage } from "../../../testing/mount/index.ts";
 import { Button, HoverTooltipLayer, useEscapeKey } from "../../../ui/index.ts";
@@ -132,6 +133,7 @@ mountTestPage({
   probe: {
     notices,
     prepareForRestart,
+    holdWindow,
     redraws: () => redraws,
     isAccountLoaded: () => isAccountLoaded,
     store: shellStore,
