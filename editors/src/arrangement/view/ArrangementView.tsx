@@ -37,6 +37,7 @@ import {
   displayedBeatsForZoom,
 } from "../layout/timelineView.ts";
 import type { TrackRow } from "../layout/trackRows.ts";
+import { useRowTracks } from "../layout/useRowTracks.ts";
 import { createLaneLayers } from "../scroll/laneLayers.ts";
 import { useArrangementScrollX } from "../scroll/useArrangementScrollX.ts";
 import { useArrangementScrollY } from "../scroll/useArrangementScrollY.ts";
@@ -240,15 +241,16 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   const [focusedHeader, setFocusedHeader] = useState<string | null>(null);
   useEffect(() => setFocusedHeader(null), [projectId, isTracksPanelVisible]);
   const { tracks } = project;
+  const trackOfRow = useRowTracks(tracks);
   // The rows stay as they are while the view is zoomed.
   const rowState = useCallback(
     ({ trackId }: TrackRow) => ({
-      track: tracks.get(trackId)!,
+      track: trackOfRow(trackId),
       isAutomationShown: isTrackAutomationVisible(trackId),
       isSelected: selected.includes(trackId),
       isResizing: trackHeightResizeState?.trackIds.includes(trackId) ?? false,
     }),
-    [tracks, isTrackAutomationVisible, selected, trackHeightResizeState],
+    [trackOfRow, isTrackAutomationVisible, selected, trackHeightResizeState],
   );
   const openTracksMenu = useCallback<ArrangementCommands["handleTracksContextMenu"]>(
     (event, trackId) => latestCommands.current.handleTracksContextMenu(event, trackId),
