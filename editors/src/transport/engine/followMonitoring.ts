@@ -5,7 +5,6 @@ import { resolveInputTrackIds } from "@corvane/page/project/read";
 import type { MultiTrackPlayer } from "@corvane/playback/bridge";
 import { transportStore } from "@corvane/playback/host";
 import {
-  collectPlayableNotesByTrack,
   getIdlePreloadInFlight,
   markMonitorPathCold,
   prewarmNativeMonitorTrack,
@@ -74,20 +73,21 @@ export async function projectMonitorPrewarm({ player, projectId, isCurrent }: Mo
     if (!isWanted()) return;
     if (isInputTrack(trackId)) await syncMonitorTrack(player, trackId, getWorkingAppView());
   }
+  // In a long song, reading all notes would hold up the picture of the edit that has brought another track here.
+  await pictureDrawn();
   await prewarmTracks(player, isWanted);
+}
+
+/** A window that is hidden draws none. */
+function pictureDrawn(): Promise<void> {
+  if (document.visibilityState === "hidden") return Promise.resolve();
+  return new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
 }
 
 async function prewarmTracks(player: MultiTrackPlayer, isWanted: () => boolean): Promise<void> {
   for (const trackId of resolveInputTrackIds(getAppView())) {
     if (!isWanted() || !canPrewarmMonitor(player, getAppView().projectId)) return;
-    const store = getWorkingAppView();
-    let notesByTrack: ReturnType<typeof collectPlayableNotesByTrack>;
-    try {
-      notesByTrack = collectPlayableNotesByTrack(store);
-    } catch (error) {
-      return pageLogger.error("[projectMonitorPrewarm] preload notes failed:", error);
-    }
-    if (isInputTrack(trackId)) await prewarmNativeMonitorTrack({ player, trackId, store, notesByTrack });
+    await prewarmNativeMonitorTrack({ player, trackId, store: getWorkingAppView() });
   }
 }
 

@@ -83,6 +83,7 @@ export function openSong({
     return () => hostListeners.delete(listener);
   };
   vi.stubGlobal("corvaneDesktop", { audioSidecar: { onEvent, getAudioIoPreferences } });
+  vi.stubGlobal("requestAnimationFrame", (run: FrameRequestCallback) => setTimeout(run, 0, performance.now()));
   vi.stubGlobal("window", new EventTarget());
   vi.stubGlobal("document", Object.assign(new EventTarget(), { visibilityState: "visible" }));
   const { api: store, bind } = composeStoreSlices(
