@@ -502,11 +502,15 @@ export {
   writeMidiKeys,
 } from "./export/index.ts";
 export {
+  type AskedRestore,
+  bringsOnlyTracks,
   type HistoryDirection,
   type HistoryRestoreRequest,
   hasOnlyMoved,
   historyMeterOf,
+  isKeptStep,
   isRevertible,
+  type KeptStep,
   mergeHistorySteps,
   normalizeHistoryMeter,
   planInverseOn,

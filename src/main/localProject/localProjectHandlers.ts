@@ -1,11 +1,15 @@
 import {
   type AssetTransferConfiguration,
   type EdgeHandlers,
+  isKeptStep,
+  type LocalMutationResult,
   type LocalProjectOperation,
   localProjectEdge,
   type ServeEdgeCall,
   serveEdge,
+  type WithoutState,
 } from "@corvane/agent";
+import type { EntitySnapshots } from "@corvane/project-ops";
 import { listReviewedAssets } from "../audioSidecar/verifiedProjectAsset.ts";
 import { withFileState } from "./assetFiles/withFileState.ts";
 import { noteDatabaseDamage } from "./databaseDamage.ts";
@@ -45,7 +49,7 @@ export function createLocalProjectHandlers(
     ...forwardToRepository(getRepository),
     async applyResolvedCommand(request) {
       const { applied, ...tally } = await getRepository().applyResolvedCommand(request);
-      return { applied: applied && forPage(applied), ...tally };
+      return { applied: applied && withoutKeptStep(forPage(applied)), ...tally };
     },
     async getProjectAsset(projectId, assetId) {
       const repository = getRepository();
@@ -82,6 +86,16 @@ function forPage<Answer extends PageAnswer>(answer: Answer): Omit<Answer, "state
   const { [LOCAL_MUTATION_RECEIPT_METADATA_KEY]: _, ...metadata } = operation.metadata;
   return withoutProjectState({ ...answer, operation: { ...operation, metadata } });
 }
+
+/** Of an undo's receipt the page reads only the step. Where the store keeps that, it would be sent for nothing. */
+function withoutKeptStep(answer: WithoutState<LocalMutationResult>): WithoutState<LocalMutationResult> {
+  const { step, receiptBasis } = answer;
+  if (!step || !isKeptStep(step)) return answer;
+  const revert = { ...receiptBasis.revert, inverseOps: [], beforeSnapshots: NOTHING, afterSnapshots: NOTHING };
+  return { ...answer, receiptBasis: { ...receiptBasis, changes: [], revert } };
+}
+
+const NOTHING: EntitySnapshots = { tracks: {}, clips: {}, automationLanes: {} };
 
 function forwardToRepository(getRepository: GetRepository) {
   const handlers = Object.keys(PAGE_OPERATIONS).map((method) => {

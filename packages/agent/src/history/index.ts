@@ -5,6 +5,7 @@ export {
   reencodeNotes,
   withHistoryMeter,
 } from "./historyMeter.ts";
+export { type AskedRestore, bringsOnlyTracks, isKeptStep, type KeptStep } from "./keptStep.ts";
 export { mergeHistorySteps } from "./mergeHistorySteps.ts";
 export type { HistoryDirection } from "./planHistoryRestore.ts";
 export { isRevertible, planInverseOn } from "./planInverse.ts";

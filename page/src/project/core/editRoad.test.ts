@@ -402,7 +402,9 @@ it("undoes the changes of one gesture as one", async () => {
   expect(currentHistory()?.undo.map(({ steps }) => steps.map(({ status }) => status))).toEqual([
     ["accepted", "accepted"],
   ]);
-  expect(currentHistory()?.undo[0].steps[0].basis?.before.tracks[BASS]).not.toHaveProperty("volume", 0.5);
+  const { basis } = currentHistory()!.undo[0].steps[0];
+  expect(basis).toHaveProperty(["before", "tracks", BASS]);
+  expect(basis).not.toHaveProperty(["before", "tracks", BASS, "volume"], 0.5);
 });
 
 it("rewrites clips from the time of six beats in a bar of 6/8, once", async () => {

@@ -1,6 +1,12 @@
 // What an undo will probably do, to be shown before the store has worked out what it really does.
 
-import { type HistoryRestoreRequest, hasOnlyMoved, planRestoreRequest } from "@corvane/agent";
+import {
+  type AskedRestore,
+  type HistoryRestoreRequest,
+  hasOnlyMoved,
+  isKeptStep,
+  planRestoreRequest,
+} from "@corvane/agent";
 import type {
   ClipRecord,
   EngineProjectSnapshot,
@@ -14,9 +20,11 @@ import { previewClipPatchFromOps } from "../core/commands/previewClipPatch.ts";
 import type { AcceptedWorkingState } from "../core/projection/acceptedWorkingState.ts";
 import { acceptedSessionState, type ProjectSession } from "../core/projectSession.ts";
 
-export function planOptimisticRestore(session: ProjectSession, request: HistoryRestoreRequest): IntentPatch {
+export function planOptimisticRestore(session: ProjectSession, asked: AskedRestore): IntentPatch {
   const accepted = acceptedSessionState(session);
-  if (!accepted || isOnMissingTracks(request, accepted)) return {};
+  const bases = asked.bases.flatMap((basis) => (isKeptStep(basis) ? [] : basis));
+  const request = { ...asked, bases };
+  if (!accepted || bases.length < asked.bases.length || isOnMissingTracks(request, accepted)) return {};
   try {
     return intentFromRestoreOps(planRestoreRequest(request, snapshotOf(session.projectId, accepted, request)).ops);
   } catch (error) {

@@ -1,5 +1,5 @@
-import { type HistoryDirection, matchEdgeFailure, mutationGivenUp } from "@corvane/agent";
-import { type ClipRecord, swapStepSides } from "@corvane/project-ops";
+import { type HistoryDirection, isKeptStep, type KeptStep, matchEdgeFailure, mutationGivenUp } from "@corvane/agent";
+import { type ClipRecord, type HistoryStepBasis, swapStepSides } from "@corvane/project-ops";
 import { getAppView } from "../../appState/appView.ts";
 import { messageOf } from "../../log/messageOf.ts";
 import { createEventChannel } from "../../store/eventChannel.ts";
@@ -162,7 +162,7 @@ function settleApplied(
 ): StepEnd {
   if (step) {
     // Kept as the change that it takes back, so that a redo and the undo after it follow the same rules.
-    replaceEntrySteps(entry, requestKey, direction === "undo" ? swapStepSides(step) : step);
+    replaceEntrySteps(entry, requestKey, direction === "undo" ? turned(step) : step);
     moveEntry(history, entry, direction, recordedSteps);
   } else {
     dropEntry(history, entry);
@@ -173,6 +173,9 @@ function settleApplied(
   if (!step) tellHistory("warn", "noRecord", direction);
   return "done";
 }
+
+const turned = (step: HistoryStepBasis | KeptStep): HistoryStepBasis | KeptStep =>
+  isKeptStep(step) ? { ...step, isTurned: !step.isTurned } : swapStepSides(step);
 
 function settleEmpty(
   history: UndoHistory,

@@ -92,6 +92,24 @@ describe("undo and redo", () => {
     ]);
   });
 
+  it("only name the change when a track came or went with all that is on it", async () => {
+    const asked: unknown[] = [];
+    const deletion = { type: "track.delete", trackId: testId(1) } as const;
+    await submitProjectOps(projectId, [deletion], {}, { history: { label: "arrangement" } });
+    page.intercept(async (channel, args, send) => {
+      if (channel === RESTORE) asked.push((args[0] as { command: { bases: unknown } }).command.bases);
+      return send();
+    });
+    const shown: unknown[] = [];
+    for (const press of [undoLastChange, redoLastChange, undoLastChange]) {
+      await press();
+      shown.push(name());
+    }
+    expect([shown, notices]).toEqual([["Clip 11", undefined, "Clip 11"], []]);
+    const keptFor = expect.any(String);
+    expect(asked).toEqual([false, true, false].map((isTurned) => [{ keptFor, isTurned }]));
+  });
+
   it("say what they have changed before it is rendered, so that what is selected then comes in the same picture", async () => {
     const deletion = { type: "track.delete", trackId: testId(1) } as const;
     await submitProjectOps(projectId, [deletion], {}, { history: { label: "arrangement" } });

@@ -9,6 +9,7 @@ import type {
 } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
 import { z } from "zod";
+import type { KeptStep } from "../../history/keptStep.ts";
 import type { HistoryDefaults } from "../../history/planHistoryRestore.ts";
 import { channel, idSchema, workingGenerationSchema } from "../edge.ts";
 import { deepCheckOperations, type EdgeInput, metadataSchema, operationsSchema } from "./argumentRules.ts";
@@ -41,6 +42,8 @@ const historyStepBasisSchema = z.custom<HistoryStepBasis>(
   "expected a history step basis",
 );
 
+const keptStepSchema = z.object({ keptFor: idSchema, isTurned: z.boolean() });
+
 /** An edit that is said by what it is to achieve: the store finds the operations, on the project as it is by then. */
 export const applyResolvedCommandInput = z.object({
   projectId: idSchema,
@@ -48,7 +51,7 @@ export const applyResolvedCommandInput = z.object({
   command: z.discriminatedUnion("kind", [
     z.object({
       kind: z.literal("history.restore"),
-      bases: z.array(historyStepBasisSchema),
+      bases: z.array(z.union([keptStepSchema, historyStepBasisSchema])),
       clientOpIds: z.array(idSchema).optional(),
       direction: z.enum(["undo", "redo"]),
       defaults: z.custom<HistoryDefaults>(isRecord, "expected history restore defaults").optional(),
@@ -92,7 +95,7 @@ export interface LocalMutationResult extends ProjectedOutcome, MutationImpact {
   /** Absent when a repeated mutation's entry has left the outbox. */
   readonly outbox?: OutboxEntry;
   readonly receiptBasis: ReceiptBasis;
-  readonly step?: MutationStep;
+  readonly step?: MutationStep | KeptStep;
   /** True when the request had been applied before and nothing was written. */
   readonly idempotent: boolean;
 }

@@ -1,3 +1,4 @@
+import type { KeptStep } from "@corvane/agent";
 import type { HistoryStepBasis } from "@corvane/project-ops";
 import type { ProjectSession } from "../projectSession.ts";
 import { publishHistoryAvailability, recomputeHistoryAvailability } from "./historyAvailability.ts";
@@ -24,7 +25,7 @@ export interface HistoryOptions {
 
 /** What became of a change, as far as undoing it goes. */
 export type HistoryOutcome =
-  | { readonly status: "accepted"; readonly step: HistoryStepBasis | null; readonly isStepKept?: boolean }
+  | { readonly status: "accepted"; readonly step: HistoryStepBasis | KeptStep | null; readonly isStepKept?: boolean }
   | { readonly status: "rejected" | "unknown" };
 
 /** Notes that a change is being made. Answers how to say what became of it; null when no history is kept for it. */

@@ -1,4 +1,4 @@
-import type { HistoryDirection, HistoryRestoreRequest } from "@corvane/agent";
+import type { AskedRestore, HistoryDirection, KeptStep } from "@corvane/agent";
 import type { HistoryStepBasis } from "@corvane/project-ops";
 import { currentProjectSession, onProjectSessionChange, type ProjectSession } from "../projectSession.ts";
 
@@ -33,7 +33,7 @@ export interface HistoryEntry {
 export interface PendingRestore {
   readonly direction: HistoryDirection;
   readonly requestKey: string;
-  readonly request: HistoryRestoreRequest;
+  readonly request: AskedRestore;
 }
 
 export interface GestureState {
@@ -53,7 +53,7 @@ export interface HistoryStep {
   readonly requestKey: string;
   /** "lost": it is stored, but the store can't say any more what it was. "unknown": the store has to be asked. */
   status: "pending" | "accepted" | "lost" | "unknown";
-  basis: HistoryStepBasis | null;
+  basis: HistoryStepBasis | KeptStep | null;
   /** Whether the store can be asked for the basis at any time. */
   isKept?: boolean;
   /** Ends when the change has its outcome. */
@@ -207,6 +207,6 @@ function takeOut(history: UndoHistory, entry: HistoryEntry): void {
   for (const each of history.undo) each.replacedRedo &&= others(each.replacedRedo);
 }
 
-export function replaceEntrySteps(entry: HistoryEntry, requestKey: string, basis: HistoryStepBasis): void {
+export function replaceEntrySteps(entry: HistoryEntry, requestKey: string, basis: HistoryStepBasis | KeptStep): void {
   entry.steps = [{ requestKey, status: "accepted", basis, settled: Promise.resolve() }];
 }

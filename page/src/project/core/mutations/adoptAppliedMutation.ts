@@ -1,4 +1,4 @@
-import { readHistoryMeter } from "@corvane/agent";
+import { isKeptStep, readHistoryMeter } from "@corvane/agent";
 import { getAppView } from "../../../appState/appView.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { createCurrentValue } from "../../../store/currentValue.ts";
@@ -52,7 +52,7 @@ export async function adoptAppliedMutation(
     pageLogger.warn("[projectClient] adoption failed after a durable commit; re-reading", error);
     scheduleReread(session);
   }
-  const step = historyStepBasisOf(receipt, reply.step);
+  const step = reply.step && isKeptStep(reply.step) ? reply.step : historyStepBasisOf(receipt, reply.step);
   // With its meter, the store can name the step again at any time.
   const { clientOpId, metadata } = reply.operation;
   const isStepKept = clientOpId === requestKey && readHistoryMeter(metadata) !== undefined;

@@ -1,4 +1,4 @@
-import type { LocalMutationReplayRecord, MutationStep } from "@corvane/agent";
+import type { KeptStep, LocalMutationReplayRecord, MutationStep } from "@corvane/agent";
 import type { GuardedProjectInverse, HistoryStepBasis } from "@corvane/project-ops";
 import type { AdoptionOutcome } from "../adoption/adoptTransition.ts";
 import type { ProjectMutationReceipt } from "../store/mutationReceipt.ts";
@@ -8,7 +8,7 @@ export interface AcceptedMutation {
   readonly requestKey: string;
   readonly receipt: ProjectMutationReceipt;
   /** What takes the change back; null when the store can't say any more. */
-  readonly step: HistoryStepBasis | null;
+  readonly step: HistoryStepBasis | KeptStep | null;
   /** The store will always know the step. Otherwise it may forget it. */
   readonly isStepKept?: boolean;
   readonly adoption: AdoptionOutcome;

@@ -2,6 +2,7 @@ import {
   type applyResolvedCommandInput,
   EdgeError,
   type EdgeInput,
+  type KeptStep,
   type ResolvedCommandReply,
   type ResolvedCommandTally,
 } from "@corvane/agent";
@@ -37,7 +38,7 @@ export interface AcceptedCommand extends ResolvedCommandTally {
   /** False when there was nothing to do, or the store refused. */
   readonly applied: boolean;
   readonly createdClipIds: readonly string[];
-  readonly step: HistoryStepBasis | null;
+  readonly step: HistoryStepBasis | KeptStep | null;
 }
 
 type ResolvedCommandResult = AcceptedCommand | FailedMutation;

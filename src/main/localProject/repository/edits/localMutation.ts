@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { historyMeterOf, type LocalMutationResult, withHistoryMeter } from "@corvane/agent";
+import { bringsOnlyTracks, historyMeterOf, type LocalMutationResult, withHistoryMeter } from "@corvane/agent";
 import { toReceiptBasis, withLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { nextLocalSequence } from "../operationLog.ts";
 import { projectedMutation } from "../projectedOutcome.ts";
@@ -46,7 +46,8 @@ export function recordNewMutation(
   const { projectId, clientOpId } = input;
   const meter = historyMeterOf(basis.snapshot, mutation.workingSnapshot);
   const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
-  store.historySteps.remember(projectId, clientOpId, { before, after, meter });
+  const step = { before, after, meter };
+  store.historySteps.remember(projectId, clientOpId, step);
 
   const requiredAssetIds = requiredAssetIdsOf(mutation, input.requiredAssetIds);
   const metadata = {
@@ -81,7 +82,7 @@ export function recordNewMutation(
     outbox,
     ...mutationImpactOf(receipt),
     receiptBasis: toReceiptBasis(receipt),
-    step: { receipt: true, meter },
+    step: !coalesceKey && bringsOnlyTracks(step) ? { keptFor: clientOpId, isTurned: false } : { receipt: true, meter },
     idempotent: false,
   };
 }

@@ -7,6 +7,7 @@ import {
   type OutboxEntry,
   readHistoryMeter,
 } from "@corvane/agent";
+import type { HistoryStepBasis } from "@corvane/project-ops";
 import { type LocalMutationReceipt, readLocalMutationReceipt, toReceiptBasis } from "../../mutationReceipt.ts";
 import { findOperationByClientOpId } from "../operationLog.ts";
 import { projectedMutation } from "../projectedOutcome.ts";
@@ -100,6 +101,20 @@ function recalledStep(
   if (step) return { step };
   const meter = entry.clientOpId === clientOpId ? readHistoryMeter(entry.metadata) : undefined;
   return meter ? { step: { receipt: true, meter } } : {};
+}
+
+/** Undefined when the change isn't logged any more, or was merged into another's entry and is long forgotten. */
+export function findHistoryStep(
+  store: LocalProjectStore,
+  projectId: string,
+  clientOpId: string,
+): HistoryStepBasis | undefined {
+  const recalled = store.historySteps.recall(projectId, clientOpId);
+  if (recalled) return recalled;
+  const entry = findOperationByClientOpId(store, projectId, clientOpId);
+  const meter = entry?.clientOpId === clientOpId ? readHistoryMeter(entry.metadata) : undefined;
+  const revert = readLocalMutationReceipt(entry?.metadata)?.revert;
+  return meter && revert && { before: revert.beforeSnapshots, after: revert.afterSnapshots, meter };
 }
 
 function trimmedText(value: unknown): string {

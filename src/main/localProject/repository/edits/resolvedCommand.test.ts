@@ -10,13 +10,18 @@ import { openSeededStore, storedRows } from "../../testing/seededStore.ts";
 import { close } from "../openStore.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { applyLocalMutation } from "./localMutation.ts";
-import { applyResolvedCommand, REMEMBERED_OUTCOMES, type ResolvedCommand } from "./resolvedCommand.ts";
+import {
+  type AskedCommand,
+  applyResolvedCommand,
+  REMEMBERED_OUTCOMES,
+  type ResolvedCommand,
+} from "./resolvedCommand.ts";
 import { readTally } from "./resolvedCommandTally.ts";
 
 const tempo = (bpm: number): ProjectOperation => ({ type: "project.update", updates: { tempo: bpm } });
 const edit = (store: LocalProjectStore, clientOpId: string, ...ops: ProjectOperation[]) =>
   applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId, ops });
-const command = (store: LocalProjectStore, clientOpId: string, given: ResolvedCommand) =>
+const command = (store: LocalProjectStore, clientOpId: string, given: AskedCommand) =>
   applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId, command: given });
 
 /** As the page keeps it for its undo. */
@@ -46,6 +51,18 @@ describe("an undo", () => {
     const later = openTestStore(join(store.db.name, ".."));
     const repeated = command(later, "undo", undo(done));
     expect(repeated).toMatchObject({ ...tally, applied: { idempotent: true, operation: applied?.operation } });
+  });
+
+  it("finds the step that it is only told the name of, also after a restart", () => {
+    const store = openSeededStore("local_only", testSnapshot({ clips: [testClip()] }));
+    const { step } = edit(store, "deletion", { type: "track.delete", trackId: TRACK_ID });
+    expect(step).toEqual({ keptFor: "deletion", isTurned: false });
+    close(store);
+    const later = openTestStore(join(store.db.name, ".."));
+    const named = (keptFor: string) =>
+      ({ kind: "history.restore", direction: "undo", bases: [{ keptFor, isTurned: false }] }) as const;
+    expect(command(later, "undo", named("other"))).toMatchObject({ applied: null, rejected: expect.any(String) });
+    expect(command(later, "undo", named("deletion")).applied?.state.workingSnapshot.clips).toHaveLength(1);
   });
 
   it("writes nothing when there is nothing to take back, and remembers that", () => {

@@ -1,5 +1,7 @@
 import {
+  type AskedRestore,
   type HistoryRestoreRequest,
+  isKeptStep,
   type OperationMetadata,
   planMeterChangeOps,
   planRestoreRequest,
@@ -11,6 +13,7 @@ import {
   extractProjectAssetIdsFromOperations,
   operationRefusal,
   type ProjectOperation,
+  swapStepSides,
 } from "@corvane/project-ops";
 import { RESTORED_REVERT_METADATA_KEY, type RestoredRevert } from "../agent/agentRevertMetadata.ts";
 import { recordReferencedAssets } from "../assets/referencedAssetRecords.ts";
@@ -26,7 +29,7 @@ import { recordNewMutation } from "./localMutation.ts";
 import { withoutLostClips } from "./lostSounds.ts";
 import { assertValidOperations } from "./mutationRequest.ts";
 import { type MutationBasis, type PreparedMutation, prepareMutation, readMutationBasis } from "./preparedMutation.ts";
-import { buildIdempotentLocalMutationResult } from "./repeatedMutation.ts";
+import { buildIdempotentLocalMutationResult, findHistoryStep } from "./repeatedMutation.ts";
 import { commandMetadata, readTally } from "./resolvedCommandTally.ts";
 
 /** An edit that is said by what it is to achieve: the store finds the operations, on the project as it is by then. */
@@ -42,8 +45,13 @@ export type ResolvedCommand =
 interface ResolvedCommandRequest {
   readonly projectId: string;
   readonly clientOpId: string;
-  readonly command: ResolvedCommand;
+  readonly command: AskedCommand;
 }
+
+/** As the page asks for it: a step that the store keeps is only named. */
+export type AskedCommand =
+  | Exclude<ResolvedCommand, { readonly kind: "history.restore" }>
+  | ({ readonly kind: "history.restore" } & AskedRestore);
 
 export const REMEMBERED_OUTCOMES = 1000;
 
@@ -52,7 +60,7 @@ export function applyResolvedCommand(
   store: LocalProjectStore,
   request: ResolvedCommandRequest,
 ): ResolvedCommandOutcome {
-  const { projectId, clientOpId, command } = request;
+  const { projectId, clientOpId } = request;
   return inTransaction(store, () => {
     const existing = findOperationByClientOpId(store, projectId, clientOpId);
     if (existing) {
@@ -63,6 +71,8 @@ export function applyResolvedCommand(
     const remembered = store.resolvedCommandOutcomes.get(key);
     if (remembered) return { applied: null, ...remembered };
 
+    const command = withKeptSteps(store, projectId, request.command);
+    if (!command) return { applied: null, ...NOTHING_DONE, rejected: "The saved record of that change is gone." };
     if (command.kind === "meter.change") assertValidOperations(command.followedBy ?? []);
     const basis = readMutationBasis(store, projectId);
     const { tally, mutation } = resolveCommand(store, command, basis);
@@ -79,6 +89,17 @@ export function applyResolvedCommand(
     const applied = recordNewMutation(store, mutation, { projectId, clientOpId, metadata, guardPolicy: "latest" });
     return { applied, ...tally };
   });
+}
+
+/** Null when a step is nowhere to be found. */
+function withKeptSteps(store: LocalProjectStore, projectId: string, command: AskedCommand): ResolvedCommand | null {
+  if (command.kind !== "history.restore") return command;
+  const bases = command.bases.flatMap((basis) => {
+    if (!isKeptStep(basis)) return basis;
+    const step = findHistoryStep(store, projectId, basis.keptFor);
+    return step ? [basis.isTurned ? swapStepSides(step) : step] : [];
+  });
+  return bases.length === command.bases.length ? { ...command, bases } : null;
 }
 
 interface Resolution {
