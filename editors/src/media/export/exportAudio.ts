@@ -85,36 +85,34 @@ async function exportAudio(request: AudioExport): Promise<ExportOutcome> {
   const stopListening = onExportCommitting(() => {
     isPlaceChosen = true;
   });
-  const release = holdWindow("file");
+  const releases = [holdWindow("file")];
+  // Until the end, and not anew for each attempt: what others have changed in between would be in the file.
+  const holdOthers = (projectId: string) => releases.push(holdOthersChanges(projectId));
   try {
-    const outcome = await attemptExport(request);
+    const outcome = await attemptExport(request, holdOthers);
     const hasChanged = outcome.status === "failure" && outcome.message === PROJECT_CHANGED_MESSAGE;
     // An edit has come between. As long as nobody has said where to, nobody has to hear of it.
-    return hasChanged && !isPlaceChosen ? await attemptExport(request) : outcome;
+    return hasChanged && !isPlaceChosen ? await attemptExport(request, holdOthers) : outcome;
   } finally {
-    release();
+    for (const release of releases) release();
     stopListening();
   }
 }
 
-async function attemptExport({
-  action,
-  settings,
-  bounce,
-  listTrackIds,
-  buildPlans,
-}: AudioExport): Promise<ExportOutcome> {
+async function attemptExport(
+  { action, settings, bounce, listTrackIds, buildPlans }: AudioExport,
+  holdOthers: (projectId: string) => void,
+): Promise<ExportOutcome> {
   if (!getMediaExportBridge()) return exportFailure(EXPORT_UNAVAILABLE_MESSAGE);
   const { projectId } = getWorkingAppView();
   if (!projectId) return exportFailure("No project is open for export");
   const encoding = settings && exportEncodingFromSettings(settings);
   const kind = exportKindForAction(action);
   let unexplained = "Failed to stop playback before export";
-  let release = () => {};
   try {
     assertSongFits(playedSeconds(getWorkingAppView(), listTrackIds?.()), encoding?.sampleRate);
     await settleProject();
-    release = holdOthersChanges(projectId);
+    holdOthers(projectId);
     const view = getWorkingAppView();
     const workingGeneration = getWorkingGeneration(view);
     const projectName = view.projectName?.trim();
@@ -162,8 +160,6 @@ async function attemptExport({
   } catch (error) {
     pageLogger.error(`[export] ${unexplained}`, error);
     return exportFailure(messageOf(error, unexplained));
-  } finally {
-    release();
   }
 }
 

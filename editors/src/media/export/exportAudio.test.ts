@@ -1,0 +1,47 @@
+// Over the real store; only the sound and the file are played.
+import {
+  openProject,
+  openStudioPage,
+  testClip,
+  testId,
+  testProject,
+  testTrack,
+} from "@corvane/page/project/core/testing";
+import { composeStoreSlices } from "@corvane/page/store";
+import { transportSlice, transportStore } from "@corvane/playback/host";
+import { setSharedMultiTrackPlayer } from "@corvane/playback/plans";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { recordingSlice } from "../../recording/recordingSlice.ts";
+import { runMixExport } from "./exportAudio.ts";
+
+const steps: string[] = [];
+vi.mock("@corvane/page/project/sync", async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  holdOthersChanges: () => () => steps.push("others go on"),
+}));
+
+test("an export that begins again after an edit lets others' changes wait all the time", async () => {
+  const page = await openStudioPage();
+  onTestFinished(() => page.close());
+  onTestFinished(composeStoreSlices(transportSlice, recordingSlice).bind());
+  const projectId = testId(760_002);
+  await openProject(testProject(projectId, [testTrack(1)], [testClip(11, 1, { ravoscript: "N: C4 @1:1 → 1" })]));
+  // Each attempt stops the song, which lets the engine get ready anew.
+  const { setPlaybackReadiness } = transportStore.getState();
+  const getReady = () => transportStore.getState().playbackReadiness === "idle" && setPlaybackReadiness("ready");
+  onTestFinished(transportStore.subscribe(getReady));
+  setSharedMultiTrackPlayer({ prepareTrack: async () => {}, getTrackState: () => undefined } as never);
+  onTestFinished(() => setSharedMultiTrackPlayer(null));
+  Object.assign(globalThis.corvaneDesktop!, {
+    mediaExport: {
+      onProgress: () => () => {},
+      async runWithChooser() {
+        steps.push("try");
+        if (steps.length > 1) return { status: "cancelled" };
+        return { status: "failure", code: "readiness_failed", message: "Project revision changed" };
+      },
+    },
+  });
+  expect(await runMixExport()).toMatchObject({ status: "cancelled" });
+  expect(steps.slice(0, 3)).toEqual(["try", "try", "others go on"]);
+});
