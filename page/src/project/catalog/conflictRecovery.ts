@@ -1,5 +1,6 @@
 import { INITIAL_WORKING_GENERATION } from "@corvane/project-ops";
 import { getAgentApiService } from "../../api/agentApiServiceHolder.ts";
+import { holdWindow } from "../../desktop/index.ts";
 import { pageLogger } from "../../log/pageLogger.ts";
 import { requireAuthenticatedUserId } from "../../session/authenticatedUser.ts";
 import { postHistoryNotice } from "../core/history/historyNotice.ts";
@@ -80,7 +81,11 @@ export interface ConflictCopy {
   readonly workingGeneration: number | null;
 }
 
-export async function copyConflictedProject(
+/** A large project takes a while, and without the window it would be copied in vain. */
+export const copyConflictedProject = (...project: Parameters<typeof copyProject>): Promise<ConflictCopy> =>
+  copyProject(...project).finally(holdWindow("file"));
+
+async function copyProject(
   projectId: string,
   projectName: string,
   { finishRecording }: Pick<ConflictRecoveryEvents, "finishRecording">,
