@@ -23,6 +23,7 @@ import { inTransaction } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { withCarriedSteps } from "../sync/carriedSteps.ts";
 import { withPiecesOfOthers } from "../sync/piecesInSteps.ts";
+import { withReplacedClips } from "../sync/replacedClips.ts";
 import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
 import { recordEmptyEntry } from "./emptyEntry.ts";
 import { recordNewMutation } from "./localMutation.ts";
@@ -140,7 +141,11 @@ function planCommand(
   live: EngineProjectSnapshot,
 ): ResolvedCommandTally & { readonly ops: readonly ProjectOperation[] } {
   if (command.kind === "history.restore") {
-    const carried = withCarriedSteps(store, live.projectId, withPiecesOfOthers(store, live, command));
+    const carried = withCarriedSteps(
+      store,
+      live.projectId,
+      withPiecesOfOthers(store, live, withReplacedClips(store, live, command)),
+    );
     const asLeft = withInstrumentsOfOthers(store, live.projectId, carried);
     const { step, lostCount } = withoutLostClips(store, live, asLeft);
     const plan = planRestoreRequest(step, live);

@@ -108,6 +108,9 @@ export function carryNotesOver(
     if (changesMeter && setsMeter(op)) return [withPlannedLoop(op, relabelled), ...relabelled.filter(isOfOther(own))];
     const notes = notesWrittenBy(op);
     if (changesMeter && notes?.clipId && !own.has(notes.clipId)) return [];
+    // Others' piece that is gone.
+    if (notes?.clipId && !own.has(notes.clipId) && !liveClips.has(notes.clipId) && found?.clips[notes.clipId])
+      return [];
     const text = notes?.clipId ? carried(notes.clipId, op) : undefined;
     return [text === undefined || text === notes?.text ? op : withNotes(op, text)];
   });

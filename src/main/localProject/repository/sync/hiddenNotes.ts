@@ -38,16 +38,15 @@ export function findHiddenNotes(
     earlier: readonly (ClipRecord | undefined)[],
   ) => {
     const present = left!.get(clip.id);
-    if (!present || showSamePart(clip, present)) return [];
-    const kept = new Set(linesOf(present.ravoscript));
+    if (present && showSamePart(clip, present)) return [];
     const seen = new Set(earlier.flatMap((each) => linesOf(each?.ravoscript ?? "")));
-    const own = linesOf(clip.ravoscript).some((line) => !seen.has(line))
-      ? shownLines(inMeter(clip, snapshot), meter)
-      : [];
-    const lines = own.filter((line) => kept.has(line) && !seen.has(line));
-    const isHidden = (line: string) =>
-      !working.clips.some((each) => linesOf(each.ravoscript).includes(line) && shownLines(each, meter).includes(line));
-    return lines.some(isHidden) ? [{ id: present.id, name: present.name }] : [];
+    if (linesOf(clip.ravoscript).every((line) => seen.has(line))) return [];
+    const lines = shownLines(inMeter(clip, snapshot), meter).filter((line) => !seen.has(line));
+    const holders = lines.flatMap((line) => {
+      const having = working.clips.filter(({ ravoscript }) => linesOf(ravoscript).includes(line));
+      return having.some((each) => shownLines(each, meter).includes(line)) ? [] : having.slice(0, 1);
+    });
+    return [...new Set(holders)].map(({ id, name }) => ({ id, name }));
   };
   return {
     hiddenNotes: before.workingSnapshot.clips.flatMap((clip) => {

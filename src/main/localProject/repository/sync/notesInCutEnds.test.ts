@@ -137,7 +137,7 @@ it("keeps an end that was cut off and then deleted, when others have written in 
   expect(heard(cutter.state.workingSnapshot)).toEqual({ Verse: [0], End: [6] });
 });
 
-it("puts notes that still wait together with those that others write in the end later, and brings it back for them", () => {
+it("puts notes that still wait together with those that others write in the end later, and goes on when that is gone", () => {
   const [writer, cutter] = openDevices();
   writer.edit([write(clip.id, C, D)], "latest");
   cutter.edit([split], "latest");
@@ -150,6 +150,6 @@ it("puts notes that still wait together with those that others write in the end 
   cutter.edit([deleteEnd], "latest");
   sendAll(cutter);
   writer.catchUp();
-  expect(writer.news).toContainEqual(expect.objectContaining({ returnedClips: [{ id: endId, name: "End" }] }));
-  expect(heard(writer.state.workingSnapshot)).toEqual({ Verse: [0], End: [6, 7] });
+  expect(writer.news).toContainEqual(expect.objectContaining({ hiddenNotes: [{ id: clip.id, name: "Verse" }] }));
+  expect(heard(writer.state.workingSnapshot)).toEqual({ Verse: [0] });
 });

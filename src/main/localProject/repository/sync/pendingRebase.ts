@@ -38,8 +38,9 @@ import { placedIds } from "./carriedCuts.ts";
 import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
 import type { MetInstrument } from "./carriedInstruments.ts";
 import { FOUND_CLIPS_METADATA_KEY, type FoundClips, withOtherNotesSeen } from "./carriedNotes.ts";
-import { type PieceOfOthers, piecesOf, piecesOfOthersSince } from "./cutPieces.ts";
+import { type PieceOfOthers, piecesIn, piecesOf, piecesOfOthersSince } from "./cutPieces.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
+import { followReplacedClips } from "./replacedClips.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips } from "./returnedClips.ts";
 import { findUndoneEntries, unansweredEntries, withoutEntries } from "./undoneEntries.ts";
@@ -97,7 +98,11 @@ export function rebasePendingOperations(
   options: PendingRebaseOptions = {},
 ): RebasedPendingOperations {
   const { former } = options;
-  const waiting = loadPendingOperations(store, projectId);
+  let waiting = loadPendingOperations(store, projectId);
+  const ops = waiting.flatMap((entry) => entry.ops);
+  if (former && followReplacedClips(store, confirmed, former, ops)) {
+    waiting = loadPendingOperations(store, projectId);
+  }
   const undone = former
     ? findUndoneEntries(waiting, confirmed, unansweredEntries(store, confirmed))
     : new Set<string>();
@@ -170,13 +175,17 @@ function tryPending(
     return ids;
   };
   let pieces: readonly PieceOfOthers[] | undefined;
+  const ownPieces = piecesIn(pending.flatMap(({ ops }) => ops)).toReversed();
+  /** Others have cut a piece that was made here in the clip that it comes from. */
+  const sourceOf = (clipId: string) =>
+    ownPieces.reduce((source, piece) => (piece.id === source ? piece.sourceId : source), clipId);
   const unseenPiecesOf =
     ({ baseRevision }: LocalProjectOperation) =>
     (clipId: string) => {
       pieces ??= piecesOfOthersSince(store, projectId, Math.min(...pending.map((entry) => entry.baseRevision)));
       const isUnseen = ({ id, revision }: PieceOfOthers) =>
         revision > baseRevision || (former !== undefined && !findClip(former.workingSnapshot, id));
-      return piecesOf(clipId, pieces.filter(isUnseen));
+      return piecesOf(sourceOf(clipId), pieces.filter(isUnseen));
     };
   const deletedUndecided = deletedIds(conflictedOps);
   let reached = confirmed;

@@ -38,8 +38,17 @@ export function findLostClips(
   // A change of meter writes every clip's text, and no new note.
   const ops = pending.flatMap((entry) => (entry.ops.some(setsMeter) ? [] : entry.ops));
   const present = new Set(confirmed.clips.map(({ id }) => id));
-  const written = new Set(ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? []).filter((id) => !present.has(id)));
-  if (written.size === 0) return written;
+  const missing = new Set(ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? []).filter((id) => !present.has(id)));
+  if (missing.size === 0) return missing;
+  // Notes that only went along into others' piece of a clip are still in that.
+  const known = pending.map(({ metadata }) => readNotesMade(metadata)?.after);
+  const written = new Set(
+    [...missing].filter((id) =>
+      known.some((clips, index) => {
+        return clips ? clips[id] : pending[index]!.ops.some((op) => notesWrittenBy(op)?.clipId === id);
+      }),
+    ),
+  );
   const deleted = deletedIds(ops);
   const made = locallyCreatedIds([...ops, ...conflictedOps]);
   const shown = former.clips.filter(

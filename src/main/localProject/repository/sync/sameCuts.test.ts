@@ -24,7 +24,7 @@ const cutAt =
     });
   };
 
-function cutBoth(clip: ClipRecord, mine: ProjectOperation[][], theirs: ProjectOperation[][], pageSize?: number) {
+function openDevices(clip: ClipRecord) {
   const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
   const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
   const service = new HostedService(seed);
@@ -33,6 +33,11 @@ function cutBoth(clip: ClipRecord, mine: ProjectOperation[][], theirs: ProjectOp
     seedProjectState(store, seed);
     return new SyncedDevice(name, store, service);
   }) as [SyncedDevice, SyncedDevice];
+  return { here, there, service };
+}
+
+function cutBoth(clip: ClipRecord, mine: ProjectOperation[][], theirs: ProjectOperation[][], pageSize?: number) {
+  const { here, there, service } = openDevices(clip);
   for (const ops of mine) here.edit(ops, "latest");
   for (const ops of theirs) there.edit(ops, "latest");
   const sendAll = (device: SyncedDevice) => {
@@ -91,4 +96,35 @@ describe.each([verse, take])("a clip that two devices cut in several places: $na
       ]);
     }
   });
+});
+
+it("lets both go on writing in the piece that both have cut off, also while that of the one takes the other's place", () => {
+  const { here, there } = openDevices(verse);
+  for (const [device, id, note] of [
+    [here, 200, "N: D4 @1:4 → 1"],
+    [there, 300, "N: E4 @1:4 → 1"],
+  ] as const) {
+    device.edit([{ type: "clip.split", clipId: verse.id, splitBeat: 2, createdClipId: testId(id) }], "latest");
+    device.edit(
+      [{ type: "clip.update", clipId: testId(id), patch: { ravoscript: `${verse.ravoscript}\n${note}` } }],
+      "latest",
+    );
+  }
+  // One edit of each at a time.
+  for (const device of [there, here, there, here, there, here]) {
+    device.catchUp();
+    expect(device.isInConflict).toBe(false);
+    device.send();
+    device.receive();
+  }
+  for (const device of [here, there]) {
+    device.catchUp();
+    expect(device.isInStep).toBe(true);
+    const [front, end, ...others] = device.state.workingSnapshot.clips;
+    expect([front?.lengthBeats, end?.lengthBeats, others]).toEqual([2, 6, []]);
+    expect(end?.ravoscript).toContain("D4");
+    expect(end?.ravoscript).toContain("E4");
+  }
+  there.takeBack("undo");
+  expect(there.state.workingSnapshot.clips[1]?.ravoscript).not.toContain("E4");
 });
