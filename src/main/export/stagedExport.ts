@@ -1,5 +1,5 @@
 import type { FileHandle } from "node:fs/promises";
-import { basename, relative, sep } from "node:path";
+import { relative, sep } from "node:path";
 import type { ExportFileIdentity } from "./exactFile.ts";
 import type { ProvenSpan } from "./provenContent.ts";
 import type { Boundary, PinnedFolder } from "./stagingFolder.ts";
@@ -25,12 +25,6 @@ export interface StagedExportFile {
         /** Proves, as long as it is open, which file we have placed. */
         owner: FileHandle | null;
       };
-  /** What stood at the target before. */
-  backup:
-    | { status: "none" }
-    | { status: "moved"; path: string; match: ExportFileIdentity }
-    /** It is back; what is at `path` is a second link or the source of the copy. */
-    | { status: "restored"; path: string };
 }
 
 /** What a transaction is about, for its way forward and for its way back. */
@@ -48,8 +42,6 @@ export interface StagedExport {
 export function relativeName({ boundary }: StagedExport, path: string): string {
   return relative(boundary.path, path).replaceAll(sep, "/");
 }
-
-export const originalName = ({ targetPath }: StagedExportFile): string => basename(targetPath);
 
 /** Where a moved file gets another number, only its content tells it from others. */
 export const afterMoveIn =

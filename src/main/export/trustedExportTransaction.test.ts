@@ -1,7 +1,8 @@
-import { execFileSync } from "node:child_process";
+import { spawnSync } from "node:child_process";
 import {
   existsSync,
   mkdirSync,
+  type PathLike,
   readdirSync,
   readFileSync,
   renameSync,
@@ -11,17 +12,18 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { link } from "node:fs/promises";
+import { link, rename } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
 import { ExportServiceError, type ExportTransactionRecoveryError } from "./exportErrors.ts";
+import { removeKilledExports } from "./killedExports.ts";
 import { probeFileIdsSurviveMove } from "./stagingFolder.ts";
 import { TrustedExportDestination } from "./trustedExportDestination.ts";
 
 vi.mock("node:fs/promises", async (load) => {
   const files = await load<typeof import("node:fs/promises")>();
-  return { ...files, link: vi.fn(files.link) };
+  return { ...files, link: vi.fn(files.link), rename: vi.fn(files.rename) };
 });
 vi.mock("./stagingFolder.ts", async (load) => {
   const staging = await load<typeof import("./stagingFolder.ts")>();
@@ -32,6 +34,7 @@ const { adoptUserSelectedPath } = TrustedExportDestination;
 const bytes = (text: string) => new TextEncoder().encode(text);
 const failWith = (code: string) => () => Promise.reject(Object.assign(new Error(code), { code }));
 const realLink = vi.mocked(link).getMockImplementation()!;
+const realRename = vi.mocked(rename).getMockImplementation()!;
 
 let folder: string;
 const contents = () =>
@@ -42,6 +45,7 @@ beforeEach(() => {
   mkdirSync(folder);
   vi.spyOn(console, "error").mockReturnValue();
   vi.mocked(link).mockReset().mockImplementation(realLink);
+  vi.mocked(rename).mockReset().mockImplementation(realRename);
 });
 
 describe.each([
@@ -77,21 +81,29 @@ describe.each([
     expect(statSync(join(folder, "Bass.mid")).mode & 0o777).toBe(0o600);
   });
 
-  it("replaces the chosen file only by a whole one", async () => {
+  it("replaces the chosen file in one step, by a whole one", async () => {
     const path = join(folder, "Song.wav");
     writeFileSync(path, "the old one");
     const destination = adoptUserSelectedPath(path, "file");
     const stage = (text: string) =>
       destination.runTransaction((transaction) => transaction.stageBytes("other.wav", bytes(text)));
 
-    const place = vi.mocked(link).getMockImplementation()!;
-    vi.mocked(link).mockImplementationOnce(failWith("EIO"));
+    vi.mocked(rename).mockImplementation((from, to) => (to === path ? failWith("EIO")() : realRename(from, to)));
     await expect(stage("lost")).rejects.toThrow("The export could not be promoted.");
     expect(contents()).toEqual({ "Song.wav": "the old one" });
 
-    vi.mocked(link).mockImplementation(place);
+    // What somebody finds there whose studio is killed at any of these steps.
+    const found = new Set<string>();
+    const look = () => found.add(existsSync(path) ? readFileSync(path, "utf8") : "nothing");
+    const watch = (step: typeof rename) => async (from: PathLike, to: PathLike) => {
+      look();
+      await step(from, to).finally(look);
+    };
+    vi.mocked(link).mockImplementation(watch(vi.mocked(link).getMockImplementation()!));
+    vi.mocked(rename).mockImplementation(watch(realRename));
     if (!keepsIds) vi.mocked(probeFileIdsSurviveMove).mockResolvedValueOnce(false);
     expect(await stage("the new one")).toEqual([{ fileName: "Song.wav", byteLength: 11 }]);
+    expect([...found]).toEqual(["the old one", "the new one"]);
     expect(contents()).toEqual({ "Song.wav": "the new one" });
   });
 
@@ -154,9 +166,8 @@ describe("what can't be undone", () => {
     expect(readdirSync(moved)).toHaveLength(1);
   });
 
-  it("is never somebody else's file, nor an original", async () => {
+  it("is never somebody else's file", async () => {
     const path = join(folder, "Song.wav");
-    writeFileSync(path, "the old one");
     vi.mocked(link).mockImplementationOnce(async (from, to) => {
       await realLink(from, to);
       // Another program saves under the same name at this very moment.
@@ -168,9 +179,7 @@ describe("what can't be undone", () => {
     );
     const error: ExportTransactionRecoveryError = await run.catch((reason) => reason);
     expect(error.destinationsLeftInPlace).toEqual(["Song.wav"]);
-    expect(error.preservedOriginals).toEqual([{ fileName: "Song.wav", keptAs: expect.stringMatching(/\/backup-0$/) }]);
-    expect(readFileSync(path, "utf8")).toBe("another one");
-    expect(readFileSync(join(folder, error.preservedOriginals[0].keptAs), "utf8")).toBe("the old one");
+    expect(contents()).toEqual({ "Song.wav": "another one" });
   });
 });
 
@@ -219,20 +228,28 @@ it("ends once", async () => {
   expect(readdirSync(folder)).toEqual([]);
 });
 
-it("is undone when the studio ends before it", () => {
-  const path = join(folder, "Song.wav");
-  writeFileSync(path, "the old one");
-  const module = new URL("trustedExportDestination.ts", import.meta.url);
+it.each([
+  ["at once when the studio ends before it", "process.exit()"],
+  ["by the next start when the studio is killed", 'process.kill(process.pid, "SIGKILL")'],
+])("is undone %s", async (_when, end) => {
+  const userData = temporaryDirectory();
+  const module = (name: string) => JSON.stringify(new URL(name, import.meta.url));
   const program = `
     import files from "node:fs/promises";
     import { syncBuiltinESMExports } from "node:module";
-    const { TrustedExportDestination } = await import(${JSON.stringify(module)});
-    // By now the old file has been put aside.
-    files.link = () => process.exit();
+    const { TrustedExportDestination } = await import(${module("trustedExportDestination.ts")});
+    const { removeKilledExports } = await import(${module("killedExports.ts")});
+    const [userData, path] = process.argv.slice(1);
+    await removeKilledExports(userData);
+    files.link = () => ${end};
     syncBuiltinESMExports();
-    await TrustedExportDestination.adoptUserSelectedPath(process.argv[1], "file").runTransaction((transaction) =>
+    await TrustedExportDestination.adoptUserSelectedPath(path, "file").runTransaction((transaction) =>
       transaction.stageBytes("", new Uint8Array(1000)),
     );`;
-  execFileSync(process.execPath, ["--input-type=module", "--eval", program, path]);
-  expect(contents()).toEqual({ "Song.wav": "the old one" });
+  const args = ["--input-type=module", "--eval", program, userData, join(folder, "Song.wav")];
+  const { signal } = spawnSync(process.execPath, args);
+  expect(readdirSync(folder)).toHaveLength(signal ? 1 : 0);
+  await removeKilledExports(userData);
+  expect(readdirSync(folder)).toEqual([]);
+  expect(readFileSync(join(userData, "unfinished-exports.json"), "utf8")).toBe("[]");
 });

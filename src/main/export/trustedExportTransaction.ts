@@ -3,7 +3,7 @@ import { type BigIntStats, existsSync } from "node:fs";
 import { lstat, mkdir, open, realpath, rename, rmdir, unlink } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { createBlockWriter } from "./blockWriter.ts";
-import { type ExportFileIdentity, fileMatches, matchesIdentity, readExactRegularFile } from "./exactFile.ts";
+import { fileMatches, matchesIdentity } from "./exactFile.ts";
 import {
   ExportDestinationError,
   type ExportedFile,
@@ -12,6 +12,7 @@ import {
   reportTrustedExportError,
 } from "./exportErrors.ts";
 import { assertBatchFileName, sanitizeExportDisplayName, splitFileName } from "./exportNames.ts";
+import { forgetStagingFolder, recordStagingFolder } from "./killedExports.ts";
 import { placeNoReplace } from "./placeFile.ts";
 import { findWrongSpan, type ProvenSpan } from "./provenContent.ts";
 import { rollBackExport } from "./rollBackExport.ts";
@@ -118,7 +119,6 @@ export class TrustedExportTransaction {
         stagedIdentity,
         content,
         promotion: { status: "staged" },
-        backup: { status: "none" },
       });
       return { fileName, byteLength };
     } catch (error) {
@@ -134,21 +134,17 @@ export class TrustedExportTransaction {
     const { files } = this.#work;
     try {
       await this.#assertBoundaryIdentity();
-      for (const [index, file] of files.entries()) await this.#promote(file, index);
-      // Without its original a file can't be taken back.
-      unfinishedExports.delete(this.#work);
-      for (const file of files) {
-        if (file.backup.status === "moved") await unlink(file.backup.path);
-        file.backup = { status: "none" };
-      }
+      for (const file of files) await this.#promote(file);
     } catch (error) {
       await this.#rollBack(error);
       if (error instanceof ExportDestinationError || error instanceof ExportServiceError) throw error;
       throw new ExportDestinationError("The export could not be promoted.", "write_failed", error);
     }
+    unfinishedExports.delete(this.#work);
     await releaseOwners(this.#work);
     this.#state = "committed";
     await removeStaging(this.#work.staging.path);
+    forgetStagingFolder(this.#work.staging.path);
     return files.map(({ fileName, byteLength }) => ({ fileName, byteLength }));
   }
 
@@ -159,19 +155,27 @@ export class TrustedExportTransaction {
   async #rollBack(cause?: unknown) {
     const { complete, remainingFiles, ...recovery } = await rollBackExport(this.#work);
     unfinishedExports.delete(this.#work);
+    forgetStagingFolder(this.#work.staging.path);
     this.#state = complete ? "rolled_back" : "recovery_required";
     if (!complete) throw new ExportTransactionRecoveryError(remainingFiles, { ...recovery, cause });
   }
 
-  async #promote(file: StagedExportFile, index: number) {
+  async #promote(file: StagedExportFile) {
     const { stagingPath, stagedIdentity } = file;
     if (!(await isStillAsWritten(stagingPath, stagedIdentity))) throw new Error("The staged export target is unsafe.");
-    if (this.#work.kind === "file" && existsSync(file.targetPath)) await this.#moveAside(file, index);
+    if (this.#work.kind === "file" && existsSync(file.targetPath)) return this.#replace(file);
     while (!(await this.#place(file))) this.#takeNextName(file);
-    // Where the file is known by its content, placing it has read it.
-    const wrong = stagedIdentity.sha256 === null ? await findWrongSpan(file.targetPath, file.content) : undefined;
-    if (wrong) throw wrong.fault?.() ?? new Error("The promoted export isn't what was written.");
+    await assertContent(file.targetPath, file);
     await unlink(stagingPath);
+  }
+
+  /** In one step: whatever ends the studio, the user's file stands there until the new one does. */
+  async #replace(file: StagedExportFile) {
+    const { stagingPath, targetPath } = file;
+    const status = await lstat(targetPath);
+    if (!status.isFile()) throw new ExportDestinationError("The selected export target is unsafe.");
+    await assertContent(stagingPath, file);
+    await rename(stagingPath, targetPath);
   }
 
   /** Answers false when somebody else, such as another export, has taken the name since it was found free. */
@@ -201,24 +205,6 @@ export class TrustedExportTransaction {
     this.#reservedNames.set(taken, wanted);
     file.fileName = this.#reserveFreeName(wanted);
     file.targetPath = this.#destination.resolveConfinedPath(file.fileName);
-  }
-
-  /** The file that the user wants replaced stays whole until the new one has its name. */
-  async #moveAside(file: StagedExportFile, index: number) {
-    const { staging, fileIdsSurviveMove } = this.#work;
-    const unsafe = "The selected export target is unsafe.";
-    const status = await lstat(file.targetPath, { bigint: true });
-    if (!status.isFile()) throw new ExportDestinationError(unsafe);
-    const { dev, ino, size } = status;
-    let original: ExportFileIdentity = { dev, ino, byteLength: Number(size), sha256: null };
-    if (!fileIdsSurviveMove) {
-      original = { ...original, sha256: await readExactRegularFile(file.targetPath, original, unsafe) };
-    }
-    const path = join(staging.path, `backup-${index}`);
-    await rename(file.targetPath, path);
-    const match = afterMoveIn(this.#work)(original);
-    file.backup = { status: "moved", path, match };
-    if (!(await fileMatches(path, match))) throw new ExportDestinationError("The promoted export target is unsafe.");
   }
 
   #assertOpen() {
@@ -253,6 +239,7 @@ async function openStaging(destination: TrustedExportDestination): Promise<Stage
     if (!isPathInside(root, stagingPath)) {
       throw new ExportDestinationError("The export transaction escaped its destination.", "traversal");
     }
+    recordStagingFolder(stagingPath);
     await make(stagingPath, 0o700);
     const staging = await pinFolder(stagingPath, "The export transaction staging area is unsafe.");
     const boundary = { ...pinned, realPath: await realpath(root) };
@@ -260,6 +247,7 @@ async function openStaging(destination: TrustedExportDestination): Promise<Stage
     return { kind, boundary, staging, rootCreated, fileIdsSurviveMove, files: [] };
   } catch (error) {
     for (const path of made) await rmdir(path).catch(() => {});
+    forgetStagingFolder(stagingPath);
     if (error instanceof ExportDestinationError) throw error;
     throw new ExportDestinationError("The export transaction could not be created.", "write_failed", error);
   }
@@ -321,6 +309,12 @@ async function writeStagedFile(
   const closed = await lstat(path, { bigint: true });
   if (!matchesIdentity(written, identity) || !matchesIdentity(closed, identity)) throw new Error(failure);
   return { ...identity, modifiedNs: closed.mtimeNs, content };
+}
+
+/** Where the file is known by its content, that has been read already. */
+async function assertContent(path: string, { stagedIdentity, content }: StagedExportFile): Promise<void> {
+  const wrong = stagedIdentity.sha256 === null ? await findWrongSpan(path, content) : undefined;
+  if (wrong) throw wrong.fault?.() ?? new Error("The promoted export isn't what was written.");
 }
 
 async function isStillAsWritten(path: string, identity: StagedExportFile["stagedIdentity"]): Promise<boolean> {

@@ -1,12 +1,11 @@
-import { type BigIntStats, fstatSync, lstatSync, readdirSync, renameSync, rmdirSync, rmSync } from "node:fs";
+import { type BigIntStats, fstatSync, lstatSync, readdirSync, rmdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { isSameId, usableId } from "./exactFile.ts";
 import { reportTrustedExportError } from "./exportErrors.ts";
 import type { StagedExport, StagedExportFile } from "./stagedExport.ts";
 
 /**
- * Those to be undone should the studio end before them. Nobody would ever find the hidden folder, which may hold gigabytes,
- * or the file that was to be replaced.
+ * Those to be undone should the studio end before them. Nobody would ever find the hidden folder, which may hold gigabytes.
  */
 export const unfinishedExports = new Set<StagedExport>();
 
@@ -24,11 +23,7 @@ process.on("exit", () => {
 function undoAtOnce({ boundary, staging, files, rootCreated }: StagedExport): void {
   const folder = statusNow(staging.path);
   if (!folder?.isDirectory() || !isSameId(folder, staging)) return;
-  for (const file of files) {
-    const { targetPath, backup } = file;
-    if (isPlacedByUs(file)) rmSync(targetPath);
-    if (backup.status === "moved" && !statusNow(targetPath)) renameSync(backup.path, targetPath);
-  }
+  for (const file of files) if (isPlacedByUs(file)) rmSync(file.targetPath);
   for (const name of readdirSync(staging.path)) if (name.startsWith("stage-")) rmSync(join(staging.path, name));
   rmdirSync(staging.path);
   if (rootCreated) rmdirSync(boundary.path);

@@ -15,7 +15,7 @@ import {
 import { endAudioSidecarService, registerAudioSidecarIpc, resolveVerifiedProjectAsset } from "../audioSidecar/index.ts";
 import { registerChatAttachmentIpc } from "../chatAttachments/index.ts";
 import { registerCursorIpc, registerThirdPartyNoticesIpc } from "../cursor/index.ts";
-import { registerMediaExportIpc } from "../export/index.ts";
+import { registerMediaExportIpc, removeKilledExports } from "../export/index.ts";
 import { registerDriverDropFiles, registerFileBrowserIpc } from "../fileBrowser/index.ts";
 import { registerGeneratedAudioIpc, shutdownGeneratedAudio } from "../generatedAudio/index.ts";
 import { registerLaunchIpc } from "../launch/index.ts";
@@ -215,8 +215,10 @@ const REGISTRATIONS: readonly Registration[] = [
   {
     name: "media export",
     when: "unlocked profile",
-    register: ({ desktop, getMainWindow }) =>
-      registerMediaExportIpc({ desktop, getMainWindow, exportProjectBundleWithChooser, ...TRUST }),
+    register({ desktop, getMainWindow }) {
+      registerMediaExportIpc({ desktop, getMainWindow, exportProjectBundleWithChooser, ...TRUST });
+      void removeKilledExports(getUserDataDirectory());
+    },
   },
   {
     name: "project bundle import",
