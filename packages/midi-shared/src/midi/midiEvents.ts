@@ -20,6 +20,8 @@ export interface MidiTrack {
   readonly programs: ReadonlyMap<number, number>;
   /** It holds notes with the sustain pedal or bends them, which no clip can. */
   readonly usesPedalOrWheel: boolean;
+  /** Where its last event stands. */
+  readonly endTicks: number;
   readonly notes: NoteEvents;
   readonly tempos: readonly TempoEvent[];
   readonly meters: readonly MeterEvent[];
@@ -172,7 +174,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     keys: keys.subarray(0, noteCount),
     velocities: velocities.subarray(0, noteCount),
   };
-  return { track: { name, channels, programs, usesPedalOrWheel, notes, tempos, meters }, ended };
+  return { track: { name, channels, programs, usesPedalOrWheel, endTicks: ticks, notes, tempos, meters }, ended };
 }
 
 /** One that is cut short becomes a tempo of 0, which counts as invalid later on. */

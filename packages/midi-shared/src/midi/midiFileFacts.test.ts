@@ -52,6 +52,15 @@ describe("a note", () => {
       ],
     ],
     [
+      "that nothing ends sounds until its key is struck again or the track is over, but for a drum",
+      [on(0), on(40), off(60, 62), on(80, 36, 10), off(100, 62)],
+      [
+        [0, 40],
+        [40, 60],
+        [80, 5],
+      ],
+    ],
+    [
       "ends on its own channel",
       [on(0), on(5, 60, 2), off(10, 60, 2), off(20)],
       [
@@ -87,6 +96,21 @@ describe("a part", () => {
       { name: "Bässe", instrument: "Fretless Bass", percussion: false, channel: 1 },
       { name: "Bässe", instrument: "", percussion: true, channel: 10 },
       { name: "", instrument: "", percussion: false, channel: 16 },
+    ]);
+  });
+
+  test("without a program of its own plays that of its channel", () => {
+    const tracks = [
+      track(program(40), ...note(0, 480, 72)),
+      track(program(19, 2), ...note(0, 480, 60, 100, 2)),
+      track(...note(0, 480, 48, 100, 2)),
+      track(...note(0, 480, 48, 100, 3)),
+    ];
+    expect(partsOf(midiBytes(tracks)).map(({ instrument }) => instrument)).toEqual([
+      "Violin",
+      "Church Organ",
+      "Church Organ",
+      "",
     ]);
   });
 

@@ -41,7 +41,7 @@ describe("a window", () => {
 
   test("holds the notes that begin in it, at their whole length", () => {
     expect(read(bytes, { bars: { start: 3, end: 4 } })).toMatchObject({
-      lines: [header, "N: D4 @3:1 → 1", "N: D#4 @4:1 → 8", '// Part 2 "Once" — ch 1, 1 notes'],
+      lines: [header, "N: D4 @3:1 → 1", "N: D#4 @4:1 → 8", '// Part 2 "Once" — Clarinet, ch 1, 1 notes'],
     });
     expect(read(bytes, { part: 1, bars: { start: 5, end: 6 } })).toMatchObject({
       selection: { part: 1 },

@@ -6,6 +6,7 @@ export interface PartEvents {
   readonly name: Uint8Array | undefined;
   readonly program: number | undefined;
   readonly notes: readonly NoteEvents[];
+  readonly endTicks: number;
   /** Absent when all channels belong to the part. */
   readonly channel?: number;
 }
@@ -21,19 +22,22 @@ interface MidiPartTrack {
 /** Counted from 1. */
 export const PERCUSSION_CHANNEL = 10;
 
-/** Channels come in the order in which they first do anything, be it without a note. */
+/**
+ * Channels come in the order in which they first do anything, be it without a note. A channel has one program for all its
+ * tracks, such as the two hands of a piano.
+ */
 export function partEventGroups(format: number, tracks: readonly MidiTrack[]): PartEvents[] {
+  const programOf = (channel: number) => tracks.find(({ programs }) => programs.has(channel))?.programs.get(channel);
   if (format !== 0) {
-    return tracks.map(({ name, programs, notes }) => ({
-      name,
-      program: programs.values().next().value,
-      notes: [notes],
-    }));
+    return tracks.map(({ name, programs, notes, endTicks }) => {
+      const part = { name, notes: [notes], endTicks };
+      return { ...part, program: programs.values().next().value ?? programOf((partChannel(part) ?? 0) - 1) };
+    });
   }
   const notes = tracks.map((track) => track.notes);
+  const endTicks = Math.max(...tracks.map((track) => track.endTicks));
   return Array.from(new Set(tracks.flatMap(({ channels }) => [...channels])), (channel) => {
-    const program = tracks.find(({ programs }) => programs.has(channel))?.programs.get(channel);
-    return { name: undefined, program, notes, channel };
+    return { name: undefined, program: programOf(channel), notes, endTicks, channel };
   });
 }
 
@@ -50,7 +54,7 @@ export function midiPartTrack(part: PartEvents): MidiPartTrack {
 }
 
 /** Counted from 1. Of several channels, the one that plays the last note. */
-export function partChannel({ channel, notes }: PartEvents): number | null {
+export function partChannel({ channel, notes }: Pick<PartEvents, "channel" | "notes">): number | null {
   if (channel !== undefined) return channel + 1;
   const lastKey = notes
     .map(({ keys, velocities }) => keys[velocities.findLastIndex((velocity) => velocity > 0)])

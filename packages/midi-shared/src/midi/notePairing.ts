@@ -1,6 +1,6 @@
 import { LeftmostAtLeast } from "./leftmostAtLeast.ts";
 import { channelOfKey } from "./midiEvents.ts";
-import type { PartEvents } from "./midiPartTrack.ts";
+import { type PartEvents, PERCUSSION_CHANNEL } from "./midiPartTrack.ts";
 
 export interface PairedNote {
   readonly note: number;
@@ -13,17 +13,18 @@ export interface PairedNote {
 /**
  * Each note with the first note-off of its key that no note before it has taken: of two notes that overlap on one key,
  * the one that began first ends first. Some programs strike a key again and again, and let go of it once: there, a
- * note-off ends all notes of its key. A note that nothing ends is as short as any may be.
+ * note-off ends all notes of its key. A note that nothing ends sounds until its key is struck again or the track is over; a
+ * drum is only hit.
  */
 export function pairedNotes(part: PartEvents, shortestTicks: number): PairedNote[] {
   const keys = new Map<number, KeyEvents>();
   forEachNoteEvent(part, (ticks, key, velocity) => {
     let events = keys.get(key);
     if (!events) {
-      events = { strikes: 0, offTicks: [], passedOffs: 0 };
+      events = { strikeTicks: [], passedStrikes: 0, offTicks: [], passedOffs: 0 };
       keys.set(key, events);
     }
-    if (velocity > 0) events.strikes += 1;
+    if (velocity > 0) events.strikeTicks.push(ticks);
     else events.offTicks.push(ticks);
   });
 
@@ -34,7 +35,10 @@ export function pairedNotes(part: PartEvents, shortestTicks: number): PairedNote
       events.passedOffs += 1;
       return;
     }
-    const length = (endTick(events, start) ?? start) - start;
+    events.passedStrikes += 1;
+    const isDrum = channelOfKey(key) + 1 === PERCUSSION_CHANNEL;
+    const unended = isDrum ? start : (events.strikeTicks[events.passedStrikes] ?? part.endTicks);
+    const length = (endTick(events, start) ?? unended) - start;
     notes.push({ note: key % 128, start, length: Math.max(length, shortestTicks), velocity });
   });
   return notes;
@@ -42,7 +46,8 @@ export function pairedNotes(part: PartEvents, shortestTicks: number): PairedNote
 
 /** Of one key in one channel. */
 interface KeyEvents {
-  strikes: number;
+  readonly strikeTicks: number[];
+  passedStrikes: number;
   readonly offTicks: number[];
   passedOffs: number;
   /** Those that no note has taken. */
@@ -50,8 +55,8 @@ interface KeyEvents {
 }
 
 function endTick(events: KeyEvents, start: number): number | undefined {
-  const { strikes, offTicks, passedOffs } = events;
-  if (strikes > offTicks.length) return offTicks[passedOffs];
+  const { strikeTicks, offTicks, passedOffs } = events;
+  if (strikeTicks.length > offTicks.length) return offTicks[passedOffs];
   events.offsLeft ??= new LeftmostAtLeast(offTicks);
   return offTicks[events.offsLeft.take(start)];
 }
