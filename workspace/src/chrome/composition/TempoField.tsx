@@ -1,3 +1,4 @@
+import { clampTempoBpm } from "@corvane/page/api";
 import {
   commitProjectSettingDraft,
   discardProjectSettingDraft,
@@ -6,10 +7,11 @@ import {
 } from "@corvane/page/project/core";
 import { projectSettingsUpdater } from "@corvane/page/project/read";
 import { type BeginGesture, useGesture, usePlatformAdapter, useSelectOnEntry } from "@corvane/page/ui";
-import { useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { draggedTempo, hasFraction, readTypedTempo } from "./compositionTexts.ts";
 
 const DRAG_DISTANCE_PX = 5;
+const KEY_STEPS: Readonly<Record<string, number>> = { ArrowUp: 1, ArrowDown: -1 };
 
 /** A number to type in, or to drag up and down. */
 export function TempoField({ projectId, tempo }: { readonly projectId: string; readonly tempo: number }) {
@@ -60,6 +62,14 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
     if (typed !== tempo && projectId) projectSettingsUpdater(projectId).queueTempoUpdate(typed);
   }
 
+  function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
+    if (event.key === "Enter") event.currentTarget.blur();
+    const step = KEY_STEPS[event.key];
+    if (!step) return;
+    event.preventDefault();
+    setText(String(clampTempoBpm(readTypedTempo(text, tempo) + step)));
+  }
+
   return (
     <label
       className="comp comp-tempo"
@@ -77,9 +87,7 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
         {...entry}
         onChange={(event) => setText(event.target.value)}
         onBlur={saveTypedTempo}
-        onKeyDown={(event) => {
-          if (event.key === "Enter") event.currentTarget.blur();
-        }}
+        onKeyDown={onKeyDown}
       />
       <span className="comp-word">BPM</span>
     </label>

@@ -1,9 +1,14 @@
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it } from "vitest";
 import { buildTestPage } from "../../signIn/testing/openTestPage.ts";
 
+let pages: Awaited<ReturnType<typeof buildTestPage>>;
+beforeAll(async () => {
+  pages = await buildTestPage(join(import.meta.dirname, "testing", "tempoPage"));
+});
+afterAll(() => pages?.close());
+
 it("replaces the tempo with what is typed after a click, and sets the caret with the next one", async () => {
-  const pages = await buildTestPage(join(import.meta.dirname, "testing", "tempoPage"));
   const page = await pages.open("studio");
   const field = page.getByRole("textbox", { name: "Tempo in BPM" });
   for (const target of [field, page.getByText("BPM")]) {
@@ -20,5 +25,14 @@ it("replaces the tempo with what is typed after a click, and sets the caret with
     expect(await field.inputValue()).toHaveLength(3);
     await field.blur();
   }
-  await pages.close();
+});
+
+it("goes up and down by key, and no further than a tempo can", async () => {
+  const page = await pages.open("studio");
+  const field = page.getByRole("textbox", { name: "Tempo in BPM" });
+  await field.press("ArrowUp");
+  expect(await field.inputValue()).toBe("121");
+  await field.fill("20");
+  await field.press("ArrowDown");
+  expect(await field.inputValue()).toBe("20");
 });
