@@ -16,7 +16,7 @@ import { stageAsset } from "./stageAsset.ts";
 import { type BundleDirectory, type OpenBundle, readZipDirectory } from "./zipDirectory.ts";
 import { ZIP_UINT32_MAX } from "./zipFormat.ts";
 
-export const PROJECT_BUNDLE_IMPORT_STAGING_DIR = "project-bundle-imports";
+const STAGING_DIRECTORY = "project-bundle-imports";
 
 interface ProjectBundleImport {
   filePath: string;
@@ -32,7 +32,8 @@ export async function importProjectBundleFile({
   repo,
   ownerUserId = null,
 }: ProjectBundleImport): Promise<CatalogEntry> {
-  const stagingPath = join(userDataPath, PROJECT_BUNDLE_IMPORT_STAGING_DIR, randomUUID());
+  await removeLeftImports(userDataPath);
+  const stagingPath = join(userDataPath, STAGING_DIRECTORY, randomUUID());
   const file = await open(filePath, "r");
   try {
     const status = await file.stat();
@@ -53,6 +54,16 @@ export async function importProjectBundleFile({
     await rm(stagingPath, { recursive: true, force: true }).catch(() => {});
   }
 }
+
+/** Those of a studio that was killed meanwhile: once, as from then on somebody may be importing. */
+export function removeLeftImports(userDataPath: string): Promise<void> {
+  const left = join(userDataPath, STAGING_DIRECTORY);
+  const removal = removals.get(left) ?? rm(left, { recursive: true, force: true }).catch(() => {});
+  removals.set(left, removal);
+  return removal;
+}
+
+const removals = new Map<string, Promise<void>>();
 
 interface UsedAsset extends ImportedAsset {
   reference: ReturnType<typeof discoverProjectAssets>[number]["asset"];

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readdirSync } from "node:fs";
+import { mkdirSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
@@ -27,9 +27,12 @@ it("leaves only whole bundles and whole projects, whenever it is killed", async 
     child.kill("SIGKILL");
     await closed;
   }
+  const staging = join(userDataPath, "project-bundle-imports");
+  mkdirSync(join(staging, "left"), { recursive: true });
   const bundles = readdirSync(folder).filter((name) => !name.startsWith("."));
   expect(bundles.length).toBeGreaterThanOrEqual(KILLS);
   for (const name of bundles) await importProjectBundleFile({ filePath: join(folder, name), userDataPath, repo });
+  expect(readdirSync(staging)).toEqual([]);
 
   const projects = await repo.listCatalogProjects();
   expect(projects.length).toBeGreaterThanOrEqual(bundles.length + KILLS);

@@ -3,7 +3,7 @@ import type { Desktop, DesktopDialogs, PageRequest } from "@corvane/desktop";
 import { PROJECT_BUNDLE_FILTER_NAME } from "../export/index.ts";
 import { getLocalProjectRepository, getUserDataDirectory } from "../localProject/index.ts";
 import { projectBundleImportFailure } from "./importError.ts";
-import { importProjectBundleFile } from "./importProjectBundleFile.ts";
+import { importProjectBundleFile, removeLeftImports } from "./importProjectBundleFile.ts";
 import { parseOwnerUserId } from "./ownerUserId.ts";
 
 const PROJECT_BUNDLE_OPEN_EXTENSIONS = ["corbundle", "ravobundle", "zip"];
@@ -17,6 +17,7 @@ export function registerProjectBundleImportIpc({
   desktop: { dialogs, requests },
   assertTrustedSender,
 }: ProjectBundleImportChannelsOptions): void {
+  void removeLeftImports(getUserDataDirectory());
   registerPlainEdge(
     requests,
     projectBundleEdge,

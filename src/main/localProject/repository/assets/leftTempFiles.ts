@@ -1,25 +1,37 @@
 import { type Dirent, readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { TEMP_DIR_NAME } from "../../assetFiles/assetPaths.ts";
+import { unfinishedMark } from "../projects/newProjectFolder.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 
-/** Removes what imports, copies and deletions that broke off have left among the temporary files of all projects. */
+/** Removes what imports, copies and deletions that broke off have left in the folders of all projects. */
 export function removeLeftTempFiles(store: LocalProjectStore): void {
   const needed = neededFolders(store);
   for (const project of foldersIn(store.projectsBaseDir)) {
-    const temp = join(store.projectsBaseDir, project.name, TEMP_DIR_NAME);
+    const root = join(store.projectsBaseDir, project.name);
+    if (isFromEarlierRun(unfinishedMark(root)) && !isStored(store, project.name)) {
+      remove(root);
+      continue;
+    }
+    const temp = join(root, TEMP_DIR_NAME);
     for (const { name } of foldersIn(temp)) {
       const folder = join(temp, name);
-      if (needed.has(`${project.name}/${name}`) || !isFromEarlierRun(folder)) continue;
-      try {
-        rmSync(folder, { recursive: true, force: true });
-      } catch (error) {
-        console.warn(`[local-project] A temporary folder couldn't be removed:`, (error as Error).message);
-      }
+      if (!needed.has(`${project.name}/${name}`) && isFromEarlierRun(folder)) remove(folder);
     }
   }
 }
+
+function remove(folder: string): void {
+  try {
+    rmSync(folder, { recursive: true, force: true });
+  } catch (error) {
+    console.warn(`[local-project] A temporary folder couldn't be removed:`, (error as Error).message);
+  }
+}
+
+const isStored = (store: LocalProjectStore, projectId: string): boolean =>
+  statement(store, "SELECT 1 FROM project_state WHERE project_id = ?").get(projectId) !== undefined;
 
 /** Those of transfers that go on, and of deletions whose files couldn't be put back. */
 function neededFolders(store: LocalProjectStore): ReadonlySet<string> {

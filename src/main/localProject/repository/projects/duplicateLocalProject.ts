@@ -1,8 +1,6 @@
-import { existsSync } from "node:fs";
-import { rm } from "node:fs/promises";
 import type { DuplicatedLocalProject } from "@corvane/agent";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
-import { ensureProjectSubdirectories, resolveProjectRoot } from "../../assetFiles/assetPaths.ts";
+import { resolveProjectRoot } from "../../assetFiles/assetPaths.ts";
 import { bringMissingAssets } from "../assets/missingAssets.ts";
 import { extractAssetIdsFromSnapshot } from "../assets/referencedAssets.ts";
 import { soundName } from "../assets/soundName.ts";
@@ -11,6 +9,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { requireActiveCatalogEntry } from "./catalogRows.ts";
 import { copyCollectedAssetsForDuplicate } from "./duplicatedAssets.ts";
 import { generateLocalProjectId, storeNewLocalProject } from "./newLocalProject.ts";
+import { withNewProjectFolder } from "./newProjectFolder.ts";
 import { remapSnapshotProjectId } from "./projectCopy.ts";
 
 interface DuplicateLocalProjectInput {
@@ -37,9 +36,7 @@ export async function duplicateLocalProject(
 
   // The project may have been edited while its sounds were on their way.
   const snapshot = readWorkingSnapshot(store, sourceProjectId);
-  const existedBefore = existsSync(projectRoot);
-  try {
-    ensureProjectSubdirectories(projectRoot);
+  return withNewProjectFolder(projectRoot, async () => {
     const referencedAssetIds = new Set(extractAssetIdsFromSnapshot(snapshot));
     const assets = await copyCollectedAssetsForDuplicate(store, sourceProjectId, projectId, referencedAssetIds);
     const created = storeNewLocalProject(store, {
@@ -54,10 +51,7 @@ export async function duplicateLocalProject(
     const copied = new Set(assets.map(({ asset_id }) => asset_id));
     const missingSounds = [...referencedAssetIds].filter((id) => !copied.has(id)).map((id) => soundName(snapshot, id));
     return { ...created, ...(missingSounds.length > 0 && { missingSounds }) };
-  } catch (error) {
-    if (!existedBefore) await rm(projectRoot, { recursive: true, force: true }).catch(() => {});
-    throw error;
-  }
+  });
 }
 
 function readWorkingSnapshot(store: LocalProjectStore, projectId: string): EngineProjectSnapshot {

@@ -1,10 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { rm } from "node:fs/promises";
 import type { CreatedLocalProject } from "@corvane/agent";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import { finalizeTempFile } from "../../assetFiles/assetFileStore.ts";
 import {
-  ensureProjectSubdirectories,
   resolvePathWithinRoot,
   resolveProjectRoot,
   resolveRelativeCollectedAssetPath,
@@ -14,6 +12,7 @@ import { extractAssetIdsFromSnapshot } from "../assets/referencedAssets.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { freshenImportedSnapshotIds } from "./importedSnapshotIds.ts";
 import { storeNewLocalProject } from "./newLocalProject.ts";
+import { withNewProjectFolder } from "./newProjectFolder.ts";
 import { remapSnapshotProjectId } from "./projectCopy.ts";
 
 interface ImportLocalProjectInput {
@@ -48,8 +47,7 @@ export async function importLocalProject(
   const snapshot = freshenImportedSnapshotIds(input.snapshot);
   const stagedAssets = requireReferencedAssets(snapshot, input.assets);
   const projectRoot = resolveProjectRoot(store.projectsBaseDir, projectId);
-  try {
-    ensureProjectSubdirectories(projectRoot);
+  return withNewProjectFolder(projectRoot, async () => {
     const assets: NewProjectAsset[] = [];
     for (const asset of stagedAssets) assets.push(await moveIntoProject(projectRoot, asset));
     return storeNewLocalProject(store, {
@@ -61,10 +59,7 @@ export async function importLocalProject(
       assets,
       now,
     });
-  } catch (error) {
-    await rm(projectRoot, { recursive: true, force: true }).catch(() => {});
-    throw error;
-  }
+  });
 }
 
 /** What the project doesn't use stays where it is. */
