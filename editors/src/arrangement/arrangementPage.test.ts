@@ -328,6 +328,13 @@ test("after a click into an empty lane or on a track, no clip is chosen", async 
   const clip = page.getByRole("button", { name: "Select Intro hats" });
   for (const elsewhere of [
     () => page.mouse.click(x(44), y(0)),
+    // As a frame is drawn.
+    async () => {
+      await page.mouse.move(x(44), y(0));
+      await page.mouse.down();
+      await page.mouse.move(x(52), y(1), { steps: 3 });
+      await page.mouse.up();
+    },
     () => page.getByRole("button", { name: "Drums", exact: true }).click(),
   ]) {
     await clip.click();

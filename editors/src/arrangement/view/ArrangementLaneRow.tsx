@@ -70,6 +70,12 @@ export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: Arrang
   const onOwnGround = (act: (event: MouseEvent) => void) => (event: MouseEvent) => {
     if (event.target === event.currentTarget) act(event);
   };
+  /** The press decides: a frame that is drawn from here ends on another row, and that gives no click. */
+  function setCursor({ button, clientX }: MouseEvent) {
+    if (button !== 0) return;
+    selectTrack(track.id);
+    host.onLanePointer(track.id, clientX);
+  }
   function makeClip({ clientX, currentTarget }: MouseEvent) {
     // Who clicks the hint wants the clip at the beginning, not from that word on.
     const isOnHint = hint.current && clientX < hint.current.getBoundingClientRect().right;
@@ -93,7 +99,7 @@ export const ArrangementLaneRow = memo(function ArrangementLaneRow(props: Arrang
       <div
         className="lane-ground"
         style={{ height: row.clipLaneHeight }}
-        onPointerDown={onOwnGround(({ button, clientX }) => button === 0 && host.onLanePointer(track.id, clientX))}
+        onPointerDown={onOwnGround(setCursor)}
         onDoubleClick={onOwnGround(makeClip)}
         onContextMenu={(event) =>
           host.onContextMenu(event, {
