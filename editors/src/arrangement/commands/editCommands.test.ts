@@ -34,6 +34,7 @@ import { arrangementEditCommands } from "./useArrangementEditCommands.ts";
 const [BASS, KEYS] = [1, 2].map(testId) as [string, string];
 let page: StudioPage;
 let isDragging = false;
+let tabbedTrackId: string | null = null;
 let projectNumber = 830_000;
 beforeAll(async () => {
   page = await openStudioPage();
@@ -60,6 +61,7 @@ const commands = arrangementEditCommands({
     return was;
   },
   readGridBeats: () => 4,
+  readTabbedTrackId: () => tabbedTrackId,
   reveal: (place) => revealed.push(place),
   goTo: () => {},
 });
@@ -481,4 +483,19 @@ test("a copy has all that was just done to its clip, also what still waits to be
   await run("edit.duplicate");
   await Promise.all(edits);
   expect(listTrackClips(getAppView(), BASS).map(({ lengthBeats }) => lengthBeats)).toEqual([1, 1]);
+});
+
+test("keys on a track that was reached with Tab are for that one, and not for the selected one", async () => {
+  tabbedTrackId = KEYS;
+  try {
+    run("notes.move-right");
+    expect(selectionStore.getState()).toMatchObject({ trackId: KEYS, arrangementCursor: { trackId: KEYS, beat: 4 } });
+    selectTrack(BASS);
+    shellStore.getState().setSelectedContextArea("tracks");
+    await run("edit.duplicate");
+  } finally {
+    tabbedTrackId = null;
+  }
+  const { tracks, trackOrder } = getProjectView();
+  expect(trackOrder.map((id) => tracks.get(id)?.name)).toEqual(["Track 1", "Track 2", "Track 2 2"]);
 });

@@ -5,17 +5,15 @@ import { clearClipGroup } from "../clips/clipGroup.ts";
 
 const TOLERANCE = 1e-6;
 
-/**
- * Takes the cursor on to the next line of the grid, or to the next track, and chooses the clip that lies there. It begins
- * on the selected track.
- */
+/** Takes the cursor on to the next line of the grid, or to the next track, and chooses the clip that lies there. */
 export function moveArrangementCursor(
   way: "left" | "right" | "up" | "down",
   gridBeats: number,
+  fromTrackId: string,
 ): ArrangementCursor | null {
-  const { arrangementCursor, trackId: selectedId } = getAppView();
+  const { arrangementCursor } = getAppView();
   const { trackOrder } = getProjectView();
-  const from = trackOrder.indexOf(selectedId);
+  const from = trackOrder.indexOf(fromTrackId);
   if (from < 0) return null;
   const before = arrangementCursor?.beat ?? 0;
   const lines = before / gridBeats;

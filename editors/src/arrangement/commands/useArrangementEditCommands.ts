@@ -25,9 +25,10 @@ export function useArrangementEditCommands(host: ArrangementCommandsHost): void 
 }
 
 export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceCommands<"arrangement"> {
-  const { cancelClipDrag, readGridBeats, reveal, goTo } = host;
+  const { cancelClipDrag, readGridBeats, readTabbedTrackId, reveal, goTo } = host;
+  const readTrackId = () => readTabbedTrackId() ?? selectionStore.getState().trackId;
   const moveCursor = (way: Parameters<typeof moveArrangementCursor>[0]) => () => {
-    const cursor = moveArrangementCursor(way, readGridBeats());
+    const cursor = moveArrangementCursor(way, readGridBeats(), readTrackId());
     if (!cursor) return "pass";
     goTo(cursor);
     return undefined;
@@ -44,7 +45,7 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceC
       return undefined;
     },
     "edit.duplicate": () => {
-      const { trackId } = selectionStore.getState();
+      const trackId = readTrackId();
       if (trackId && shellStore.getState().selectedContextArea === "tracks") return finish(duplicateTrack(trackId));
       const clipId = readChosenClipId();
       return clipId ? finish(showingCopies(() => duplicateClips(clipId), reveal)) : "pass";

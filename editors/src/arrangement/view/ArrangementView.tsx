@@ -171,9 +171,12 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     resolveTrackIdFromClientY: pointer.resolveTrackIdFromClientY,
   });
   const reveal = useRevealPlace({ projectId, rows, bodyHeight, scrollX: scroll, scrollY: { scrollY, scrollTo } });
+  const [focusedHeader, setFocusedHeader] = useState<string | null>(null);
+  useEffect(() => setFocusedHeader(null), [projectId, isTracksPanelVisible]);
   const commands = parts.useCommands({
     cancelClipDrag: drag.cancelClipDrag,
     readGridBeats: () => gridBeats,
+    readTabbedTrackId: () => (isGoingByTab() ? focusedHeader : null),
     reveal,
     goTo(place) {
       // Moves the focus off the button that was used last, which Enter would press.
@@ -238,8 +241,6 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   const [focusedTrackId, cursor] = [selection.trackId(), selection.arrangementCursor()];
   const chosenClipId = useChosenClipId();
   const chosenClipTrackId = clips.get(chosenClipId ?? "")?.trackId;
-  const [focusedHeader, setFocusedHeader] = useState<string | null>(null);
-  useEffect(() => setFocusedHeader(null), [projectId, isTracksPanelVisible]);
   const { tracks } = project;
   const trackOfRow = useRowTracks(tracks);
   // The rows stay as they are while the view is zoomed.

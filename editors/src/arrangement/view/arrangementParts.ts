@@ -24,6 +24,8 @@ export interface ArrangementCommandsHost {
   readonly cancelClipDrag: () => boolean;
   /** The distance of the lines that can be seen. */
   readonly readGridBeats: () => number;
+  /** The track in the list that was reached with Tab. Its ring says that the keys are for it, whichever is selected. */
+  readonly readTabbedTrackId: () => string | null;
   readonly reveal: (place: ArrangementCursor) => void;
   /** Brings a place into view, and the keyboard's focus to the lanes. */
   readonly goTo: (place: ArrangementCursor) => void;
