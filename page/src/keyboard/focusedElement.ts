@@ -22,6 +22,9 @@ const PRESSABLE = `button, a[href], summary, [role^=menuitem], ${ROLES.map((role
 /** Where the focus means an editor's content, and no control. */
 export const EDITOR = "[data-editor-keys]";
 
+/** On what has the focus from a click alone. The browser draws a ring there with the next key, which is for the studio. */
+const CLICKED = "data-clicked";
+
 let focused: Element | null = null;
 /** By keyboard, or by `focusOnPurpose`. */
 let isFocusMeant = false;
@@ -80,6 +83,7 @@ export function trackFocusSource(signal: AbortSignal): void {
       const hasRing = focused.matches(":focus-visible");
       // A dialog gives it back without a ring to what was clicked, also when Tab was used in it.
       if (!hasRing) pressed ??= focused;
+      focused.toggleAttribute(CLICKED, !hasRing && focused.matches(`${PRESSABLE}, ${EDITOR}`));
       isFocusMeant = hasRing && isFocusMovedByKeys() && !focused.contains(pressed);
     },
     options,

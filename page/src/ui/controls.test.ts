@@ -52,6 +52,15 @@ test("a gesture ends once, gives clicks to what lies inside, and is cancelled by
   expect(await log()).toBe("begin end begin cancel begin end click");
 });
 
+test("a key after a click shows no ring on the button: the key is for the studio", async () => {
+  const ring = () => button("Play").evaluate((element) => getComputedStyle(element).outlineStyle);
+  await button("Play").click();
+  await page.keyboard.press("m");
+  expect(await ring()).toBe("none");
+  for (const key of ["Tab", "Shift+Tab"]) await page.keyboard.press(key);
+  expect(await ring()).toBe("solid");
+});
+
 test("the frame loop runs only while something moves", async () => {
   const frames = async () => Number(await page.getByTestId("playhead").getAttribute("data-frames"));
   await button("Play").click();
