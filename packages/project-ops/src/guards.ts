@@ -110,7 +110,9 @@ export function withMovedGuard(
   if (typeof guarded?.version !== "number") return operation;
   const [earlier, later] = [guardedEntity(before, guarded), guardedEntity(after, guarded)];
   if (!earlier || !later || earlier.version === later.version) return operation;
-  return withGuardVersion(operation, entityVersion(guarded.version + later.version - earlier.version));
+  const version = guarded.version + later.version - earlier.version;
+  // One that was never met, as with edits that go by no version, can lie before the first.
+  return version < 0 ? operation : withGuardVersion(operation, entityVersion(version));
 }
 
 export function guardedEntityIds(operations: readonly ProjectOperation[]): EntityGuard[] {

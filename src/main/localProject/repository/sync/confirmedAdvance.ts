@@ -65,7 +65,7 @@ export function advanceConfirmedSnapshot(
 ): { readonly project: AdvancedProject; readonly replayConflict?: ConflictContext } {
   const { projectId } = before;
   const now = Date.now();
-  const carried = carryPendingOver(store, before, confirmedSnapshot, compared);
+  const carried = carryPendingOver(store, before, confirmedSnapshot, { ...compared, confirmsOwn });
   const { workingSnapshot, failed, isBeside } = carried;
   const isCompared = !failed && !isBeside && workingSnapshot !== confirmedSnapshot;
   const news = isCompared
@@ -122,7 +122,11 @@ function carryPendingOver(
   store: LocalProjectStore,
   before: ProjectState,
   confirmed: EngineProjectSnapshot,
-  { previousConfirmed, lastSeen }: Pick<ConfirmedAdvance, "previousConfirmed" | "lastSeen">,
+  {
+    previousConfirmed,
+    lastSeen,
+    confirmsOwn,
+  }: Pick<ConfirmedAdvance, "previousConfirmed" | "lastSeen" | "confirmsOwn">,
 ): CarriedPending {
   const { projectId, confirmedSnapshot } = before;
   const pending = previousConfirmed ? [] : loadPendingOperationsForFold(store, projectId);
@@ -143,7 +147,12 @@ function carryPendingOver(
       // One of them doesn't: what to do about it is the rebase's to say.
     }
   }
-  const rebase = rebasePendingOperations(store, projectId, confirmed, { previousConfirmed, lastSeen, former: before });
+  const rebase = rebasePendingOperations(store, projectId, confirmed, {
+    previousConfirmed,
+    lastSeen,
+    former: before,
+    madeOn: confirmsOwn ? confirmed : undefined,
+  });
   return { ...replayAfterRebase(store, projectId, confirmed, rebase), news: rebase.news, isBeside: false };
 }
 

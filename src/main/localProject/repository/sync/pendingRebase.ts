@@ -83,6 +83,8 @@ export interface PendingRebaseOptions {
   readonly allowDrops?: boolean;
   /** The project as the user saw it until now, for what others have deleted and a waiting entry can't do without. */
   readonly former?: Pick<ProjectState, "confirmedSnapshot" | "workingSnapshot">;
+  /** What the waiting entries were made on, if that is no longer the former confirmed snapshot: some were confirmed since. */
+  readonly madeOn?: EngineProjectSnapshot | undefined;
   /** The former confirmed snapshot, with what others have deleted since as they had it last. */
   readonly lastSeen?: EngineProjectSnapshot | undefined;
 }
@@ -106,7 +108,7 @@ export function rebasePendingOperations(
   const undone = former
     ? findUndoneEntries(waiting, confirmed, unansweredEntries(store, confirmed))
     : new Set<string>();
-  const pending = withoutEntries(waiting, undone, confirmed);
+  const pending = withoutEntries(waiting, undone, options.madeOn ?? former?.confirmedSnapshot ?? confirmed);
   for (const id of undone) giveUpEntry(store, id);
   for (const { id, ops } of new Set(pending).difference(new Set(waiting))) rewriteEntry(store, id, ops);
   const undoneClientOpIds = waiting.flatMap(({ id, clientOpId = id }) => (undone.has(id) ? clientOpId : []));

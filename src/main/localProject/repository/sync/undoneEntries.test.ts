@@ -117,3 +117,20 @@ it("sends the undo of what was sent without an answer, when the service hands ou
   catchUp(store, updateClip({ startBeat: 20 }));
   expect(present(store).clips).toMatchObject([{ name: "Clip", startBeat: 20 }]);
 });
+
+it("asks nothing when another device shortens a clip that was cut, replaced by its piece, brought back and moved here", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip({ lengthBeats: 4 })] }));
+  edit(store, "cut", split);
+  edit(store, "name", updateClip({ name: "Mine" }));
+  undo(store, "name");
+  edit(store, "replace", { type: "clip.delete", clipId }, { type: "clip.move", clipId: testId(61), startBeat: 0 });
+  undo(store, "replace");
+  const { version: expectedVersion } = present(store).clips.find(({ id }) => id === clipId)!;
+  const ops = [updateClip({ startBeat: 20, expectedVersion })];
+  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "drag", ops });
+  expect(catchUp(store, { type: "clip.resize", clipId, lengthBeats: 1 })).not.toHaveProperty("replayConflict");
+  expect(present(store).clips).toMatchObject([
+    { id: clipId, startBeat: 20, lengthBeats: 1 },
+    { id: testId(61), startBeat: 2, lengthBeats: 2 },
+  ]);
+});
