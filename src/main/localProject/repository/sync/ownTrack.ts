@@ -16,6 +16,7 @@ import {
   type OperationOf,
   type ProjectOperation,
   recreateMissingOps,
+  type TrackRecord,
   targetsOf,
   trackNames,
   withoutMissingTargets,
@@ -25,18 +26,23 @@ import { applyOpsToSnapshot } from "../replay.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
 import { deletedIds } from "./keptWork.ts";
 
+/** New tracks, by the id of the one that each stands in for. */
+export type OwnTracks = ReadonlyMap<string, string>;
+
 /**
  * An entry's operations with their new clips on tracks of their own, each like the one that the clip was made for: others
  * have taken the place there. Null when they make no clip on a track that is there, or that the user sees (`shown`) since
  * a waiting entry makes it, or that the clip has left since. `waiting` are all that are to be applied, and `reached` is the
- * project as the entry finds it.
+ * project as the entry finds it. `known` are the tracks that entries before it got: it goes there as well where it has room,
+ * or a day of work would lie on dozens of tracks. New ones are added to them.
  */
 export function onTracksOfTheirOwn(
-  entry: WaitingEntry,
+  entry: LocalProjectOperation,
   present: EngineProjectSnapshot,
   shown: EngineProjectSnapshot,
   waiting: readonly ProjectOperation[],
   reached: EngineProjectSnapshot,
+  known: OwnTracks[],
 ): readonly ProjectOperation[] | null {
   const ops = withCopiesAsNewClips(entry);
   const divisions = opsDividingClips(entry, waiting);
@@ -46,9 +52,6 @@ export function onTracksOfTheirOwn(
   const isTakenBack = (op: ProjectOperation) =>
     op.type === "clip.create" && deleted.has(op.clip.id) && !findClip(shown, op.clip.id);
   if (ops.every((op) => room.has(op) || isTakenBack(op))) return null;
-  const names = trackNames(present);
-  const replaced = new Map<string, string>();
-  const created: ProjectOperation[] = [];
   const made = locallyCreatedIds([...waiting, ...ops]);
   const trackOf = ({ clip }: OperationOf<"clip.create">) =>
     findTrack(present, clip.trackId) ??
@@ -60,23 +63,42 @@ export function onTracksOfTheirOwn(
       !divisions.has(op) &&
       (!room.has(op) || targetsOf(op).every((target) => made.has(target.id) || exists(present, target))),
   );
-  const moved = possible.map((op) => {
-    const track = op.type === "clip.create" && trackOf(op);
-    if (!track) return op;
-    let trackId = replaced.get(track.id);
-    if (!trackId) {
-      trackId = randomUUID();
-      replaced.set(track.id, trackId);
-      const name = firstAvailableDisplayName(track.name, names);
-      names.push(name);
-      const orderIndex = (track.orderIndex ?? 0) + 1;
-      // Only one of the two goes on recording.
-      const own = { ...track, id: trackId, name, orderIndex, recordArmed: false, monitorEnabled: false };
-      created.push(...buildTrackCreateOps(own));
-    }
-    return { ...op, clip: { ...op.clip, trackId } };
+  const displaced = new Map<ProjectOperation, TrackRecord>(
+    possible.flatMap((op) => {
+      const track = op.type === "clip.create" && trackOf(op);
+      return track ? [[op, track] as const] : [];
+    }),
+  );
+  if (displaced.size === 0) return null;
+  for (const [index, tracks] of [...known, new Map<string, string>()].entries()) {
+    const { created, own } = withOwnTracks(tracks, [...displaced.values()], reached);
+    const moved = possible.map((op): ProjectOperation => {
+      const trackId = own.get(displaced.get(op)?.id ?? "");
+      return trackId && op.type === "clip.create" ? { ...op, clip: { ...op.clip, trackId } } : op;
+    });
+    const placed = [...created, ...moved];
+    if (index < known.length && refusedOps({ ...entry, ops: placed }, reached).size > 0) continue;
+    known[index] = own;
+    return placed;
+  }
+  return null;
+}
+
+/** Makes those that are missing, each like the one that it stands in for. */
+function withOwnTracks(tracks: OwnTracks, originals: readonly TrackRecord[], reached: EngineProjectSnapshot) {
+  const own = new Map(tracks);
+  const names = trackNames(reached);
+  const created = originals.flatMap((track) => {
+    if (own.has(track.id)) return [];
+    const id = randomUUID();
+    own.set(track.id, id);
+    const name = firstAvailableDisplayName(track.name, names);
+    names.push(name);
+    const orderIndex = (track.orderIndex ?? 0) + 1;
+    // Only one of the two goes on recording.
+    return buildTrackCreateOps({ ...track, id, name, orderIndex, recordArmed: false, monitorEnabled: false });
   });
-  return created.length > 0 ? [...created, ...moved] : null;
+  return { created, own };
 }
 
 /** A copy that has no room can hold notes that its original hasn't got, and so can a piece in which the entry writes. */

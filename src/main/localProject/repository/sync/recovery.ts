@@ -9,10 +9,13 @@ import type {
 } from "@corvane/agent";
 import {
   confirmedRevision,
+  createdIds,
   EMPTY_PROJECT_PROJECTION_CHANGE,
   type EngineProjectSnapshot,
+  findClip,
   type ProjectOperation,
   TARGET_KIND_ORDER,
+  targetsOf,
 } from "@corvane/project-ops";
 import { reconcileSnapshotAssets } from "../assets/reconcileSnapshotAssets.ts";
 import { GUARD_POLICY_METADATA_KEY } from "../edits/guardPolicy.ts";
@@ -31,7 +34,7 @@ import type { SavedWork } from "./carriedEntry.ts";
 import { rememberCarried } from "./carriedReceipts.ts";
 import { findHiddenNotes } from "./hiddenNotes.ts";
 import { takesClipBack } from "./keptWork.ts";
-import { onTracksOfTheirOwn, partThatApplies, tracksForOthers } from "./ownTrack.ts";
+import { type OwnTracks, onTracksOfTheirOwn, partThatApplies, tracksForOthers } from "./ownTrack.ts";
 import {
   allSaved,
   droppedOperation,
@@ -180,6 +183,12 @@ export function settleWhatApplies(
   const saved: SavedWork[] = [];
   const moved = new Set<string>();
   const ownTrackIds = new Set<string>();
+  const knownTracks: OwnTracks[] = [];
+  const goneIds: string[] = [];
+  const tellLoss = (entry: LocalProjectOperation, lost: readonly ProjectOperation[]) => {
+    const missed = lost.filter((op) => isMissed(op, before.workingSnapshot, confirmed));
+    if (missed.length > 0) givenUp.push(droppedOperation({ ...entry, ops: missed }));
+  };
   // How much there was of an entry at its last try: with less each time, this ends.
   const sizes = new Map<string, number>();
   for (;;) {
@@ -192,7 +201,13 @@ export function settleWhatApplies(
       return {
         state,
         isComplete: givenUp.length === 0,
-        news: { ...news, ...allSaved([...saved, news]), ownTracks: ownTracks.map(named), droppedOperations },
+        news: {
+          ...news,
+          ...allSaved([...saved, news]),
+          ownTracks: ownTracks.map(named),
+          droppedOperations,
+          undoneClientOpIds: [...news.undoneClientOpIds, ...goneIds],
+        },
       };
     } catch (error) {
       if (!(error instanceof RecoveryConflict)) throw error;
@@ -206,14 +221,14 @@ export function settleWhatApplies(
       if (part && part.ops.length < (sizes.get(id) ?? Number.POSITIVE_INFINITY)) {
         sizes.set(id, part.ops.length);
         goOnWith(part.ops);
-        if (part.lost.length > 0) givenUp.push(droppedOperation({ ...entry, ops: part.lost }));
+        tellLoss(entry, part.lost);
         continue;
       }
       const entries = loadPendingOperationsForFold(store, before.projectId);
       const waiting = entries.flatMap(({ ops }) => ops);
       const onOwnTracks = moved.has(id)
         ? null
-        : onTracksOfTheirOwn(entry, confirmed, before.workingSnapshot, waiting, reached);
+        : onTracksOfTheirOwn(entry, confirmed, before.workingSnapshot, waiting, reached, knownTracks);
       if (onOwnTracks) {
         moved.add(id);
         for (const op of onOwnTracks) {
@@ -228,11 +243,21 @@ export function settleWhatApplies(
         const kept = entry.ops.filter((op) => tracks.includes(op) || takesClipBack(entry, op));
         const lost = entry.ops.filter((op) => !kept.includes(op));
         if (kept.length > 0 && lost.length > 0) goOnWith(kept);
-        else giveUpEntry(store, id);
-        givenUp.push(droppedOperation(lost.length > 0 ? { ...entry, ops: lost } : entry));
+        else {
+          giveUpEntry(store, id);
+          goneIds.push(entry.clientOpId ?? id);
+        }
+        tellLoss(entry, lost.length > 0 ? lost : entry.ops);
       }
     }
   }
+}
+
+/** Nobody misses what was done to a clip that is gone for the user as for the others, such as one of which only a copy is left. */
+function isMissed(op: ProjectOperation, ...seen: readonly EngineProjectSnapshot[]): boolean {
+  const targets = targetsOf(op).filter(({ kind }) => kind === "clip");
+  const clipIds = [...targets.map(({ id }) => id), ...(op.type.startsWith("clip.") ? createdIds(op) : [])];
+  return clipIds.length === 0 || clipIds.some((id) => seen.some((snapshot) => findClip(snapshot, id)));
 }
 
 /** The same, but fails with the first `RecoveryConflict` where something would have to be given up. */

@@ -511,3 +511,25 @@ it.each<[string, ProjectOperation]>([
     for (const { operation } of listOutboxEntries(store, PROJECT_ID)) validateOps(operation.ops);
   }
 });
+
+it("what was arranged lies on one new track when another device has filled the whole place meanwhile", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack({ name: "Keys" })], clips: [] }));
+  edit(store, "verse", newClip(60, 0));
+  edit(store, "chorus", newClip(61, 8));
+  edit(store, "other verse", { type: "clip.delete", clipId: testId(60) }, newClip(62, 0));
+  edit(store, "end", { type: "clip.duplicate", sourceClipId: testId(61), newClipId: testId(63), startBeat: 16 });
+  const theirs = { id: testId(70), trackId: TRACK_ID, name: "Theirs", startBeat: 0, lengthBeats: 64 };
+  expect(catchUp(store, { type: "clip.create", clip: theirs })).toHaveProperty("replayConflict");
+  const outcome = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key" });
+  const { tracks, clips } = present(store);
+  expect(tracks.map(({ name }) => name)).toEqual(["Keys", "Keys 2"]);
+  const { id: trackId } = tracks[1]!;
+  expect(outcome).toMatchObject({ status: "resolved", ownTracks: [{ id: trackId, name: "Keys 2" }] });
+  expect(outcome).not.toHaveProperty("droppedOperations");
+  expect(clips).toMatchObject([
+    { id: theirs.id },
+    { id: testId(61), trackId, startBeat: 8 },
+    { id: testId(62), trackId, startBeat: 0 },
+    { id: testId(63), trackId, startBeat: 16 },
+  ]);
+});
