@@ -12,36 +12,42 @@ export async function reportRebasedWork(
   if (droppedOperations || undoneClientOpIds) await getOpQueueStore().refreshDurableEntries(projectId);
   const { returnedTracks = [], returnedClips = [], returnedLanes = [] } = saved;
   const { keptTracks = [], keptClips = [], keptLanes = [], keptEffects = [], goneLanes = [], ownTracks = [] } = saved;
-  const tell = (message: string) => postHistoryNotice({ type: "info", message });
   const isBack = "was deleted on another device, and is back because of";
-  for (const { name } of returnedTracks) tell(`The track “${name}” ${isBack} your work on it`);
-  for (const { name } of returnedClips) tell(`The clip “${name}” ${isBack} your new notes`);
-  for (const { name } of returnedLanes) tell(`Automation of “${name}” ${isBack} your new points`);
-  for (const { name } of keptTracks) tell(`The track “${name}” wasn't deleted: another device has worked on it since`);
-  for (const { name } of keptClips) tell(`The clip “${name}” wasn't deleted: it has new notes from another device`);
-  for (const { name } of keptLanes) {
-    tell(`Automation of “${name}” wasn't deleted: it has new points from another device`);
-  }
-  for (const { name } of keptEffects) {
-    tell(`An effect of “${name}” wasn't removed: another device has automated it since`);
-  }
-  for (const { name } of goneLanes) {
-    tell(`Automation of “${name}” from another device was deleted: it moved the instrument that you have replaced`);
-  }
+  tell(returnedTracks, (name) => `The track ${name} ${isBack} your work on it`);
+  tell(returnedClips, (name) => `The clip ${name} ${isBack} your new notes`);
+  tell(returnedLanes, (name) => `Automation of ${name} ${isBack} your new points`);
+  tell(keptTracks, (name) => `The track ${name} wasn't deleted: another device has worked on it since`);
+  tell(keptClips, (name) => `The clip ${name} wasn't deleted: it has new notes from another device`);
+  tell(keptLanes, (name) => `Automation of ${name} wasn't deleted: it has new points from another device`);
+  tell(keptEffects, (name) => `An effect of ${name} wasn't removed: another device has automated it since`);
+  tell(
+    goneLanes,
+    (name) => `Automation of ${name} from another device was deleted: it moved the instrument that you have replaced`,
+  );
   const { hiddenNotes = [], hiddenNotesOfOthers = [] } = saved;
-  for (const { name } of hiddenNotes) {
-    tell(
-      `New notes of yours in “${name}” are hidden: another device has cut off that part. Make the clip longer to see them`,
-    );
-  }
-  for (const { name } of hiddenNotesOfOthers) {
-    tell(
-      `“${name}” has new notes from another device in the part that you have cut off. Make the clip longer to see them`,
-    );
-  }
-  for (const { name } of ownTracks) {
-    tell(`What you added is on the new track “${name}”: another device has used its place`);
-  }
+  tell(
+    hiddenNotes,
+    (name) =>
+      `New notes of yours in ${name} are hidden: another device has cut off that part. Make the clip longer to see them`,
+  );
+  tell(
+    hiddenNotesOfOthers,
+    (name) =>
+      `${name} has new notes from another device in the part that you have cut off. Make the clip longer to see them`,
+  );
+  tell(ownTracks, (name) => `What you added is on the new track ${name}: another device has used its place`);
+}
+
+const MAX_NAMED = 5;
+
+/** In one notice: after a long day without a connection, one for each would cover the song, and be gone before it is read. */
+function tell(parts: readonly { readonly name: string }[], about: (name: string) => string): void {
+  const [first, ...others] = [...new Set(parts.map(({ name }) => `“${name}”`))];
+  if (!first) return;
+  const more = others.length - MAX_NAMED;
+  const named = more > 1 ? [...others.slice(0, MAX_NAMED), `${more} more`] : others;
+  const rest = named.length > 0 ? `. The same goes for ${new Intl.ListFormat("en").format(named)}` : "";
+  postHistoryNotice({ type: "info", message: `${about(first)}${rest}` });
 }
 
 /** The first kind that anything dropped names gives the reason. */
