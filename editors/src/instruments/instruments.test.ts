@@ -229,6 +229,10 @@ it("is played by keyboard: search, move, listen, choose", async () => {
   await option(name!).press("Enter");
   await expect.poll(trackPreset).toBe(preset);
   await trigger().click();
+  const drums = page.getByRole("tab", { name: "Drums" });
+  await drums.click();
+  await page.keyboard.press("ArrowDown");
+  expect(await drums.getAttribute("aria-selected")).toBe("true");
   await pressed("Manage instruments…");
   expect(await page.evaluate(() => probe.desktopPage())).toBe("instruments");
 });

@@ -113,6 +113,8 @@ export function InstrumentBrowser(props: InstrumentBrowserProps) {
     onPlaceChange({ ...place, tab, ...(option && placeOfOption(option)) });
     setActive(option ? { id: option.id, query, selectedId } : null);
     setWanted({ takesFocus: false });
+    // The next arrow goes on in the list. Who came to this tab by arrow key stays on it.
+    search.current?.focus();
   }
   function step(direction: "previous" | "next") {
     const { stepOrder } = view;
@@ -256,14 +258,7 @@ export function InstrumentBrowser(props: InstrumentBrowserProps) {
             <div className="browser-empty">
               {!libraryError && <p>{isLibraryEmpty ? "No user presets yet." : "No presets match that search."}</p>}
               {elsewhere.map(({ value, label, count }) => (
-                <Button
-                  key={value}
-                  size="toolbar"
-                  onClick={() => {
-                    showTab(value);
-                    search.current?.focus();
-                  }}
-                >
+                <Button key={value} size="toolbar" onClick={() => showTab(value)}>
                   Show {count} in {label}
                 </Button>
               ))}
