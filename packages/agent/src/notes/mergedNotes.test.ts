@@ -39,6 +39,11 @@ it.each<[string, string[], string[], string[]]>([
   expect(mergeNotes(text(c, d), text(...mine), text(...theirs), "4/4")).toBe(text(...merged));
 });
 
+it("takes a note for one that I have put back to its pitch, and somebody else to its pitch and place", () => {
+  const [mine, theirs] = [text("C4 @1:1.05", "E4 @1:2.05"), text("C4 @1:1", "E4 @1:2")];
+  expect(mergeNotes(text("D4 @1:1.05", "F#4 @1:2.05"), mine, theirs, "4/4")).toBe(mine);
+});
+
 it("keeps both first notes of an empty clip", () => {
   const [mine, theirs] = [text("E4 @1:2"), text("D4 @1:1")];
   expect(mergeNotes("", mine, theirs, "4/4")).toBe(`${theirs}\n${mine}`);

@@ -10,7 +10,7 @@ export function mergeNotes(base: string, mine: string, theirs: string, meter: st
   const lines = { base: linesOf(base), mine: linesOf(mine), theirs: linesOf(theirs) };
   const added = without(lines.mine, lines.base);
   const removed = without(lines.base, lines.mine);
-  const replaced = replacementsOf(lines.base, lines.theirs);
+  const replaced = replacementsOf(lines.base, lines.theirs, replacementsOf(lines.base, lines.mine));
   // Without an equal number of lines it is a guess: it may cost somebody's note only where mine takes its place.
   const [changed, likely] = [changedNotes(lines.base, lines.mine), changedNotes(lines.base, lines.theirs)];
   const theirVersion = (line: string) => replaced.get(line) ?? (changed.has(line) ? likely.get(line) : undefined);
@@ -66,9 +66,13 @@ function take(counts: Map<string, number>, line: string): boolean {
 
 /**
  * What became of single lines: of those between two that stayed, when as many are there as before. Where lines came or
- * went too, nobody can say which is which.
+ * went too, nobody can say which is which. `others` is what somebody else has made of them.
  */
-function replacementsOf(before: readonly string[], after: readonly string[]): ReadonlyMap<string, string> {
+function replacementsOf(
+  before: readonly string[],
+  after: readonly string[],
+  others?: ReadonlyMap<string, string>,
+): ReadonlyMap<string, string> {
   const [earlier, later] = [gapsBetween(before, after), gapsBetween(after, before)];
   const replaced = new Map<string, string>();
   if (earlier.kept.join("\n") !== later.kept.join("\n")) return replaced;
@@ -76,7 +80,8 @@ function replacementsOf(before: readonly string[], after: readonly string[]): Re
     const next = later.gaps[index] ?? [];
     if (gap.length !== next.length) continue;
     for (const [place, line] of gap.entries()) {
-      if (canBeSameNote(line, next[place]!)) replaced.set(line, next[place]!);
+      const versions = [line, others?.get(line) ?? line];
+      if (versions.some((version) => canBeSameNote(version, next[place]!))) replaced.set(line, next[place]!);
     }
   }
   return replaced;
