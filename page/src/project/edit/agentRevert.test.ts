@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import { getAppView } from "../../appState/appView.ts";
 import { whenChangesAreStored } from "../../desktop/index.ts";
 import { closeProjectProjection } from "../core/adoption/publishProjection.ts";
-import { submitClipUpdate } from "../core/commands/clipCommands.ts";
+import { submitClipCreate, submitClipDelete, submitClipUpdate } from "../core/commands/clipCommands.ts";
 import { openProject, openStudioPage, type StudioPage } from "../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../core/testing/projects.ts";
 import { type AgentRevert, forgetAgentRevertIntents, queueAgentRevert } from "./agentRevert.ts";
@@ -74,6 +74,27 @@ it("can be undone itself: the agent's work comes back", async () => {
   await undoLastChange();
   expect((await revert(receipt)).status).toBe("reverted");
   expect(verse().name).toBe("Clip 11");
+});
+
+it("is done again also where it had found everything deleted, along with what was done before it", async () => {
+  const renamed = await rename("theirs");
+  const { requestKey: made } = await submitClipCreate(projectId, { ...testClip(12, 1), startBeat: 8 });
+  await submitClipDelete(projectId, testId(12), getAppView().entities.clips.get(testId(12))!.version);
+  await revert(renamed);
+  await revert(made, { mode: "force" });
+  const restored: unknown[] = [];
+  page.intercept((channel, args, send) => {
+    if (channel === "localproject/apply-resolved-command") restored.push(args[0]);
+    return send();
+  });
+  await undoLastChange();
+  expect(verse().name).toBe("theirs");
+  await redoLastChange();
+  expect(verse().name).toBe("Clip 11");
+  const directions = restored.map((request) => (request as { command: { direction: string } }).command.direction);
+  expect(directions).toEqual(["undo", "undo", "redo", "redo"]);
+  await undoLastChange();
+  expect([verse().name, restored.length]).toEqual(["theirs", 6]);
 });
 
 it("stops where the user has edited since, unless it is to go on", async () => {

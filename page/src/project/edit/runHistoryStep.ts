@@ -102,7 +102,7 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
   entry.pending = null;
   if (result.status !== "accepted") return refuse(history, entry, direction, result.error);
   if (result.rejected) return refuse(history, entry, direction, new Error(result.rejected));
-  if (!result.applied) return settleEmpty(history, entry, direction, result);
+  if (!result.applied) return settleEmpty(history, entry, press, result);
   return settleApplied(history, entry, press, result);
 }
 
@@ -160,6 +160,7 @@ function settleApplied(
   { direction, recordedSteps }: HistoryPress,
   { requestKey, step, skipped, meterSkipped, placesTaken, onNewTrack }: AcceptedCommand,
 ): StepEnd {
+  entry.isPassedOver = false;
   if (step) {
     // Kept as the change that it takes back, so that a redo and the undo after it follow the same rules.
     replaceEntrySteps(entry, requestKey, direction === "undo" ? turned(step) : step);
@@ -180,11 +181,18 @@ const turned = (step: HistoryStepBasis | KeptStep): HistoryStepBasis | KeptStep 
 function settleEmpty(
   history: UndoHistory,
   entry: HistoryEntry,
-  direction: HistoryDirection,
+  { direction, recordedSteps }: HistoryPress,
   { skipped, meterSkipped, placesTaken }: AcceptedCommand,
 ): StepEnd {
-  dropEntry(history, entry);
-  if (skipped === 0 && meterSkipped === 0) return "skip";
+  const isPassedOver = skipped === 0 && meterSkipped === 0;
+  if (isPassedOver && entry.agentRevert) {
+    // It had found everything deleted. The store has noted all the same whether it holds.
+    entry.isPassedOver = true;
+    moveEntry(history, entry, direction, recordedSteps);
+  } else {
+    dropEntry(history, entry);
+  }
+  if (isPassedOver) return "skip";
   tellHistory("warn", meterSkipped > 0 ? "meter" : placesTaken ? "covered" : "nothing", direction);
   return "failed";
 }

@@ -104,10 +104,18 @@ async function runHistoryDirection(
     const entry = findHistoryEntry(older, scope);
     if (entry && press.direction === "undo") takenBack.add(entry);
     const end = entry ? await runHistoryStep(history, entry, press) : "done";
+    if (end === "done" && entry && press.direction === "redo") await redoPassedOver(history, press);
     if (end === "done") return;
     if (end === "failed") break;
   }
   if (press.direction === "undo") history.droppedUndos += 1;
+}
+
+/** What an undo had passed over on its way to the entry that was just redone. */
+async function redoPassedOver(history: UndoHistory, press: HistoryPress): Promise<void> {
+  for (let entry = history.redo.at(-1); entry?.isPassedOver; entry = history.redo.at(-1)) {
+    if ((await runHistoryStep(history, entry, press)) !== "skip") return;
+  }
 }
 
 /** The newest; with a scope, the newest edit of those notes. */

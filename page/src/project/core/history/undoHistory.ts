@@ -27,6 +27,8 @@ export interface HistoryEntry {
   isReserved?: boolean;
   /** If it is a revert of the agent's work: that revert's client operation id. */
   readonly agentRevert?: string;
+  /** Its undo had nothing to change, and went on to the entry before it. Its redo comes with that one's. */
+  isPassedOver?: boolean;
 }
 
 /** The undo or redo of an entry that is under way. If its end isn't known, the very same request is sent again. */
