@@ -27,6 +27,8 @@ interface InverseOptions {
   readonly meter?: HistoryMeter | undefined;
   /** The time at which the operations are tried, as ISO 8601 text. */
   readonly now?: () => string;
+  /** Whether what can't be put back may stay as it is. Else it fails. */
+  readonly mayLeaveRest?: boolean;
 }
 
 /**
@@ -54,7 +56,7 @@ const hasFirstSettings = (before: TrackRecord, after: TrackRecord): boolean =>
 export function planInverseOn(
   live: EngineProjectSnapshot,
   inverse: GuardedProjectInverse,
-  { meter: recordedMeter, now }: InverseOptions = {},
+  { meter: recordedMeter, now, mayLeaveRest = false }: InverseOptions = {},
 ): InversePlan {
   const liveMeter = normalizeHistoryMeter(live.project.timeSignature);
   const meter = meterOf(inverse) ?? recordedMeter ?? { before: liveMeter, after: liveMeter };
@@ -87,7 +89,7 @@ export function planInverseOn(
     ({ entityType, entityId }) =>
       entityType !== "automation_lane" || hasAutomationTarget(plan.snapshot, automationLanes[entityId]!),
   );
-  if (refused) throw new ProjectOpError(refused.reason, "P0001");
+  if (refused && !mayLeaveRest) throw new ProjectOpError(refused.reason, "P0001");
   return plan;
 }
 
@@ -111,9 +113,10 @@ function hasContentAsLeft(
       const [one, other] = [before.tracks[id], after.tracks[id]];
       return !one || !other || isAsLeft(one.instrumentSource, other.instrumentSource, sound);
     }) &&
-    clips.every(({ id, audioState, ravoscript }) => {
+    clips.every(({ id, trackId, audioState, ravoscript }) => {
       const [one, other] = [before.clips[id], after.clips[id]];
-      if (!one || !other) return true;
+      // A new clip is to go with its new track, unless it has left that.
+      if (!one || !other) return !other || trackId === other.trackId;
       return (
         isAsLeft(one.audioState, other.audioState, audioState) && isAsLeft(one.ravoscript, other.ravoscript, ravoscript)
       );

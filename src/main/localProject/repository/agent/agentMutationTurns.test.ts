@@ -94,6 +94,15 @@ describe("what can be taken back of a turn", () => {
     expect(statuses(store)).toEqual({ notes: "available" });
   });
 
+  it("is nothing more once the revert of an earlier one has overwritten it", () => {
+    const store = openSong();
+    playAgentTurn(store, "one", { changes: { slow: [tempo(90)] } });
+    playAgentTurn(store, "two", { changes: { fast: [tempo(150)], notes: [change({ name: "Verse" })] } });
+    const request = { projectId: PROJECT_ID, clientOpId: "force", mode: "force" } as const;
+    revertAgentMutations(store, { ...request, canonicalReceiptReferences: ["slow"] });
+    expect(statuses(store)).toEqual({ slow: "reverted", fast: "reverted", notes: "available" });
+  });
+
   it("can be taken back again once the revert has been undone", () => {
     const store = openSong();
     playAgentTurn(store, "run", { changes: { tempo: [tempo(90)] } });
@@ -128,14 +137,20 @@ describe("what can be taken back of a turn", () => {
     });
     expect(statuses(store)).toEqual({ notes: "reverted" });
 
-    const undo = (of: string, agentRevert?: string) => {
+    let requests = 0;
+    const undo = (of: string, agentRevert?: string, direction: "undo" | "redo" = "undo") => {
       const { receiptBasis, step } = getLocalMutationByClientOpId(store, PROJECT_ID, of)!;
       const { beforeSnapshots: before, afterSnapshots: after } = receiptBasis.revert;
       const bases = [{ before, after, meter: step!.meter }];
-      const command = { kind: "history.restore", bases, direction: "undo", agentRevert } as const;
-      return applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: `undo-${of}`, command });
+      const command = { kind: "history.restore", bases, direction, agentRevert } as const;
+      requests += 1;
+      return applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: `request ${requests}`, command });
     };
     expect(undo("revert", "revert")).toMatchObject({ applied: null, skipped: 0 });
+    expect(statuses(store)).toEqual({ notes: "conflict" });
+    undo("revert", "revert", "redo");
+    expect(statuses(store)).toEqual({ notes: "reverted" });
+    undo("revert", "revert");
     undo("user");
     expect(statuses(store)).toEqual({ notes: "available" });
   });

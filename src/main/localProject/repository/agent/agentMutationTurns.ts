@@ -10,19 +10,25 @@ import { buildClipPreviews } from "./clipPreviews.ts";
 import { COMMITTED_AGENT_CHANGES } from "./committedAgentChanges.ts";
 import { findGoneEntities } from "./goneEntities.ts";
 import { rememberOutlooks } from "./rememberedOutlooks.ts";
-import type { RevertibleReceipt } from "./stagedInverse.ts";
+import type { LoggedReceipt } from "./withoutUndone.ts";
 
 /** What the agent changed, message by message, the newest first, with whether each change can still be taken back. */
 export function listMutationTurns(
   connected: Connected,
   projectId: string,
   currentSnapshot: EngineProjectSnapshot,
-  reverted: ReadonlySet<string>,
+  reverted: ReadonlyMap<string, number>,
 ): AgentMutationTurn[] {
-  const turns = Map.groupBy(readChanges(connected, projectId), ({ row }) => row.assistant_message_id);
+  const all = readChanges(connected, projectId);
+  const byReference = new Map(all.map((change) => [change.reference, change]));
+  const undone = [...reverted].flatMap(([reference, undoneAt]) => {
+    const change = byReference.get(reference);
+    return change ? { ...change, undoneAt } : [];
+  });
+  const turns = Map.groupBy(all, ({ row }) => row.assistant_message_id);
   const newestFirst = new Map(Array.from(turns, ([messageId, changes]) => [messageId, sortNewestFirst(changes)]));
   const previews = assignHistoricalClipPreviewMeters([...newestFirst.values()].flat(), currentSnapshot);
-  const judgeTurn = rememberOutlooks(connected, currentSnapshot, reverted, Date.now());
+  const judgeTurn = rememberOutlooks(connected, currentSnapshot, undone, Date.now());
   return Array.from(turns, ([assistantMessageId, changes]) => {
     const newestChanges = newestFirst.get(assistantMessageId)!;
     const outlooks = judgeTurn(assistantMessageId, newestChanges);
@@ -65,7 +71,7 @@ interface ChangeRow {
   readonly metadata_json: string | null;
 }
 
-interface AgentChange extends RevertibleReceipt, PreviewedMutation {
+interface AgentChange extends LoggedReceipt, PreviewedMutation {
   readonly row: ChangeRow;
   readonly receipt: LocalMutationReceipt;
 }
@@ -93,6 +99,7 @@ function readChanges(connected: Connected, projectId: string): AgentChange[] {
       row,
       receipt,
       reference: row.receipt_reference,
+      localSequence: row.local_sequence,
       inverse,
       ...(meter && { meter }),
       changes,
@@ -118,5 +125,5 @@ function readListableMutationReceipt(json: string | null): ReviewedReceipt | str
 }
 
 function sortNewestFirst(changes: readonly AgentChange[]): AgentChange[] {
-  return changes.toSorted((a, b) => b.row.local_sequence - a.row.local_sequence);
+  return changes.toSorted((a, b) => b.localSequence - a.localSequence);
 }

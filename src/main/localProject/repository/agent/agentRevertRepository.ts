@@ -16,8 +16,10 @@ import { statement } from "../statement.ts";
 import { readReviewedReceipt } from "../sync/carriedReceipts.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { AGENT_REVERT_METADATA_KEY, type AgentRevertMetadata, readAgentRevertMetadata } from "./agentRevertMetadata.ts";
+import { findReverted } from "./committedAgentChanges.ts";
 import { planRevert, type ResolvedReceipt } from "./revertPlan.ts";
 import { entitiesOf } from "./touchedEntities.ts";
+import type { UndoneReceipt } from "./withoutUndone.ts";
 
 /** Applies the operations as a new mutation under the request's client operation id. There may be none. */
 export type CommitRevert = (
@@ -55,7 +57,7 @@ export class AgentRevertRepository {
     if (receipts.some(({ localSequence }, index) => localSequence <= (receipts[index + 1]?.localSequence ?? 0))) {
       throw new AgentRevertRejectedError("Agent revert receipts must be ordered newest-first");
     }
-    const plan = planRevert(live, receipts, request);
+    const plan = planRevert(live, receipts, this.#findUndone(projectId, receipts[0]!.localSequence), request);
     if (plan.status === "conflict") return plan;
     if (playLostSound(this, live, plan.operations)) {
       throw new AgentRevertRejectedError("A recording that this would bring back has been deleted");
@@ -102,10 +104,18 @@ export class AgentRevertRepository {
     if (row.client_op_id !== reference) {
       throw new AgentRevertRejectedError(`Mutation receipt reference is not canonical: ${reference}`);
     }
-    const reviewed = readReviewedReceipt(parseMetadata(row));
-    if (!reviewed) throw new AgentRevertRejectedError(`Mutation receipt is unavailable: ${reference}`);
-    const inverse = resolveLocalMutationReceiptInverse(reviewed.receipt);
-    return { reference, localSequence: row.local_sequence, inverse, ...reviewed };
+    const receipt = readReceipt(reference, row);
+    if (!receipt) throw new AgentRevertRejectedError(`Mutation receipt is unavailable: ${reference}`);
+    return receipt;
+  }
+
+  /** What was taken back already of the changes before the given one, in the order in which it was. */
+  #findUndone(projectId: string, before: number): UndoneReceipt[] {
+    return [...findReverted(this, projectId)].flatMap(([reference, undoneAt]) => {
+      const row = this.findReceiptRow(projectId, reference);
+      const receipt = row && row.local_sequence < before && readReceipt(reference, row);
+      return receipt ? { ...receipt, undoneAt } : [];
+    });
   }
 
   /** The answer to a revert that was made before, if this is the same one. */
@@ -143,6 +153,13 @@ export class AgentRevertRepository {
     );
     return query.get(projectId, clientOpId);
   }
+}
+
+function readReceipt(reference: string, row: ReceiptRow): ResolvedReceipt | null {
+  const reviewed = readReviewedReceipt(parseMetadata(row));
+  if (!reviewed) return null;
+  const inverse = resolveLocalMutationReceiptInverse(reviewed.receipt);
+  return { reference, localSequence: row.local_sequence, inverse, ...reviewed };
 }
 
 function parseMetadata({ metadata_json: json }: ReceiptRow): OperationMetadata {

@@ -111,7 +111,7 @@ describe("taking the agent's changes back", () => {
       status: "conflict",
       receiptReference: "names",
       conflicts: [lead],
-      affectedEntities: [{ entityType: "track", entityId: TRACK_ID }, { entityType: "clip", entityId: CLIP_ID }, lead],
+      affectedEntities: [lead],
     });
     expect(storedRows(store)).toEqual(rows);
     expect(revert(["notes", "names"], "force")).toMatchObject({ status: "reverted", forced: true });
@@ -141,6 +141,55 @@ describe("taking the agent's changes back", () => {
     apply("user", { type: "track.create", track });
     expect(revert(["track", "pan"])).toMatchObject({ status: "reverted" });
     expect(look()).toEqual({ ...before, tracks: [[track.id, "Mine"], ...before.tracks] });
+  });
+
+  it("asks only about later edits that it would overwrite", () => {
+    const { apply, revert, look } = openSong();
+    const mix = (trackId: string, updates: object): ProjectOperation => ({ type: "track.update", trackId, updates });
+    apply("empty", createTrack, { type: "track.reorder", trackId: NEW_TRACK_ID, toIndex: 0 });
+    const before = look();
+    apply("gone", { type: "track.delete", trackId: NEW_TRACK_ID });
+    apply("pan", mix(TRACK_ID, { pan: 0.5 }));
+    apply("notes", write("N: C4 @1:1 → 1"));
+    apply("user", mix(LEAD_ID, { volume: 0.2 }), mix(TRACK_ID, { volume: 0.3 }), {
+      type: "clip.update",
+      clipId: CLIP_ID,
+      patch: { ravoscript: "N: C4 @1:1 → 1\nN: G4 @1:2 → 1", startBeat: 8 },
+    });
+    expect(revert(["notes", "pan", "gone"])).toMatchObject({ status: "reverted" });
+    expect(look()).toEqual({ ...before, clips: [{ trackId: TRACK_ID, ravoscript: "N: G4 @1:2 → 1", startBeat: 8 }] });
+  });
+
+  it("leads back before both changes where the later one is taken back last", () => {
+    const { store, apply, revert, look } = openSong();
+    const volumes = () => requireProjectState(store, PROJECT_ID).workingSnapshot.tracks.map((track) => track.volume);
+    const level = (volume: number): ProjectOperation => ({
+      type: "track.update",
+      trackId: TRACK_ID,
+      updates: { volume },
+    });
+    const melody = (...notes: string[]) => write(notes.map((note) => `N: ${note} → 1`).join("\n"));
+    apply("start", melody("C4 @1:1", "E4 @1:2"), level(0.8));
+    const before = [look(), volumes()];
+    apply("humanize", melody("C4 @1:1.05", "E4 @1:2.03"), level(0.5));
+    apply("transpose", melody("D4 @1:1.05", "F#4 @1:2.03"), level(0.3));
+    expect(revert(["humanize"])).toMatchObject({
+      status: "conflict",
+      conflicts: [{ entityType: "track" }, { entityType: "clip" }],
+    });
+    revert(["humanize"], "force");
+    expect(revert(["transpose"])).toMatchObject({ status: "reverted" });
+    expect([look(), volumes()]).toEqual(before);
+  });
+
+  it("brings a deleted clip back with its track where that was gone when the clip's deletion was taken back", () => {
+    const { apply, revert, look } = openSong();
+    const before = look();
+    apply("clip", { type: "clip.delete", clipId: CLIP_ID });
+    apply("track", { type: "track.delete", trackId: TRACK_ID });
+    revert(["clip"], "force");
+    expect(revert(["track"])).toMatchObject({ status: "reverted" });
+    expect(look()).toEqual(before);
   });
 
   it("isn't held up by a change that changed nothing", () => {

@@ -32,7 +32,11 @@ import {
   assertAgentRunStepUpdate,
   assertAgentRunUpdate,
 } from "./agentRunRules.ts";
-import { listCommittedReceiptReferences, listRevertedReceiptReferences } from "./committedAgentChanges.ts";
+import {
+  findReverted,
+  listCommittedReceiptReferences,
+  listRevertedReceiptReferences,
+} from "./committedAgentChanges.ts";
 
 /**
  * The ledger of the agent's turns. It is made before the migrations run, when an old database still has old column
@@ -245,7 +249,7 @@ export class AgentRunRepository {
   }
 
   listMutationTurns(projectId: string, currentSnapshot: EngineProjectSnapshot): AgentMutationTurn[] {
-    return listMutationTurns(this, projectId, currentSnapshot, this.listRevertedReceiptReferences(projectId));
+    return listMutationTurns(this, projectId, currentSnapshot, findReverted(this, projectId));
   }
 
   #hasNonterminalStep(runId: string): boolean {

@@ -36,11 +36,15 @@ export function listCommittedReceiptReferences(
 }
 
 /** What the reverts that still hold have taken back. */
-export function listRevertedReceiptReferences(connected: Connected, projectId: string): Set<string> {
+export const listRevertedReceiptReferences = (connected: Connected, projectId: string): Set<string> =>
+  new Set(findReverted(connected, projectId).keys());
+
+/** The same in the order in which it was taken back, each with the place in the operation log where that happened. */
+export function findReverted(connected: Connected, projectId: string): ReadonlyMap<string, number> {
   // Each entry's metadata holds its receipt too, which is large: only the few words about the revert leave the database.
-  const query = statement<{ id: string; client_op_id: string | null; words_json: string | null }>(
+  const query = statement<RevertRow>(
     connected,
-    `SELECT id, client_op_id,
+    `SELECT id, client_op_id, local_sequence,
        CASE WHEN json_valid(metadata_json) THEN json_object(
          '${AGENT_REVERT_METADATA_KEY}', metadata_json -> '$.${AGENT_REVERT_METADATA_KEY}',
          '${RESTORED_REVERT_METADATA_KEY}', metadata_json -> '$.${RESTORED_REVERT_METADATA_KEY}') END AS words_json
@@ -56,15 +60,28 @@ export function listRevertedReceiptReferences(connected: Connected, projectId: s
     console.warn(`[local-project] Skipping ${damaged.length} unreadable revert record(s): ${damaged.join("; ")}`);
   }
 
-  const reverts = new Map<string, readonly string[]>();
-  const undone = new Set<string>();
-  for (const { id, client_op_id: key, words_json: json } of rows) {
+  const references = new Map<string, readonly string[]>();
+  const holding = new Map<string, number>();
+  for (const { id, client_op_id: key, local_sequence: place, words_json: json } of rows) {
     const metadata = JSON.parse(json ?? "{}");
     const revert = readAgentRevertMetadata(metadata);
-    if (revert) reverts.set(key ?? id, revert.canonicalReceiptReferences);
+    if (revert) references.set(key ?? id, revert.canonicalReceiptReferences);
+    if (revert) holding.set(key ?? id, place);
     const restored = readRestoredRevert(metadata);
-    if (restored?.direction === "undo") undone.add(restored.revert);
-    else if (restored) undone.delete(restored.revert);
+    if (restored) holding.delete(restored.revert);
+    if (restored?.direction === "redo") holding.set(restored.revert, place);
   }
-  return new Set([...reverts].flatMap(([key, references]) => (undone.has(key) ? [] : references)));
+  const reverted = new Map<string, number>();
+  for (const [key, place] of holding) {
+    // Who takes something back once more finds nothing left.
+    for (const reference of references.get(key) ?? []) if (!reverted.has(reference)) reverted.set(reference, place);
+  }
+  return reverted;
+}
+
+interface RevertRow {
+  readonly id: string;
+  readonly client_op_id: string | null;
+  readonly local_sequence: number;
+  readonly words_json: string | null;
 }

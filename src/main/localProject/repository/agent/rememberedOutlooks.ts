@@ -2,9 +2,11 @@ import { createHash } from "node:crypto";
 import { type EngineProjectSnapshot, guardedProjectMetadata, stableStringify } from "@corvane/project-ops";
 import type { Connected } from "../statement.ts";
 import { judgeReverts } from "./revertOutlook.ts";
-import type { RevertibleReceipt } from "./stagedInverse.ts";
+import { touchedTrackIds } from "./stagedInverse.ts";
+import { meet, together, workOf } from "./touchedWork.ts";
+import type { LoggedReceipt, UndoneReceipt } from "./withoutUndone.ts";
 
-export interface JudgedChange extends RevertibleReceipt {
+export interface JudgedChange extends LoggedReceipt {
   readonly row: { readonly metadata_json: string | null };
 }
 
@@ -26,31 +28,35 @@ const judgedTurns = new WeakMap<Connected["db"], ReadonlyMap<string, JudgedTurn>
 export function rememberOutlooks(
   { db }: Connected,
   snapshot: EngineProjectSnapshot,
-  reverted: ReadonlySet<string>,
+  undone: readonly UndoneReceipt[],
   now: number,
 ): (messageId: string, changes: readonly JudgedChange[]) => Outlooks {
   const before = judgedTurns.get(db);
   const judged = new Map<string, JudgedTurn>();
   judgedTurns.set(db, judged);
-  const groundsOf = findGrounds(snapshot, reverted);
+  const groundsOf = findGrounds(snapshot, undone);
   return (messageId, changes) => {
     const grounds = groundsOf(changes);
     const known = before?.get(messageId);
     const isAsBefore =
       known?.grounds.length === grounds.length && grounds.every((each, index) => each === known.grounds[index]);
-    const outlooks = isAsBefore ? known.outlooks : judgeReverts(changes, snapshot, reverted, now);
+    const outlooks = isAsBefore ? known.outlooks : judgeReverts(changes, snapshot, undone, now);
     judged.set(messageId, { grounds, outlooks });
     return outlooks;
   };
 }
 
-function findGrounds(live: EngineProjectSnapshot, reverted: ReadonlySet<string>) {
+function findGrounds(live: EngineProjectSnapshot, undone: readonly UndoneReceipt[]) {
   const { tracks, clips, automationLanes = [], project } = live;
   const settings = stableStringify(guardedProjectMetadata(project));
   // What comes back needs a free name and a place.
   const order = tracks.map(({ id, name, orderIndex }) => `${id} ${orderIndex} ${name}`).join("\n");
   const clipsByTrack = Map.groupBy(clips, ({ trackId }) => trackId);
   const lanesByTrack = Map.groupBy(automationLanes, ({ trackId }) => trackId);
+  const undoneReferences = new Set(undone.map(({ reference }) => reference));
+  const undoneLastFirst = undone
+    .toReversed()
+    .map((receipt) => ({ name: `${receipt.reference} ${receipt.undoneAt}`, work: workOf(receipt), receipt }));
   const trackOfClip = new Map(clips.map(({ id, trackId }) => [id, trackId]));
 
   return (changes: readonly JudgedChange[]): readonly unknown[] => {
@@ -58,11 +64,13 @@ function findGrounds(live: EngineProjectSnapshot, reverted: ReadonlySet<string>)
     const own = changes.flatMap(({ reference, row }) => [
       reference,
       hashOf(row.metadata_json),
-      reverted.has(reference),
+      undoneReferences.has(reference),
     ]);
     const common = [...own, settings, order];
     // The tempo and the meter concern everything.
-    if (sides.some((side) => side.project)) return [...common, ...tracks, ...clips, ...automationLanes];
+    if (sides.some((side) => side.project)) {
+      return [...common, ...undoneLastFirst.map(({ name }) => name), ...tracks, ...clips, ...automationLanes];
+    }
     const touched = new Set(
       sides.flatMap((side) => [
         ...Object.keys(side.tracks),
@@ -70,6 +78,14 @@ function findGrounds(live: EngineProjectSnapshot, reverted: ReadonlySet<string>)
         ...Object.values(side.automationLanes).map(({ trackId }) => trackId),
       ]),
     );
+    // What was taken back under a change has become part of it, as has what was taken back under that.
+    let work = together(changes.map(workOf));
+    for (const under of undoneLastFirst) {
+      if (!meet(work, under.work)) continue;
+      work = together([work, under.work]);
+      common.push(under.name);
+      for (const id of touchedTrackIds(under.receipt.inverse)) touched.add(id);
+    }
     const present = tracks.filter(({ id }) => touched.has(id));
     const on = [...touched].flatMap((id) => [...(clipsByTrack.get(id!) ?? []), ...(lanesByTrack.get(id) ?? [])]);
     return [...common, ...present, ...on];

@@ -1,19 +1,31 @@
 import { type AgentTurnMutation, isRevertible, type MutationRevertStatus } from "@corvane/agent";
 import { type EngineProjectSnapshot, operationRefusal } from "@corvane/project-ops";
-import { findReceiptsUndoneByTrackDelete, type RevertibleReceipt, stageReceiptInverse } from "./stagedInverse.ts";
+import {
+  findReceiptsUndoneByTrackDelete,
+  hasNothingToTakeBack,
+  type RevertibleReceipt,
+  stageReceiptInverse,
+} from "./stagedInverse.ts";
+import { type LoggedReceipt, type UndoneReceipt, withoutUndone } from "./withoutUndone.ts";
 
 type RevertOutlook = Pick<AgentTurnMutation, "revertStatus" | "revertsOnlyWith">;
 
 /**
  * Whether each of a turn's changes could be taken back now, those after it first. By reference; the changes are given with
- * the newest first.
+ * the newest first, and what was taken back already of all turns, in the order in which it was.
  */
 export function judgeReverts(
-  changes: readonly RevertibleReceipt[],
+  recorded: readonly LoggedReceipt[],
   currentSnapshot: EngineProjectSnapshot,
-  reverted: ReadonlySet<string>,
+  alreadyUndone: readonly UndoneReceipt[],
   now: number,
 ): ReadonlyMap<string, RevertOutlook> {
+  const reverted = new Set(alreadyUndone.map(({ reference }) => reference));
+  const changes = recorded.map(withoutUndone(alreadyUndone, currentSnapshot));
+  for (const [index, { reference, inverse }] of changes.entries()) {
+    // Its work went with what it was done to.
+    if (hasNothingToTakeBack(inverse) && !hasNothingToTakeBack(recorded[index]!.inverse)) reverted.add(reference);
+  }
   const undone = findReceiptsUndoneByTrackDelete(changes);
   const companions = new Map<string, readonly string[]>();
   const outlooks = new Map<string, RevertOutlook>();

@@ -1,31 +1,43 @@
-import { type AgentRevertConflict, type AgentRevertRequest, isRevertible, planInverseOn } from "@corvane/agent";
+import {
+  type AgentRevertConflict,
+  type AgentRevertRequest,
+  isRevertible,
+  planInverseOn,
+  type RevertedEntity,
+} from "@corvane/agent";
 import {
   buildGuardedProjectInverse,
   computeWorkingSnapshotChange,
   type EngineProjectSnapshot,
+  type GuardedInverseConflict,
   operationRefusal,
   type ProjectOperation,
 } from "@corvane/project-ops";
 import type { LocalMutationReceipt } from "../../mutationReceipt.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { findEntitiesGoingWithTracks, findGoneEntities } from "./goneEntities.ts";
-import { findReceiptsUndoneByTrackDelete, type RevertibleReceipt, stageReceiptInverse } from "./stagedInverse.ts";
+import { findReceiptsUndoneByTrackDelete, stageReceiptInverse } from "./stagedInverse.ts";
 import { entitiesOf, entityReference } from "./touchedEntities.ts";
+import { type LoggedReceipt, type UndoneReceipt, withoutUndone } from "./withoutUndone.ts";
 
-export interface ResolvedReceipt extends RevertibleReceipt {
-  readonly localSequence: number;
+export interface ResolvedReceipt extends LoggedReceipt {
   readonly receipt: LocalMutationReceipt;
 }
 
 type RevertPlan =
   { readonly status: "planned"; readonly operations: readonly ProjectOperation[] } | AgentRevertConflict;
 
-/** The operations that take the mutations back, the newest first, each tried on what the ones before it leave. */
+/**
+ * The operations that take the mutations back, the newest first, each tried on what the ones before it leave. Those that were
+ * taken back already come in the order in which they were.
+ */
 export function planRevert(
   live: EngineProjectSnapshot,
-  receipts: readonly ResolvedReceipt[],
+  recorded: readonly ResolvedReceipt[],
+  alreadyUndone: readonly UndoneReceipt[],
   { projectId, mode }: AgentRevertRequest,
 ): RevertPlan {
+  const receipts = recorded.map(withoutUndone(alreadyUndone, live));
   const undone = findReceiptsUndoneByTrackDelete(receipts);
   const now = Date.now();
   let snapshot = live;
@@ -37,19 +49,61 @@ export function planRevert(
     }
     const staged = refusalsRejected(() => stageReceiptInverse(snapshot, resolved, mode, now));
     if (staged.status === "conflict") {
-      const gone = new Map(findGoneEntities(receipts, live).map(({ entity }) => [entityReference(entity), entity]));
-      const touched = entitiesOf(projectId, ...receipts.map(({ receipt }) => receipt));
-      const affectedEntities = [
-        ...touched.map((entity) => gone.get(entityReference(entity)) ?? entity),
-        ...findEntitiesGoingWithTracks(receipts, live),
-      ];
-      return { status: "conflict", receiptReference: reference, conflicts: staged.conflicts, affectedEntities };
+      const { conflicts } = staged;
+      const others = receipts.slice(receipts.indexOf(resolved));
+      const lost = [...conflicts, ...findOverwritten(snapshot, others, now)];
+      const affectedEntities = affectedBy(projectId, receipts, live, lost);
+      return { status: "conflict", receiptReference: reference, conflicts, affectedEntities };
     }
     snapshot = staged.snapshot;
     operations.push(...staged.operations);
   }
   // What goes only with its track is still there when the other inverses are applied, and they may not fit it.
   return { status: "planned", operations: undone.size > 0 ? operationsTo(snapshot, live) : operations };
+}
+
+/** What of others' later edits goes when the mutations are taken back by force, as far as they can be. */
+function findOverwritten(
+  live: EngineProjectSnapshot,
+  receipts: readonly ResolvedReceipt[],
+  now: number,
+): readonly GuardedInverseConflict[] {
+  const overwritten: GuardedInverseConflict[] = [];
+  let snapshot = live;
+  for (const receipt of receipts) {
+    try {
+      const staged = stageReceiptInverse(snapshot, receipt, "force", now);
+      if (staged.status === "conflict") break;
+      snapshot = staged.snapshot;
+      overwritten.push(...staged.overwritten);
+    } catch (error) {
+      if (operationRefusal(error)) break;
+      throw error;
+    }
+  }
+  return overwritten;
+}
+
+/** What the user is asked about: what would be lost, what is gone for good already, and what comes back. */
+function affectedBy(
+  projectId: string,
+  receipts: readonly ResolvedReceipt[],
+  live: EngineProjectSnapshot,
+  lost: readonly GuardedInverseConflict[],
+): readonly RevertedEntity[] {
+  const byReference = (entities: readonly RevertedEntity[]) =>
+    new Map(entities.map((entity) => [entityReference(entity), entity]));
+  const gone = byReference(findGoneEntities(receipts, live).map(({ entity }) => entity));
+  const going = byReference(findEntitiesGoingWithTracks(receipts, live));
+  const owners = [...live.clips, ...(live.automationLanes ?? [])].flatMap(({ id, trackId }): RevertedEntity[] =>
+    going.has(`clip:${id}`) || going.has(`automation_lane:${id}`) ? [{ entityType: "track", entityId: trackId! }] : [],
+  );
+  const listed = byReference([...lost, ...owners]);
+  const touched = byReference(entitiesOf(projectId, ...receipts.map(({ receipt }) => receipt)));
+  const references = new Set([...touched.keys(), ...listed.keys(), ...going.keys()]);
+  return [...references].flatMap(
+    (reference) => going.get(reference) ?? gone.get(reference) ?? listed.get(reference) ?? [],
+  );
 }
 
 /** All at once from the live project to the one that was staged. */

@@ -6,17 +6,24 @@ import {
   type GuardedInverseConflict,
   type GuardedProjectInverse,
   type HistoryMeter,
+  operationRefusal,
   type ProjectOperation,
   type TrackRecord,
 } from "@corvane/project-ops";
+import { isOverwritten } from "./overwrittenEdits.ts";
+
+interface ProjectWithout {
+  readonly snapshot: EngineProjectSnapshot;
+  /** What makes it of the given one; none for what goes only with its track. */
+  readonly operations: readonly ProjectOperation[];
+}
 
 type StagedInverse =
-  | {
+  | (ProjectWithout & {
       readonly status: "staged";
-      readonly snapshot: EngineProjectSnapshot;
-      /** What makes it of the given one; none for what goes only with its track. */
-      readonly operations: readonly ProjectOperation[];
-    }
+      /** What others have changed since, and was overwritten by force. */
+      readonly overwritten: readonly GuardedInverseConflict[];
+    })
   | { readonly status: "conflict"; readonly conflicts: readonly GuardedInverseConflict[] };
 
 /**
@@ -30,17 +37,29 @@ export function stageReceiptInverse(
   time: number,
 ): StagedInverse {
   // A mutation that changed nothing leaves nothing to take back, whatever others have done since.
-  if (inverse.supported && inverse.inverseOps.length === 0) return { status: "staged", snapshot, operations: [] };
-  const conflicts =
-    mode === "guarded"
-      ? findGuardedInverseConflicts(snapshot, withLaterNamesAndPlaces(inverse, snapshot), inverse.beforeSnapshots)
-      : [];
-  if (conflicts.length > 0) return { status: "conflict", conflicts };
-  if (!isRevertible(inverse))
-    return { status: "staged", snapshot: withEntitiesBefore(snapshot, inverse), operations: [] };
+  if (hasNothingToTakeBack(inverse)) return { status: "staged", snapshot, operations: [], overwritten: [] };
+  const changedSince = findGuardedInverseConflicts(
+    snapshot,
+    withLaterNamesAndPlaces(inverse, snapshot),
+    inverse.beforeSnapshots,
+  );
   const now = new Date(time).toISOString();
-  return { status: "staged", ...planInverseOn(snapshot, inverse, { meter, now: () => now }) };
+  let without: ProjectWithout;
+  try {
+    without = isRevertible(inverse)
+      ? planInverseOn(snapshot, inverse, { meter, now: () => now })
+      : { snapshot: withEntitiesBefore(snapshot, inverse), operations: [] };
+  } catch (error) {
+    if (mode === "force" || changedSince.length === 0 || !operationRefusal(error)) throw error;
+    return { status: "conflict", conflicts: changedSince };
+  }
+  const overwritten = changedSince.filter((entity) => isOverwritten(entity, inverse, snapshot, without.snapshot));
+  if (mode === "guarded" && overwritten.length > 0) return { status: "conflict", conflicts: overwritten };
+  return { status: "staged", ...without, overwritten };
 }
+
+export const hasNothingToTakeBack = ({ supported, inverseOps }: GuardedProjectInverse): boolean =>
+  supported && inverseOps.length === 0;
 
 /**
  * A track or clip that was renamed since keeps that name when something else of it is taken back, and so does a track its
@@ -153,7 +172,7 @@ function changesProjectOrRemoves({ beforeSnapshots: before, afterSnapshots: afte
 }
 
 /** With a null for automation that is on no track. */
-function touchedTrackIds({ beforeSnapshots, afterSnapshots }: GuardedProjectInverse): (string | null)[] {
+export function touchedTrackIds({ beforeSnapshots, afterSnapshots }: GuardedProjectInverse): (string | null)[] {
   const trackIdsOf = ({ tracks, clips, automationLanes }: EntitySnapshots) => [
     ...Object.keys(tracks),
     ...[...Object.values(clips), ...Object.values(automationLanes)].map(({ trackId }) => trackId),

@@ -1,0 +1,84 @@
+import { hasOnlyMoved } from "@corvane/agent";
+import {
+  type EngineProjectSnapshot,
+  type GuardedInverseConflict,
+  type GuardedProjectInverse,
+  guardedClipFields,
+  guardedLane,
+  guardedProjectMetadata,
+  guardedTrackFields,
+  type TrackRecord,
+  valuesEqual,
+} from "@corvane/project-ops";
+import { isRecord } from "@corvane/sound-catalog";
+
+/**
+ * Whether taking a change back, which leads from the live project to the reached one, would cost somebody's later edit of
+ * the given entity, or meets it deleted. Who has only changed something else of it loses nothing.
+ */
+export function isOverwritten(
+  { entityType, entityId }: GuardedInverseConflict,
+  { beforeSnapshots: before, afterSnapshots: after }: GuardedProjectInverse,
+  live: EngineProjectSnapshot,
+  reached: EngineProjectSnapshot,
+): boolean {
+  const isIt = ({ id }: { readonly id: string }) => id === entityId;
+  switch (entityType) {
+    case "project":
+      return losesEdits(...mapped([live.project, after.project, reached.project], guardedProjectMetadata));
+    case "track": {
+      const [earlier, left] = [before.tracks[entityId], after.tracks[entityId]];
+      const present = live.tracks.find(isIt);
+      const isOnIt = ({ trackId }: { readonly trackId: string | null }) => trackId === entityId;
+      const isTouched = [before, after].some(({ clips, automationLanes }) =>
+        [...Object.values(clips), ...Object.values(automationLanes)].some(isOnIt),
+      );
+      const hasMadeRoom = earlier && left && hasOnlyMoved(earlier, left) && earlier.version === left.version;
+      if (hasMadeRoom && (present || !isTouched)) return false;
+      const hasOwnPlace = present?.version !== left?.version;
+      const read = (track: TrackRecord) => ({ ...guardedTrackFields(track), ...(!hasOwnPlace && { orderIndex: 0 }) });
+      return isLost(...mapped([present, left, reached.tracks.find(isIt)], read));
+    }
+    case "clip": {
+      const sides = [live.clips.find(isIt), after.clips[entityId], reached.clips.find(isIt)] as const;
+      return isLost(
+        ...mapped(sides, (clip) => ({ ...guardedClipFields(clip), ravoscript: clip.ravoscript.split(/\r?\n/) })),
+      );
+    }
+    case "automation_lane": {
+      const [present, final] = [live, reached].map(({ automationLanes }) => automationLanes?.find(isIt));
+      const tracks = [...Object.values(after.tracks), ...live.tracks];
+      return isLost(...mapped([present, after.automationLanes[entityId], final], (lane) => guardedLane(lane, tracks)));
+    }
+  }
+}
+
+type Sides = readonly [present: unknown, left: unknown, reached: unknown];
+
+function mapped<Entity>(
+  [present, left, reached]: readonly [Entity | undefined, Entity | undefined, Entity | undefined],
+  read: (entity: Entity) => unknown,
+): Sides {
+  return [present && read(present), left && read(left), reached && read(reached)];
+}
+
+const isLost = (...[present, left, reached]: Sides): boolean =>
+  present === undefined || reached === undefined || losesEdits(present, left, reached);
+
+/** Value by value; of notes, points and other lists, one by one. */
+function losesEdits(...[present, left, reached]: Sides): boolean {
+  if (valuesEqual(present, reached) || valuesEqual(present, left)) return false;
+  if (isRecord(present) && isRecord(reached)) {
+    const own = isRecord(left) ? left : {};
+    return Object.keys({ ...present, ...reached }).some((name) => losesEdits(present[name], own[name], reached[name]));
+  }
+  if (Array.isArray(present) && Array.isArray(reached)) {
+    const [now, then, next] = [present, Array.isArray(left) ? left : [], reached].map(
+      (items) => new Set(items.map((item) => JSON.stringify(item))),
+    ) as [Set<string>, Set<string>, Set<string>];
+    // What was put in the place of something, and was changed or deleted since, goes for that.
+    const isReplacedAgain = then.difference(next).difference(now).size > 0 && next.difference(now).size > 0;
+    return isReplacedAgain || now.difference(next).difference(then).size > 0;
+  }
+  return true;
+}

@@ -1,0 +1,104 @@
+import { historyMeterOf, isRevertible, planInverseOn } from "@corvane/agent";
+import {
+  affectedEntityIds,
+  buildGuardedProjectInverse,
+  computeWorkingSnapshotChange,
+  type EngineProjectSnapshot,
+  type EntitySnapshots,
+  operationRefusal,
+} from "@corvane/project-ops";
+import type { RevertibleReceipt } from "./stagedInverse.ts";
+import { meet, workOf } from "./touchedWork.ts";
+
+/** A change with its place in the operation log. */
+export interface LoggedReceipt extends RevertibleReceipt {
+  readonly localSequence: number;
+}
+
+/** A change that was taken back, with the place in the log where that happened. */
+export interface UndoneReceipt extends LoggedReceipt {
+  readonly undoneAt: number;
+}
+
+/**
+ * What changes come to where others that lay under them have been taken back since. What such a change had found was in part
+ * the work of those, and would come back with it. The undone ones are given in the order in which they were taken back.
+ */
+export function withoutUndone(
+  undone: readonly UndoneReceipt[],
+  live: EngineProjectSnapshot,
+): <Receipt extends LoggedReceipt>(receipt: Receipt) => Receipt {
+  const asTakenBack = new Map<LoggedReceipt, LoggedReceipt>();
+  function carry<Receipt extends LoggedReceipt>(receipt: Receipt, earlier: readonly UndoneReceipt[]): Receipt {
+    return earlier.reduce<Receipt>((own, each, index) => {
+      const liesUnder = each.localSequence < own.localSequence && own.localSequence < each.undoneAt;
+      if (!liesUnder || !meet(workOf(own), workOf(each))) return own;
+      const known = asTakenBack.get(each) ?? carry(each, earlier.slice(0, index));
+      asTakenBack.set(each, known);
+      return withoutOne(own, known, live);
+    }, receipt);
+  }
+  return (receipt) => carry(receipt, undone);
+}
+
+function withoutOne<Receipt extends LoggedReceipt>(
+  receipt: Receipt,
+  undone: LoggedReceipt,
+  live: EngineProjectSnapshot,
+): Receipt {
+  if (![receipt, undone].every(({ inverse }) => isRevertible(inverse))) return receipt;
+  const now = new Date().toISOString();
+  const without = (side: "beforeSnapshots" | "afterSnapshots") => {
+    const options = { meter: undone.meter, now: () => now, mayLeaveRest: true };
+    return planInverseOn(projectAt(side, receipt, undone, live), undone.inverse, options).snapshot;
+  };
+  try {
+    const [before, after] = [without("beforeSnapshots"), without("afterSnapshots")];
+    const change = computeWorkingSnapshotChange(before, after);
+    const inverse = buildGuardedProjectInverse(before, after, affectedEntityIds(change));
+    return isRevertible(inverse) ? { ...receipt, inverse, meter: historyMeterOf(before, after) } : receipt;
+  } catch (error) {
+    if (operationRefusal(error)) return receipt;
+    throw error;
+  }
+}
+
+/**
+ * As the change had found or left it, with no more clips and automation than the two have touched. What only the undone one had
+ * touched is as that had left it: the present project has it taken back already.
+ */
+function projectAt(
+  side: "beforeSnapshots" | "afterSnapshots",
+  { inverse, meter }: RevertibleReceipt,
+  { inverse: undone }: RevertibleReceipt,
+  live: EngineProjectSnapshot,
+): EngineProjectSnapshot {
+  const entitiesOf = <Entity extends { readonly id: string }>(
+    pick: (of: EntitySnapshots) => ById<Entity>,
+  ): Entity[] => {
+    const own = { ...pick(inverse.beforeSnapshots), ...pick(inverse.afterSnapshots) };
+    const others = Object.values(pick(undone.afterSnapshots)).filter(({ id }) => !Object.hasOwn(own, id));
+    return [...Object.values(pick(inverse[side])), ...others];
+  };
+  const touched = entitiesOf((of) => of.tracks);
+  const known = {
+    ...inverse.beforeSnapshots.tracks,
+    ...inverse.afterSnapshots.tracks,
+    ...undone.beforeSnapshots.tracks,
+    ...undone.afterSnapshots.tracks,
+  };
+  const tracks = [...live.tracks.filter(({ id }) => !Object.hasOwn(known, id)), ...touched].sort(
+    (one, other) => one.orderIndex - other.orderIndex,
+  );
+  const trackIds = new Set<string | null>([null, ...tracks.map(({ id }) => id)]);
+  const time = meter && { timeSignature: side === "beforeSnapshots" ? meter.before : meter.after };
+  return {
+    ...live,
+    project: inverse[side].project ?? { ...live.project, ...time },
+    tracks,
+    clips: entitiesOf((of) => of.clips).filter(({ trackId }) => trackIds.has(trackId)),
+    automationLanes: entitiesOf((of) => of.automationLanes).filter(({ trackId }) => trackIds.has(trackId)),
+  };
+}
+
+type ById<Entity> = Readonly<Record<string, Entity>>;
