@@ -1,4 +1,5 @@
 import { holdWindow } from "@corvane/page/desktop";
+import { beginHistoryGesture } from "@corvane/page/project/core";
 import type { ClipRecord, ProjectOperation } from "@corvane/project-ops";
 import { type ClipEditFields, validateAudioClipEdit } from "./audioClipEdit.ts";
 
@@ -73,8 +74,12 @@ export class AudioClipEditQueue {
 
 function runAfter(earlier: Promise<void>, run: () => Promise<void>): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
+  // An undo that is pressed by now is for this edit. Without an open gesture it would be given up as soon as that is recorded.
+  const gesture = beginHistoryGesture("arrangement");
   const start = () => {
-    if (waiting.delete(start)) resolve(run());
+    if (!waiting.delete(start)) return;
+    resolve(run());
+    gesture.seal();
   };
   waiting.add(start);
   earlier.then(start, start);

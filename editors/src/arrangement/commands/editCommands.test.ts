@@ -499,3 +499,14 @@ test("keys on a track that was reached with Tab are for that one, and not for th
   const { tracks, trackOrder } = getProjectView();
   expect(trackOrder.map((id) => tracks.get(id)?.name)).toEqual(["Track 1", "Track 2", "Track 2 2"]);
 });
+
+test("an undo that is pressed while edits of a sound wait for each other takes back the last of them", async () => {
+  const clipId = testId(11);
+  const readClip = (id: string) => getAppView().entities.clips.get(id);
+  const queue = new AudioClipEditQueue({ readClip, updateClip: applyClipUpdate });
+  const edits = [3, 2, 1].map((lengthBeats) =>
+    queue.enqueue(clipId, () => [{ type: "clip.update", clipId, patch: { lengthBeats } }]),
+  );
+  await Promise.all([undoLastChange(), undoLastChange(), ...edits]);
+  expect(readClip(clipId)?.lengthBeats).toBe(3);
+});
