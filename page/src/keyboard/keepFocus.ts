@@ -35,6 +35,7 @@ export const isKeyHeld = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boo
 export function keepFocus(signal: AbortSignal): void {
   const places: FocusPlace[] = [];
   let isPointerDown = false;
+  let isTyping = false;
   let left: LeftFocus | null = null;
 
   function look() {
@@ -85,13 +86,15 @@ export function keepFocus(signal: AbortSignal): void {
   });
   listen("pointerdown", () => {
     isPointerDown = true;
+    isTyping = false;
     left = null;
     heldKeys = [];
   });
   // Who has chosen with the pointer is done with the list, or the slider. It would keep all keys: an arrow would choose
-  // the next value, Space would open the list instead of playing, and Undo would do nothing.
+  // the next value, Space would open the list instead of playing, and Undo would do nothing. Who has typed in a popup may
+  // go on there with Tab.
   const leaveChoice = ({ target }: Event) => {
-    if (isChoice(target) && !isGoingByTab() && !target.closest(DIALOG)) target.blur();
+    if (isChoice(target) && !isGoingByTab() && !target.closest(isTyping ? POPUP : DIALOG)) target.blur();
   };
   window.addEventListener("change", leaveChoice, { signal });
   // A slider that was pressed where it stands doesn't change.
@@ -102,6 +105,7 @@ export function keepFocus(signal: AbortSignal): void {
     });
   }
   listen("keydown", (event) => {
+    isTyping = true;
     // Who goes on with other keys means the studio again.
     if (!isKeyHeld(event) && !["Shift", "Control", "Alt", "Meta"].includes(event.key)) heldKeys = [];
   });

@@ -74,4 +74,11 @@ it("leads the keys into the song's key and scale, and back", async () => {
   expect(await focused()).toBe("Scale");
   await page.keyboard.press("Escape");
   await expect.poll(focused).toMatch(/^KeyD/);
+
+  // Also when a click has opened it.
+  await page.getByRole("button", { name: /^Key/ }).click();
+  await expect.poll(focused).toBe("Key");
+  await page.keyboard.press("e");
+  await page.keyboard.press("Tab");
+  expect(await focused()).toBe("Scale");
 });
