@@ -1,9 +1,9 @@
 import { join } from "node:path";
 import type { DesktopPage } from "@corvane/desktop";
 import { isRecord } from "@corvane/sound-catalog";
+import { sanitizeExportDisplayName } from "../export/exportNames.ts";
 import { replaceFile } from "../userPreferences/replaceFile.ts";
 import { prepareDragDirectory } from "./dragDirectory.ts";
-import { FORBIDDEN_CHARACTERS } from "./fileNames.ts";
 import { isLikelyMidi, toBufferStrict } from "./midiBytes.ts";
 
 export interface DragFolder {
@@ -17,7 +17,8 @@ export function dragMidiFile(input: unknown, page: DesktopPage, { directory, not
   const { fileName, bytes } = isRecord(input) ? input : {};
   const content = toBufferStrict(bytes);
   prepareDragDirectory(directory);
-  const path = join(directory, dragFileName(fileName));
+  const name = typeof fileName === "string" ? fileName : "";
+  const path = join(directory, sanitizeExportDisplayName(name, "corvane-export.mid"));
   replaceFile(path, content);
   noteTemporaryFile(path);
   console.info(`[drag-midi-file-sync] Wrote ${content.length} bytes to`, path);
@@ -27,10 +28,4 @@ export function dragMidiFile(input: unknown, page: DesktopPage, { directory, not
   page.startFileDrag(path);
   console.info("[drag-midi-file-sync] Started the drag of", path);
   return path;
-}
-
-/** Full stops alone would name a folder. */
-function dragFileName(wanted: unknown): string {
-  const name = typeof wanted === "string" ? wanted.replace(FORBIDDEN_CHARACTERS, "").trim() : "";
-  return /^\.*$/.test(name) ? "corvane-export.mid" : name;
 }

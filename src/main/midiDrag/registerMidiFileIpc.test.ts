@@ -115,6 +115,7 @@ describe("dragging", () => {
     ["", "corvane-export.mid"],
     ["..", "corvane-export.mid"],
     ["../../secret", "....secret"],
+    [`${"音".repeat(100)}.mid`, `${"音".repeat(81)}.mid`],
   ])("writes %j as %s and starts the drag", (fileName, name) => {
     const filePath = join(directory, name);
     expect(drag({ fileName, bytes: midi })).toEqual({ success: true, filePath });
