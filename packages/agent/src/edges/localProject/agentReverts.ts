@@ -50,7 +50,7 @@ export interface AgentRevertConflict {
   /** Where the revert stopped. */
   readonly receiptReference: string;
   readonly conflicts: readonly RevertedEntity[];
-  /** What all the requested mutations touched. */
+  /** Of all the requested mutations: whose later edits would be lost, what is gone already, and what comes back. */
   readonly affectedEntities: readonly RevertedEntity[];
 }
 

@@ -79,9 +79,10 @@ function findGrounds(live: EngineProjectSnapshot, undone: readonly UndoneReceipt
       ]),
     );
     // What was taken back under a change has become part of it, as has what was taken back under that.
+    const newest = changes[0]?.localSequence ?? 0;
     let work = together(changes.map(workOf));
     for (const under of undoneLastFirst) {
-      if (!meet(work, under.work)) continue;
+      if (under.receipt.localSequence >= newest || !meet(work, under.work)) continue;
       work = together([work, under.work]);
       common.push(under.name);
       for (const id of touchedTrackIds(under.receipt.inverse)) touched.add(id);

@@ -8,7 +8,7 @@ import {
   operationRefusal,
 } from "@corvane/project-ops";
 import type { RevertibleReceipt } from "./stagedInverse.ts";
-import { meet, workOf } from "./touchedWork.ts";
+import { meet, together, workOf } from "./touchedWork.ts";
 
 /** A change with its place in the operation log. */
 export interface LoggedReceipt extends RevertibleReceipt {
@@ -69,27 +69,29 @@ function withoutOne<Receipt extends LoggedReceipt>(
  */
 function projectAt(
   side: "beforeSnapshots" | "afterSnapshots",
-  { inverse, meter }: RevertibleReceipt,
-  { inverse: undone }: RevertibleReceipt,
+  receipt: RevertibleReceipt,
+  undone: RevertibleReceipt,
   live: EngineProjectSnapshot,
 ): EngineProjectSnapshot {
+  const { inverse, meter } = receipt;
+  const { beforeSnapshots: found, afterSnapshots: left } = undone.inverse;
   const entitiesOf = <Entity extends { readonly id: string }>(
     pick: (of: EntitySnapshots) => ById<Entity>,
   ): Entity[] => {
     const own = { ...pick(inverse.beforeSnapshots), ...pick(inverse.afterSnapshots) };
-    const others = Object.values(pick(undone.afterSnapshots)).filter(({ id }) => !Object.hasOwn(own, id));
+    const others = Object.values(pick(left)).filter(({ id }) => !Object.hasOwn(own, id));
     return [...Object.values(pick(inverse[side])), ...others];
   };
-  const touched = entitiesOf((of) => of.tracks);
   const known = {
     ...inverse.beforeSnapshots.tracks,
     ...inverse.afterSnapshots.tracks,
-    ...undone.beforeSnapshots.tracks,
-    ...undone.afterSnapshots.tracks,
+    ...found.tracks,
+    ...left.tracks,
   };
-  const tracks = [...live.tracks.filter(({ id }) => !Object.hasOwn(known, id)), ...touched].sort(
-    (one, other) => one.orderIndex - other.orderIndex,
-  );
+  const work = together([workOf(receipt), workOf(undone)]);
+  // Only where tracks come, go or move do those matter that the two haven't touched.
+  const others = live.tracks.filter(({ id }) => !Object.hasOwn(known, id) && (work.isOfOrder || work.ids.has(id)));
+  const tracks = [...others, ...entitiesOf((of) => of.tracks)].sort((one, other) => one.orderIndex - other.orderIndex);
   const trackIds = new Set<string | null>([null, ...tracks.map(({ id }) => id)]);
   const time = meter && { timeSignature: side === "beforeSnapshots" ? meter.before : meter.after };
   return {
