@@ -3,6 +3,7 @@ import {
   handleMenuKeyNavigation,
   MENU_PANEL_CLASS,
   MENU_SEPARATOR_CLASS,
+  Spinner,
   ThemedPortal,
   useDismissOnOutsidePress,
   usePopoverPosition,
@@ -21,6 +22,7 @@ interface NewTrackMenuProps {
 
 export function NewTrackMenu({ actions, isOpen, onOpenChange }: NewTrackMenuProps) {
   const { isAudioImporting, isUploading } = actions;
+  const isImporting = isAudioImporting || isUploading;
   const { triggerRef, panelRef, top, left } = usePopoverPosition(isOpen, MENU_WIDTH);
   const close = () => onOpenChange(false);
   const returnFocus = useReturnFocus(isOpen, panelRef);
@@ -42,11 +44,13 @@ export function NewTrackMenu({ actions, isOpen, onOpenChange }: NewTrackMenuProp
         ref={triggerRef}
         variant="ghost"
         size="toolbar"
-        icon="plus"
+        icon={isImporting ? undefined : "plus"}
+        aria-busy={isImporting}
         aria-haspopup="menu"
         aria-expanded={isOpen}
         onClick={() => onOpenChange(!isOpen)}
       >
+        {isImporting && <Spinner />}
         New track
       </Button>
       {isOpen && (

@@ -299,6 +299,7 @@ test("a MIDI import that fails is told also when the arrangement has gone meanwh
   const file = { name: "Late.mid", mimeType: "audio/midi", buffer: Buffer.from(midiFile(60)) };
   await (await picking).setFiles(file);
   await page.getByTitle("Late", { exact: true }).waitFor();
+  expect(await page.getByRole("button", { name: "New track" }).getAttribute("aria-busy")).toBe("true");
   await page.evaluate(() => probe.shell.getState().toggleArrangementView());
   await expect.poll(notices).toEqual(["Your disk is full."]);
 });
