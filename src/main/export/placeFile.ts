@@ -1,13 +1,11 @@
-import { createHash } from "node:crypto";
-import { type FileHandle, link, lstat, open } from "node:fs/promises";
+import { type FileHandle, link, open, rename, unlink } from "node:fs/promises";
 import {
-  chunksOf,
   type ExportFileIdentity,
   fileMatches,
   matchesIdentity,
   openNoFollow,
+  statusAt,
   verifyExactRegularFile,
-  writeFully,
 } from "./exactFile.ts";
 import { ExportDestinationError } from "./exportErrors.ts";
 
@@ -15,7 +13,7 @@ import { ExportDestinationError } from "./exportErrors.ts";
 const UNSUPPORTED_HARD_LINK_CODES = ["EMLINK", "ENOSYS", "ENOTSUP", "EOPNOTSUPP", "EPERM", "EXDEV"];
 
 /** Hears at once what stands at the target, and gets the handle that proves later that it is ours. */
-export type Claim = (placed: { match: ExportFileIdentity; complete: boolean; owner: FileHandle }) => void;
+export type Claim = (placed: { match: ExportFileIdentity; owner: FileHandle }) => void;
 
 export interface Placement {
   from: string;
@@ -28,17 +26,17 @@ export interface Placement {
   message: string;
 }
 
-/** Puts a file under another name as well, and never replaces what has that name. */
+/** Puts a file under another name, and never replaces what has that name. It may have its former name as well. */
 export async function placeNoReplace(placement: Placement): Promise<void> {
   const { from, source, to, afterMove, claim, message } = placement;
   let match: ExportFileIdentity;
   try {
     const owner = await linkHeld(from, source, to);
     match = afterMove(source);
-    claim({ match, complete: true, owner });
+    claim({ match, owner });
   } catch (error) {
     if (error instanceof ExportDestinationError || !isUnsupportedHardLinkError(error)) throw error;
-    match = await copyNoClobber(from, source, to, claim);
+    match = await moveNoClobber(from, source, to, claim);
   }
   try {
     if (match.sha256 !== null) await verifyExactRegularFile(to, match, message);
@@ -66,48 +64,31 @@ async function linkHeld(from: string, source: ExportFileIdentity, to: string): P
   }
 }
 
-async function copyNoClobber(
+/**
+ * An empty file takes the name, which the whole one then replaces in one step. Of a copy, half would be left when the studio
+ * is killed or the stick is pulled out, and it would pass for the song.
+ */
+async function moveNoClobber(
   from: string,
   source: ExportFileIdentity,
   to: string,
   claim: Claim,
 ): Promise<ExportFileIdentity> {
-  const owner = await open(to, "wx", 0o600);
-  // From here on there is something to take back.
-  claim({ match: { ...source, ino: null, sha256: null }, complete: false, owner });
-  const created = await owner.stat({ bigint: true });
-  if (!created.isFile()) throw new ExportDestinationError("The export target is unsafe.");
-  const placed = { ...source, dev: created.dev, ino: created.ino };
-  claim({ match: placed, complete: false, owner });
-
-  const sha256 = await copyExactly(from, source, owner);
-  await owner.sync();
-  const match = { ...placed, sha256 };
-  claim({ match, complete: true, owner });
-  return match;
-}
-
-async function copyExactly(from: string, source: ExportFileIdentity, output: FileHandle): Promise<string> {
-  const changed = "The export source changed during copy";
-  const input = await openNoFollow(from);
+  const held = await openNoFollow(from);
+  await assertSource(held, source).finally(() => held.close());
+  const placeholder = await open(to, "wx", 0o600);
+  await placeholder.close();
   try {
-    const { ino } = await assertSource(input, source);
-    const hash = createHash("sha256");
-    let byteLength = 0;
-    for await (const chunk of chunksOf(input)) {
-      byteLength += chunk.length;
-      if (byteLength > source.byteLength) throw new Error("The export source grew during copy");
-      hash.update(chunk);
-      await writeFully(output, chunk);
-    }
-    const sha256 = hash.digest("hex");
-    const isSame = byteLength === source.byteLength && (source.sha256 ?? sha256) === sha256;
-    const statuses = [await input.stat({ bigint: true }), await lstat(from, { bigint: true })];
-    if (!isSame || !statuses.every((status) => matchesIdentity(status, { ...source, ino }))) throw new Error(changed);
-    return sha256;
-  } finally {
-    await input.close().catch(() => {});
+    await rename(from, to);
+  } catch (error) {
+    if ((await statusAt(to))?.size === 0n) await unlink(to).catch(() => {});
+    throw error;
   }
+  const owner = await openNoFollow(to);
+  const { dev, ino } = await owner.stat({ bigint: true });
+  const match = { ...source, dev, ino };
+  claim({ match, owner });
+  return match;
 }
 
 async function assertSource(file: FileHandle, source: ExportFileIdentity) {

@@ -103,7 +103,7 @@ async function leaveInPlace(work: StagedExport, path: string, leftInPlace: Set<s
 async function remainingCompletedFiles(files: readonly StagedExportFile[]): Promise<ExportedFile[]> {
   const remaining: ExportedFile[] = [];
   for (const { promotion, targetPath, fileName, byteLength } of files) {
-    if (promotion.status !== "promoted" || !promotion.complete) continue;
+    if (promotion.status !== "promoted") continue;
     if (await fileMatches(targetPath, promotion.match)) remaining.push({ fileName, byteLength });
   }
   return remaining;

@@ -19,8 +19,6 @@ export interface StagedExportFile {
     | { status: "staged" }
     | {
         status: "promoted";
-        /** The placed file has all its bytes. */
-        complete: boolean;
         match: ExportFileIdentity;
         /** Proves, as long as it is open, which file we have placed. */
         owner: FileHandle | null;

@@ -61,11 +61,13 @@ describe.each([
 
   it("puts all files beside what is there", async () => {
     writeFileSync(join(folder, "Drums.mid"), "mine");
+    let staged = 0;
     const files = await adoptUserSelectedPath(folder, "directory").runTransaction(async (transaction) => {
       for (const name of ["Drums.mid", "Bass.mid", "bass.mid"]) {
         await transaction.stageBytes(transaction.allocateUniqueFileName(name), bytes(name));
       }
       expect(readdirSync(folder)).toEqual([expect.stringMatching(/^\.ravo-export-transaction-/), "Drums.mid"]);
+      staged = statSync(join(folder, readdirSync(folder)[0]!, "stage-0")).ino;
     });
     expect(files).toEqual([
       { fileName: "Drums (2).mid", byteLength: 9 },
@@ -79,6 +81,8 @@ describe.each([
       "bass (2).mid": "bass.mid",
     });
     expect(statSync(join(folder, "Bass.mid")).mode & 0o777).toBe(0o600);
+    // A kill would leave half a copy.
+    expect(statSync(join(folder, "Drums (2).mid")).ino).toBe(staged);
   });
 
   it("replaces the chosen file in one step, by a whole one", async () => {

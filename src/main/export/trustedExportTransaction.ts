@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import { type BigIntStats, existsSync } from "node:fs";
-import { lstat, mkdir, open, realpath, rename, rmdir, unlink } from "node:fs/promises";
+import { lstat, mkdir, open, realpath, rename, rm, rmdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { createBlockWriter } from "./blockWriter.ts";
 import { fileMatches, matchesIdentity } from "./exactFile.ts";
@@ -166,7 +166,7 @@ export class TrustedExportTransaction {
     if (this.#work.kind === "file" && existsSync(file.targetPath)) return this.#replace(file);
     while (!(await this.#place(file))) this.#takeNextName(file);
     await assertContent(file.targetPath, file);
-    await unlink(stagingPath);
+    await rm(stagingPath, { force: true });
   }
 
   /** In one step: whatever ends the studio, the user's file stands there until the new one does. */
