@@ -51,7 +51,7 @@ export const applyResolvedCommandInput = z.object({
   command: z.discriminatedUnion("kind", [
     z.object({
       kind: z.literal("history.restore"),
-      bases: z.array(z.union([keptStepSchema, historyStepBasisSchema])),
+      bases: z.array(z.union([keptStepSchema, historyStepBasisSchema], "expected a history step basis")),
       clientOpIds: z.array(idSchema).optional(),
       direction: z.enum(["undo", "redo"]),
       defaults: z.custom<HistoryDefaults>(isRecord, "expected history restore defaults").optional(),
