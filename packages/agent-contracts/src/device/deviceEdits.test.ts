@@ -162,4 +162,9 @@ describe("the two forms of edit_device", () => {
     expect(editDeviceTool.description({ soundGenerationEnabled: true })).toContain("generate_one_shot");
     expect(editDeviceTool.description({ soundGenerationEnabled: false })).not.toMatch(/workflow|generat/);
   });
+
+  it("say who can load a file into an instrument, where an edit that tries it is refused", () => {
+    expect(patch({ oscA: { source: { mode: "sample", assetId: "glass" } } })).not.toEqual([]);
+    expect(editDeviceTool.description({ soundGenerationEnabled: false })).toContain("Choose file…");
+  });
 });

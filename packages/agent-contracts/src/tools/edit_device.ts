@@ -36,6 +36,7 @@ Set numeric controls with set_param or set_params. Booleans, enumerated fields, 
 In modMatrix, an entry with source, target and depth sets that route, and remove: true deletes the pair. Depth 0 leaves the route in place at zero. Pairs that you don't name stay as they are. Targets have names of their own, such as filterCutoff, oscAPitch, ampLevel and pan; a refusal lists them all.
 Example, a filter that wobbles with every beat: {op: "apply_patch", patch: {lfo1: {enabled: true, rateMode: "sync", syncDivision: "1/4"}, modMatrix: [{source: "lfo1", target: "filterCutoff", depth: 0.2}]}}
 Sampler and drum macros use the "instrument.sampler." and "instrument.drums." paths. The synth's filter cutoff is in Hz, and oscillator levels run from 0 to 1. Drum pad maps are derived: write drum notes as MIDI pitches, and never invent paths that write pads. The user's own samples on the pads stay when the same kit is assigned again: for the kit's own sounds, assign another instrument and then the kit, in one call.
+Files, imported sounds and recordings can't be loaded into an instrument here, and a sampler's userSample can't get another root note. The user does both under Device, where "Choose file…" loads a file onto a sampler, a drum pad or the sample of a synth's oscillator.
 assign copies a library patch onto the track; the project's undo takes it back. To save a preset, use ${TOOL.edit_user_preset}.`;
 
 const WORKFLOW = `Instead of editing, a call can generate one synth one-shot and apply it. Never combine workflow and operations in one call.
