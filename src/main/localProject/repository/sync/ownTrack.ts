@@ -77,7 +77,8 @@ export function onTracksOfTheirOwn(
       return trackId && op.type === "clip.create" ? { ...op, clip: { ...op.clip, trackId } } : op;
     });
     const placed = [...created, ...moved];
-    if (index < known.length && refusedOps({ ...entry, ops: placed }, reached).size > 0) continue;
+    const isFull = [...refusedOps({ ...entry, ops: placed }, reached)].some(({ type }) => type === "clip.create");
+    if (index < known.length && isFull) continue;
     known[index] = own;
     return placed;
   }

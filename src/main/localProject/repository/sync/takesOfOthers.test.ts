@@ -513,13 +513,20 @@ it.each<[string, ProjectOperation]>([
 });
 
 it("what was arranged lies on one new track when another device has filled the whole place meanwhile", () => {
-  const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack({ name: "Keys" })], clips: [] }));
+  const store = openSeededStore(
+    "cloud_backed",
+    testSnapshot({ tracks: [testTrack({ name: "Keys" })], clips: [testClip({ startBeat: 40, lengthBeats: 8 })] }),
+  );
   edit(store, "verse", newClip(60, 0));
   edit(store, "chorus", newClip(61, 8));
   edit(store, "other verse", { type: "clip.delete", clipId: testId(60) }, newClip(62, 0));
+  // What it cuts has gone elsewhere there.
+  const cut = { startBeat: 44, lengthBeats: 4, contentOffsetBeats: 4 };
+  edit(store, "bridge", { type: "clip.update", clipId, patch: cut }, newClip(64, 36));
   edit(store, "end", { type: "clip.duplicate", sourceClipId: testId(61), newClipId: testId(63), startBeat: 16 });
   const theirs = { id: testId(70), trackId: TRACK_ID, name: "Theirs", startBeat: 0, lengthBeats: 64 };
-  expect(catchUp(store, { type: "clip.create", clip: theirs })).toHaveProperty("replayConflict");
+  const moved: ProjectOperation = { type: "clip.move", clipId, startBeat: 100 };
+  expect(catchUp(store, moved, { type: "clip.create", clip: theirs })).toHaveProperty("replayConflict");
   const outcome = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key" });
   const { tracks, clips } = present(store);
   expect(tracks.map(({ name }) => name)).toEqual(["Keys", "Keys 2"]);
@@ -527,9 +534,11 @@ it("what was arranged lies on one new track when another device has filled the w
   expect(outcome).toMatchObject({ status: "resolved", ownTracks: [{ id: trackId, name: "Keys 2" }] });
   expect(outcome).not.toHaveProperty("droppedOperations");
   expect(clips).toMatchObject([
+    { id: clipId, startBeat: 100, lengthBeats: 8 },
     { id: theirs.id },
     { id: testId(61), trackId, startBeat: 8 },
     { id: testId(62), trackId, startBeat: 0 },
+    { id: testId(64), trackId, startBeat: 36 },
     { id: testId(63), trackId, startBeat: 16 },
   ]);
 });
