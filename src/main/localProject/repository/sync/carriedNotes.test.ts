@@ -9,6 +9,7 @@ import { applyLocalMutation } from "../edits/localMutation.ts";
 import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import { getProjectState } from "../projectState.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { resolveConflict } from "./conflictResolution.ts";
 import { listOutboxEntries } from "./outboxRows.ts";
 import { applyRemoteCatchUp } from "./remoteCatchUp.ts";
 
@@ -163,4 +164,24 @@ it("plans a change of meter that waits anew, with what others have written since
   // In the clip that somebody else has made, they go on writing.
   catchUp(store, [write("N: C4 @2:1 → 1\nN: G4 @2:3 → 1", testId(20))]);
   expect(beats(store)).toEqual({ meter: "3/4", clips: [[0, 6], [4, 6], [3]] });
+});
+
+it("keeps what the agent wrote in a clip that another device has cut meanwhile, and the cut", () => {
+  const song = testClip({ lengthBeats: 8, ravoscript: "N: C4 @1:1 → 1\nN: C4 @2:1 → 1" });
+  const store = openSeededStore("cloud_backed", testSnapshot({ clips: [song] }));
+  const ravoscript = "N: D4 @1:1 → 1\nN: D4 @2:1 → 1";
+  // Its edits name the version and the length that it has read.
+  const { version: expectedVersion, lengthBeats } = song;
+  const ops = [{ type: "clip.content.replace", clipId, expectedVersion, ravoscript, lengthBeats } as const];
+  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "agent", ops });
+  const piece = testId(61);
+  expect(catchUp(store, [{ type: "clip.split", clipId, splitBeat: 4, createdClipId: piece }])).toHaveProperty(
+    "replayConflict",
+  );
+  const outcome = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key" });
+  expect(outcome).toMatchObject({ status: "resolved" });
+  expect(getProjectState(store, PROJECT_ID)!.workingSnapshot.clips).toMatchObject([
+    { id: clipId, startBeat: 0, lengthBeats: 4, ravoscript },
+    { id: piece, startBeat: 4, lengthBeats: 4, ravoscript },
+  ]);
 });

@@ -112,10 +112,18 @@ export function carryNotesOver(
     if (notes?.clipId && !own.has(notes.clipId) && !liveClips.has(notes.clipId) && found?.clips[notes.clipId])
       return [];
     const text = notes?.clipId ? carried(notes.clipId, op) : undefined;
-    return [text === undefined || text === notes?.text ? op : withNotes(op, text)];
+    const sized = withLengthOfOthers(op, made);
+    return [text === undefined || text === notes?.text ? sized : withNotes(sized, text)];
   });
   // First, since the entry itself may cut or replace them.
   return inPieces.length > 0 ? [...inPieces, ...carriedOps] : carriedOps;
+}
+
+/** Who writes notes may name the clip's length along with them: as it was then, it would undo others' cuts. */
+function withLengthOfOthers(op: ProjectOperation, { before }: NotesMade): ProjectOperation {
+  if (op.type !== "clip.content.replace" || before[op.clipId]?.lengthBeats !== op.lengthBeats) return op;
+  const { lengthBeats, ...notes } = op;
+  return notes;
 }
 
 /** What the entry has changed in clips that others have cut since, written into their pieces of these. */
