@@ -1,6 +1,7 @@
 import { getAppView } from "@corvane/page/appState";
 import { messageOf } from "@corvane/page/log";
 import { applyClipUpdate } from "@corvane/page/project/edit";
+import { useAppViewSelector } from "@corvane/page/project/read";
 import { analyzeSelectedSourcePeak, audioAnalysisServicesPort } from "@corvane/playback/plans";
 import { type ClipRecord, normalizeAudioClipGain } from "@corvane/project-ops";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
@@ -8,10 +9,19 @@ import { type AudioNormalize, validateAudioClipEdit } from "../../arrangement/in
 
 const NO_CHANGE = "No change — the selected source range is silent.";
 
+const readGain = (clipId: string | null) => getAppView().entities.clips.get(clipId ?? "")?.audioState?.gainDb;
+
+interface Told {
+  readonly clipId: string;
+  readonly text: string;
+  /** The clip's when this was found. With another one, it isn't true any more. */
+  readonly gainDb?: number;
+}
+
 /** Sets a clip's gain so that its highest sample reaches -1 dBFS, and tells how it goes. */
 export function usePeakNormalize(activeClipId: string | null): AudioNormalize {
   const [busy, setBusy] = useState(false);
-  const [told, setTold] = useState<{ readonly clipId: string; readonly text: string } | null>(null);
+  const [told, setTold] = useState<Told | null>(null);
   const isRunning = useRef(false);
   useEffect(() => setTold((told) => (told?.clipId === activeClipId ? told : null)), [activeClipId]);
 
@@ -26,10 +36,11 @@ export function usePeakNormalize(activeClipId: string | null): AudioNormalize {
     const text = await normalizePeak(clip, isCurrent).catch((error) => messageOf(error, "Peak Normalize failed."));
     isRunning.current = false;
     setBusy(false);
-    setTold(isCurrent() ? { clipId, text } : null);
+    setTold(isCurrent() ? { clipId, text, gainDb: readGain(clipId) } : null);
   }, []);
+  const isStale = useAppViewSelector(() => told?.gainDb !== undefined && readGain(told.clipId) !== told.gainDb);
   // Another clip may have been opened meanwhile.
-  const status = told?.clipId === activeClipId ? told.text : null;
+  const status = told?.clipId === activeClipId && !isStale ? told.text : null;
   return useMemo(() => ({ busy, status, onNormalize }), [busy, status, onNormalize]);
 }
 
