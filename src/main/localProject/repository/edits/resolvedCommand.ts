@@ -23,8 +23,8 @@ import { inTransaction } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { withCarriedSteps } from "../sync/carriedSteps.ts";
 import { withPiecesOfOthers } from "../sync/piecesInSteps.ts";
-import { withReplacedClips } from "../sync/replacedClips.ts";
 import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
+import { withSamePieces } from "../sync/samePieces.ts";
 import { recordEmptyEntry } from "./emptyEntry.ts";
 import { recordNewMutation } from "./localMutation.ts";
 import { withoutLostClips } from "./lostSounds.ts";
@@ -144,7 +144,7 @@ function planCommand(
     const carried = withCarriedSteps(
       store,
       live.projectId,
-      withPiecesOfOthers(store, live, withReplacedClips(store, live, command)),
+      withPiecesOfOthers(store, live, withSamePieces(store, live, command)),
     );
     const asLeft = withInstrumentsOfOthers(store, live.projectId, carried);
     const { step, lostCount } = withoutLostClips(store, live, asLeft);

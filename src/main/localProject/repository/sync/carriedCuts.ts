@@ -1,11 +1,4 @@
-import {
-  mergeNotes,
-  normalizeHistoryMeter,
-  notesWrittenBy,
-  type OperationMetadata,
-  type ProjectState,
-  reencodeNotes,
-} from "@corvane/agent";
+import type { LocalProjectOperation, OperationMetadata, ProjectState } from "@corvane/agent";
 import {
   AUDIO_CLIP_BEAT_EPSILON,
   audioWindowLengthBeats,
@@ -16,9 +9,7 @@ import {
   type OperationOf,
   type ProjectOperation,
   type ProjectTempo,
-  recreateMissingOps,
   secondsToAudioBeats,
-  selectById,
   sourceWindowEnd,
   splitWindow,
   targetsOf,
@@ -26,7 +17,6 @@ import {
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { applyOpsToSnapshot } from "../replay.ts";
-import { FOUND_CLIPS_METADATA_KEY, type FoundClips, linesOf, readNotesMade } from "./carriedNotes.ts";
 import { leaveTrack } from "./keptWork.ts";
 
 interface Cut {
@@ -37,10 +27,10 @@ interface Cut {
 
 export interface CutOptions {
   readonly policy: "strict" | "latest";
-  /** The clips with which waiting entries do something. */
-  readonly usedClips: ReadonlySet<string>;
-  /** Those that they place, copy or delete, or of which they show another part. */
+  /** The clips that waiting entries place, copy or delete, or of which they show another part. */
   readonly placedClips: ReadonlySet<string>;
+  /** What they cut off clips. */
+  readonly ownPieces: ReadonlySet<string>;
   /** The project as the user saw it until now. */
   readonly former: Pick<ProjectState, "confirmedSnapshot" | "workingSnapshot"> | undefined;
   /** The clips that others have made since the entry was. No other one can be a piece that they have cut off. */
@@ -49,37 +39,78 @@ export interface CutOptions {
 
 /**
  * A clip that others have moved since is cut at the same notes or sounds, unless the entry has placed it itself. Where they
- * have cut it before those, that is a cut in their piece. The same cut made by both is one.
+ * have cut it before those, that is a cut in their piece. The same cut made by both is one: see `findSamePieces`.
  */
 export function withMovedCuts(
   live: EngineProjectSnapshot,
-  given: readonly ProjectOperation[],
+  ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
   options: CutOptions,
 ): readonly ProjectOperation[] {
-  const ops = withPiecesAsTheyAre(live, given, metadata);
   const receipt = ops.some(isSplit) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
-  const { tempo } = live.project;
   const { beforeSnapshots, afterSnapshots } = receipt.revert;
-  const cuts = listCuts(ops);
-  const known = cuts.flatMap((cut) => {
-    const position = positionOf(cut.op, ops, afterSnapshots.clips, tempo);
-    return position === undefined ? [] : { ...cut, position };
-  });
+  const cuts = withPositions(listCuts(ops), ops, afterSnapshots.clips, live.project.tempo);
   /** With the earlier operations of the entry: a later cut may be one of what they have made. */
   let reached = live;
   return ops.flatMap((op) => {
+    const piece = isSplit(op) && options.policy === "latest" ? findClip(live, op.createdClipId) : undefined;
     const cut = cuts.find((each) => each.op === op);
-    // Where nothing is left of a piece, the others of the clip say where it was cut.
-    const nearest = known.find((each) => each.op === op) ?? known.find(({ sourceId }) => sourceId === cut?.sourceId);
-    const position = cut && nearest && nearest.position + cut.op.splitBeat - nearest.op.splitBeat;
-    const carried =
-      position === undefined
-        ? [op]
-        : carryCut(reached, { ...cut!, position }, metadata, beforeSnapshots.clips, afterSnapshots.clips, options, ops);
+    const carried = piece
+      ? goOnIn(live, piece, beforeSnapshots.clips, cut, options)
+      : [cut ? carryCut(reached, cut, options) : op];
     if (ops.length > 1) reached = afterOps(reached, carried);
     return carried;
+  });
+}
+
+/**
+ * The pieces that others have made by the same cuts as the waiting entries, by the ids of the entries' own ones: whoever works
+ * with those goes on in the others'.
+ */
+export function findSamePieces(
+  confirmed: EngineProjectSnapshot,
+  entries: readonly LocalProjectOperation[],
+  othersOf: (entry: LocalProjectOperation) => Pick<CutOptions, "former" | "laterClips">,
+): ReadonlyMap<string, string> {
+  const { tempo } = confirmed.project;
+  const same = new Map<string, string>();
+  const sources = new Map<string, string>();
+  const present = (id: string): ClipRecord | undefined => {
+    const source = sources.get(id);
+    return findClip(confirmed, id) ?? (source === undefined ? undefined : present(source));
+  };
+  for (const entry of entries) {
+    const { ops, metadata } = entry;
+    const receipt = ops.some(isSplit) ? readLocalMutationReceipt(metadata) : null;
+    if (!receipt) continue;
+    const cuts = ops.filter(isSplit).map((op) => ({ op, sourceId: op.clipId }));
+    for (const { op, sourceId } of cuts) sources.set(op.createdClipId, sourceId);
+    for (const { op, position } of withPositions(cuts, ops, receipt.revert.afterSnapshots.clips, tempo)) {
+      const clip = findClip(confirmed, op.createdClipId) ? undefined : present(op.clipId);
+      const piece = clip && pieceAt(confirmed, clip, position, othersOf(entry));
+      if (piece && piece !== clip && isAt(contentStart(piece, tempo), position)) same.set(op.createdClipId, piece.id);
+    }
+  }
+  return same;
+}
+
+type Positioned = Cut & { readonly position: number };
+
+function withPositions(
+  cuts: readonly Cut[],
+  ops: readonly ProjectOperation[],
+  pieces: Clips,
+  tempo: ProjectTempo,
+): readonly Positioned[] {
+  const known = cuts.flatMap((cut) => {
+    const position = positionOf(cut.op, ops, pieces, tempo);
+    return position === undefined ? [] : { ...cut, position };
+  });
+  return cuts.flatMap((cut) => {
+    // Where nothing is left of a piece, the others of the clip say where it was cut.
+    const nearest = known.find(({ op }) => op === cut.op) ?? known.find(({ sourceId }) => sourceId === cut.sourceId);
+    return nearest ? { ...cut, position: nearest.position + cut.op.splitBeat - nearest.op.splitBeat } : [];
   });
 }
 
@@ -95,40 +126,40 @@ type Clips = Readonly<Record<string, ClipRecord>>;
 
 function carryCut(
   live: EngineProjectSnapshot,
-  { op, sourceId, position }: Cut & { readonly position: number },
-  metadata: OperationMetadata | undefined,
-  before: Clips,
-  after: Clips,
-  { policy, usedClips, placedClips, ...others }: CutOptions,
-  ops: readonly ProjectOperation[],
-): readonly ProjectOperation[] {
+  { op, sourceId, position }: Positioned,
+  { policy, ...others }: CutOptions,
+): ProjectOperation {
   const { tempo } = live.project;
   const whole = findClip(live, op.clipId);
   const clip = whole ?? findClip(live, sourceId);
-  if (!clip) return [op];
+  if (!clip) return op;
   const piece = whole && policy === "latest" ? pieceAt(live, clip, position, others) : clip;
   const splitBeat = originOf(piece, tempo) + position;
-  if (piece === clip) return [isAt(splitBeat, op.splitBeat) ? op : { ...op, splitBeat }];
-  const { createdClipId } = op;
-  const own = after[createdClipId];
-  const isWrittenIn = ops.some((each) => notesWrittenBy(each)?.clipId === createdClipId);
-  const ravoscript =
-    own && !isWrittenIn ? withWaitingNotes(live, piece, own, metadata, others.former, clip.id) : piece.ravoscript;
-  const hasMoreNotes = ravoscript !== piece.ravoscript;
-  if (splitBeat - piece.startBeat >= AUDIO_CLIP_BEAT_EPSILON) {
-    const notes: ProjectOperation = { type: "clip.content.replace", clipId: createdClipId, ravoscript };
-    return [{ ...op, clipId: piece.id, splitBeat }, ...(hasMoreNotes ? [notes] : [])];
-  }
-  // They may have cut the rest again. Who has put all of it elsewhere here didn't mean only its beginning.
-  const earlier = before[clip.id];
-  const isPlaced = placedClips.has(createdClipId);
-  const end =
-    earlier && isPlaced ? joinedEnd(live, piece, cutOff(earlier, position, tempo), others) : { piece, rest: [] };
-  if (!end || (isWrittenIn && piece.ravoscript !== earlier?.ravoscript)) return [op];
-  // Nothing is left to do, unless the user has gone on with the piece.
-  if (!hasMoreNotes && !usedClips.has(createdClipId)) return [leaveTrack(piece.trackId)];
-  const deletions = end.rest.map(({ id }): ProjectOperation => ({ type: "clip.delete", clipId: id }));
-  return [...deletions, ...takeOver({ ...end.piece, ravoscript }, createdClipId, op.rightClipName)];
+  const clipId = piece === clip ? op.clipId : piece.id;
+  return clipId === op.clipId && isAt(splitBeat, op.splitBeat) ? op : { ...op, clipId, splitBeat };
+}
+
+/**
+ * Others have made the same cut. They may have cut the rest again: who has put all of it elsewhere here didn't mean only its
+ * beginning.
+ */
+function goOnIn(
+  live: EngineProjectSnapshot,
+  piece: ClipRecord,
+  before: Clips,
+  cut: Positioned | undefined,
+  { placedClips, ...others }: CutOptions,
+): readonly ProjectOperation[] {
+  const earlier = cut && placedClips.has(piece.id) ? before[cut.sourceId] : undefined;
+  const own = earlier && cutOff(earlier, cut!.position, live.project.tempo);
+  const end = own && joinedEnd(live, piece, own, others);
+  if (!end || end.rest.length === 0) return [leaveTrack(piece.trackId)];
+  const { lengthBeats, audioState } = end.window;
+  const patch = { lengthBeats, ...(audioState && { audioState }) };
+  return [
+    ...end.rest.map(({ id }): ProjectOperation => ({ type: "clip.delete", clipId: id })),
+    { type: "clip.update", clipId: piece.id, patch },
+  ];
 }
 
 /** The clip itself, or the piece of it in which others have left that place of its content. */
@@ -175,21 +206,25 @@ function nextPiece(
 }
 
 /**
- * Others' piece as long as the entry's own one, wherever the clip lies by now, and the `rest` that they have cut off it again.
- * Nothing where they have made something else of it.
+ * What others have cut off their piece again, and the whole of it, as it was here before it was cut again here, too. Nothing
+ * where they have made something else of it.
  */
 function joinedEnd(
   live: EngineProjectSnapshot,
   piece: ClipRecord,
-  own: ClipWindow | undefined,
-  others: Pick<CutOptions, "former" | "laterClips">,
-): { readonly piece: ClipRecord; readonly rest: readonly ClipRecord[] } | undefined {
+  own: ClipWindow,
+  { ownPieces, ...others }: Omit<CutOptions, "policy" | "placedClips">,
+): { readonly window: ClipWindow; readonly rest: readonly ClipRecord[] } | undefined {
   const { tempo } = live.project;
-  if (!own || !isAt(contentStart({ ...piece, ...own }, tempo), contentStart(piece, tempo))) return undefined;
+  if (!isAt(contentStart({ ...piece, ...own }, tempo), contentStart(piece, tempo))) return undefined;
   const rest: ClipRecord[] = [];
   let [last, lengthBeats] = [piece, piece.lengthBeats];
   while (!isAt(lengthBeats, own.lengthBeats)) {
     const next = nextPiece(live, last, piece.ravoscript, others);
+    if (next && ownPieces.has(next.id)) {
+      const split = splitWindow(own, own.startBeat + lengthBeats, tempo, { minimumPieceBeats: 0 });
+      return split.ok ? { window: split.left, rest } : undefined;
+    }
     if (!next || next.ravoscript !== piece.ravoscript || !valuesEqual(soundSettings(next), soundSettings(piece))) {
       return undefined;
     }
@@ -197,30 +232,7 @@ function joinedEnd(
     last = next;
     lengthBeats += next.lengthBeats;
   }
-  if (rest.length === 0) return valuesEqual(soundSettings(own), soundSettings(piece)) ? { piece, rest } : undefined;
-  const { startBeat } = piece;
-  return { piece: { ...piece, ...own, startBeat, audioState: own.audioState ?? undefined }, rest };
-}
-
-/**
- * The notes of others' piece, with those that were written in the clip here before it was cut, and still wait: others have cut
- * it without them.
- */
-function withWaitingNotes(
-  { project }: EngineProjectSnapshot,
-  { ravoscript: theirs }: ClipRecord,
-  own: ClipRecord,
-  metadata: OperationMetadata | undefined,
-  former: CutOptions["former"],
-  sourceId: string,
-): string {
-  const meter = normalizeHistoryMeter(project.timeSignature);
-  const mine = reencodeNotes(own.ravoscript, readNotesMade(metadata)?.meter.after ?? meter, meter);
-  const shared = former && findClip(former.confirmedSnapshot, sourceId);
-  const sharedMeter = normalizeHistoryMeter(former?.confirmedSnapshot.project.timeSignature);
-  const known = new Set([theirs, reencodeNotes(shared?.ravoscript ?? "", sharedMeter, meter)].flatMap(linesOf));
-  const base = linesOf(mine).filter((line) => known.has(line));
-  return base.length === linesOf(mine).length ? theirs : mergeNotes(base.join("\n"), mine, theirs, meter);
+  return { window: own, rest };
 }
 
 /** The end of a clip that is cut at a place of its content. */
@@ -234,43 +246,8 @@ function cutOff(clip: ClipRecord, position: number, tempo: ProjectTempo): ClipWi
 const soundSettings = ({ audioState }: Pick<ClipWindow, "audioState"> | ClipRecord) =>
   audioState ? { gainDb: audioState.gainDb, reversed: audioState.reversed } : null;
 
-/** Others' piece becomes the entry's own one. */
-function takeOver(piece: ClipRecord, id: string, name = piece.name): readonly ProjectOperation[] {
-  const ids = { tracks: [], clips: [id], automationLanes: [] };
-  return [
-    { type: "clip.delete", clipId: piece.id },
-    ...recreateMissingOps({ tracks: [], clips: [{ ...piece, id, name }] }, ids),
-  ];
-}
-
-/** Pieces that the entry has taken over before, with what others have made of them since. */
-function withPiecesAsTheyAre(
-  live: EngineProjectSnapshot,
-  ops: readonly ProjectOperation[],
-  metadata: OperationMetadata | undefined,
-): readonly ProjectOperation[] {
-  const found = metadata?.[FOUND_CLIPS_METADATA_KEY] as FoundClips | undefined;
-  const made = found && ops.some(({ type }) => type === "clip.delete") ? readNotesMade(metadata) : undefined;
-  if (!found || !made) return ops;
-  const meter = normalizeHistoryMeter(live.project.timeSignature);
-  return ops.flatMap((op, index) => {
-    const [deletion, creation] = op.type === "clip.create" ? [ops[index - 1], op] : [op, ops[index + 1]];
-    if (deletion?.type !== "clip.delete" || creation?.type !== "clip.create") return [op];
-    const [earlier, piece] = [found.clips[deletion.clipId], findClip(live, deletion.clipId)];
-    const isTakenOver = !made.before[deletion.clipId] && made.after[creation.clip.id];
-    const isWhole = earlier?.lengthBeats === creation.clip.lengthBeats;
-    if (!isTakenOver || !earlier || !isWhole || !piece || valuesEqual(earlier, piece)) return [op];
-    if (op === creation) return [];
-    const { id, name, ravoscript = "" } = creation.clip;
-    const inMeter = (text: string) => reencodeNotes(text, found.meter, meter);
-    const notes = mergeNotes(inMeter(earlier.ravoscript), inMeter(ravoscript), piece.ravoscript, meter);
-    return takeOver({ ...piece, ravoscript: notes }, id, name);
-  });
-}
-
 /**
- * Whether others have moved a clip that is cut by the waiting operations, or a sound there lasts for other beats, or whether
- * they have changed a piece that was taken over.
+ * Whether others have moved a clip that is cut by the waiting operations, or a sound there lasts for other beats.
  */
 export function mustMoveCuts(
   before: EngineProjectSnapshot,
@@ -278,14 +255,6 @@ export function mustMoveCuts(
   operations: readonly ProjectOperation[],
 ): boolean {
   const cutIds = new Set(listCuts(operations).map(({ sourceId }) => sourceId));
-  const deleted = operations.flatMap((op) => (op.type === "clip.delete" ? op.clipId : []));
-  const isReplaced = operations.some(({ type }) => type === "clip.create");
-  if (
-    isReplaced &&
-    deleted.length > 0 &&
-    !valuesEqual(selectById(before.clips, deleted), selectById(after.clips, deleted))
-  )
-    return true;
   return [...cutIds].some((id) => {
     const [earlier, clip] = [findClip(before, id), findClip(after, id)];
     if (!earlier || !clip) return false;

@@ -2,6 +2,7 @@ import type { RebasedWork } from "@corvane/agent";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { type CopyOptions, withCopiesOfTheirOwn } from "./carriedCopies.ts";
 import { fitEffects } from "./carriedEffects.ts";
+import { carryEndsOver } from "./carriedEnds.ts";
 import { carryInstrumentsOver, type InstrumentOptions } from "./carriedInstruments.ts";
 import { carryLanesOver } from "./carriedLanes.ts";
 import { carryNotesOver, type FoundClips, findWrittenClips, type WaitingEntry } from "./carriedNotes.ts";
@@ -34,7 +35,8 @@ export interface CarriedEntry {
 export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry, options: CarryOptions): CarriedEntry {
   const { metadata } = entry;
   const copied = withCopiesOfTheirOwn(live, entry.ops, metadata, options);
-  const standing = withoutStandingTracks(live, copied, metadata, options.deletedHere);
+  const shaped = carryEndsOver(live, copied, metadata, options.piecesOf);
+  const standing = withoutStandingTracks(live, shaped, metadata, options.deletedHere);
   const kept = keepWorkOfOthers(live, standing, metadata);
   const clips = returnClipsFor(live, kept.ops, metadata, options);
   const shown = options.former?.workingSnapshot;

@@ -212,8 +212,8 @@ function entitiesCarriedOver<Entity>(
     const [earlier, later] = sidesOf(recorded).map((side) => side[id]);
     const [before, after] = sidesOf(carried).map((side) => side[id]);
     if (!earlier && !later) return { id, before, after: before && after };
-    // It does nothing any more to what is there still.
-    if (earlier && later && !before && !after && confirmedIds.has(id)) return { id, before, after };
+    // It does nothing any more to what is there still, or what others have made as well.
+    if (later && !before && !after && confirmedIds.has(id)) return { id, before, after };
     const isAlike = !earlier === !before && !later === !after && (!earlier || confirmedIds.has(id));
     return isAlike ? { id, before, after } : { id, before: earlier, after: later };
   });

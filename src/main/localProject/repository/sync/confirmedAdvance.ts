@@ -21,6 +21,7 @@ import { hasReplay, moveReplay, type ReplayResult, rebuildWorkingSnapshot, tryRe
 import { clearReplayBasisWhenSettled, retainsStoredWorkingSnapshot } from "../replayBasis.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { mustMoveCuts } from "./carriedCuts.ts";
+import { mustCarryEndsOver } from "./carriedEnds.ts";
 import { mustCarryInstrumentsOver } from "./carriedInstruments.ts";
 import { mustCarryLanesOver } from "./carriedLanes.ts";
 import { mustCarryNotesOver } from "./carriedNotes.ts";
@@ -112,6 +113,7 @@ const MUSTS = [
   mustCarryInstrumentsOver,
   mustKeepWork,
   mustMoveCuts,
+  mustCarryEndsOver,
 ];
 
 /**

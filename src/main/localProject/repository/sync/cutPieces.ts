@@ -8,14 +8,12 @@ interface CutPiece {
   readonly sourceId: string;
 }
 
-/** By a split, or as room was made for something in the middle of a clip. One that takes the place of another goes on from that. */
+/** By a split, or as room was made for something in the middle of a clip */
 export function piecesIn(ops: readonly ProjectOperation[]): readonly CutPiece[] {
   const shortened = new Map(ops.flatMap((op) => (op.type === "clip.update" ? originOfPatch(op) : [])));
-  return ops.flatMap((op, index): readonly CutPiece[] => {
+  return ops.flatMap((op): readonly CutPiece[] => {
     if (op.type === "clip.split") return [{ id: op.createdClipId, sourceId: op.clipId }];
     if (op.type !== "clip.create" || !op.clip.contentOffsetBeats || op.clip.asset) return [];
-    const previous = ops[index - 1];
-    if (previous?.type === "clip.delete") return [{ id: op.clip.id, sourceId: previous.clipId }];
     const sourceId = shortened.get(originKey(op.clip.startBeat ?? 0, op.clip.contentOffsetBeats));
     return sourceId ? [{ id: op.clip.id, sourceId }] : [];
   });

@@ -329,12 +329,12 @@ describe("a clip that two devices cut", () => {
 
   it.each<[string, ProjectOperation[][], ProjectOperation[], unknown[]]>([
     ["in the same place", [[cut(2, mine)]], [cut(2, theirs)], [front(2), ["Theirs", 2, 2, 4]]],
-    ["there, and moved here", [[cut(2, mine)], [move(mine, 40)]], [cut(2, theirs)], [front(2), ["Mine", 40, 2, 4]]],
+    ["there, and moved here", [[cut(2, mine)], [move(mine, 40)]], [cut(2, theirs)], [front(2), ["Theirs", 40, 2, 4]]],
     [
       "there, and moved there, with notes from here",
       [[cut(2, mine)], [writeIn(mine, C, D)]],
       [cut(2, theirs), move(theirs, 40)],
-      [front(2), ["Mine", 40, 2, 4]],
+      [front(2), ["Theirs", 40, 2, 4]],
     ],
     [
       "there before that, and moved here",
@@ -374,8 +374,8 @@ describe("a clip that two devices cut", () => {
     edit(store, "move", move(mine, 40));
     catchUp(store, write(C, G), cut(2, theirs));
     if (isLater) catchUp(store, { type: "project.update", updates: { tempo: 90 } }, move(other.id, 20));
-    expect(parts(store)).toEqual([front(2), ["Mine", 40, 2, 4]]);
-    expect(notes(store)).toEqual({ Other: [], Verse: [C, G], Mine: [C, G] });
+    expect(parts(store)).toEqual([front(2), ["Theirs", 40, 2, 4]]);
+    expect(notes(store)).toEqual({ Other: [], Verse: [C, G], Theirs: [C, G] });
   });
 
   it.each([
@@ -408,9 +408,9 @@ describe("a clip that two devices cut", () => {
     edit(store, "cut", cut(2, mine));
     edit(store, "write", writeIn(mine, C, D));
     catchUp(store, cut(2, theirs));
-    expect(notes(store)).toEqual({ Other: [], Verse: [C], Mine: [C, D] });
+    expect(notes(store)).toEqual({ Other: [], Verse: [C], Theirs: [C, D] });
     expect(catchUp(store, writeIn(theirs, C, E))).not.toHaveProperty("replayConflict");
-    expect(notes(store)).toEqual({ Other: [], Verse: [C], Mine: [C, D, E] });
+    expect(notes(store)).toEqual({ Other: [], Verse: [C], Theirs: [C, D, E] });
   });
 });
 

@@ -1,6 +1,6 @@
 import { normalizeHistoryMeter, type ProjectState, type RebasedWork, reencodeNotes } from "@corvane/agent";
 import { parseRavoScript } from "@corvane/midi-shared";
-import { type ClipRecord, type EngineProjectSnapshot, indexById } from "@corvane/project-ops";
+import { type ClipRecord, type EngineProjectSnapshot, findClip, indexById } from "@corvane/project-ops";
 import { linesOf } from "./carriedNotes.ts";
 import { showSamePart } from "./cutPieces.ts";
 
@@ -28,34 +28,34 @@ export function findHiddenNotes(
 ): HiddenNotes {
   const meter = normalizeHistoryMeter(working.project.timeSignature);
   const clipsOf = ({ clips }: EngineProjectSnapshot) => indexById(clips);
-  const [known, shown, left] = [before.confirmedSnapshot, before.workingSnapshot, working].map(clipsOf);
+  const [known, left] = [before.confirmedSnapshot, working].map(clipsOf);
   const inMeter = (clip: ClipRecord, { project }: EngineProjectSnapshot): ClipRecord => {
     return { ...clip, ravoscript: reencodeNotes(clip.ravoscript, normalizeHistoryMeter(project.timeSignature), meter) };
   };
-  const hiddenIn = (
-    clip: ClipRecord,
-    snapshot: EngineProjectSnapshot,
-    earlier: readonly (ClipRecord | undefined)[],
-  ) => {
+  const hiddenIn = (clip: ClipRecord, snapshot: EngineProjectSnapshot, earlier: readonly EngineProjectSnapshot[]) => {
     const present = left!.get(clip.id);
     if (present && showSamePart(clip, present)) return [];
-    const seen = new Set(earlier.flatMap((each) => linesOf(each?.ravoscript ?? "")));
+    const versions = earlier.flatMap((each) => findClip(each, clip.id) ?? []);
+    const seen = new Set(versions.flatMap(({ ravoscript }) => linesOf(ravoscript)));
     if (linesOf(clip.ravoscript).every((line) => seen.has(line))) return [];
     const lines = shownLines(inMeter(clip, snapshot), meter).filter((line) => !seen.has(line));
     const holders = lines.flatMap((line) => {
-      const having = working.clips.filter(({ ravoscript }) => linesOf(ravoscript).includes(line));
-      return having.some((each) => shownLines(each, meter).includes(line)) ? [] : having.slice(0, 1);
+      const having = working.clips.filter((each) => hasLine(each, line));
+      if (having.some((each) => shownLines(each, meter).includes(line))) return [];
+      // A new clip may be a piece of one that had it.
+      const isKnown = versions.length === 0 && earlier.some(({ clips }) => clips.some((each) => hasLine(each, line)));
+      return isKnown ? [] : (having.find(({ id }) => id === clip.id) ?? having.slice(0, 1));
     });
     return [...new Set(holders)].map(({ id, name }) => ({ id, name }));
   };
   return {
-    hiddenNotes: before.workingSnapshot.clips.flatMap((clip) => {
-      const earlier = known!.get(clip.id);
-      return !earlier || earlier === clip ? [] : hiddenIn(clip, before.workingSnapshot, [earlier]);
-    }),
-    hiddenNotesOfOthers: confirmed.clips.flatMap((clip) => {
-      const earlier = known!.get(clip.id);
-      return !earlier || earlier === clip ? [] : hiddenIn(clip, confirmed, [earlier, shown!.get(clip.id)]);
-    }),
+    hiddenNotes: before.workingSnapshot.clips.flatMap((clip) =>
+      known!.get(clip.id) === clip ? [] : hiddenIn(clip, before.workingSnapshot, [before.confirmedSnapshot]),
+    ),
+    hiddenNotesOfOthers: confirmed.clips.flatMap((clip) =>
+      known!.get(clip.id) === clip ? [] : hiddenIn(clip, confirmed, [before.confirmedSnapshot, before.workingSnapshot]),
+    ),
   };
 }
+
+const hasLine = ({ ravoscript }: ClipRecord, line: string) => linesOf(ravoscript).includes(line);

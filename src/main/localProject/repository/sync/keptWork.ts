@@ -21,7 +21,7 @@ import {
   readNotesMade,
   type WaitingEntry,
 } from "./carriedNotes.ts";
-import { piecesIn } from "./cutPieces.ts";
+import { piecesIn, showSamePart } from "./cutPieces.ts";
 import { shownLines } from "./hiddenNotes.ts";
 import { hasNewPoints, keepAutomationOfOthers, mustKeepAutomation, type WithKeptAutomation } from "./keptAutomation.ts";
 import { hasNewSample } from "./newSample.ts";
@@ -44,8 +44,7 @@ export function keepWorkOfOthers(
   if (!receipt) return { ops, tracks: [], clips: [], lanes: [], effects: [] };
   const deleted = new Set(receipt.deletedClipIds);
   const seen = deleted.union(new Set(receipt.affectedClipIds));
-  const goingOn = new Set(ops.flatMap((op) => (op.type === "clip.create" ? linesOf(op.clip.ravoscript ?? "") : [])));
-  const hasNewNotes = newNotesSince(live, metadata, deleted, goingOn);
+  const hasNewNotes = newNotesSince(live, metadata, deleted);
   // What is made anew at once was never to go.
   const replaced = new Set(ops.flatMap(createdIds));
   const [tracks, clips]: SavedEntity[][] = [[], []];
@@ -87,13 +86,12 @@ function leaveAsItIs(live: EngineProjectSnapshot, op: ProjectOperation): Project
 
 /**
  * Whether a clip that the entry deletes has notes which nobody on this device had seen then. Those of a piece that only
- * another one shows stay with that, and some are `goingOn` in a clip that the entry makes.
+ * another one shows stay with that.
  */
 function newNotesSince(
   live: EngineProjectSnapshot,
   metadata: OperationMetadata | undefined,
   deleted: ReadonlySet<string>,
-  goingOn: ReadonlySet<string>,
 ) {
   const made = readNotesMade(metadata);
   const found = metadata?.[FOUND_CLIPS_METADATA_KEY] as FoundClips | undefined;
@@ -101,17 +99,29 @@ function newNotesSince(
   return (clip: ClipRecord): boolean => {
     const { id, ravoscript } = clip;
     // One of others that gave way to the entry's own was there only later.
-    const { clips, meter: seenMeter } = made?.before[id]
-      ? { clips: made.before, meter: made.meter.before }
+    const earlier = made?.before[id];
+    const { clips, meter: seenMeter } = earlier
+      ? { clips: made!.before, meter: made!.meter.before }
       : (found ?? { clips: {}, meter });
     const seen = clips[id]?.ravoscript;
-    if (seen === undefined || seen === ravoscript) return false;
-    const known = new Set(linesOf(reencodeNotes(seen, seenMeter, meter)));
-    const unseen = linesOf(ravoscript).filter((line) => !known.has(line) && !goingOn.has(line));
+    const isLonger = earlier !== undefined && !showSamePart(earlier, clip);
+    if (seen === undefined || (seen === ravoscript && !isLonger)) return false;
+    // What was cut off it is back since others have undone that.
+    const text = reencodeNotes(seen, seenMeter, meter);
+    const known = new Set(isLonger ? shownLines({ ...earlier, ravoscript: text }, meter) : linesOf(text));
+    const unseen = linesOf(ravoscript).filter((line) => !known.has(line));
     if (unseen.length === 0) return false;
     const shown = new Set(shownLines(clip, meter));
     const rest = live.clips.filter((each) => each.id !== id && !deleted.has(each.id));
-    return unseen.some((line) => shown.has(line) || !rest.some((each) => linesOf(each.ravoscript).includes(line)));
+    /** A clip that the entry makes longer again shows them itself. */
+    const isShownIn = (line: string) => (each: ClipRecord) => {
+      const own = made?.after[each.id];
+      return own !== undefined && shownLines({ ...own, ravoscript: each.ravoscript }, meter).includes(line);
+    };
+    return unseen.some((line) => {
+      const staying = rest.filter((each) => linesOf(each.ravoscript).includes(line));
+      return shown.has(line) ? !staying.some(isShownIn(line)) : staying.length === 0;
+    });
   };
 }
 
@@ -141,7 +151,7 @@ export function mustKeepWork(
   return after.clips.some((clip) => {
     const earlier = known.get(clip.id);
     if (earlier === clip || !(going.has(clip.id) || deleted.has(clip.trackId))) return false;
-    return earlier?.trackId !== clip.trackId || earlier.ravoscript !== clip.ravoscript;
+    return earlier?.trackId !== clip.trackId || earlier.ravoscript !== clip.ravoscript || !showSamePart(earlier, clip);
   });
 }
 

@@ -40,9 +40,9 @@ import type { MetInstrument } from "./carriedInstruments.ts";
 import { FOUND_CLIPS_METADATA_KEY, type FoundClips, withOtherNotesSeen } from "./carriedNotes.ts";
 import { type PieceOfOthers, piecesIn, piecesOf, piecesOfOthersSince } from "./cutPieces.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
-import { followReplacedClips } from "./replacedClips.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips } from "./returnedClips.ts";
+import { shareSamePieces } from "./samePieces.ts";
 import { findUndoneEntries, unansweredEntries, withoutEntries } from "./undoneEntries.ts";
 import { unsettledOps } from "./unsettledOps.ts";
 
@@ -100,19 +100,23 @@ export function rebasePendingOperations(
   options: PendingRebaseOptions = {},
 ): RebasedPendingOperations {
   const { former } = options;
-  let waiting = loadPendingOperations(store, projectId);
-  const ops = waiting.flatMap((entry) => entry.ops);
-  if (former && followReplacedClips(store, confirmed, former, ops)) {
-    waiting = loadPendingOperations(store, projectId);
-  }
+  const waiting = loadPendingOperations(store, projectId);
   const undone = former
     ? findUndoneEntries(waiting, confirmed, unansweredEntries(store, confirmed))
     : new Set<string>();
-  const pending = withoutEntries(waiting, undone, options.madeOn ?? former?.confirmedSnapshot ?? confirmed);
+  let pending = withoutEntries(waiting, undone, options.madeOn ?? former?.confirmedSnapshot ?? confirmed);
   for (const id of undone) giveUpEntry(store, id);
   for (const { id, ops } of new Set(pending).difference(new Set(waiting))) rewriteEntry(store, id, ops);
+  const laterClipsOf = clipsMadeSince(store);
+  const isShared = shareSamePieces(
+    store,
+    confirmed,
+    pending.filter((entry) => readEntryGuardPolicy(entry) === "latest"),
+    (entry) => ({ former, laterClips: laterClipsOf(entry) }),
+  );
+  if (isShared) pending = loadPendingOperations(store, projectId);
   const undoneClientOpIds = waiting.flatMap(({ id, clientOpId = id }) => (undone.has(id) ? clientOpId : []));
-  const attempt = tryPending(store, projectId, confirmed, pending, options);
+  const attempt = tryPending(store, projectId, confirmed, pending, laterClipsOf, options);
   const { outcome, carried, appliedOps, met, reached, conflictedOps } = attempt;
   const { dropped, conflict, halt } = outcome;
   if (former) rememberReplacedInstruments(store, confirmed, former.workingSnapshot, met);
@@ -147,12 +151,25 @@ export function rebasePendingOperations(
   return { news, reached, savedByStopped, ...(conflict && { conflict }), ...(halt && { halt }) };
 }
 
+/** The clips that others have made since an entry was that cuts some. */
+function clipsMadeSince(store: LocalProjectStore): (entry: LocalProjectOperation) => ReadonlySet<string> {
+  // Without a connection, all entries are made at the same revision: the log is read once for them.
+  const laterIds = new Map<number, ReadonlySet<string>>();
+  return (entry) => {
+    if (!entry.ops.some(({ type }) => type === "clip.split")) return new Set();
+    const ids = laterIds.get(entry.baseRevision) ?? idsMadeByOthersSince(store, entry);
+    laterIds.set(entry.baseRevision, ids);
+    return ids;
+  };
+}
+
 /** Writes nothing. */
 function tryPending(
   store: LocalProjectStore,
   projectId: string,
   confirmed: EngineProjectSnapshot,
   pending: readonly LocalProjectOperation[],
+  laterClipsOf: ReturnType<typeof clipsMadeSince>,
   { previousConfirmed, allowDrops = true, former, lastSeen }: PendingRebaseOptions,
 ) {
   const standsForItself = readReplayBasis(store, projectId) === "stored_snapshot";
@@ -160,24 +177,17 @@ function tryPending(
   const appliedOps = new Map<string, readonly ProjectOperation[]>();
   const met = new Map<string, MetInstrument>();
   const conflictedOps = unsettledOps(store, projectId, ["conflict"]);
+  const ownPieces = piecesIn(pending.flatMap(({ ops }) => ops)).toReversed();
   const carryOptions = {
     former: former && lastSeen ? { ...former, confirmedSnapshot: lastSeen } : former,
     lostClips: former ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps) : new Set<string>(),
     deletedHere: deletedIds(pending.flatMap(({ ops }) => ops)),
     undecided: undecidedClips(conflictedOps),
-    usedClips: new Set([...pending.flatMap(({ ops }) => ops), ...conflictedOps].flatMap(targetsOf).map(({ id }) => id)),
     placedClips: placedIds(pending.flatMap(({ ops }) => ops)),
+    ownPieces: new Set(ownPieces.map(({ id }) => id)),
     met,
   };
-  // Without a connection, all entries are made at the same revision: the log is read once for them.
-  const laterIds = new Map<number, ReadonlySet<string>>();
-  const madeSince = (entry: LocalProjectOperation) => {
-    const ids = laterIds.get(entry.baseRevision) ?? idsMadeByOthersSince(store, entry);
-    laterIds.set(entry.baseRevision, ids);
-    return ids;
-  };
   let pieces: readonly PieceOfOthers[] | undefined;
-  const ownPieces = piecesIn(pending.flatMap(({ ops }) => ops)).toReversed();
   /** Others have cut a piece that was made here in the clip that it comes from. */
   const sourceOf = (clipId: string) =>
     ownPieces.reduce((source, piece) => (piece.id === source ? piece.sourceId : source), clipId);
@@ -203,12 +213,10 @@ function tryPending(
       found = before && tryReplayPendingOps(before, [entry]).workingSnapshot;
       // Until the user has decided about a deletion, what it was to delete stands. Its undo has to stay as it is until then.
       if (entry.ops.flatMap(createdIds).some((id) => deletedUndecided.has(id))) return entry.ops;
-      const isCut = entry.ops.some(({ type }) => type === "clip.split");
-      const laterClips = isCut ? madeSince(entry) : new Set<string>();
       const own = carryEntryOver(snapshot, entry, {
         ...carryOptions,
         policy,
-        laterClips,
+        laterClips: laterClipsOf(entry),
         piecesOf: unseenPiecesOf(entry),
       });
       carried.set(entry.id, own);

@@ -98,7 +98,64 @@ describe.each([verse, take])("a clip that two devices cut in several places: $na
   });
 });
 
-it("lets both go on writing in the piece that both have cut off, also while that of the one takes the other's place", () => {
+/** One edit of each at a time. */
+function exchange(...devices: SyncedDevice[]): void {
+  for (const device of [...devices, ...devices, ...devices, ...devices]) {
+    device.catchUp();
+    expect(device.isInConflict).toBe(false);
+    device.send();
+    device.receive();
+  }
+  for (const device of devices) {
+    device.catchUp();
+    expect(device.isInStep).toBe(true);
+  }
+}
+
+const partsOf = ({ state }: SyncedDevice) =>
+  state.workingSnapshot.clips.map((clip) => [clip.startBeat, clip.contentOffsetBeats, clip.lengthBeats]);
+
+it("lets one write in the end that the other has cut again", () => {
+  const { here, there } = openDevices(verse);
+  here.edit(ltr(verse.id, 2), "latest");
+  const [piece, ravoscript] = [testId(300), `${verse.ravoscript}\nN: E4 @2:2 → 1`];
+  there.edit([{ type: "clip.split", clipId: verse.id, splitBeat: 2, createdClipId: piece }], "latest");
+  there.edit([{ type: "clip.update", clipId: piece, patch: { ravoscript } }], "latest");
+  exchange(there, here);
+  for (const { state } of [here, there]) {
+    const { clips } = state.workingSnapshot;
+    expect(clips.map(({ contentOffsetBeats }) => contentOffsetBeats)).toEqual([0, 2, 4, 6]);
+    expect(clips[2]?.ravoscript).toContain("E4");
+  }
+});
+
+it("makes the end shorter that others have cut off", () => {
+  const { here, there } = openDevices(verse);
+  here.edit([{ type: "clip.resize", clipId: verse.id, lengthBeats: 7 }], "latest");
+  there.edit(
+    [...cutAt("left to right", 2)(verse.id, 3), { type: "clip.move", clipId: verse.id, startBeat: 20 }],
+    "latest",
+  );
+  exchange(there, here);
+  expect(partsOf(here)).toEqual([
+    [20, 0, 2],
+    [2, 2, 5],
+  ]);
+});
+
+it("keeps a clip whose front was deleted here when others undo the cut", () => {
+  const { here, there } = openDevices({ ...verse, ravoscript: "N: C4 @1:4 → 1" });
+  there.edit(cutAt("left to right", 2)(verse.id, 3), "latest");
+  there.send();
+  there.receive();
+  here.catchUp();
+  here.edit([{ type: "clip.delete", clipId: verse.id }], "latest");
+  there.takeBack("undo");
+  exchange(there, here);
+  expect(partsOf(here)).toEqual([[0, 0, 8]]);
+});
+
+it("lets both go on writing in the piece that both have cut off", () => {
   const { here, there } = openDevices(verse);
   for (const [device, id, note] of [
     [here, 200, "N: D4 @1:4 → 1"],
@@ -110,16 +167,8 @@ it("lets both go on writing in the piece that both have cut off, also while that
       "latest",
     );
   }
-  // One edit of each at a time.
-  for (const device of [there, here, there, here, there, here]) {
-    device.catchUp();
-    expect(device.isInConflict).toBe(false);
-    device.send();
-    device.receive();
-  }
+  exchange(there, here);
   for (const device of [here, there]) {
-    device.catchUp();
-    expect(device.isInStep).toBe(true);
     const [front, end, ...others] = device.state.workingSnapshot.clips;
     expect([front?.lengthBeats, end?.lengthBeats, others]).toEqual([2, 6, []]);
     expect(end?.ravoscript).toContain("D4");

@@ -1,0 +1,74 @@
+import type { OperationMetadata } from "@corvane/agent";
+import {
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  findClip,
+  MIN_CLIP_LENGTH_BEATS,
+  type OperationOf,
+  type ProjectOperation,
+  selectById,
+} from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { leaveTrack } from "./keptWork.ts";
+
+/**
+ * Others have cut a clip with notes whose end is moved here: that is the end of the piece by now that has these notes. The
+ * clip itself would grow over it again. `piecesOf` tells the pieces that the entry's maker hadn't seen.
+ */
+export function carryEndsOver(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+  piecesOf: (clipId: string) => readonly string[],
+): readonly ProjectOperation[] {
+  const receipt = ops.some(movesEnd) ? readLocalMutationReceipt(metadata) : null;
+  if (!receipt) return ops;
+  const { beforeSnapshots, afterSnapshots } = receipt.revert;
+  const carried = ops.flatMap((op): readonly ProjectOperation[] => {
+    if (!movesEnd(op)) return [op];
+    const [before, after] = [beforeSnapshots.clips[op.clipId], afterSnapshots.clips[op.clipId]];
+    const clip = findClip(live, op.clipId);
+    if (!before || !after || !clip || clip.asset || endOf(clip) >= endOf(before)) return [op];
+    const pieces = selectById(live.clips, piecesOf(clip.id));
+    if (pieces.length === 0) return [op];
+    const end = endOf(after);
+    const last = [clip, ...pieces].reduce((one, other) => (endOf(other) > endOf(one) ? other : one));
+    const holder = [clip, ...pieces].find((each) => each.contentOffsetBeats < end && end <= endOf(each)) ?? last;
+    const own = withLength(op, (holder === clip ? end : endOf(clip)) - after.contentOffsetBeats);
+    const isMoved = end !== endOf(before) && holder !== clip;
+    const lengthBeats = end - holder.contentOffsetBeats;
+    return isMoved ? [...own, { type: "clip.resize", clipId: holder.id, lengthBeats }] : own;
+  });
+  const [track] = live.tracks;
+  return carried.length > 0 || !track ? carried : [leaveTrack(track.id)];
+}
+
+type MovesEnd = OperationOf<"clip.resize" | "clip.update" | "clip.content.replace">;
+
+function movesEnd(op: ProjectOperation): op is MovesEnd {
+  if (op.type === "clip.update") return op.patch.lengthBeats !== undefined;
+  return op.type === "clip.resize" || (op.type === "clip.content.replace" && op.lengthBeats !== undefined);
+}
+
+/** Where nothing would be left of the clip, it stays as it is. */
+function withLength(op: MovesEnd, lengthBeats: number): readonly ProjectOperation[] {
+  const isLeft = lengthBeats >= MIN_CLIP_LENGTH_BEATS;
+  if (op.type === "clip.resize") return isLeft ? [{ ...op, lengthBeats }] : [];
+  if (op.type === "clip.content.replace") return [{ ...op, lengthBeats: isLeft ? lengthBeats : undefined }];
+  const { startBeat, contentOffsetBeats, lengthBeats: _, ...others } = op.patch;
+  return [{ ...op, patch: isLeft ? { ...op.patch, lengthBeats } : others }];
+}
+
+/** Whether others have cut a clip whose end is moved by the waiting operations. */
+export function mustCarryEndsOver(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  operations: readonly ProjectOperation[],
+): boolean {
+  return operations.some((op) => {
+    const [earlier, clip] = movesEnd(op) ? [findClip(before, op.clipId), findClip(after, op.clipId)] : [];
+    return earlier !== undefined && clip !== undefined && endOf(clip) < endOf(earlier);
+  });
+}
+
+const endOf = ({ contentOffsetBeats, lengthBeats }: ClipRecord) => contentOffsetBeats + lengthBeats;
