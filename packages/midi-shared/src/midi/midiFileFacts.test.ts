@@ -61,6 +61,14 @@ describe("a note", () => {
       ],
     ],
     [
+      "that nothing ends rings on for four bars at most when its track goes on without notes",
+      [on(0), off(20), on(40), [1_000_000, 0xb0, 7, 90]],
+      [
+        [0, 20],
+        [40, 7680],
+      ],
+    ],
+    [
       "ends on its own channel",
       [on(0), on(5, 60, 2), off(10, 60, 2), off(20)],
       [

@@ -41,6 +41,8 @@ export interface MidiReadOptions {
 }
 
 const DEFAULT_MIN_NOTE_LENGTH = 0.01;
+/** In quarter notes: how long a last note that nothing ends may ring on. */
+const LONGEST_TAIL = 16;
 
 export function readMidiFileFacts(bytes: Uint8Array, options: MidiReadOptions = {}): MidiFileFacts {
   const { format: statedFormat, ticksPerQuarter: ppq, tracks } = readMidiEvents(bytes);
@@ -56,7 +58,7 @@ export function readMidiFileFacts(bytes: Uint8Array, options: MidiReadOptions = 
   const meterChanges = statedMeters.filter(isValidMeter);
 
   const { minNoteLength = DEFAULT_MIN_NOTE_LENGTH } = options;
-  const parts = midiFileParts(format, tracks, Math.ceil(minNoteLength * ppq));
+  const parts = midiFileParts(format, tracks, Math.ceil(minNoteLength * ppq), LONGEST_TAIL * ppq);
   const endTicks = parts.reduce((latest, part) => Math.max(latest, part.endTicks), 0);
   return {
     format,
@@ -77,9 +79,10 @@ export function midiFileParts(
   format: number,
   tracks: readonly MidiTrack[],
   shortestTicks: number,
+  tailTicks: number,
 ): { facts: MidiPartFacts; endTicks: number }[] {
   return partEventGroups(format, tracks).flatMap((part) => {
-    const notes = pairedNotes(part, shortestTicks);
+    const notes = pairedNotes(part, shortestTicks, tailTicks);
     if (notes.length === 0) return [];
     const endTicks = notes.reduce((latest, { start, length }) => Math.max(latest, start + length), 0);
     return { facts: { ...midiPartTrack(part), notes: packedNotes(notes) }, endTicks };

@@ -14,11 +14,13 @@ export interface PairedNote {
  * Each note with the first note-off of its key that no note before it has taken: of two notes that overlap on one key,
  * the one that began first ends first. Some programs strike a key again and again, and let go of it once: there, a
  * note-off ends all notes of its key. A note that nothing ends sounds until its key is struck again or the track is over; a
- * drum is only hit.
+ * drum is only hit. Many programs end every track where the project ends, so it is over `tailTicks` after its last note.
  */
-export function pairedNotes(part: PartEvents, shortestTicks: number): PairedNote[] {
+export function pairedNotes(part: PartEvents, shortestTicks: number, tailTicks: number): PairedNote[] {
   const keys = new Map<number, KeyEvents>();
+  let lastTicks = 0;
   forEachNoteEvent(part, (ticks, key, velocity) => {
+    lastTicks = Math.max(lastTicks, ticks);
     let events = keys.get(key);
     if (!events) {
       events = { strikeTicks: [], passedStrikes: 0, offTicks: [], passedOffs: 0 };
@@ -28,6 +30,7 @@ export function pairedNotes(part: PartEvents, shortestTicks: number): PairedNote
     else events.offTicks.push(ticks);
   });
 
+  const overTicks = Math.min(part.endTicks, lastTicks + tailTicks);
   const notes: PairedNote[] = [];
   forEachNoteEvent(part, (start, key, velocity) => {
     const events = keys.get(key)!;
@@ -37,7 +40,7 @@ export function pairedNotes(part: PartEvents, shortestTicks: number): PairedNote
     }
     events.passedStrikes += 1;
     const isDrum = channelOfKey(key) + 1 === PERCUSSION_CHANNEL;
-    const unended = isDrum ? start : (events.strikeTicks[events.passedStrikes] ?? part.endTicks);
+    const unended = isDrum ? start : (events.strikeTicks[events.passedStrikes] ?? overTicks);
     const length = (endTick(events, start) ?? unended) - start;
     notes.push({ note: key % 128, start, length: Math.max(length, shortestTicks), velocity });
   });
