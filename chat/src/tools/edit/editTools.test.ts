@@ -291,6 +291,20 @@ it("says that a fade is in dB when it goes from 1 to 0", async () => {
   expect((await fadeTo(-70)).data).not.toHaveProperty("warnings");
 });
 
+it("says that a clip was put behind a fade-out, where nothing is heard", async () => {
+  const points = [0, -70].map((value, index) => ({ timeBeats: 100 + 4 * index, value }));
+  const lane = { id: "fade", trackId: null, target: { kind: "master", param: "gain" }, points };
+  await call("edit_automation", { operations: [{ op: "create_lane", lane }] });
+  const create = async (clipName: string, startBeat: number) => {
+    const operations = [{ op: "create", trackName: "Track 1", clipName, startBeat, lengthBeats: 4 }];
+    return (await call("edit_arrangement", { operations })).data;
+  };
+  expect(await create("Heard", 100)).not.toHaveProperty("warnings");
+  expect(await create("Encore", 104)).toMatchObject({
+    warnings: [expect.stringContaining('Lane "fade" is silent where "Encore" now lies')],
+  });
+});
+
 it("says which lane keeps a value from changing", async () => {
   const { data } = await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 1", volumeDb: -12 }] });
   expect(data).toMatchObject({ warnings: [expect.stringContaining(`edit the points of lane "${LANE}"`)] });

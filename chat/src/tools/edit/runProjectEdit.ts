@@ -11,6 +11,7 @@ import { throwIfToolCancelled } from "../toolCancellation.ts";
 import { buildToolProjectState } from "../toolProjectState.ts";
 import { overfullTracks } from "./overfullTracks.ts";
 import { recordingsOutOfTime } from "./recordingsOutOfTime.ts";
+import { silencedClips } from "./silencedClips.ts";
 import { unheardValues } from "./unheardValues.ts";
 
 export interface EditOptions {
@@ -63,6 +64,7 @@ function tellWhole(tell: TellEdit, ...[receipt, after, before]: Parameters<TellE
   const warnings = [
     ...overfullTracks(receipt, after),
     ...recordingsOutOfTime(before, after),
+    ...silencedClips(receipt, after, before),
     ...unheardValues(receipt.ops, after),
   ];
   return warnings.length > 0 ? { ...told, warnings } : told;
