@@ -68,6 +68,12 @@ test("what was recorded is back after the browser was killed while the song play
   for (const [key, text] of left) texts.set(key, text);
   await recoverAutomation(projectId);
   expect(valuesAt("pan", 2, 11.9)).toEqual([1, 1]);
+
+  // Another project has been opened before this one had its turn: none of its lanes are there.
+  for (const [key, text] of left) texts.set(key, text);
+  await openProject(testProject(testId(815_003), [testTrack(2)], []));
+  await recoverAutomation(projectId);
+  expect(texts).toEqual(left);
 });
 
 test("what was recorded is saved when the studio goes while the song plays, but not in a lane of other values", async () => {

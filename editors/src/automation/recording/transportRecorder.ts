@@ -103,6 +103,8 @@ function keepRecordingSoFar(): void {
 
 /** Writes what a page that was killed while the song played has left behind. Answers the lanes that have it now. */
 export async function recoverAutomation(projectId: string): Promise<readonly AutomationLaneRecord[]> {
+  // Where another project has been opened since, all of its lanes would seem to have been deleted.
+  if (getAppView().projectId !== projectId) return [];
   const left = listKeptAutomation(projectId).filter(({ takeId }) => !automationRecorder.isRecording(takeId));
   await Promise.all(left.map(saveLane));
   return left.flatMap(({ laneId }) => getAppView().entities.automationLanes.get(laneId) ?? []);
