@@ -255,5 +255,18 @@ it.each([
   expect(readdirSync(folder)).toHaveLength(signal ? 1 : 0);
   await removeKilledExports(userData);
   expect(readdirSync(folder)).toEqual([]);
-  expect(readFileSync(join(userData, "unfinished-exports.json"), "utf8")).toBe("[]");
+  expect(readFileSync(join(userData, "unfinished-exports.json"), "utf8")).not.toContain(folder);
+});
+
+it("leaves nothing on a stick that was pulled out meanwhile and is back at the next start", async () => {
+  const [userData, pulledOut] = [temporaryDirectory(), `${folder} in a pocket`];
+  await removeKilledExports(userData);
+  const run = adoptUserSelectedPath(join(folder, "Song.wav"), "file").runTransaction(async (transaction) => {
+    await transaction.stageBytes("", bytes("a song"));
+    renameSync(folder, pulledOut);
+  });
+  await expect(run).rejects.toThrow();
+  renameSync(pulledOut, folder);
+  await removeKilledExports(userData);
+  expect(readdirSync(folder)).toEqual([]);
 });

@@ -155,7 +155,8 @@ export class TrustedExportTransaction {
   async #rollBack(cause?: unknown) {
     const { complete, remainingFiles, ...recovery } = await rollBackExport(this.#work);
     unfinishedExports.delete(this.#work);
-    forgetStagingFolder(this.#work.staging.path);
+    // On a drive that was pulled out, the folder only seems to be gone.
+    if (complete) forgetStagingFolder(this.#work.staging.path);
     this.#state = complete ? "rolled_back" : "recovery_required";
     if (!complete) throw new ExportTransactionRecoveryError(remainingFiles, { ...recovery, cause });
   }
