@@ -472,9 +472,13 @@ test("Paste without a copy does nothing, and asks for a track when there is none
   await expect(run("edit.paste")).rejects.toThrow("Select a track before pasting a clip.");
 });
 
-test("a copy has all that was just done to its clip, also what still waits to be stored", async () => {
+test.each([
+  { what: "clip", area: "arrangement" },
+  { what: "track", area: "tracks" },
+] as const)("a copy of a $what has all that was just done, also what still waits to be stored", async ({ area }) => {
   const clipId = testId(11);
   selectionStore.getState().switchClip(clipId);
+  shellStore.getState().setSelectedContextArea(area);
   const readClip = (id: string) => getAppView().entities.clips.get(id);
   const queue = new AudioClipEditQueue({ readClip, updateClip: applyClipUpdate });
   const edits = [3, 2, 1].map((lengthBeats) =>
@@ -482,7 +486,8 @@ test("a copy has all that was just done to its clip, also what still waits to be
   );
   await run("edit.duplicate");
   await Promise.all(edits);
-  expect(listTrackClips(getAppView(), BASS).map(({ lengthBeats }) => lengthBeats)).toEqual([1, 1]);
+  const clips = getProjectView().trackOrder.flatMap((trackId) => listTrackClips(getAppView(), trackId));
+  expect(clips.map(({ lengthBeats }) => lengthBeats)).toEqual([1, 1]);
 });
 
 test("keys on a track that was reached with Tab are for that one, and not for the selected one", async () => {

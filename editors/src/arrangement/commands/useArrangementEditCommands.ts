@@ -4,6 +4,7 @@ import { registerFocusSurface, type SurfaceCommands } from "@corvane/page/keyboa
 import { duplicateTrack, readCursorPlace } from "@corvane/page/project/edit";
 import { useLatest } from "@corvane/page/ui";
 import { useEffect } from "react";
+import { runWaitingAudioClipEdits } from "../clips/AudioClipEditQueue.ts";
 import { readChosenClipId } from "../clips/chosenClip.ts";
 import { clearClipGroup } from "../clips/clipGroup.ts";
 import {
@@ -46,7 +47,10 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceC
     },
     "edit.duplicate": () => {
       const trackId = readTrackId();
-      if (trackId && shellStore.getState().selectedContextArea === "tracks") return finish(duplicateTrack(trackId));
+      if (trackId && shellStore.getState().selectedContextArea === "tracks") {
+        runWaitingAudioClipEdits();
+        return finish(duplicateTrack(trackId));
+      }
       const clipId = readChosenClipId();
       return clipId ? finish(showingCopies(() => duplicateClips(clipId), reveal)) : "pass";
     },

@@ -6,6 +6,7 @@ import { useMemo } from "react";
 import { bounceAndTell, notifySavedMidi } from "../../media/export/exportAndTell.ts";
 import { exportTrackMidi } from "../../media/export/exportMidi.ts";
 import { settleNotes } from "../../media/export/settleProject.ts";
+import { runWaitingAudioClipEdits } from "../clips/AudioClipEditQueue.ts";
 
 /** What both menus of a track offer: its own and the track list's. Nobody waits: the user is told when one fails. */
 export interface TrackActions {
@@ -24,7 +25,10 @@ export function useTrackActions(menu: "TrackItem" | "DawWorkspace"): TrackAction
         notify(level, messageOf(error, failure));
       });
     return {
-      duplicate: (trackId) => tellOfFailure(duplicateTrack(trackId), "warn", "Failed to duplicate track"),
+      duplicate(trackId) {
+        runWaitingAudioClipEdits();
+        tellOfFailure(duplicateTrack(trackId), "warn", "Failed to duplicate track");
+      },
       remove: (trackId) => tellOfFailure(deleteTrack(trackId), "warn", "Failed to delete track"),
       downloadMidi(trackId, trackName) {
         const written = settleNotes()

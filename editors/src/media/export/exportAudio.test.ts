@@ -1,4 +1,5 @@
 // Over the real store; only the sound and the file are played.
+import { getAppView } from "@corvane/page/appState";
 import {
   openProject,
   openStudioPage,
@@ -7,12 +8,15 @@ import {
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
+import { applyClipUpdate } from "@corvane/page/project/edit";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice, transportStore } from "@corvane/playback/host";
 import { setSharedMultiTrackPlayer } from "@corvane/playback/plans";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { AudioClipEditQueue } from "../../arrangement/clips/AudioClipEditQueue.ts";
 import { recordingSlice } from "../../recording/recordingSlice.ts";
 import { runMixExport } from "./exportAudio.ts";
+import { settleChanges } from "./settleProject.ts";
 
 const steps: string[] = [];
 vi.mock("@corvane/page/project/sync", async (importOriginal) => ({
@@ -44,4 +48,21 @@ test("an export that begins again after an edit lets others' changes wait all th
   });
   expect(await runMixExport()).toMatchObject({ status: "cancelled" });
   expect(steps.slice(0, 3)).toEqual(["try", "try", "others go on"]);
+});
+
+test("a project that is copied or exported has all edits of a sound, also those that wait for an earlier one", async () => {
+  const page = await openStudioPage();
+  onTestFinished(() => page.close());
+  onTestFinished(composeStoreSlices(transportSlice, recordingSlice).bind());
+  const projectId = testId(760_003);
+  const clipId = testId(11);
+  await openProject(testProject(projectId, [testTrack(1)], [testClip(11, 1)]));
+  const readClip = (id: string) => getAppView().entities.clips.get(id);
+  const queue = new AudioClipEditQueue({ readClip, updateClip: applyClipUpdate });
+  const edits = [6, 5, 3, 2, 1].map((lengthBeats) =>
+    queue.enqueue(clipId, () => [{ type: "clip.update", clipId, patch: { lengthBeats } }]),
+  );
+  await settleChanges(projectId);
+  expect(readClip(clipId)?.lengthBeats).toBe(1);
+  await Promise.all(edits);
 });

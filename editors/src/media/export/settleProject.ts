@@ -3,6 +3,7 @@ import { submitPlannedProjectMutation } from "@corvane/page/project/core";
 import { sleep } from "@corvane/page/time";
 import { transportStore } from "@corvane/playback/host";
 import { getIdlePreloadInFlight } from "@corvane/playback/player";
+import { runWaitingAudioClipEdits } from "../../arrangement/clips/AudioClipEditQueue.ts";
 import { finishRecordingBeforeLeaving, finishTake } from "../../recording/finishRecording.ts";
 import { waitForImports } from "../import/importSession.ts";
 import { OTHER_PROJECT_MESSAGE } from "./mediaExportClient.ts";
@@ -43,6 +44,7 @@ export async function settleNotes(): Promise<void> {
 /** Takes its turn after all imports and changes that were asked for before, and changes nothing. */
 async function waitForQueuedChanges(projectId: string): Promise<void> {
   await waitForImports();
+  runWaitingAudioClipEdits();
   await submitPlannedProjectMutation(projectId, () => {
     throw new Error("There is nothing to change");
   });
