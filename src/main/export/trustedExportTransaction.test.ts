@@ -111,6 +111,19 @@ describe.each([
     expect(contents()).toEqual({ "Song.wav": "the new one" });
   });
 
+  it("waits until a virus scanner has read the new file, which can't get its name before", async () => {
+    const path = join(folder, "Song.wav");
+    writeFileSync(path, "the old one");
+    let scans = 2;
+    vi.mocked(rename).mockImplementation((from, to) =>
+      to === path && scans-- > 0 ? failWith("EBUSY")() : realRename(from, to),
+    );
+    await adoptUserSelectedPath(path, "file").runTransaction((transaction) =>
+      transaction.stageBytes("", bytes("the new one")),
+    );
+    expect(contents()).toEqual({ "Song.wav": "the new one" });
+  });
+
   it("gives a file the next number when somebody else takes its name first", async () => {
     writeFileSync(join(folder, "Song.mid"), "mine");
     const destination = adoptUserSelectedPath(folder, "directory");

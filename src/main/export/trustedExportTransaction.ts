@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import { type BigIntStats, existsSync } from "node:fs";
-import { lstat, mkdir, open, realpath, rename, rm, rmdir } from "node:fs/promises";
+import { lstat, mkdir, open, realpath, rm, rmdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { createBlockWriter } from "./blockWriter.ts";
 import { fileMatches, matchesIdentity } from "./exactFile.ts";
@@ -13,7 +13,7 @@ import {
 } from "./exportErrors.ts";
 import { assertBatchFileName, sanitizeExportDisplayName, splitFileName } from "./exportNames.ts";
 import { forgetStagingFolder, recordStagingFolder } from "./killedExports.ts";
-import { placeNoReplace } from "./placeFile.ts";
+import { placeNoReplace, replaceWhenFree } from "./placeFile.ts";
 import { findWrongSpan, type ProvenSpan } from "./provenContent.ts";
 import { rollBackExport } from "./rollBackExport.ts";
 import { afterMoveIn, releaseOwners, type StagedExport, type StagedExportFile } from "./stagedExport.ts";
@@ -176,7 +176,7 @@ export class TrustedExportTransaction {
     const status = await lstat(targetPath);
     if (!status.isFile()) throw new ExportDestinationError("The selected export target is unsafe.");
     await assertContent(stagingPath, file);
-    await rename(stagingPath, targetPath);
+    await replaceWhenFree(stagingPath, targetPath);
   }
 
   /** Answers false when somebody else, such as another export, has taken the name since it was found free. */

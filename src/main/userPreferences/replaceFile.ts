@@ -24,9 +24,12 @@ function renameWhenFree(from: string, to: string): void {
       renameSync(from, to);
       return;
     } catch (error) {
-      const { code = "" } = error as NodeJS.ErrnoException;
-      if (triesLeft <= 1 || !["EPERM", "EACCES", "EBUSY"].includes(code)) throw error;
+      if (triesLeft <= 1 || !isInUse(error)) throw error;
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, TRY_AGAIN_MS);
     }
   }
 }
+
+/** Whether a file probably couldn't be renamed because another program reads it. */
+export const isInUse = (error: unknown): boolean =>
+  ["EPERM", "EACCES", "EBUSY"].includes((error as NodeJS.ErrnoException).code ?? "");
