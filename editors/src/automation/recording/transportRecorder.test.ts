@@ -58,6 +58,10 @@ test("what was recorded is back after the browser was killed while the song play
   automationRecorder.reset();
 
   const valuesAt = (id: string, ...beats: number[]) => beats.map((beat) => sampleAutomationValue(lane(id), beat));
+  const refusal = { ok: false, error: { code: "INVALID_REQUEST", message: "The disk is full", issues: [] } };
+  page.intercept(async (channel, _, send) => (channel.includes("apply-") ? refusal : send()));
+  await expect(recoverAutomation(projectId)).rejects.toThrow("The disk is full");
+  page.intercept(null);
   expect((await recoverAutomation(projectId)).map(({ id }) => id).toSorted()).toEqual(["pan", "volume"]);
   expect(valuesAt("pan", 1.9, 2, 11.9)).toEqual([0, -0.5, -0.5]);
   expect(valuesAt("volume", 4, 30)).toEqual([-20, -20]);

@@ -55,11 +55,15 @@ export async function commitFinalizedAutomation(projectId: string): Promise<void
 /** Of a failure the user is told, and what he does next counts. Only where nobody knows is it looked for again. */
 async function saveLane(recorded: FinalizedLane): Promise<void> {
   try {
-    await writeLane(recorded);
+    await bringIntoProject(recorded);
   } catch (error) {
     if (!(error instanceof ProjectCommitUnknownError)) forgetAutomation(recorded);
     throw error;
   }
+}
+
+async function bringIntoProject(recorded: FinalizedLane): Promise<void> {
+  await writeLane(recorded);
   forgetAutomation(recorded);
 }
 
@@ -74,6 +78,7 @@ async function writeLane(recorded: FinalizedLane): Promise<void> {
     return;
   }
   if (target && automationTargetKey(target) !== automationTargetKey(lane.target)) {
+    forgetAutomation(recorded);
     throw new Error("The lane moves something else by now, which has other values");
   }
   const fitted = fitToLane(lane, recorded);
@@ -106,7 +111,10 @@ export async function recoverAutomation(projectId: string): Promise<readonly Aut
   // Where another project has been opened since, all of its lanes would seem to have been deleted.
   if (getAppView().projectId !== projectId) return [];
   const left = listKeptAutomation(projectId).filter(({ takeId }) => !automationRecorder.isRecording(takeId));
-  await Promise.all(left.map(saveLane));
+  // What the store refuses, such as while the disk is full, is tried again when the project is opened next.
+  const results = await Promise.allSettled(left.map(bringIntoProject));
+  const failure = results.find((result) => result.status === "rejected");
+  if (failure) throw failure.reason;
   return left.flatMap(({ laneId }) => getAppView().entities.automationLanes.get(laneId) ?? []);
 }
 
