@@ -114,17 +114,14 @@ function newHistory(session: ProjectSession): UndoHistory {
 
 type NewEntry = Pick<HistoryEntry, "label" | "scope" | "owner" | "agentRevert">;
 
-/** Not in the history yet. */
-export const emptyHistoryEntry = ({ recordedSteps }: UndoHistory, given: NewEntry): HistoryEntry => ({
-  ...given,
-  steps: [],
-  madeAt: recordedSteps,
-  pending: null,
-  replacedRedo: [],
-});
-
 export function pushUndoEntry(history: UndoHistory, given: NewEntry): HistoryEntry {
-  const entry = emptyHistoryEntry(history, given);
+  const entry: HistoryEntry = {
+    ...given,
+    steps: [],
+    madeAt: history.recordedSteps,
+    pending: null,
+    replacedRedo: [],
+  };
   history.undo = [...history.undo, entry];
   // What was to be redone before this edit still is.
   if (history.waiting.redo === 0) replaceRedo(history, entry);
