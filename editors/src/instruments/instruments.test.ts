@@ -233,6 +233,10 @@ it("is played by keyboard: search, move, listen, choose", async () => {
   await drums.click();
   await page.keyboard.press("ArrowDown");
   expect(await drums.getAttribute("aria-selected")).toBe("true");
+  await browser().getByRole("tab", { name: "Synth" }).click();
+  await browser().getByRole("navigation").getByRole("button").last().click();
+  await page.keyboard.press("ArrowDown");
+  expect(await page.evaluate(() => document.activeElement?.role)).toBe("option");
   await pressed("Manage instruments…");
   expect(await page.evaluate(() => probe.desktopPage())).toBe("instruments");
 });

@@ -247,7 +247,10 @@ export function InstrumentBrowser(props: InstrumentBrowserProps) {
                   type="button"
                   className="row ring-in"
                   aria-current={category.isActive || undefined}
-                  onClick={() => onPlaceChange({ ...place, ...category.place })}
+                  onClick={() => {
+                    onPlaceChange({ ...place, ...category.place });
+                    search.current?.focus();
+                  }}
                 >
                   <span className="cut">{category.label}</span>
                 </button>
