@@ -183,7 +183,7 @@ it("says that a picked file wasn't imported when its project was left meanwhile"
   await openProject();
   proceed();
   await picked;
-  const message = "“tone” wasn't imported: its project was left before the file had been read.";
+  const message = "“tone” wasn't imported: its project was left before that was done.";
   expect([await notices(), studio.calls.at(-1)]).toEqual([[message], RELEASE]);
   await shows(...UNTOUCHED);
 });

@@ -16,6 +16,7 @@ import { listTrackClips } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
 import { discardImportedAssets, pickAndImportAudio } from "../bridge/audioImportClient.ts";
 import { MEDIA_ERROR_MESSAGES } from "../bridge/mediaErrorMessages.ts";
+import { leftTooEarly } from "../import/importFailures.ts";
 import { countPickedImport, currentImportSession, isImportSessionCurrent } from "../import/importSession.ts";
 
 export type AudioImportOutcome =
@@ -89,7 +90,7 @@ async function pickAndPlace(place: PlaceSound, onPicked: () => void): Promise<Au
   const { importResult } = picked;
   let isPlaced = false;
   try {
-    if (!isImportSessionCurrent(session)) throw new Error(leftTooEarly(importResult));
+    if (!isImportSessionCurrent(session)) throw new Error(leftTooEarly([{ name: importResult.clipName }]));
     await place(importResult, isStillThere);
     isPlaced = true;
     return { status: "ok", durationWarning: importResult.durationWarning };
@@ -97,10 +98,6 @@ async function pickAndPlace(place: PlaceSound, onPicked: () => void): Promise<Au
     if (!isPlaced) discardImportedAssets(projectId, [importResult]);
   }
 }
-
-/** Whoever comes back to the project would look for the clip in vain. */
-const leftTooEarly = ({ clipName }: AudioImportResult) =>
-  `“${clipName}” wasn't imported: its project was left before the file had been read.`;
 
 /** Runs "Import Audio…". */
 export async function runImportAudioCommand({ notify }: Pick<CommandContext, "notify">): Promise<void> {
