@@ -15,11 +15,20 @@ it("gives a new project its first track also when the user stays in the one that
   await openProject(testProject(open, [testTrack(1)], []));
   projectStore.setState({ createProject: (async () => ({ id: created, name: "New" })) as never });
 
+  let openAgain: (() => void | Promise<void>) | undefined;
   await createAndOpenNewProject({
-    navigateToProject: async () => "cancelled",
+    async navigateToProject(_id, _name, afterOpen) {
+      openAgain = afterOpen;
+      return "cancelled";
+    },
     promptForName: async () => ({ action: "create", name: "New" }),
   });
   const tracksOf = async (id: string) =>
     (await getLocalProjectBridge()!.getProjectState(id))!.workingSnapshot.tracks.map(({ name }) => name);
   expect([await tracksOf(created), await tracksOf(open)]).toEqual([["Track 1"], ["Track 1"]]);
+
+  // As when it couldn't be opened, and the user tries that again.
+  await openProject(testProject(created, [], []));
+  await Promise.resolve(openAgain?.()).catch(() => {});
+  expect(await tracksOf(created)).toEqual(["Track 1"]);
 });

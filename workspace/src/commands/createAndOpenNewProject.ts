@@ -29,13 +29,17 @@ async function createAndOpen(
   { navigateToProject, onProjectSelected }: Parameters<CreateAndOpenNewProject>[0],
 ): Promise<void> {
   const { id, name } = await projectStore.getState().createProject(wantedName);
+  // An opening that fails can be tried again.
+  let contents: ReturnType<typeof createContents> | undefined;
   const outcome = await navigateToProject(id, name, async () => {
-    const chatId = await createContents(id, createFirstTrack);
+    contents ??= createContents(id, createFirstTrack);
+    const chatId = await contents;
     if (chatId) shellStore.getState().requestComposerFocus(chatId);
     await showNewProject(id, onProjectSelected);
   });
   // The user stays where he was, after all. He finds the new project in the list.
-  if (outcome === "cancelled") await createContents(id, () => addFirstTrack(id));
+  if (outcome === "cancelled") contents ??= createContents(id, () => addFirstTrack(id));
+  await contents;
 }
 
 /** Answers the id of its chat. */
