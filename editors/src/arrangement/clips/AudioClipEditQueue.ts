@@ -1,5 +1,6 @@
 import { holdWindow } from "@corvane/page/desktop";
 import { beginHistoryGesture } from "@corvane/page/project/core";
+import { isRestoringHistory } from "@corvane/page/project/edit";
 import type { ClipRecord, ProjectOperation } from "@corvane/project-ops";
 import { type ClipEditFields, validateAudioClipEdit } from "./audioClipEdit.ts";
 
@@ -74,12 +75,13 @@ export class AudioClipEditQueue {
 
 function runAfter(earlier: Promise<void>, run: () => Promise<void>): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
-  // An undo that is pressed by now is for this edit. Without an open gesture it would be given up as soon as that is recorded.
-  const gesture = beginHistoryGesture("arrangement");
+  // An undo that is pressed from now on is for this edit. Without an open gesture it would be given up as soon as that is
+  // recorded, as one is that was pressed before.
+  const gesture = isRestoringHistory() ? null : beginHistoryGesture("arrangement");
   const start = () => {
     if (!waiting.delete(start)) return;
     resolve(run());
-    gesture.seal();
+    gesture?.seal();
   };
   waiting.add(start);
   earlier.then(start, start);

@@ -509,9 +509,14 @@ test("an undo that is pressed while edits of a sound wait for each other takes b
   const clipId = testId(11);
   const readClip = (id: string) => getAppView().entities.clips.get(id);
   const queue = new AudioClipEditQueue({ readClip, updateClip: applyClipUpdate });
-  const edits = [3, 2, 1].map((lengthBeats) =>
-    queue.enqueue(clipId, () => [{ type: "clip.update", clipId, patch: { lengthBeats } }]),
-  );
+  const shorten = (lengthBeats: number) =>
+    queue.enqueue(clipId, () => [{ type: "clip.update", clipId, patch: { lengthBeats } }]);
+  const edits = [3, 2, 1].map(shorten);
   await Promise.all([undoLastChange(), undoLastChange(), ...edits]);
   expect(readClip(clipId)?.lengthBeats).toBe(3);
+
+  // What is done after the press isn't meant by it.
+  const earlier = [2.5, 2].map(shorten);
+  await Promise.all([...earlier, undoLastChange(), shorten(1)]);
+  expect(readClip(clipId)?.lengthBeats).toBe(1);
 });
