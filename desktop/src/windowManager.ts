@@ -1,7 +1,13 @@
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import type { WebSocket } from "ws";
-import { type BrowserEvent, type BrowserOptions, type BrowserProcess, startBrowser } from "./browser/browserProcess.ts";
+import {
+  type BrowserEvent,
+  type BrowserOptions,
+  type BrowserProcess,
+  isStartFailure,
+  startBrowser,
+} from "./browser/browserProcess.ts";
 import type { SyncAnswer, SyncQuestion } from "./channel/messages.ts";
 import { messageOf } from "./channel/serveChannel.ts";
 import { decodeCopy, encodeCopy } from "./channel/structuredCopy.ts";
@@ -67,6 +73,7 @@ const HEADLESS_DISPLAY: Display = { bounds: HEADLESS_SCREEN, workArea: HEADLESS_
 
 /** What the browser complains of when it finds none. */
 const NO_DISPLAY = /\$DISPLAY|platform failed to initialize/i;
+const WAY_ON = "RAVO_CHROMIUM_PATH can name another Chromium, Chrome or Edge for the studio's window.";
 
 /** The id of the first window's page. */
 const FIRST = "1";
@@ -194,7 +201,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     }
   }
 
-  /** None where the display that the environment names isn't there. */
+  /** None where no window can be opened after all. */
   async function startOnDisplay(): Promise<BrowserProcess | null> {
     try {
       return await browser(true);
@@ -215,9 +222,13 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     }
   }
 
-  /** Without a display, which can also go away later, a person opens the next window's page with a link. */
-  function heedMissingDisplay(error: unknown) {
-    if (shownBy !== "display" || !NO_DISPLAY.test(messageOf(error))) return;
+  /**
+   * Without a display, which can also go away later, a person opens the next window's page with a link. So it is when this
+   * browser can't start at all: one that is shut off from hidden folders, say, can't keep its profile in ours.
+   */
+  function goOnWithoutWindow(error: unknown) {
+    if (shownBy !== "display" || !isStartFailure(error)) return;
+    if (!NO_DISPLAY.test(messageOf(error))) console.error(`${messageOf(error)}\n\n${WAY_ON}\n`);
     shownBy = "any browser";
     browserStart = null;
     pageAhead = null;
@@ -255,7 +266,7 @@ export function createWindowManager(options: WindowManagerOptions): WindowManage
     if (shownBy === "any browser") return null;
     if (!browserStart) {
       const start = launchBrowser(isStart);
-      start.catch(heedMissingDisplay);
+      start.catch(goOnWithoutWindow);
       start.then(options.onBrowser).catch(() => {});
       browserStart = start;
     }

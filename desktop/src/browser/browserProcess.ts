@@ -75,6 +75,12 @@ const QUIET = {
 const START_TIMEOUT_MS = 60_000;
 const STOP_TIMEOUT_MS = 3000;
 
+const START_FAILURE = "The browser could not be started:";
+
+/** Whether the browser has ended before it could show anything. */
+export const isStartFailure = (error: unknown): boolean =>
+  error instanceof Error && error.message.startsWith(START_FAILURE);
+
 /** The exit codes of a browser that finds its profile in use: with a window to hand over, and without. */
 const GAVE_WAY = new Set<number | null>([0, 21]);
 
@@ -129,12 +135,12 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
       waiting.clear();
       resolve(reason);
     };
-    child.on("error", (error) => end(`The browser could not be started: ${error.message}`));
+    child.on("error", (error) => end(`${START_FAILURE} ${error.message}`));
     child.on("exit", (code, signal) => {
       const how = signal ? `was ended by ${signal}` : `ended with code ${code}`;
       // What it says on the way is noise, unless it never got so far as to answer.
       if (hasAnswered) end(code === 0 ? null : `The browser ${how}.`);
-      else end(`The browser could not be started: it ${how}.\n${complaints.trim()}`);
+      else end(`${START_FAILURE} it ${how}.\n${complaints.trim()}`);
     });
   });
   const endNow = () => void child.kill("SIGKILL");

@@ -18,7 +18,7 @@ export function showPageLink({ pageLink }: Pick<Desktop, "pageLink">): void {
   const link = pageLink();
   if (!link) return;
   console.info(
-    "There is no display here to open a window on. This link opens the studio in a browser on this machine, once:\n\n" +
+    "No window can be opened here. This link opens the studio in a browser on this machine, once:\n\n" +
       `  ${link}\n\nFor another link, start the studio once more.`,
   );
 }
