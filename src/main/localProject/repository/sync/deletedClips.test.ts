@@ -403,6 +403,26 @@ describe("a clip that two devices cut", () => {
     expect(notes(store)).toEqual({ Other: [C, D], Verse: [C], Theirs: [E], Mine: [C] });
   });
 
+  it.each([
+    [clip.id, "latest"],
+    [mine, "latest"],
+    [mine, undefined],
+  ] as const)("keeps the notes of one that was to go where others have put something: %s, %s", (id, guardPolicy) => {
+    const [placed, written] = [move(id, 40), writeIn(id, C, D)];
+    for (const entries of [[[cut(2, mine), placed, written]], [[cut(2, mine), placed], [written]]]) {
+      const store = openSong();
+      for (const [index, ops] of entries.entries()) {
+        applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: `edit ${index}`, ops, guardPolicy });
+      }
+      const taken = { ...content, id: testId(62), name: "Taken", startBeat: 40 };
+      expect(catchUp(store, cut(2, theirs), { type: "clip.create", clip: taken })).toHaveProperty("replayConflict");
+      const request = { projectId: PROJECT_ID, action: "keep-local" } as const;
+      expect(resolveConflict(store, { ...request, requestKey: "key" }).status).toBe("conflict");
+      resolveConflict(store, { ...request, requestKey: "key:force" });
+      expect(notes(store)[id === mine ? "Theirs" : "Verse"]).toEqual([C, D]);
+    }
+  });
+
   it("puts together what both write in their half", () => {
     const store = openSong();
     edit(store, "cut", cut(2, mine));

@@ -1,11 +1,12 @@
-import type {
-  ConflictContext,
-  DroppedOperation,
-  LocalProjectOperation,
-  ProjectedOutcome,
-  ProjectState,
-  ReseedFromCloudInput,
-  SavedEntity,
+import {
+  type ConflictContext,
+  type DroppedOperation,
+  type LocalProjectOperation,
+  notesWrittenBy,
+  type ProjectedOutcome,
+  type ProjectState,
+  type ReseedFromCloudInput,
+  type SavedEntity,
 } from "@corvane/agent";
 import {
   confirmedRevision,
@@ -45,6 +46,7 @@ import {
   rewriteEntry,
 } from "./pendingRebase.ts";
 import { conflictOfReplay } from "./replayConflict.ts";
+import { shareFoundPieces } from "./samePieces.ts";
 
 // What the ways out of a project that can't sync have in common.
 
@@ -213,6 +215,7 @@ export function settleWhatApplies(
       if (!(error instanceof RecoveryConflict)) throw error;
       const { entry, reached } = error;
       const { id } = entry;
+      shareFoundPieces(store, confirmed);
       const goOnWith = (ops: readonly ProjectOperation[]) => {
         rewriteEntry(store, id, ops);
         if (error.saved) saved.push(error.saved);
@@ -240,7 +243,9 @@ export function settleWhatApplies(
         const others = entries.filter((each) => each.id !== id).flatMap(({ ops }) => ops);
         const tracks = tracksForOthers(entry, others);
         // A clip that was undone goes, whatever else of the undo has no room any more.
-        const kept = entry.ops.filter((op) => tracks.includes(op) || takesClipBack(entry, op));
+        const kept = entry.ops.flatMap((op) =>
+          tracks.includes(op) || takesClipBack(entry, op) ? [op] : notesIn(confirmed, op),
+        );
         const lost = entry.ops.filter((op) => !kept.includes(op));
         if (kept.length > 0 && lost.length > 0) goOnWith(kept);
         else {
@@ -251,6 +256,14 @@ export function settleWhatApplies(
       }
     }
   }
+}
+
+/** What the operation writes in a clip that is there: its notes exist nowhere else, wherever the clip was to go with them. */
+function notesIn(confirmed: EngineProjectSnapshot, op: ProjectOperation): readonly ProjectOperation[] {
+  const notes = notesWrittenBy(op);
+  if (!notes?.clipId || createdIds(op).length > 0 || !findClip(confirmed, notes.clipId)) return [];
+  if (op.type === "clip.content.replace" && op.lengthBeats === undefined) return [op];
+  return [{ type: "clip.content.replace", clipId: notes.clipId, ravoscript: notes.text }];
 }
 
 /** Nobody misses what was done to a clip that is gone for the user as for the others, such as one of which only a copy is left. */

@@ -14,17 +14,26 @@ export function shareSamePieces(
   othersOf: (entry: LocalProjectOperation) => Pick<CutOptions, "former" | "laterClips">,
 ): boolean {
   const same = findSamePieces(confirmed, pending, othersOf);
+  for (const [own, theirs] of same) store.samePieces.set(own, theirs);
+  goOnInPieces(store, confirmed.projectId, same);
+  return same.size > 0;
+}
+
+/** The same for those that a rebase has found that was rolled back: an entry with the cut may be given up before the next one. */
+export function shareFoundPieces(store: LocalProjectStore, confirmed: EngineProjectSnapshot): void {
+  const isThere = (id: string) => findClip(confirmed, id) !== undefined;
+  const found = [...store.samePieces].filter(([own, theirs]) => !isThere(own) && isThere(theirs));
+  goOnInPieces(store, confirmed.projectId, new Map(found));
+}
+
+function goOnInPieces(store: LocalProjectStore, projectId: string, same: ReadonlyMap<string, string>): void {
   const rename = statement(
     store,
     `UPDATE project_operation_log
      SET ops_json = replace(ops_json, ?, ?), metadata_json = replace(metadata_json, ?, ?)
      WHERE project_id = ? AND status IN ('pending', 'conflict')`,
   );
-  for (const [own, theirs] of same) {
-    rename.run(own, theirs, own, theirs, confirmed.projectId);
-    store.samePieces.set(own, theirs);
-  }
-  return same.size > 0;
+  for (const [own, theirs] of same) rename.run(own, theirs, own, theirs, projectId);
 }
 
 /** The same for what is to be undone or done again. */
