@@ -10,6 +10,7 @@ import {
   type ProjectOperation,
   type ProjectTempo,
   secondsToAudioBeats,
+  selectById,
   sourceWindowEnd,
   splitWindow,
   targetsOf,
@@ -25,16 +26,22 @@ interface Cut {
   readonly sourceId: string;
 }
 
-export interface CutOptions {
+/** What tells the pieces that others have cut off a clip since an entry was made. */
+export interface OthersCuts {
+  /** The project as the user saw it until now. */
+  readonly former: Pick<ProjectState, "confirmedSnapshot" | "workingSnapshot"> | undefined;
+  /** The clips that others have made since the entry was. No other one can be a piece that they have cut off. */
+  readonly laterClips: ReadonlySet<string>;
+  /** As far as the log tells: a whole snapshot leaves no cuts there. */
+  readonly piecesOf: (clipId: string) => readonly string[];
+}
+
+export interface CutOptions extends OthersCuts {
   readonly policy: "strict" | "latest";
   /** The clips that waiting entries place, copy or delete, or of which they show another part. */
   readonly placedClips: ReadonlySet<string>;
   /** What they cut off clips. */
   readonly ownPieces: ReadonlySet<string>;
-  /** The project as the user saw it until now. */
-  readonly former: Pick<ProjectState, "confirmedSnapshot" | "workingSnapshot"> | undefined;
-  /** The clips that others have made since the entry was. No other one can be a piece that they have cut off. */
-  readonly laterClips: ReadonlySet<string>;
 }
 
 /**
@@ -71,7 +78,7 @@ export function withMovedCuts(
 export function findSamePieces(
   confirmed: EngineProjectSnapshot,
   entries: readonly LocalProjectOperation[],
-  othersOf: (entry: LocalProjectOperation) => Pick<CutOptions, "former" | "laterClips">,
+  othersOf: (entry: LocalProjectOperation) => OthersCuts,
 ): ReadonlyMap<string, string> {
   const { tempo } = confirmed.project;
   const same = new Map<string, string>();
@@ -163,29 +170,24 @@ function goOnIn(
 }
 
 /** The clip itself, or the piece of it in which others have left that place of its content. */
-function pieceAt(
-  live: EngineProjectSnapshot,
-  clip: ClipRecord,
-  position: number,
-  others: Pick<CutOptions, "former" | "laterClips">,
-): ClipRecord {
+function pieceAt(live: EngineProjectSnapshot, clip: ClipRecord, position: number, others: OthersCuts): ClipRecord {
   const { tempo } = live.project;
   let piece = clip;
   for (;;) {
     const end = piece.startBeat + piece.lengthBeats;
     if (originOf(piece, tempo) + position < end - AUDIO_CLIP_BEAT_EPSILON) return piece;
-    const next = nextPiece(live, piece, clip.ravoscript, others);
+    const next = nextPiece(live, piece, clip, others);
     if (!next) return clip;
     piece = next;
   }
 }
 
-/** What others have cut off the piece. */
+/** What others have cut off the piece of the clip. */
 function nextPiece(
   live: EngineProjectSnapshot,
   piece: ClipRecord,
-  ravoscript: string,
-  { former, laterClips }: Pick<CutOptions, "former" | "laterClips">,
+  clip: ClipRecord,
+  { former, laterClips, piecesOf }: OthersCuts,
 ): ClipRecord | undefined {
   const { tempo } = live.project;
   const isNew = ({ id }: ClipRecord) =>
@@ -198,10 +200,11 @@ function nextPiece(
     isAt(contentStart(each, tempo), contentEnd) &&
     each.lengthBeats > AUDIO_CLIP_BEAT_EPSILON;
   const isBehind = (each: ClipRecord) => each.trackId === piece.trackId && isAt(each.startBeat, end);
-  // They may have moved it since.
+  // They may have moved it since, and written in it.
   return (
     live.clips.find((each) => goesOn(each) && isBehind(each) && (laterClips.has(each.id) || isNew(each))) ??
-    live.clips.find((each) => goesOn(each) && isNew(each) && each.ravoscript === ravoscript)
+    selectById(live.clips, piecesOf(clip.id)).find(goesOn) ??
+    live.clips.find((each) => goesOn(each) && isNew(each) && each.ravoscript === clip.ravoscript)
   );
 }
 
@@ -220,7 +223,7 @@ function joinedEnd(
   const rest: ClipRecord[] = [];
   let [last, lengthBeats] = [piece, piece.lengthBeats];
   while (!isAt(lengthBeats, own.lengthBeats)) {
-    const next = nextPiece(live, last, piece.ravoscript, others);
+    const next = nextPiece(live, last, piece, others);
     if (next && ownPieces.has(next.id)) {
       const split = splitWindow(own, own.startBeat + lengthBeats, tempo, { minimumPieceBeats: 0 });
       return split.ok ? { window: split.left, rest } : undefined;

@@ -14,8 +14,6 @@ import { onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returne
 interface CarryOptions extends ReturnOptions, CopyOptions, Pick<InstrumentOptions, "met"> {
   /** An entry that insists on its versions ("strict") loses no part without the user being asked. */
   readonly policy: "strict" | "latest";
-  /** The pieces of a clip that others have cut since the entry was made. */
-  readonly piecesOf: (clipId: string) => readonly string[];
 }
 
 /** What is back, or stays, because somebody else has worked in it. */

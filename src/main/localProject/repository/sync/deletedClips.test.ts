@@ -396,11 +396,15 @@ describe("a clip that two devices cut", () => {
     catchUp(store, { ...write(C), clipId: other.id } as ProjectOperation);
     edit(store, "cut", cut(2, mine), move(mine, 40));
     edit(store, "write", { ...write(C, D), clipId: other.id } as ProjectOperation);
-    expect(catchUp(store, cut(2, theirs), move(theirs, 40), writeIn(theirs, E))).toHaveProperty("replayConflict");
     const cutCopy = { startBeat: 10, lengthBeats: 2, contentOffsetBeats: 2 };
-    catchUp(store, { type: "clip.update", clipId: other.id, patch: cutCopy }, move(clip.id, 8));
-    resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
-    expect(notes(store)).toEqual({ Other: [C, D], Verse: [C], Theirs: [E], Mine: [C] });
+    const outcome = catchUp(
+      store,
+      { type: "clip.resize", clipId: clip.id, lengthBeats: 2 },
+      { type: "clip.update", clipId: other.id, patch: cutCopy },
+      move(clip.id, 8),
+    );
+    expect(outcome).not.toHaveProperty("replayConflict");
+    expect(notes(store)).toEqual({ Other: [C, D], Verse: [C], Mine: [C] });
   });
 
   it.each([

@@ -108,11 +108,12 @@ export function rebasePendingOperations(
   for (const id of undone) giveUpEntry(store, id);
   for (const { id, ops } of new Set(pending).difference(new Set(waiting))) rewriteEntry(store, id, ops);
   const laterClipsOf = clipsMadeSince(store);
+  const piecesUnseenBy = piecesCutSince(store, projectId, pending, former);
   const isShared = shareSamePieces(
     store,
     confirmed,
     pending.filter((entry) => readEntryGuardPolicy(entry) === "latest"),
-    (entry) => ({ former, laterClips: laterClipsOf(entry) }),
+    (entry) => ({ former, laterClips: laterClipsOf(entry), piecesOf: piecesUnseenBy(entry) }),
   );
   if (isShared) pending = loadPendingOperations(store, projectId);
   const undoneClientOpIds = waiting.flatMap(({ id, clientOpId = id }) => (undone.has(id) ? clientOpId : []));
@@ -163,6 +164,27 @@ function clipsMadeSince(store: LocalProjectStore): (entry: LocalProjectOperation
   };
 }
 
+/** The pieces of a clip that others have cut since an entry was made. */
+function piecesCutSince(
+  store: LocalProjectStore,
+  projectId: string,
+  pending: readonly LocalProjectOperation[],
+  former: PendingRebaseOptions["former"],
+): (entry: LocalProjectOperation) => (clipId: string) => readonly string[] {
+  let pieces: readonly PieceOfOthers[] | undefined;
+  const ownPieces = piecesIn(pending.flatMap(({ ops }) => ops)).toReversed();
+  /** Others have cut a piece that was made here in the clip that it comes from. */
+  const sourceOf = (clipId: string) =>
+    ownPieces.reduce((source, piece) => (piece.id === source ? piece.sourceId : source), clipId);
+  return ({ baseRevision }) =>
+    (clipId) => {
+      pieces ??= piecesOfOthersSince(store, projectId, Math.min(...pending.map((entry) => entry.baseRevision)));
+      const isUnseen = ({ id, revision }: PieceOfOthers) =>
+        revision > baseRevision || (former !== undefined && !findClip(former.workingSnapshot, id));
+      return piecesOf(sourceOf(clipId), pieces.filter(isUnseen));
+    };
+}
+
 /** Writes nothing. */
 function tryPending(
   store: LocalProjectStore,
@@ -177,28 +199,16 @@ function tryPending(
   const appliedOps = new Map<string, readonly ProjectOperation[]>();
   const met = new Map<string, MetInstrument>();
   const conflictedOps = unsettledOps(store, projectId, ["conflict"]);
-  const ownPieces = piecesIn(pending.flatMap(({ ops }) => ops)).toReversed();
   const carryOptions = {
     former: former && lastSeen ? { ...former, confirmedSnapshot: lastSeen } : former,
     lostClips: former ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps) : new Set<string>(),
     deletedHere: deletedIds(pending.flatMap(({ ops }) => ops)),
     undecided: undecidedClips(conflictedOps),
     placedClips: placedIds(pending.flatMap(({ ops }) => ops)),
-    ownPieces: new Set(ownPieces.map(({ id }) => id)),
+    ownPieces: new Set(piecesIn(pending.flatMap(({ ops }) => ops)).map(({ id }) => id)),
     met,
   };
-  let pieces: readonly PieceOfOthers[] | undefined;
-  /** Others have cut a piece that was made here in the clip that it comes from. */
-  const sourceOf = (clipId: string) =>
-    ownPieces.reduce((source, piece) => (piece.id === source ? piece.sourceId : source), clipId);
-  const unseenPiecesOf =
-    ({ baseRevision }: LocalProjectOperation) =>
-    (clipId: string) => {
-      pieces ??= piecesOfOthersSince(store, projectId, Math.min(...pending.map((entry) => entry.baseRevision)));
-      const isUnseen = ({ id, revision }: PieceOfOthers) =>
-        revision > baseRevision || (former !== undefined && !findClip(former.workingSnapshot, id));
-      return piecesOf(sourceOf(clipId), pieces.filter(isUnseen));
-    };
+  const piecesUnseenBy = piecesCutSince(store, projectId, pending, former);
   const deletedUndecided = deletedIds(conflictedOps);
   let reached = confirmed;
   const isRetimed = former && former.confirmedSnapshot.project.tempo !== confirmed.project.tempo;
@@ -217,7 +227,7 @@ function tryPending(
         ...carryOptions,
         policy,
         laterClips: laterClipsOf(entry),
-        piecesOf: unseenPiecesOf(entry),
+        piecesOf: piecesUnseenBy(entry),
       });
       carried.set(entry.id, own);
       const ops = policy === "strict" ? withOtherNotesSeen(snapshot, own.ops, entry.metadata) : own.ops;

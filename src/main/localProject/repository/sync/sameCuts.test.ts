@@ -155,6 +155,24 @@ it("keeps a clip whose front was deleted here when others undo the cut", () => {
   expect(partsOf(here)).toEqual([[0, 0, 8]]);
 });
 
+const split = (clipId: string, splitBeat: number, created: number): ProjectOperation => {
+  return { type: "clip.split", clipId, splitBeat, createdClipId: testId(created) };
+};
+const write = (clipId: string): ProjectOperation => {
+  return { type: "clip.update", clipId, patch: { ravoscript: `${verse.ravoscript}\nN: D4 @1:2 → 1` } };
+};
+const move = (clipId: string): ProjectOperation => ({ type: "clip.move", clipId, startBeat: 40 });
+
+it.each<[string, ProjectOperation, ProjectOperation[], number[][]]>([
+  ["the end", split(verse.id, 2, 200), [write(testId(300)), move(testId(300))], [[0, 2], [40, 46]]], // biome-ignore format: a row of parts
+  ["the front", split(verse.id, 4, 200), [write(verse.id), move(verse.id)], [[2, 4], [4, 8], [40, 42]]], // biome-ignore format: a row of parts
+])(
+  "finds the place of a cut also where the other device has cut before it, and then written in %s and moved it",
+  (_, mine, theirs, expected) => {
+    expect(cutBoth(verse, [[mine]], apart([split(verse.id, 2, 300), ...theirs])).parts).toEqual(expected);
+  },
+);
+
 it("lets both go on writing in the piece that both have cut off", () => {
   const { here, there } = openDevices(verse);
   for (const [device, id, note] of [

@@ -2,7 +2,7 @@ import type { HistoryRestoreRequest, LocalProjectOperation } from "@corvane/agen
 import { type EngineProjectSnapshot, findClip } from "@corvane/project-ops";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { type CutOptions, findSamePieces } from "./carriedCuts.ts";
+import { findSamePieces, type OthersCuts } from "./carriedCuts.ts";
 
 // Where two devices have made the same cut, whoever comes later goes on in the piece of the first.
 
@@ -11,7 +11,7 @@ export function shareSamePieces(
   store: LocalProjectStore,
   confirmed: EngineProjectSnapshot,
   pending: readonly LocalProjectOperation[],
-  othersOf: (entry: LocalProjectOperation) => Pick<CutOptions, "former" | "laterClips">,
+  othersOf: (entry: LocalProjectOperation) => OthersCuts,
 ): boolean {
   const same = findSamePieces(confirmed, pending, othersOf);
   for (const [own, theirs] of same) store.samePieces.set(own, theirs);
