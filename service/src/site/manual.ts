@@ -55,9 +55,9 @@ const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
   },
   {
     title: "Ask the agent",
-    text: `<p>The agent needs a model. Open <b>Settings, Models, Manage</b>, save a key of OpenAI, Anthropic or Google,
-      and turn on the switch beside it. Then write in the chat what you want to hear. <b>Changes</b>, at the top, shows
-      what the agent has done and takes it back.</p>`,
+    text: `<p>The agent needs a model. Open <b>Settings, Models, Manage</b> and save a key of OpenAI, Anthropic or Google;
+      the switch beside it shows whether it is used. Then write in the chat what you want to hear. <b>Changes</b>, at the
+      top, shows what the agent has done and takes it back.</p>`,
   },
   {
     title: "Export",
