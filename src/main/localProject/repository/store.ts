@@ -30,7 +30,10 @@ export class LocalProjectStore {
   readonly carriedSteps = new CarriedSteps();
   readonly resolvedCommandOutcomes = new Map<string, ResolvedCommandTally>();
   readonly recoveryOutcomes = new Map<string, RecoveryCounts>();
-  /** Others' pieces by the ids of those that were made here by the same cuts: what is to be undone may still name these. */
+  /**
+   * Others' pieces by the ids of those that were made here by the same cuts, and clips by the ids of pieces whose cut others
+   * have undone: what is to be undone may still name these.
+   */
   readonly samePieces = new Map<string, string>();
   readonly replacedInstruments = new Map<string, ReplacedInstrument>();
   /** Set by whoever transfers files; until then none can be fetched. */

@@ -42,7 +42,7 @@ import { type PieceOfOthers, piecesIn, piecesOf, piecesOfOthersSince } from "./c
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips } from "./returnedClips.ts";
-import { shareSamePieces } from "./samePieces.ts";
+import { goOnInUncutClips, shareSamePieces } from "./samePieces.ts";
 import { findUndoneEntries, unansweredEntries, withoutEntries } from "./undoneEntries.ts";
 import { unsettledOps } from "./unsettledOps.ts";
 
@@ -107,6 +107,9 @@ export function rebasePendingOperations(
   let pending = withoutEntries(waiting, undone, options.madeOn ?? former?.confirmedSnapshot ?? confirmed);
   for (const id of undone) giveUpEntry(store, id);
   for (const { id, ops } of new Set(pending).difference(new Set(waiting))) rewriteEntry(store, id, ops);
+  if (former && goOnInUncutClips(store, confirmed, former.confirmedSnapshot, pending)) {
+    pending = loadPendingOperations(store, projectId);
+  }
   const laterClipsOf = clipsMadeSince(store);
   const piecesUnseenBy = piecesCutSince(store, projectId, pending, former);
   const isShared = shareSamePieces(

@@ -215,7 +215,12 @@ export function settleWhatApplies(
       if (!(error instanceof RecoveryConflict)) throw error;
       const { entry, reached } = error;
       const { id } = entry;
-      shareFoundPieces(store, confirmed);
+      const stored = loadPendingOperationsForFold(store, before.projectId);
+      shareFoundPieces(
+        store,
+        confirmed,
+        stored.flatMap(({ ops }) => ops),
+      );
       const goOnWith = (ops: readonly ProjectOperation[]) => {
         rewriteEntry(store, id, ops);
         if (error.saved) saved.push(error.saved);

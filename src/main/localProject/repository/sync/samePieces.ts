@@ -1,5 +1,11 @@
-import type { HistoryRestoreRequest, LocalProjectOperation } from "@corvane/agent";
-import { type EngineProjectSnapshot, findClip } from "@corvane/project-ops";
+import { type HistoryRestoreRequest, type LocalProjectOperation, notesWrittenBy } from "@corvane/agent";
+import {
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  findClip,
+  locallyCreatedIds,
+  type ProjectOperation,
+} from "@corvane/project-ops";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { findSamePieces, type OthersCuts } from "./carriedCuts.ts";
@@ -20,9 +26,14 @@ export function shareSamePieces(
 }
 
 /** The same for those that a rebase has found that was rolled back: an entry with the cut may be given up before the next one. */
-export function shareFoundPieces(store: LocalProjectStore, confirmed: EngineProjectSnapshot): void {
+export function shareFoundPieces(
+  store: LocalProjectStore,
+  confirmed: EngineProjectSnapshot,
+  waiting: readonly ProjectOperation[],
+): void {
+  const made = locallyCreatedIds(waiting);
   const isThere = (id: string) => findClip(confirmed, id) !== undefined;
-  const found = [...store.samePieces].filter(([own, theirs]) => !isThere(own) && isThere(theirs));
+  const found = [...store.samePieces].filter(([own, theirs]) => made.has(own) && !isThere(own) && isThere(theirs));
   goOnInPieces(store, confirmed.projectId, new Map(found));
 }
 
@@ -35,6 +46,53 @@ function goOnInPieces(store: LocalProjectStore, projectId: string, same: Readonl
   );
   for (const [own, theirs] of same) rename.run(own, theirs, own, theirs, projectId);
 }
+
+/**
+ * Others have undone a cut, so that the clip shows again what its piece did: notes that wait to be written in the piece go on
+ * in the clip. Only where nothing else was done with the piece here.
+ */
+export function goOnInUncutClips(
+  store: LocalProjectStore,
+  confirmed: EngineProjectSnapshot,
+  former: EngineProjectSnapshot,
+  pending: readonly LocalProjectOperation[],
+): boolean {
+  const written = new Set(pending.flatMap(({ ops }) => ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? [])));
+  const uncut = [...written].flatMap((id) => {
+    const piece = findClip(confirmed, id) ? undefined : findClip(former, id);
+    const clip = piece && confirmed.clips.find((each) => hasGrownOver(each, piece, findClip(former, each.id)));
+    return clip && isOnlyWritten(id, clip.id, pending) ? [[id, clip.id] as const] : [];
+  });
+  for (const [piece, clip] of uncut) store.samePieces.set(piece, clip);
+  goOnInPieces(store, confirmed.projectId, new Map(uncut));
+  return uncut.length > 0;
+}
+
+function hasGrownOver(clip: ClipRecord, piece: ClipRecord, earlier: ClipRecord | undefined): boolean {
+  const endOf = ({ startBeat, lengthBeats }: ClipRecord) => startBeat + lengthBeats;
+  const originOf = ({ startBeat, contentOffsetBeats }: ClipRecord) => startBeat - contentOffsetBeats;
+  return (
+    earlier !== undefined &&
+    !clip.asset &&
+    !piece.asset &&
+    clip.trackId === piece.trackId &&
+    Math.abs(originOf(clip) - originOf(piece)) < 1e-6 &&
+    endOf(earlier) <= piece.startBeat + 1e-6 &&
+    endOf(clip) >= endOf(piece) - 1e-6
+  );
+}
+
+function isOnlyWritten(pieceId: string, clipId: string, pending: readonly LocalProjectOperation[]): boolean {
+  return pending.every(({ ops, metadata }) => {
+    const own = ops.filter((op) => JSON.stringify(op).includes(pieceId));
+    const isNotes = (op: ProjectOperation) =>
+      op.type === "clip.content.replace" ||
+      (op.type === "clip.update" && Object.keys(op.patch).every((field) => NOTE_FIELDS.has(field)));
+    return own.length === 0 || (own.every(isNotes) && !JSON.stringify([ops, metadata]).includes(clipId));
+  });
+}
+
+const NOTE_FIELDS: ReadonlySet<string> = new Set(["ravoscript", "expectedVersion"]);
 
 /** The same for what is to be undone or done again. */
 export function withSamePieces<Request extends HistoryRestoreRequest>(
