@@ -292,6 +292,14 @@ it("a take that ends before its song was ready says that nothing was recorded", 
   expect(notify.mock.calls).toEqual([["info", expect.stringContaining("Nothing was recorded")]]);
 });
 
+it("a take into which no notes came says so", async () => {
+  const { start, notify } = await openRecording([]);
+  transportStore.setState({ countInEnabled: false });
+  await start();
+  recordingCommands.current()!.stopRecording({ stopTransport: true });
+  expect(notify.mock.calls).toEqual([["info", expect.stringContaining("No notes came in")]]);
+});
+
 it("a take without a track for it doesn't begin, and says so", async () => {
   const { controller, notify } = await openRecording([]);
   selectionStore.getState().switchTrack(null);
@@ -585,7 +593,7 @@ it("says which one of several armed tracks is recorded, and again only when it i
   selectionStore.getState().switchTrack(testId(2));
   await start();
   controller.stopRecording();
-  expect(notify).toHaveBeenLastCalledWith("info", expect.stringContaining('"Track 2"'));
+  expect(notify).toHaveBeenCalledWith("info", expect.stringContaining('"Track 2"'));
 });
 
 it("says once why keys are silent while an audio track is armed", async () => {

@@ -45,7 +45,7 @@ import {
 import { isTakeRunning, type RecordingStatus, recordingStore } from "./recordingSlice.ts";
 import { commitMidiTake } from "./takes/commitMidiTake.ts";
 import { createEarlyNotes, type EarlyNotes } from "./takes/earlyNotes.ts";
-import { createMidiTake, type MidiTake } from "./takes/midiTake.ts";
+import { createMidiTake, type FinishedMidiTake, type MidiTake } from "./takes/midiTake.ts";
 import { clipUnder, findReplacedClip, replacedPart } from "./takes/replacedClip.ts";
 import { readLoop, type TakeOrigin } from "./takes/songTrail.ts";
 import { UNSAVED_TAKE } from "./unsavedTake.ts";
@@ -268,7 +268,12 @@ export function createRecordingController(notify: Notify) {
     setStatus("idle");
   }
 
-  function stopRecording({ stopTransport = false }: { readonly stopTransport?: boolean } = {}): void {
+  /** Answers the notes' take, if it was one. */
+  function stopRecording({
+    stopTransport = false,
+  }: {
+    readonly stopTransport?: boolean;
+  } = {}): FinishedMidiTake | null {
     const timeMs = performance.now();
     attempt += 1;
     const ended = running;
@@ -281,10 +286,10 @@ export function createRecordingController(notify: Notify) {
       startRequestedAt = null;
       void stopTransportPlayback();
     }
-    if (status() === "committing") return;
+    if (status() === "committing") return null;
     if (!ended) {
       abandonStart();
-      return;
+      return null;
     }
 
     liveNotes.releaseAll();
@@ -305,6 +310,7 @@ export function createRecordingController(notify: Notify) {
       setStatus("committing");
       keepPending(commitAudio(ended.take));
     }
+    return finished;
   }
 
   async function commitAudio({ handlers, trackId, startBeat, line }: AudioTake): Promise<void> {
@@ -399,9 +405,11 @@ export function createRecordingController(notify: Notify) {
   function stopByHand(options?: Parameters<typeof stopRecording>[0]): void {
     const isGettingReady = start !== null && !getTransportCommandSnapshot().countInActive;
     const waitedMs = performance.now() - (start?.pressedMs ?? 0);
-    stopRecording(options);
+    const finished = stopRecording(options);
     if (isGettingReady && waitedMs > NOTICED_WAIT_MS) {
       notify("info", "Nothing was recorded: the song was still getting ready.");
+    } else if (finished?.notes.length === 0) {
+      notify("info", "No notes came in. Play them on a MIDI keyboard, or on your letter keys in typing mode.");
     }
   }
 

@@ -40,7 +40,7 @@ const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
   },
   {
     title: "Record",
-    text: `<p>Press the <b>R</b> of a track, then the round button at the top. Notes come from a MIDI keyboard, sound from
+    text: `<p>Press the <b>R</b> of a track, then the round button at the top. Notes come from a MIDI keyboard or your letter keys, sound from
       the input that is chosen in Settings, Recording.</p>`,
   },
   {
