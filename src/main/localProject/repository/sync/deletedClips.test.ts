@@ -312,6 +312,14 @@ it("keeps the first notes of a clip that was deleted here and is back, while oth
   expect(notes(store)).toEqual({ Other: [D], Verse: [C, E, G] });
 });
 
+it("doesn't take a clip that others have put in the place of the deleted one for that", () => {
+  const store = openSong();
+  edit(store, "write", { ...write(D), clipId: other.id } as ProjectOperation);
+  const inItsPlace: ProjectOperation = { type: "clip.move", clipId: clip.id, startBeat: 8 };
+  expect(catchUp(store, { ...deleteClip, clipId: other.id }, inItsPlace)).toHaveProperty("replayConflict");
+  expect(notes(store)).toEqual({ Other: [D], Verse: [C] });
+});
+
 describe("a clip that two devices cut", () => {
   const [mine, theirs] = [testId(60), testId(61)];
   const cut = (splitBeat: number, id: string): ProjectOperation => {

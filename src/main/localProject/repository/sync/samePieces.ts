@@ -76,7 +76,7 @@ function hasGrownOver(clip: ClipRecord, piece: ClipRecord, earlier: ClipRecord |
     !clip.asset &&
     !piece.asset &&
     clip.trackId === piece.trackId &&
-    Math.abs(originOf(clip) - originOf(piece)) < 1e-6 &&
+    [earlier, clip].every((each) => Math.abs(originOf(each) - originOf(piece)) < 1e-6) &&
     endOf(earlier) <= piece.startBeat + 1e-6 &&
     endOf(clip) >= endOf(piece) - 1e-6
   );
