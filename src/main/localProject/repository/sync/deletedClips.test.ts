@@ -446,6 +446,19 @@ describe("a clip that two devices cut", () => {
   });
 });
 
+it("keeps the notes of a new clip that was to go where others have put something", () => {
+  const store = openSong();
+  const id = testId(62);
+  edit(store, "make", { type: "clip.create", clip: { ...content, id, name: "New", startBeat: 20 } });
+  edit(store, "move", { type: "clip.move", clipId: id, startBeat: 40 }, {
+    ...write(C, D),
+    clipId: id,
+  } as ProjectOperation);
+  catchUp(store, { type: "clip.create", clip: { ...content, id: testId(63), name: "Taken", startBeat: 40 } });
+  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
+  expect(notes(store)).toMatchObject({ New: [C, D] });
+});
+
 it("has a piece once that was moved away where others have put something, after the user has kept it", () => {
   const store = openSong();
   const piece = testId(60);

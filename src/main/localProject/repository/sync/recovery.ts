@@ -249,7 +249,7 @@ export function settleWhatApplies(
         const tracks = tracksForOthers(entry, others);
         // A clip that was undone goes, whatever else of the undo has no room any more.
         const kept = entry.ops.flatMap((op) =>
-          tracks.includes(op) || takesClipBack(entry, op) ? [op] : notesIn(confirmed, op),
+          tracks.includes(op) || takesClipBack(entry, op) ? [op] : notesIn(reached, op),
         );
         const lost = entry.ops.filter((op) => !kept.includes(op));
         if (kept.length > 0 && lost.length > 0) goOnWith(kept);
@@ -264,9 +264,9 @@ export function settleWhatApplies(
 }
 
 /** What the operation writes in a clip that is there: its notes exist nowhere else, wherever the clip was to go with them. */
-function notesIn(confirmed: EngineProjectSnapshot, op: ProjectOperation): readonly ProjectOperation[] {
+function notesIn(reached: EngineProjectSnapshot, op: ProjectOperation): readonly ProjectOperation[] {
   const notes = notesWrittenBy(op);
-  if (!notes?.clipId || createdIds(op).length > 0 || !findClip(confirmed, notes.clipId)) return [];
+  if (!notes?.clipId || createdIds(op).length > 0 || !findClip(reached, notes.clipId)) return [];
   if (op.type === "clip.content.replace" && op.lengthBeats === undefined) return [op];
   return [{ type: "clip.content.replace", clipId: notes.clipId, ravoscript: notes.text }];
 }
