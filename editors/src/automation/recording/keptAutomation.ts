@@ -1,12 +1,9 @@
 // Automation that isn't in its project yet: nothing is written before the song stops. It lies where a page that comes later
 // finds it.
-import { pageLogger } from "@corvane/page/log";
-import { forgetText, keepText, listKeptTexts } from "@corvane/page/store";
+import { createKeptRecords } from "@corvane/page/store";
 import { type AutomationPoint, automationLaneSchema, automationPointSchema } from "@corvane/sound-catalog";
 import { z } from "zod";
 import type { FinalizedLane } from "./AutomationRecorder.ts";
-
-const PREFIX = "ravo.automationTake:";
 
 const beats = z.number().min(0);
 const keptLane = z.object({
@@ -27,42 +24,15 @@ const keptLane = z.object({
   ),
 });
 
+const keptLanes = createKeptRecords({ prefix: "ravo.automationTake:", schema: keptLane, name: "recorded automation" });
+
 export function keepAutomation(lane: FinalizedLane): void {
   const isRecorded = ({ timeBeats }: AutomationPoint) =>
     lane.spans.some(({ from, to }) => timeBeats >= from && timeBeats <= to);
-  const kept = { ...lane, version: 1, points: lane.points.filter(isRecorded) };
-  try {
-    keepText(PREFIX + lane.takeId, JSON.stringify(kept));
-  } catch (error) {
-    pageLogger.warn("[AutomationRecording] What is recorded can't be kept for the case of a crash", error);
-  }
+  keptLanes.keep(lane.takeId, { ...lane, version: 1, points: lane.points.filter(isRecorded) });
 }
 
-export function forgetAutomation({ takeId }: FinalizedLane): void {
-  try {
-    forgetText(PREFIX + takeId);
-  } catch (error) {
-    pageLogger.warn("[AutomationRecording] What has been saved can't be forgotten", error);
-  }
-}
+export const forgetAutomation = ({ takeId }: FinalizedLane): void => keptLanes.forget(takeId);
 
-export function listKeptAutomation(projectId: string): readonly FinalizedLane[] {
-  try {
-    return listKeptTexts(PREFIX)
-      .flatMap((text) => readLane(text) ?? [])
-      .filter((lane) => lane.projectId === projectId);
-  } catch (error) {
-    pageLogger.warn("[AutomationRecording] Automation that was kept can't be read", error);
-    return [];
-  }
-}
-
-function readLane(text: string): FinalizedLane | null {
-  try {
-    const { version: _, ...lane } = keptLane.parse(JSON.parse(text));
-    return { ...lane, target: lane.target };
-  } catch (error) {
-    pageLogger.warn("[AutomationRecording] Kept automation is damaged", error);
-    return null;
-  }
-}
+export const listKeptAutomation = (projectId: string): readonly FinalizedLane[] =>
+  keptLanes.list(projectId).map(({ version: _, ...lane }) => ({ ...lane, target: lane.target }));

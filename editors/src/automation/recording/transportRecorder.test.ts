@@ -1,6 +1,7 @@
 // Over the real store: what hands have recorded gets into the project.
 import { RECORDED_SPANS_METADATA_KEY } from "@corvane/agent";
 import { getAppView } from "@corvane/page/appState";
+import { memoryStorage } from "@corvane/page/appState/testing";
 import { openProject, openStudioPage, testId, testProject, testTrack } from "@corvane/page/project/core/testing";
 import { parameterInteractionSlice } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
@@ -20,16 +21,10 @@ import { createAutomationControlBinding } from "./controlBinding.ts";
 import { restartRecordingBeat } from "./recordingBeat.ts";
 import { finishAutomationRecording, followTransportForRecording, recoverAutomation } from "./transportRecorder.ts";
 
-const texts = new Map<string, string>();
-vi.stubGlobal("localStorage", {
-  get length() {
-    return texts.size;
-  },
-  key: (index: number) => [...texts.keys()][index] ?? null,
-  getItem: (key: string) => texts.get(key) ?? null,
-  setItem: (key: string, text: string) => void texts.set(key, text),
-  removeItem: (key: string) => void texts.delete(key),
-});
+const storage = memoryStorage();
+vi.stubGlobal("localStorage", storage);
+const keptTexts = (): readonly (readonly [string, string])[] =>
+  Array.from({ length: storage.length }, (_, index) => storage.key(index)!).map((key) => [key, storage.getItem(key)!]);
 
 test("what was recorded is back after the browser was killed while the song played, and only once", async () => {
   const page = await openStudioPage();
@@ -53,7 +48,7 @@ test("what was recorded is back after the browser was killed while the song play
   automationRecorder.ensureSession(writing, lane("volume"));
   automationRecorder.recordWritePoint("written", 4, -20);
   transportStore.getState().setTransportState({ isPlaying: true, currentTime: 12 });
-  const left = new Map(texts);
+  const left = keptTexts();
   expect(lane("pan").points).toHaveLength(1);
   automationRecorder.reset();
 
@@ -65,19 +60,19 @@ test("what was recorded is back after the browser was killed while the song play
   expect((await recoverAutomation(projectId)).map(({ id }) => id).toSorted()).toEqual(["pan", "volume"]);
   expect(valuesAt("pan", 1.9, 2, 11.9)).toEqual([0, -0.5, -0.5]);
   expect(valuesAt("volume", 4, 30)).toEqual([-20, -20]);
-  expect(texts.size).toBe(0);
+  expect(storage.length).toBe(0);
 
   // The browser was killed once more, before it had brought to the disk that this was saved.
   await replaceAutomationLanePoints(projectId, "pan", [{ timeBeats: 0, value: 1 }]);
-  for (const [key, text] of left) texts.set(key, text);
+  for (const [key, text] of left) storage.setItem(key, text);
   await recoverAutomation(projectId);
   expect(valuesAt("pan", 2, 11.9)).toEqual([1, 1]);
 
   // Another project has been opened before this one had its turn: none of its lanes are there.
-  for (const [key, text] of left) texts.set(key, text);
+  for (const [key, text] of left) storage.setItem(key, text);
   await openProject(testProject(testId(815_003), [testTrack(2)], []));
   await recoverAutomation(projectId);
-  expect(texts).toEqual(left);
+  expect(keptTexts()).toEqual(left);
 });
 
 test("what was recorded is saved when the studio goes while the song plays, but not in a lane of other values", async () => {

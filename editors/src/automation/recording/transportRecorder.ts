@@ -134,7 +134,7 @@ export function followTransportForRecording(): () => void {
   let lastProjectId = openProject();
   let passProjectId: string | null = null;
   let wasPlaying = transportStore.getState().isPlaying;
-  let keptAtMs = 0;
+  let keptAtMs = Number.NEGATIVE_INFINITY;
 
   function discard() {
     passProjectId = null;

@@ -1,6 +1,5 @@
 // Notes that aren't in their project yet. They lie where a page that comes later finds them.
-import { pageLogger } from "@corvane/page/log";
-import { forgetText, keepText, listKeptTexts } from "@corvane/page/store";
+import { createKeptRecords } from "@corvane/page/store";
 import { z } from "zod";
 import type { MidiTakeNote } from "./takeNotes.ts";
 
@@ -13,8 +12,6 @@ export interface KeptMidiTake {
   readonly startBeat: number;
   readonly notes: readonly MidiTakeNote[];
 }
-
-const PREFIX = "ravo.midiTake:";
 
 const beats = z.number().min(0);
 const keptTake = z.object({
@@ -34,39 +31,14 @@ const keptTake = z.object({
   ),
 });
 
-export function keepMidiTake({ version, id, projectId, trackId, clipId, startBeat, notes }: KeptMidiTake): void {
-  const take = { version, id, projectId, trackId, clipId, startBeat, notes };
-  try {
-    keepText(PREFIX + id, JSON.stringify(take));
-  } catch (error) {
-    pageLogger.warn("[recording] The running take can't be kept for the case of a crash", error);
-  }
-}
+const keptTakes = createKeptRecords<KeptMidiTake>({
+  prefix: "ravo.midiTake:",
+  schema: keptTake,
+  name: "recorded notes",
+});
 
-export function forgetMidiTake(id: string): void {
-  try {
-    forgetText(PREFIX + id);
-  } catch (error) {
-    pageLogger.warn("[recording] A take that has been saved can't be forgotten", error);
-  }
-}
+export const keepMidiTake = ({ version, id, projectId, trackId, clipId, startBeat, notes }: KeptMidiTake): void =>
+  keptTakes.keep(id, { version, id, projectId, trackId, clipId, startBeat, notes });
 
-export function listKeptMidiTakes(projectId: string): readonly KeptMidiTake[] {
-  try {
-    return listKeptTexts(PREFIX)
-      .flatMap((text) => readTake(text) ?? [])
-      .filter((take) => take.projectId === projectId);
-  } catch (error) {
-    pageLogger.warn("[recording] Takes that were kept can't be read", error);
-    return [];
-  }
-}
-
-function readTake(text: string): KeptMidiTake | null {
-  try {
-    return keptTake.parse(JSON.parse(text));
-  } catch (error) {
-    pageLogger.warn("[recording] A kept take is damaged", error);
-    return null;
-  }
-}
+export const forgetMidiTake = keptTakes.forget;
+export const listKeptMidiTakes = keptTakes.list;

@@ -1,5 +1,6 @@
 import type { AudioHostError } from "@corvane/agent";
 import { getAppView, selectionStore } from "@corvane/page/appState";
+import { memoryStorage } from "@corvane/page/appState/testing";
 import { closeProjectProjection } from "@corvane/page/project/core";
 import {
   openProject,
@@ -67,16 +68,6 @@ export const tellOfHost = (event: string, payload: object): void => {
 /** The page's state over the real store, once for all tests of a file. */
 export async function openRecordingPage(): Promise<StudioPage> {
   const page = await openStudioPage();
-  const kept = new Map<string, string>();
-  const localStorage = {
-    get length() {
-      return kept.size;
-    },
-    key: (index: number) => [...kept.keys()][index] ?? null,
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, value: string) => void kept.set(key, value),
-    removeItem: (key: string) => void kept.delete(key),
-  };
   const Clock = class {
     readonly state = "running";
     get currentTime() {
@@ -84,7 +75,12 @@ export async function openRecordingPage(): Promise<StudioPage> {
     }
   };
   const document = Object.assign(new EventTarget(), { visibilityState: "visible" });
-  Object.assign(globalThis, { AudioContext: Clock, window: new EventTarget(), document, localStorage });
+  Object.assign(globalThis, {
+    AudioContext: Clock,
+    window: new EventTarget(),
+    document,
+    localStorage: memoryStorage(),
+  });
   const getAudioIoPreferences = async () => ({ ok: false });
   const registerProjectSampleAsset = async () => ({ ok: true, data: {} });
   const onEvent = (listener: (event: object) => void) => {
