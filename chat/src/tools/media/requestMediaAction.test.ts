@@ -400,6 +400,21 @@ it("exports once, with what is just being imported, and tells of files that were
   expect(readFileSync(join(studio.folder, midiFile!)).toString("latin1", 0, 4)).toBe("MThd");
 });
 
+it("exports what was edited just before, also while that is still being stored", async () => {
+  const { localProject } = globalThis.corvaneDesktop!;
+  const { invoke } = localProject;
+  const slowStore = vi.spyOn(localProject, "invoke").mockImplementation(async (channel, ...request) => {
+    if (channel.includes("local-mutation")) await sleep(1000);
+    return invoke(channel, ...request);
+  });
+  const { result, press } = ask({ action: "export_midi" });
+  await Promise.all([writeClipScript(testId(11), "N: G4 @1:1 → 1"), press("open_picker")]);
+  slowStore.mockRestore();
+  expect(await result).toMatchObject({ status: "success" });
+  const [{ midi }] = mediaExport.runWithChooser.mock.calls[0]!;
+  expect(midi?.tracks).toMatchObject([{ notes: [{ pitch: 67 }] }]);
+});
+
 it.each([
   ["export_mix", "Mix.wav"],
   ["export_stems", "Track 1.wav"],

@@ -15,9 +15,9 @@ import {
   type MediaExportOutcome,
   onExportCommitting,
   runMediaExport,
+  settleChanges,
   waitForImports,
 } from "@corvane/editors/media";
-import { finishRecordingBeforeLeaving } from "@corvane/editors/recording";
 import { errorMessageOf } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { holdOthersChanges } from "@corvane/page/project/sync";
@@ -102,11 +102,14 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
 
   async function prepare(): Promise<MediaExportRequest> {
     await waitForImports();
+    // Who has given the export up meanwhile may be playing again, or recording: that would end now.
     requireWanted();
-    // The end of the song writes what was recorded into the project, and so do changes that wait for their turn.
-    if (!(await finishRecordingBeforeLeaving(projectId))) {
-      refuse("EXPORT_NOT_READY", "A take is still being saved. Try again in a moment.");
-    }
+    await settleChanges(projectId).catch((error) => {
+      requireWanted();
+      return refuse("EXPORT_NOT_READY", errorMessageOf(error, "The latest changes are still being saved"));
+    });
+    requireWanted();
+    // What the agent itself still changes.
     await context.commit(() => {});
     requireWanted();
     const readiness = await port.getExportReadiness({ kind, formatHint: FORMAT_HINTS[kind] }).catch((error) => {
