@@ -104,17 +104,22 @@ it.skipIf(process.platform !== "linux")("opens in any browser with a link that w
   await stop();
 });
 
-it.skipIf(process.platform !== "linux")("gives a link also when the machine's browser can't start", async () => {
+it.skipIf(process.platform !== "linux").each([
+  [
+    "ends at once",
+    "#!/bin/sh\necho 'Failed to create the profile: Permission denied' >&2\nexit 1\n",
+    "Permission denied",
+  ],
+  ["is none that the system starts", "#!/dev/null/sh\n", "The browser could not be started: spawn ENOTDIR"],
+])("gives a link also when the machine's browser %s", async (_how, script, reason) => {
   const program = join(temporaryFolder(), "browser");
-  writeFileSync(program, "#!/bin/sh\necho 'Failed to create the profile: Permission denied' >&2\nexit 1\n", {
-    mode: 0o755,
-  });
+  writeFileSync(program, script, { mode: 0o755 });
   vi.stubEnv("DISPLAY", ":4711");
   vi.stubEnv("RAVO_CHROMIUM_PATH", program);
   const said = vi.spyOn(console, "error").mockReturnValue();
   const studio = await startStudio(HTML, { isHeadless: false });
   expect(studio.desktop.pageLink()).toMatch(/^http:/);
-  expect(said.mock.calls.join()).toMatch(/Permission denied\s+RAVO_CHROMIUM_PATH can name another/);
+  expect(said.mock.calls.join()).toContain(`${reason}\n\nRAVO_CHROMIUM_PATH can name another`);
   said.mockRestore();
   await studio.quit();
 });

@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 
@@ -92,7 +92,7 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
   const { program, profile, isHeadless, switches, firstPage, onEvent } = options;
   // "test-type" keeps away the bar that warns of switches such as the one that says where the page's host is.
   const ownArgs = [`--user-data-dir=${profile}`, "--test-type", ...asRoot()];
-  const child = spawn(
+  const child = spawnBrowser(
     program,
     [
       ...ownArgs,
@@ -181,6 +181,15 @@ export function startBrowser(options: BrowserOptions): BrowserProcess {
       clearTimeout(timer);
     },
   };
+}
+
+/** The system refuses some programs at once, such as one for another processor. */
+function spawnBrowser(program: string, args: readonly string[], options: SpawnOptions): ChildProcess {
+  try {
+    return spawn(program, args, options);
+  } catch (error) {
+    throw new Error(`${START_FAILURE} ${(error as Error).message}`, { cause: error });
+  }
 }
 
 /** Where the browser writes down its crashes and those of its pages. */
