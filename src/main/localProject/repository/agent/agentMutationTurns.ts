@@ -113,7 +113,7 @@ function readChanges(connected: Connected, projectId: string): AgentChange[] {
 }
 
 /** The receipt, or why there is none to show. */
-function readListableMutationReceipt(json: string | null): ReviewedReceipt | string {
+export function readListableMutationReceipt(json: string | null): ReviewedReceipt | string {
   let metadata: unknown;
   try {
     metadata = json && JSON.parse(json);

@@ -13,7 +13,7 @@ import type Database from "better-sqlite3";
 import { readLocalMutationReceipt, resolveLocalMutationReceiptInverse } from "../../mutationReceipt.ts";
 import { playLostSound } from "../edits/lostSounds.ts";
 import { statement } from "../statement.ts";
-import { readReviewedReceipt } from "../sync/carriedReceipts.ts";
+import { readListableMutationReceipt } from "./agentMutationTurns.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { AGENT_REVERT_METADATA_KEY, type AgentRevertMetadata, readAgentRevertMetadata } from "./agentRevertMetadata.ts";
 import { findReverted } from "./committedAgentChanges.ts";
@@ -156,8 +156,8 @@ export class AgentRevertRepository {
 }
 
 function readReceipt(reference: string, row: ReceiptRow): ResolvedReceipt | null {
-  const reviewed = readReviewedReceipt(parseMetadata(row));
-  if (!reviewed) return null;
+  const reviewed = readListableMutationReceipt(row.metadata_json);
+  if (typeof reviewed === "string") return null;
   const inverse = resolveLocalMutationReceiptInverse(reviewed.receipt);
   return { reference, localSequence: row.local_sequence, inverse, ...reviewed };
 }

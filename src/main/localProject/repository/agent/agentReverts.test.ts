@@ -182,6 +182,18 @@ describe("taking the agent's changes back", () => {
     expect([look(), volumes()]).toEqual(before);
   });
 
+  it("isn't held up by a damaged record of what was taken back before", () => {
+    const { store, apply, revert, look } = openSong();
+    apply("names", rename("Low"));
+    apply("notes", write("N: C4 @1:1 → 1"));
+    revert(["names"]);
+    const before = look();
+    apply("later", write("N: D4 @1:1 → 1"));
+    store.db.exec("UPDATE project_operation_log SET metadata_json = '{' WHERE client_op_id = 'names'");
+    expect(revert(["later"], "force")).toMatchObject({ status: "reverted" });
+    expect(look()).toEqual(before);
+  });
+
   it("brings a deleted clip back with its track where that was gone when the clip's deletion was taken back", () => {
     const { apply, revert, look } = openSong();
     const before = look();
