@@ -13,7 +13,8 @@ import { leaveTrack } from "./keptWork.ts";
 
 /**
  * Others have cut a clip with notes whose end is moved here: that is the end of the piece by now that has these notes. The
- * clip itself would grow over it again. `piecesOf` tells the pieces that the entry's maker hadn't seen.
+ * clip itself would grow over it again. `piecesOf` tells the pieces that the entry's maker hadn't seen. Where others have moved
+ * the front, or undone a cut there, the end goes where it was put all the same.
  */
 export function carryEndsOver(
   live: EngineProjectSnapshot,
@@ -28,7 +29,12 @@ export function carryEndsOver(
     if (!movesEnd(op)) return [op];
     const [before, after] = [beforeSnapshots.clips[op.clipId], afterSnapshots.clips[op.clipId]];
     const clip = findClip(live, op.clipId);
-    if (!before || !after || !clip || clip.asset || endOf(clip) >= endOf(before)) return [op];
+    if (!before || !after || !clip || clip.asset) return [op];
+    if (endOf(clip) >= endOf(before)) {
+      const isOnlyEnd = after.contentOffsetBeats === before.contentOffsetBeats && !setsFront(op);
+      const isMoved = isOnlyEnd && after.lengthBeats !== before.lengthBeats && hasOtherFront(clip, before);
+      return isMoved ? withLength(op, endOf(after) - clip.contentOffsetBeats) : [op];
+    }
     const pieces = selectById(live.clips, piecesOf(clip.id));
     if (pieces.length === 0) return [op];
     const end = endOf(after);
@@ -50,6 +56,14 @@ function movesEnd(op: ProjectOperation): op is MovesEnd {
   return op.type === "clip.resize" || (op.type === "clip.content.replace" && op.lengthBeats !== undefined);
 }
 
+const setsFront = (op: MovesEnd) => op.type === "clip.update" && op.patch.contentOffsetBeats !== undefined;
+
+/** Whether it begins earlier or later, with its notes in their place. */
+function hasOtherFront(clip: ClipRecord, earlier: ClipRecord): boolean {
+  const moved = clip.contentOffsetBeats - earlier.contentOffsetBeats;
+  return moved !== 0 && Math.abs(clip.startBeat - earlier.startBeat - moved) < 1e-6;
+}
+
 /** Where nothing would be left of the clip, it stays as it is. */
 function withLength(op: MovesEnd, lengthBeats: number): readonly ProjectOperation[] {
   const isLeft = lengthBeats >= MIN_CLIP_LENGTH_BEATS;
@@ -59,7 +73,7 @@ function withLength(op: MovesEnd, lengthBeats: number): readonly ProjectOperatio
   return [{ ...op, patch: isLeft ? { ...op.patch, lengthBeats } : others }];
 }
 
-/** Whether others have cut a clip whose end is moved by the waiting operations. */
+/** Whether others have cut a clip whose end is moved by the waiting operations, or moved its front. */
 export function mustCarryEndsOver(
   before: EngineProjectSnapshot,
   after: EngineProjectSnapshot,
@@ -67,7 +81,9 @@ export function mustCarryEndsOver(
 ): boolean {
   return operations.some((op) => {
     const [earlier, clip] = movesEnd(op) ? [findClip(before, op.clipId), findClip(after, op.clipId)] : [];
-    return earlier !== undefined && clip !== undefined && endOf(clip) < endOf(earlier);
+    return (
+      earlier !== undefined && clip !== undefined && (endOf(clip) < endOf(earlier) || hasOtherFront(clip, earlier))
+    );
   });
 }
 

@@ -120,8 +120,10 @@ export function carryNotesOver(
 }
 
 /** Who writes notes may name the clip's length along with them: as it was then, it would undo others' cuts. */
-function withLengthOfOthers(op: ProjectOperation, { before }: NotesMade): ProjectOperation {
-  if (op.type !== "clip.content.replace" || before[op.clipId]?.lengthBeats !== op.lengthBeats) return op;
+function withLengthOfOthers(op: ProjectOperation, { before, after }: NotesMade): ProjectOperation {
+  const earlier = op.type === "clip.content.replace" ? before[op.clipId] : undefined;
+  if (op.type !== "clip.content.replace" || !earlier || earlier.lengthBeats !== after[op.clipId]?.lengthBeats)
+    return op;
   const { lengthBeats, ...notes } = op;
   return notes;
 }

@@ -172,6 +172,31 @@ it("keeps notes that one writes in the end while the other undoes the cut", () =
   expect(there.state.workingSnapshot.clips.map((clip) => clip.ravoscript)).toEqual([verse.ravoscript]);
 });
 
+it.each([4, 8])(
+  "puts the end of a piece where the agent has put it while others undo the cut: %d beats",
+  (lengthBeats) => {
+    const { here, there } = openDevices(verse);
+    there.edit(cutAt("left to right", 2)(verse.id, 3), "latest");
+    there.send();
+    there.receive();
+    here.catchUp();
+    const ravoscript = `${verse.ravoscript}\nN: E4 @2:2 → 1`;
+    here.edit([{ type: "clip.content.replace", clipId: testId(300), ravoscript, lengthBeats }], "latest");
+    there.takeBack("undo");
+    exchange(there, here);
+    expect(partsOf(there)).toEqual([[0, 0, 2 + lengthBeats]]);
+  },
+);
+
+it("leaves the end where it was put when others move the front", () => {
+  const { here, there } = openDevices(verse);
+  here.edit([{ type: "clip.resize", clipId: verse.id, lengthBeats: 10 }], "latest");
+  const patch = { startBeat: 2, contentOffsetBeats: 2, lengthBeats: 6 };
+  there.edit([{ type: "clip.update", clipId: verse.id, patch }], "latest");
+  exchange(there, here);
+  expect(partsOf(there)).toEqual([[2, 2, 8]]);
+});
+
 const split = (clipId: string, splitBeat: number, created: number): ProjectOperation => {
   return { type: "clip.split", clipId, splitBeat, createdClipId: testId(created) };
 };
