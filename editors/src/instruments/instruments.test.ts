@@ -294,3 +294,25 @@ it("saves a sound as the user's own, saves its changes, and resets it", async ()
   await expect.poll(trackPreset).toBe("Sine Wave");
   expect(await device.getByRole("button").first().innerText()).toBe("Init");
 });
+
+it("says that a track hasn't got a preset whose project was left before it had come", async () => {
+  await savePreset("Left");
+  await page.evaluate(() => {
+    const presets = globalThis.corvaneDesktop?.userPresets as unknown as Record<
+      string,
+      (...args: unknown[]) => unknown
+    >;
+    const ask = presets.materializeForProject;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    presets.materializeForProject = (...args) => promise.then(() => ask(...args));
+    Object.assign(globalThis, { arrive: resolve });
+  });
+  await openUserList();
+  await option("Left").click();
+  await expect.poll(() => trigger().innerText()).toBe("Left");
+  await page.evaluate((snapshot) => probe.open(snapshot), testProject(testId(10), [testTrack(2)], []));
+  await page.evaluate("arrive()");
+  await expect
+    .poll(() => page.evaluate(() => probe.notices.at(-1)))
+    .toBe("“Left” wasn't given to its track: the project was left before that was done.");
+});

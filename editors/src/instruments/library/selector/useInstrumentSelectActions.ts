@@ -56,7 +56,7 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
     const presetId = normalizeInstrumentDisplayId(id);
     const instrumentId = instrumentBaseId(presetId);
     // Shown as chosen from now on, while its samples still come into the project.
-    if (isUserPresetId(presetId)) return selectUserPreset(presetId).finally(holdWindow("edit"));
+    if (isUserPresetId(presetId)) return selectUserPreset(presetId, label).finally(holdWindow("edit"));
     const changeAtOnce = (sound: ChosenSound) => {
       beginSoundChoice(trackId).settle();
       return change(sound);
@@ -79,11 +79,17 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
     return { status: "asked" };
   }
 
-  async function selectUserPreset(presetId: string): Promise<ChoiceOutcome> {
+  async function selectUserPreset(presetId: string, label: string): Promise<ChoiceOutcome> {
+    const { projectId } = sessionStore.getState();
     const choice = beginSoundChoice(trackId);
     try {
-      const result = await applyUserPresetToTrack(presetId, sessionStore.getState().projectId);
-      if (!choice.settle()) return { status: "overtaken" };
+      const result = await applyUserPresetToTrack(presetId, projectId);
+      if (!choice.settle()) {
+        // Whoever comes back to the project would hear the sound from before.
+        if (sessionStore.getState().projectId !== projectId)
+          notify("warn", `“${label}” wasn't given to its track: the project was left before that was done.`);
+        return { status: "overtaken" };
+      }
       if (result.ok && result.value) return await change(result.value);
       choice.withdraw();
       const reason = result.ok ? "missing patch" : result.message;
