@@ -1,4 +1,4 @@
-import type { AgentRevertConflict, AgentRevertMode } from "@corvane/agent";
+import { type AgentRevertConflict, type AgentRevertMode, planMeterChangeOps } from "@corvane/agent";
 import type { ProjectOperation } from "@corvane/project-ops";
 import { DEFAULT_SYNTH_PATCH, normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
 import { describe, expect, it } from "vitest";
@@ -180,6 +180,20 @@ describe("taking the agent's changes back", () => {
     revert(["humanize"], "force");
     expect(revert(["transpose"])).toMatchObject({ status: "reverted" });
     expect([look(), volumes()]).toEqual(before);
+  });
+
+  it("leaves the notes where they are when the meter has changed again and again", () => {
+    const { store, apply, revert, look } = openSong();
+    const setMeter = (name: string, meter: string) =>
+      apply(name, ...planMeterChangeOps(requireProjectState(store, PROJECT_ID).workingSnapshot, meter));
+    apply("start", write("N: C4 @1:1 → 1\nN: E4 @1:2 → 1"));
+    const before = look();
+    setMeter("felt in two", "6/8");
+    setMeter("back", "4/4");
+    setMeter("waltz", "3/4");
+    revert(["felt in two"], "force", "first");
+    revert(["waltz"], "force", "second");
+    expect(look()).toEqual(before);
   });
 
   it("isn't held up by a damaged record of what was taken back before", () => {

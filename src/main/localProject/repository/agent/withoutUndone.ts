@@ -1,4 +1,4 @@
-import { historyMeterOf, isRevertible, planInverseOn } from "@corvane/agent";
+import { historyMeterOf, isRevertible, normalizeHistoryMeter, planInverseOn, reencodeNotes } from "@corvane/agent";
 import {
   affectedEntityIds,
   buildGuardedProjectInverse,
@@ -74,7 +74,10 @@ function projectAt(
   live: EngineProjectSnapshot,
 ): EngineProjectSnapshot {
   const { inverse, meter } = receipt;
-  const { beforeSnapshots: found, afterSnapshots: left } = undone.inverse;
+  const time = meter && { timeSignature: side === "beforeSnapshots" ? meter.before : meter.after };
+  const project = inverse[side].project ?? { ...live.project, ...time };
+  const found = undone.inverse.beforeSnapshots;
+  const left = withNotesInMeter(undone, normalizeHistoryMeter(project.timeSignature));
   const entitiesOf = <Entity extends { readonly id: string }>(
     pick: (of: EntitySnapshots) => ById<Entity>,
   ): Entity[] => {
@@ -93,14 +96,22 @@ function projectAt(
   const others = live.tracks.filter(({ id }) => !Object.hasOwn(known, id) && (work.isOfOrder || work.ids.has(id)));
   const tracks = [...others, ...entitiesOf((of) => of.tracks)].sort((one, other) => one.orderIndex - other.orderIndex);
   const trackIds = new Set<string | null>([null, ...tracks.map(({ id }) => id)]);
-  const time = meter && { timeSignature: side === "beforeSnapshots" ? meter.before : meter.after };
   return {
     ...live,
-    project: inverse[side].project ?? { ...live.project, ...time },
+    project,
     tracks,
     clips: entitiesOf((of) => of.clips).filter(({ trackId }) => trackIds.has(trackId)),
     automationLanes: entitiesOf((of) => of.automationLanes).filter(({ trackId }) => trackIds.has(trackId)),
   };
+}
+
+/** What the change had left, as it was written once the project had another meter. */
+function withNotesInMeter({ inverse, meter }: RevertibleReceipt, present: string): EntitySnapshots {
+  const { afterSnapshots: left } = inverse;
+  const clips = Object.entries(left.clips).map(([id, clip]) => {
+    return [id, { ...clip, ravoscript: reencodeNotes(clip.ravoscript, meter?.after ?? present, present) }];
+  });
+  return { ...left, clips: Object.fromEntries(clips) };
 }
 
 type ById<Entity> = Readonly<Record<string, Entity>>;
