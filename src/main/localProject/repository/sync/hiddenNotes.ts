@@ -29,6 +29,12 @@ export function findHiddenNotes(
   const meter = normalizeHistoryMeter(working.project.timeSignature);
   const clipsOf = ({ clips }: EngineProjectSnapshot) => indexById(clips);
   const [known, left] = [before.confirmedSnapshot, working].map(clipsOf);
+  // What came in during a conflict is confirmed already, but the user has never seen it.
+  const seenBefore =
+    before.confirmedSnapshot === confirmed
+      ? [before.workingSnapshot]
+      : [before.confirmedSnapshot, before.workingSnapshot];
+  const seenClips = clipsOf(seenBefore[0]!);
   const inMeter = (clip: ClipRecord, { project }: EngineProjectSnapshot): ClipRecord => {
     return { ...clip, ravoscript: reencodeNotes(clip.ravoscript, normalizeHistoryMeter(project.timeSignature), meter) };
   };
@@ -53,7 +59,7 @@ export function findHiddenNotes(
       known!.get(clip.id) === clip ? [] : hiddenIn(clip, before.workingSnapshot, [before.confirmedSnapshot]),
     ),
     hiddenNotesOfOthers: confirmed.clips.flatMap((clip) =>
-      known!.get(clip.id) === clip ? [] : hiddenIn(clip, confirmed, [before.confirmedSnapshot, before.workingSnapshot]),
+      seenClips.get(clip.id) === clip ? [] : hiddenIn(clip, confirmed, seenBefore),
     ),
   };
 }

@@ -126,6 +126,21 @@ describe.each(["writer", "cutter"])("notes in a clip's end that another device c
   });
 });
 
+it("tells of others' notes that nothing shows also when the user had to settle a conflict first", () => {
+  const [writer, cutter] = openDevices();
+  const make = (id: string): ProjectOperation => {
+    return { type: "clip.create", clip: { id, trackId: TRACK_ID, name: "New", startBeat: 40, lengthBeats: 4 } };
+  };
+  writer.edit([write(clip.id, C, D), make(testId(70))], "latest");
+  sendAll(writer);
+  cutter.edit([{ type: "clip.resize", clipId: clip.id, lengthBeats: 4 }], "latest");
+  cutter.edit([make(testId(71))], "latest");
+  cutter.catchUp();
+  expect(cutter.isInConflict).toBe(true);
+  cutter.keepLocal(true);
+  expect(cutter.news.at(-1)).toMatchObject({ hiddenNotesOfOthers: [{ id: clip.id, name: "Verse" }] });
+});
+
 it("keeps an end that was cut off and then deleted, when others have written in it before", () => {
   const [writer, cutter] = openDevices();
   writer.edit([write(clip.id, C, D)], "latest");
