@@ -196,6 +196,16 @@ describe("taking the agent's changes back", () => {
     expect(look()).toEqual(before);
   });
 
+  it("takes notes back also where their clip has returned to its first track, which was gone when they were written", () => {
+    const { apply, revert, look } = openSong();
+    const before = look();
+    apply("move", moveTo(LEAD_ID), createTrack);
+    apply("track", { type: "track.delete", trackId: TRACK_ID });
+    apply("notes", write("N: C4 @1:1 → 1"));
+    for (const reference of ["move", "track", "notes"]) revert([reference], "force", `revert ${reference}`);
+    expect(look()).toEqual(before);
+  });
+
   it("isn't held up by a damaged record of what was taken back before", () => {
     const { store, apply, revert, look } = openSong();
     apply("names", rename("Low"));

@@ -47,6 +47,7 @@ function withoutOne<Receipt extends LoggedReceipt>(
   live: EngineProjectSnapshot,
 ): Receipt {
   if (![receipt, undone].every(({ inverse }) => isRevertible(inverse))) return receipt;
+  if (isOnDeletedTrack(receipt, undone)) return receipt;
   const now = new Date().toISOString();
   const without = (side: "beforeSnapshots" | "afterSnapshots") => {
     const options = { meter: undone.meter, now: () => now, mayLeaveRest: true };
@@ -61,6 +62,15 @@ function withoutOne<Receipt extends LoggedReceipt>(
     if (operationRefusal(error)) return receipt;
     throw error;
   }
+}
+
+/** Without a move that was undone first, its clips are on a track that was gone by then. Nothing of its deletion is in them. */
+function isOnDeletedTrack({ inverse }: RevertibleReceipt, undone: RevertibleReceipt): boolean {
+  const { beforeSnapshots: found, afterSnapshots: left } = undone.inverse;
+  const { clips, tracks } = inverse.afterSnapshots;
+  return Object.values(clips).some(
+    ({ trackId: id }) => Object.hasOwn(found.tracks, id) && !Object.hasOwn({ ...left.tracks, ...tracks }, id),
+  );
 }
 
 /**
