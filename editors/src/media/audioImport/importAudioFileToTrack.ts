@@ -7,6 +7,7 @@ import {
   durationSecondsToBeats,
   findFreeClipStart,
   importTracksAndClips,
+  leftTooEarly,
   nextAudioTrackName,
   noteUserPlace,
   type PlacedAudioClip,
@@ -16,7 +17,6 @@ import { listTrackClips } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
 import { discardImportedAssets, pickAndImportAudio } from "../bridge/audioImportClient.ts";
 import { MEDIA_ERROR_MESSAGES } from "../bridge/mediaErrorMessages.ts";
-import { leftTooEarly } from "../import/importFailures.ts";
 import { countPickedImport, currentImportSession, isImportSessionCurrent } from "../import/importSession.ts";
 
 export type AudioImportOutcome =

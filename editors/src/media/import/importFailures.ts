@@ -43,9 +43,3 @@ export function describeFailedImport(error: unknown, fileCount: number): string 
   const reason = messageOf(error, "Import failed.");
   return fileCount > 1 ? `${withFullStop(reason)} None of the ${fileCount} files was imported.` : reason;
 }
-
-/** Whoever comes back to the project would look for the files in vain. */
-export const leftTooEarly = (files: readonly { readonly name: string }[]): string =>
-  files.length > 1
-    ? `None of the ${files.length} files was imported: their project was left before that was done.`
-    : `“${files[0]?.name}” wasn't imported: its project was left before that was done.`;

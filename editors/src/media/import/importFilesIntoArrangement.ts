@@ -1,12 +1,12 @@
 import type { AudioImportResult } from "@corvane/agent";
 import type { MidiFileImport } from "@corvane/midi-shared";
 import { getAppView } from "@corvane/page/appState";
-import { type ImportedClips, importTracksAndClips, noteUserPlace } from "@corvane/page/project/edit";
+import { type ImportedClips, importTracksAndClips, leftTooEarly, noteUserPlace } from "@corvane/page/project/edit";
 import { midiImportNotices } from "@corvane/page/project/read";
 import { discardImportedAssets } from "../bridge/audioImportClient.ts";
 import { buildImportPlan, midiContentsOf, type ReadImportFile } from "./buildImportPlan.ts";
 import { decideMidiImportOptions, type MidiImportQuestions } from "./decideMidiImportOptions.ts";
-import { describeFailedImport, leftTooEarly } from "./importFailures.ts";
+import { describeFailedImport } from "./importFailures.ts";
 import { type FileImportClient, type ImportFile, importAudioFile, readMidiImportFile } from "./importFiles.ts";
 import { currentImportSession, isImportSessionCurrent } from "./importSession.ts";
 import type { ImportLayout, ImportTarget } from "./planImportPlacements.ts";

@@ -1,8 +1,9 @@
 import type { AudioImportResult, FileImportSource } from "@corvane/agent";
+import { leftTooEarly } from "@corvane/page/project/edit";
 import { discardImportedAssets, pickAndImportAudio } from "../bridge/audioImportClient.ts";
 import { createFileBrowserClient, type FileBrowserClient } from "../bridge/fileBrowserClient.ts";
 import { lastPathSegment } from "../drops/browserFileDrag.ts";
-import { describeImportFailure, leftTooEarly } from "../import/importFailures.ts";
+import { describeImportFailure } from "../import/importFailures.ts";
 import { currentImportSession, isImportSessionCurrent } from "../import/importSession.ts";
 
 /** A sound that belongs to the project, and to no instrument yet. */

@@ -56,6 +56,7 @@ export {
   type MidiImportSplitPreference,
 } from "./midiImport/decideMidiImport.ts";
 export { exportMidiTracksZip } from "./midiImport/exportMidiTracksZip.ts";
+export { leftTooEarly } from "./midiImport/leftTooEarly.ts";
 export { useMidiImportDecision } from "./midiImport/useMidiImportDecision.tsx";
 export { useMidiUpload } from "./midiImport/useMidiUpload.ts";
 export { type HistoryApplied, onHistoryApplied } from "./runHistoryStep.ts";

@@ -1,6 +1,7 @@
 import type { HistoryDirection, OutboxClaim, ProjectState, RebasedWork, RecoveryOutcome } from "@corvane/agent";
 import {
   discoverTrackInstrumentAssets,
+  type EngineProjectSnapshot,
   type HistoryStepBasis,
   type ProjectOperation,
   swapStepSides,
@@ -11,6 +12,7 @@ import { applyCoalescedLocalMutation } from "../repository/edits/coalescedMutati
 import { applyLocalMutation } from "../repository/edits/localMutation.ts";
 import { applyResolvedCommand } from "../repository/edits/resolvedCommand.ts";
 import { hasConflictedOperations } from "../repository/operationLog.ts";
+import { seedProjectState } from "../repository/projectSeed.ts";
 import { requireProjectState } from "../repository/projectStateRows.ts";
 import type { LocalProjectStore } from "../repository/store.ts";
 import { confirmOperation } from "../repository/sync/confirmation.ts";
@@ -27,7 +29,7 @@ import { applyRemoteCatchUp } from "../repository/sync/remoteCatchUp.ts";
 import { ConfirmNotContiguousError } from "../repository/sync/remoteHistory.ts";
 import { reseedFromCloud } from "../repository/sync/reseedFromCloud.ts";
 import { insertTestAsset } from "./assets.ts";
-import type { HostedService, ServiceAnswer, ServiceEvent } from "./hostedService.ts";
+import { HostedService, type ServiceAnswer, type ServiceEvent } from "./hostedService.ts";
 
 interface KnownStep {
   readonly clientOpId: string;
@@ -243,4 +245,14 @@ function withoutGuard(op: ProjectOperation): ProjectOperation {
   if (op.type === "clip.update") return { ...op, patch: { ...op.patch, expectedVersion: undefined } };
   if (op.type === "track.update") return { ...op, updates: { ...op.updates, version: undefined } };
   return "expectedVersion" in op ? { ...op, expectedVersion: undefined } : op;
+}
+
+/** A device with each of the stores, and the service that has the project. */
+export function connectDevices(stores: readonly LocalProjectStore[], project: EngineProjectSnapshot) {
+  const service = new HostedService(project);
+  const devices = stores.map((store, index) => {
+    seedProjectState(store, project);
+    return new SyncedDevice(`device ${index}`, store, service);
+  });
+  return { service, devices };
 }

@@ -30,6 +30,7 @@ import {
   type MidiImportSplitPreference,
   trackHasContent,
 } from "./decideMidiImport.ts";
+import { leftTooEarly } from "./leftTooEarly.ts";
 import { type MidiImportDecisionOptions, useMidiImportDecision } from "./useMidiImportDecision.tsx";
 
 interface MidiUploadOptions extends MidiImportDecisionOptions {
@@ -147,7 +148,7 @@ export function useMidiUpload({
     });
     if (!decision) return null;
     const requireOpen = () => {
-      if (!isStillOpen(projectId)) throw new Error(leftTooEarly(baseName));
+      if (!isStillOpen(projectId)) throw new Error(leftTooEarly([{ name: baseName }]));
     };
     requireOpen();
 
@@ -188,9 +189,6 @@ export function useMidiUpload({
     importDialog: dialog,
   };
 }
-
-/** Whoever comes back to the project would look for the notes in vain. */
-const leftTooEarly = (name: string) => `“${name}” wasn't imported: its project was left before that was done.`;
 
 const MIDI_TYPES = ["audio/midi", "audio/mid"];
 

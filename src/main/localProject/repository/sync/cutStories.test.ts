@@ -1,11 +1,9 @@
 import { type EngineProjectSnapshot, operationRefusal, type ProjectOperation } from "@corvane/project-ops";
 import * as fc from "fast-check";
 import { expect, it } from "vitest";
-import { HostedService } from "../../testing/hostedService.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { testClip, testId, testSnapshot } from "../../testing/projects.ts";
-import { SyncedDevice } from "../../testing/syncedDevice.ts";
-import { seedProjectState } from "../projectSeed.ts";
+import { connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
 import { shownLines } from "./hiddenNotes.ts";
 
 // Two devices write in the same clips, cut them and put the pieces elsewhere: each note is heard once, in one of them.
@@ -113,11 +111,7 @@ it("lets each note be heard once, or says where it is hidden", async () => {
       testClip({ id: testId(4), name: "Other", startBeat: 8, lengthBeats: 8 }),
     ];
     const seed = testSnapshot({ projectId: newId(), clips });
-    const service = new HostedService(seed);
-    const devices = stores.map((store, index) => {
-      seedProjectState(store, seed);
-      return new SyncedDevice(`device ${index}`, store, service);
-    });
+    const { service, devices } = connectDevices(stores, seed);
     const written = new Set<string>();
     /** Somebody who has heard it has cut it off or taken it back. */
     const gone = new Set<string>();

@@ -14,13 +14,12 @@ import { expect, it } from "vitest";
 import { AGENT_BATCHES } from "../../testing/agentBatches.ts";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { type EditWish, editWishes, makeEdit } from "../../testing/generatedEdits.ts";
-import { HostedService } from "../../testing/hostedService.ts";
+import type { HostedService } from "../../testing/hostedService.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { playingSample, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
-import { SyncedDevice } from "../../testing/syncedDevice.ts";
+import { connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
 import { effectiveSynthPatchForAssignment } from "../assets/generatedAssignmentOps.ts";
 import { hasConflictedOperations } from "../operationLog.ts";
-import { seedProjectState } from "../projectSeed.ts";
 import { getProjectState } from "../projectState.ts";
 import { pinSnapshotRevision } from "../replay.ts";
 
@@ -358,11 +357,7 @@ it("gives two devices the same project, and loses no edit without a word", async
     const clips = [testClip(), testClip({ id: testId(4), name: "Other", startBeat: 8 })];
     const tracks = [testTrack(), testTrack({ id: testId(6), name: "Voice", orderIndex: 1, trackKind: "audio" })];
     const seed = testSnapshot({ projectId: newId(), tracks, clips });
-    const service = new HostedService(seed);
-    const devices = stores.map((store, index) => {
-      seedProjectState(store, seed);
-      return new SyncedDevice(`device ${index}`, store, service);
-    });
+    const { service, devices } = connectDevices(stores, seed);
     const added = new Set<string>();
     const takenAway = new Set<string>();
     const takenBack = new Set<string>();
