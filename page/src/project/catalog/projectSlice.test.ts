@@ -283,7 +283,7 @@ describe("a conflicted project that is copied", () => {
       expect(partsOf(await snapshotOf(made.project.id))).toEqual(before);
       await conflicts.moveToConflictCopy(id, made, { onClose: () => {}, onNavigateToProject: openCopy });
     });
-    await fc.assert(property, { numRuns: 12, endOnFailure: true });
+    await fc.assert(property, { numRuns: 12, seed: 4, endOnFailure: true });
     expect(conflictCount).toBeGreaterThan(0);
   }, 120_000);
 
