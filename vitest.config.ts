@@ -12,7 +12,7 @@ const ALONE = [
 
 export default defineConfig({
   test: {
-    setupFiles: ["scripts/patientTests.ts"],
+    setupFiles: ["scripts/patientTests.ts", "scripts/repeatableTests.ts"],
     // Real browsers, stores and audio hosts start side by side: on a busy machine one may take long.
     testTimeout: 400_000,
     hookTimeout: 400_000,
