@@ -4,7 +4,9 @@ import { audioWindowLengthBeats } from "./audioTime.ts";
 import { buildClearSpanOps } from "./clearSpan.ts";
 import { clipsOverlap } from "./clipRules.ts";
 import { applyProjectOperations } from "./engine.ts";
+import { withoutGuardVersion } from "./guards.ts";
 import type { ClipRecord } from "./records.ts";
+import { atSlowestTempo } from "./restore/slowestTempo.ts";
 import { testAudioClip, testAudioState } from "./testing/audioClips.ts";
 import { testClip, testSnapshot, testTrack, uuid } from "./testing/project.ts";
 
@@ -52,9 +54,10 @@ it("leaves all of a long sound that a faster tempo has laid over a short one, bu
       { sourceStartSeconds: 0, sourceDurationSeconds: lengthBeats / 2 },
       { startBeat, lengthBeats, asset: { ...testAudioClip(1).asset!, durationSeconds: 100 } },
     );
-  const cleared = (clips: ClipRecord[], place: ReturnType<typeof span>) => {
+  const cleared = (clips: ClipRecord[], place: ReturnType<typeof span>, isSlow = false) => {
     let number = 50;
-    const operations = buildClearSpanOps(clips, place, { ...options, createClipId: () => uuid("c", number++) });
+    const cutting = buildClearSpanOps(clips, place, { ...options, isSlow, createClipId: () => uuid("c", number++) });
+    const operations = isSlow ? atSlowestTempo(cutting.map(withoutGuardVersion), options.tempo) : cutting;
     const snapshot = testSnapshot({ tracks: [testTrack(1, { trackKind: "audio" })], clips });
     return applyProjectOperations(snapshot, operations)
       .snapshot.clips.toSorted((one, other) => one.startBeat - other.startBeat)
@@ -70,6 +73,13 @@ it("leaves all of a long sound that a faster tempo has laid over a short one, bu
     [0, 4, 0],
     [4, 10, 2],
     [16, 4, 8],
+  ]);
+  expect(cleared([sound(1, 0, 20), sound(2, 8, 10), sound(3, 12, 2)], span(14, 2), true)).toEqual([
+    [0, 14, 0],
+    [8, 6, 0],
+    [12, 2, 0],
+    [16, 2, 4],
+    [18, 2, 9],
   ]);
 });
 

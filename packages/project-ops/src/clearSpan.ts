@@ -1,4 +1,4 @@
-import { MIN_AUDIO_CLIP_LENGTH_BEATS } from "./audioClipState.ts";
+import { AUDIO_CLIP_BEAT_EPSILON, MIN_AUDIO_CLIP_LENGTH_BEATS } from "./audioClipState.ts";
 import type { ProjectTempo } from "./audioTime.ts";
 import { clipsOverlap } from "./clipRules.ts";
 import { firstAvailableDisplayName } from "./displayNames.ts";
@@ -9,7 +9,7 @@ import { type ClipWindow, freeRanges, type KeepRange, rangeOf, sliceWindow } fro
 
 const MIN_MIDI_PIECE_BEATS = 1;
 
-interface ClearSpanOptions {
+export interface ClearSpanOptions {
   readonly tempo: ProjectTempo;
   /** Brings the text of a new piece into its stored form. */
   readonly normalize: (ravoscript: string) => string;
@@ -18,7 +18,16 @@ interface ClearSpanOptions {
   readonly excludeClipId?: string;
   /** The names of clips that are about to be placed. */
   readonly reservedNames?: readonly string[];
+  /**
+   * For sounds that a faster tempo has laid over one another, when the operations are to apply at the slowest one: then only
+   * those change that the clip covers.
+   */
+  readonly isSlow?: boolean;
+  /** Where the clip lay on the track before. What it doesn't cover any further stays as it is. */
+  readonly formerSpan?: Span;
 }
+
+type Span = Pick<ClipRecord, "startBeat" | "lengthBeats">;
 
 type ClearSpanOperation = OperationOf<"clip.delete" | "clip.update" | "clip.create">;
 
@@ -30,18 +39,21 @@ type ClearSpanOperation = OperationOf<"clip.delete" | "clip.update" | "clip.crea
  */
 export function buildClearSpanOps(
   clips: readonly ClipRecord[],
-  { trackId, startBeat, lengthBeats }: Pick<ClipRecord, "trackId" | "startBeat" | "lengthBeats">,
-  { tempo, normalize, createClipId, excludeClipId, reservedNames = [] }: ClearSpanOptions,
+  { trackId, startBeat, lengthBeats }: Span & Pick<ClipRecord, "trackId">,
+  { tempo, normalize, createClipId, excludeClipId, reservedNames = [], isSlow, formerSpan }: ClearSpanOptions,
 ): ClearSpanOperation[] {
   const span = rangeOf({ startBeat, lengthBeats });
   // Until another tempo is stored, sounds are still recorded as long as they were.
   const onTrack = clips.filter((clip) => clip.trackId === trackId).map((clip) => withSoundingLength(clip, tempo));
   const takenNames = [...onTrack.map(({ name }) => name), ...reservedNames];
-  const isCovered = (clip: ClipRecord) => clipsOverlap(startBeat, lengthBeats, clip.startBeat, clip.lengthBeats);
+  const isCovered = (clip: ClipRecord) =>
+    clipsOverlap(startBeat, lengthBeats, clip.startBeat, clip.lengthBeats) &&
+    !(formerSpan && isWithinFormer(span, rangeOf(formerSpan), rangeOf(clip)));
   const standing = onTrack.filter((clip) => clip.id !== excludeClipId);
   if (!standing.some(isCovered)) return [];
 
-  return changingClips(standing, isCovered).flatMap(({ clip, coveredBy }): ClearSpanOperation[] => {
+  const changing = isSlow ? coveredClips(standing, isCovered, span) : changingClips(standing, isCovered);
+  return changing.flatMap(({ clip, coveredBy }): ClearSpanOperation[] => {
     const minimum = clip.audioState ? MIN_AUDIO_CLIP_LENGTH_BEATS : MIN_MIDI_PIECE_BEATS;
     const [first, ...others] = freeRanges(rangeOf(clip), [span, ...coveredBy])
       .filter(({ startBeats, endBeats }) => endBeats - startBeats >= minimum)
@@ -86,6 +98,32 @@ function changingClips(clips: readonly ClipRecord[], isCovered: (clip: ClipRecor
     later.push(place);
   }
   return changing.reverse();
+}
+
+/** Only the covered clips. Of several that go on behind the span, only one can begin there. */
+function coveredClips(
+  clips: readonly ClipRecord[],
+  isCovered: (clip: ClipRecord) => boolean,
+  { endBeats: behind }: KeepRange,
+): ChangingClip[] {
+  const isLater = (clip: ClipRecord, other: ClipRecord) =>
+    other.startBeat > clip.startBeat || (other.startBeat === clip.startBeat && other.lengthBeats < clip.lengthBeats);
+  return clips.filter(isCovered).map((clip) => {
+    const later = clips.filter((other) => isLater(clip, other) && other.startBeat <= behind).map(rangeOf);
+    const goingOn = later.filter(({ endBeats }) => endBeats > behind);
+    return { clip, coveredBy: goingOn.map(({ endBeats }) => ({ startBeats: behind, endBeats })) };
+  });
+}
+
+/** Whether a clip covers nothing of another one that it didn't cover in its former place. */
+function isWithinFormer(span: KeepRange, former: KeepRange, other: KeepRange): boolean {
+  const covered = {
+    startBeats: Math.max(span.startBeats, other.startBeats),
+    endBeats: Math.min(span.endBeats, other.endBeats),
+  };
+  return freeRanges(covered, [former]).every(
+    ({ startBeats, endBeats }) => endBeats - startBeats <= AUDIO_CLIP_BEAT_EPSILON,
+  );
 }
 
 function keepWindow(clip: ClipRecord, window: ClipWindow): ClearSpanOperation {

@@ -52,12 +52,18 @@ export function submitClipUpdate(
   expectedVersion: EntityVersion,
   changes: Partial<ClipRecord>,
   options?: ProjectMutationOptions,
-  leadingOps: readonly ProjectOperation[] = [],
 ): Promise<ProjectMutationOutcome> {
+  const ops = [clipUpdateOp(clipId, expectedVersion, changes)];
+  return submitProjectOps(projectId, ops, { clips: { [clipId]: changes } }, options);
+}
+
+export function clipUpdateOp(
+  clipId: string,
+  expectedVersion: EntityVersion,
+  changes: Partial<ClipRecord>,
+): OperationOf<"clip.update"> {
   const fields = PATCHED_FIELDS.filter((field) => changes[field] !== undefined).map((field) => [field, changes[field]]);
-  const patch: ClipPatch = { expectedVersion, ...Object.fromEntries(fields) };
-  const clips = { ...previewClipPatchFromOps(leadingOps), [clipId]: changes };
-  return submitProjectOps(projectId, [...leadingOps, { type: "clip.update", clipId, patch }], { clips }, options);
+  return { type: "clip.update", clipId, patch: { expectedVersion, ...Object.fromEntries(fields) } };
 }
 
 interface ClipScriptUpdate {

@@ -1,26 +1,15 @@
-import {
-  type ClipRecord,
-  type EntityVersion,
-  finiteOr,
-  nextCopyDisplayName,
-  nextEntityVersion,
-  valuesEqual,
-} from "@corvane/project-ops";
+import { type ClipRecord, type EntityVersion, finiteOr, nextCopyDisplayName, valuesEqual } from "@corvane/project-ops";
 import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
-import { submitClipUpdate } from "../../core/commands/clipCommands.ts";
+import { clipUpdateOp } from "../../core/commands/clipCommands.ts";
+import { previewClipPatchFromOps } from "../../core/commands/previewClipPatch.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
+import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { lengthAfterScriptEdit } from "../../read/notes/clipLength.ts";
 import { getActiveMeter } from "../../read/notes/viewMeter.ts";
 import { requireClip, requireOpenProjectId } from "../openEntities.ts";
 import { clipNamesOf, finiteBeat, inActiveMeter, SHORTEST_MIDI_CLIP_BEATS } from "./clipEditContext.ts";
 import { activateClip, isActiveClip, isCursorAt, placeCursorAt } from "./openClip.ts";
-import {
-  isShortenedSound,
-  liesOnOthers,
-  piecesBesideCovered,
-  placePiecesOps,
-  stepAsideOp,
-} from "./overlappingSounds.ts";
+import { placeClipOps } from "./overlappingSounds.ts";
 
 const EDITED_FIELDS = [
   ...(["trackId", "name", "ravoscript"] as const),
@@ -42,29 +31,17 @@ export async function applyClipUpdate(
 ): Promise<ClipRecord> {
   const projectId = requireOpenProjectId();
   const clip = requireClip(clipId);
-  const wanted = updatedClip(clip, update);
-  const isShortened = isShortenedSound(wanted, clip);
-  const [next, ...pieces] = isShortened ? piecesBesideCovered(wanted) : [wanted];
+  const next = updatedClip(clip, update);
   const fields = EDITED_FIELDS.filter((field) => !valuesEqual(next[field] ?? null, clip[field] ?? null));
   if (fields.length === 0) return clip;
 
   const isMoved = next.trackId !== clip.trackId || next.startBeat !== clip.startBeat;
-  const isPlacedAnew = (overwrite || isShortened) && (isMoved || next.lengthBeats !== clip.lengthBeats);
-  const roomOps = isPlacedAnew ? placePiecesOps(next, pieces) : [];
+  const isPlacedAnew = isMoved || next.lengthBeats !== clip.lengthBeats;
   const changes = Object.fromEntries(fields.map((field) => [field, next[field] ?? null]));
-  const history = { label: "arrangement" } as const;
-  const expectedVersion = version ?? clip.version;
-  const submission =
-    roomOps.length > 0 && next.trackId === clip.trackId && liesOnOthers(clip)
-      ? submitClipUpdate(
-          projectId,
-          clipId,
-          nextEntityVersion(expectedVersion),
-          { ...changes, startBeat: next.startBeat },
-          { history },
-          [stepAsideOp(clip, expectedVersion), ...roomOps],
-        )
-      : submitClipUpdate(projectId, clipId, expectedVersion, changes, { history }, roomOps);
+  const change = clipUpdateOp(clipId, version ?? clip.version, changes);
+  const ops = isPlacedAnew ? placeClipOps(next, change, { former: clip, overwrite }) : [change];
+  const clips = { ...previewClipPatchFromOps(ops), [clipId]: changes };
+  const submission = submitProjectOps(projectId, ops, { clips }, { history: { label: "arrangement" } });
   batchAppViewUpdates(() => {
     placeCursorAt(next);
     showAnew(clipId);

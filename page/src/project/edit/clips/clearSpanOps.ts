@@ -1,4 +1,9 @@
-import { audioWindowLengthBeats, buildClearSpanOps, type ClipRecord } from "@corvane/project-ops";
+import {
+  audioWindowLengthBeats,
+  buildClearSpanOps,
+  type ClearSpanOptions,
+  type ClipRecord,
+} from "@corvane/project-ops";
 import { inActiveMeter, savedTempo, trackClips } from "./clipEditContext.ts";
 
 type PlacedClip = Pick<ClipRecord, "id" | "trackId" | "name" | "startBeat" | "lengthBeats" | "audioState">;
@@ -6,20 +11,19 @@ type PlacedClip = Pick<ClipRecord, "id" | "trackId" | "name" | "startBeat" | "le
 /** Makes room for a clip: what lies where it will be is cut, split or deleted. */
 export function clearSpanOps(
   { id, trackId, name, startBeat, lengthBeats, audioState }: PlacedClip,
-  clips = trackClips(trackId),
-  reservedNames: readonly string[] = [name],
-  tempo = savedTempo(),
+  { tempo = savedTempo(), ...options }: Partial<Pick<ClearSpanOptions, "tempo" | "isSlow" | "formerSpan">> = {},
 ) {
   const span = {
     trackId,
     startBeat,
     lengthBeats: audioState ? audioWindowLengthBeats(audioState, tempo) : lengthBeats,
   };
-  return buildClearSpanOps(clips, span, {
+  return buildClearSpanOps(trackClips(trackId), span, {
+    ...options,
     tempo,
     normalize: inActiveMeter,
     createClipId: () => crypto.randomUUID(),
     excludeClipId: id,
-    reservedNames,
+    reservedNames: [name],
   });
 }

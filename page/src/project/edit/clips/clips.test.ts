@@ -396,47 +396,59 @@ describe("a clip that goes", () => {
 });
 
 describe("sounds that a faster tempo has laid over one another", () => {
-  const loops = [0, 4, 8].map((startBeat, index) =>
-    testClip(13 + index, 3, {
+  const sound = (number: number, startBeat: number, lengthBeats: number) =>
+    testClip(number, 3, {
       startBeat,
-      lengthBeats: 5,
-      asset: { ...asset, assetId: testId(50) },
-      audioState: { ...audioState, sourceDurationSeconds: 2.5, fadeOutSeconds: 0 },
-    }),
-  );
+      lengthBeats,
+      asset: { ...asset, assetId: testId(50), durationSeconds: 10 },
+      audioState: { ...audioState, sourceDurationSeconds: lengthBeats / 2, fadeOutSeconds: 0 },
+    });
+  const loops = [sound(13, 0, 5), sound(14, 4, 5), sound(15, 8, 5)];
+  const [, MIDDLE] = loops.map(({ id }) => id);
   const places = () => onTrack(VOICE).map(([, start, length]) => [start, length]);
+  const lasting = (id: string, lengthBeats: number) => ({
+    lengthBeats,
+    audioState: { ...clip(id)!.audioState!, sourceDurationSeconds: lengthBeats / 2 },
+  });
 
-  it("give way to the next one when they are made shorter", async () => {
+  it("stay whole when one of them is made shorter or goes a little aside", async () => {
     await open(loops);
-    await applyClipUpdate(TAKE, { name: "Loop", audioState: { ...loops[0]!.audioState!, gainDb: -3 } });
-    expect(places()[0]).toEqual([0, 5]);
-    const shorter = { ...loops[0]!.audioState!, sourceDurationSeconds: 2.25 };
-    await applyClipUpdate(TAKE, { lengthBeats: 4.5, audioState: shorter }, { overwrite: true });
+    await applyClipUpdate(MIDDLE!, { name: "Loop", audioState: { ...clip(MIDDLE!)!.audioState!, gainDb: -3 } });
+    await applyClipUpdate(MIDDLE!, lasting(MIDDLE!, 4.5), { overwrite: true });
     expect(places()).toEqual([
-      [0, 4],
-      [4, 5],
+      [0, 5],
+      [4, 4.5],
       [8, 5],
+    ]);
+    await applyClipUpdate(MIDDLE!, { startBeat: 4.25, ...lasting(MIDDLE!, 4.25) });
+    expect(places()).toEqual([
+      [0, 5],
+      [4.25, 4.25],
+      [8, 5],
+    ]);
+    await undoLastChange();
+    await undoLastChange();
+    expect(places()).toEqual(loops.map(({ startBeat, lengthBeats }) => [startBeat, lengthBeats]));
+    expect(currentHistory()!.undo).toHaveLength(1);
+  });
+
+  it("give way only to what is laid over more of them", async () => {
+    await open(loops);
+    await expect(applyClipUpdate(MIDDLE!, lasting(MIDDLE!, 6))).rejects.toThrow("Clip overlaps an existing clip");
+    await applyClipUpdate(MIDDLE!, lasting(MIDDLE!, 6), { overwrite: true });
+    expect(places()).toEqual([
+      [0, 5],
+      [4, 6],
+      [10, 3],
     ]);
   });
 
-  it("go on behind a short one that they lay over", async () => {
-    const short = {
-      ...loops[1]!,
-      lengthBeats: 1,
-      audioState: { ...loops[1]!.audioState!, sourceDurationSeconds: 0.5 },
-    };
-    const long = { ...loops[0]!, lengthBeats: 8, audioState: { ...loops[0]!.audioState!, sourceDurationSeconds: 4 } };
-    await open([long, short]);
-    const shorter = { ...long.audioState, sourceDurationSeconds: 3.5 };
-    await applyClipUpdate(TAKE, { lengthBeats: 7, audioState: shorter });
+  it("leave a short one that one of them lies over", async () => {
+    await open([sound(13, 0, 8), sound(14, 4, 1)]);
+    await applyClipUpdate(TAKE, lasting(TAKE, 9), { overwrite: true });
+    await applyClipUpdate(TAKE, lasting(TAKE, 7));
     expect(places()).toEqual([
-      [0, 4],
-      [4, 1],
-      [5, 2],
-    ]);
-    await undoLastChange();
-    expect(places()).toEqual([
-      [0, 8],
+      [0, 7],
       [4, 1],
     ]);
   });
@@ -448,6 +460,21 @@ describe("sounds that a faster tempo has laid over one another", () => {
       [4, 2],
       [6, 5],
       [11, 2],
+    ]);
+  });
+
+  it("keep their ends when another one is put on one of them", async () => {
+    await open([...loops, sound(16, 20, 1)]);
+    selectionStore.getState().copyClipToArrangementClipboard(testId(16));
+    await pasteClip({ trackId: VOICE, beat: 10 });
+    await applyClipUpdate(testId(16), { startBeat: 11 }, { overwrite: true });
+    expect(places()).toEqual([
+      [0, 5],
+      [4, 5],
+      [8, 2],
+      [10, 1],
+      [11, 1],
+      [12, 1],
     ]);
   });
 });

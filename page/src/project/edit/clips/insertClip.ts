@@ -1,12 +1,13 @@
 import type { ClipRecord } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
-import { type NewClip, submitClipCreate } from "../../core/commands/clipCommands.ts";
-import { FIRST_VERSION } from "../../core/commands/previewClipPatch.ts";
+import { clipCreateOp, type NewClip } from "../../core/commands/clipCommands.ts";
+import { FIRST_VERSION, previewClipPatchFromOps } from "../../core/commands/previewClipPatch.ts";
 import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
+import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
-import { clearSpanOps } from "./clearSpanOps.ts";
 import { openClip, rememberOpenBefore, reopenInsteadOf } from "./openClip.ts";
+import { placeClipOps } from "./overlappingSounds.ts";
 
 export interface InsertOptions {
   /** Makes room for the clip; otherwise one that lies there is a reason to refuse. */
@@ -28,9 +29,10 @@ export async function insertClip(
   // A gesture that makes the first clip for its notes is an edit of that clip.
   const scope = gesture && { trackId: clip.trackId, clipId: clip.id };
   const history = { label: "arrangement", gesture, scope } as const;
-  const leadingOps = overwrite ? clearSpanOps(clip) : [];
+  const ops = placeClipOps(clip, clipCreateOp(clip), { overwrite });
+  const clips = { ...previewClipPatchFromOps(ops), [clip.id]: { ...clip, version: FIRST_VERSION } };
   const openBefore = getAppView();
-  const submission = submitClipCreate(projectId, clip, { requestKey, history }, leadingOps);
+  const submission = submitProjectOps(projectId, ops, { clips }, { requestKey, history });
   if (!inBackground) {
     rememberOpenBefore(clip.id, openBefore);
     openClip(clip);

@@ -1,71 +1,80 @@
 // A faster tempo lays sounds over one another that touched before. The store takes no new place on another clip, so they
-// have to get out of each other's way when one of them is changed.
+// are changed while the project is slow: as if the faster tempo had been set afterwards.
 
 import {
-  AUDIO_CLIP_BEAT_EPSILON,
+  atSlowestTempo,
   type ClipRecord,
-  clipsOverlap,
-  type EntityVersion,
-  firstAvailableDisplayName,
+  canPassSlowestTempo,
   type ProjectOperation,
-  rangeOf,
-  rangesBesideLater,
-  sliceWindow,
+  type ProjectTempo,
+  SLOWEST_TEMPO,
+  withoutGuardVersion,
   withSoundingLength,
 } from "@corvane/project-ops";
-import { clipCreateOp } from "../../core/commands/clipCommands.ts";
+import type { NewClip } from "../../core/commands/clipCommands.ts";
 import { applyClipOpsToList } from "../importing/applyClipOpsToList.ts";
 import { clearSpanOps } from "./clearSpanOps.ts";
-import { activeTempo, clipNamesOf, savedTempo, trackClips } from "./clipEditContext.ts";
+import { savedTempo, trackClips } from "./clipEditContext.ts";
 import { endOfClips } from "./cursorPlace.ts";
 
-export const isShortenedSound = (next: ClipRecord, { trackId, startBeat, lengthBeats }: ClipRecord): boolean =>
-  Boolean(next.audioState) &&
-  next.trackId === trackId &&
-  next.lengthBeats < lengthBeats - AUDIO_CLIP_BEAT_EPSILON &&
-  next.startBeat >= startBeat - AUDIO_CLIP_BEAT_EPSILON &&
-  next.startBeat + next.lengthBeats <= startBeat + lengthBeats + AUDIO_CLIP_BEAT_EPSILON;
-
-/** One that is made shorter gives way to what it lies on, and doesn't cut that. Behind it, it goes on in other clips. */
-export function piecesBesideCovered(clip: ClipRecord): [ClipRecord, ...ClipRecord[]] {
-  const { id, trackId, startBeat, lengthBeats } = clip;
-  const covered = trackClips(trackId).filter(
-    (other) => other.id !== id && other.startBeat > startBeat && other.startBeat < startBeat + lengthBeats,
-  );
-  if (covered.length === 0) return [clip];
-  const [first, ...behind] = rangesBesideLater(rangeOf(clip), covered.map(rangeOf));
-  const names = [...clipNamesOf(trackId)];
-  const pieces = behind.map((range) => {
-    const name = firstAvailableDisplayName(clip.name, names);
-    names.push(name);
-    return { ...clip, ...sliceWindow(clip, range, activeTempo()), id: crypto.randomUUID(), name };
-  });
-  return [{ ...clip, ...sliceWindow(clip, first, activeTempo()) }, ...pieces];
+interface PlaceOptions {
+  /** The clip as it stands on a track already. */
+  readonly former?: ClipRecord;
+  /** Makes room where others lie. Otherwise the store refuses the clip there. */
+  readonly overwrite: boolean;
 }
 
-/** Makes room for a clip and the pieces of it that lie behind others, and creates these. */
-export function placePiecesOps(clip: ClipRecord, pieces: readonly ClipRecord[]): readonly ProjectOperation[] {
-  const others = trackClips(clip.trackId).filter(({ id }) => id !== clip.id);
-  const names = [clip, ...pieces].map(({ name }) => name);
-  const ops: ProjectOperation[] = clearSpanOps(clip, others, names);
-  for (const piece of pieces) {
-    ops.push(...clearSpanOps(piece, applyClipOpsToList(others, ops), names), clipCreateOp(piece));
-  }
-  return ops;
+/** The operation that places a clip, and those that make room for it. */
+export function placeClipOps(
+  clip: NewClip,
+  place: ProjectOperation,
+  { former, overwrite }: PlaceOptions,
+): readonly ProjectOperation[] {
+  const standing = trackClips(clip.trackId);
+  const isAmongOverlapping = Boolean(clip.audioState) && haveOverlaps(standing, savedTempo());
+  const slowly = isAmongOverlapping && placeSlowly(clip, place, { former, overwrite });
+  if (slowly) return slowly;
+  const room = overwrite ? clearSpanOps(clip) : [];
+  // While the clip itself lies on the others, these can't be cut.
+  const isInTheWay = isAmongOverlapping && room.length > 0 && former?.trackId === clip.trackId;
+  if (!isInTheWay) return [...room, place];
+  return [startAt(clip, endOfClips(standing)), ...room, place, startAt(clip, clip.startBeat)].map(withoutGuardVersion);
+}
+
+const startAt = ({ id }: NewClip, startBeat: number): ProjectOperation => ({
+  type: "clip.update",
+  clipId: id,
+  patch: { startBeat },
+});
+
+/** Null where others would have to give way and may not, and where sounds lie over one another at any tempo. */
+function placeSlowly(
+  clip: NewClip,
+  place: ProjectOperation,
+  { former, overwrite }: PlaceOptions,
+): readonly ProjectOperation[] | null {
+  const tempo = savedTempo();
+  const isOnTrack = former?.trackId === clip.trackId;
+  const room = clearSpanOps(clip, {
+    isSlow: true,
+    ...(isOnTrack && { formerSpan: withSoundingLength(former, tempo) }),
+  });
+  if (!canPassSlowestTempo(tempo) || (room.length > 0 && !overwrite)) return null;
+  const operations = [...room, place].map(withoutGuardVersion);
+  const standing = [...trackClips(clip.trackId), ...(former && !isOnTrack ? [former] : [])];
+  const placed = applyClipOpsToList(standing, operations);
+  return haveOverlaps(placed, SLOWEST_TEMPO) ? null : atSlowestTempo(operations, tempo);
 }
 
 /** Also where another tempo is only being stored, and sounds are still shown as long as they were. */
-export function liesOnOthers(clip: ClipRecord): boolean {
-  const tempo = savedTempo();
-  const { startBeat, lengthBeats } = withSoundingLength(clip, tempo);
-  return trackClips(clip.trackId)
-    .map((other) => withSoundingLength(other, tempo))
-    .some((other) => other.id !== clip.id && clipsOverlap(startBeat, lengthBeats, other.startBeat, other.lengthBeats));
+function haveOverlaps(clips: readonly ClipRecord[], tempo: ProjectTempo): boolean {
+  let end = 0;
+  return clips
+    .map((clip) => withSoundingLength(clip, tempo))
+    .sort((one, other) => one.startBeat - other.startBeat)
+    .some(({ startBeat, lengthBeats }) => {
+      const isOverlapped = startBeat < end;
+      end = Math.max(end, startBeat + lengthBeats);
+      return isOverlapped;
+    });
 }
-
-/** While the clip lies on the others, these can't be cut. */
-export const stepAsideOp = ({ id, trackId }: ClipRecord, expectedVersion: EntityVersion): ProjectOperation => ({
-  type: "clip.update",
-  clipId: id,
-  patch: { expectedVersion, startBeat: endOfClips(trackClips(trackId)) },
-});

@@ -21,8 +21,9 @@ import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { selectTrack } from "../../read/selectors/trackListSelection.ts";
 import { clearSpanOps } from "../clips/clearSpanOps.ts";
-import { clipNamesOf, savedTempo, trackClips } from "../clips/clipEditContext.ts";
+import { clipNamesOf, savedTempo } from "../clips/clipEditContext.ts";
 import { activateClip, isActiveClip, openClip, reopenInsteadOf } from "../clips/openClip.ts";
+import { placeClipOps } from "../clips/overlappingSounds.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
 import { type ImportedAudio, toClipAssetReference } from "./importedContent.ts";
 
@@ -117,17 +118,17 @@ export async function commitRecordedAudioClip({
  * done afterwards: then sounds that only touched, or stood apart, lie over one another.
  */
 function placeTakeOps(clip: NewClip, endBeat = Number.POSITIVE_INFINITY): readonly ProjectOperation[] {
-  const { trackId, startBeat, name } = clip;
+  const { startBeat } = clip;
   const tempo = savedTempo();
   const create = clipCreateOp(clip);
-  const standing = trackClips(trackId);
-  const room = clearSpanOps(clip, standing, [name], tempo);
   const lengthBeats = audioWindowLengthBeats(clip.audioState!, tempo);
   const isLonger = endBeat - startBeat < lengthBeats - AUDIO_CLIP_BEAT_EPSILON;
-  if (room.length === 0 || !isLonger || !canPassSlowestTempo(tempo)) return [...room, create];
+  if (!isLonger || !canPassSlowestTempo(tempo) || clearSpanOps(clip).length === 0) {
+    return placeClipOps(clip, create, { overwrite: true });
+  }
   // Only rounding makes it slower than that, and then the sounds would be a hair too long for their places.
   const playedTempo = Math.max(SLOWEST_TEMPO, (tempo * (endBeat - startBeat)) / lengthBeats);
-  return atSlowestTempo([...clearSpanOps(clip, standing, [name], playedTempo), create], tempo);
+  return atSlowestTempo([...clearSpanOps(clip, { tempo: playedTempo }), create], tempo);
 }
 
 const SHORTEST_RECORDED_CLIP_BEATS = 1;
