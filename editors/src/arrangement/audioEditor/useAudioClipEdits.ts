@@ -14,7 +14,7 @@ export function useAudioClipEdits(): RunAudioClipEdit {
     () =>
       new AudioClipEditQueue({
         readClip: (clipId) => getAppView().entities.clips.get(clipId),
-        updateClip: (clipId, fields) => applyClipUpdate(clipId, fields),
+        updateClip: applyClipUpdate,
       }),
   );
   return useCallback(

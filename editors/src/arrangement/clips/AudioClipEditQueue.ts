@@ -1,5 +1,5 @@
 import { holdWindow } from "@corvane/page/desktop";
-import { beginHistoryGesture } from "@corvane/page/project/core";
+import { type HistoryGesture, reserveHistoryPlace } from "@corvane/page/project/core";
 import { isRestoringHistory } from "@corvane/page/project/edit";
 import type { ClipRecord, ProjectOperation } from "@corvane/project-ops";
 import { type ClipEditFields, validateAudioClipEdit } from "./audioClipEdit.ts";
@@ -15,7 +15,11 @@ interface AudioClipEditOptions {
 interface AudioClipEditPorts {
   readonly readClip: (clipId: string) => ClipRecord | undefined;
   /** Ends when the change is accepted. */
-  readonly updateClip: (clipId: string, fields: ClipEditFields, options?: AudioClipEditOptions) => Promise<unknown>;
+  readonly updateClip: (
+    clipId: string,
+    fields: ClipEditFields,
+    options: AudioClipEditOptions & { readonly gesture?: HistoryGesture },
+  ) => Promise<unknown>;
 }
 
 interface PendingEdits {
@@ -49,10 +53,10 @@ export class AudioClipEditQueue {
     const base = before?.projectedClip ?? this.requireClip(clipId);
     const { version, ...fields } = validateAudioClipEdit(clipId, edit(base));
 
-    const run = async () => {
+    const run = async (gesture?: HistoryGesture) => {
       const clip = this.requireClip(clipId);
       const current = { ...validateAudioClipEdit(clipId, edit(clip)), version: clip.version };
-      await this.ports.updateClip(clipId, current, options);
+      await this.ports.updateClip(clipId, current, { ...options, gesture });
     };
     const tail = before ? runAfter(before.tail, run) : run();
     const entry = { projectedClip: { ...base, ...fields }, tail };
@@ -73,15 +77,13 @@ export class AudioClipEditQueue {
   }
 }
 
-function runAfter(earlier: Promise<void>, run: () => Promise<void>): Promise<void> {
+function runAfter(earlier: Promise<void>, run: (gesture?: HistoryGesture) => Promise<void>): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
-  // An undo that is pressed from now on is for this edit. Without an open gesture it would be given up as soon as that is
-  // recorded, as one is that was pressed before.
-  const gesture = isRestoringHistory() ? null : beginHistoryGesture("arrangement");
+  // What is done from now on comes after it, and can be undone without it. An undo that was pressed before isn't for it.
+  const place = isRestoringHistory() ? null : reserveHistoryPlace("arrangement");
   const start = () => {
     if (!waiting.delete(start)) return;
-    resolve(run());
-    gesture?.seal();
+    resolve(run(place?.gesture).finally(() => place?.release()));
   };
   waiting.add(start);
   earlier.then(start, start);

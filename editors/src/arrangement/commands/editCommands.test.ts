@@ -520,3 +520,25 @@ test("an undo that is pressed while edits of a sound wait for each other takes b
   await Promise.all([...earlier, undoLastChange(), shorten(1)]);
   expect(readClip(clipId)?.lengthBeats).toBe(1);
 });
+
+test("an undo of what was done after two trims of a sound leaves both, also while these are being stored", async () => {
+  projectNumber += 1;
+  const clips = [testClip(11, 1), testClip(12, 2)];
+  await openProject(testProject(testId(projectNumber), [testTrack(1), testTrack(2)], clips));
+  const readClip = (id: string) => getAppView().entities.clips.get(id);
+  const queue = new AudioClipEditQueue({ readClip, updateClip: applyClipUpdate });
+  const trims = [3, 2].map((lengthBeats) =>
+    queue.enqueue(testId(11), () => [{ type: "clip.update", clipId: testId(11), patch: { lengthBeats } }]),
+  );
+  const other = applyClipUpdate(testId(12), { startBeat: 8 });
+  await Promise.all([undoLastChange(), ...trims, other]);
+  const state = () => [readClip(testId(11))?.lengthBeats, readClip(testId(12))?.startBeat];
+  expect(state()).toEqual([2, 0]);
+  await undoLastChange();
+  expect(state()).toEqual([3, 0]);
+  await undoLastChange();
+  expect(state()).toEqual([4, 0]);
+  await redoLastChange();
+  await redoLastChange();
+  expect(state()).toEqual([2, 0]);
+});

@@ -2,6 +2,7 @@ import { type ClipRecord, type EntityVersion, finiteOr, nextCopyDisplayName, val
 import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
 import { clipUpdateOp } from "../../core/commands/clipCommands.ts";
 import { previewClipPatchFromOps } from "../../core/commands/previewClipPatch.ts";
+import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { lengthAfterScriptEdit } from "../../read/notes/clipLength.ts";
@@ -27,7 +28,7 @@ const SHORTEST_AUDIO_CLIP_BEATS = 0.000001;
 export async function applyClipUpdate(
   clipId: string,
   { version, ...update }: ClipUpdate,
-  { overwrite = false }: { readonly overwrite?: boolean } = {},
+  { overwrite = false, gesture }: { readonly overwrite?: boolean; readonly gesture?: HistoryGesture } = {},
 ): Promise<ClipRecord> {
   const projectId = requireOpenProjectId();
   const clip = requireClip(clipId);
@@ -41,7 +42,7 @@ export async function applyClipUpdate(
   const change = clipUpdateOp(clipId, version ?? clip.version, changes);
   const ops = isPlacedAnew ? placeClipOps(next, change, { former: clip, overwrite }) : [change];
   const clips = { ...previewClipPatchFromOps(ops), [clipId]: changes };
-  const submission = submitProjectOps(projectId, ops, { clips }, { history: { label: "arrangement" } });
+  const submission = submitProjectOps(projectId, ops, { clips }, { history: { label: "arrangement", gesture } });
   batchAppViewUpdates(() => {
     placeCursorAt(next);
     showAnew(clipId);
