@@ -6,7 +6,7 @@ import {
   type ResolvedCommandReply,
   type ResolvedCommandTally,
 } from "@corvane/agent";
-import type { HistoryStepBasis } from "@corvane/project-ops";
+import { createdIds, type HistoryStepBasis } from "@corvane/project-ops";
 import { type AppView, getAppView } from "../../../appState/appView.ts";
 import type { IntentPatch } from "../changeIntent.ts";
 import type { HistoryOptions } from "../history/recordHistoryStep.ts";
@@ -80,7 +80,7 @@ export async function submitResolvedCommand(input: ResolvedCommandInput): Promis
         result: { ...accepted, applied: false, createdClipIds: [], step: null },
       };
     }
-    const createdClipIds = applied.operation.ops.flatMap((op) => (op.type === "clip.create" ? [op.clip.id] : []));
+    const createdClipIds = applied.operation.ops.filter(({ type }) => type.startsWith("clip.")).flatMap(createdIds);
     const before = getAppView();
     const outcome = await adoptAppliedMutation(session, requestKey, applied, () => onAdopted?.(createdClipIds, before));
     return { outcome, result: { ...accepted, applied: true, createdClipIds, step: outcome.step } };

@@ -30,6 +30,7 @@ import { recordNewMutation } from "./localMutation.ts";
 import { withoutLostClips } from "./lostSounds.ts";
 import { assertValidOperations } from "./mutationRequest.ts";
 import { type MutationBasis, type PreparedMutation, prepareMutation, readMutationBasis } from "./preparedMutation.ts";
+import { asCuts } from "./redoneCuts.ts";
 import { buildIdempotentLocalMutationResult, findHistoryStep } from "./repeatedMutation.ts";
 import { commandMetadata, readTally } from "./resolvedCommandTally.ts";
 
@@ -149,7 +150,12 @@ function planCommand(
     const asLeft = withInstrumentsOfOthers(store, live.projectId, carried);
     const { step, lostCount } = withoutLostClips(store, live, asLeft);
     const plan = planRestoreRequest(step, live);
-    return { ...plan, skipped: plan.skipped + lostCount, ...(lostCount > 0 && { placesTaken: undefined }) };
+    return {
+      ...plan,
+      ops: asCuts(live, plan.ops),
+      skipped: plan.skipped + lostCount,
+      ...(lostCount > 0 && { placesTaken: undefined }),
+    };
   }
   const ops = [...planMeterChangeOps(live, command.timeSignature), ...(command.followedBy ?? [])];
   return { ...NOTHING_DONE, ops, restored: ops.length > 0 ? 1 : 0 };

@@ -104,13 +104,14 @@ export function carryNotesOver(
   const relabelled = changesMeter ? planMeterChangeOps(live, meter) : [];
   // An earlier plan may have added texts of clips that the entry didn't have when it was made: those are planned anew.
   const own = written.intersection(new Set(Object.keys(made.after)));
+  const returning = new Set(ops.flatMap(createdIds));
   const carriedOps = ops.flatMap((op): readonly ProjectOperation[] => {
     if (changesMeter && setsMeter(op)) return [withPlannedLoop(op, relabelled), ...relabelled.filter(isOfOther(own))];
     const notes = notesWrittenBy(op);
     if (changesMeter && notes?.clipId && !own.has(notes.clipId)) return [];
-    // Others' piece that is gone.
-    if (notes?.clipId && !own.has(notes.clipId) && !liveClips.has(notes.clipId) && found?.clips[notes.clipId])
-      return [];
+    // Others' piece that is gone, unless it has come back for the notes.
+    const isGone = (id: string) => !own.has(id) && !liveClips.has(id) && !returning.has(id);
+    if (notes?.clipId && isGone(notes.clipId) && found?.clips[notes.clipId]) return [];
     const text = notes?.clipId ? carried(notes.clipId, op) : undefined;
     const sized = withLengthOfOthers(op, made);
     return [text === undefined || text === notes?.text ? sized : withNotes(sized, text)];

@@ -1,4 +1,4 @@
-import { type EngineProjectSnapshot, operationRefusal, type ProjectOperation } from "@corvane/project-ops";
+import { type EngineProjectSnapshot, operationRefusal, type ProjectOperation, selectById } from "@corvane/project-ops";
 import * as fc from "fast-check";
 import { expect, it } from "vitest";
 import { openTestStore } from "../../testing/openTestStore.ts";
@@ -115,10 +115,23 @@ it("lets each note be heard once, or says where it is hidden", async () => {
     const written = new Set<string>();
     /** Somebody who has heard it has cut it off or taken it back. */
     const gone = new Set<string>();
+    /** What a device said of hidden notes, as the clips held them then. */
+    const told = new Set<string>();
+    const hear = ({ news, state }: SyncedDevice) => {
+      const latest = news
+        .splice(0)
+        .flatMap(({ hiddenNotes = [], hiddenNotesOfOthers = [] }) => [...hiddenNotes, ...hiddenNotesOfOthers]);
+      const clips = selectById(
+        state.workingSnapshot.clips,
+        latest.map(({ id }) => id),
+      );
+      for (const note of clips.flatMap(({ ravoscript }) => ravoscript.split("\n"))) told.add(note);
+    };
     for (const [index, step] of story) {
       const device = devices[index]!;
       const [count, before] = [device.edits.length, heard(device.state.workingSnapshot)];
       step(device);
+      hear(device);
       if (device.edits.length === count) continue;
       const after = heard(device.state.workingSnapshot);
       for (const note of after) if (!before.includes(note)) written.add(note);
@@ -131,20 +144,11 @@ it("lets each note be heard once, or says where it is hidden", async () => {
         if (device.isInConflict && device.keepLocal().status === "conflict") device.keepLocal(true);
         device.catchUp();
         device.send();
+        hear(device);
       }
     }
-    const told = new Set(
-      devices.flatMap(({ news }) =>
-        news.flatMap(({ hiddenNotes = [], hiddenNotesOfOthers = [] }) =>
-          [...hiddenNotes, ...hiddenNotesOfOthers].map(({ id }) => id),
-        ),
-      ),
-    );
-    const hidden = service.snapshot.clips.flatMap((clip) => (told.has(clip.id) ? clip.ravoscript.split("\n") : []));
     const present = heard(service.snapshot);
-    expect([...written].filter((note) => !present.includes(note) && !gone.has(note) && !hidden.includes(note))).toEqual(
-      [],
-    );
+    expect([...written].filter((note) => !present.includes(note) && !gone.has(note) && !told.has(note))).toEqual([]);
     expect(present.filter((note, index) => present.indexOf(note) !== index)).toEqual([]);
   });
   const { STORIES } = process.env;

@@ -30,18 +30,18 @@ import { loadPendingOperations } from "../operationLog.ts";
 import { readProjectState } from "../projectStateRows.ts";
 import { applyOpsToSnapshot, tryReplayPendingOps } from "../replay.ts";
 import { readReplayBasis } from "../replayBasis.ts";
-import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { idsMadeByOthersSince } from "./acceptedOperations.ts";
 import { undecidedClips } from "./carriedCopies.ts";
 import { placedIds } from "./carriedCuts.ts";
 import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
 import type { MetInstrument } from "./carriedInstruments.ts";
-import { FOUND_CLIPS_METADATA_KEY, type FoundClips, withOtherNotesSeen } from "./carriedNotes.ts";
+import { withOtherNotesSeen } from "./carriedNotes.ts";
 import { type PieceOfOthers, piecesIn, piecesOf, piecesOfOthersSince } from "./cutPieces.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips } from "./returnedClips.ts";
+import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
 import { goOnInUncutClips, shareSamePieces } from "./samePieces.ts";
 import { findUndoneEntries, unansweredEntries, withoutEntries } from "./undoneEntries.ts";
 import { unsettledOps } from "./unsettledOps.ts";
@@ -350,23 +350,4 @@ function makesClipOn(snapshot: EngineProjectSnapshot, waiting: readonly ProjectO
 export function droppedOperation({ id, clientOpId = id, ops }: LocalProjectOperation): DroppedOperation {
   const kinds = new Set(ops.flatMap(targetsOf).map(({ kind }) => kind));
   return { clientOpId, entityKinds: TARGET_KIND_ORDER.filter((kind) => kinds.has(kind)) };
-}
-
-/** The entry is never sent, and no replay has it any more. */
-export function giveUpEntry(store: LocalProjectStore, operationId: string): void {
-  statement(store, "UPDATE project_operation_log SET status = 'tombstoned' WHERE id = ?").run(operationId);
-  statement(store, "DELETE FROM sync_outbox WHERE operation_id = ?").run(operationId);
-}
-
-export function rewriteEntry(
-  store: LocalProjectStore,
-  operationId: string,
-  ops: readonly ProjectOperation[],
-  foundClips?: FoundClips,
-): void {
-  statement(store, "UPDATE project_operation_log SET ops_json = ? WHERE id = ?").run(JSON.stringify(ops), operationId);
-  if (!foundClips) return;
-  const keep = `UPDATE project_operation_log SET metadata_json = json_set(metadata_json, '$.${FOUND_CLIPS_METADATA_KEY}', json(?))
-     WHERE id = ?`;
-  statement(store, keep).run(JSON.stringify(foundClips), operationId);
 }

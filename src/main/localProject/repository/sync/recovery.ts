@@ -39,13 +39,12 @@ import { type OwnTracks, onTracksOfTheirOwn, partThatApplies, tracksForOthers } 
 import {
   allSaved,
   droppedOperation,
-  giveUpEntry,
   type PendingRebaseOptions,
   type RebaseNews,
   rebasePendingOperations,
-  rewriteEntry,
 } from "./pendingRebase.ts";
 import { conflictOfReplay } from "./replayConflict.ts";
+import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
 import { shareFoundPieces } from "./samePieces.ts";
 
 // What the ways out of a project that can't sync have in common.

@@ -24,9 +24,9 @@ const cutAt =
     });
   };
 
-function openDevices(clip: ClipRecord) {
+function openDevices(clip: ClipRecord, ...others: ClipRecord[]) {
   const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
-  const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
+  const seed = testSnapshot({ tracks, clips: [clip, ...others] }, { tempo: 120 });
   const service = new HostedService(seed);
   const [here, there] = ["here", "there"].map((name) => {
     const store = openTestStore();
@@ -188,6 +188,71 @@ it.each([4, 8])(
   },
 );
 
+const split = (clipId: string, splitBeat: number, created: number): ProjectOperation => {
+  return { type: "clip.split", clipId, splitBeat, createdClipId: testId(created) };
+};
+const writeLate = (clipId: string): ProjectOperation => {
+  return { type: "clip.update", clipId, patch: { ravoscript: `${verse.ravoscript}\nN: E4 @2:2 → 1` } };
+};
+
+it("makes the end shorter that others have cut off again after an undo", () => {
+  const { here, there } = openDevices(verse);
+  there.edit(ltr(verse.id, 3), "latest");
+  there.takeBack("undo");
+  exchange(there, here);
+  here.edit([{ type: "clip.resize", clipId: verse.id, lengthBeats: 7 }], "latest");
+  there.takeBack("redo");
+  exchange(there, here);
+  expect(partsOf(here)).toEqual([
+    [0, 0, 2],
+    [2, 2, 2],
+    [4, 4, 2],
+    [6, 6, 1],
+  ]);
+});
+
+it("keeps notes in the end that both have cut off, and the other has deleted then", () => {
+  const chorus = testClip({ id: testId(4), name: "Chorus", startBeat: 8 });
+  const { here, there } = openDevices(verse, chorus);
+  there.edit([split(verse.id, 2, 300)], "latest");
+  there.edit([{ type: "clip.delete", clipId: testId(300) }], "latest");
+  here.edit([write(chorus.id)], "latest");
+  here.edit([writeLate(verse.id)], "latest");
+  here.edit([split(verse.id, 2, 200)], "latest");
+  here.edit([writeLate(chorus.id)], "latest");
+  there.send();
+  there.receive();
+  here.catchUp();
+  exchange(there, here);
+  const end = there.state.workingSnapshot.clips.find(({ startBeat }) => startBeat === 2);
+  expect(end?.ravoscript).toContain("E4");
+});
+
+it.each<[string, (device: SyncedDevice) => void, string[]]>([
+  ["cut it as well", (device) => device.edit(ltr(verse.id, 2), "latest"), ["E4"]],
+  [
+    "written in a piece",
+    (device) => {
+      device.catchUp();
+      const ravoscript = `${verse.ravoscript}\nN: E4 @2:2 → 1\nN: F4 @2:2 → 1`;
+      device.edit([{ type: "clip.update", clipId: testId(301), patch: { ravoscript } }], "latest");
+    },
+    ["E4", "F4"],
+  ],
+])("has a clip once when its cut is undone while the other device has written in it and %s", (_, goOn, notes) => {
+  const { here, there } = openDevices(verse);
+  there.edit(ltr(verse.id, 3), "latest");
+  there.send();
+  there.receive();
+  here.edit([writeLate(verse.id)], "latest");
+  goOn(here);
+  here.catchUp();
+  there.takeBack("undo");
+  exchange(there, here);
+  expect(partsOf(there)).toEqual([[0, 0, 8]]);
+  for (const note of notes) expect(there.state.workingSnapshot.clips[0]?.ravoscript).toContain(note);
+});
+
 it("leaves the end where it was put when others move the front", () => {
   const { here, there } = openDevices(verse);
   here.edit([{ type: "clip.resize", clipId: verse.id, lengthBeats: 10 }], "latest");
@@ -197,9 +262,6 @@ it("leaves the end where it was put when others move the front", () => {
   expect(partsOf(there)).toEqual([[2, 2, 8]]);
 });
 
-const split = (clipId: string, splitBeat: number, created: number): ProjectOperation => {
-  return { type: "clip.split", clipId, splitBeat, createdClipId: testId(created) };
-};
 const write = (clipId: string): ProjectOperation => {
   return { type: "clip.update", clipId, patch: { ravoscript: `${verse.ravoscript}\nN: D4 @1:2 → 1` } };
 };

@@ -9,6 +9,8 @@ import {
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { findSamePieces, type OthersCuts } from "./carriedCuts.ts";
+import { readNotesMade } from "./carriedNotes.ts";
+import { rewriteEntry } from "./rewrittenEntries.ts";
 
 // Where two devices have made the same cut, whoever comes later goes on in the piece of the first.
 
@@ -58,14 +60,35 @@ export function goOnInUncutClips(
   pending: readonly LocalProjectOperation[],
 ): boolean {
   const written = new Set(pending.flatMap(({ ops }) => ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? [])));
-  const uncut = [...written].flatMap((id) => {
+  const grown = [...written].flatMap((id) => {
     const piece = findClip(confirmed, id) ? undefined : findClip(former, id);
     const clip = piece && confirmed.clips.find((each) => hasGrownOver(each, piece, findClip(former, each.id)));
-    return clip && isOnlyWritten(id, clip.id, pending) ? [[id, clip.id] as const] : [];
+    return clip ? [[id, clip.id] as const] : [];
   });
+  if (grown.length === 0) return false;
+  const entries = withoutNotesAlong(store, pending, new Set(grown.map(([id]) => id)));
+  const uncut = grown.filter(([id, clipId]) => isOnlyWritten(id, clipId, entries));
   for (const [piece, clip] of uncut) store.samePieces.set(piece, clip);
   goOnInPieces(store, confirmed.projectId, new Map(uncut));
-  return uncut.length > 0;
+  return true;
+}
+
+/** What was written in a clip, and went along into others' pieces of it, is in the clip all the same. */
+function withoutNotesAlong(
+  store: LocalProjectStore,
+  pending: readonly LocalProjectOperation[],
+  pieceIds: ReadonlySet<string>,
+): readonly LocalProjectOperation[] {
+  return pending.map((entry) => {
+    const own = readNotesMade(entry.metadata)?.after;
+    const ops = entry.ops.filter((op) => {
+      const id = notesWrittenBy(op)?.clipId;
+      return !own || !id || own[id] || !pieceIds.has(id);
+    });
+    if (ops.length === entry.ops.length || !ops.some(notesWrittenBy)) return entry;
+    rewriteEntry(store, entry.id, ops);
+    return { ...entry, ops };
+  });
 }
 
 function hasGrownOver(clip: ClipRecord, piece: ClipRecord, earlier: ClipRecord | undefined): boolean {
