@@ -172,10 +172,17 @@ function goOnIn(
 /** The clip itself, or the piece of it in which others have left that place of its content. */
 function pieceAt(live: EngineProjectSnapshot, clip: ClipRecord, position: number, others: OthersCuts): ClipRecord {
   const { tempo } = live.project;
+  const endsBehind = (piece: ClipRecord) =>
+    originOf(piece, tempo) + position < piece.startBeat + piece.lengthBeats - AUDIO_CLIP_BEAT_EPSILON;
+  if (endsBehind(clip)) return clip;
+  // They may have shortened those before it since.
+  const holds = (piece: ClipRecord) =>
+    endsBehind(piece) && contentStart(piece, tempo) < position + AUDIO_CLIP_BEAT_EPSILON;
+  const holder = selectById(live.clips, others.piecesOf(clip.id)).find(holds);
+  if (holder) return holder;
   let piece = clip;
   for (;;) {
-    const end = piece.startBeat + piece.lengthBeats;
-    if (originOf(piece, tempo) + position < end - AUDIO_CLIP_BEAT_EPSILON) return piece;
+    if (endsBehind(piece)) return piece;
     const next = nextPiece(live, piece, clip, others);
     if (!next) return clip;
     piece = next;

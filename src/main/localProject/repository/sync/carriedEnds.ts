@@ -25,12 +25,22 @@ export function carryEndsOver(
   const receipt = ops.some(movesEnd) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
   const { beforeSnapshots, afterSnapshots } = receipt.revert;
+  const deleted = ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : []));
+  /** What others have cut off an end that goes as the clip gets it back. */
+  const cutAgain = selectById(live.clips, deleted.flatMap(piecesOf)).filter(({ id }) => !deleted.includes(id));
   const carried = ops.flatMap((op): readonly ProjectOperation[] => {
     if (!movesEnd(op)) return [op];
     const [before, after] = [beforeSnapshots.clips[op.clipId], afterSnapshots.clips[op.clipId]];
     const clip = findClip(live, op.clipId);
     if (!before || !after || !clip || clip.asset) return [op];
     if (endOf(clip) >= endOf(before)) {
+      const next = cutAgain.filter(({ contentOffsetBeats: start }) => endOf(clip) < start && start < endOf(after));
+      if (next.length > 0) {
+        return withLength(
+          op,
+          Math.min(...next.map(({ contentOffsetBeats }) => contentOffsetBeats)) - clip.contentOffsetBeats,
+        );
+      }
       const isOnlyEnd = after.contentOffsetBeats === before.contentOffsetBeats && !setsFront(op);
       const isMoved = isOnlyEnd && after.lengthBeats !== before.lengthBeats && hasOtherFront(clip, before);
       return isMoved ? withLength(op, endOf(after) - clip.contentOffsetBeats) : [op];

@@ -42,7 +42,7 @@ import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips } from "./returnedClips.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
-import { goOnInUncutClips, shareSamePieces } from "./samePieces.ts";
+import { findUncutPieces, goOnInUncutClips, shareSamePieces } from "./samePieces.ts";
 import { findUndoneEntries, unansweredEntries, withoutEntries } from "./undoneEntries.ts";
 import { unsettledOps } from "./unsettledOps.ts";
 
@@ -101,13 +101,14 @@ export function rebasePendingOperations(
 ): RebasedPendingOperations {
   const { former } = options;
   const waiting = loadPendingOperations(store, projectId);
+  const uncut = former ? findUncutPieces(confirmed, former.confirmedSnapshot) : new Map<string, string>();
   const undone = former
-    ? findUndoneEntries(waiting, confirmed, unansweredEntries(store, confirmed))
+    ? findUndoneEntries(waiting, confirmed, unansweredEntries(store, confirmed), uncut)
     : new Set<string>();
   let pending = withoutEntries(waiting, undone, options.madeOn ?? former?.confirmedSnapshot ?? confirmed);
   for (const id of undone) giveUpEntry(store, id);
   for (const { id, ops } of new Set(pending).difference(new Set(waiting))) rewriteEntry(store, id, ops);
-  if (former && goOnInUncutClips(store, confirmed, former.confirmedSnapshot, pending)) {
+  if (goOnInUncutClips(store, projectId, uncut, pending)) {
     pending = loadPendingOperations(store, projectId);
   }
   const laterClipsOf = clipsMadeSince(store);

@@ -253,6 +253,40 @@ it.each<[string, (device: SyncedDevice) => void, string[]]>([
   for (const note of notes) expect(there.state.workingSnapshot.clips[0]?.ravoscript).toContain(note);
 });
 
+const remove = (clipId: string): ProjectOperation => ({ type: "clip.delete", clipId });
+
+it.each<[string, (here: SyncedDevice) => void, number[][]]>([
+  ["has deleted the end and undone that", (here) => { here.edit([remove(testId(300))], "latest"); here.takeBack("undo"); }, [[0, 0, 8]]], // biome-ignore format: a row
+  ["has cut the end again", (here) => here.edit([split(testId(300), 4, 200)], "latest"), [[0, 0, 4], [4, 4, 4]]], // biome-ignore format: a row
+])("asks nothing when a cut is undone and the other device %s", (_, goOn, expected) => {
+  const { here, there } = openDevices(verse);
+  there.edit([split(verse.id, 2, 300)], "latest");
+  there.send();
+  there.receive();
+  here.catchUp();
+  goOn(here);
+  there.takeBack("undo");
+  exchange(there, here);
+  expect(partsOf(there)).toEqual(expected);
+});
+
+it("takes the same cut for one also when the clip was made shorter then", () => {
+  const { here, there } = openDevices(verse);
+  there.edit([split(verse.id, 2, 300)], "latest");
+  there.edit([{ type: "clip.resize", clipId: verse.id, lengthBeats: 1 }], "latest");
+  for (const _ of "12") {
+    there.send();
+    there.receive();
+  }
+  here.edit([writeLate(verse.id)], "latest");
+  here.edit([split(verse.id, 2, 200)], "latest");
+  exchange(here, there);
+  expect(partsOf(there)).toEqual([
+    [0, 0, 1],
+    [2, 2, 6],
+  ]);
+});
+
 it("leaves the end where it was put when others move the front", () => {
   const { here, there } = openDevices(verse);
   here.edit([{ type: "clip.resize", clipId: verse.id, lengthBeats: 10 }], "latest");

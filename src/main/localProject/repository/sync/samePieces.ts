@@ -5,6 +5,7 @@ import {
   findClip,
   locallyCreatedIds,
   type ProjectOperation,
+  valuesEqual,
 } from "@corvane/project-ops";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -49,46 +50,55 @@ function goOnInPieces(store: LocalProjectStore, projectId: string, same: Readonl
   for (const [own, theirs] of same) rename.run(own, theirs, own, theirs, projectId);
 }
 
+/** The pieces that are gone since others have undone their cuts, by the clips that show again what they did. */
+export function findUncutPieces(
+  confirmed: EngineProjectSnapshot,
+  former: EngineProjectSnapshot,
+): ReadonlyMap<string, string> {
+  const present = new Set(confirmed.clips.map(({ id }) => id));
+  return new Map(
+    former.clips.flatMap((piece) => {
+      if (present.has(piece.id)) return [];
+      const clip = confirmed.clips.find((each) => hasGrownOver(each, piece, findClip(former, each.id)));
+      return clip ? [[piece.id, clip.id] as const] : [];
+    }),
+  );
+}
+
 /**
- * Others have undone a cut, so that the clip shows again what its piece did: notes that wait to be written in the piece go on
- * in the clip. Only where nothing else was done with the piece here.
+ * What waits to be cut or written in such a piece goes on in the clip. Notes only where nothing else was done with the piece
+ * here.
  */
 export function goOnInUncutClips(
   store: LocalProjectStore,
-  confirmed: EngineProjectSnapshot,
-  former: EngineProjectSnapshot,
+  projectId: string,
+  uncut: ReadonlyMap<string, string>,
   pending: readonly LocalProjectOperation[],
 ): boolean {
-  const written = new Set(pending.flatMap(({ ops }) => ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? [])));
-  const grown = [...written].flatMap((id) => {
-    const piece = findClip(confirmed, id) ? undefined : findClip(former, id);
-    const clip = piece && confirmed.clips.find((each) => hasGrownOver(each, piece, findClip(former, each.id)));
-    return clip ? [[id, clip.id] as const] : [];
-  });
-  if (grown.length === 0) return false;
-  const entries = withoutNotesAlong(store, pending, new Set(grown.map(([id]) => id)));
-  const uncut = grown.filter(([id, clipId]) => isOnlyWritten(id, clipId, entries));
-  for (const [piece, clip] of uncut) store.samePieces.set(piece, clip);
-  goOnInPieces(store, confirmed.projectId, new Map(uncut));
-  return true;
+  if (uncut.size === 0) return false;
+  const entries = pending.map((entry) => inUncutClips(store, entry, uncut));
+  const written = new Set(entries.flatMap(({ ops }) => ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? [])));
+  const same = [...uncut].filter(([id, clipId]) => written.has(id) && isOnlyWritten(id, clipId, entries));
+  for (const [piece, clip] of same) store.samePieces.set(piece, clip);
+  goOnInPieces(store, projectId, new Map(same));
+  return same.length > 0 || entries.some((entry, index) => entry !== pending[index]);
 }
 
-/** What was written in a clip, and went along into others' pieces of it, is in the clip all the same. */
-function withoutNotesAlong(
+function inUncutClips(
   store: LocalProjectStore,
-  pending: readonly LocalProjectOperation[],
-  pieceIds: ReadonlySet<string>,
-): readonly LocalProjectOperation[] {
-  return pending.map((entry) => {
-    const own = readNotesMade(entry.metadata)?.after;
-    const ops = entry.ops.filter((op) => {
-      const id = notesWrittenBy(op)?.clipId;
-      return !own || !id || own[id] || !pieceIds.has(id);
-    });
-    if (ops.length === entry.ops.length || !ops.some(notesWrittenBy)) return entry;
-    rewriteEntry(store, entry.id, ops);
-    return { ...entry, ops };
+  entry: LocalProjectOperation,
+  uncut: ReadonlyMap<string, string>,
+): LocalProjectOperation {
+  const own = readNotesMade(entry.metadata)?.after;
+  const ops = entry.ops.flatMap((op): readonly ProjectOperation[] => {
+    if (op.type === "clip.split") return [{ ...op, clipId: uncut.get(op.clipId) ?? op.clipId }];
+    const id = notesWrittenBy(op)?.clipId;
+    // What was written in a clip, and went along into others' pieces of it, is in the clip all the same.
+    return own && id && !own[id] && uncut.has(id) ? [] : [op];
   });
+  if (ops.length === 0 || valuesEqual(ops, entry.ops)) return entry;
+  rewriteEntry(store, entry.id, ops);
+  return { ...entry, ops };
 }
 
 function hasGrownOver(clip: ClipRecord, piece: ClipRecord, earlier: ClipRecord | undefined): boolean {

@@ -22,16 +22,17 @@ import type { LocalProjectStore } from "../store.ts";
 /**
  * The waiting entries that have come to nothing: a later undo has left all that they touched as it was before them. Sent one
  * after the other, they would take away what others have made of it meanwhile. Of those that were sent without an answer,
- * the service may have the edit and still need the undo.
+ * the service may have the edit and still need the undo. Of the `uncut` pieces, another clip shows all that was there.
  */
 export function findUndoneEntries(
   pending: readonly LocalProjectOperation[],
   confirmed: EngineProjectSnapshot,
   unanswered: ReadonlySet<string>,
+  uncut: ReadonlyMap<string, string>,
 ): ReadonlySet<string> {
   const undone = new Set<string>();
   if (!pending.some(takesBack)) return undone;
-  const present = new Set(entitiesOfProject(confirmed).map(({ id }) => id));
+  const present = new Set([...entitiesOfProject(confirmed).map(({ id }) => id), ...uncut.keys()]);
   let standing: TouchingEntry[] = [];
   for (const entry of pending) {
     const { id, metadata } = entry;
