@@ -57,6 +57,21 @@ test("another theme reaches every canvas", async () => {
   await expect.poll(() => brightnessAt(0.6)).toBeGreaterThan(200);
 });
 
+test("no text is written on a canvas in the page: the browser would first lay out what an edit has changed", async () => {
+  await page.evaluate(() => {
+    const written = new Set<boolean>();
+    const { fillText } = CanvasRenderingContext2D.prototype;
+    CanvasRenderingContext2D.prototype.fillText = function (...args) {
+      written.add(this.canvas.isConnected);
+      fillText.apply(this, args);
+    };
+    Object.assign(window, { written });
+  });
+  for (const name of ["Paper", "Studio"]) await page.getByRole("radio", { name }).click();
+  const places = () => page.evaluate(() => [...(window as unknown as { written: Set<boolean> }).written]);
+  await expect.poll(places).toEqual([false]);
+});
+
 test("the way to a first clip is whole also where the grid has room for a single line", async () => {
   const song = { ...songProject("00000000-0000-4000-8000-000000000002"), clips: [] };
   const low = await pages.open(song, { view: "?panel", size: { width: 900, height: 180 } });

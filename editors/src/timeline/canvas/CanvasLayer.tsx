@@ -1,5 +1,5 @@
 import { type CSSProperties, useLayoutEffect, useRef } from "react";
-import { prepareHiDpiCanvas } from "../../pianoRoll/view/drawing/rollCanvas.ts";
+import { createSharpCanvas } from "./sharpCanvas.ts";
 
 export type DrawLayer = (context: CanvasRenderingContext2D) => void;
 
@@ -14,12 +14,14 @@ interface CanvasLayerProps {
 /** One of several canvases that lie over each other, each of which is drawn only for what it shows itself. */
 export function CanvasLayer({ width, height, draw, style }: CanvasLayerProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
+  const sharp = useRef<ReturnType<typeof createSharpCanvas>>(null);
   useLayoutEffect(() => {
     let isLast = true;
     // Still before the browser paints, but after whatever else this edit renders: only the last picture is drawn.
     queueMicrotask(() => {
-      const context = isLast && canvas.current && prepareHiDpiCanvas(canvas.current, width, height);
-      if (context) draw(context);
+      if (!isLast || !canvas.current) return;
+      sharp.current ??= createSharpCanvas(canvas.current);
+      sharp.current(width, height, draw);
     });
     return () => {
       isLast = false;

@@ -1,7 +1,7 @@
 import "./ruler.css";
 import { useCallback } from "react";
 import { CanvasLayer, type DrawLayer } from "../canvas/CanvasLayer.tsx";
-import { canvasFont } from "../canvas/canvasFont.ts";
+import { readRulerFonts } from "../canvas/canvasFont.ts";
 import { readPianoRollPalette } from "../colors/palette.ts";
 import { useThemeColors } from "../colors/useThemeColors.ts";
 import { TIMELINE_HEADER_HEIGHT } from "../grid/measures.ts";
@@ -23,14 +23,15 @@ interface TimelineMarksProps extends Omit<RulerFrame, "meter" | "quantization"> 
 /** The ruler of the arrangement. The piano roll draws its own with its notes. Both have the marks over it. */
 export function TimelineRuler({ width, keysWidth, displayedLength, scrollX, meter, quantization }: RulerFrame) {
   const palette = useThemeColors(readPianoRollPalette);
+  const fonts = useThemeColors(readRulerFonts);
   const draw = useCallback<DrawLayer>(
     (context) =>
       drawTimeRuler(
         context,
         { width, keysWidth, displayedLength, scrollX, meter, quantization },
-        { palette, surface: palette.chrome, barFont: canvasFont(12), beatFont: canvasFont(10) },
+        { palette, surface: palette.chrome, ...fonts },
       ),
-    [width, keysWidth, displayedLength, scrollX, meter, quantization, palette],
+    [width, keysWidth, displayedLength, scrollX, meter, quantization, palette, fonts],
   );
   return (
     <div className="timeline-ruler" style={{ width }}>

@@ -1,6 +1,6 @@
 import { getTrackColor } from "@corvane/page/theme";
 import { useMemo } from "react";
-import { canvasFont } from "../../../timeline/canvas/canvasFont.ts";
+import { readRulerFonts } from "../../../timeline/canvas/canvasFont.ts";
 import { parseColorText } from "../../../timeline/colors/colorText.ts";
 import {
   type PianoKeyColors,
@@ -28,7 +28,7 @@ export function useRollColors(colorIndex: number): RollColors {
   const themeId = useAppliedThemeId();
   const palette = useThemeColors(readPianoRollPalette);
   const keys = useThemeColors(readPianoKeyColors);
-  const fonts = useThemeColors(readFonts);
+  const fonts = useThemeColors(readRulerFonts);
   return useMemo(() => {
     const notes = noteColorsOf(palette, colorIndex);
     return {
@@ -42,9 +42,6 @@ export function useRollColors(colorIndex: number): RollColors {
     };
   }, [themeId, palette, keys, fonts, colorIndex]);
 }
-
-/** Not for each track: to read them, the browser has to work out all styles that an edit has changed. */
-const readFonts = () => ({ barFont: canvasFont(12), beatFont: canvasFont(10) });
 
 export function noteColorsOf(palette: PianoRollPalette, colorIndex: number): NoteColors {
   const track = getTrackColor(colorIndex);
