@@ -10,7 +10,7 @@ import {
 } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
 import { confirmPromptHost } from "@corvane/page/ui";
-import { beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { projectNavigation } from "../commands/projectNavigation.ts";
 import { createSidebarActions } from "./sidebarActions.ts";
 
@@ -99,6 +99,30 @@ it("tries only to open a copy again that was made and couldn't be opened", async
   action!.run();
   await vi.waitFor(() => expect(showWorkspace).toHaveBeenCalledTimes(2));
   expect([calls, duplicateProject.mock.calls.length]).toEqual([["open copy", "open copy"], 1]);
+});
+
+it("says that a copy waits for its sounds, makes one only, and leaves the user at work", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { promise, resolve } = Promise.withResolvers<object>();
+  const duplicateProject = vi.fn(() => promise);
+  projectStore.setState({ duplicateProject: duplicateProject as never });
+  notify.mockClear();
+  const copying = actions.duplicateProject("b");
+  await vi.advanceTimersByTimeAsync(5000);
+  await actions.duplicateProject("b");
+  expect(notify.mock.calls.map(([level, message]) => [level, message])).toEqual(
+    Array(2).fill(["info", "“B” is being copied with all its sounds. You can go on working."]),
+  );
+  resolve({ id: "copy", name: "B Copy" });
+  await copying;
+  const [, message, action] = notify.mock.lastCall!;
+  expect([message, action?.label, calls, duplicateProject.mock.calls.length]).toEqual([
+    ...["“B Copy” is ready.", "Open", []],
+    1,
+  ]);
+  action!.run();
+  expect(calls).toEqual(["open copy"]);
 });
 
 it("changes chats where they are, and opens their project only to show them", async () => {

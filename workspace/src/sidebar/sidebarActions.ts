@@ -1,13 +1,12 @@
 import { type ChatSessionRegistry, chatStore } from "@corvane/chat/state";
 import { finalizeActiveGenerationMessages } from "@corvane/chat/views";
-import { settleChanges } from "@corvane/editors/media";
 import { selectionStore, shellStore, singleTrackSelection } from "@corvane/page/appState";
-import { holdWindow } from "@corvane/page/desktop";
 import { attemptOrTell, messageOf, pageLogger } from "@corvane/page/log";
 import { openOrTell, type ProjectChat, type ProjectItem, projectStore } from "@corvane/page/project/catalog";
 import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
 import { requestConfirm, requestRename } from "@corvane/page/ui";
 import { createAndOpenNewProject, navigateToProject } from "../commands/index.ts";
+import { duplicateProject } from "./duplicateProject.ts";
 import { renameProject } from "./renameProject.ts";
 
 export type SidebarActions = ReturnType<typeof createSidebarActions>;
@@ -96,10 +95,7 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
     duplicateProject: (projectId: string) =>
       attempt("The project couldn’t be duplicated.", async () => {
         const project = findProject(projectId);
-        if (!project) return;
-        const copy = await copyProject(project).finally(holdWindow("file"));
-        // The copy is there, also when it can't be opened: to try all of it again would make another one.
-        await attempt("The copy couldn’t be opened.", () => navigateToProject(copy.id, copy.name, showWorkspace));
+        if (project) await duplicateProject(project, notify);
       }),
 
     async deleteProject(projectId: string): Promise<void> {
@@ -136,12 +132,6 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
 
 const findProject = (projectId: string): ProjectItem | undefined =>
   projectStore.getState().projects.find(({ id }) => id === projectId);
-
-async function copyProject({ id, name }: ProjectItem): Promise<ProjectItem> {
-  // Whoever goes on in the copy looks there for what was just played, too.
-  if (sessionStore.getState().projectId === id) await settleChanges(id);
-  return projectStore.getState().duplicateProject(id, `${name} Copy`);
-}
 
 const showWorkspace = () => shellStore.getState().setActiveDesktopPage("workspace");
 

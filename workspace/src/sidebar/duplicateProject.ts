@@ -1,0 +1,48 @@
+import { settleChanges } from "@corvane/editors/media";
+import { shellStore } from "@corvane/page/appState";
+import { holdWindow } from "@corvane/page/desktop";
+import { attemptOrTell } from "@corvane/page/log";
+import { type ProjectItem, projectStore } from "@corvane/page/project/catalog";
+import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
+import { navigateToProject } from "../commands/index.ts";
+
+/** Sounds that aren't on this computer are fetched first, which can take minutes. */
+const SLOW_COPY_MS = 2000;
+
+const projectsInWork = new Set<string>();
+
+/**
+ * Copies the project and opens the copy. Whoever had to wait has gone on working, and is asked instead: what they write
+ * next would be in the copy without their noticing.
+ */
+export async function duplicateProject(project: ProjectItem, notify: PlatformAdapter["notify"]): Promise<void> {
+  const { id, name } = project;
+  let isSlow = false;
+  const tellOfWait = () => {
+    isSlow = true;
+    notify("info", `“${name}” is being copied with all its sounds. You can go on working.`);
+  };
+  if (projectsInWork.has(id)) return tellOfWait();
+  projectsInWork.add(id);
+  const timer = setTimeout(tellOfWait, SLOW_COPY_MS);
+  const copy = await copyProject(project)
+    .finally(holdWindow("file"))
+    .finally(() => {
+      clearTimeout(timer);
+      projectsInWork.delete(id);
+    });
+
+  // The copy is there, also when it can't be opened: to try all of it again would make another one.
+  const open = () =>
+    attemptOrTell(notify, "The copy couldn’t be opened.", () => navigateToProject(copy.id, copy.name, showWorkspace));
+  if (!isSlow) return open();
+  notify("info", `“${copy.name}” is ready.`, { label: "Open", run: () => void open() });
+}
+
+async function copyProject({ id, name }: ProjectItem): Promise<ProjectItem> {
+  // Whoever goes on in the copy looks there for what was just played, too.
+  if (sessionStore.getState().projectId === id) await settleChanges(id);
+  return projectStore.getState().duplicateProject(id, `${name} Copy`);
+}
+
+const showWorkspace = () => shellStore.getState().setActiveDesktopPage("workspace");
