@@ -1,4 +1,13 @@
-import { mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { MACHINE_PREFERENCES_DEFAULTS } from "@corvane/agent";
@@ -79,6 +88,18 @@ describe("machine preferences", () => {
     await ask("set-last-project", "user", null);
     expect(await ask("get-last-project", "user")).toBeNull();
     expect(readlinkSync(file)).toBe(file);
+  });
+
+  it("keep a change that couldn't be written, and write it with the next one", async () => {
+    const { ask } = await start();
+    await ask("set", {});
+    rmSync(file);
+    mkdirSync(join(file, "in the way"), { recursive: true });
+    expect(await ask("set", { theme: "paper" })).toMatchObject({ theme: "paper" });
+    expect(await ask("set", { metronome_enabled: true })).toMatchObject({ theme: "paper", metronome_enabled: true });
+    rmSync(file, { recursive: true });
+    await ask("set-last-project", "user", null);
+    expect(stored().preferences).toMatchObject({ theme: "paper", metronome_enabled: true });
   });
 
   it.each(['{"preferences": {"the', "[]", ""])("put a damaged file aside: %j", async (text) => {

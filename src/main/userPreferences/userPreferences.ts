@@ -23,14 +23,14 @@ export async function getMachinePreferences(): Promise<MachinePreferences> {
 
 /** As they are in the file, so that the page can tell a first start from any other. */
 export async function getStoredMachinePreferences(): Promise<unknown> {
-  return (await openStore())?.get(PREFERENCES_KEY);
+  return read(await openStore(), PREFERENCES_KEY);
 }
 
 /** Answers the whole of what then holds, also when it lasts only until the studio ends. */
 export async function setMachinePreferences(patch: unknown): Promise<MachinePreferences> {
   const store = await openStore();
   // From here to the end nothing else gets a turn, so no change is lost to one that was asked for at the same time.
-  const current = resolveMachinePreferences(store?.get(PREFERENCES_KEY));
+  const current = resolveMachinePreferences(read(store, PREFERENCES_KEY));
   const preferences = resolveMachinePreferences({ ...current, ...(isRecord(patch) ? patch : {}) });
   save(store, PREFERENCES_KEY, preferences);
   return preferences;
@@ -39,7 +39,7 @@ export async function setMachinePreferences(patch: unknown): Promise<MachinePref
 export async function getLastOpenProject(user: unknown): Promise<LastOpenProjectRecord | null> {
   const userId = sanitizePreferenceId(user);
   const store = userId === undefined ? undefined : await openStore();
-  return readLastOpenProjectMap(store?.get(LAST_OPEN_PROJECT_KEY)).get(userId ?? "") ?? null;
+  return readLastOpenProjectMap(read(store, LAST_OPEN_PROJECT_KEY)).get(userId ?? "") ?? null;
 }
 
 /** Null stands for the home screen. What names neither that nor a project changes nothing. */
@@ -48,7 +48,7 @@ export async function setLastOpenProject(user: unknown, value: unknown): Promise
   const record = resolveLastOpenProject(value === null ? { projectId: null } : value);
   if (userId === undefined || !record) return;
   const store = await openStore();
-  const records = readLastOpenProjectMap(store?.get(LAST_OPEN_PROJECT_KEY)).set(userId, record);
+  const records = readLastOpenProjectMap(read(store, LAST_OPEN_PROJECT_KEY)).set(userId, record);
   save(store, LAST_OPEN_PROJECT_KEY, Object.fromEntries(records));
 }
 
@@ -62,9 +62,21 @@ async function openStore(): Promise<PreferenceStore | undefined> {
   }
 }
 
+/** What the disk had no room for. It holds until the studio ends, and is written with the next change. */
+const unsaved = new Map<string, unknown>();
+
+function read(store: PreferenceStore | undefined, key: string): unknown {
+  return unsaved.has(key) ? unsaved.get(key) : store?.get(key);
+}
+
 function save(store: PreferenceStore | undefined, key: string, value: unknown): void {
+  if (!store) return;
+  unsaved.set(key, value);
   try {
-    store?.set(key, value);
+    for (const [waitingKey, waiting] of unsaved) {
+      store.set(waitingKey, waiting);
+      unsaved.delete(waitingKey);
+    }
   } catch (error) {
     console.debug("[userPreferences] Failed to write the preferences:", error);
   }
