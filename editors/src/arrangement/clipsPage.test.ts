@@ -191,6 +191,16 @@ test("a fade follows the pointer also while the lanes are only stretched", async
   await expect.poll(async () => (await clip(VOICE)).audioState?.fadeInSeconds).toBeCloseTo(1, 1);
 });
 
+test("the editor draws the sound from edge to edge, where its handles and its playhead are", async () => {
+  const edges = () =>
+    page.locator(".source-detail canvas").evaluate((element) => {
+      const { width, height } = element as HTMLCanvasElement;
+      const context = (element as HTMLCanvasElement).getContext("2d")!;
+      return [0, width - 1].map((x) => context.getImageData(x, 0, 1, height).data.some((value) => value > 0));
+    });
+  await expect.poll(edges).toEqual([true, true]);
+});
+
 test("the editor trims the source, and an emptied number changes nothing", async () => {
   const source = async () => (await clip(VOICE)).audioState?.sourceDurationSeconds;
   const end = page.getByRole("slider", { name: "Trim audio source end" });

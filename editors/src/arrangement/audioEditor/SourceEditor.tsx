@@ -101,6 +101,7 @@ export function SourceEditor(props: SourceEditorProps) {
           visualHeight={32}
           color={colors.overview}
           showCenterLine={false}
+          isFlush
         />
         <Veils from={shareOf(window.startSeconds)} to={shareOf(window.endSeconds)} />
         {isZoomed && (
@@ -118,6 +119,7 @@ export function SourceEditor(props: SourceEditorProps) {
           visualWidth={width}
           visualHeight={96}
           color={colors.detail}
+          isFlush
         />
         <Veils from={toPixels(window.startSeconds) / width} to={toPixels(window.endSeconds) / width} />
         <SourcePlayhead clip={playhead} width={width} toPixels={toPixels} label="Audio clip playhead" />

@@ -14,13 +14,14 @@ interface WaveformCanvasProps {
   readonly color: string;
   readonly className?: string;
   readonly showCenterLine?: boolean;
+  readonly isFlush?: boolean;
 }
 
 type Size = readonly [width: number, height: number];
 
 /** Covers its parent with the outline of a sound, one column for each pixel of the screen. */
 export function WaveformCanvas(props: WaveformCanvasProps) {
-  const { peaks, fallbackWidth, fallbackHeight, color, className = "", showCenterLine = true } = props;
+  const { peaks, fallbackWidth, fallbackHeight, color, className = "", showCenterLine = true, isFlush = false } = props;
   const canvas = useRef<HTMLCanvasElement>(null);
   // The colour may be a style variable, and so another one in each theme.
   const themeId = useAppliedThemeId();
@@ -45,11 +46,12 @@ export function WaveformCanvas(props: WaveformCanvasProps) {
         width,
         height,
         showCenterLine,
+        isFlush,
       });
     };
     draw(measure(parent, fallback));
     return observePixelSize(parent, fallback, draw);
-  }, [peaks, fallbackWidth, fallbackHeight, color, showCenterLine, themeId]);
+  }, [peaks, fallbackWidth, fallbackHeight, color, showCenterLine, isFlush, themeId]);
 
   return <canvas ref={canvas} className={`waveform-canvas ${className}`} style={{ color }} aria-hidden />;
 }

@@ -16,6 +16,8 @@ interface WaveformViewProps {
   readonly color: string;
   readonly className?: string;
   readonly showCenterLine?: boolean;
+  /** Without room at its sides, so that times can be read off it. */
+  readonly isFlush?: boolean;
 }
 
 const MESSAGES: Partial<Record<WaveformStatus, string>> = {
@@ -26,7 +28,7 @@ const MESSAGES: Partial<Record<WaveformStatus, string>> = {
 
 /** Fills its parent with a waveform, or says why there is none. */
 export function WaveformView(props: WaveformViewProps) {
-  const { peaks, visualWidth, visualHeight, status, color, className, showCenterLine } = props;
+  const { peaks, visualWidth, visualHeight, status, color, className, showCenterLine, isFlush } = props;
   return (
     <WaveformFrame status={status} color={color} className={className}>
       {peakColumnCount(peaks) > 0 && (
@@ -36,6 +38,7 @@ export function WaveformView(props: WaveformViewProps) {
           fallbackHeight={visualHeight}
           color={color}
           showCenterLine={showCenterLine}
+          isFlush={isFlush}
         />
       )}
     </WaveformFrame>

@@ -12,10 +12,17 @@ interface WaveformLook {
   readonly width: number;
   readonly height: number;
   readonly showCenterLine: boolean;
+  /** From edge to edge, where times are read off it. */
+  readonly isFlush: boolean;
+}
+
+interface Columns {
+  readonly startX: number;
+  readonly columnCount: number;
 }
 
 /** The columns that a drawing of that width has, one for each device pixel. */
-export function waveformInset(width: number): { readonly startX: number; readonly columnCount: number } {
+export function waveformInset(width: number): Columns {
   const whole = Math.max(1, Math.round(width));
   const inset = Math.min(MAX_INSET, whole * INSET_SHARE);
   const startX = Math.round(inset);
@@ -25,18 +32,21 @@ export function waveformInset(width: number): { readonly startX: number; readonl
 export function drawWaveform(context: CanvasRenderingContext2D, peaks: Peaks, look: WaveformLook): void {
   const [width, height] = [look.width, look.height].map((size) => Math.max(1, Math.round(size))) as [number, number];
   context.clearRect(0, 0, width, height);
-  const { startX, columnCount } = waveformInset(width);
+  const columns = look.isFlush ? { startX: 0, columnCount: width } : waveformInset(width);
   context.fillStyle = look.color;
-  if (peakColumnCount(peaks) > 0) context.fill(new Path2D(waveformPath(peaks, width, height)));
+  if (peakColumnCount(peaks) > 0) context.fill(new Path2D(outlinePath(peaks, columns, height)));
   if (!look.showCenterLine) return;
   context.globalAlpha = CENTER_LINE_ALPHA;
-  context.fillRect(startX, Math.round(height / 2), columnCount, 1);
+  context.fillRect(columns.startX, Math.round(height / 2), columns.columnCount, 1);
   context.globalAlpha = 1;
 }
 
 /** The outline as the path of a picture of that size. */
 export function waveformPath(peaks: Peaks, width: number, height: number, left = 0, top = 0): string {
-  const { startX, columnCount } = waveformInset(width);
+  return outlinePath(peaks, waveformInset(width), height, left, top);
+}
+
+function outlinePath(peaks: Peaks, { startX, columnCount }: Columns, height: number, left = 0, top = 0): string {
   const { min, max } = resamplePeaks(peaks, columnCount);
   const yOf = (value: number) => top + height / 2 - value * height * WAVEFORM_AMPLITUDE_SCALE;
   const tops = max.map((value, column) => Math.min(yOf(value), yOf(min[column]!)));
