@@ -15,7 +15,7 @@ export { createMidiInputRecorder, type MidiInputRecorder } from "./takes/midiInp
 export { finalizeTakeNotes, isBelowClips, RAISED_NOTES, type TakeLoop } from "./takes/takeNotes.ts";
 export { addTakeToScript } from "./takes/takeScript.ts";
 export { getLiveNoteSourceHub } from "./typing/liveNoteSourceHub.ts";
-export { UNSAVED_TAKE } from "./unsavedTake.ts";
+export { UNSAVED_TAKE, unsavedTakeError } from "./unsavedTake.ts";
 export { useAudioRecordingController, useRecordingController } from "./useRecordingController.ts";
 export { createImportAudioWorkflow } from "./workflow/importAudioWorkflow.ts";
 export type { MediaSession } from "./workflow/mediaSession.ts";

@@ -48,7 +48,7 @@ import { createEarlyNotes, type EarlyNotes } from "./takes/earlyNotes.ts";
 import { createMidiTake, type FinishedMidiTake, type MidiTake } from "./takes/midiTake.ts";
 import { clipUnder, findReplacedClip, replacedPart } from "./takes/replacedClip.ts";
 import { readLoop, type TakeOrigin } from "./takes/songTrail.ts";
-import { UNSAVED_TAKE } from "./unsavedTake.ts";
+import { UNSAVED_TAKE, unsavedTakeError } from "./unsavedTake.ts";
 
 interface AudioTake {
   readonly handlers: AudioRecordingHandlers;
@@ -303,7 +303,7 @@ export function createRecordingController(notify: Notify) {
           // Of a project that has been left nobody can say more. It looks for its takes when it is opened again.
           if (getAppView().projectId !== finished.projectId) return;
           pageLogger.error("[useRecordingController] Failed to commit recording", error);
-          notify("error", UNSAVED_TAKE);
+          notify("error", unsavedTakeError(error).message);
         }),
       );
     } else if (ended.kind === "audio") {

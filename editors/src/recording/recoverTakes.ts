@@ -21,8 +21,7 @@ export async function recoverTakes(projectId: string, notify: Notify): Promise<v
   }
   await attempt(async () => {
     const lanes = await recoverAutomation(projectId);
-    if (lanes.length > 0)
-      notify("info", "Automation that was being recorded when the studio ended is back in its lane.");
+    if (lanes.length > 0) notify("info", "Recorded automation that hadn't been saved is back in its lane.");
   }, notify);
   const audioRecording = desktopBridge()?.audioRecording;
   if (!audioRecording) return;

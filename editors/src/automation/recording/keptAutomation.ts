@@ -22,11 +22,17 @@ const keptLane = z.object({
       joinsAfter: z.boolean(),
     }),
   ),
+  refusedOver: z.array(automationPointSchema).optional(),
 });
 
 const keptLanes = createKeptRecords({ prefix: "ravo.automationTake:", schema: keptLane, name: "recorded automation" });
 
-export function keepAutomation(lane: FinalizedLane): void {
+export interface KeptLane extends FinalizedLane {
+  /** The lane's points when the store refused what was recorded. */
+  readonly refusedOver?: readonly AutomationPoint[] | undefined;
+}
+
+export function keepAutomation(lane: KeptLane): void {
   const isRecorded = ({ timeBeats }: AutomationPoint) =>
     lane.spans.some(({ from, to }) => timeBeats >= from && timeBeats <= to);
   keptLanes.keep(lane.takeId, { ...lane, version: 1, points: lane.points.filter(isRecorded) });
@@ -34,5 +40,5 @@ export function keepAutomation(lane: FinalizedLane): void {
 
 export const forgetAutomation = ({ takeId }: FinalizedLane): void => keptLanes.forget(takeId);
 
-export const listKeptAutomation = (projectId: string): readonly FinalizedLane[] =>
+export const listKeptAutomation = (projectId: string): readonly KeptLane[] =>
   keptLanes.list(projectId).map(({ version: _, ...lane }) => ({ ...lane, target: lane.target }));

@@ -75,6 +75,38 @@ test("what was recorded is back after the browser was killed while the song play
   expect(keptTexts()).toEqual(left);
 });
 
+test("what the store refuses when the song stops comes back later, unless its lane has been changed since", async () => {
+  const page = await openStudioPage();
+  onTestFinished(() => page.close());
+  onTestFinished(composeStoreSlices(parameterInteractionSlice, transportSlice, automationRecordingSlice).bind());
+  const error = vi.spyOn(console, "error").mockImplementation(() => {});
+  onTestFinished(() => error.mockRestore());
+  for (const [key] of keptTexts()) storage.removeItem(key);
+  const [projectId, trackId] = [testId(815_004), testId(1)];
+  await openProject(testProject(projectId, [testTrack(1)], []));
+  const lane = (id: string) => getAppView().entities.automationLanes.get(id)!;
+  for (const param of ["volume", "pan"] as const) {
+    const target = { kind: "track", trackId, param } as const;
+    await createAutomationLane({ projectId, laneId: param, target, staticValue: 0, playheadBeat: 0 });
+    automationRecorder.ensureSession(
+      { targetKey: param, laneId: param, trackId, projectId, mode: "touch" },
+      lane(param),
+    );
+    automationRecorder.beginGesture(param, 4, -1);
+    automationRecorder.endGesture(param, 8, -1, "touch");
+  }
+  const refusal = { ok: false, error: { code: "INVALID_REQUEST", message: "Your disk is full", issues: [] } };
+  page.intercept(async (channel, _, send) => (channel.includes("apply-") ? refusal : send()));
+  await finishAutomationRecording();
+  page.intercept(null);
+  expect(lane("pan").points).toHaveLength(1);
+
+  await replaceAutomationLanePoints(projectId, "volume", [{ timeBeats: 0, value: -3 }]);
+  expect((await recoverAutomation(projectId)).map(({ id }) => id)).toEqual(["pan"]);
+  expect([sampleAutomationValue(lane("pan"), 4), sampleAutomationValue(lane("volume"), 4)]).toEqual([-1, -3]);
+  expect(storage.length).toBe(0);
+});
+
 test("what was recorded is saved when the studio goes while the song plays, but not in a lane of other values", async () => {
   const page = await openStudioPage();
   onTestFinished(() => page.close());

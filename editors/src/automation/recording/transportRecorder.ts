@@ -1,7 +1,7 @@
 // Starts the recording of automation with the song, and writes what was recorded when it stops.
 import { beatsToBarBeatParts } from "@corvane/midi-shared";
 import { getAppView } from "@corvane/page/appState";
-import { pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger, withFullStop } from "@corvane/page/log";
 import { ProjectCommitUnknownError } from "@corvane/page/project/core";
 import { persistTransportStopModes } from "@corvane/page/project/edit";
 import { getActiveTimeSignature } from "@corvane/page/project/read";
@@ -9,18 +9,20 @@ import { sessionStore } from "@corvane/page/session";
 import { createEventChannel } from "@corvane/page/store";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { transportStore } from "@corvane/playback/host";
-import type { AutomationLaneRecord } from "@corvane/project-ops";
+import { type AutomationLaneRecord, valuesEqual } from "@corvane/project-ops";
 import { AUTOMATION_MAX_POINTS_PER_LANE } from "@corvane/sound-catalog";
 import { useEffect } from "react";
 import { replaceAutomationLanePoints } from "../laneOperations.ts";
 import { automationTargetKey } from "../targets/automationTargetKey.ts";
 import { automationRecorder, type FinalizedLane } from "./AutomationRecorder.ts";
-import { forgetAutomation, keepAutomation, listKeptAutomation } from "./keptAutomation.ts";
+import { forgetAutomation, type KeptLane, keepAutomation, listKeptAutomation } from "./keptAutomation.ts";
 import { fitRecordedPoints } from "./recordedSpans.ts";
 import { readRecordingBeat, readStopBeat, restartRecordingBeat } from "./recordingBeat.ts";
 import { laneContext, listWritePassTargets, seedWritePass } from "./writePasses.ts";
 
 const UNSAVED_MESSAGE = "The recorded automation couldn't be saved. The lane is as it was before.";
+const KEPT_MESSAGE =
+  "The recorded automation couldn't be saved. It is kept, and comes back when the project is opened again, unless you change its lane before.";
 const UNCERTAIN_MESSAGE =
   "The recorded automation may not have been saved. Its lane will show whether it was as soon as the project can be read again.";
 const FULL_LANE = `The lane is full: it holds ${AUTOMATION_MAX_POINTS_PER_LANE} points.`;
@@ -44,54 +46,74 @@ export async function commitFinalizedAutomation(projectId: string): Promise<void
   automationRecorder.closeGestures(stopBeat);
   const lanes = automationRecorder.collectFinalizedLanes(stopBeat, { projectId });
   automationRecorder.reset();
-  const results = await Promise.allSettled(lanes.map(saveLane));
+  const results = await Promise.allSettled(lanes.map(bringIntoProject));
   const failures = results.filter((result) => result.status === "rejected");
   if (failures.length === 0) return;
   pageLogger.error("[AutomationRecording] Recorded automation was not saved", failures[0]!.reason);
-  const isUncertain = failures.some(({ reason }) => reason instanceof ProjectCommitUnknownError);
-  writeNotices.emit(isUncertain ? UNCERTAIN_MESSAGE : UNSAVED_MESSAGE);
+  const { reason } = failures.find((failure) => failure.reason instanceof ProjectCommitUnknownError) ?? failures[0]!;
+  writeNotices.emit(unsavedMessage(reason));
 }
 
-/** Of a failure the user is told, and what he does next counts. Only where nobody knows is it looked for again. */
-async function saveLane(recorded: FinalizedLane): Promise<void> {
-  try {
-    await bringIntoProject(recorded);
-  } catch (error) {
-    if (!(error instanceof ProjectCommitUnknownError)) forgetAutomation(recorded);
-    throw error;
+function unsavedMessage(error: unknown): string {
+  if (error instanceof ProjectCommitUnknownError) return UNCERTAIN_MESSAGE;
+  return error instanceof RefusedRecordingError ? error.message : UNSAVED_MESSAGE;
+}
+
+/** The store has refused it, such as while the disk is full. It is kept for later. */
+class RefusedRecordingError extends Error {
+  override readonly name = "RefusedRecordingError";
+
+  constructor(cause: unknown) {
+    const reason = messageOf(cause, "");
+    super(reason ? `${withFullStop(reason)} ${KEPT_MESSAGE}` : KEPT_MESSAGE, { cause });
   }
 }
 
-async function bringIntoProject(recorded: FinalizedLane): Promise<void> {
-  await writeLane(recorded);
+/** Answers whether it is there now. */
+async function bringIntoProject(recorded: KeptLane): Promise<boolean> {
+  const isWritten = await writeLane(recorded);
   forgetAutomation(recorded);
+  return isWritten;
 }
 
-async function writeLane(recorded: FinalizedLane): Promise<void> {
-  const { takeId, laneId, projectId, target } = recorded;
+async function writeLane(recorded: KeptLane): Promise<boolean> {
+  const { takeId, laneId, projectId, target, refusedOver } = recorded;
   const { automationLanes, tracks } = getAppView().entities;
   const lane = automationLanes.get(laneId);
-  if (recorded.spans.length === 0) return;
+  if (recorded.spans.length === 0) return false;
   if (!lane) {
     // Nobody misses it when its track has gone, too.
     if (target && target.kind !== "master" && tracks.has(target.trackId)) writeNotices.emit(DELETED_LANE);
-    return;
+    return false;
   }
   if (target && automationTargetKey(target) !== automationTargetKey(lane.target)) {
     forgetAutomation(recorded);
     throw new Error("The lane moves something else by now, which has other values");
   }
+  // The user knew that it isn't there: what he has done since counts.
+  if (refusedOver && !valuesEqual(refusedOver, lane.points)) return false;
   const fitted = fitToLane(lane, recorded);
-  if (!fitted) return writeNotices.emit(`${FULL_LANE} What was recorded isn't in it.`);
+  if (!fitted) {
+    writeNotices.emit(`${FULL_LANE} What was recorded isn't in it.`);
+    return false;
+  }
   const { points, spans, cutAt } = fitted;
   keepAutomation({ ...recorded, points, spans });
-  await replaceAutomationLanePoints(projectId, laneId, points, {
-    recordedSpans: spans.map(({ from, to }) => [from, to] as const),
-    requestKey: takeId,
-  });
-  if (cutAt === null) return;
-  const { bar } = beatsToBarBeatParts(cutAt, getActiveTimeSignature(getAppView()));
-  writeNotices.emit(`${FULL_LANE} What was recorded after bar ${bar} isn't in it.`);
+  try {
+    await replaceAutomationLanePoints(projectId, laneId, points, {
+      recordedSpans: spans.map(({ from, to }) => [from, to] as const),
+      requestKey: takeId,
+    });
+  } catch (error) {
+    if (error instanceof ProjectCommitUnknownError) throw error;
+    keepAutomation({ ...recorded, points, spans, refusedOver: lane.points });
+    throw new RefusedRecordingError(error);
+  }
+  if (cutAt !== null) {
+    const { bar } = beatsToBarBeatParts(cutAt, getActiveTimeSignature(getAppView()));
+    writeNotices.emit(`${FULL_LANE} What was recorded after bar ${bar} isn't in it.`);
+  }
+  return true;
 }
 
 const fitToLane = (lane: AutomationLaneRecord, recorded: FinalizedLane) =>
@@ -106,7 +128,7 @@ function keepRecordingSoFar(): void {
   }
 }
 
-/** Writes what a page that was killed while the song played has left behind. Answers the lanes that have it now. */
+/** Writes what the store has refused, or a page that was killed has left behind. Answers the lanes that have it now. */
 export async function recoverAutomation(projectId: string): Promise<readonly AutomationLaneRecord[]> {
   // Where another project has been opened since, all of its lanes would seem to have been deleted.
   if (getAppView().projectId !== projectId) return [];
@@ -115,7 +137,8 @@ export async function recoverAutomation(projectId: string): Promise<readonly Aut
   const results = await Promise.allSettled(left.map(bringIntoProject));
   const failure = results.find((result) => result.status === "rejected");
   if (failure) throw failure.reason;
-  return left.flatMap(({ laneId }) => getAppView().entities.automationLanes.get(laneId) ?? []);
+  const written = left.filter((_, index) => (results[index] as PromiseFulfilledResult<boolean>).value);
+  return written.flatMap(({ laneId }) => getAppView().entities.automationLanes.get(laneId) ?? []);
 }
 
 /**

@@ -14,7 +14,7 @@ import {
   RAISED_NOTES,
   requestMidiInputPermission,
   type TakeLoop,
-  UNSAVED_TAKE,
+  unsavedTakeError,
 } from "@corvane/editors/recording";
 import { errorMessageOf, pageLogger } from "@corvane/page/log";
 import { postHistoryNotice } from "@corvane/page/project/core";
@@ -112,7 +112,7 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
             capturedNoteCount: notes.length,
             error: errorMessageOf(error, "unknown"),
           });
-          throw mediaWorkflowError("COMMIT_ERROR", UNSAVED_TAKE);
+          throw mediaWorkflowError("COMMIT_ERROR", unsavedTakeError(error).message);
         }
         if (hasRaisedNotes) {
           committed = { ...committed, warnings: [...(committed.warnings ?? []), RAISED_WARNING] };
