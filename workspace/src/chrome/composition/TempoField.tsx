@@ -7,7 +7,7 @@ import {
 } from "@corvane/page/project/core";
 import { projectSettingsUpdater } from "@corvane/page/project/read";
 import { type BeginGesture, useGesture, usePlatformAdapter, useSelectOnEntry } from "@corvane/page/ui";
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useRef, useState } from "react";
 import { draggedTempo, hasFraction, readTypedTempo } from "./compositionTexts.ts";
 
 const DRAG_DISTANCE_PX = 5;
@@ -17,12 +17,13 @@ const KEY_STEPS: Readonly<Record<string, number>> = { ArrowUp: 1, ArrowDown: -1 
 export function TempoField({ projectId, tempo }: { readonly projectId: string; readonly tempo: number }) {
   const { notify } = usePlatformAdapter();
   const field = useRef<HTMLInputElement>(null);
-  const [text, setText] = useState(String(tempo));
+  /** Null while nothing is being typed. An undo that changes the tempo meanwhile leaves it. */
+  const [typedText, setTypedText] = useState<string | null>(null);
+  const text = typedText ?? String(tempo);
   const [isDragging, setDragging] = useState(false);
   /** Known at once, since the field is left while the drag begins. */
   const hasDrag = useRef(false);
   const entry = useSelectOnEntry();
-  useEffect(() => setText(String(tempo)), [tempo]);
 
   const beginDrag: BeginGesture = ({ button, clientY: startY }) => {
     if (button !== 0 || !projectId) return undefined;
@@ -57,7 +58,7 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
   function saveTypedTempo() {
     if (hasDrag.current) return;
     const typed = readTypedTempo(text, tempo);
-    setText(String(typed));
+    setTypedText(null);
     if (hasFraction(text)) notify("info", `Tempos are whole numbers: this one is ${typed} BPM now.`);
     if (typed !== tempo && projectId) projectSettingsUpdater(projectId).queueTempoUpdate(typed);
   }
@@ -67,7 +68,7 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
     const step = KEY_STEPS[event.key];
     if (!step) return;
     event.preventDefault();
-    setText(String(clampTempoBpm(readTypedTempo(text, tempo) + step)));
+    setTypedText(String(clampTempoBpm(readTypedTempo(text, tempo) + step)));
   }
 
   return (
@@ -85,7 +86,7 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
         value={text}
         disabled={!projectId}
         {...entry}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => setTypedText(event.target.value)}
         onBlur={saveTypedTempo}
         onKeyDown={onKeyDown}
       />

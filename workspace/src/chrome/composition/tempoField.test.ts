@@ -36,3 +36,14 @@ it("goes up and down by key, and no further than a tempo can", async () => {
   await field.press("ArrowDown");
   expect(await field.inputValue()).toBe("20");
 });
+
+it("keeps what is being typed when an undo changes the tempo", async () => {
+  const page = await pages.open("studio");
+  const field = page.getByRole("textbox", { name: "Tempo in BPM" });
+  await field.fill("95");
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent("tempo", { detail: 100 })));
+  await page.getByText("100").waitFor();
+  expect(await field.inputValue()).toBe("95");
+  await field.blur();
+  await expect.poll(() => field.inputValue()).toBe("100");
+});
