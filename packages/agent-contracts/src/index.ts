@@ -147,6 +147,7 @@ export {
 } from "./conversation/contextEstimate.ts";
 export {
   CANCELLED_TOOL_ERROR_TEXT,
+  INTERRUPTED_REQUEST_TEXT,
   repairInterruptedChatMessages,
   SETTLED_TOOL_PART_STATES,
   toolNameOfPart,

@@ -495,6 +495,11 @@ it("renews an expired sign-in once, and says when that doesn't help", async () =
   await settled();
   const text = "Authentication expired. Please sign in again to continue.";
   expect([texts().at(-1), session.getSnapshot().authError, ends.at(-1)]).toEqual([text, text, "failed"]);
+
+  session.updateConfig({ getAuthToken: async () => studio.token() });
+  await session.ask({ prompt: "Hello?" });
+  await settled();
+  expect(session.getSnapshot().messages.flatMap(({ metadata }) => metadata?.failure ?? [])).toEqual([{ text }]);
 });
 
 it("goes on when the network is back while an expired sign-in couldn't be renewed", async () => {

@@ -42,7 +42,7 @@ const BUSY = "Agent generation already in progress";
 /** Each reply costs money, also when something on its way cuts them all. */
 const CUT_REPLIES_LIMIT = 5;
 const STUCK =
-  "It has tried the same thing again and again, and failed each time for the same reason. Ask for it in another way, or for something else";
+  "It has tried the same thing again and again, and got no further. Ask for it in another way, or for something else";
 
 /** One chat with the agent: its turns, from the user's message to the end of the run, with all that may come between. */
 export class AgentChatSession {

@@ -91,7 +91,7 @@ export class AuthRecovery {
   #giveUp(run: ChatRunHandle | null): void {
     this.#parts.failSteerDelivery();
     this.#core.authError = AUTH_EXPIRED_MESSAGE;
-    this.#core.addEphemeralError(AUTH_EXPIRED_MESSAGE);
+    this.#core.addEphemeralError(AUTH_EXPIRED_MESSAGE, undefined, true);
     void this.#parts.runs.finish("failed", run);
   }
 

@@ -24,6 +24,9 @@ const renames = (expectedVersion: number) => ({
 it.each([
   ["has tried the same again and again", () => [FAILS], 5, true],
   ["has looked at other things between", () => [LOOKS, FAILS], 5, true],
+  ["does nothing but look at the same thing", () => [LOOKS], 20, true],
+  ["has looked at the same thing for a while", () => [LOOKS], 19, false],
+  ["makes the same edit without end", () => [edits(90)], 21, true],
   ["has tried it less often", () => [FAILS], 4, false],
   ["gets on with the song between", (time: number) => [edits(90 + time), FAILS], 9, false],
   ["makes the same edit between, too", () => [edits(90), FAILS], 5, true],

@@ -10,18 +10,31 @@ import {
 
 /** A model that has tried nothing else by then never does, and each try costs money. */
 const SAME_FAILURES_LIMIT = 5;
+/** What succeeds may be meant, such as a clip that goes up by a tone each time. */
+const SAME_CALLS_LIMIT = 20;
 
 /**
- * Whether a call of the latest answer has failed as often as it may: with the same input, and for the same reason. Whoever has
- * edited the song between gets on, unless it was the same edit each time.
+ * Whether a call of the latest answer was made as often as it may be: with the same input, and if it has failed, for the same
+ * reason. Whoever has edited the song between gets on, unless it was the same edit each time.
  */
 export function isStuck(messages: readonly ChatMessage[]): boolean {
   const said = messages.findLastIndex(({ role }) => role === "user");
   const answers = messages.slice(said + 1).flatMap(({ parts }) => callsByAnswer(parts));
-  const failures = answers.slice(lastNewEdit(answers) + 1).map((calls) => calls.flatMap(failureOf));
-  const latest = failures.at(-1) ?? [];
-  return latest.some((failure) => failures.filter((each) => each.includes(failure)).length >= SAME_FAILURES_LIMIT);
+  const sinceEdit = answers.slice(lastNewEdit(answers) + 1);
+  return (
+    isLatestRepeated(
+      sinceEdit.map((calls) => calls.flatMap(failureOf)),
+      SAME_FAILURES_LIMIT,
+    ) ||
+    isLatestRepeated(
+      sinceEdit.map((calls) => calls.map((call) => textOf(call))),
+      SAME_CALLS_LIMIT,
+    )
+  );
 }
+
+const isLatestRepeated = (answers: readonly string[][], limit: number): boolean =>
+  (answers.at(-1) ?? []).some((call) => answers.filter((each) => each.includes(call)).length >= limit);
 
 /** The latest answer with an edit that none before it had made; -1 without any. */
 function lastNewEdit(answers: readonly ChatToolPart[][]): number {

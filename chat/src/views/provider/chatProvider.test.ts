@@ -459,7 +459,7 @@ it("ends a turn that was interrupted here also when another device has asked som
   await store.createAgentRun({ projectId, chatId, runId: uuid("e", 3), userMessageId: "Go-0" });
   await store.updateAgentRun({ runId: uuid("e", 3), lifecycle: "interrupted" });
   await open(chatId);
-  const texts = ["Go", "User cancelled request", "And?", "Done"];
+  const texts = ["Go", "The studio ended before the agent was done", "And?", "Done"];
   await vi.waitFor(async () => expect(await stored(chatId)).toEqual(texts));
 });
 
@@ -570,7 +570,11 @@ it.each<[string, ChatMessage["parts"] | null]>([
   await store.createAgentRun({ projectId, chatId, runId, userMessageId: "Go-0" });
   await store.updateAgentRun({ runId, lifecycle: "interrupted" });
   const { messages } = (await open(chatId)).getSnapshot();
-  expect(messages).toMatchObject([...stored.map(() => ({})), { metadata: { cancelledRequest: true } }]);
+  const notice = {
+    parts: [{ text: "The studio ended before the agent was done" }],
+    metadata: { cancelledRequest: true },
+  };
+  expect(messages).toMatchObject([...stored.map(() => ({})), notice]);
 });
 
 it("ends a turn of this device whose end hasn't reached the service", async () => {

@@ -1,4 +1,4 @@
-import { isRealUserMessage, repairInterruptedChatMessages } from "@corvane/agent-contracts";
+import { INTERRUPTED_REQUEST_TEXT, isRealUserMessage, repairInterruptedChatMessages } from "@corvane/agent-contracts";
 import { describeApiError, getAgentApiService } from "@corvane/page/api";
 import { pageLogger } from "@corvane/page/log";
 import { createEventChannel } from "@corvane/page/store";
@@ -221,7 +221,12 @@ export class StoredTranscripts {
     const { messages, hadInProgressTools } =
       mayGoOn || this.#liveToolChatIds().includes(chatId)
         ? { messages: distinct, hadInProgressTools: false }
-        : repairInterruptedChatMessages(distinct, chatId, wasInterrupted ? "always" : "if-in-progress");
+        : repairInterruptedChatMessages(
+            distinct,
+            chatId,
+            wasInterrupted ? "always" : "if-in-progress",
+            noticeOfLatestRun(chatId),
+          );
     const loaded = historical(messages as ChatMessage[]);
     const shown = session.getSnapshot().messages;
     if (holdsMore(session, shown, loaded)) {
@@ -289,9 +294,15 @@ function endEarlierTurn(chatId: string, messages: readonly ChatMessage[]): reado
   if (!run || run.lifecycle === "running" || start < 0 || end < 0) return messages;
   const turn = messages.slice(start, end);
   if (!hasOpenCalls(turn)) return messages;
-  const ended = repairInterruptedChatMessages(turn, chatId, "always").messages as ChatMessage[];
-  return [...messages.slice(0, start), ...ended, ...messages.slice(end)];
+  const { messages: ended } = repairInterruptedChatMessages(turn, chatId, "always", noticeOfLatestRun(chatId));
+  return [...messages.slice(0, start), ...(ended as ChatMessage[]), ...messages.slice(end)];
 }
+
+/** Undefined for a turn that the user has stopped. */
+const noticeOfLatestRun = (chatId: string): string | undefined =>
+  chatActivityStore.getState().activityByChatId.get(chatId)?.latestRun?.lifecycle === "interrupted"
+    ? INTERRUPTED_REQUEST_TEXT
+    : undefined;
 
 const historical = (messages: readonly ChatMessage[]): ChatMessage[] =>
   messages.map((message) => ({ ...message, metadata: { ...message.metadata, isHistorical: true } }));

@@ -116,6 +116,9 @@ it("says in full why an answer has failed, and tries again from where it stopped
   const brokenOff = { ...message("a", "assistant", text("A waltz is")), metadata: { failure: { text: why } } };
   await show({ messages: [asked, brokenOff, message("v", "user", text("And a tango?"))] });
   await page.getByTestId("earlier-run-error").getByText("The response was interrupted").waitFor();
+  const unanswered = { ...asked, metadata: { failure: { text: "Rate limited by the provider" } } };
+  await show({ messages: [unanswered, message("v", "user", text("And a tango?"))] });
+  await page.getByTestId("earlier-run-error").getByText("The model is rate limited").waitFor();
 
   const noKey = { ...message("e", "assistant", text("Enter a key in Settings, Models.")) };
   await show({ messages: [asked, { ...noKey, metadata: { ...failure.metadata, errorCode: "BYOK_AUTH_FAILED" } }] });

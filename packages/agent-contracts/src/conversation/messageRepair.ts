@@ -5,6 +5,8 @@ import { isTurnEndingTool } from "../toolDefinitions.ts";
 // closed, the stream broke. What would never finish in the stored messages is closed here.
 
 export const CANCELLED_REQUEST_TEXT = "User cancelled request";
+/** For a turn that nobody has stopped. */
+export const INTERRUPTED_REQUEST_TEXT = "The studio ended before the agent was done";
 export const CANCELLED_TOOL_ERROR_TEXT = "Cancelled";
 export const SETTLED_TOOL_PART_STATES: readonly string[] = Object.freeze(["output-available", "output-error"]);
 
@@ -21,6 +23,7 @@ export function repairInterruptedChatMessages<Message>(
   messages: readonly Message[],
   chatId: string,
   policy: MessageRepairPolicy,
+  noticeText = CANCELLED_REQUEST_TEXT,
 ): RepairedMessages<Message | CancelledRequestMessage> {
   const closed = closeInterruptedToolParts(messages);
   if (policy === "never" || (policy === "if-in-progress" && !closed.hadInProgressTools)) return closed;
@@ -30,7 +33,10 @@ export function repairInterruptedChatMessages<Message>(
     (message) => isObjectValue(message) && message.id === id && hasCancelledRequestFlag(message.metadata),
   );
   if (hasNotice) return closed;
-  return { ...closed, messages: [...closed.messages, cancelledRequestMessage(id, closed.hadInProgressTools)] };
+  return {
+    ...closed,
+    messages: [...closed.messages, cancelledRequestMessage(id, closed.hadInProgressTools, noticeText)],
+  };
 }
 
 export function closeInterruptedToolParts<Message>(messages: readonly Message[]): RepairedMessages<Message> {
@@ -58,11 +64,15 @@ interface CancelledRequestMessage {
   metadata: { cancelledRequest: true; hadInProgressTools: boolean };
 }
 
-export function cancelledRequestMessage(id: string, hadInProgressTools: boolean): CancelledRequestMessage {
+export function cancelledRequestMessage(
+  id: string,
+  hadInProgressTools: boolean,
+  text = CANCELLED_REQUEST_TEXT,
+): CancelledRequestMessage {
   return {
     id,
     role: "assistant",
-    parts: [{ type: "text", text: CANCELLED_REQUEST_TEXT, state: "done" }],
+    parts: [{ type: "text", text, state: "done" }],
     metadata: { cancelledRequest: true, hadInProgressTools },
   };
 }

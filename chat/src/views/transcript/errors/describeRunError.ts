@@ -47,6 +47,7 @@ export const RUN_ERROR_PATTERNS: readonly RunErrorPattern[] = Object.freeze([
   { text: /update or restart ravo desktop/i, headline: "Desktop needs an update" },
   { text: /unable to start the edited message/i, headline: "Couldn't start the edited message" },
   { text: /user cancelled request/i, headline: "Canceled", status: "canceled" },
+  { text: /studio ended before/i, headline: "Interrupted: the studio ended", status: "canceled" },
   { text: /something went wrong/i, headline: "Something went wrong" },
 ]);
 

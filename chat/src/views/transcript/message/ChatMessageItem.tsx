@@ -27,11 +27,12 @@ export interface ChatMessageItemProps extends MessageIndicators {
 
 /** One message. It is drawn again only when one of these inputs changes. */
 export const ChatMessageItem = memo(function ChatMessageItem(props: ChatMessageItemProps) {
-  const { message, isFirst } = props;
+  const { message, isFirst, hasUserRepliedAfter } = props;
   if (message.role === "assistant" && !errorOfMessage(message)) return <AssistantMessage {...props} />;
   return (
     <MessageFrame message={message} isFirst={isFirst}>
       <OtherMessage message={message} />
+      {hasUserRepliedAfter && <EarlierFailure message={message} />}
     </MessageFrame>
   );
 });
@@ -54,6 +55,13 @@ function MessageFrame({
   );
 }
 
+/** Why the turn has failed that ended with the message, once the user has gone on. */
+function EarlierFailure({ message: { metadata } }: { readonly message: ChatMessage }) {
+  if (!metadata?.failure) return null;
+  const { headline } = describeRunError(metadata.failure);
+  return <ActivityStatusRow status="failed" summary={headline} testId="earlier-run-error" />;
+}
+
 function OtherMessage({ message }: Pick<ChatMessageItemProps, "message">) {
   if (message.role === "user") {
     return isCompactionSummaryMessage(message) ? (
@@ -74,7 +82,7 @@ function OtherMessage({ message }: Pick<ChatMessageItemProps, "message">) {
 function errorOfMessage(message: ChatMessage): ErrorHeadline | undefined {
   if (message.role !== "assistant") return undefined;
   const { cancelledRequest, isEphemeralError, errorCode } = message.metadata ?? {};
-  if (cancelledRequest) return describeRunError({ text: "User cancelled request" });
+  if (cancelledRequest) return describeRunError({ text: joinedMessageText(message) });
   if (!isEphemeralError) return undefined;
   return describeRunError({
     text: withoutRetryAdvice(cleanErrorTextForDisplay(joinedMessageText(message))),
@@ -92,7 +100,6 @@ function AssistantMessage({ message, isFirst, hasUserRepliedAfter, ...indicators
     ...indicators,
   });
   if (entries.length === 0) return null;
-  const { failure } = message.metadata ?? {};
   const text = joinedMessageText(message);
   const draw = (entry: MessageEntry) => (
     <Fragment key={messageEntryKey(entry)}>{renderMessagePart(entry, transcript)}</Fragment>
@@ -112,9 +119,7 @@ function AssistantMessage({ message, isFirst, hasUserRepliedAfter, ...indicators
             ),
           )
         : entries.map(draw)}
-      {hasUserRepliedAfter && failure && (
-        <ActivityStatusRow status="failed" summary={describeRunError(failure).headline} testId="earlier-run-error" />
-      )}
+      {hasUserRepliedAfter && <EarlierFailure message={message} />}
       {text.trim() !== "" && (
         <MessageActionsBar placement="bottom-right">
           <CopyTextButton text={text} label="Copy response" />
