@@ -577,6 +577,17 @@ it.each<[string, ChatMessage["parts"] | null]>([
   expect(messages).toMatchObject([...stored.map(() => ({})), notice]);
 });
 
+it("says that a turn has ended which a sign-in that ran out has cut off", async () => {
+  const chatId = await storedChat("Go");
+  await persistChatMessages(chatId, [message("Go", 0)]);
+  const store = requireLocalProjectBridge();
+  await store.recordChatUserMessage({ projectId, chatId, messageId: "Go-0", snippet: "Go", at: Date.now() });
+  await store.createAgentRun({ projectId, chatId, runId: uuid("e", 4), userMessageId: "Go-0" });
+  await store.updateAgentRun({ runId: uuid("e", 4), lifecycle: "canceled" });
+  await open(chatId);
+  expect(shown(chatId)).toEqual(["Go", "User cancelled request"]);
+});
+
 it("ends a turn of this device whose end hasn't reached the service", async () => {
   const chatId = await serviceChat();
   const call = { type: "tool-edit_project", toolCallId: "call", state: "input-available", input: {} };

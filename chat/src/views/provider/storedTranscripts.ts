@@ -279,8 +279,9 @@ async function wasInterruptedHere(chatId: string, stored: readonly ChatMessage[]
     .catch((error) => pageLogger.warn("[ChatProvider] Couldn't read how the latest turn ended:", error));
   const run = chatActivityStore.getState().activityByChatId.get(chatId)?.latestRun;
   if (!run || run.userMessageId !== latestUserMessageId(stored)) return false;
-  // That the user had stopped it may not have reached the service.
-  return run.lifecycle === "interrupted" || (run.lifecycle !== "running" && hasOpenCalls(stored));
+  // A sign-in that ran out has ended it without a word, and that the user had stopped it may not have reached the service.
+  const isCutOff = run.lifecycle === "interrupted" || run.lifecycle === "canceled";
+  return isCutOff || (run.lifecycle !== "running" && hasOpenCalls(stored));
 }
 
 /**

@@ -97,6 +97,11 @@ describe("what is shown of a reply", () => {
     ["Thought", [thought]],
     ["3 thoughts", [thought, thought, thought]],
     ["Set transport", [tool("set_transport"), thought]],
+    ["Edited project settings", [tool("edit_project")]],
+    [
+      "Edited 1 track, project settings · 2 tools",
+      [tool("edit_project"), tool("edit_tracks", { trackNames: ["Bass"] })],
+    ],
     ["2 other · 2 tools", [tool("edit_user_preset"), tool("edit_user_preset")]],
     [
       "2 failed · 1 other · 3 tools",

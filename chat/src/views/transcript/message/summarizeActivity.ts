@@ -24,6 +24,7 @@ interface ActivityTally {
   inspectFallback: number;
   readFallback: number;
   editFallback: number;
+  editsSettings: boolean;
   projectTrackCount: number;
   projectClipCount: number;
   thoughts: number;
@@ -51,6 +52,7 @@ export function summarizeActivity(
     inspectFallback: 0,
     readFallback: 0,
     editFallback: 0,
+    editsSettings: false,
     projectTrackCount: 0,
     projectClipCount: 0,
     thoughts: 0,
@@ -81,7 +83,8 @@ function tallyTool(tally: ActivityTally, part: ToolDisplayPart): void {
   const card = getToolDefinition(name)?.card;
   if (card?.kind === "inspect") {
     if (!explore(tally, inspectedEntities(name, part.output))) tally.inspectFallback += 1;
-  } else if (card?.kind === "mutation" && !wayOfFailing(part)) tallyEdits(tally, part.output);
+  } else if (name === "edit_project" && !wayOfFailing(part)) tally.editsSettings = true;
+  else if (card?.kind === "mutation" && !wayOfFailing(part)) tallyEdits(tally, part.output);
   else if (isRetiredToolName(name)) {
     if (!explore(tally, retiredToolEntities(name, part.output))) tally.readFallback += 1;
   } else {
@@ -146,7 +149,12 @@ const isPresent = (key: unknown): key is string => presentText(key) !== undefine
 function describeTally(tally: ActivityTally): string {
   const { thoughts, tools, others, failed, otherLabel, inspectFallback, readFallback, editFallback } = tally;
   const hasEdits = tally.editTracks.size + tally.editClips.size > 0;
-  const edited = entityCounts(hasEdits ? tally.editTracks.size : editFallback, tally.editClips.size);
+  const edited = [
+    entityCounts(hasEdits ? tally.editTracks.size : editFallback, tally.editClips.size),
+    tally.editsSettings && "project settings",
+  ]
+    .filter(Boolean)
+    .join(", ");
   const explored = entityCounts(
     Math.max(tally.exploreTracks.size, tally.projectTrackCount),
     Math.max(tally.exploreClips.size, tally.projectClipCount),

@@ -5,7 +5,7 @@ import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts"
 import { listTrackClipIds } from "../../read/selectors/projectMembership.ts";
 import { isStillOpen, requireTrack } from "../openEntities.ts";
 import { noteUserPlace } from "../userPlace.ts";
-import { showTrackWithClip, whileProjectLoads } from "./trackFocus.ts";
+import { rememberFocusBefore, showTrackWithClip, whileProjectLoads } from "./trackFocus.ts";
 
 /** For each track that is being copied, the latest copy. */
 const latestCopies = new Map<string, Promise<TrackRecord>>();
@@ -57,7 +57,10 @@ async function copyTrack(sourceTrackId: string, above?: TrackRecord): Promise<Tr
   // It is there, though the user has gone to another project.
   const copy = isStillOpen(projectId) ? entities.tracks.get(newTrackId) : { ...source, id: newTrackId };
   if (!copy) throw new Error(`Duplicated track not found: ${newTrackId}`);
-  if (isAwaited && isStillThere()) showTrackWithClip(newTrackId, lists.clipsByTrack.get(newTrackId)?.[0] ?? null);
+  if (isAwaited && isStillThere()) {
+    rememberFocusBefore(newTrackId, view);
+    showTrackWithClip(newTrackId, lists.clipsByTrack.get(newTrackId)?.[0] ?? null);
+  }
   return copy;
 }
 

@@ -144,6 +144,7 @@ describe("new tracks", () => {
   });
 
   it("are copies with all that the original has", async () => {
+    selectTrack(BASS);
     const copy = await duplicateTrack(BASS);
     expect(trackNames()).toEqual(["Bass", "Bass 2", "Track 3", "Audio 2"]);
     const { lists } = getAppView();
@@ -154,6 +155,8 @@ describe("new tracks", () => {
     expect(trackNames()).toEqual(["Bass", "Track 3", "Audio 2"]);
     // The next command would otherwise look for a track that isn't there.
     expect(focus()).toMatchObject({ trackId: BASS, activeClipId: null, selectedTrackIds: [BASS] });
+    await redoLastChange();
+    expect(focus()).toMatchObject({ trackId: copy.id, selectedTrackIds: [copy.id] });
   });
 
   it("leave the user on the track that was selected while they were stored", async () => {
