@@ -321,6 +321,33 @@ it("says which lane keeps a value from changing", async () => {
   }
 });
 
+it("says that nobody hears what was changed while it is switched off", async () => {
+  const chain = (...operations: object[]) => call("edit_effect_chain", { trackId: SYNTH, operations });
+  const bypass = (bypassed: boolean) => ({ op: "set_bypass", effectInstanceId: "reverb", bypassed });
+  const turn = { op: "set_params", effectInstanceId: "reverb", params: { wet: 0.8 } };
+  const preset = { op: "apply_preset", effectInstanceId: "reverb", presetId: "Hall" };
+  expect((await chain({ op: "add", kind: "reverb" }, bypass(true))).data).not.toHaveProperty("warnings");
+  const sweep = target({ kind: "effectInstance", effectInstanceId: "reverb", param: "wet" });
+  const isBypassed = { data: { warnings: [expect.stringMatching(/^reverb is bypassed/)] } };
+  expect(await chain(turn)).toMatchObject(isBypassed);
+  expect(await chain(preset)).toMatchObject(isBypassed);
+  expect(await call("edit_automation", { operations: [sweep] })).toMatchObject(isBypassed);
+  await call("edit_automation", { operations: [{ op: "delete_lane", laneId: sweep.lane.id }] });
+  expect((await chain(bypass(false), turn)).data).not.toHaveProperty("warnings");
+
+  const point = { op: "add_point", laneId: LANE, point: { timeBeats: 2, value: -3 } };
+  await call("edit_automation", { operations: [{ op: "set_enabled", laneId: LANE, enabled: false }] });
+  expect(await call("edit_automation", { operations: [point] })).toMatchObject({
+    data: { warnings: [`Lane "${LANE}" is off and moves nothing: set_enabled switches it on.`] },
+  });
+});
+
+it("says that there is no synth whose changes it could clear", async () => {
+  const clear = (trackId: string) => call("edit_device", { trackId, operations: [{ op: "clear_patch" }] });
+  expect(await clear(DRUMS)).toMatchObject({ data: { warnings: [expect.stringContaining("nothing has changed")] } });
+  expect((await clear(SYNTH)).data).not.toHaveProperty("warnings");
+});
+
 it("gives a new track a colour, and tells its id", async () => {
   const { data } = await call("edit_tracks", { operations: [{ op: "create", trackName: "Lead" }] });
   const { newTracks } = data as { newTracks: { trackName: string; trackId: string }[] };

@@ -1,4 +1,5 @@
 import { isLaneEnabled } from "@corvane/editors/automation";
+import { trackDeviceKind } from "@corvane/page/project/read";
 import { resolveTrackSynthPatch } from "@corvane/playback/plans";
 import {
   type AutomationLaneRecord,
@@ -27,6 +28,8 @@ export function unheardValues(operations: readonly ProjectOperation[], after: En
       return laneId ? `${name} is automated and stays as its lane has it: edit the points of lane "${laneId}".` : [];
     }),
     ...dryEffect(operation, after, laneOf),
+    ...switchedOff(operation, operations, after),
+    ...patchOfNoSynth(operation, after),
     ...silentParts(operation, after),
     ...flatFade(operation, after),
     ...looseWheel(operation, after),
@@ -89,11 +92,59 @@ function dryEffect(
   return isRecord(effect) && effect.wet === 0 ? [`${kind} makes no difference while its wet is 0.`] : [];
 }
 
-/** A fade from 1 to 0 is meant as one to silence, and is one of a single dB. */
-function flatFade(operation: ProjectOperation, after: EngineProjectSnapshot): string[] {
+/** Effects and lanes that the person has switched off stay off. Whoever uses their switch knows whether they are on. */
+function switchedOff(
+  operation: ProjectOperation,
+  batch: readonly ProjectOperation[],
+  after: EngineProjectSnapshot,
+): string[] {
+  const lane = laneChangedBy(operation, after);
+  const isLaneOff =
+    lane &&
+    !isLaneEnabled(lane) &&
+    !batch.some((op) => op.type === "automation.lane.setEnabled" && op.laneId === lane.id);
+  const kind = effectTurnedBy(operation, lane);
+  const trackId = lane?.trackId ?? ("trackId" in operation ? operation.trackId : undefined);
+  const effect: unknown = kind && trackId && findTrack(after, trackId)?.effects?.[kind];
+  const isEffectOff =
+    isRecord(effect) &&
+    effect.enabled === false &&
+    !batch.some((op) => op.type === "effect.setBypass" && effectKindFromInstanceId(op.effectInstanceId) === kind);
+  return [
+    ...(isLaneOff ? [`Lane "${lane.id}" is off and moves nothing: set_enabled switches it on.`] : []),
+    ...(isEffectOff
+      ? [`${kind} is bypassed and isn't heard: in edit_effect_chain, set_bypass with bypassed false switches it on.`]
+      : []),
+  ];
+}
+
+function effectTurnedBy(operation: ProjectOperation, lane: AutomationLaneRecord | undefined) {
+  if (lane)
+    return lane.target.kind === "effectInstance" ? effectKindFromInstanceId(lane.target.effectInstanceId) : null;
+  const isTurned =
+    operation.type === "effect.applyPreset" ||
+    (operation.type === "effect.setParams" && operation.params.enabled === undefined);
+  return isTurned ? effectKindFromInstanceId(operation.effectInstanceId) : null;
+}
+
+function patchOfNoSynth(operation: ProjectOperation, after: EngineProjectSnapshot): string[] {
+  if (operation.type !== "device.clearPatch") return [];
+  const track = findTrack(after, operation.trackId);
+  return !track || trackDeviceKind(track) === "synth"
+    ? []
+    : ["clear_patch takes back the changes of a synth alone, so nothing has changed: use set_params here."];
+}
+
+/** The lane that the operation has made, or whose points it has changed. */
+function laneChangedBy(operation: ProjectOperation, after: EngineProjectSnapshot): AutomationLaneRecord | undefined {
   const changed =
     operation.type === "automation.lane.create" ? operation.lane.id : "laneId" in operation && operation.laneId;
-  const { id, target, points } = after.automationLanes?.find((lane) => lane.id === changed) ?? {};
+  return after.automationLanes?.find((lane) => lane.id === changed);
+}
+
+/** A fade from 1 to 0 is meant as one to silence, and is one of a single dB. */
+function flatFade(operation: ProjectOperation, after: EngineProjectSnapshot): string[] {
+  const { id, target, points } = laneChangedBy(operation, after) ?? {};
   const isLevel = target?.kind === "master" || (target?.kind === "track" && target.param === "volume");
   const isAsFactors = points?.every(({ value }) => value >= 0 && value <= 1) && points.some(({ value }) => value > 0);
   return isLevel && isAsFactors ? [`Lane "${id}" is in dB: 0 is the full level, and only -70 is silence.`] : [];
