@@ -12,6 +12,7 @@ import {
   SYSTEM_PROMPT_TOKEN_ESTIMATE,
 } from "@corvane/agent-contracts";
 import type { UIMessage } from "ai";
+import { condensedTurnsOf } from "./condensedTurns.ts";
 import { describeModelFailure } from "./providerErrors.ts";
 import { withShortResults } from "./shortResults.ts";
 
@@ -84,7 +85,7 @@ export function createCompactor(): Compactor {
       const summary: UIMessage = {
         id: `summary-${randomUUID()}`,
         role: "user",
-        metadata: { isCompactionSummary: true },
+        metadata: { isCompactionSummary: true, condensedTurns: condensedTurnsOf(older, takenBack) },
         parts: [{ type: "text", text: `Summary of the conversation so far:\n${text}` }],
       };
       summaries.delete(chatId);

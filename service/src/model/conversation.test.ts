@@ -249,6 +249,32 @@ it("condenses a long chat without telling of changes that were undone or broken 
   expect(await condense(" ")).toEqual({ messages, isCompacted: false });
 });
 
+it("says with a summary which of its changes the user has undone since", async () => {
+  const compactor = createCompactor();
+  const say = (id: string, text: string): UIMessage => ({ ...asked, id, parts: [{ type: "text", text }] });
+  const older = [say("u1", "Louder bass"), answered({ operationIds: ["o1", "o2"] }), say("u2", "Slower")];
+  const changed = { ...answered({ operationIds: ["o3"] }), id: "a2" };
+  const chat = [...older, changed, say("long", "la ".repeat(400_000)), say("now", "Hm")];
+  const heard: string[] = [];
+  const sent = async (messages: readonly UIMessage[], ...undone: string[]) => {
+    const summarize = async (text: string) => `Short ${heard.push(text)}.`;
+    const { messages: condensed } = await compactor.compact(
+      "chat",
+      CONTEXT_WINDOW_TOKENS,
+      messages,
+      new Set(undone),
+      summarize,
+    );
+    return (await told([...condensed], { revertedOperationIds: undone })).state;
+  };
+  expect(await sent(chat, "o3")).not.toContain("undone");
+  expect(await sent(chat, "o3", "o2")).toMatch(/has undone changes that you made for “Louder bass”\./);
+  // The next summary is told, and says it itself.
+  const longer = [...chat, say("longer", "la ".repeat(400_000)), say("then", "Well")];
+  expect(await sent(longer, "o3", "o2")).not.toContain("undone");
+  expect(heard).toEqual([expect.anything(), expect.stringMatching(/Short 1\.\n.*“Louder bass”/)]);
+});
+
 it("condenses a long chat again when few messages have filled it since", async () => {
   const compactor = createCompactor();
   const say = (id: string, words: number): UIMessage => ({

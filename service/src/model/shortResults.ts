@@ -1,6 +1,11 @@
-import { CANCELLED_TOOL_ERROR_TEXT, isDeclinedMediaRequest } from "@corvane/agent-contracts";
+import {
+  CANCELLED_TOOL_ERROR_TEXT,
+  isCompactionSummaryMessage,
+  isDeclinedMediaRequest,
+} from "@corvane/agent-contracts";
 import { isRecord } from "@corvane/sound-catalog";
 import type { UIMessage } from "ai";
+import { withUndoneTurns } from "./condensedTurns.ts";
 
 /** What the studio's page keeps with a result to show it and to take it back. */
 const PAGE_FIELDS = new Set(["runId", "stepId", "operationIds", "affected", "revert"]);
@@ -14,6 +19,7 @@ const PAGE_DATA_FIELDS = new Set([
  * a result goes on saying that its change succeeded.
  */
 export function withShortResults(message: UIMessage, takenBack: ReadonlySet<string>): UIMessage {
+  if (isCompactionSummaryMessage(message)) return withUndoneTurns(message, takenBack);
   if (message.role !== "assistant") return message;
   const parts = message.parts.map((part) => {
     if ("errorText" in part && part.errorText === CANCELLED_TOOL_ERROR_TEXT) return { ...part, errorText: BROKEN_OFF };
