@@ -303,11 +303,15 @@ it("normalizes a clip by what its recording really holds", async () => {
   await page.getByRole("button", { name: "Show audio clip inspector" }).click();
   const sound = await normalize("tone.wav", 0);
   await page.getByText("Peak normalized to -1 dBFS (+5.0 dB).").waitFor();
-  await expect.poll(() => probe(`view().entities.clips.get("${sound}").audioState.gainDb`)).toBeCloseTo(5.02, 1);
+  const gain = () => probe<number>(`view().entities.clips.get("${sound}").audioState.gainDb`);
+  await expect.poll(gain).toBeCloseTo(5.02, 1);
   // Once the gain is another one, nothing says any more that it is normalized.
   await page.getByLabel("Gain (dB)").fill("0");
   await page.keyboard.press("Enter");
   await page.getByText(/^Peak normalized/).waitFor({ state: "detached" });
+  // An undo that is pressed while it is measured means this, and not the gain that was set before.
+  await page.evaluate("document.querySelector(\"[aria-label^='Peak Normalize']\").click(), probe.undo()");
+  expect(await gain()).toBe(0);
   const silence = await normalize("silence.wav", 8);
   await page.getByText("No change — the selected source range is silent.").waitFor();
   // Another clip is opened before the answer is there.

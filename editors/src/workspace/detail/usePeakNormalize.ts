@@ -1,5 +1,6 @@
 import { getAppView } from "@corvane/page/appState";
 import { messageOf } from "@corvane/page/log";
+import { type HistoryGesture, reserveHistoryPlace } from "@corvane/page/project/core";
 import { applyClipUpdate } from "@corvane/page/project/edit";
 import { useAppViewSelector } from "@corvane/page/project/read";
 import { analyzeSelectedSourcePeak, audioAnalysisServicesPort } from "@corvane/playback/plans";
@@ -33,7 +34,11 @@ export function usePeakNormalize(activeClipId: string | null): AudioNormalize {
     isRunning.current = true;
     setBusy(true);
     setTold({ clipId, text: "Analyzing the selected source range…" });
-    const text = await normalizePeak(clip, isCurrent).catch((error) => messageOf(error, "Peak Normalize failed."));
+    // Measuring takes a moment. An undo that is pressed meanwhile means this, and not the edit before it.
+    const place = reserveHistoryPlace("arrangement");
+    const text = await normalizePeak(clip, isCurrent, place.gesture)
+      .catch((error) => messageOf(error, "Peak Normalize failed."))
+      .finally(place.release);
     isRunning.current = false;
     setBusy(false);
     setTold(isCurrent() ? { clipId, text, gainDb: readGain(clipId) } : null);
@@ -44,7 +49,7 @@ export function usePeakNormalize(activeClipId: string | null): AudioNormalize {
   return useMemo(() => ({ busy, status, onNormalize }), [busy, status, onNormalize]);
 }
 
-async function normalizePeak(clip: ClipRecord, isCurrent: () => boolean): Promise<string> {
+async function normalizePeak(clip: ClipRecord, isCurrent: () => boolean, gesture: HistoryGesture): Promise<string> {
   const { audioAnalysisPort } = audioAnalysisServicesPort.read();
   const peakDb = await analyzeSelectedSourcePeak(getAppView(), clip, audioAnalysisPort, isCurrent);
   const { entities, activeCompositionSettings } = getAppView();
@@ -53,7 +58,7 @@ async function normalizePeak(clip: ClipRecord, isCurrent: () => boolean): Promis
   const operations = normalizeAudioClipGain(current, peakDb, activeCompositionSettings.tempo);
   const gainDb = operations[0]?.patch.audioState?.gainDb;
   if (gainDb === undefined) return NO_CHANGE;
-  await applyClipUpdate(clip.id, validateAudioClipEdit(clip.id, operations));
+  await applyClipUpdate(clip.id, validateAudioClipEdit(clip.id, operations), { gesture });
   const gain = `${gainDb >= 0 ? "+" : ""}${gainDb.toFixed(1)} dB`;
   const reachedDb = (peakDb ?? 0) + gainDb;
   if (reachedDb < -1.05) return `A clip's gain ends at ${gain}: the peak reaches ${reachedDb.toFixed(1)} dBFS.`;
