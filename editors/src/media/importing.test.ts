@@ -153,6 +153,28 @@ it("takes files from the file browser, dragged or activated", async () => {
   await shows("Keys | Verse 0+4", "tone | tone 0+1.5", "Voice | tone 4+1.5");
 });
 
+it("leaves the clips on the selected track whole when a file of the browser is activated", async () => {
+  const file = studio.page.getByRole("button", { name: "tone.wav" });
+  await probe(`selectTrack("${VOICE}")`);
+  await file.dblclick();
+  await shows("Keys | Verse 0+4", "Voice | tone 0+1.5");
+  await isStored();
+  await file.dblclick();
+  await shows("Keys | Verse 0+4", "Voice | tone 0+1.5 | tone 2 1.5+1.5");
+});
+
+it("says so when another file of the browser is activated while one is still imported", async () => {
+  const proceed = studio.hold(IMPORT_AUDIO);
+  await studio.page.getByRole("button", { name: "tone.wav" }).dblclick();
+  await vi.waitFor(() => expect(studio.calls).toEqual([IMPORT_AUDIO]));
+  await studio.page.getByRole("button", { name: "tone.wav" }).dblclick();
+  await studio.page.getByRole("button", { name: "long.wav" }).dblclick();
+  const message = "Another import is still running. Choose these files again when it is done.";
+  await vi.waitFor(async () => expect(await notices()).toEqual([message]));
+  proceed();
+  await shows("Keys | Verse 0+4", "tone | tone 0+1.5", "Voice");
+});
+
 it("finds a free place for each file that is picked", async () => {
   await probe(`selectTrack("${VOICE}")`);
   for (const name of ["tone.wav", "long.wav"]) {

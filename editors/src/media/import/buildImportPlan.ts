@@ -1,6 +1,7 @@
 import type { AudioImportResult } from "@corvane/agent";
 import { resolveMeter } from "@corvane/midi-shared";
 import {
+  findFreeClipStart,
   type ImportBasis,
   type ImportContent,
   importedClipLengthBeats,
@@ -13,7 +14,12 @@ import { importedTrackBaseName, midiImportLayout, midiImportTrackParts } from "@
 import { chooseDevices } from "./chooseDevices.ts";
 import type { MidiImportOptions, ReadMidiFile } from "./decideMidiImportOptions.ts";
 import { resolveImportTarget } from "./importTargets.ts";
-import { type ImportLayout, type ImportTarget, planImportPlacements } from "./planImportPlacements.ts";
+import {
+  type ImportLayout,
+  type ImportTarget,
+  type PlannedFile,
+  planImportPlacements,
+} from "./planImportPlacements.ts";
 
 /** A file that has been read, or brought into the project. */
 export type ReadImportFile =
@@ -37,11 +43,9 @@ export function buildImportPlan(
     kind,
     partLengths: contents[index]!.map((content) => importedClipLengthBeats(content, context)),
   }));
-  const { insertAfterTrackId, newTracks, placements } = planImportPlacements(
-    planned,
-    resolveImportTarget(basis, target),
-    layout,
-  );
+  const found = resolveImportTarget(basis, target);
+  const place = layout.findRoom ? whereRoomIs(basis, planned, found) : found;
+  const { insertAfterTrackId, newTracks, placements } = planImportPlacements(planned, place, layout);
   const clips = placements.map(({ fileKey, part, track, startBeat }) => ({
     track,
     startBeat,
@@ -57,6 +61,17 @@ export function buildImportPlan(
     }),
     clips,
   };
+}
+
+function whereRoomIs({ clips }: ImportBasis, files: readonly PlannedFile[], target: ImportTarget): ImportTarget {
+  if (target.kind === "newTrack") return target;
+  const onTrack = files.filter(({ kind }) => kind === target.trackKind);
+  const startBeat = findFreeClipStart({
+    preferredStartBeat: target.startBeat,
+    lengthBeats: onTrack.reduce((length, { partLengths }) => length + Math.max(0, ...partLengths), 0),
+    existingClips: [...clips.values()].filter(({ trackId }) => trackId === target.trackId),
+  });
+  return { ...target, startBeat };
 }
 
 /** What becomes clips of a MIDI file, with what is to play them. */

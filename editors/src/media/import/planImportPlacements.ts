@@ -34,6 +34,8 @@ export interface ImportPlacementPlan {
 export interface ImportLayout {
   /** All files begin together, each on a track of its own. Otherwise those of a kind follow each other on one. */
   readonly stack?: boolean;
+  /** Nobody has pointed at the place: they begin where the track has room for them, from there on. */
+  readonly findRoom?: boolean;
 }
 
 /** Decides on which tracks and at which beats files land; the picture under a drag is made of the same plan. */

@@ -41,7 +41,7 @@ interface FileBrowserImport {
 
 const NO_SAMPLE_TARGETS: SampleTargets = {};
 
-/** Imports files one request at a time: a second activation while one runs is ignored. Failures are told to the user. */
+/** Imports files one request at a time. Failures are told to the user. */
 export function useFileBrowserImport(
   client: ImportContext["client"] | null,
   sampleTargets = NO_SAMPLE_TARGETS,
@@ -51,9 +51,10 @@ export function useFileBrowserImport(
   const { decide: decideMidi, dialog } = useMidiImportDecision({ onRemember: updateUserSettings });
   const notify = useImportNotifier("import");
   const isBusy = useRef(false);
+  /** The files that were activated last. */
+  const activated = useRef("");
 
   async function runAlone(run: () => Promise<{ status: string; message?: string; warnings?: readonly string[] }>) {
-    if (isBusy.current) return;
     isBusy.current = true;
     try {
       const { message, warnings = [] } = await countImport(run());
@@ -72,6 +73,15 @@ export function useFileBrowserImport(
 
   async function activate(rows: readonly ActivatedRow[]) {
     const files = rows.flatMap(importFileOfRow);
+    const asked = JSON.stringify(files);
+    if (isBusy.current) {
+      // Of a click or a key too many, the user needn't hear.
+      if (files.length > 0 && asked !== activated.current) {
+        notify("Another import is still running. Choose these files again when it is done.");
+      }
+      return;
+    }
+    activated.current = asked;
     const track = getProjectView().tracks.get(selectionStore.getState().trackId);
     const selected = track && { id: track.id, kind: trackKindOf(track) };
     const loadSamples = selected?.kind === "midi" ? sampleTargets[trackDeviceKind(track!)] : undefined;
@@ -79,7 +89,8 @@ export function useFileBrowserImport(
       return runAlone(() => loadSamples(selected.id, files));
     }
     const kinds = files.map(({ kind }) => kind);
-    return importFiles(files, importTargetFromSelection(selected ?? null, kinds, importStartBeat()));
+    const target = importTargetFromSelection(selected ?? null, kinds, importStartBeat());
+    return importFiles(files, target, { findRoom: true });
   }
 
   async function importSources(...request: Parameters<typeof importFiles>) {

@@ -82,22 +82,23 @@ function Browser() {
     const added = await client.addRoot();
     if (!added.cancelled) setRootId(added.root.id);
   };
-  const relPath = "tone.wav";
   return (
     <>
       <button type="button" onClick={addRoot}>
         Add folder
       </button>
-      {rootId && (
-        <button
-          type="button"
-          draggable
-          onDragStart={({ dataTransfer }) => startBrowserFileDrag(dataTransfer, [{ rootId, relPath, kind: "audio" }])}
-          onDoubleClick={() => activate([{ rootId, relPath, kind: "audio", name: relPath }])}
-        >
-          {relPath}
-        </button>
-      )}
+      {rootId &&
+        ["tone.wav", "long.wav"].map((relPath) => (
+          <button
+            key={relPath}
+            type="button"
+            draggable
+            onDragStart={({ dataTransfer }) => startBrowserFileDrag(dataTransfer, [{ rootId, relPath, kind: "audio" }])}
+            onDoubleClick={() => activate([{ rootId, relPath, kind: "audio", name: relPath }])}
+          >
+            {relPath}
+          </button>
+        ))}
       {dialog}
     </>
   );
