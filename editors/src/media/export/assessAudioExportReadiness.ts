@@ -34,14 +34,8 @@ export async function assessAudioExportReadiness(
   });
 }
 
-/**
- * For the user, who knows the clip or the track that plays the sound, and not its id. "isOnItsWay": waiting helps, and
- * nothing else needs to be done.
- */
-export async function explainUnusableSound(
-  view: AppView,
-  assetId: string,
-): Promise<{ readonly message: string; readonly isOnItsWay: boolean }> {
+/** For the user, who knows the clip or the track that plays the sound, and not its id. */
+export async function explainUnusableSound(view: AppView, assetId: string): Promise<string> {
   const clip = listProjectClips(view).find(({ asset }) => asset?.assetId === assetId);
   const track = [...view.entities.tracks.values()].find(({ id, instrumentSource }) =>
     discoverTrackInstrumentAssets(id, instrumentSource).some(({ asset }) => asset.assetId === assetId),
@@ -50,10 +44,10 @@ export async function explainUnusableSound(
   const asset = await getLocalProjectBridge()
     ?.getProjectAsset(view.projectId, assetId)
     .catch(() => null);
-  return assetPlayability(asset) === "pending"
-    ? {
-        message: `${sound} isn't on this computer yet. It comes by itself while you are online: please export again then.`,
-        isOnItsWay: true,
-      }
-    : { message: `${sound} can't be exported: its file is missing or damaged.`, isOnItsWay: false };
+  if (assetPlayability(asset) === "pending") {
+    return `${sound} isn't on this computer yet. It comes by itself while you are online: please export again then.`;
+  }
+  // All else can be saved, such as from a failing disk.
+  const wayAround = "The rest can be exported: delete what plays it, export, and undo the deletion.";
+  return `${sound} can't be exported: its file is missing or damaged. ${wayAround}`;
 }

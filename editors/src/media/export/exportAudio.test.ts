@@ -24,11 +24,11 @@ vi.mock("@corvane/page/project/sync", async (importOriginal) => ({
   holdOthersChanges: () => () => steps.push("others go on"),
 }));
 
-test("an export that begins again after an edit lets others' changes wait all the time", async () => {
+/** Answers the export as the main process would. */
+async function openSong(projectId: string, runWithChooser: () => Promise<object>) {
   const page = await openStudioPage();
   onTestFinished(() => page.close());
   onTestFinished(composeStoreSlices(transportSlice, recordingSlice).bind());
-  const projectId = testId(760_002);
   await openProject(testProject(projectId, [testTrack(1)], [testClip(11, 1, { ravoscript: "N: C4 @1:1 → 1" })]));
   // Each attempt stops the song, which lets the engine get ready anew.
   const { setPlaybackReadiness } = transportStore.getState();
@@ -36,18 +36,23 @@ test("an export that begins again after an edit lets others' changes wait all th
   onTestFinished(transportStore.subscribe(getReady));
   setSharedMultiTrackPlayer({ prepareTrack: async () => {}, getTrackState: () => undefined } as never);
   onTestFinished(() => setSharedMultiTrackPlayer(null));
-  Object.assign(globalThis.corvaneDesktop!, {
-    mediaExport: {
-      onProgress: () => () => {},
-      async runWithChooser() {
-        steps.push("try");
-        if (steps.length > 1) return { status: "cancelled" };
-        return { status: "failure", code: "readiness_failed", message: "Project revision changed" };
-      },
-    },
+  Object.assign(globalThis.corvaneDesktop!, { mediaExport: { onProgress: () => () => {}, runWithChooser } });
+}
+
+test("an export that begins again after an edit lets others' changes wait all the time", async () => {
+  await openSong(testId(760_002), async () => {
+    steps.push("try");
+    if (steps.length > 1) return { status: "cancelled" };
+    return { status: "failure", code: "readiness_failed", message: "Project revision changed" };
   });
   expect(await runMixExport()).toMatchObject({ status: "cancelled" });
   expect(steps.slice(0, 3)).toEqual(["try", "try", "others go on"]);
+});
+
+test("who can't export for a sound whose file is gone is told how to save the rest", async () => {
+  const gone = { status: "failure", code: "asset_failed", message: "Gone", missingAssetIds: [testId(77)] };
+  await openSong(testId(760_004), async () => gone);
+  expect(await runMixExport()).toMatchObject({ message: expect.stringContaining("The rest can be exported: delete") });
 });
 
 test("a project that is copied or exported has all edits of a sound, also those that wait for an earlier one", async () => {

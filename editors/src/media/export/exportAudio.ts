@@ -129,9 +129,7 @@ async function attemptExport(
       const [assetId] = readiness.missingAssetIds;
       const isAboutSound = assetId !== undefined && blocker?.message.includes(assetId);
       return exportFailure(
-        isAboutSound
-          ? (await explainUnusableSound(view, assetId)).message
-          : (blocker?.message ?? "Export is not ready"),
+        isAboutSound ? await explainUnusableSound(view, assetId) : (blocker?.message ?? "Export is not ready"),
       );
     }
 
@@ -154,7 +152,7 @@ async function attemptExport(
     });
     if (outcome.status === "failure" && outcome.code === "cancelled") return { status: "cancelled" };
     if (outcome.status === "failure" && outcome.missingAssetIds?.[0]) {
-      return exportFailure((await explainUnusableSound(view, outcome.missingAssetIds[0])).message);
+      return exportFailure(await explainUnusableSound(view, outcome.missingAssetIds[0]));
     }
     return outcome.status === "success" ? { ...outcome, exportId: requestId } : outcome;
   } catch (error) {

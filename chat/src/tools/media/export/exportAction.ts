@@ -127,7 +127,12 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
     if (blocker || !readiness.ready) {
       const [assetId] = readiness.missingAssetIds;
       const isAboutSound = assetId !== undefined && (!blocker || blocker.message.includes(assetId));
-      refuse("EXPORT_NOT_READY", isAboutSound ? await wayAround(assetId) : (blocker?.message ?? "Export is not ready"));
+      refuse(
+        "EXPORT_NOT_READY",
+        isAboutSound
+          ? await explainUnusableSound(getWorkingAppView(), assetId)
+          : (blocker?.message ?? "Export is not ready"),
+      );
     }
     const projectName = port.getSnapshot().projectName.trim();
     return {
@@ -208,18 +213,11 @@ const forAgent = ({ destination: { kind, displayName }, ...summary }: MediaExpor
   destination: { kind, displayName },
 });
 
-/** The rest of the project can be saved all the same, such as from a failing disk. */
-async function wayAround(assetId: string): Promise<string> {
-  const { message, isOnItsWay } = await explainUnusableSound(getWorkingAppView(), assetId);
-  const way = " The rest can be exported: delete what plays it, export, and undo the deletion.";
-  return isOnItsWay ? message : message + way;
-}
-
 async function toOutcome(answer: MediaExportOutcome): Promise<MediaActionOutcome> {
   if (answer.status === "success") return { status: "success", kind: "export", export: forAgent(answer.export) };
   if (answer.status === "cancelled" || answer.code === "cancelled") return mediaActionCanceled("Export canceled");
   const { code, missingAssetIds: [lostId] = [] } = answer;
-  const message = lostId ? await wayAround(lostId) : answer.message;
+  const message = lostId ? await explainUnusableSound(getWorkingAppView(), lostId) : answer.message;
   if (code === "rollback_incomplete") {
     const text = message || "Export rollback was incomplete and may require recovery.";
     return {
