@@ -89,6 +89,31 @@ it("undoes to what the other has made before an edit was sent", async () => {
   await bothShow("Theirs");
 });
 
+it("keeps the piece open that somebody works on when the other has made the same cut before", async () => {
+  const [trackId, clipId] = [crypto.randomUUID(), crypto.randomUUID()];
+  const clip = { id: clipId, trackId, name: "Verse", ravoscript: "", startBeat: 0, lengthBeats: 8 };
+  await openTogether([
+    { type: "track.create", track: { id: trackId, name: "Bass" } },
+    { type: "clip.create", clip },
+  ]);
+  const cut = (createdClipId: string): ProjectOperation => ({
+    type: "clip.split",
+    clipId,
+    splitBeat: 4,
+    createdClipId,
+  });
+  const [mine, theirs] = [crypto.randomUUID(), crypto.randomUUID()];
+  desk.network.set("down");
+  await desk.page.edit([cut(mine)]);
+  desk.page.openClip(mine);
+  await laptop.page.edit([cut(theirs)]);
+  await laptop.page.boot();
+  desk.network.set("up");
+  await desk.page.boot();
+  await vi.waitFor(() => expect(desk.page.shownClips().map(({ id }) => id)).toEqual([clipId, theirs]));
+  expect(desk.page.openClipId()).toBe(theirs);
+});
+
 type Step =
   | { readonly kind: "edit"; readonly wish: EditWish }
   | { readonly kind: "network"; readonly state: NetworkState }

@@ -1,3 +1,4 @@
+import type { ClipRecord } from "@corvane/project-ops";
 import { type AppView, getAppView } from "../../../appState/appView.ts";
 import {
   clipContentChanged,
@@ -31,6 +32,15 @@ export function repairSelectionAfterAdoption(
     return;
   }
 
+  // Where another device has made the same cut, its piece is there in place of the one that was cut off here.
+  if (source !== "intent" && oldClip && !clip && chosenClipIdOf(before) === oldClip.id) {
+    const successor = newClipInPlaceOf(oldClip, before, after);
+    if (successor) {
+      selectionStore.getState().switchClip(successor.id);
+      return;
+    }
+  }
+
   if (source !== "authoritative") {
     if ((oldClip && !clip) || (oldTrack && !track)) {
       if (track) select(null);
@@ -48,6 +58,17 @@ export function repairSelectionAfterAdoption(
   } else {
     reselectTrackInProject(projectId);
   }
+}
+
+function newClipInPlaceOf(gone: ClipRecord, before: AppView, after: AppView): ClipRecord | undefined {
+  const ids = after.lists.clipsByTrack.get(gone.trackId) ?? [];
+  const added = ids.flatMap((id) => (before.entities.clips.has(id) ? [] : (after.entities.clips.get(id) ?? [])));
+  return added.find(
+    ({ startBeat, contentOffsetBeats, asset }) =>
+      startBeat === gone.startBeat &&
+      contentOffsetBeats === gone.contentOffsetBeats &&
+      asset?.assetId === gone.asset?.assetId,
+  );
 }
 
 /**

@@ -1,6 +1,7 @@
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { createAgentApiService } from "../../../api/agentApiServiceHolder.ts";
 import { getAppView } from "../../../appState/appView.ts";
+import { selectionStore } from "../../../appState/selectionSlice.ts";
 import { setAuthenticatedUserId } from "../../../session/authenticatedUser.ts";
 import { listUnsentProjects } from "../../catalog/unsentProjects.ts";
 import { refreshWorkingProjection } from "../../core/adoption/adoptTransition.ts";
@@ -68,6 +69,8 @@ export function startSyncedPage({ serviceUrl, userId, token, refreshSession, sta
     redo: () => redoLastChange(),
     shownTracks: () => listProjectTracks(getAppView()),
     shownClips: () => listProjectClips(getAppView()),
+    openClip: (clipId: string) => selectionStore.getState().switchClip(clipId),
+    openClipId: () => selectionStore.getState().activeClipId,
     queue: getOpQueueStore,
     publications: getPublicationCoordinator,
     keepRecoveringPublications,
