@@ -110,6 +110,8 @@ it("shows a publication that the service hasn't answered as one that goes on, an
   studio.network.set("down");
   await expect(projects().publishProject(id)).rejects.toThrow();
   expect(lifecycle()).toBe("publishing");
+  // Whoever signs out now is told that it isn't there yet.
+  expect(await catalog.listUnsentProjects()).toContain("Waiting");
   studio.network.set("up");
   expect(await projects().cancelProjectPublication(id)).toMatchObject({ outcome: "cancelled" });
   expect(lifecycle()).toBe("local_only");

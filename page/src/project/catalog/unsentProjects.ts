@@ -1,5 +1,5 @@
 import { sleep } from "../../time/index.ts";
-import { isCloudOutboxDrainable, listCatalogProjects } from "../core/catalog/catalogClient.ts";
+import { belongsToSignedInUser, isCloudOutboxDrainable, listCatalogProjects } from "../core/catalog/catalogClient.ts";
 import { hasLocalProjectBridge, requireLocalProjectBridge } from "../core/store/localProjectBridge.ts";
 import { flushAllProjectSync } from "../sync/coordinator/projectSyncCoordinator.ts";
 import { isOffline } from "../sync/network.ts";
@@ -17,7 +17,14 @@ export async function listUnsentProjects(): Promise<readonly string[]> {
 async function readUnsentProjects(): Promise<readonly string[]> {
   if (!hasLocalProjectBridge()) return [];
   const { hasPendingLocalWork } = requireLocalProjectBridge();
-  const projects = (await listCatalogProjects()).filter(isCloudOutboxDrainable);
-  const isUnsent = await Promise.all(projects.map(({ projectId }) => hasPendingLocalWork(projectId)));
+  const projects = (await listCatalogProjects()).filter(belongsToSignedInUser);
+  const isUnsent = await Promise.all(
+    projects.map(
+      // Of a project that is still being published, the service has nothing to show yet.
+      (project) =>
+        project.lifecycle === "publishing" ||
+        (isCloudOutboxDrainable(project) && hasPendingLocalWork(project.projectId)),
+    ),
+  );
   return projects.filter((_, index) => isUnsent[index]).map(({ name }) => name);
 }
