@@ -141,11 +141,18 @@ test("clips can be moved and copied together where a faster tempo has laid them 
       .snapshot.clips.map(({ startBeat, lengthBeats }) => [startBeat, lengthBeats])
       .sort(([one], [other]) => one! - other!);
   const touching = (from: number) => [0, 4, 8].map((beat) => [from + beat, beat === 8 ? 5 : 4]);
-  expect(places(planClipMoves(clips, shifted, context))).toEqual(touching(2));
+  expect(places(planClipMoves(clips, shifted, context))).toEqual([2, 6, 10].map((beat) => [beat, 5]));
+  // Of one that stays, only what is newly covered goes.
+  expect(places(planClipMoves(clips, shifted.slice(1), context))).toEqual([0, 6, 10].map((beat) => [beat, 5]));
+  expect(places(planClipMoves(clips, shifted.slice(0, 1), context))).toEqual([
+    [2, 5],
+    [7, 2],
+    [8, 5],
+  ]);
   expect(places(planClipCopies(clips, copies, context)).slice(3)).toEqual(touching(13));
 });
 
-test("a long sound that lies over a short one goes on behind it when both are moved or copied", () => {
+test("a long sound that lies over a short one stays whole when both are moved, and goes on behind it when they are copied", () => {
   const track = testTrack(1, { trackKind: "audio" });
   const long = testAudioClip(1, {}, { lengthBeats: 5 });
   const short = testAudioClip(2, { sourceDurationSeconds: 0.4 }, { startBeat: 2, lengthBeats: 1 });
@@ -155,18 +162,19 @@ test("a long sound that lies over a short one goes on behind it when both are mo
     const place = { trackId: track.id, startBeat: source.startBeat + 10 };
     return { id: uuid("d", index), clipId: source.id, source, timeSignature: "4/4", ...place };
   });
-  for (const { ops } of [planClipMoves(clips, there, context), planClipCopies(clips, there, context)]) {
+  const start = long.audioState!.sourceStartSeconds;
+  const shortOne = [12, 1, start];
+  const copied = [[10, 2, start], shortOne, [13, 2, start + 1.2]];
+  for (const [{ ops }, expected] of [
+    [planClipMoves(clips, there, context), [[10, 5, start], shortOne]],
+    [planClipCopies(clips, there, context), copied],
+  ] as const) {
     const { snapshot } = applyProjectOperations(testSnapshot({ tracks: [track], clips }, { tempo: 150 }), ops);
     const placed = snapshot.clips
       .filter(({ startBeat }) => startBeat >= 10)
       .sort((one, other) => one.startBeat - other.startBeat)
       .map(({ startBeat, lengthBeats, audioState }) => [startBeat, lengthBeats, audioState!.sourceStartSeconds]);
-    const start = long.audioState!.sourceStartSeconds;
-    expect(placed).toEqual([
-      [10, 2, start],
-      [12, 1, start],
-      [13, 2, start + 1.2],
-    ]);
+    expect(placed).toEqual(expected);
   }
 });
 

@@ -3,9 +3,12 @@ import { clipCreateOp, type IntentPatch, previewClipPatchFromOps } from "@corvan
 import { applyClipOpsToList } from "@corvane/page/project/edit";
 import {
   AUDIO_CLIP_BEAT_EPSILON,
+  atSlowestTempo,
   audioWindowLengthBeats,
   buildClearSpanOps,
+  type ClearSpanOptions,
   type ClipRecord,
+  canPassSlowestTempo,
   firstAvailableDisplayName,
   type KeepRange,
   nextCopyDisplayName,
@@ -13,8 +16,10 @@ import {
   type ProjectTempo,
   rangeOf,
   rangesBesideLater,
+  SLOWEST_TEMPO,
   sliceWindow,
   withoutGuardVersion,
+  withSoundingLength,
 } from "@corvane/project-ops";
 
 interface ClipMove {
@@ -54,9 +59,11 @@ export function planClipMoves(
     const clip = byId.get(move.clipId);
     return clip ? [{ ...move, clip, lengthBeats: playedBeats(clip, tempo) }] : [];
   });
-  // Where a faster tempo has laid sounds over one another, none could change its place among the others. Each steps
-  // aside on its own track, where others may stay.
   const stepAside = haveOverlaps(clips);
+  const slowly = stepAside && planSlowMoves(clips, found, { trackOrder, tempo, timeSignature });
+  if (slowly) return { ops: slowly, intent: { clips: previewClipPatchFromOps(slowly) } };
+  // Where sounds lie over one another at any tempo, none could change its place among the others. Each steps aside on its
+  // own track, where others may stay.
   for (const { clip } of stepAside ? found : []) {
     const startBeat = endOf([...all, ...clips, ...found]);
     add([{ type: "clip.update", clipId: clip.id, patch: { startBeat } }]);
@@ -88,17 +95,58 @@ export function planClipMoves(
 }
 
 type Span = Pick<ClipRecord, "trackId" | "startBeat" | "lengthBeats">;
+type FoundMove = ClipMove & Span & { readonly clip: ClipRecord };
+
+/**
+ * Where a faster tempo has laid sounds over one another, they are moved as if it had been set afterwards: all stay as long as
+ * they were, but for what is newly covered. Null where they lie over one another also while the project is slow.
+ */
+function planSlowMoves(
+  before: readonly ClipRecord[],
+  moves: readonly FoundMove[],
+  { trackOrder, ...context }: ClipMoveContext,
+): readonly ProjectOperation[] | null {
+  if (!canPassSlowestTempo(context.tempo)) return null;
+  const moving = new Set(moves.map(({ clipId }) => clipId));
+  const ops: ProjectOperation[] = [];
+  let clips = before;
+  for (const { clip, trackId, startBeat, lengthBeats } of inOrderOfTravel(moves, trackOrder)) {
+    const formerSpan = trackId === clip.trackId ? { startBeat: clip.startBeat, lengthBeats } : undefined;
+    const room = clearSpanBetween(
+      clips,
+      moving,
+      { trackId, startBeat, lengthBeats },
+      { ...context, isSlow: true, formerSpan },
+    );
+    clips = applyClipOpsToList(clips, room);
+    const namesThere = clips
+      .filter((other) => other.trackId === trackId && other.id !== clip.id)
+      .map(({ name }) => name);
+    const move: ProjectOperation = {
+      type: "clip.update",
+      clipId: clip.id,
+      patch: {
+        startBeat,
+        ...(trackId !== clip.trackId && { trackId, name: nextCopyDisplayName(clip.name, namesThere) }),
+      },
+    };
+    clips = applyClipOpsToList(clips, [move]);
+    ops.push(...room.map(withoutGuardVersion), move);
+  }
+  const areApart = !haveOverlaps(clips.map((clip) => withSoundingLength(clip, SLOWEST_TEMPO)));
+  return areApart ? atSlowestTempo(ops, context.tempo) : null;
+}
 
 /** Makes room for one of the clips that are being placed. Only those that stay give way. */
 export function clearSpanBetween(
   clips: readonly ClipRecord[],
   placing: ReadonlySet<string>,
   span: Span,
-  { tempo, timeSignature }: Omit<ClipMoveContext, "trackOrder">,
+  { timeSignature, ...options }: Omit<ClipMoveContext, "trackOrder"> & Pick<ClearSpanOptions, "isSlow" | "formerSpan">,
 ): readonly ProjectOperation[] {
   const { placed = [], standing = [] } = Object.groupBy(clips, ({ id }) => (placing.has(id) ? "placed" : "standing"));
   return buildClearSpanOps(standing, span, {
-    tempo,
+    ...options,
     normalize: (script) => normalizeRavoScript(script, timeSignature),
     createClipId: () => crypto.randomUUID(),
     // As they are called by now: one that has changed its track may have got another name.
