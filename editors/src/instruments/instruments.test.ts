@@ -122,6 +122,19 @@ it("gives the track what was chosen last, although an earlier choice arrives lat
   expect([await trigger().innerText(), await trackPreset()]).toEqual(["Detuned Lead", "ravo.synth.factory.lead.01"]);
 });
 
+it("takes back a preset that is still on its way when that is undone, and not the sound before it", async () => {
+  const lead = "ravo.synth.factory.lead.01";
+  await savePreset("Slow");
+  await page.evaluate((presetId) => probe.room.persistDeviceEdit(probe.track().id, { presetId }), lead);
+  await openUserList();
+  await option("Slow").evaluate((row: HTMLElement) => {
+    row.click();
+    return probe.undo();
+  });
+  expect(await trackPreset()).toBe(lead);
+  await expect.poll(() => trigger().innerText()).toBe("Detuned Lead");
+});
+
 it("says why a preset can't be had, and shows the track's own again", async () => {
   const id = await savePreset("Gone");
   await openUserList();

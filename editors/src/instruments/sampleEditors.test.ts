@@ -16,6 +16,7 @@ interface Probe {
   readonly beginSoundChoice: typeof beginSoundChoice;
   drop(paths: string[], testId: string): boolean;
   automate(binding: Partial<room.InstrumentParameterAutomation>): void;
+  undo(): Promise<unknown>;
   track(): TrackRecord;
   open(snapshot: EngineProjectSnapshot): Promise<void>;
 }
@@ -128,7 +129,7 @@ it("says that the user's samples go with their kit, and how they come back", asy
   expect(count).toBeGreaterThan(1);
   await expectGoneWithSound(`your ${count} samples`);
   expect(await ownPads()).toBe(0);
-  await page.evaluate("probe.undo()");
+  await page.evaluate(() => probe.undo());
   await expect.poll(ownPads).toBe(count);
   await page.keyboard.press("Escape");
 });
@@ -146,6 +147,15 @@ it("plays a file of the user's in place of an instrument, unless something newer
   );
   await expect.poll(() => page.evaluate(() => probe.released.length)).toBe(1);
   expect((await source())?.samplerSample).toBeUndefined();
+  // An undo that is pressed while the file is brought means this, and not the instrument that was chosen before.
+  await page.evaluate(
+    (path) => {
+      probe.drop([path], "sampler-source-card");
+      return probe.undo();
+    },
+    join(studio.folder, "Two.wav"),
+  );
+  expect(await page.evaluate(() => probe.track().presetId)).toBe("GrandPiano:default");
 
   await drop(FILES.slice(0, 4), "sampler-source-card");
   await expect.poll(async () => (await source())?.samplerSample?.label).toBe("Rim, attic");

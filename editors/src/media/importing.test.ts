@@ -210,6 +210,28 @@ it("says that a picked file wasn't imported when its project was left meanwhile"
   await shows(...UNTOUCHED);
 });
 
+it("takes back the file that is still imported when that is undone, and not the edit before it", async () => {
+  const first = ["Keys | Verse 0+4", "Voice | tone 0+1.5"];
+  await drop(["tone.wav"], onLane(1));
+  await isStored();
+  const proceed = studio.hold(IMPORT_AUDIO);
+  await drop(["long.wav"], onLane(1, 8));
+  await vi.waitFor(() => expect(studio.calls).toEqual([IMPORT_AUDIO, IMPORT_AUDIO]));
+  const undone = probe("undo()");
+  proceed();
+  await undone;
+  await shows(...first);
+
+  await studio.pick("long.wav");
+  const { isDone, proceed: answer } = studio.holdAnswer("audio-import/pick-and-import");
+  const picked = probe("importAudio()");
+  await isDone;
+  const undoneToo = probe("undo()");
+  answer();
+  await Promise.all([picked, undoneToo]);
+  await shows(...first);
+});
+
 it("imports onto a new track when the file's own was deleted meanwhile", async () => {
   await probe(`selectTrack("${VOICE}")`);
   await studio.pick("tone.wav");

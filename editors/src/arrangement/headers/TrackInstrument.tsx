@@ -1,5 +1,6 @@
 import { assignedInstrumentDisplayId } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
+import type { HistoryGesture } from "@corvane/page/project/core";
 import { parameterInteractionStore, trackDeviceKind } from "@corvane/page/project/read";
 import type { TrackRecord } from "@corvane/project-ops";
 import { type ChosenSound, InstrumentSelector, persistDeviceEdit } from "../../instruments/index.ts";
@@ -11,9 +12,9 @@ export function TrackInstrument({ track }: { readonly track: TrackRecord }) {
   const sound = live ?? track;
   const deviceKind = trackDeviceKind(sound);
 
-  async function change(choice: ChosenSound) {
+  async function change(choice: ChosenSound, gesture?: HistoryGesture) {
     try {
-      await persistDeviceEdit(trackId, choice);
+      await persistDeviceEdit(trackId, choice, gesture);
     } catch (error) {
       pageLogger.error("Failed to persist instrument:", error);
       // The selector says so where it was chosen.

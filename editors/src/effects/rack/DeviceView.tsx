@@ -43,8 +43,8 @@ function TrackDevices({ track }: { readonly track: TrackRecord }) {
     [trackId, warnIfUnsaved],
   );
   const [edits] = useState(() => ({
-    onSoundChange: ((edit) => {
-      const pending = persistDeviceEdit(trackId, edit);
+    onSoundChange: ((edit, gesture) => {
+      const pending = persistDeviceEdit(trackId, edit, gesture);
       pending.catch((error) => pageLogger.error("Failed to persist track sound", error));
       return pending;
     }) satisfies ChangeSound as ChangeSound,

@@ -1,3 +1,4 @@
+import type { HistoryGesture } from "@corvane/page/project/core";
 import type { DeviceUpdates } from "@corvane/page/project/read";
 import type { DeviceKind, TrackInstrumentSourceUpdate } from "@corvane/sound-catalog";
 
@@ -8,5 +9,8 @@ export interface ChosenSound {
   readonly instrumentSource?: TrackInstrumentSourceUpdate;
 }
 
-/** Gives a track another sound, or changes the one that it has. Ends when the track has it. */
-export type ChangeSound = (change: DeviceUpdates) => Promise<unknown>;
+/**
+ * Gives a track another sound, or changes the one that it has. Ends when the track has it. What had to be fetched first
+ * comes with the gesture in whose place it is undone.
+ */
+export type ChangeSound = (change: DeviceUpdates, gesture?: HistoryGesture) => Promise<unknown>;

@@ -1,3 +1,4 @@
+import { type HistoryGesture, inHistoryPlace } from "@corvane/page/project/core";
 import {
   beginSoundChoice,
   discardImportedSamples,
@@ -8,15 +9,20 @@ import {
 } from "../../media/index.ts";
 
 /** Brings files from the file browser into a track's instrument, unless the track has got another sound meanwhile. */
-export async function importForSound(input: {
+export const importForSound = (input: SoundFiles): Promise<SampleLoadOutcome> =>
+  inHistoryPlace("device", (gesture) => importInPlace(input, gesture));
+
+interface SoundFiles {
   readonly trackId: string;
   /** The part of the instrument that they are for. */
   readonly slot: string;
   readonly files: readonly ImportFile[];
-  readonly assign: (samples: readonly ImportedSample[]) => Promise<unknown>;
+  readonly assign: (samples: readonly ImportedSample[], gesture: HistoryGesture) => Promise<unknown>;
   readonly failure: string;
   readonly warnings: readonly string[];
-}): Promise<SampleLoadOutcome> {
+}
+
+async function importInPlace(input: SoundFiles, gesture: HistoryGesture): Promise<SampleLoadOutcome> {
   const choice = beginSoundChoice(input.trackId, input.slot);
   const outcome = await importSampleFiles(input.files.map(({ source }) => source));
   if (outcome.status !== "imported" || outcome.samples.length === 0) {
@@ -29,7 +35,7 @@ export async function importForSound(input: {
     return { status: "cancelled" };
   }
   try {
-    await input.assign(samples);
+    await input.assign(samples, gesture);
   } catch {
     discardImportedSamples(samples);
     return { status: "failed", message: input.failure };

@@ -53,7 +53,8 @@ export function DrumSourceModule({
   };
   const samples = useSampleImport<number>({
     trackId,
-    assign: (note, imported) => placeSamplesOnDrumPads(trackId, note, imported, onSoundChange),
+    assign: (note, imported, gesture) =>
+      placeSamplesOnDrumPads(trackId, note, imported, (edit) => onSoundChange(edit, gesture)),
     sampleKey: (note) => padContentKey(userPads.get(note)),
     skippedMessage: skippedPadFilesMessage,
     maxFiles: padCountFrom,

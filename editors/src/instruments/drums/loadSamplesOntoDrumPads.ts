@@ -2,6 +2,7 @@ import { getProjectView } from "@corvane/page/project/read";
 import { drumPadsOfTrack } from "@corvane/playback/library";
 import type { ImportFile, SampleLoadOutcome } from "../../media/index.ts";
 import { importForSound } from "../device/importForSound.ts";
+import { persistDeviceEdit } from "../device/persistDeviceEdit.ts";
 import { drumPadGridPlace, drumPadGridStore } from "./drumPadGridSlice.ts";
 import { windowNotes } from "./drumPadWindow.ts";
 import { padCountFrom, placeSamplesOnDrumPads } from "./placeSamplesOnDrumPads.ts";
@@ -25,7 +26,8 @@ export async function loadSamplesOntoDrumPads(
     trackId,
     slot: String(target),
     files: files.slice(0, count),
-    assign: (samples) => placeSamplesOnDrumPads(trackId, target, samples),
+    assign: (samples, gesture) =>
+      placeSamplesOnDrumPads(trackId, target, samples, (edit) => persistDeviceEdit(trackId, edit, gesture)),
     failure: "The samples couldn't be loaded onto the pads.",
     warnings: skipped.length === 0 ? [] : [`Drum pads end at note 127, so ${skippedFiles(skipped)} skipped.`],
   });

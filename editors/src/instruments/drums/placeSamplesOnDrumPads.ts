@@ -1,7 +1,6 @@
 import { MIDI_NOTE_MAX } from "@corvane/page/project/read";
 import type { TrackInstrumentSourceUpdate } from "@corvane/sound-catalog";
 import { discardImportedSamples, type ImportedSample, lastPathSegment } from "../../media/index.ts";
-import { persistDeviceEdit } from "../device/persistDeviceEdit.ts";
 import { sampleLabel } from "../device/sampleLabel.ts";
 import { drumPadGridStore } from "./drumPadGridSlice.ts";
 
@@ -18,7 +17,7 @@ export async function placeSamplesOnDrumPads(
   trackId: string,
   targetNote: number,
   samples: readonly ImportedSample[],
-  persist: PersistPads = (edit) => persistDeviceEdit(trackId, edit),
+  persist: PersistPads,
 ): Promise<readonly ImportedSample[]> {
   const count = padCountFrom(targetNote);
   const placed = samples.slice(0, count);

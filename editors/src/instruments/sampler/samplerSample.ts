@@ -30,7 +30,8 @@ export async function loadSampleOntoSampler(trackId: string, files: readonly Imp
     trackId,
     slot: SAMPLER_SLOT,
     files: files.slice(0, 1),
-    assign: ([sample]) => persistDeviceEdit(trackId, { instrumentSource: { samplerSample: samplerSampleOf(sample!) } }),
+    assign: ([sample], gesture) =>
+      persistDeviceEdit(trackId, { instrumentSource: { samplerSample: samplerSampleOf(sample!) } }, gesture),
     failure: "The sample couldn't be added.",
     warnings: warning ? [warning] : [],
   });

@@ -18,7 +18,8 @@ export function useSamplerSample(input: {
   const edit = useSoundEdit(onSoundChange);
   const samples = useSampleImport<string>({
     trackId,
-    assign: (_, [imported]) => onSoundChange({ instrumentSource: { samplerSample: samplerSampleOf(imported!) } }),
+    assign: (_, [imported], gesture) =>
+      onSoundChange({ instrumentSource: { samplerSample: samplerSampleOf(imported!) } }, gesture),
     sampleKey: () => (sample ? `${sample.asset.assetId}:${sample.asset.contentHash}` : "catalog"),
     skippedMessage: skippedSamplerFilesMessage,
   });

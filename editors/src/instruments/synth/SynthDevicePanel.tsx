@@ -76,17 +76,20 @@ export function SynthDevicePanel(props: SynthDevicePanelProps) {
         <SynthVoiceTab
           {...shared}
           trackId={trackId}
-          onAssignSample={(key, [sample]) =>
-            onSoundChange({
-              // The patch may have changed while the file was on its way.
-              instrumentSource: (device) => ({
-                synthPatch: loadSampleIntoOscillator(
-                  resolveTrackSynthPatch(device.presetId, device.instrumentSource),
-                  key,
-                  sample!,
-                ),
-              }),
-            })
+          onAssignSample={(key, [sample], gesture) =>
+            onSoundChange(
+              {
+                // The patch may have changed while the file was on its way.
+                instrumentSource: (device) => ({
+                  synthPatch: loadSampleIntoOscillator(
+                    resolveTrackSynthPatch(device.presetId, device.instrumentSource),
+                    key,
+                    sample!,
+                  ),
+                }),
+              },
+              gesture,
+            )
           }
         />
       ) : (

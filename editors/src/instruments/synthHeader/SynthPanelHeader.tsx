@@ -1,6 +1,7 @@
 import "../instruments.css";
 import { holdWindow } from "@corvane/page/desktop";
 import { messageOf } from "@corvane/page/log";
+import { type HistoryGesture, inHistoryPlace } from "@corvane/page/project/core";
 import { sessionStore } from "@corvane/page/session";
 import { IconButton } from "@corvane/page/ui";
 import { resolveTrackSynthPatch } from "@corvane/playback/plans";
@@ -79,9 +80,9 @@ function TrackHeader(props: SynthPanelHeaderProps) {
     await changeSound(init);
     force(null);
   }
-  async function changeSound(choice: Parameters<ChangeInstrument>[0]) {
+  async function changeSound(...change: Parameters<ChangeInstrument>) {
     try {
-      await onSoundChange(choice);
+      await onSoundChange(...change);
     } catch (error) {
       setHeaderError(messageOf(error, "Device edit was not saved"));
     }
@@ -105,7 +106,7 @@ function TrackHeader(props: SynthPanelHeaderProps) {
     const result = await library.overwrite(id, { name, category, ...currentSound() });
     if (!result.ok) setHeaderError(result.message);
   }
-  async function saveNew(name: string, category: SynthFactoryPresetCategory | undefined) {
+  async function saveNew(name: string, category: SynthFactoryPresetCategory | undefined, gesture: HistoryGesture) {
     const choice = beginSoundChoice(trackId);
     const sound = currentSound();
     const saved = await library.saveNew({ name, category, ...sound }).catch((error) => {
@@ -116,15 +117,15 @@ function TrackHeader(props: SynthPanelHeaderProps) {
     // The dialog stays open and says why.
     if (!saved.ok) return;
     closeSaveDialog();
-    if (saved.value) await applySaved(saved.value.id, sound.patch, choice);
+    if (saved.value) await applySaved(saved.value.id, sound.patch, choice, gesture);
   }
-  async function applySaved(savedId: string, savedPatch: SynthPatch, choice: SoundChoice) {
+  async function applySaved(savedId: string, savedPatch: SynthPatch, choice: SoundChoice, gesture: HistoryGesture) {
     try {
       const applied = await applyUserPresetToTrack(savedId, sessionStore.getState().projectId);
       // Meanwhile the track may have got another sound.
       if (!choice.settle()) return;
       if (applied.ok && applied.value) {
-        return await changeSound(withLaterTurns(applied.value, { trackId, presetId, patch: savedPatch }));
+        return await changeSound(withLaterTurns(applied.value, { trackId, presetId, patch: savedPatch }), gesture);
       }
       choice.withdraw();
       setHeaderError(applied.ok ? APPLY_FAILED : applied.message);
@@ -184,7 +185,9 @@ function TrackHeader(props: SynthPanelHeaderProps) {
         error={library.actionError}
         busy={isBusy}
         onCancel={closeSaveDialog}
-        onConfirm={(name, category) => void saveNew(name, category).finally(holdWindow("edit"))}
+        onConfirm={(name, category) =>
+          void inHistoryPlace("device", (gesture) => saveNew(name, category, gesture)).finally(holdWindow("edit"))
+        }
       />
     </div>
   );

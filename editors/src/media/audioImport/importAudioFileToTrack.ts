@@ -2,6 +2,7 @@ import type { AudioImportResult, CommandContext } from "@corvane/agent";
 import { clampTempoBpm } from "@corvane/page/api";
 import { getAppView, selectionStore } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
+import { type HistoryGesture, type HistoryPlace, reserveHistoryPlace } from "@corvane/page/project/core";
 import {
   commitRecordedAudioClip,
   durationSecondsToBeats,
@@ -22,8 +23,13 @@ import { countPickedImport, currentImportSession, isImportSessionCurrent } from 
 export type AudioImportOutcome =
   { readonly status: "cancelled" } | { readonly status: "ok"; readonly durationWarning: string | undefined };
 
-/** While a long file was read, the user may have gone elsewhere. */
-type PlaceSound = (sound: AudioImportResult, isStillThere: UserPlace) => Promise<unknown>;
+interface Picked {
+  /** While a long file was read, the user may have gone elsewhere. */
+  readonly isStillThere: UserPlace;
+  readonly gesture: HistoryGesture | undefined;
+}
+
+type PlaceSound = (sound: AudioImportResult, picked: Picked) => Promise<unknown>;
 
 interface AudioImportOptions {
   /** Without one, the clip goes to the first place on the track where it fits. */
@@ -39,26 +45,27 @@ export const importAudioFileToTrack = (
   trackId: string,
   { startBeat, onSuccess }: AudioImportOptions = {},
 ): Promise<AudioImportOutcome> =>
-  importAudioFile((importResult, isStillThere) =>
+  importAudioFile((importResult, picked) =>
     getAppView().entities.tracks.has(trackId)
       ? commitRecordedAudioClip({
           kind: "file",
           trackId,
           importResult,
           startBeat: startBeat ?? freeStartOn(trackId, importResult),
-          inBackground: !isStillThere(),
+          inBackground: !picked.isStillThere(),
+          gesture: picked.gesture,
           onSuccess,
         })
-      : placeOnNewTrack(importResult, isStillThere, { startBeat, onSuccess }),
+      : placeOnNewTrack(importResult, picked, { startBeat, onSuccess }),
   );
 
 export const importAudioFileToNewTrack = (options: Pick<AudioImportOptions, "onSuccess"> = {}) =>
-  importAudioFile((importResult, isStillThere) => placeOnNewTrack(importResult, isStillThere, options));
+  importAudioFile((importResult, picked) => placeOnNewTrack(importResult, picked, options));
 
 /** The track comes together with its clip, and one undo takes both back. */
 async function placeOnNewTrack(
   asset: AudioImportResult,
-  isStillThere: UserPlace,
+  picked: Picked,
   { startBeat = 0, onSuccess }: AudioImportOptions,
 ) {
   const placed = await importTracksAndClips(
@@ -66,7 +73,7 @@ async function placeOnNewTrack(
       newTracks: [{ key: "new", trackKind: "audio", name: nextAudioTrackName() }],
       clips: [{ track: { kind: "new", key: "new" }, startBeat, content: { kind: "audio", asset } }],
     }),
-    isStillThere,
+    picked,
   );
   onSuccess?.(placed);
 }
@@ -77,25 +84,28 @@ async function pickAndPlace(place: PlaceSound, onPicked: () => void): Promise<Au
   const session = requireAudioImport();
   const { projectId } = session;
   let isStillThere = noteUserPlace();
-  const picked = await pickAndImportAudio({
-    projectId,
-    onPicked() {
-      isStillThere = noteUserPlace();
-      onPicked();
-    },
-  });
-  if (!picked.ok) throw new Error(picked.error);
-  if (picked.cancelled) return { status: "cancelled" };
-
-  const { importResult } = picked;
-  let isPlaced = false;
+  let historyPlace = null as HistoryPlace | null;
+  let unplaced: AudioImportResult | null = null;
   try {
+    const picked = await pickAndImportAudio({
+      projectId,
+      onPicked() {
+        isStillThere = noteUserPlace();
+        historyPlace = reserveHistoryPlace("arrangement");
+        onPicked();
+      },
+    });
+    if (!picked.ok) throw new Error(picked.error);
+    if (picked.cancelled) return { status: "cancelled" };
+    const { importResult } = picked;
+    unplaced = importResult;
     if (!isImportSessionCurrent(session)) throw new Error(leftTooEarly([{ name: importResult.clipName }]));
-    await place(importResult, isStillThere);
-    isPlaced = true;
+    await place(importResult, { isStillThere, gesture: historyPlace?.gesture });
+    unplaced = null;
     return { status: "ok", durationWarning: importResult.durationWarning };
   } finally {
-    if (!isPlaced) discardImportedAssets(projectId, [importResult]);
+    historyPlace?.release();
+    if (unplaced) discardImportedAssets(projectId, [unplaced]);
   }
 }
 

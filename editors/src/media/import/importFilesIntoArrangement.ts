@@ -1,6 +1,7 @@
 import type { AudioImportResult } from "@corvane/agent";
 import type { MidiFileImport } from "@corvane/midi-shared";
 import { getAppView } from "@corvane/page/appState";
+import { type HistoryPlace, reserveHistoryPlace } from "@corvane/page/project/core";
 import { type ImportedClips, importTracksAndClips, leftTooEarly, noteUserPlace } from "@corvane/page/project/edit";
 import { midiImportNotices } from "@corvane/page/project/read";
 import { discardImportedAssets } from "../bridge/audioImportClient.ts";
@@ -43,6 +44,7 @@ export async function importFilesIntoArrangement(
   };
 
   let result: ImportedClips | null = null;
+  let place: HistoryPlace | null = null;
   try {
     for (const file of files.filter(({ kind }) => kind === "midi")) {
       midiFiles.set(file, await readMidiImportFile(file, client));
@@ -53,6 +55,7 @@ export async function importFilesIntoArrangement(
     if (!options) return { status: "cancelled" };
     requireOpen();
     const isStillThere = noteUserPlace();
+    place = reserveHistoryPlace("arrangement");
     for (const file of files.filter(({ kind }) => kind === "audio")) {
       assets.set(file, await importAudioFile(file, projectId, client));
       requireOpen();
@@ -64,7 +67,10 @@ export async function importFilesIntoArrangement(
       else read.push({ kind: "audio", asset: assets.get(file)! });
     }
     requireOpen();
-    result = await importTracksAndClips((basis) => buildImportPlan(basis, read, target, options, layout), isStillThere);
+    result = await importTracksAndClips((basis) => buildImportPlan(basis, read, target, options, layout), {
+      isStillThere,
+      gesture: place.gesture,
+    });
     const { tempo } = getAppView().activeCompositionSettings;
     const warnings = [
       ...readMidi.flatMap(({ name, midi }) => midiImportNotices(tempo, name, midi)),
@@ -78,6 +84,7 @@ export async function importFilesIntoArrangement(
       message: isObsolete() ? leftTooEarly(files) : describeFailedImport(error, files.length),
     };
   } finally {
+    place?.release();
     if (!result) discardImportedAssets(projectId, [...assets.values()]);
   }
 }

@@ -1,3 +1,4 @@
+import { type HistoryGesture, type HistoryPlace, reserveHistoryPlace } from "@corvane/page/project/core";
 import { useRef, useState } from "react";
 import { countImport, countPickedImport } from "../import/importSession.ts";
 import { useImportNotifier } from "../import/useImportNotifier.ts";
@@ -15,7 +16,7 @@ import type { DroppedSamples } from "./useSampleDrop.ts";
 interface SampleImportOptions<Target extends string | number> {
   readonly trackId: string;
   /** The one that was given when the samples were asked for is called, whatever track is shown when they arrive. */
-  readonly assign: (target: Target, samples: readonly ImportedSample[]) => unknown;
+  readonly assign: (target: Target, samples: readonly ImportedSample[], gesture?: HistoryGesture) => unknown;
   /** Says which sample the slot has. An error belongs to the sample that was there when it happened. */
   readonly sampleKey: (target: Target) => unknown;
   readonly skippedMessage: (names: readonly string[]) => string | null;
@@ -55,7 +56,7 @@ export function useSampleImport<Target extends string | number>({
 
   const clearError = (target: Target) => setErrors((known) => new Map([...known].filter(([each]) => each !== target)));
 
-  async function run(target: Target, importSamples: () => Promise<SampleImportOutcome>) {
+  async function run(target: Target, importSamples: (onTaken: () => void) => Promise<SampleImportOutcome>) {
     if (isBusy.current) return;
     isBusy.current = true;
     const fail = (message: string) => {
@@ -63,8 +64,11 @@ export function useSampleImport<Target extends string | number>({
       notify(message);
     };
     const choice = beginSoundChoice(trackId, String(target));
+    let place = null as HistoryPlace | null;
     try {
-      const outcome = await importSamples();
+      const outcome = await importSamples(() => {
+        place = reserveHistoryPlace("device");
+      });
       if (outcome.status !== "imported" || outcome.samples.length === 0) {
         choice.withdraw();
         if (outcome.status === "failed") fail(outcome.message);
@@ -74,12 +78,13 @@ export function useSampleImport<Target extends string | number>({
       if (!choice.settle()) return discardImportedSamples(samples);
       clearError(target);
       try {
-        await assign(target, samples);
+        await assign(target, samples, place?.gesture);
       } catch {
         discardImportedSamples(samples);
         fail("The sample couldn't be added.");
       }
     } finally {
+      place?.release();
       isBusy.current = false;
     }
   }
@@ -93,9 +98,21 @@ export function useSampleImport<Target extends string | number>({
       if (isBusy.current) return notify("Another sample is still being added. Drop this one again when it is there.");
       const message = skippedMessage([...files.slice(count).map(({ name }) => name), ...skipped]);
       if (message) notify(message);
-      await countImport(run(target, () => importSampleFiles(taken.map(({ source }) => source))));
+      const importTaken = (onTaken: () => void) => {
+        onTaken();
+        return importSampleFiles(taken.map(({ source }) => source));
+      };
+      await countImport(run(target, importTaken));
     },
-    chooseFile: (target) => countPickedImport((onPicked) => run(target, () => pickAndImportSample(onPicked))),
+    chooseFile: (target) =>
+      countPickedImport((onPicked) =>
+        run(target, (onTaken) =>
+          pickAndImportSample(() => {
+            onTaken();
+            onPicked();
+          }),
+        ),
+      ),
     clearError,
   };
 }

@@ -1,6 +1,6 @@
 import { getAppView } from "@corvane/page/appState";
 import { messageOf } from "@corvane/page/log";
-import { type HistoryGesture, reserveHistoryPlace } from "@corvane/page/project/core";
+import { type HistoryGesture, inHistoryPlace } from "@corvane/page/project/core";
 import { applyClipUpdate } from "@corvane/page/project/edit";
 import { useAppViewSelector } from "@corvane/page/project/read";
 import { analyzeSelectedSourcePeak, audioAnalysisServicesPort } from "@corvane/playback/plans";
@@ -35,10 +35,9 @@ export function usePeakNormalize(activeClipId: string | null): AudioNormalize {
     setBusy(true);
     setTold({ clipId, text: "Analyzing the selected source range…" });
     // Measuring takes a moment. An undo that is pressed meanwhile means this, and not the edit before it.
-    const place = reserveHistoryPlace("arrangement");
-    const text = await normalizePeak(clip, isCurrent, place.gesture)
-      .catch((error) => messageOf(error, "Peak Normalize failed."))
-      .finally(place.release);
+    const text = await inHistoryPlace("arrangement", (gesture) => normalizePeak(clip, isCurrent, gesture)).catch(
+      (error) => messageOf(error, "Peak Normalize failed."),
+    );
     isRunning.current = false;
     setBusy(false);
     setTold(isCurrent() ? { clipId, text, gainDb: readGain(clipId) } : null);

@@ -32,7 +32,7 @@ export {
 export { beginHistoryGesture, type HistoryGesture, isNewestGesture } from "./history/historyGesture.ts";
 export { onHistoryNotice, postHistoryNotice } from "./history/historyNotice.ts";
 export type { HistoryOptions } from "./history/recordHistoryStep.ts";
-export { reserveHistoryPlace } from "./history/reserveHistoryPlace.ts";
+export { type HistoryPlace, inHistoryPlace, reserveHistoryPlace } from "./history/reserveHistoryPlace.ts";
 export { currentHistory, type HistoryLabel, type HistoryScope } from "./history/undoHistory.ts";
 export { adoptCommittedMutation, replayProjectMutation } from "./mutations/adoptAppliedMutation.ts";
 export { ProjectCommitUnknownError, requireAcceptedChange } from "./mutations/mutationOutcome.ts";

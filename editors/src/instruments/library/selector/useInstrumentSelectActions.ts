@@ -1,6 +1,7 @@
 import { instrumentBaseId, normalizeInstrumentDisplayId } from "@corvane/page/appState";
 import { holdWindow } from "@corvane/page/desktop";
 import { messageOf, pageLogger } from "@corvane/page/log";
+import { type HistoryGesture, inHistoryPlace } from "@corvane/page/project/core";
 import { sessionStore } from "@corvane/page/session";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { instrumentInstallService, instrumentLibrary } from "@corvane/playback/library";
@@ -18,7 +19,7 @@ import { countOwnedBySound, goneWithSoundText } from "./goneWithSound.ts";
 const SKIP_CONFIRM_KEY = "ravo:skip-instrument-download-confirm";
 
 /** Ends when the track has the sound. */
-export type ChangeInstrument = (choice: ChosenSound) => Promise<unknown>;
+export type ChangeInstrument = (choice: ChosenSound, gesture?: HistoryGesture) => Promise<unknown>;
 
 interface InstrumentSelectInput {
   readonly trackId: string;
@@ -56,7 +57,10 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
     const presetId = normalizeInstrumentDisplayId(id);
     const instrumentId = instrumentBaseId(presetId);
     // Shown as chosen from now on, while its samples still come into the project.
-    if (isUserPresetId(presetId)) return selectUserPreset(presetId, label).finally(holdWindow("edit"));
+    if (isUserPresetId(presetId)) {
+      const select = (gesture: HistoryGesture) => selectUserPreset(presetId, label, gesture);
+      return inHistoryPlace("device", select).finally(holdWindow("edit"));
+    }
     const changeAtOnce = (sound: ChosenSound) => {
       beginSoundChoice(trackId).settle();
       return change(sound);
@@ -79,7 +83,7 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
     return { status: "asked" };
   }
 
-  async function selectUserPreset(presetId: string, label: string): Promise<ChoiceOutcome> {
+  async function selectUserPreset(presetId: string, label: string, gesture: HistoryGesture): Promise<ChoiceOutcome> {
     const { projectId } = sessionStore.getState();
     const choice = beginSoundChoice(trackId);
     try {
@@ -90,7 +94,7 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
           notify("warn", `“${label}” wasn't given to its track: the project was left before that was done.`);
         return { status: "overtaken" };
       }
-      if (result.ok && result.value) return await change(result.value);
+      if (result.ok && result.value) return await change(result.value, gesture);
       choice.withdraw();
       const reason = result.ok ? "missing patch" : result.message;
       pageLogger.error(`${logPrefix} Failed to apply user preset ${presetId}: ${reason}`);
@@ -102,10 +106,10 @@ export function useInstrumentSelectActions(input: InstrumentSelectInput) {
     }
   }
 
-  async function change(choice: ChosenSound): Promise<ChoiceOutcome> {
+  async function change(choice: ChosenSound, gesture?: HistoryGesture): Promise<ChoiceOutcome> {
     const before = countOwnedBySound(trackId);
     try {
-      await onInstrumentChange(choice);
+      await onInstrumentChange(choice, gesture);
       const gone = goneWithSoundText(before, countOwnedBySound(trackId));
       if (gone) notify("info", gone);
       return { status: "applied" };

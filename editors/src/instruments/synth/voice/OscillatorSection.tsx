@@ -1,7 +1,7 @@
 import { ModuleSurface, OscillatorSwitch, SegmentedTabs } from "@corvane/page/ui";
 import type { SynthOscillatorUpdate } from "@corvane/sound-catalog";
 import { useState } from "react";
-import { beginSoundChoice, type ImportedSample, useSampleImport } from "../../../media/index.ts";
+import { beginSoundChoice, useSampleImport } from "../../../media/index.ts";
 import { oscillatorSourceKey, skippedSamplesMessage } from "../../previews/sampleSources.ts";
 import { OscillatorBars } from "./OscillatorBars.tsx";
 import { OscillatorSource } from "./OscillatorSource.tsx";
@@ -30,7 +30,7 @@ export function OscillatorSection(props: SynthVoiceTabProps) {
   const change = (update: SynthOscillatorUpdate) => onPatchUpdate({ [key]: oscillatorWith(oscillator, update) });
   const samples = useSampleImport<OscillatorKey>({
     trackId,
-    assign: (target, imported: readonly ImportedSample[]) => onAssignSample(target, imported),
+    assign: onAssignSample,
     sampleKey: (target) => oscillatorSourceKey(patch[target]),
     skippedMessage: skippedSamplesMessage,
   });

@@ -1,4 +1,5 @@
 import type { SynthModulationDiagnostics } from "@corvane/agent";
+import type { HistoryGesture } from "@corvane/page/project/core";
 import type { SynthPatch, SynthPatchUpdate } from "@corvane/sound-catalog";
 import type { ImportedSample } from "../../../media/index.ts";
 import type { BindInstrumentAutomation } from "../../device/useAutomatedControl.ts";
@@ -13,7 +14,11 @@ export interface SynthVoiceTabProps {
   readonly instrumentAutomation: BindInstrumentAutomation | undefined;
   readonly modTelemetry: SynthModulationDiagnostics | null;
   readonly onPatchUpdate: (update: SynthPatchUpdate) => void;
-  readonly onAssignSample: (key: OscillatorKey, samples: readonly ImportedSample[]) => Promise<unknown>;
+  readonly onAssignSample: (
+    key: OscillatorKey,
+    samples: readonly ImportedSample[],
+    gesture?: HistoryGesture,
+  ) => Promise<unknown>;
 }
 
 /** What a note is made of, from the oscillators to its loudness. */

@@ -64,7 +64,7 @@ function InstrumentsPage() {
   });
   const track = project.tracks.get(project.trackOrder[0] ?? "");
   if (!track) return <main />;
-  const change: room.ChangeSound = (choice) => persistDeviceEdit(track.id, choice);
+  const change: room.ChangeSound = (choice, gesture) => persistDeviceEdit(track.id, choice, gesture);
   const deviceKind = track.deviceKind ?? "synth";
   const device = {
     trackId: track.id,

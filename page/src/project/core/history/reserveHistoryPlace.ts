@@ -3,11 +3,24 @@ import { beginHistoryGesture, gestureStateOf, type HistoryGesture } from "./hist
 import { recordHistoryStep } from "./recordHistoryStep.ts";
 import type { HistoryLabel } from "./undoHistory.ts";
 
-interface HistoryPlace {
+export interface HistoryPlace {
   /** For the changes that belong there. */
   readonly gesture: HistoryGesture;
   /** When they have been made, or have come to nothing. */
   release(): void;
+}
+
+/** Does what takes a while, and is undone as if it had been done at once. */
+export async function inHistoryPlace<Result>(
+  label: HistoryLabel,
+  work: (gesture: HistoryGesture) => Promise<Result>,
+): Promise<Result> {
+  const place = reserveHistoryPlace(label);
+  try {
+    return await work(place.gesture);
+  } finally {
+    place.release();
+  }
 }
 
 /**

@@ -1,4 +1,5 @@
 import { getAppView } from "../../../appState/appView.ts";
+import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitPlannedProjectMutation } from "../../core/mutations/submitProjectMutation.ts";
 import { placeCursorAt } from "../clips/openClip.ts";
@@ -20,6 +21,12 @@ export interface ImportedClips {
   readonly clipIds: readonly string[];
 }
 
+export interface ImportOptions {
+  readonly isStillThere?: UserPlace;
+  /** With what it is undone. */
+  readonly gesture?: HistoryGesture;
+}
+
 /**
  * Imports everything or, with an error, nothing; one undo takes it back. If the project moves on meanwhile, the plan is
  * asked for a second time: it begins with a new builder, and does nothing else.
@@ -27,7 +34,7 @@ export interface ImportedClips {
  */
 export async function runImportPlan(
   plan: (basis: ImportBasis) => ImportOpsBuilder,
-  isStillThere: UserPlace = noteUserPlace(),
+  { isStillThere = noteUserPlace(), gesture }: ImportOptions = {},
 ): Promise<ImportedClips> {
   const projectId = requireOpenProjectId();
   const { outcome, plan: planned } = await submitPlannedProjectMutation(
@@ -37,7 +44,7 @@ export async function runImportPlan(
       if (!primary) throw new Error("Nothing to import");
       return { ops, intent, primary, trackIds, clipIds };
     },
-    { label: "arrangement" },
+    { label: "arrangement", gesture },
   );
   requireAcceptedChange(outcome);
   const { primary, trackIds, clipIds } = planned!;
@@ -67,7 +74,7 @@ export interface TracksAndClipsPlan {
 
 export const importTracksAndClips = (
   plan: (basis: ImportBasis) => TracksAndClipsPlan,
-  isStillThere?: UserPlace,
+  options?: ImportOptions,
 ): Promise<ImportedClips> =>
   runImportPlan((basis) => {
     const { timing, newTracks, insertAfterTrackId, clips } = plan(basis);
@@ -80,7 +87,7 @@ export const importTracksAndClips = (
       builder.place(trackId, startBeat, content);
     }
     return builder;
-  }, isStillThere);
+  }, options);
 
 interface MidiPartsRequest extends MidiPartsImport {
   readonly timing: ImportTiming | null;
@@ -88,12 +95,12 @@ interface MidiPartsRequest extends MidiPartsImport {
 
 export async function importMidiParts(
   { timing, ...request }: MidiPartsRequest,
-  isStillThere?: UserPlace,
+  options?: ImportOptions,
 ): Promise<ImportedClips> {
   if (request.parts.length === 0) throw new Error("No MIDI parts to import");
   return runImportPlan((basis) => {
     const builder = new ImportOpsBuilder(basis, timing);
     planMidiImport(builder, request);
     return builder;
-  }, isStillThere);
+  }, options);
 }

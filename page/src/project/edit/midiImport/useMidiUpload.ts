@@ -14,6 +14,7 @@ import { errorMessageOf } from "../../../log/logText.ts";
 import { messageOf } from "../../../log/messageOf.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { telemetryTracker } from "../../../telemetry/telemetryTracker.ts";
+import { reserveHistoryPlace } from "../../core/history/reserveHistoryPlace.ts";
 import { importedTrackBaseName } from "../../read/midiFiles/fileNames.ts";
 import { midiImportLayout, midiImportTrackParts } from "../../read/midiFiles/importLayout.ts";
 import { midiImportNotices } from "../../read/midiFiles/importNotices.ts";
@@ -153,6 +154,7 @@ export function useMidiUpload({
     requireOpen();
 
     const isStillThere = noteUserPlace();
+    const place = reserveHistoryPlace("arrangement");
     const releaseWindow = holdWindow("file");
     setIsUploading(true);
     try {
@@ -168,7 +170,7 @@ export function useMidiUpload({
             : ({ kind: "new-track", belowTrackId: selectedTrack?.id ?? null } as const),
         timing: decision.applyFileTiming ? fileTiming : null,
       };
-      const { trackId, trackIds } = await importMidiParts(request, isStillThere);
+      const { trackId, trackIds } = await importMidiParts(request, { isStillThere, gesture: place.gesture });
       const trackName = getAppView().entities.tracks.get(trackId)?.name ?? baseName;
       pageLogger.info("[useMidiUpload] Successfully imported MIDI file:", trackName);
       const lines = parts.flatMap(({ ravoscript }) => ravoscript.split("\n"));
@@ -177,6 +179,7 @@ export function useMidiUpload({
       return trackId;
     } finally {
       releaseWindow();
+      place.release();
       setIsUploading(false);
     }
   }
