@@ -9,6 +9,7 @@ import {
 } from "@corvane/page/api/service/testing";
 import { requireLocalProjectBridge } from "@corvane/page/project/core";
 import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
+import { writeClipScript } from "@corvane/page/project/edit";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice } from "@corvane/playback/host";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
@@ -142,10 +143,12 @@ it("changes what can't be foreseen only with the user's word", async () => {
 
   const again = chat.ask("A waltz, please");
   const next = await asked();
+  // He goes on writing before he answers.
+  await writeClipScript(testClip(1).id, "N: E4 @2:1 → 1");
   confirmations.approve(next.stepId, next.payloadFingerprint);
   await again;
   const { project, clips } = await stored();
-  expect([project.timeSignature, clips[0]!.ravoscript]).toEqual(["3/4", expect.stringContaining("@2:2")]);
+  expect([project.timeSignature, clips[0]!.ravoscript]).toEqual(["3/4", expect.stringContaining("E4 @2:2")]);
   expect(chat.outputsOf("edit_project")[0]).toMatchObject({ data: { clipNames: ["Clip 1"] } });
 });
 

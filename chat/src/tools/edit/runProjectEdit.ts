@@ -54,8 +54,15 @@ export async function runProjectEdit(
     plan = await planEdit(port, build);
     throwIfToolCancelled(isCurrent);
   }
-  const { before, ...request } = plan;
-  const receipt = await port.applyProjectOperations({ ...request, ...(clientOpId && { clientOpId }) });
+  const { operations, expectedWorkingGeneration } = plan;
+  const receipt = await port.applyProjectOperations(
+    { operations, expectedWorkingGeneration, ...(clientOpId && { clientOpId }) },
+    async () => {
+      plan = await planEdit(port, build);
+      return plan;
+    },
+  );
+  const { before } = plan;
   return { receipt, extras: tellWhole(tell, receipt, stateAfterCommit(port, before), before) };
 }
 

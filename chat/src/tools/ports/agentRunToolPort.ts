@@ -1,9 +1,14 @@
 import { pageLogger } from "@corvane/page/log";
 import { type ProjectMutationReceipt, WorkingGenerationConflictError } from "@corvane/page/project/core";
+import { valuesEqual, type WorkingGeneration } from "@corvane/project-ops";
 import type { AgentRunRecorder } from "../runs/agentRunRecorder.ts";
 import { toolCanceledError } from "../toolCancellation.ts";
-import { classifyDestructiveOperations, DestructiveOperationRejectedError } from "./destructiveOperations.ts";
-import type { ProjectOperationsRequest, ProjectToolPort } from "./projectToolPort.ts";
+import {
+  classifyDestructiveOperations,
+  type DestructiveOperationClassification,
+  DestructiveOperationRejectedError,
+} from "./destructiveOperations.ts";
+import type { ProjectOperationsRequest, ProjectToolPort, ReplanOperations } from "./projectToolPort.ts";
 
 interface AgentRunToolPortOptions {
   readonly port: ProjectToolPort;
@@ -27,7 +32,7 @@ export function createAgentRunToolPort(options: AgentRunToolPortOptions): AgentR
     getSnapshot: () => port.getSnapshot(),
     getWorkingGeneration: () => port.getWorkingGeneration(),
     adoptCommittedMutation: (result, requestKey) => port.adoptCommittedMutation(result, requestKey),
-    applyProjectOperations: (request) => applyRecorded(options, request),
+    applyProjectOperations: (request, replan) => applyRecorded(options, request, replan),
     replayProjectMutation: async (clientOpId) => (await port.replayProjectMutation?.(clientOpId)) ?? null,
     listRegisteredAssets: () => port.listRegisteredAssets(),
     getExportReadiness: (query) => port.getExportReadiness(query),
@@ -39,18 +44,20 @@ export function createAgentRunToolPort(options: AgentRunToolPortOptions): AgentR
 async function applyRecorded(
   options: AgentRunToolPortOptions,
   request: ProjectOperationsRequest,
+  replan: ReplanOperations | undefined,
 ): Promise<ProjectMutationReceipt> {
   const { port, recorder, runId, stepId, toolName, createId = () => crypto.randomUUID() } = options;
   const operationId = createId();
   const idempotencyKey = request.clientOpId ?? createId();
   const operations = structuredClone(request.operations);
-  await confirmIfDestructive(options, { operationId, idempotencyKey, operations });
+  const approved = await confirmIfDestructive(options, { operationId, idempotencyKey, operations });
 
   let receipt: ProjectMutationReceipt | null = null;
   try {
     receipt = await applyToProject(port, toolName, {
       ...request,
       operations,
+      ...(approved && replan && (await planApproved(port, approved, request.expectedWorkingGeneration, replan))),
       clientOpId: idempotencyKey,
       originatingTool: request.originatingTool ?? toolName,
     });
@@ -81,10 +88,11 @@ async function applyRecorded(
   }
 }
 
+/** Answers what the user has said yes to, if he was asked. */
 async function confirmIfDestructive(
   { port, recorder, runId, stepId, isCurrent = () => true }: AgentRunToolPortOptions,
   operation: { operationId: string; idempotencyKey: string; operations: ProjectOperationsRequest["operations"] },
-): Promise<void> {
+): Promise<DestructiveOperationClassification | null> {
   const classification = classifyDestructiveOperations(operation.operations, () => port.getSnapshot().entities);
   const { operationId } = operation;
   const record = await recorder.createOperation({
@@ -94,7 +102,7 @@ async function confirmIfDestructive(
     stepId,
     confirmationRequired: classification !== null,
   });
-  if (!classification) return;
+  if (!classification) return null;
   switch (await recorder.requestOperationConfirmation(record, classification, isCurrent)) {
     case "rejected":
       await recorder.rejectOperationConfirmation(operationId, stepId);
@@ -104,10 +112,26 @@ async function confirmIfDestructive(
       throw toolCanceledError();
     case "approved":
       await recorder.approveOperationConfirmation(operationId, stepId);
-      if (isCurrent()) return;
+      if (isCurrent()) return classification;
       await recorder.cancelOperation(operationId);
       throw toolCanceledError();
   }
+}
+
+/**
+ * The user may have gone on editing before he said yes. What he was asked is made of the project as it is then, as long as
+ * it destroys just what he was told.
+ */
+async function planApproved(
+  port: ProjectToolPort,
+  approved: DestructiveOperationClassification,
+  plannedGeneration: WorkingGeneration,
+  replan: ReplanOperations,
+): Promise<Partial<ProjectOperationsRequest>> {
+  if (port.getWorkingGeneration() === plannedGeneration) return {};
+  const { operations, expectedWorkingGeneration } = await replan();
+  const present = classifyDestructiveOperations(operations, () => port.getSnapshot().entities);
+  return valuesEqual(present, approved) ? { operations, expectedWorkingGeneration } : {};
 }
 
 /**

@@ -18,6 +18,11 @@ export interface ProjectOperationsRequest {
   readonly originatingAction?: string;
 }
 
+/** Makes the operations anew, for the project as it is by then. */
+export type ReplanOperations = () => Promise<
+  Pick<ProjectOperationsRequest, "operations" | "expectedWorkingGeneration">
+>;
+
 export interface ExportReadinessQuery {
   readonly kind?: ExportKind;
   readonly formatHint?: string;
@@ -30,7 +35,8 @@ export interface ProjectToolPort {
   getSnapshot(): AgentProjectSnapshot;
   getWorkingGeneration(): WorkingGeneration;
   adoptCommittedMutation(result: CommittedMutation, requestKey: string): Promise<ProjectMutationReceipt>;
-  applyProjectOperations(request: ProjectOperationsRequest): Promise<ProjectMutationReceipt>;
+  /** The user may edit the project while he is asked about the change: then it is planned anew, if that can be done. */
+  applyProjectOperations(request: ProjectOperationsRequest, replan?: ReplanOperations): Promise<ProjectMutationReceipt>;
   /** The receipt of a change that was made before; null when there was none. */
   replayProjectMutation?(clientOpId: string): Promise<ProjectMutationReceipt | null>;
   listRegisteredAssets(): Promise<readonly ProjectAssetReferences[]>;
