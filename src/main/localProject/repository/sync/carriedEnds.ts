@@ -50,7 +50,11 @@ export function carryEndsOver(
     const end = endOf(after);
     const last = [clip, ...pieces].reduce((one, other) => (endOf(other) > endOf(one) ? other : one));
     const holder = [clip, ...pieces].find((each) => each.contentOffsetBeats < end && end <= endOf(each)) ?? last;
-    const own = withLength(op, (holder === clip ? end : endOf(clip)) - after.contentOffsetBeats);
+    // The clip's own end stays where others have cut it, also when they undo that before this is sent.
+    const own =
+      holder === clip || setsFront(op)
+        ? withLength(op, (holder === clip ? end : endOf(clip)) - after.contentOffsetBeats)
+        : withoutLength(op);
     const isMoved = end !== endOf(before) && holder !== clip;
     const lengthBeats = end - holder.contentOffsetBeats;
     return isMoved ? [...own, { type: "clip.resize", clipId: holder.id, lengthBeats }] : own;
@@ -81,6 +85,13 @@ function withLength(op: MovesEnd, lengthBeats: number): readonly ProjectOperatio
   if (op.type === "clip.content.replace") return [{ ...op, lengthBeats: isLeft ? lengthBeats : undefined }];
   const { startBeat, contentOffsetBeats, lengthBeats: _, ...others } = op.patch;
   return [{ ...op, patch: isLeft ? { ...op.patch, lengthBeats } : others }];
+}
+
+function withoutLength(op: MovesEnd): readonly ProjectOperation[] {
+  if (op.type === "clip.resize") return [];
+  if (op.type === "clip.content.replace") return [{ ...op, lengthBeats: undefined }];
+  const { lengthBeats, ...patch } = op.patch;
+  return Object.keys(patch).some((field) => field !== "expectedVersion") ? [{ ...op, patch }] : [];
 }
 
 /** Whether others have cut a clip whose end is moved by the waiting operations, or moved its front. */

@@ -101,7 +101,7 @@ export function rebasePendingOperations(
 ): RebasedPendingOperations {
   const { former } = options;
   const waiting = loadPendingOperations(store, projectId);
-  const uncut = former ? findUncutPieces(confirmed, former.confirmedSnapshot) : new Map<string, string>();
+  const uncut = former ? findUncutPieces(confirmed, former.confirmedSnapshot) : new Map<string, never>();
   const undone = former
     ? findUndoneEntries(waiting, confirmed, unansweredEntries(store, confirmed), uncut)
     : new Set<string>();

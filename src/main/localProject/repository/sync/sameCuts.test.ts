@@ -270,6 +270,28 @@ it.each<[string, (here: SyncedDevice) => void, number[][]]>([
   expect(partsOf(there)).toEqual(expected);
 });
 
+const shorten = (clipId: string, lengthBeats: number): ProjectOperation => ({
+  type: "clip.resize",
+  clipId,
+  lengthBeats,
+});
+
+it.each<[string, (here: SyncedDevice) => void, number]>([
+  ["before it came in", (here) => { here.edit([shorten(verse.id, 7)], "latest"); here.catchUp(); }, 7], // biome-ignore format: a row
+  ["after it came in", (here) => { here.catchUp(); here.edit([shorten(testId(300), 5)], "latest"); }, 7], // biome-ignore format: a row
+  ["and undone that", (here) => { here.catchUp(); here.edit([write(testId(300))], "latest"); here.edit([shorten(testId(300), 5)], "latest"); here.takeBack("undo"); }, 8], // biome-ignore format: a row
+])("shows the end again when its cut is undone and the other device has made it shorter %s", (_, goOn, lengthBeats) => {
+  const { here, there } = openDevices(verse);
+  there.edit([split(verse.id, 2, 300)], "latest");
+  there.send();
+  there.receive();
+  goOn(here);
+  there.takeBack("undo");
+  exchange(there, here);
+  expect(partsOf(there)).toEqual([[0, 0, lengthBeats]]);
+  expect(here.news.flatMap(({ droppedOperations = [] }) => droppedOperations)).toEqual([]);
+});
+
 it("takes the same cut for one also when the clip was made shorter then", () => {
   const { here, there } = openDevices(verse);
   there.edit([split(verse.id, 2, 300)], "latest");

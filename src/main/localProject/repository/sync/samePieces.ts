@@ -4,6 +4,7 @@ import {
   type EngineProjectSnapshot,
   findClip,
   locallyCreatedIds,
+  type OperationOf,
   type ProjectOperation,
   valuesEqual,
 } from "@corvane/project-ops";
@@ -50,35 +51,44 @@ function goOnInPieces(store: LocalProjectStore, projectId: string, same: Readonl
   for (const [own, theirs] of same) rename.run(own, theirs, own, theirs, projectId);
 }
 
-/** The pieces that are gone since others have undone their cuts, by the clips that show again what they did. */
+interface UncutPiece {
+  /** The clip that shows again what the piece did. */
+  readonly clipId: string;
+  /** How far into that clip the piece began. */
+  readonly beats: number;
+}
+
+/** The pieces that are gone since others have undone their cuts. */
 export function findUncutPieces(
   confirmed: EngineProjectSnapshot,
   former: EngineProjectSnapshot,
-): ReadonlyMap<string, string> {
+): ReadonlyMap<string, UncutPiece> {
   const present = new Set(confirmed.clips.map(({ id }) => id));
   return new Map(
     former.clips.flatMap((piece) => {
       if (present.has(piece.id)) return [];
       const clip = confirmed.clips.find((each) => hasGrownOver(each, piece, findClip(former, each.id)));
-      return clip ? [[piece.id, clip.id] as const] : [];
+      return clip ? [[piece.id, { clipId: clip.id, beats: piece.startBeat - clip.startBeat }] as const] : [];
     }),
   );
 }
 
 /**
- * What waits to be cut or written in such a piece goes on in the clip. Notes only where nothing else was done with the piece
- * here.
+ * What waits to be cut, made shorter or longer, or written in such a piece goes on in the clip. Notes only where nothing else
+ * was done with the piece here.
  */
 export function goOnInUncutClips(
   store: LocalProjectStore,
   projectId: string,
-  uncut: ReadonlyMap<string, string>,
+  uncut: ReadonlyMap<string, UncutPiece>,
   pending: readonly LocalProjectOperation[],
 ): boolean {
   if (uncut.size === 0) return false;
   const entries = pending.map((entry) => inUncutClips(store, entry, uncut));
   const written = new Set(entries.flatMap(({ ops }) => ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? [])));
-  const same = [...uncut].filter(([id, clipId]) => written.has(id) && isOnlyWritten(id, clipId, entries));
+  const same = [...uncut].flatMap(([id, { clipId }]) =>
+    written.has(id) && isOnlyWritten(id, clipId, entries) ? [[id, clipId] as const] : [],
+  );
   for (const [piece, clip] of same) store.samePieces.set(piece, clip);
   goOnInPieces(store, projectId, new Map(same));
   return same.length > 0 || entries.some((entry, index) => entry !== pending[index]);
@@ -87,11 +97,14 @@ export function goOnInUncutClips(
 function inUncutClips(
   store: LocalProjectStore,
   entry: LocalProjectOperation,
-  uncut: ReadonlyMap<string, string>,
+  uncut: ReadonlyMap<string, UncutPiece>,
 ): LocalProjectOperation {
   const own = readNotesMade(entry.metadata)?.after;
   const ops = entry.ops.flatMap((op): readonly ProjectOperation[] => {
-    if (op.type === "clip.split") return [{ ...op, clipId: uncut.get(op.clipId) ?? op.clipId }];
+    if (op.type === "clip.split") return [{ ...op, clipId: uncut.get(op.clipId)?.clipId ?? op.clipId }];
+    const resize = asResize(op);
+    const whole = resize && uncut.get(resize.clipId);
+    if (whole) return [{ ...resize, clipId: whole.clipId, lengthBeats: whole.beats + resize.lengthBeats }];
     const id = notesWrittenBy(op)?.clipId;
     // What was written in a clip, and went along into others' pieces of it, is in the clip all the same.
     return own && id && !own[id] && uncut.has(id) ? [] : [op];
@@ -99,6 +112,14 @@ function inUncutClips(
   if (ops.length === 0 || valuesEqual(ops, entry.ops)) return entry;
   rewriteEntry(store, entry.id, ops);
   return { ...entry, ops };
+}
+
+/** An undo sets the length along with the version that it expects. */
+function asResize(op: ProjectOperation): OperationOf<"clip.resize"> | undefined {
+  if (op.type !== "clip.update") return op.type === "clip.resize" ? op : undefined;
+  const { lengthBeats, expectedVersion, ...others } = op.patch;
+  const isOnlyLength = lengthBeats !== undefined && Object.keys(others).length === 0;
+  return isOnlyLength ? { type: "clip.resize", clipId: op.clipId, lengthBeats } : undefined;
 }
 
 function hasGrownOver(clip: ClipRecord, piece: ClipRecord, earlier: ClipRecord | undefined): boolean {

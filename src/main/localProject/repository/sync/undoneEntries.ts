@@ -28,7 +28,7 @@ export function findUndoneEntries(
   pending: readonly LocalProjectOperation[],
   confirmed: EngineProjectSnapshot,
   unanswered: ReadonlySet<string>,
-  uncut: ReadonlyMap<string, string>,
+  uncut: ReadonlyMap<string, unknown>,
 ): ReadonlySet<string> {
   const undone = new Set<string>();
   if (!pending.some(takesBack)) return undone;
