@@ -32,7 +32,7 @@ export function withoutLostClips<
   return { step: { ...given, bases: [clipIds.size > 0 ? basis : whole] }, lostCount: clipIds.size };
 }
 
-function withoutClips(entities: EntitySnapshots, clipIds: ReadonlySet<string>): EntitySnapshots {
+export function withoutClips(entities: EntitySnapshots, clipIds: ReadonlySet<string>): EntitySnapshots {
   const clips = Object.values(entities.clips).filter(({ id }) => !clipIds.has(id));
   return {
     ...entities,

@@ -25,6 +25,7 @@ import { withCarriedSteps } from "../sync/carriedSteps.ts";
 import { withPiecesOfOthers } from "../sync/piecesInSteps.ts";
 import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
 import { withSamePieces } from "../sync/samePieces.ts";
+import { withoutShownClips } from "../sync/shownPieces.ts";
 import { recordEmptyEntry } from "./emptyEntry.ts";
 import { recordNewMutation } from "./localMutation.ts";
 import { withoutLostClips } from "./lostSounds.ts";
@@ -148,11 +149,13 @@ function planCommand(
       withPiecesOfOthers(store, live, withSamePieces(store, live, command)),
     );
     const asLeft = withInstrumentsOfOthers(store, live.projectId, carried);
-    const { step, lostCount } = withoutLostClips(store, live, asLeft);
+    const { step: found, lostCount } = withoutLostClips(store, live, asLeft);
+    const { step, shownCount } = withoutShownClips(live, found);
     const plan = planRestoreRequest(step, live);
     return {
       ...plan,
       ops: asCuts(live, plan.ops),
+      restored: plan.restored + shownCount,
       skipped: plan.skipped + lostCount,
       ...(lostCount > 0 && { placesTaken: undefined }),
     };

@@ -253,7 +253,7 @@ function cutOff(clip: ClipRecord, position: number, tempo: ProjectTempo): ClipWi
 }
 
 /** What is set of its sound besides the window, and the fades at its ends. */
-const soundSettings = ({ audioState }: Pick<ClipWindow, "audioState"> | ClipRecord) =>
+export const soundSettings = ({ audioState }: Pick<ClipWindow, "audioState"> | ClipRecord) =>
   audioState ? { gainDb: audioState.gainDb, reversed: audioState.reversed } : null;
 
 /**
@@ -342,14 +342,14 @@ function positionOf(
 const isAt = (beat: number, other: number) => Math.abs(beat - other) < AUDIO_CLIP_BEAT_EPSILON;
 
 /** A sound that was placed at another tempo has other beats now. */
-const lengthOf = ({ audioState, lengthBeats }: ClipRecord, tempo: ProjectTempo) =>
+export const lengthOf = ({ audioState, lengthBeats }: ClipRecord, tempo: ProjectTempo) =>
   audioState ? audioWindowLengthBeats(audioState, tempo) : lengthBeats;
 
 /** The beat at which its content would begin. */
-const originOf = (clip: ClipRecord, tempo: ProjectTempo) => clip.startBeat - contentStart(clip, tempo);
+export const originOf = (clip: ClipRecord, tempo: ProjectTempo) => clip.startBeat - contentStart(clip, tempo);
 
 /** How far into its notes or its sound a clip begins, in beats. A reversed sound is counted from its end, below zero. */
-function contentStart({ audioState, contentOffsetBeats }: ClipRecord, tempo: ProjectTempo): number {
+export function contentStart({ audioState, contentOffsetBeats }: ClipRecord, tempo: ProjectTempo): number {
   if (!audioState) return contentOffsetBeats;
   return audioState.reversed
     ? -secondsToAudioBeats(sourceWindowEnd(audioState), tempo)

@@ -1,14 +1,18 @@
 import type { OperationMetadata } from "@corvane/agent";
 import {
+  audioWindowLengthBeats,
   type ClipRecord,
   type EngineProjectSnapshot,
   findClip,
   MIN_CLIP_LENGTH_BEATS,
   type OperationOf,
   type ProjectOperation,
+  type ProjectTempo,
   selectById,
+  splitWindow,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { contentStart } from "./carriedCuts.ts";
 import { leaveTrack } from "./keptWork.ts";
 
 /**
@@ -62,6 +66,35 @@ export function carryEndsOver(
   const [track] = live.tracks;
   return carried.length > 0 || !track ? carried : [leaveTrack(track.id)];
 }
+
+/** Neither does a recording grow over what others have cut off an end that goes as it gets that back. */
+export function endSoundsAtCuts(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  piecesOf: (clipId: string) => readonly string[],
+): readonly ProjectOperation[] {
+  const deleted = ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : []));
+  const cutAgain = deleted.length > 0 ? selectById(live.clips, deleted.flatMap(piecesOf)) : [];
+  const sounds = cutAgain.filter(({ id, asset }) => asset && !deleted.includes(id));
+  if (sounds.length === 0) return ops;
+  const { tempo } = live.project;
+  return ops.map((op) => {
+    const clip = op.type === "clip.update" && op.patch.audioState ? findClip(live, op.clipId) : undefined;
+    if (op.type !== "clip.update" || !op.patch.audioState || !clip) return op;
+    const grown = { ...clip, ...op.patch, lengthBeats: audioWindowLengthBeats(op.patch.audioState, tempo) };
+    const cuts = sounds
+      .filter(({ asset }) => asset?.assetId === clip.asset?.assetId)
+      .map((piece) => splitWindow(grown, startIn(grown, piece, tempo), tempo, { minimumPieceBeats: 0 }))
+      .flatMap((split) => (split.ok ? split.left : []));
+    const [first] = cuts.sort((one, other) => one.lengthBeats - other.lengthBeats);
+    if (!first) return op;
+    return { ...op, patch: { ...op.patch, lengthBeats: first.lengthBeats, audioState: first.audioState } };
+  });
+}
+
+/** The beat at which a clip plays what the other one begins with. */
+const startIn = (clip: ClipRecord, piece: ClipRecord, tempo: ProjectTempo) =>
+  clip.startBeat + contentStart(piece, tempo) - contentStart(clip, tempo);
 
 type MovesEnd = OperationOf<"clip.resize" | "clip.update" | "clip.content.replace">;
 

@@ -2,7 +2,7 @@ import type { RebasedWork } from "@corvane/agent";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { type CopyOptions, withCopiesOfTheirOwn } from "./carriedCopies.ts";
 import { fitEffects } from "./carriedEffects.ts";
-import { carryEndsOver } from "./carriedEnds.ts";
+import { carryEndsOver, endSoundsAtCuts } from "./carriedEnds.ts";
 import { carryInstrumentsOver, type InstrumentOptions } from "./carriedInstruments.ts";
 import { carryLanesOver } from "./carriedLanes.ts";
 import { carryNotesOver, type FoundClips, findWrittenClips, type WaitingEntry } from "./carriedNotes.ts";
@@ -44,7 +44,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   // What comes back has its former notes already when the entry's own are written.
   const present = clips.clips.length > 0 ? { ...live, clips: [...live.clips, ...clips.clips] } : live;
   const notes = carryNotesOver(present, { metadata, ops: tracks.ops }, options.piecesOf);
-  const settings = carrySettingsOver(live, { metadata, ops: notes });
+  const settings = endSoundsAtCuts(live, carrySettingsOver(live, { metadata, ops: notes }), options.piecesOf);
   const lanes = carryLanesOver(live, { metadata, ops: settings }, options.deletedHere);
   const { policy, met } = options;
   const instrumentOptions = { policy, shown, met };

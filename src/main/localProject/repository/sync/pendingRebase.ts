@@ -43,6 +43,7 @@ import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips } from "./returnedClips.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
 import { findUncutPieces, goOnInUncutClips, shareSamePieces } from "./samePieces.ts";
+import { leaveShownPieces } from "./shownPieces.ts";
 import { findUndoneEntries, unansweredEntries, withoutEntries } from "./undoneEntries.ts";
 import { unsettledOps } from "./unsettledOps.ts";
 
@@ -108,9 +109,8 @@ export function rebasePendingOperations(
   let pending = withoutEntries(waiting, undone, options.madeOn ?? former?.confirmedSnapshot ?? confirmed);
   for (const id of undone) giveUpEntry(store, id);
   for (const { id, ops } of new Set(pending).difference(new Set(waiting))) rewriteEntry(store, id, ops);
-  if (goOnInUncutClips(store, projectId, uncut, pending)) {
-    pending = loadPendingOperations(store, projectId);
-  }
+  const isJoined = goOnInUncutClips(store, projectId, uncut, pending);
+  if (leaveShownPieces(store, confirmed, pending) || isJoined) pending = loadPendingOperations(store, projectId);
   const laterClipsOf = clipsMadeSince(store);
   const piecesUnseenBy = piecesCutSince(store, projectId, pending, former);
   const isShared = shareSamePieces(

@@ -270,6 +270,44 @@ it.each<[string, (here: SyncedDevice) => void, number[][]]>([
   expect(partsOf(there)).toEqual(expected);
 });
 
+describe.each([verse, take])("an undone cut: $name", (clip) => {
+  it("doesn't grow over what the other device has cut off the end since", () => {
+    const { here, there } = openDevices(clip);
+    here.edit([split(clip.id, 2, 200)], "latest");
+    here.send();
+    here.receive();
+    there.catchUp();
+    there.edit([split(testId(200), 4, 300)], "latest");
+    there.send();
+    there.receive();
+    here.takeBack("undo");
+    exchange(here, there);
+    expect(partsOf(there).map(([startBeat, , lengthBeats]) => [startBeat, lengthBeats])).toEqual([
+      [0, 4],
+      [4, 4],
+    ]);
+  });
+
+  it.each(["before", "after"])(
+    "shows the end once when the other device takes back that it has deleted it, %s the undone cut comes in",
+    (order) => {
+      const { here, there } = openDevices(clip);
+      there.edit([split(clip.id, 2, 300)], "latest");
+      there.send();
+      there.receive();
+      here.catchUp();
+      here.edit([remove(testId(300))], "latest");
+      here.send();
+      here.receive();
+      there.takeBack("undo");
+      if (order === "after") exchange(there, here);
+      here.takeBack("undo");
+      exchange(there, here);
+      expect(partsOf(there)).toEqual([[0, 0, 8]]);
+    },
+  );
+});
+
 const shorten = (clipId: string, lengthBeats: number): ProjectOperation => ({
   type: "clip.resize",
   clipId,

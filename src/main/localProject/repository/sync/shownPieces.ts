@@ -1,0 +1,86 @@
+import type { LocalProjectOperation } from "@corvane/agent";
+import {
+  AUDIO_CLIP_BEAT_EPSILON,
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  findClip,
+  type HistoryStepBasis,
+  type ProjectOperation,
+  targetsOf,
+  valuesEqual,
+} from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { withoutClips } from "../edits/lostSounds.ts";
+import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { lengthOf, originOf, soundSettings } from "./carriedCuts.ts";
+import { linesOf } from "./carriedNotes.ts";
+import { leaveTrack } from "./keptWork.ts";
+import { rewriteEntry } from "./rewrittenEntries.ts";
+
+// Somebody takes the deletion of a piece back that others have joined to its clip again: all of it is there already, and would
+// sound twice.
+
+/** The clip that shows all that the piece would, where it would. */
+function findShowing({ clips, project }: EngineProjectSnapshot, piece: ClipRecord): ClipRecord | undefined {
+  const { tempo } = project;
+  const endOf = (clip: ClipRecord) => clip.startBeat + lengthOf(clip, tempo);
+  const origin = originOf(piece, tempo);
+  return clips.find(
+    (clip) =>
+      clip.trackId === piece.trackId &&
+      clip.asset?.assetId === piece.asset?.assetId &&
+      clip.startBeat < piece.startBeat + AUDIO_CLIP_BEAT_EPSILON &&
+      endOf(clip) > endOf(piece) - AUDIO_CLIP_BEAT_EPSILON &&
+      Math.abs(originOf(clip, tempo) - origin) < AUDIO_CLIP_BEAT_EPSILON &&
+      valuesEqual(soundSettings(clip), soundSettings(piece)) &&
+      new Set(linesOf(piece.ravoscript)).isSubsetOf(new Set(linesOf(clip.ravoscript))),
+  );
+}
+
+/** The steps without the clips of which all is there already, and how many those are. */
+export function withoutShownClips<
+  Steps extends { readonly bases: readonly HistoryStepBasis[]; direction: "undo" | "redo" },
+>(live: EngineProjectSnapshot, steps: Steps): { readonly step: Steps; readonly shownCount: number } {
+  const shown = new Set<string>();
+  for (const { before, after } of steps.bases) {
+    const [from, to] = steps.direction === "undo" ? [after, before] : [before, after];
+    for (const clip of Object.values(to.clips)) {
+      const showing = from.clips[clip.id] || findClip(live, clip.id) ? undefined : findShowing(live, clip);
+      if (showing && !from.clips[showing.id] && !to.clips[showing.id]) shown.add(clip.id);
+    }
+  }
+  if (shown.size === 0) return { step: steps, shownCount: 0 };
+  const bases = steps.bases.map((basis) => {
+    return { ...basis, before: withoutClips(basis.before, shown), after: withoutClips(basis.after, shown) };
+  });
+  return { step: { ...steps, bases }, shownCount: shown.size };
+}
+
+/** The same for such an undo that still waits: whether there was one. */
+export function leaveShownPieces(
+  store: LocalProjectStore,
+  confirmed: EngineProjectSnapshot,
+  pending: readonly LocalProjectOperation[],
+): boolean {
+  const returning = pending.filter(
+    ({ ops, metadata }) => ops.some(({ type }) => type === "clip.create") && isResolvedCommand(metadata),
+  );
+  const isFound = returning.map(({ id, ops, metadata }) => {
+    const made = readLocalMutationReceipt(metadata)?.revert.afterSnapshots.clips;
+    /** Who goes on with the piece has to have it. */
+    const isUsed = (clipId: string) =>
+      pending.some((each) => each.id !== id && JSON.stringify(each.ops).includes(clipId));
+    const isShown = (op: ProjectOperation): boolean => {
+      const piece = op.type === "clip.create" && !findClip(confirmed, op.clip.id) ? made?.[op.clip.id] : undefined;
+      const showing = piece && findShowing(confirmed, piece);
+      const isTouched = showing && ops.flatMap(targetsOf).some((target) => target.id === showing.id);
+      return showing !== undefined && !isTouched && !isUsed(piece!.id);
+    };
+    const rest = ops.filter((op) => !isShown(op));
+    if (rest.length === ops.length) return false;
+    rewriteEntry(store, id, rest.length > 0 ? rest : [leaveTrack(confirmed.tracks[0]!.id)]);
+    return true;
+  });
+  return isFound.includes(true);
+}
