@@ -305,9 +305,13 @@ function listCuts(ops: readonly ProjectOperation[]): Cut[] {
 const CONTENT_FIELDS = ["contentOffsetBeats", "asset", "audioState"] as const;
 const PLACE_FIELDS = ["startBeat", ...CONTENT_FIELDS] as const;
 
-/** The clips that the operations place, copy or delete, or of which they show another part. */
-export function placedIds(ops: readonly ProjectOperation[]): ReadonlySet<string> {
-  const placing = ops.filter((op) => setsWindow(op) || PLACING.has(op.type));
+/**
+ * The clips that the operations place, copy or delete, or of which they show another part. Another end of a clip with notes is
+ * carried over by itself: see `carryEndsOver`.
+ */
+export function placedIds(live: EngineProjectSnapshot, ops: readonly ProjectOperation[]): ReadonlySet<string> {
+  const movesOnlyEnd = (op: ProjectOperation) => op.type === "clip.resize" && !findClip(live, op.clipId)?.asset;
+  const placing = ops.filter((op) => (setsWindow(op) && !movesOnlyEnd(op)) || PLACING.has(op.type));
   return new Set(placing.flatMap(targetsOf).map(({ id }) => id));
 }
 

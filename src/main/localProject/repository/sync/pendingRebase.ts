@@ -208,7 +208,10 @@ function tryPending(
     lostClips: former ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps) : new Set<string>(),
     deletedHere: deletedIds(pending.flatMap(({ ops }) => ops)),
     undecided: undecidedClips(conflictedOps),
-    placedClips: placedIds(pending.flatMap(({ ops }) => ops)),
+    placedClips: placedIds(
+      confirmed,
+      pending.flatMap(({ ops }) => ops),
+    ),
     ownPieces: new Set(piecesIn(pending.flatMap(({ ops }) => ops)).map(({ id }) => id)),
     met,
   };

@@ -393,3 +393,32 @@ it("lets both go on writing in the piece that both have cut off", () => {
   there.takeBack("undo");
   expect(there.state.workingSnapshot.clips[1]?.ravoscript).not.toContain("E4");
 });
+
+it("leaves the pieces of the other device, with what is written there, when the same end was cut off and shortened here", () => {
+  const { here, there } = openDevices(verse);
+  there.edit(ltr(verse.id, 3), "latest");
+  here.edit([split(verse.id, 2, 200)], "latest");
+  here.edit([shorten(testId(200), 5)], "latest");
+  there.edit([write(testId(301))], "latest");
+  exchange(there, here);
+  expect(partsOf(here)).toEqual([
+    [0, 0, 2],
+    [2, 2, 2],
+    [4, 4, 2],
+    [6, 6, 1],
+  ]);
+});
+
+it("keeps the end in which one writes after deleting the front, while the other undoes the cut", () => {
+  const { here, there } = openDevices({ ...verse, ravoscript: "" });
+  there.edit([split(verse.id, 2, 300)], "latest");
+  there.send();
+  there.receive();
+  here.catchUp();
+  here.edit([remove(verse.id)], "latest");
+  here.edit([writeLate(testId(300))], "latest");
+  there.takeBack("undo");
+  exchange(there, here);
+  expect(partsOf(there)).toEqual([[2, 2, 6]]);
+  expect(there.state.workingSnapshot.clips[0]?.ravoscript).toContain("E4");
+});

@@ -87,7 +87,9 @@ export function goOnInUncutClips(
   const entries = pending.map((entry) => inUncutClips(store, entry, uncut));
   const written = new Set(entries.flatMap(({ ops }) => ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? [])));
   const same = [...uncut].flatMap(([id, { clipId }]) =>
-    written.has(id) && isOnlyWritten(id, clipId, entries) ? [[id, clipId] as const] : [],
+    written.has(id) && isOnlyWritten(id, clipId, entries) && !isDeletedBefore(id, clipId, entries)
+      ? [[id, clipId] as const]
+      : [],
   );
   for (const [piece, clip] of same) store.samePieces.set(piece, clip);
   goOnInPieces(store, projectId, new Map(same));
@@ -144,6 +146,13 @@ function isOnlyWritten(pieceId: string, clipId: string, pending: readonly LocalP
       (op.type === "clip.update" && Object.keys(op.patch).every((field) => NOTE_FIELDS.has(field)));
     return own.length === 0 || (own.every(isNotes) && !JSON.stringify([ops, metadata]).includes(clipId));
   });
+}
+
+/** Whoever deletes the front and then writes in the end wants only the end. */
+function isDeletedBefore(pieceId: string, clipId: string, pending: readonly LocalProjectOperation[]): boolean {
+  const ops = pending.flatMap((entry) => entry.ops);
+  const deletion = ops.findIndex((op) => op.type === "clip.delete" && op.clipId === clipId);
+  return deletion >= 0 && deletion < ops.findIndex((op) => notesWrittenBy(op)?.clipId === pieceId);
 }
 
 const NOTE_FIELDS: ReadonlySet<string> = new Set(["ravoscript", "expectedVersion"]);

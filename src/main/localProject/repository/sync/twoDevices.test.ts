@@ -379,7 +379,8 @@ it("gives two devices the same project, and loses no edit without a word", async
       if (own) {
         const takes = direction === "undo" ? own.come : own.gone;
         // What others have made since stays, and what was made here goes.
-        const vanished = change.gone.filter((each) => !after.includes(each));
+        // A note can have been in several pieces of a clip that others have cut.
+        const vanished = [...new Set(change.gone)].filter((each) => !after.includes(each));
         // A note that was only moved here goes back to where others have taken it away.
         expect(without(vanished, [...takes, ...takenBack])).toEqual([]);
         if (direction === "undo") for (const each of vanished) takenBack.add(each);
