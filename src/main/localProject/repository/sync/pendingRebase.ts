@@ -104,7 +104,7 @@ export function rebasePendingOperations(
   const waiting = loadPendingOperations(store, projectId);
   const uncut = former ? findUncutPieces(confirmed, former.confirmedSnapshot) : new Map<string, never>();
   const undone = former
-    ? findUndoneEntries(waiting, confirmed, unansweredEntries(store, confirmed), uncut)
+    ? findUndoneEntries(waiting, confirmed, former.confirmedSnapshot, unansweredEntries(store, confirmed), uncut)
     : new Set<string>();
   let pending = withoutEntries(waiting, undone, options.madeOn ?? former?.confirmedSnapshot ?? confirmed);
   for (const id of undone) giveUpEntry(store, id);

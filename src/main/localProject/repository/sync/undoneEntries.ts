@@ -1,5 +1,6 @@
 import type { LocalProjectOperation } from "@corvane/agent";
 import {
+  type ClipRecord,
   type EngineProjectSnapshot,
   type EntitySnapshots,
   guardedClipFields,
@@ -18,21 +19,30 @@ import { isResolvedCommand, RESOLVED_COMMAND_METADATA_KEY } from "../edits/resol
 import { applyOpsToSnapshot } from "../replay.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { linesOf } from "./carriedNotes.ts";
 
 /**
  * The waiting entries that have come to nothing: a later undo has left all that they touched as it was before them. Sent one
  * after the other, they would take away what others have made of it meanwhile. Of those that were sent without an answer,
  * the service may have the edit and still need the undo. Of the `uncut` pieces, another clip shows all that was there.
+ * Nobody else has the notes of a clip that has come back since the `former` snapshot without them.
  */
 export function findUndoneEntries(
   pending: readonly LocalProjectOperation[],
   confirmed: EngineProjectSnapshot,
+  former: EngineProjectSnapshot,
   unanswered: ReadonlySet<string>,
   uncut: ReadonlyMap<string, unknown>,
 ): ReadonlySet<string> {
   const undone = new Set<string>();
   if (!pending.some(takesBack)) return undone;
   const present = new Set([...entitiesOfProject(confirmed).map(({ id }) => id), ...uncut.keys()]);
+  const known = new Set(former.clips.map(({ id }) => id));
+  const returned = new Map(confirmed.clips.flatMap((clip) => (known.has(clip.id) ? [] : [[clip.id, clip] as const])));
+  const lacksNotes: LacksNotes = (id, entity) => {
+    const [there, own] = [returned.get(id), entity as Partial<ClipRecord> | undefined];
+    return !!there && !new Set(linesOf(own?.ravoscript ?? "")).isSubsetOf(new Set(linesOf(there.ravoscript)));
+  };
   let standing: TouchingEntry[] = [];
   for (const entry of pending) {
     const { id, metadata } = entry;
@@ -44,7 +54,7 @@ export function findUndoneEntries(
     }
     const { beforeSnapshots, afterSnapshots } = receipt.revert;
     standing.push({ id, before: entitiesOf(beforeSnapshots), after: entitiesOf(afterSnapshots) });
-    const together = takesBack(entry) ? takenBackByLast(standing, present) : [];
+    const together = takesBack(entry) ? takenBackByLast(standing, present, lacksNotes) : [];
     for (const each of together) undone.add(each.id);
     standing = standing.filter((each) => !undone.has(each.id));
   }
@@ -138,6 +148,9 @@ interface TouchingEntry {
   readonly after: ReadonlyMap<string, object>;
 }
 
+/** Whether a clip has come back without notes that it has here. */
+type LacksNotes = (id: string, entity: object | undefined) => boolean;
+
 /** Only what a person would notice: an undo needn't write everything as it was stored before. */
 function entitiesOf({ tracks, clips, automationLanes, project }: EntitySnapshots): ReadonlyMap<string, object> {
   return new Map<string, object>([
@@ -151,7 +164,11 @@ function entitiesOf({ tracks, clips, automationLanes, project }: EntitySnapshots
 }
 
 /** The last entry with those before it that it takes back; none when something is left of them, or the service may have them. */
-function takenBackByLast(entries: readonly TouchingEntry[], present: ReadonlySet<string>): readonly TouchingEntry[] {
+function takenBackByLast(
+  entries: readonly TouchingEntry[],
+  present: ReadonlySet<string>,
+  lacksNotes: LacksNotes,
+): readonly TouchingEntry[] {
   const together: TouchingEntry[] = [];
   const [first, last] = [new Map<string, object | undefined>(), new Map<string, object | undefined>()];
   const madeOrDeleted = new Set<string>();
@@ -166,7 +183,9 @@ function takenBackByLast(entries: readonly TouchingEntry[], present: ReadonlySet
     }
     if (together.length === 1 || ![...last].every(([id, after]) => valuesEqual(first.get(id), after))) continue;
     const isAsBefore = [...madeOrDeleted].every((id) => present.has(id) === (first.get(id) !== undefined));
-    return isAsBefore ? together : [];
+    const isWritten = (id: string) => entries.some((each) => each.after.has(id) && !together.includes(each));
+    const isLacking = [...madeOrDeleted].some((id) => lacksNotes(id, last.get(id)) && !isWritten(id));
+    return isAsBefore && !isLacking ? together : [];
   }
   return [];
 }
