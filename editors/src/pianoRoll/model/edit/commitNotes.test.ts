@@ -1,6 +1,11 @@
 // The text, the notes and the selection after edits, over the real project store.
 import { compositionStore, getAppView, selectionStore } from "@corvane/page/appState";
-import { beginHistoryGesture, getHistoryAvailability, historyScopeMatches } from "@corvane/page/project/core";
+import {
+  beginHistoryGesture,
+  getHistoryAvailability,
+  historyScopeMatches,
+  submitProjectOps,
+} from "@corvane/page/project/core";
 import {
   openProject,
   openStudioPage,
@@ -87,6 +92,22 @@ it("writes nothing for a gesture that is cancelled, or whose notes have changed 
   expect(await deleteNotes(editingStore.getState().noteSelection.addresses)).toBe(false);
   expect(onStale).toHaveBeenCalledTimes(3);
   expect(script()).toEqual(["N: D4 @1:1 → 1", "N: E4 @1:1 → 1"]);
+});
+
+it("writes a gesture in the piece of another device that has taken the place of the one in which it began", async () => {
+  const ravoscript = "N: C4 @1:1 → 1\nN: E4 @1:1 → 1";
+  await open(ravoscript);
+  pipeline.beginGesture();
+  pipeline.onElementOperations([{ type: "moveNote", noteId: idAt(1), changes: { startBeats: 2 } }]);
+  const { projectId, entities } = getAppView();
+  const { trackId, name, startBeat, lengthBeats } = entities.clips.get(VERSE)!;
+  const replacement = { id: CHORUS, trackId, name, startBeat, lengthBeats, ravoscript };
+  const ops = [{ type: "clip.delete", clipId: VERSE } as const, { type: "clip.create", clip: replacement } as const];
+  await submitProjectOps(projectId, ops, undefined);
+  selectionStore.getState().switchClip(CHORUS);
+  pipeline.commitEphemeral();
+  expect(script(CHORUS)).toEqual(["N: C4 @1:1 → 1", "N: E4 @1:3 → 1"]);
+  expect(onStale).not.toHaveBeenCalled();
 });
 
 it("knows a selection by its lines, and not in another clip", async () => {

@@ -129,8 +129,11 @@ export function createOperationPipeline(tell: TellUser): OperationPipeline {
       const gesture = closeGesture();
       if (!gesture || gesture.changes.size === 0) return;
       if (gesture.actsOnSelection && isNoteSelectionLost()) return tell(SELECTION_STALE_MESSAGE);
+      const edits = [...gesture.changes.values()];
       const target = gesture.target ?? captureEditorTarget();
-      if (target) commit(target, [...gesture.changes.values()]);
+      const successor = target && findSuccessor(target, edits);
+      if (successor) commit(successor, editsIn(successor, edits));
+      else if (target) commit(target, edits);
     },
 
     cancelGesture: () => void closeGesture(),
@@ -152,6 +155,22 @@ export function createOperationPipeline(tell: TellUser): OperationPipeline {
       );
     },
   };
+}
+
+/**
+ * Another device had made the same cut before: its piece has taken the place of the one in which the gesture began, and is
+ * shown with the same notes.
+ */
+function findSuccessor(target: EditorSessionTarget, edits: readonly NoteEdit[]): EditorSessionTarget | null {
+  if (target.kind !== "clip" || getAppView().entities.clips.has(target.clipId)) return null;
+  const shown = captureEditorTarget();
+  const { source } = readProjectionSnapshot(shown).revision;
+  return shown?.kind === "clip" && edits.every(({ address }) => address.revision.source === source) ? shown : null;
+}
+
+function editsIn(target: EditorSessionTarget, edits: readonly NoteEdit[]): readonly NoteEdit[] {
+  const { revision } = readProjectionSnapshot(target);
+  return edits.map(({ address, changes }) => ({ address: { ...address, revision }, changes }));
 }
 
 function editsOf(
