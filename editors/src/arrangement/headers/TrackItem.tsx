@@ -33,7 +33,9 @@ export const TrackItem = memo(function TrackItem(props: TrackItemProps) {
   // On the whole row, another colour would have all that is in it styled anew.
   const fillColor = trackFill(colorIndex);
   const mixer = useTrackMixer(trackId);
-  const [isRenaming, setRenaming] = useState(false);
+  /** How often another name was asked for since the field for it is open. */
+  const [renameRequests, setRenameRequests] = useState(0);
+  const isRenaming = renameRequests > 0;
   const press = useRef<PointerEvent | null>(null);
   const isCompact = height < COMPACT_ROW_HEIGHT;
   const isAudio = isAudioTrack(track);
@@ -91,7 +93,7 @@ export const TrackItem = memo(function TrackItem(props: TrackItemProps) {
       <div className="track-rows">
         <div>
           {isRenaming ? (
-            <TrackNameField track={track} onClose={() => setRenaming(false)} />
+            <TrackNameField track={track} requests={renameRequests} onClose={() => setRenameRequests(0)} />
           ) : (
             <button
               type="button"
@@ -106,7 +108,7 @@ export const TrackItem = memo(function TrackItem(props: TrackItemProps) {
           )}
           {isCompact && volume}
           {isCompact && trackListWidth >= COMPACT_PAN_LIST_WIDTH && pan}
-          <TrackOptionsMenu track={track} onRename={() => setRenaming(true)} />
+          <TrackOptionsMenu track={track} onRename={() => setRenameRequests((count) => count + 1)} />
           {!isCompact && (
             <>
               <IconButton

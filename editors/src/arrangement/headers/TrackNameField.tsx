@@ -6,16 +6,22 @@ import { useWarning } from "../useWarning.ts";
 
 interface TrackNameFieldProps {
   readonly track: TrackRecord;
+  /** With each, the field takes the keys. */
+  readonly requests: number;
   readonly onClose: () => void;
 }
 
 /** Stays open while the track can't have the name. */
-export function TrackNameField({ track, onClose }: TrackNameFieldProps) {
+export function TrackNameField({ track, requests, onClose }: TrackNameFieldProps) {
   const [name, setName] = useState(track.name);
   const field = useRef<HTMLInputElement>(null);
   const isDone = useRef(false);
   const warn = useWarning();
-  useEffect(() => field.current?.select(), []);
+  useEffect(() => {
+    if (requests === 0) return;
+    field.current?.focus();
+    field.current?.select();
+  }, [requests]);
 
   function close() {
     isDone.current = true;

@@ -139,11 +139,16 @@ describe("the menus of a track", () => {
     await field.fill("Drums");
     await field.press("Enter");
     await expect.poll(notices).toHaveLength(1);
-    await field.fill("Deep bass");
-    await field.press("Enter");
+    // Whoever leaves it is told once more, and may ask for it again.
+    await openOptions(BASS);
+    await expect.poll(notices).toHaveLength(2);
+    await menuItem("Rename track").click();
+    await expect.poll(() => field.evaluate((input) => input === document.activeElement)).toBe(true);
+    await page.keyboard.type("Deep bass");
+    await page.keyboard.press("Enter");
     await field.waitFor({ state: "detached" });
     await expect.poll(() => trackField(BASS, "name")).toBe("Deep bass");
-    expect(await notices()).toHaveLength(1);
+    expect(await notices()).toHaveLength(2);
     // The next key is meant for this track.
     expect(await selected()).toEqual([BASS]);
   });
