@@ -9,7 +9,7 @@ import {
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
-import { deleteTrack, redoLastChange, undoLastChange, writeClipScript } from "@corvane/page/project/edit";
+import { deleteTrack, redoLastChange, undoLastChange, updateTrack, writeClipScript } from "@corvane/page/project/edit";
 import { clipSourceNotes, trackProjectedNotes } from "@corvane/page/project/read";
 import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
 import { audioClockNow, getPlaybackControls, readPlayheadBeats, transportStore } from "@corvane/playback/host";
@@ -273,6 +273,14 @@ it("a start that is given up leaves nothing behind", async () => {
   expect(clips()).toMatchObject([{ notes: [""] }]);
 });
 
+it("a start on an empty track that is given up leaves no clip there", async () => {
+  const { controller, clips } = await openRecording([]);
+  controller.startRecording();
+  await vi.waitFor(() => expect(clips()).toHaveLength(1));
+  controller.toggleRecording();
+  await vi.waitFor(() => expect(clips()).toEqual([]));
+});
+
 it("a take that ends before its song was ready says that nothing was recorded", async () => {
   const { controller, notify } = await openRecording([testClip(11, 1)]);
   const { promise: isReady, resolve } = Promise.withResolvers<void>();
@@ -293,11 +301,18 @@ it("a take that ends before its song was ready says that nothing was recorded", 
 });
 
 it("a take into which no notes came says so", async () => {
-  const { start, notify } = await openRecording([]);
+  const { start, notify, clips } = await openRecording([]);
+  const trackName = () => getAppView().entities.tracks.get(testId(1))?.name;
+  const before = trackName();
+  await updateTrack(testId(1), { name: "Solo" });
   transportStore.setState({ countInEnabled: false });
   await start();
   recordingCommands.current()!.stopRecording({ stopTransport: true });
   expect(notify.mock.calls).toEqual([["info", expect.stringContaining("No notes came in")]]);
+  // Of the clip that was made for it nothing stays, nor has an undo to take it back.
+  await vi.waitFor(() => expect(clips()).toEqual([]));
+  await undoLastChange();
+  expect([trackName(), clips()]).toEqual([before, []]);
 });
 
 it("a take without a track for it doesn't begin, and says so", async () => {

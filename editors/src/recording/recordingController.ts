@@ -43,7 +43,7 @@ import {
   recordingCommands,
 } from "./recordingCommands.ts";
 import { isTakeRunning, type RecordingStatus, recordingStore } from "./recordingSlice.ts";
-import { commitMidiTake } from "./takes/commitMidiTake.ts";
+import { commitMidiTake, removeTakeClip } from "./takes/commitMidiTake.ts";
 import { createEarlyNotes, type EarlyNotes } from "./takes/earlyNotes.ts";
 import { createMidiTake, type FinishedMidiTake, type MidiTake } from "./takes/midiTake.ts";
 import { clipUnder, findReplacedClip, replacedPart } from "./takes/replacedClip.ts";
@@ -162,6 +162,13 @@ export function createRecordingController(notify: Notify) {
     const line: TakeLine = { loop: readLoop(), endSeconds: null, tempo };
     const knownError = hostError();
     let opening: HistoryGesture | null = null;
+    const giveClipUp = () => {
+      // The next take may have begun in it.
+      if (start || running) return;
+      removeTakeClip({ clipId: clipUnder(trackId, expectedBeat)?.id ?? null, opening }).catch((error) => {
+        pageLogger.warn("[useRecordingController] The clip of a take that never began stays", error);
+      });
+    };
     if (isAudio) {
       try {
         if (!handlers) throw new Error("Audio recording is only available in Corvane Desktop");
@@ -186,15 +193,18 @@ export function createRecordingController(notify: Notify) {
         notify("error", messageOf(error, "The track can't be recorded"));
         return abandonStart();
       }
-      if (!isCurrent()) return;
+      if (!isCurrent()) return giveClipUp();
       muteReplaced(findReplacedClip(trackId, expectedBeat));
     }
     if (!isCurrent()) return;
 
     const playing = isAudio ? onPresentWay(pressed) : pressed;
     const origin = wasPlaying ? playing : await startTransport(expectedBeat, isCurrent);
-    if (!isCurrent()) return;
-    if (!origin) return abandonStart();
+    if (!isCurrent()) return giveClipUp();
+    if (!origin) {
+      abandonStart();
+      return giveClipUp();
+    }
     start = null;
     if (isAudio) {
       const followLine = createTakeLine(origin);

@@ -1,6 +1,12 @@
 import { getAppView } from "@corvane/page/appState";
 import { beginHistoryGesture, isNewestGesture, requireAcceptedChange } from "@corvane/page/project/core";
-import { createMidiClip, createMidiTrack, trackLiveRecordingCommit, writeClipScript } from "@corvane/page/project/edit";
+import {
+  createMidiClip,
+  createMidiTrack,
+  deleteClip,
+  trackLiveRecordingCommit,
+  writeClipScript,
+} from "@corvane/page/project/edit";
 import {
   clipSourceNotes,
   clipToTimelineBeat,
@@ -35,8 +41,15 @@ export async function commitMidiTake(take: FinishedMidiTake, notify: Notify): Pr
     // As they will stand in the clip: whoever finds them later sees that they are there.
     if (take.notes.length > 0) keepMidiTake({ ...take, notes: commit.processed });
     await writeTake(take, trackId, commit, isElsewhere, notify);
+  } else {
+    await removeTakeClip(take);
   }
   forgetMidiTake(take.id);
+}
+
+/** Takes back the clip that was made for a take into which nothing came, unless something has been done since. */
+export async function removeTakeClip({ clipId, opening }: Pick<FinishedMidiTake, "clipId" | "opening">): Promise<void> {
+  if (clipId !== null && opening && isNewestGesture(opening)) await deleteClip(clipId, opening);
 }
 
 /** For a take whose page has gone. Notes that had got into the project by then aren't written twice. */

@@ -1,18 +1,19 @@
 import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
 import { selectionStore } from "../../../appState/selectionSlice.ts";
 import { submitClipDelete } from "../../core/commands/clipCommands.ts";
+import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { requireOpenProjectId } from "../openEntities.ts";
 import { noteUserPlace } from "../userPlace.ts";
 import { activateClip, isActiveClip } from "./openClip.ts";
 
-/** Does nothing when there is no such clip any more. Fails when the store refuses. */
-export async function deleteClip(clipId: string): Promise<void> {
+/** Does nothing when there is no such clip any more. Fails when the store refuses. With a gesture, it is undone with that. */
+export async function deleteClip(clipId: string, gesture?: HistoryGesture): Promise<void> {
   const clip = getAppView().entities.clips.get(clipId);
   if (!clip) return;
   const wasActive = isActiveClip(clipId);
   let isStillThere = () => false;
-  const history = { label: "arrangement" } as const;
+  const history = { label: "arrangement", gesture } as const;
   const submission = submitClipDelete(requireOpenProjectId(), clipId, clip.version, { history });
   if (wasActive) {
     batchAppViewUpdates(() => {
