@@ -49,16 +49,39 @@ export function summarizeGroupChanges(
   fieldGroups: readonly FieldGroup[],
 ): readonly string[] {
   const phrases = summarizeNotes(clipPreviews);
+  const settings: ChangedSetting[] = [];
   for (const { status, kind, title, fields } of fieldGroups) {
     if (status) {
       phrases.unshift(`${status === "added" ? "New" : "Removed"} ${ADDED_ENTITY_KIND_LABELS[kind]}`);
     } else if (fields.some(({ pointDiffs }) => pointDiffs)) {
       phrases.push(title);
     } else {
-      phrases.push(...fields.map(({ label, after }) => `${withoutFirstPart(label)} ${after}`));
+      settings.push(...fields.map(({ label, after }) => ({ kind, title, label: withoutFirstPart(label), after })));
     }
   }
+  phrases.push(...summarizeSettings(settings));
   return phrases.length > 0 ? phrases : ["Other changes"];
+}
+
+interface ChangedSetting {
+  readonly kind: FieldGroup["kind"];
+  /** Of the entity that has it. */
+  readonly title: string;
+  readonly label: string;
+  readonly after: string;
+}
+
+/** What several clips or tracks have got alike is said once, with their number; where they differ, each is named. */
+function summarizeSettings(settings: readonly ChangedSetting[]): readonly string[] {
+  const byLabel = Map.groupBy(settings, ({ kind, label }) => `${kind} ${label}`);
+  return [...byLabel.values()].flatMap((alike) => {
+    const byValue = [...Map.groupBy(alike, ({ after }) => after).values()];
+    return byValue.map((same) => {
+      const [{ kind, title, label, after }] = same as [ChangedSetting];
+      if (same.length > 1) return `${label} ${after} in ${same.length} ${kind === "automation_lane" ? "lane" : kind}s`;
+      return byValue.length > 1 ? `${title}: ${label} ${after}` : `${label} ${after}`;
+    });
+  });
 }
 
 function summarizeNotes(previews: readonly ClipNotePreview[]): string[] {

@@ -59,6 +59,18 @@ it("counts the notes that are heard, where pieces of a clip keep its whole text"
   expect(summaryWithRest({ lengthBeats: 4, contentOffsetBeats: 8 })).toContain("Notes −1");
 });
 
+it("says once what several clips have got alike, and names those that differ", () => {
+  const clipNames = new Map([...names, ["clip:0", "Verse"], ["clip:1", "Chorus"]]);
+  const summary = (...lengths: number[]) => {
+    const cuts = lengths.map((after, id) => ({ path: `clips.${id}.lengthBeats`, before: 64, after }));
+    return buildChangeGroupView(combineGroupMutations("several", [mutation("1", ...cuts)], new Map()), clipNames)
+      .summary;
+  };
+  expect(summary(60)).toEqual(["Length 60 beats"]);
+  expect(summary(60, 60, 60, 60)).toEqual(["Length 60 beats in 4 clips"]);
+  expect(summary(60, 56)).toEqual(["Verse: Length 60 beats", "Chorus: Length 56 beats"]);
+});
+
 it("groups by the tracks that are touched", () => {
   const both = mutation("1", { path: "tracks.b.pan", after: 1 }, { path: "tracks.a.pan", after: 1 });
   const tempo = mutation("2", { path: "project.tempo", before: 120, after: 96 });
