@@ -142,7 +142,9 @@ it("brings the selected files into the song by a drag, and one by a double click
   await line("long.wav").dblclick();
   // It may lie over the other long one: both belong to the start of the song.
   await becomes(async () => (await clips()).filter((name) => name !== "other"), ["long", "short"]);
-  expect(await probe("notices")).toEqual([]);
+  // On a busy machine, an import may take long enough to be told of.
+  const notices = (await probe("notices")) as string[];
+  expect(notices.filter((text) => !text.includes("Importing"))).toEqual([]);
 });
 
 it("shows a folder that can't be reached, and finds it again", async () => {

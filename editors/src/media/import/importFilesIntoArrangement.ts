@@ -20,6 +20,8 @@ type ImportOutcome =
 
 export interface ImportContext extends MidiImportQuestions {
   readonly client: FileImportClient;
+  /** Called when audio begins to be copied. What it answers is called at the import's end. */
+  readonly onCopying?: (files: readonly ImportFile[]) => () => void;
 }
 
 /**
@@ -29,7 +31,7 @@ export interface ImportContext extends MidiImportQuestions {
 export async function importFilesIntoArrangement(
   files: readonly ImportFile[],
   target: ImportTarget,
-  { client, ...questions }: ImportContext,
+  { client, onCopying, ...questions }: ImportContext,
   layout: ImportLayout = {},
 ): Promise<ImportOutcome> {
   if (files.length === 0) return { status: "cancelled" };
@@ -45,6 +47,7 @@ export async function importFilesIntoArrangement(
 
   let result: ImportedClips | null = null;
   let place: HistoryPlace | null = null;
+  let endCopying: (() => void) | undefined;
   try {
     for (const file of files.filter(({ kind }) => kind === "midi")) {
       midiFiles.set(file, await readMidiImportFile(file, client));
@@ -56,7 +59,9 @@ export async function importFilesIntoArrangement(
     requireOpen();
     const isStillThere = noteUserPlace();
     place = reserveHistoryPlace("arrangement");
-    for (const file of files.filter(({ kind }) => kind === "audio")) {
+    const audioFiles = files.filter(({ kind }) => kind === "audio");
+    if (audioFiles.length > 0) endCopying = onCopying?.(audioFiles);
+    for (const file of audioFiles) {
       assets.set(file, await importAudioFile(file, projectId, client));
       requireOpen();
     }
@@ -84,6 +89,7 @@ export async function importFilesIntoArrangement(
       message: isObsolete() ? leftTooEarly(files) : describeFailedImport(error, files.length),
     };
   } finally {
+    endCopying?.();
     place?.release();
     if (!result) discardImportedAssets(projectId, [...assets.values()]);
   }

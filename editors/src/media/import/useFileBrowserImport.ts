@@ -40,6 +40,7 @@ interface FileBrowserImport {
 }
 
 const NO_SAMPLE_TARGETS: SampleTargets = {};
+const NOTICED_WAIT_MS = 1500;
 
 /** Imports files one request at a time. Failures are told to the user. */
 export function useFileBrowserImport(
@@ -66,9 +67,17 @@ export function useFileBrowserImport(
     }
   }
 
+  /** Of a large file nothing can be seen before it has been copied and read. */
+  function tellIfLong(files: readonly ImportFile[]): () => void {
+    const what = files.length === 1 ? `“${files[0]!.name}”` : `${files.length} files`;
+    const timer = setTimeout(() => notify(`Importing ${what}…`, "info"), NOTICED_WAIT_MS);
+    return () => clearTimeout(timer);
+  }
+
   async function importFiles(files: readonly ImportFile[], target: ImportTarget, layout?: ImportLayout) {
     if (!client || files.length === 0) return;
-    await runAlone(() => importFilesIntoArrangement(files, target, { client, decideMidi, splitPreference }, layout));
+    const context = { client, decideMidi, splitPreference, onCopying: tellIfLong };
+    await runAlone(() => importFilesIntoArrangement(files, target, context, layout));
   }
 
   async function activate(rows: readonly ActivatedRow[]) {

@@ -21,7 +21,9 @@ import {
 import { createStudioBridge } from "../studioBridge.ts";
 
 const notices: string[] = [];
-const notify = (_: string, message: string) => void notices.push(message);
+/** What an import that takes long says by the way: how long it takes is up to the machine. */
+const news: string[] = [];
+const notify = (level: string, message: string) => void (level === "info" ? news : notices).push(message);
 const assigned: string[] = [];
 
 const LANE_HEIGHT = 64;
@@ -126,6 +128,7 @@ mountTestPage({
   adapter: { notify },
   probe: {
     notices,
+    news,
     assigned,
     selectTrack,
     deleteTrack,
