@@ -108,6 +108,10 @@ test("far out, a click means a bar, and not a beat beside its line", async () =>
   await page.mouse.move(LANES_LEFT + 8 * (BEAT / 4), HEADER + ROW + 10, { steps: 4 });
   await page.mouse.up();
   expect(await cursorBeat()).toBe(1);
+  // A clip can be cut also where it has no bar line.
+  const startBeat = await page.evaluate((clipId) => probe.view().entities.clips.get(clipId)!.startBeat, id(103));
+  await page.mouse.click(LANES_LEFT + (startBeat + 1.3) * (BEAT / 4), y(0), { button: "right" });
+  expect(await page.evaluate(() => probe.menus.at(-1))).toMatchObject({ clipId: id(103), beat: startBeat + 1 });
   // Into a clip, a click leads no further than that.
   await zoom(32);
   await expect.poll(() => clipLeft(id(102))).toBe(x(8));

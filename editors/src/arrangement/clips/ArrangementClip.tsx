@@ -14,6 +14,9 @@ import { clearClipGroup, toggleInClipGroup } from "./clipGroup.ts";
 import { findAdjacentAudioClips } from "./clipNeighbours.ts";
 import type { ClipDragController } from "./drag/useClipDragController.ts";
 
+/** On the grid. Where a clip is given that can't be cut there, on the nearest whole beat. */
+export type BeatAtPointer = (clientX: number, clip?: ClipRecord) => number | null;
+
 interface ArrangementClipProps {
   readonly clip: ClipRecord;
   /** Of the lane in which it is drawn. */
@@ -40,7 +43,7 @@ interface ArrangementClipProps {
   readonly clipLaneHeight: number;
   readonly tempoBpm: number;
   /** On the grid. */
-  readonly getBeatFromClientX: (clientX: number) => number | null;
+  readonly getBeatFromClientX: BeatAtPointer;
   readonly onContextMenu: (event: MouseEvent, payload: ClipMenuPayload) => void;
   readonly onBeginResize: ClipDragController["beginClipResize"];
   readonly onBeginMove: ClipDragController["beginClipMove"];
@@ -106,7 +109,7 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
       data-drawn={pixelsPerBeat === null || undefined}
       style={box}
       onContextMenu={(event) =>
-        props.onContextMenu(event, { clipId: clip.id, trackId, beat: getBeatFromClientX(event.clientX) })
+        props.onContextMenu(event, { clipId: clip.id, trackId, beat: getBeatFromClientX(event.clientX, clip) })
       }
     >
       {pixelsPerBeat !== null && (

@@ -7,7 +7,7 @@ import { AutomationLaneEditor } from "../../automation/lane/AutomationLaneEditor
 import { AUTOMATION_LANE_HEIGHT } from "../../automation/lane/laneScale.ts";
 import { effectKindOfAutomationTarget } from "../../automation/targets/automationTargetKey.ts";
 import { recordingStore } from "../../recording/recordingSlice.ts";
-import { ArrangementClip, CLIP_GROUND_BEATS } from "../clips/ArrangementClip.tsx";
+import { ArrangementClip, type BeatAtPointer, CLIP_GROUND_BEATS } from "../clips/ArrangementClip.tsx";
 import { ClipsPicture } from "../clips/ClipsPicture.tsx";
 import type { ClipMenuPayload } from "../clips/clipContextMenu.ts";
 import { useClipGroup } from "../clips/clipGroup.ts";
@@ -34,7 +34,7 @@ export interface LaneHost {
   readonly clipFont: string;
   /** Whether the row is in view, or at most `reach` pixels away from it. */
   readonly isRowInView: (row: TrackRow, reach: number) => boolean;
-  readonly getArrangementBeatFromClientX: (clientX: number) => number | null;
+  readonly getArrangementBeatFromClientX: BeatAtPointer;
   readonly onContextMenu: (event: MouseEvent, payload?: ClipMenuPayload) => void;
   readonly onLanePointer: (trackId: string, clientX: number) => void;
   readonly onLaneDoubleClick: (trackId: string, clientX: number) => void;

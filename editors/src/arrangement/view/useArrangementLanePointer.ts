@@ -2,6 +2,8 @@ import { selectionStore } from "@corvane/page/appState";
 import { useLatest } from "@corvane/page/ui";
 import { type RefObject, useMemo } from "react";
 import { type LocateDropPoint, snapBeatToGrid } from "../../media/index.ts";
+import type { BeatAtPointer } from "../clips/ArrangementClip.tsx";
+import { canSplitClipAt } from "../clips/clipNeighbours.ts";
 import { laneBeatAtClientX } from "../clips/drag/clipDrag.ts";
 import { createEmptyClip } from "../commands/createEmptyClip.ts";
 import { locateArrangementDropPoint } from "../layout/locateDropPoint.ts";
@@ -23,7 +25,7 @@ interface LanePointerView {
 
 interface ArrangementLanePointer {
   readonly snapBeat: (beat: number) => number;
-  readonly getArrangementBeatFromClientX: (clientX: number) => number | null;
+  readonly getArrangementBeatFromClientX: BeatAtPointer;
   readonly resolveTrackIdFromClientY: (clientY: number) => string;
   readonly locateDropPoint: LocateDropPoint;
   readonly handleLaneDoubleClick: (trackId: string, clientX: number) => void;
@@ -37,11 +39,13 @@ export function useArrangementLanePointer(view: LanePointerView): ArrangementLan
   return useMemo(() => {
     const snapBeat = (beat: number) => snapBeatToGrid(beat, latest.current.snapBeats);
 
-    function getArrangementBeatFromClientX(clientX: number): number | null {
+    function getArrangementBeatFromClientX(...[clientX, clip]: Parameters<BeatAtPointer>): number | null {
       const { lanesViewportRef, pixelsPerBeat, scrollX } = latest.current;
       const lanes = lanesViewportRef.current;
       if (!lanes || !(pixelsPerBeat > 0)) return null;
-      return snapBeat(laneBeatAtClientX(clientX, lanes.getBoundingClientRect().left, scrollX.get(), pixelsPerBeat));
+      const pointed = laneBeatAtClientX(clientX, lanes.getBoundingClientRect().left, scrollX.get(), pixelsPerBeat);
+      const beat = snapBeat(pointed);
+      return clip && !canSplitClipAt(clip, beat) ? Math.round(pointed) : beat;
     }
 
     function setCursor(trackId: string, clientX: number): number | null {
