@@ -9,9 +9,10 @@ export async function createEmptyClip(trackId: string, startBeat: number): Promi
   if (isAudioTrack(getAppView().entities.tracks.get(trackId) ?? {})) {
     throw new Error("This track is for audio. Import or record some here, or add a MIDI track for notes.");
   }
-  const roomBeats = listTrackClips(getAppView(), trackId)
-    .filter((clip) => clip.startBeat > startBeat)
-    .map((clip) => clip.startBeat - startBeat);
+  const clips = listTrackClips(getAppView(), trackId);
+  const there = clips.find((clip) => clip.startBeat <= startBeat && startBeat < clip.startBeat + clip.lengthBeats);
+  if (there) throw new Error(`“${there.name}” is here already. Double-click where the track is free to make another.`);
+  const roomBeats = clips.filter((clip) => clip.startBeat > startBeat).map((clip) => clip.startBeat - startBeat);
   const lengthBeats = Math.min(newClipLengthBeats(compositionStore.getState().activeCompositionSettings), ...roomBeats);
   await createMidiClip(trackId, { startBeat, lengthBeats });
 }

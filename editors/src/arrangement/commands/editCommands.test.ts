@@ -121,6 +121,8 @@ test("Insert makes a clip of at most 16 bars at the cursor, or as long as there 
   selectionStore.getState().setArrangementCursor({ trackId: KEYS, beat: 2 });
   await run("edit.insert");
   expect(getAppView().entities.clips.get(activeClipId()!)).toMatchObject({ startBeat: 2, lengthBeats: 6 });
+  selectionStore.getState().setArrangementCursor({ trackId: KEYS, beat: 3 });
+  await expect(run("edit.insert")).rejects.toThrow("is here already. Double-click where the track is free");
 
   const sound = testTrack(3, { trackKind: "audio" });
   projectNumber += 1;
