@@ -1,4 +1,4 @@
 export { attemptOrTell } from "./attemptOrTell.ts";
 export { errorMessageOf, serializeLogValue } from "./logText.ts";
-export { isLostRequest, messageOf, saysDiskIsFull, withFullStop, withoutIds } from "./messageOf.ts";
+export { isLostRequest, messageOf, saysDiskIsFull, serviceMessageOf, withFullStop, withoutIds } from "./messageOf.ts";
 export { pageLogger } from "./pageLogger.ts";

@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
 import { errorMessageOf, serializeLogValue } from "./logText.ts";
-import { messageOf } from "./messageOf.ts";
+import { messageOf, serviceMessageOf } from "./messageOf.ts";
 import { chooseLogLevel, createPageLogger } from "./pageLogger.ts";
 
 afterEach(() => void vi.restoreAllMocks());
@@ -44,6 +44,15 @@ it.each([
 ])("tells a user of “%s” what they understand", (message, told) =>
   expect(messageOf(new Error(message), "It failed")).toBe(told),
 );
+
+it("says of a request that was lost that there was no connection, and of any other what the service has said", () => {
+  const failure = "Unable to save provider key.";
+  expect(serviceMessageOf(new TypeError("Failed to fetch"), failure)).toBe(
+    `${failure} Corvane can’t be reached right now. Check your connection.`,
+  );
+  expect(serviceMessageOf(new Error("This key has expired."), failure)).toBe("This key has expired.");
+  expect(serviceMessageOf(new TypeError("x is undefined"), failure)).toBe(failure);
+});
 
 it("writes only what went wrong in a build for users", () => {
   const [info, warn] = (["info", "warn"] as const).map((level) => vi.spyOn(console, level).mockReturnValue());

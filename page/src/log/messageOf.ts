@@ -6,6 +6,14 @@ export function messageOf(error: unknown, otherwise: string): string {
   return withoutIds(error.message) || otherwise;
 }
 
+const UNREACHABLE = "Corvane can’t be reached right now. Check your connection.";
+
+/** The same of something that the hosted service was asked for. It may only have been out of reach. */
+export function serviceMessageOf(error: unknown, failure: string): string {
+  const isLost = error instanceof Error && isLostRequest(error);
+  return isLost ? [failure && withFullStop(failure), UNREACHABLE].filter(Boolean).join(" ") : messageOf(error, failure);
+}
+
 export const withoutIds = (text: string): string => text.replaceAll(INTERNAL_ID, "").trim();
 
 /** For a text that another sentence follows. */

@@ -3,7 +3,7 @@ import { PROVIDER_KEY_PROVIDERS } from "@corvane/api-contracts";
 import { useEffect, useState } from "react";
 import type { AgentApiService } from "../../api/agentApiService.ts";
 import { getAgentApiService, whenAgentApiServiceReady } from "../../api/agentApiServiceHolder.ts";
-import { messageOf } from "../../log/messageOf.ts";
+import { serviceMessageOf } from "../../log/messageOf.ts";
 import { readModelPresetsState } from "../../models/modelPresetsSlice.ts";
 import { useAuth } from "../../session/AuthProvider.tsx";
 import { usePlatformAdapter } from "../../ui/platformAdapter.ts";
@@ -61,7 +61,7 @@ export function useProviderKeys() {
       const service = await whenAgentApiServiceReady();
       changeUnlessLate({ providerKeys: (await service.getProviderKeys()).keys });
     } catch (error) {
-      changeUnlessLate({ providerKeyError: messageOf(error, "Unable to load provider keys.") });
+      changeUnlessLate({ providerKeyError: serviceMessageOf(error, "Unable to load provider keys.") });
     } finally {
       changeUnlessLate({ providerKeyLoading: false });
     }
@@ -79,7 +79,7 @@ export function useProviderKeys() {
       await loadProviderKeys();
       notify("info", `${PROVIDER_KEY_LABELS[provider]} key ${done}.`);
     } catch (error) {
-      const message = messageOf(error, failed);
+      const message = serviceMessageOf(error, failed);
       change({ providerKeyError: message });
       notify("error", message);
     } finally {

@@ -1,5 +1,5 @@
 import type { CatalogEntry } from "@corvane/agent";
-import { messageOf, pageLogger } from "@corvane/page/log";
+import { pageLogger, serviceMessageOf } from "@corvane/page/log";
 import { cloudDeletePendingNotice, needsCloudDelete, projectStore } from "@corvane/page/project/catalog";
 import { hasLocalProjectBridge, listCatalogProjects } from "@corvane/page/project/core";
 import { sessionStore } from "@corvane/page/session";
@@ -25,7 +25,7 @@ export function CloudDeleteChip() {
       await read();
     } catch (error) {
       pageLogger.warn("[AgentStatusBar] Failed to retry pending cloud deletes:", error);
-      notify("warn", messageOf(error, "Failed to retry cloud delete"));
+      notify("warn", serviceMessageOf(error, "Failed to retry cloud delete"));
     } finally {
       setRetrying(false);
     }

@@ -44,6 +44,6 @@ it("doesn't say that a publication has failed which goes on as soon as the servi
   }
   expect(notify.mock.calls).toEqual([
     ["warn", "Corvane can’t be reached right now. Your project will be published as soon as it can be."],
-    ["warn", "Failed to publish project"],
+    ["warn", "Failed to publish project. Corvane can’t be reached right now. Check your connection."],
   ]);
 });

@@ -1,4 +1,4 @@
-import { messageOf, pageLogger, withoutIds } from "@corvane/page/log";
+import { pageLogger, serviceMessageOf, withoutIds } from "@corvane/page/log";
 import { isUnpublishedLifecycle, projectChats, projectStore } from "@corvane/page/project/catalog";
 import { hasLocalProjectBridge } from "@corvane/page/project/core";
 import type { AuthContextValue, PlatformAdapter } from "@corvane/page/session";
@@ -41,7 +41,7 @@ export async function publishProjectWithNotices({
   } catch (error) {
     pageLogger.warn("[AgentStatusBar] Publish failed:", error);
     const goesOn = lifecycleOf(projectId) === "publishing";
-    notify("warn", goesOn ? WAITS_FOR_SERVICE : messageOf(error, "Failed to publish project"));
+    notify("warn", goesOn ? WAITS_FOR_SERVICE : serviceMessageOf(error, "Failed to publish project"));
   }
   return "started";
 }
@@ -60,7 +60,7 @@ export async function cancelPublicationWithNotices(
     return true;
   } catch (error) {
     pageLogger.warn("[AgentStatusBar] Cancel publish failed:", error);
-    notify("warn", messageOf(error, "Publishing couldn't be cancelled"));
+    notify("warn", serviceMessageOf(error, "Publishing couldn't be cancelled"));
     return false;
   }
 }

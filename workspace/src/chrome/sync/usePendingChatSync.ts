@@ -1,5 +1,5 @@
 import { chatStore, countPendingCommandsByProject, listPendingChatCommands } from "@corvane/chat/state";
-import { messageOf, pageLogger } from "@corvane/page/log";
+import { pageLogger, serviceMessageOf } from "@corvane/page/log";
 import { chatSyncPendingNotice, type PendingNotice, projectStore } from "@corvane/page/project/catalog";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { useCallback, useEffect, useState } from "react";
@@ -37,7 +37,7 @@ export function usePendingChatSync(projectId: string, lifecycle: string | undefi
       await read();
     } catch (error) {
       pageLogger.warn("[AgentStatusBar] Failed to retry pending chat sync:", error);
-      notify("warn", messageOf(error, "Failed to retry chat sync"));
+      notify("warn", serviceMessageOf(error, "Failed to retry chat sync"));
     } finally {
       setRetrying(false);
     }
