@@ -9,14 +9,16 @@ import {
 } from "@corvane/page/api/service/testing";
 import { requireLocalProjectBridge } from "@corvane/page/project/core";
 import { openStudioPage, type StudioPage } from "@corvane/page/project/core/testing";
+import { getProjectRealtimeClient } from "@corvane/page/project/sync";
 import { sessionStore, setAuthenticatedUserId } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import type { ChatMessage } from "../session/chatMessage.ts";
 import { setCurrentComposerDraft } from "../views/composer/useComposerDraft.ts";
 import { chatActivitySlice, chatActivityStore } from "./chatActivitySlice.ts";
 import { chatSlice, chatStore } from "./chatSlice.ts";
 import { composerAttachmentsSlice, composerAttachmentsStore } from "./composerAttachmentsSlice.ts";
+import { followChatsElsewhere } from "./followChatsElsewhere.ts";
 
 let service: ServiceProgram;
 let account: Studio;
@@ -100,6 +102,28 @@ it("doesn't take a project's chats for loaded because one of them was changed", 
   expect(titles()).toEqual(["Chorus"]);
   setOnline(true);
   expect(await chats().loadChatsForProject(projectId)).toHaveLength(2);
+});
+
+it("lists what another device begins in the open project, and what it has begun while there was no connection", async () => {
+  const own = await chats().createChat("Here");
+  const other = await signInStudio(service);
+  const client = getProjectRealtimeClient();
+  onTestFinished(followChatsElsewhere(projectId));
+  onTestFinished(() => client.disconnect());
+  await client.connectForEventsOnly(projectId);
+  const begin = async (title: string) => {
+    const { id } = await other.api.createChat({ projectId, title });
+    await other.api.saveChatMessages(id, [message(id, "Hello")]);
+  };
+  const lists = (...wanted: string[]) => vi.waitFor(() => expect(titles().toSorted()).toEqual(wanted));
+  await begin("Elsewhere");
+  await lists("Elsewhere", "Here");
+
+  client.disconnect();
+  await begin("Later");
+  await client.connectForEventsOnly(projectId);
+  await lists("Elsewhere", "Here", "Later");
+  expect(chats().currentChatId).toBe(own.id);
 });
 
 it("takes a project that the service refuses for one without chats there", async () => {

@@ -54,6 +54,8 @@ interface ChatState extends ComposerDrafts, ComposerDraftActions, ProjectChats {
 
   /** Never fails: what can't be loaded stays as it is known. */
   loadChatsForProject(projectId: string, options?: LoadChatsOptions): Promise<readonly ProjectChat[]>;
+  /** Lists the open project's chats again as other devices have left them, while the user goes on. */
+  takeInChats(projectId: string): Promise<void>;
   deleteChat(chatId: string, projectId?: string): Promise<void>;
   updateChat(chatId: string, patch: ChatPatch, projectId?: string): Promise<void>;
   /** Of one project, or of all. */
@@ -188,6 +190,23 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
       return chat?.projectId === projectId ? uniqueChats([chat, ...chats]) : chats;
     }
 
+    const currentChat = (): ProjectChat | string | null => {
+      const { availableChats, currentChatId } = get();
+      return availableChats.find(({ id }) => id === currentChatId) ?? currentChatId;
+    };
+
+    async function listOpenChats(projectId: string, current: ProjectChat | string | null): Promise<void> {
+      const known = chatsOf(projectId);
+      const chats = await withCurrentChat(projectId, await listProjectChats(projectId), current);
+      if (projectId !== openProjectId()) return;
+      // What was begun, named or deleted here meanwhile may not be in this list.
+      if (chatsOf(projectId) !== known) return listOpenChats(projectId, currentChat());
+      storeChats(
+        projectId,
+        chats.filter((chat) => chat.id && chat.projectId === projectId),
+      );
+    }
+
     return {
       ...NO_DRAFTS,
       ...drafts,
@@ -218,19 +237,20 @@ export const { slice: chatSlice, store: chatStore } = defineStoreSlice<ChatState
         }
       },
 
+      async takeInChats(projectId) {
+        try {
+          await listOpenChats(projectId, currentChat());
+        } catch (error) {
+          pageLogger.warn("[ChatSlice] What was done to the chats elsewhere could not be read", error);
+        }
+      },
+
       async loadChats(projectId) {
-        const { availableChats, currentChatId } = get();
-        const current = availableChats.find(({ id }) => id === currentChatId) ?? currentChatId;
+        const current = currentChat();
         set({ chatLoading: true });
         try {
           await sendWaitingCommands(projectId);
-          const chats = await withCurrentChat(projectId, await listProjectChats(projectId), current);
-          if (projectId === openProjectId()) {
-            storeChats(
-              projectId,
-              chats.filter((chat) => chat.id && chat.projectId === projectId),
-            );
-          }
+          await listOpenChats(projectId, current);
         } catch (error) {
           pageLogger.error("[ChatSlice] loadChats failed:", error);
           await showKnownChats(projectId);

@@ -9,6 +9,7 @@ import { type ReactNode, useEffect, useMemo, useState, useSyncExternalStore } fr
 import { useChatDisplayOptions } from "../../session/chatDisplayOptions.ts";
 import { useChatSessionRegistry } from "../../state/ChatRuntimeProvider.tsx";
 import { chatStore } from "../../state/chatSlice.ts";
+import { followChatsElsewhere } from "../../state/followChatsElsewhere.ts";
 import { type ChatSessionBinding, useAgentChatSession } from "../../state/useAgentChatSession.ts";
 import { useChatStreamCapacity } from "../../state/useChatStreamCapacity.ts";
 import { getOperationConfirmationRegistry } from "../../tools/ports/operationConfirmations.ts";
@@ -76,6 +77,7 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
   useEffect(() => getProjectRealtimeClient().onChatChanged((id) => void transcripts.takeInNews(id)), [transcripts]);
   // Each connection begins with it.
   useEffect(() => getProjectRealtimeClient().onSnapshotRevision(() => void transcripts.catchUp()), [transcripts]);
+  useEffect(() => (projectId ? followChatsElsewhere(projectId) : undefined), [projectId]);
   const isFetching = useSyncExternalStore(transcripts.subscribe, transcripts.getIsLoading);
   const isLoadingMessages = isFetching || (bootstrapStatus === "loading" && !transcripts.isComplete(session));
 
