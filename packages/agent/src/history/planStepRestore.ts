@@ -53,6 +53,8 @@ function relabelUnrestoredClips(
   const written = new Set(
     plan.ops.map((op) => (op.type === "clip.update" && op.patch.ravoscript !== undefined ? op.clipId : undefined)),
   );
+  // In a long song, this takes longer than the rest.
+  if (live.clips.every(({ id }) => written.has(id))) return plan;
   const clips = indexById(live.clips);
   // Asked of the engine, for a clip can also go with its track, or leave it before.
   const { snapshot } = applyProjectOperations(live, plan.ops, { guardPolicy: "latest" });

@@ -83,10 +83,12 @@ function clipListsAfter(
     const trackId = state.clips.get(clipId)?.trackId;
     if (trackId !== undefined) touched.add(trackId);
   }
-  for (const { id, trackId } of patch.upsertedClips) {
+  for (const { id } of patch.upsertedClips) {
     const before = state.clips.get(id)?.trackId;
     if (before !== undefined) touched.add(before);
-    lists.set(trackId, [...lists.get(trackId), id]);
+  }
+  for (const [trackId, arrived] of Map.groupBy(patch.upsertedClips, ({ trackId }) => trackId)) {
+    lists.set(trackId, [...lists.get(trackId), ...arrived.map(({ id }) => id)]);
     touched.add(trackId);
   }
   for (const [trackId, order] of Object.entries(patch.clipOrderByTrack)) {

@@ -90,13 +90,13 @@ function clipListsWith(
     if (!tracks.entities.has(id)) lists.delete(id);
     else if (!lists.has(id)) lists.set(id, []);
   }
-  const trackIds = new Set(
-    [...clips.touchedIds].flatMap((id) => [state.clips.get(id)?.trackId, clips.entities.get(id)?.trackId]),
-  );
+  const touched = Map.groupBy(clips.touchedIds, (id) => clips.entities.get(id)?.trackId);
+  const trackIds = new Set([...clips.touchedIds].map((id) => state.clips.get(id)?.trackId)).union(touched);
   for (const trackId of trackIds) {
     if (trackId === undefined || !tracks.entities.has(trackId)) continue;
     const before = state.clipsByTrack.get(trackId) ?? [];
-    const own = [...before, ...clips.touchedIds].filter((id) => clips.entities.get(id)?.trackId === trackId);
+    const staying = before.filter((id) => clips.entities.get(id)?.trackId === trackId);
+    const own = [...staying, ...(touched.get(trackId) ?? [])];
     lists.set(trackId, sameIfEqual(before, orderTrackClipIds(own, clips.entities)));
   }
   return keepSameMap(state.clipsByTrack, lists);
