@@ -49,7 +49,7 @@ export function createLocalProjectHandlers(
     ...forwardToRepository(getRepository),
     async applyResolvedCommand(request) {
       const { applied, ...tally } = await getRepository().applyResolvedCommand(request);
-      return { applied: applied && withoutKeptStep(forPage(applied)), ...tally };
+      return { applied: applied && withStepOnly(forPage(applied)), ...tally };
     },
     async getProjectAsset(projectId, assetId) {
       const repository = getRepository();
@@ -87,11 +87,12 @@ function forPage<Answer extends PageAnswer>(answer: Answer): Omit<Answer, "state
   return withoutProjectState({ ...answer, operation: { ...operation, metadata } });
 }
 
-/** Of an undo's receipt the page reads only the step. Where the store keeps that, it would be sent for nothing. */
-function withoutKeptStep(answer: WithoutState<LocalMutationResult>): WithoutState<LocalMutationResult> {
+/** Of such a receipt the page reads only the step, and not even that where the store keeps it. */
+function withStepOnly(answer: WithoutState<LocalMutationResult>): WithoutState<LocalMutationResult> {
   const { step, receiptBasis } = answer;
-  if (!step || !isKeptStep(step)) return answer;
-  const revert = { ...receiptBasis.revert, inverseOps: [], beforeSnapshots: NOTHING, afterSnapshots: NOTHING };
+  const isKept = step !== undefined && isKeptStep(step);
+  const sides = isKept ? { beforeSnapshots: NOTHING, afterSnapshots: NOTHING } : {};
+  const revert = { ...receiptBasis.revert, inverseOps: [], ...sides };
   return { ...answer, receiptBasis: { ...receiptBasis, changes: [], revert } };
 }
 

@@ -1,4 +1,11 @@
-import { type HistoryDirection, isKeptStep, type KeptStep, matchEdgeFailure, mutationGivenUp } from "@corvane/agent";
+import {
+  type AskedRestore,
+  type HistoryDirection,
+  isKeptStep,
+  type KeptStep,
+  matchEdgeFailure,
+  mutationGivenUp,
+} from "@corvane/agent";
 import { type ClipRecord, type HistoryStepBasis, swapStepSides } from "@corvane/project-ops";
 import { getAppView } from "../../appState/appView.ts";
 import { messageOf } from "../../log/messageOf.ts";
@@ -11,6 +18,7 @@ import {
   type HistoryEntry,
   type HistoryLabel,
   type HistoryScope,
+  type HistoryStep,
   moveHistoryEntry,
   type PendingRestore,
   replaceEntrySteps,
@@ -80,21 +88,24 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
 
   // Until it has an outcome, each further try is the same request: the store carries it out once.
   entry.pending = prepared;
-  const { requestKey, request } = prepared;
+  const { requestKey, request, named } = prepared;
   const view = getAppView();
   const openClip = view.entities.clips.get(view.activeClipId ?? "");
-  const result = await submitResolvedCommand({
-    projectId: history.session.projectId,
-    requestKey,
-    command: { kind: "history.restore", ...request, bases: [...request.bases] },
-    intent: planOptimisticRestore(history.session, request),
-    onAdopted(createdClipIds, before) {
-      followTrackHistory(before);
-      const staysOpen =
-        openClip !== undefined && direction === "undo" && (hasChanged(openClip) || reopenAfterUndo(openClip));
-      historyApplied.emit({ label: entry.label, scope: entry.scope, direction, createdClipIds, staysOpen });
-    },
-  });
+  const submit = (bases: AskedRestore["bases"]) =>
+    submitResolvedCommand({
+      projectId: history.session.projectId,
+      requestKey,
+      command: { kind: "history.restore", ...request, bases: [...bases] },
+      intent: planOptimisticRestore(history.session, request),
+      onAdopted(createdClipIds, before) {
+        followTrackHistory(before);
+        const staysOpen =
+          openClip !== undefined && direction === "undo" && (hasChanged(openClip) || reopenAfterUndo(openClip));
+        historyApplied.emit({ label: entry.label, scope: entry.scope, direction, createdClipIds, staysOpen });
+      },
+    });
+  let result = await submit(named);
+  if (result.status === "accepted" && result.isStepGone) result = await submit(request.bases);
   if (result.status === "unknown") {
     tellHistory("error", "unknown", direction);
     return "failed";
@@ -135,7 +146,14 @@ async function prepareHistoryRestore(
   const defaults = { track: { volume: DEFAULT_TRACK_VOLUME } };
   const { agentRevert } = entry;
   const request = { bases, clientOpIds, direction, defaults, ...(agentRevert && { agentRevert }) };
-  return { direction, requestKey: crypto.randomUUID(), request };
+  const named = entry.steps.flatMap((step) => nameIfLarge(step, direction) ?? []);
+  return { direction, requestKey: crypto.randomUUID(), request, named };
+}
+
+/** Another meter or tempo reaches every clip: in a long song, the window would stand still while such a step is packed. */
+function nameIfLarge({ requestKey, basis, isKept }: HistoryStep, direction: HistoryDirection): HistoryStep["basis"] {
+  const isLarge = basis && !isKeptStep(basis) && basis.before.project;
+  return isLarge && isKept ? { keptFor: requestKey, isTurned: direction === "redo" } : basis;
 }
 
 /** Asks the store for changes of which nobody could say whether they were saved. */
@@ -158,12 +176,13 @@ function settleApplied(
   history: UndoHistory,
   entry: HistoryEntry,
   { direction, recordedSteps }: HistoryPress,
-  { requestKey, step, skipped, meterSkipped, placesTaken, onNewTrack }: AcceptedCommand,
+  { requestKey, step, isStepKept, skipped, meterSkipped, placesTaken, onNewTrack }: AcceptedCommand,
 ): StepEnd {
   entry.isPassedOver = false;
   if (step) {
     // Kept as the change that it takes back, so that a redo and the undo after it follow the same rules.
-    replaceEntrySteps(entry, requestKey, direction === "undo" ? turned(step) : step);
+    const basis = direction === "undo" ? turned(step) : step;
+    replaceEntrySteps(entry, { requestKey, basis, isKept: isStepKept });
     moveEntry(history, entry, direction, recordedSteps);
   } else {
     dropEntry(history, entry);

@@ -10,6 +10,7 @@ import { type HistoryNotice, onHistoryNotice } from "../core/history/historyNoti
 import { reserveHistoryPlace } from "../core/history/reserveHistoryPlace.ts";
 import { currentHistory, type HistoryScope, STEPS_AT_HAND } from "../core/history/undoHistory.ts";
 import { submitProjectOps } from "../core/mutations/submitProjectMutation.ts";
+import { changeProjectMeter } from "../core/mutations/submitResolvedCommand.ts";
 import { openProject, openStudioPage, type StudioPage } from "../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../core/testing/projects.ts";
 import { type HistoryApplied, onHistoryApplied } from "./runHistoryStep.ts";
@@ -108,6 +109,31 @@ describe("undo and redo", () => {
     expect([shown, notices]).toEqual([["Clip 11", undefined, "Clip 11"], []]);
     const keptFor = expect.any(String);
     expect(asked).toEqual([false, true, false].map((isTurned) => [{ keptFor, isTurned }]));
+  });
+
+  it("only name another meter, and send the whole change when the store has no record of it", async () => {
+    const notes = () => getAppView().entities.clips.get(VERSE)?.ravoscript;
+    const states = [[getAppView().activeCompositionSettings.timeSignature, notes()]];
+    await changeProjectMeter("3/4");
+    states.push([getAppView().activeCompositionSettings.timeSignature, notes()]);
+    const asked: string[] = [];
+    page.intercept(async (channel, args, send) => {
+      if (channel !== RESTORE) return send();
+      const [step] = (args[0] as { command: { bases: { keptFor?: string }[] } }).command.bases;
+      asked.push("keptFor" in step ? "name" : "step");
+      if (asked.length === 3) step.keptFor = "lost";
+      return send();
+    });
+    for (const [press, state] of [
+      [undoLastChange, 0],
+      [redoLastChange, 1],
+      [undoLastChange, 0],
+      [redoLastChange, 1],
+    ] as const) {
+      await press();
+      expect([getAppView().activeCompositionSettings.timeSignature, notes()]).toEqual(states[state]);
+    }
+    expect([asked, notices]).toEqual([["name", "name", "name", "step", "name"], []]);
   });
 
   it("say what they have changed before it is rendered, so that what is selected then comes in the same picture", async () => {

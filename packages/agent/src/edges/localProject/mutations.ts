@@ -129,6 +129,8 @@ export interface ResolvedCommandTally {
   readonly onNewTrack?: true;
   /** Why the whole command was refused. */
   readonly rejected?: string;
+  /** It was refused for a step that was only named, and of which the store has no record. */
+  readonly isStepGone?: true;
 }
 
 export interface ResolvedCommandOutcome extends ResolvedCommandTally {

@@ -36,6 +36,8 @@ export interface PendingRestore {
   readonly direction: HistoryDirection;
   readonly requestKey: string;
   readonly request: AskedRestore;
+  /** The request's steps as the store is asked for them at first: large ones only by their name. */
+  readonly named: AskedRestore["bases"];
 }
 
 export interface GestureState {
@@ -206,6 +208,9 @@ function takeOut(history: UndoHistory, entry: HistoryEntry): void {
   for (const each of history.undo) each.replacedRedo &&= others(each.replacedRedo);
 }
 
-export function replaceEntrySteps(entry: HistoryEntry, requestKey: string, basis: HistoryStepBasis | KeptStep): void {
-  entry.steps = [{ requestKey, status: "accepted", basis, settled: Promise.resolve() }];
+export function replaceEntrySteps(
+  entry: HistoryEntry,
+  step: Pick<HistoryStep, "requestKey" | "basis" | "isKept">,
+): void {
+  entry.steps = [{ ...step, status: "accepted", settled: Promise.resolve() }];
 }

@@ -39,6 +39,8 @@ export interface AcceptedCommand extends ResolvedCommandTally {
   readonly applied: boolean;
   readonly createdClipIds: readonly string[];
   readonly step: HistoryStepBasis | KeptStep | null;
+  /** Whether the store can be asked for the step at any time. */
+  readonly isStepKept?: boolean;
 }
 
 type ResolvedCommandResult = AcceptedCommand | FailedMutation;
@@ -83,7 +85,8 @@ export async function submitResolvedCommand(input: ResolvedCommandInput): Promis
     const createdClipIds = applied.operation.ops.filter(({ type }) => type.startsWith("clip.")).flatMap(createdIds);
     const before = getAppView();
     const outcome = await adoptAppliedMutation(session, requestKey, applied, () => onAdopted?.(createdClipIds, before));
-    return { outcome, result: { ...accepted, applied: true, createdClipIds, step: outcome.step } };
+    const { step, isStepKept } = outcome;
+    return { outcome, result: { ...accepted, applied: true, createdClipIds, step, isStepKept } };
   }
 
   return (await submitChange({ session, requestKey, intent, history }, run)).result;

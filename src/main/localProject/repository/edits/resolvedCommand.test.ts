@@ -61,7 +61,7 @@ describe("an undo", () => {
     const later = openTestStore(join(store.db.name, ".."));
     const named = (keptFor: string) =>
       ({ kind: "history.restore", direction: "undo", bases: [{ keptFor, isTurned: false }] }) as const;
-    expect(command(later, "undo", named("other"))).toMatchObject({ applied: null, rejected: expect.any(String) });
+    expect(command(later, "undo", named("other"))).toMatchObject({ applied: null, isStepGone: true });
     expect(command(later, "undo", named("deletion")).applied?.state.workingSnapshot.clips).toHaveLength(1);
   });
 

@@ -75,7 +75,7 @@ export function applyResolvedCommand(
     if (remembered) return { applied: null, ...remembered };
 
     const command = withKeptSteps(store, projectId, request.command);
-    if (!command) return { applied: null, ...NOTHING_DONE, rejected: "The saved record of that change is gone." };
+    if (!command) return { applied: null, ...STEP_GONE };
     if (command.kind === "meter.change") assertValidOperations(command.followedBy ?? []);
     const basis = readMutationBasis(store, projectId);
     const { tally, mutation } = resolveCommand(store, command, basis);
@@ -136,6 +136,12 @@ function resolveCommand(store: LocalProjectStore, command: ResolvedCommand, basi
 }
 
 const NOTHING_DONE: ResolvedCommandTally = { restored: 0, skipped: 0, meterSkipped: 0 };
+/** Not remembered: the page may have the step itself, and then sends it. */
+const STEP_GONE: ResolvedCommandTally = {
+  ...NOTHING_DONE,
+  rejected: "The saved record of that change is gone.",
+  isStepGone: true,
+};
 
 function planCommand(
   store: LocalProjectStore,
