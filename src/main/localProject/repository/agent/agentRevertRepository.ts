@@ -17,6 +17,7 @@ import { readListableMutationReceipt } from "./agentMutationTurns.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { AGENT_REVERT_METADATA_KEY, type AgentRevertMetadata, readAgentRevertMetadata } from "./agentRevertMetadata.ts";
 import { findReverted } from "./committedAgentChanges.ts";
+import { readCutsSince } from "./notesInPieces.ts";
 import { planRevert, type ResolvedReceipt } from "./revertPlan.ts";
 import { entitiesOf } from "./touchedEntities.ts";
 import type { UndoneReceipt } from "./withoutUndone.ts";
@@ -57,7 +58,9 @@ export class AgentRevertRepository {
     if (receipts.some(({ localSequence }, index) => localSequence <= (receipts[index + 1]?.localSequence ?? 0))) {
       throw new AgentRevertRejectedError("Agent revert receipts must be ordered newest-first");
     }
-    const plan = planRevert(live, receipts, this.#findUndone(projectId, receipts[0]!.localSequence), request);
+    const undone = this.#findUndone(projectId, receipts[0]!.localSequence);
+    const cuts = readCutsSince(this, projectId, receipts.at(-1)!.localSequence);
+    const plan = planRevert(live, receipts, undone, request, cuts);
     if (plan.status === "conflict") return plan;
     if (playLostSound(this, live, plan.operations)) {
       throw new AgentRevertRejectedError("A recording that this would bring back has been deleted");

@@ -118,6 +118,21 @@ describe("taking the agent's changes back", () => {
     expect(look()).toEqual(before);
   });
 
+  it("takes notes back in all pieces that their clip was cut into since, and leaves what was written there", () => {
+    const { apply, revert, look } = openSong();
+    apply("notes", write("N: C4 @1:1 → 1\nN: E4 @1:3 → 1\nN: G4 @1:4 → 1"));
+    apply("agent", write("N: D4 @1:1 → 1\nN: F#4 @1:3 → 1\nN: A4 @1:4 → 1"));
+    const [pieceId, endId] = [testId(60), testId(61)];
+    apply("cut", { type: "clip.split", clipId: CLIP_ID, splitBeat: testClip().startBeat + 2, createdClipId: pieceId });
+    apply("again", { type: "clip.split", clipId: pieceId, splitBeat: testClip().startBeat + 3, createdClipId: endId });
+    const own = "N: D4 @1:1 → 1\nN: F#4 @1:3 → 1\nN: A4 @1:4 → 0.5";
+    apply("user", { type: "clip.content.replace", clipId: endId, ravoscript: own });
+    expect(revert(["agent"])).toMatchObject({ status: "reverted" });
+    const whole = "N: C4 @1:1 → 1\nN: E4 @1:3 → 1\nN: G4 @1:4 → 1";
+    const end = "N: C4 @1:1 → 1\nN: E4 @1:3 → 1\nN: A4 @1:4 → 0.5";
+    expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual([whole, whole, end]);
+  });
+
   it("isn't held up by a name that was given since, and leaves it", () => {
     const { store, apply, revert, look } = openSong();
     const pan = () => requireProjectState(store, PROJECT_ID).workingSnapshot.tracks.map((track) => track.pan ?? 0);

@@ -6,6 +6,7 @@ import {
   type RevertedEntity,
 } from "@corvane/agent";
 import {
+  applyProjectOperations,
   buildGuardedProjectInverse,
   computeWorkingSnapshotChange,
   type EngineProjectSnapshot,
@@ -16,6 +17,7 @@ import {
 import type { LocalMutationReceipt } from "../../mutationReceipt.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { findEntitiesGoingWithTracks, findGoneEntities } from "./goneEntities.ts";
+import { type LoggedCut, takeBackInPieces } from "./notesInPieces.ts";
 import { findReceiptsUndoneByTrackDelete, stageReceiptInverse } from "./stagedInverse.ts";
 import { entitiesOf, entityReference } from "./touchedEntities.ts";
 import { type LoggedReceipt, type UndoneReceipt, withoutUndone } from "./withoutUndone.ts";
@@ -36,6 +38,7 @@ export function planRevert(
   recorded: readonly ResolvedReceipt[],
   alreadyUndone: readonly UndoneReceipt[],
   { projectId, mode }: AgentRevertRequest,
+  cuts: readonly LoggedCut[] = [],
 ): RevertPlan {
   const receipts = recorded.map(withoutUndone(alreadyUndone, live));
   const undone = findReceiptsUndoneByTrackDelete(receipts);
@@ -55,8 +58,9 @@ export function planRevert(
       const affectedEntities = affectedBy(projectId, receipts, live, lost);
       return { status: "conflict", receiptReference: reference, conflicts, affectedEntities };
     }
-    snapshot = staged.snapshot;
-    operations.push(...staged.operations);
+    const inPieces = takeBackInPieces(staged.snapshot, resolved, cuts);
+    snapshot = inPieces.length > 0 ? applyProjectOperations(staged.snapshot, inPieces).snapshot : staged.snapshot;
+    operations.push(...staged.operations, ...inPieces);
   }
   // What goes only with its track is still there when the other inverses are applied, and they may not fit it.
   return { status: "planned", operations: undone.size > 0 ? operationsTo(snapshot, live) : operations };

@@ -1,0 +1,51 @@
+import { mergeNotes, normalizeHistoryMeter } from "@corvane/agent";
+import { type EngineProjectSnapshot, type ProjectOperation, selectById } from "@corvane/project-ops";
+import { type Connected, statement } from "../statement.ts";
+import { piecesIn, piecesOf } from "../sync/cutPieces.ts";
+import type { LoggedReceipt } from "./withoutUndone.ts";
+
+export interface LoggedCut {
+  readonly id: string;
+  readonly sourceId: string;
+  readonly localSequence: number;
+}
+
+/** All clips that were cut since the given place in the log, the earlier ones first. */
+export function readCutsSince(store: Connected, projectId: string, localSequence: number): readonly LoggedCut[] {
+  const query = statement<{ place: number; ops_json: string }>(
+    store,
+    `SELECT local_sequence AS place, ops_json FROM project_operation_log
+     WHERE project_id = ? AND local_sequence > ? AND status <> 'tombstoned'
+       AND (instr(ops_json, '"clip.split"') > 0 OR instr(ops_json, '"clip.create"') > 0)
+     ORDER BY local_sequence`,
+  );
+  return query
+    .all(projectId, localSequence)
+    .flatMap(({ place, ops_json }) =>
+      piecesIn(JSON.parse(ops_json) as ProjectOperation[]).map((piece) => ({ ...piece, localSequence: place })),
+    );
+}
+
+/**
+ * Takes the notes that a change wrote back also where they have gone since: each piece that is cut off a clip has all of the
+ * clip's notes. What was written in a piece itself stays.
+ */
+export function takeBackInPieces(
+  { project, clips }: EngineProjectSnapshot,
+  { inverse, meter, localSequence }: LoggedReceipt,
+  cuts: readonly LoggedCut[],
+): readonly ProjectOperation[] {
+  const present = normalizeHistoryMeter(project.timeSignature);
+  if (meter && (meter.before !== present || meter.after !== present)) return [];
+  const { beforeSnapshots: before, afterSnapshots: after } = inverse;
+  const since = cuts.filter((cut) => cut.localSequence > localSequence);
+  return Object.values(after.clips).flatMap(({ id, ravoscript: written }) => {
+    const found = before.clips[id]?.ravoscript ?? written;
+    if (found === written) return [];
+    return selectById(clips, piecesOf(id, since)).flatMap((piece): ProjectOperation[] => {
+      if (after.clips[piece.id]) return [];
+      const ravoscript = mergeNotes(written, piece.ravoscript, found, present);
+      return ravoscript === piece.ravoscript ? [] : [{ type: "clip.content.replace", clipId: piece.id, ravoscript }];
+    });
+  });
+}
