@@ -10,6 +10,7 @@ import {
   type ProjectTempo,
   selectById,
   splitWindow,
+  targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { contentStart } from "./carriedCuts.ts";
@@ -45,6 +46,9 @@ export function carryEndsOver(
           Math.min(...next.map(({ contentOffsetBeats }) => contentOffsetBeats)) - clip.contentOffsetBeats,
         );
       }
+      // Who moves only the front leaves the end to the others: they may have undone a cut there.
+      const isOnlyFront = setsFront(op) && endOf(after) === endOf(before) && ops.filter(isAbout(clip)).length === 1;
+      if (isOnlyFront) return withLength(op, endOf(clip) - after.contentOffsetBeats);
       const isOnlyEnd = after.contentOffsetBeats === before.contentOffsetBeats && !setsFront(op);
       const isMoved = isOnlyEnd && after.lengthBeats !== before.lengthBeats && hasOtherFront(clip, before);
       return isMoved ? withLength(op, endOf(after) - clip.contentOffsetBeats) : [op];
@@ -105,6 +109,8 @@ function movesEnd(op: ProjectOperation): op is MovesEnd {
 
 const setsFront = (op: MovesEnd) => op.type === "clip.update" && op.patch.contentOffsetBeats !== undefined;
 
+const isAbout = (clip: ClipRecord) => (op: ProjectOperation) => targetsOf(op).some(({ id }) => id === clip.id);
+
 /** Whether it begins earlier or later, with its notes in their place. */
 function hasOtherFront(clip: ClipRecord, earlier: ClipRecord): boolean {
   const moved = clip.contentOffsetBeats - earlier.contentOffsetBeats;
@@ -135,9 +141,9 @@ export function mustCarryEndsOver(
 ): boolean {
   return operations.some((op) => {
     const [earlier, clip] = movesEnd(op) ? [findClip(before, op.clipId), findClip(after, op.clipId)] : [];
-    return (
-      earlier !== undefined && clip !== undefined && (endOf(clip) < endOf(earlier) || hasOtherFront(clip, earlier))
-    );
+    if (!earlier || !clip) return false;
+    const isLonger = endOf(clip) > endOf(earlier) && movesEnd(op) && setsFront(op);
+    return endOf(clip) < endOf(earlier) || isLonger || hasOtherFront(clip, earlier);
   });
 }
 

@@ -96,6 +96,12 @@ function newNotesSince(
   const made = readNotesMade(metadata);
   const found = metadata?.[FOUND_CLIPS_METADATA_KEY] as FoundClips | undefined;
   const meter = normalizeHistoryMeter(live.project.timeSignature);
+  // A piece that the entry has cut off and deleted at once had the notes of its clip.
+  const allSeen =
+    made &&
+    Object.values(made.before)
+      .map(({ ravoscript }) => reencodeNotes(ravoscript, made.meter.before, found?.meter ?? meter))
+      .join("\n");
   return (clip: ClipRecord): boolean => {
     const { id, ravoscript } = clip;
     // One of others that gave way to the entry's own was there only later.
@@ -103,7 +109,7 @@ function newNotesSince(
     const { clips, meter: seenMeter } = earlier
       ? { clips: made!.before, meter: made!.meter.before }
       : (found ?? { clips: {}, meter });
-    const seen = clips[id]?.ravoscript;
+    const seen = clips[id]?.ravoscript ?? allSeen;
     const isLonger = earlier !== undefined && !showSamePart(earlier, clip);
     if (seen === undefined || (seen === ravoscript && !isLonger)) return false;
     // What was cut off it is back since others have undone that.

@@ -438,3 +438,28 @@ it("keeps what was written in a clip that both have deleted and brought back aga
   const clip = here.state.workingSnapshot.clips.find(({ id }) => id === verse.id);
   expect(clip?.ravoscript).toContain("D4");
 });
+
+it("keeps what one has written in a piece that the other has cut off as well, and deleted at once", () => {
+  const { here, there } = openDevices(verse);
+  there.edit([split(verse.id, 2, 300), move(testId(300)), writeLate(testId(300))], "latest");
+  here.edit([split(verse.id, 2, 200), split(testId(200), 6, 201), remove(testId(200))], "latest");
+  exchange(there, here);
+  expect(partsOf(there)).toContainEqual([40, 2, 4]);
+});
+
+it.each(["before", "after"])("shows the end again when the front is moved %s others' cut, which they undo", (order) => {
+  const { here, there } = openDevices(verse);
+  const trim = (lengthBeats: number) => {
+    const patch = { startBeat: 1, contentOffsetBeats: 1, lengthBeats };
+    here.edit([{ type: "clip.update", clipId: verse.id, patch }], "latest");
+  };
+  if (order === "before") trim(7);
+  there.edit([split(verse.id, 4, 300)], "latest");
+  there.send();
+  there.receive();
+  here.catchUp();
+  if (order === "after") trim(3);
+  there.takeBack("undo");
+  exchange(there, here);
+  expect(partsOf(there)).toEqual([[1, 1, 7]]);
+});
