@@ -127,6 +127,14 @@ it("follows a project that changes during the build, and drops the plan of one t
   await refresh();
   expect(sent()).toEqual(["install v9 at 120"]);
   during = () => {
+    during = () => {};
+    edit();
+    throw new Error("The instrument is another one by now");
+  };
+  expect(await refresh()).toEqual({ ok: true });
+  expect([sent(), installer.getLastFailureReason()]).toEqual([["replace v11 at 120"], null]);
+  edit();
+  during = () => {
     studio.project = { ...SONG, projectId: "other", audioGeneration: audioGeneration(1) };
   };
   expect(await refresh()).toEqual({ ok: true });

@@ -182,9 +182,13 @@ export class PlaybackPlanInstaller {
       let next = followed();
       if (next === state) {
         const omittedAssetIds = [...audio.omittedAssetIds, ...audio.overCapacityAssetIds];
-        const plan = await this.#build(state, refresh, omittedAssetIds);
+        // The instruments follow each edit at once, and may no longer fit the project as it was.
+        const plan = await this.#build(state, refresh, omittedAssetIds).catch((error) => {
+          if (followed() === state) throw error;
+          return null;
+        });
         next = followed();
-        if (next === state) {
+        if (plan && next === state) {
           const sent = await this.#send(plan, attempt);
           if (!sent.installed) return sent;
           if (plan.context.generation === null || omittedAssetIds.length > 0) this.#deferAdoption();
