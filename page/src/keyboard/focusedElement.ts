@@ -52,6 +52,8 @@ export function focusOnPurpose(control: HTMLElement): void {
 /** From now on the keys are the editor's, as after a click: a command has just given them to it. */
 export function giveKeysToEditor(): void {
   isFocusMeant = false;
+  // A ring would say that Enter presses this.
+  if (focused?.matches(PRESSABLE)) focused.setAttribute(CLICKED, "");
 }
 
 /**

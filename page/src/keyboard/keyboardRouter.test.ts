@@ -199,8 +199,11 @@ test("arrows, Delete and Enter stay with what was reached by keyboard, unless th
   const commands = ["notes.move-up key", "notes.move-octave-up key", "edit.delete key", "edit.insert key"];
   await press("Tab");
   expect(await edit()).toEqual(["Mute"]);
+  const hasRing = () => page.evaluate(() => document.activeElement!.matches(":focus-visible:not([data-clicked])"));
+  expect(await hasRing()).toBe(true);
   await page.evaluate(() => keyboard.giveKeysToEditor());
   expect(await edit()).toEqual(commands);
+  expect(await hasRing()).toBe(false);
   await page.getByRole("slider").focus();
   expect(await edit()).toEqual([]);
   await press("Tab");
