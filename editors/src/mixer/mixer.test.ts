@@ -133,6 +133,28 @@ test("a touch leaves the lane around it as it is by then, and ends where the son
   ]);
 });
 
+test("what keys move is recorded like a touch, and each key goes on from the one before", async () => {
+  await arm("touch");
+  await probe("at(4)");
+  await probe("play()");
+  // Without a pause in which the test's machine may rest for as long as a hand does.
+  await fader(1).evaluate(async (element) => {
+    for (let presses = 0; presses < 3; presses++) {
+      element.dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowDown", bubbles: true }));
+      await new Promise((resolve) => setTimeout(resolve));
+    }
+    Object.assign(globalThis, { shownVolume: element.ariaValueNow });
+    const { probe } = globalThis as unknown as { probe: { at(beat: number): void; stop(): void } };
+    probe.at(6);
+    probe.stop();
+  });
+  expect(Number(await studio.page.evaluate("shownVolume"))).toBeCloseTo(0.775);
+  await probe("finish()");
+  expect(await points()).toContainEqual([4, expect.closeTo(-3)]);
+  expect((await points()).at(-1)).toEqual([6, 0]);
+  expect((await volumes())[0]).toBe(0.85);
+});
+
 test("a take or a move that can't be saved is told", async () => {
   await arm("touch");
   await probe("at(4)");

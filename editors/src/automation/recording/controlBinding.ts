@@ -15,6 +15,7 @@ import { automationRecorder } from "./AutomationRecorder.ts";
 import { automationRecordingStore } from "./automationRecordingSlice.ts";
 import { punchOutLane } from "./punchOut.ts";
 import { readRecordingBeat } from "./recordingBeat.ts";
+import { isOneStroke, restHand, takeRestingHand } from "./restingHands.ts";
 import { heardLane } from "./writePasses.ts";
 
 interface AutomatedControl {
@@ -42,7 +43,8 @@ export interface AutomationControlBinding extends AutomationGesturePolicy {
   onPunchOut(value?: number): void;
   onGestureStart(value: number): void;
   onGestureMove(value: number): void;
-  onGestureEnd(value: number): void;
+  /** `whenLetGo` comes when the control follows its lane again: for a key or the wheel, a while later. */
+  onGestureEnd(value: number, whenLetGo?: () => void): void;
   /** For a track that writes all the time. */
   onPassValue(value: number): void;
 }
@@ -65,6 +67,10 @@ export function createAutomationControlBinding(input: AutomationControlInput): A
     automationRecorder.holdValue(targetKey, beat);
     return beat;
   }
+  function move(value: number) {
+    automationRecorder.recordGesturePoint(targetKey, nextBeat(), toLaneValue(value));
+    liveApply(value);
+  }
   return {
     ...policy,
     targetKey,
@@ -77,21 +83,32 @@ export function createAutomationControlBinding(input: AutomationControlInput): A
     },
     onGestureStart(value) {
       if (!policy.allowRecordingGesture || !lane) return;
+      const goesOn = takeRestingHand(targetKey) && automationRecorder.isGestureActive(targetKey);
       gestureActiveRef.current = true;
       ensureSession();
+      if (goesOn) return move(value);
       automationRecorder.beginGesture(targetKey, nextBeat(), toLaneValue(value));
       liveApply(value);
     },
     onGestureMove(value) {
-      if (!gestureActiveRef.current) return;
-      automationRecorder.recordGesturePoint(targetKey, nextBeat(), toLaneValue(value));
-      liveApply(value);
+      if (gestureActiveRef.current) move(value);
     },
-    onGestureEnd(value) {
-      if (!gestureActiveRef.current) return;
-      gestureActiveRef.current = false;
-      automationRecorder.endGesture(targetKey, nextBeat(), toLaneValue(value), mode);
-      liveApply(value);
+    onGestureEnd(value, whenLetGo) {
+      if (!gestureActiveRef.current) return whenLetGo?.();
+      function letGo() {
+        gestureActiveRef.current = false;
+        whenLetGo?.();
+      }
+      function end() {
+        gestureActiveRef.current = false;
+        automationRecorder.endGesture(targetKey, nextBeat(), toLaneValue(value), mode);
+        liveApply(value);
+        whenLetGo?.();
+      }
+      if (!isOneStroke(targetKey)) return end();
+      move(value);
+      // The song may have stopped by then, which ends all that is recorded.
+      return restHand(targetKey, () => (automationRecorder.isGestureActive(targetKey) ? end() : letGo()), letGo);
     },
     onPassValue(value) {
       if (!policy.allowWritePassRecording || !lane) return;

@@ -179,8 +179,7 @@ export function useRackAutomationBinding(
         // What a pass has written goes on until the song stops.
         if (!binding || binding.allowWritePassRecording) return;
         // Also what was begun before the song stopped.
-        binding.onGestureEnd(position);
-        previews.drop(key);
+        binding.onGestureEnd(position, () => previews.drop(key));
       }
       return {
         ...control,
@@ -253,8 +252,7 @@ export function useRackAutomationBinding(
           else state.onGestureStart(position);
         },
         onGestureEnd(position) {
-          state.onGestureEnd(position);
-          previews.drop(key);
+          state.onGestureEnd(position, () => previews.drop(key));
         },
       };
     },

@@ -71,7 +71,8 @@ function createHandlers(
     const trackIds = movableGestureTrackIds(trackId, param);
     if (automation.allowRecordingGesture) {
       automation.onGestureStart(value);
-      automation.onGestureEnd(value);
+      setGestureValue(value);
+      automation.onGestureEnd(value, () => setGestureValue(null));
     } else if (automation.allowWritePassRecording) {
       automation.onPassValue(value);
       setGestureValue(value);
