@@ -178,6 +178,13 @@ it("gives the keys to the notes of the chosen clip when that is shown by its com
   await vi.waitFor(async () => expect(await script()).not.toBe(before));
   await detail().getByRole("button", { name: "Undo" }).click();
   await becomes(script, before);
+  // A fader takes the arrow keys for itself.
+  await arrangement()
+    .getByRole("slider", { name: /volume$/ })
+    .first()
+    .focus();
+  await page.keyboard.press("Control+Alt+3");
+  await becomes(() => page.evaluate("document.activeElement.dataset.testid"), "studio-piano-roll");
 });
 
 it("goes on in the view that a command shows, at the chosen track, for who uses only keys", async () => {

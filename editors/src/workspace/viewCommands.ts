@@ -10,7 +10,7 @@ const SMALLEST_NOTE_ZOOM = 1e-6;
 
 /** What the commands do that choose what is shown of the editors. */
 export const viewCommandBehaviours = {
-  "view.show-clip": { run: () => void showClip() },
+  "view.show-clip": { run: ({ source }) => void showClip(source) },
   "view.show-device": {
     run({ source }) {
       shell().showDetailView("device");
@@ -44,12 +44,18 @@ export const viewCommandBehaviours = {
 } as const satisfies { readonly [Id in CommandId]?: Pick<AppCommand, "checked" | "run"> };
 
 /** The keys go with it: without a pointer there is no other way from the clips to their notes. */
-function showClip(): void {
+function showClip(source: CommandSource): void {
   const { showDetailView, setWorkspaceFocusTarget, setSelectedContextArea } = shell();
   showDetailView("clip");
   setWorkspaceFocusTarget("piano-roll");
   setSelectedContextArea("piano-roll");
   giveKeysToEditor();
+  if (source === "ui") return;
+  // A fader that had the focus would go on taking the arrow keys.
+  requestAnimationFrame(() => {
+    const roll = document.querySelector<HTMLElement>('[data-detail-section="clip"] [data-editor-keys]');
+    roll?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
+  });
 }
 
 /** Who uses only keys would come there with Tab through the controls of all tracks. */
