@@ -505,11 +505,20 @@ describe("a service that has lost edits, and has come as far as this device sinc
   );
 });
 
+it("says that the service is out of reach also when nothing waits to be sent", async () => {
+  const told = vi.fn();
+  onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => told(status)));
+  studio.network.set("down");
+  await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith("offline"));
+  studio.network.set("up");
+  await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith("synced"));
+});
+
 it("sends edits to a service that doesn't know how to say what it has", async () => {
   await editElsewhere(addTrack("Theirs"));
   await vi.waitFor(() => expect(onPage()).toEqual(["Theirs"]));
   refuseHistory("API request failed (404)");
-  studio.page.coordinator.worker.compareAgain(projectId);
+  studio.page.coordinator.worker.connectionLost(projectId);
   await studio.page.edit([addTrack("Mine")]);
   await vi.waitFor(async () => expect(await onService()).toEqual(["Theirs", "Mine"]));
 });

@@ -88,8 +88,9 @@ function openCoordinator(cloud: SyncCloud) {
   bridge.onAssetTransferProgress(({ projectId, transferState }) => {
     if (transferState === "failed") kick(projectId);
   });
-  cloud.onConnectionLost((projectId) => worker.compareAgain(projectId));
+  cloud.onConnectionLost((projectId) => worker.connectionLost(projectId));
   cloud.onRevision(({ projectId, revision }) => {
+    worker.connectionMade(projectId);
     follow(projectId, () => followCloudRevision(sync, projectId, revision)).catch((error) =>
       pageLogger.warn("[ProjectSyncCoordinator] Could not catch up with the cloud", error),
     );

@@ -93,6 +93,8 @@ export class OutboxDrainWorker {
   readonly #retryWakeTimers = new Map<string, ReturnType<typeof setTimeout>>();
   /** How often in a row the service couldn't be reached for a project, or the store not be told what came of it. */
   readonly #unreachableTries = new Map<string, number>();
+  /** How often in a row the live connection, which tells of others' edits, has ended or couldn't be made. */
+  readonly #connectionLosses = new Map<string, number>();
   /**
    * Projects that have been compared with the service since it was last out of reach. It may have come back without its
    * latest edits, and others may have gone on from there: an edit on top would hide that.
@@ -158,9 +160,15 @@ export class OutboxDrainWorker {
     if (this.#countEntries(projectId).pendingCount > 0) this.#emitStatus(projectId);
   }
 
-  /** The service was out of reach, though no edit was on its way. */
-  compareAgain(projectId: string): void {
+  /** The service is out of reach, though no edit may be on its way. */
+  connectionLost(projectId: string): void {
     this.#comparedProjects.delete(projectId);
+    this.#connectionLosses.set(projectId, (this.#connectionLosses.get(projectId) ?? 0) + 1);
+    this.#emitStatus(projectId);
+  }
+
+  connectionMade(projectId: string): void {
+    if (this.#connectionLosses.delete(projectId)) this.#emitStatus(projectId);
   }
 
   scheduleRetryWakeForProject(projectId: string): void {
@@ -385,9 +393,10 @@ export class OutboxDrainWorker {
       if (isOffline()) return "offline";
       if (conflictCount > 0 || this.isPaused(projectId)) return "conflict";
       if (deadCount > 0) return "dead";
-      if (pendingCount === 0) return "synced";
       // A network without a way to the service looks like any other. One lost request isn't worth a word.
-      return (this.#unreachableTries.get(projectId) ?? 0) > 1 ? "offline" : "syncing";
+      const tries = pendingCount === 0 ? this.#connectionLosses : this.#unreachableTries;
+      if ((tries.get(projectId) ?? 0) > 1) return "offline";
+      return pendingCount === 0 ? "synced" : "syncing";
     };
     this.#statuses.emit({ projectId, status: state(), pendingCount });
   }

@@ -91,7 +91,7 @@ export class ProjectRealtimeClient {
   /** Told the chat in which another studio of the user has written. */
   readonly onChatChanged = this.#chats.on;
   readonly onResyncNeeded = this.#resyncs.on;
-  /** Told the project whose connection has ended by itself. */
+  /** Told the project whose connection has ended by itself, and again after each try that doesn't bring it back. */
   readonly onConnectionLost = this.#losses.on;
 
   constructor(api: ServiceClient) {
@@ -327,7 +327,10 @@ export class ProjectRealtimeClient {
       if (refreshSession) await this.#api.refreshAuthSession();
       if (isStillLost()) await this.#openSocket({ isFirst: false });
     } catch (error) {
-      if (isStillLost()) this.#scheduleReconnect({ refreshSession });
+      if (isStillLost()) {
+        this.#losses.emit(projectId);
+        this.#scheduleReconnect({ refreshSession });
+      }
       throw error;
     }
   }
