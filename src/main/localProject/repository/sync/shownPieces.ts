@@ -21,7 +21,7 @@ import { rewriteEntry } from "./rewrittenEntries.ts";
 // Somebody takes the deletion of a piece back that others have joined to its clip again: all of it is there already, and would
 // sound twice.
 
-/** The clip that shows all that the piece would, where it would. */
+/** The clip that shows all that the piece would, where it would: it begins earlier, since the piece was cut off it. */
 function findShowing({ clips, project }: EngineProjectSnapshot, piece: ClipRecord): ClipRecord | undefined {
   const { tempo } = project;
   const endOf = (clip: ClipRecord) => clip.startBeat + lengthOf(clip, tempo);
@@ -30,7 +30,7 @@ function findShowing({ clips, project }: EngineProjectSnapshot, piece: ClipRecor
     (clip) =>
       clip.trackId === piece.trackId &&
       clip.asset?.assetId === piece.asset?.assetId &&
-      clip.startBeat < piece.startBeat + AUDIO_CLIP_BEAT_EPSILON &&
+      clip.startBeat < piece.startBeat - AUDIO_CLIP_BEAT_EPSILON &&
       endOf(clip) > endOf(piece) - AUDIO_CLIP_BEAT_EPSILON &&
       Math.abs(originOf(clip, tempo) - origin) < AUDIO_CLIP_BEAT_EPSILON &&
       valuesEqual(soundSettings(clip), soundSettings(piece)) &&
