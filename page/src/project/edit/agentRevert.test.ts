@@ -3,6 +3,7 @@ import { getAppView } from "../../appState/appView.ts";
 import { whenChangesAreStored } from "../../desktop/index.ts";
 import { closeProjectProjection } from "../core/adoption/publishProjection.ts";
 import { submitClipCreate, submitClipDelete, submitClipUpdate } from "../core/commands/clipCommands.ts";
+import { submitProjectOps } from "../core/mutations/submitProjectMutation.ts";
 import { openProject, openStudioPage, type StudioPage } from "../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../core/testing/projects.ts";
 import { type AgentRevert, forgetAgentRevertIntents, queueAgentRevert } from "./agentRevert.ts";
@@ -95,6 +96,22 @@ it("is done again also where it had found everything deleted, along with what wa
   expect(directions).toEqual(["undo", "undo", "redo", "redo"]);
   await undoLastChange();
   expect([verse().name, restored.length]).toEqual(["theirs", 6]);
+});
+
+it("can be undone again where its redo had found the work of another device as wanted", async () => {
+  const tempo = () => getAppView().activeCompositionSettings.tempo;
+  const setTempo = (to: number) =>
+    submitProjectOps(projectId, [{ type: "project.update", updates: { tempo: to } }], {});
+  const before = tempo()!;
+  await rename("mine");
+  const { requestKey: theirs } = await setTempo(before + 10);
+  await revert(theirs);
+  await undoLastChange();
+  expect(tempo()).toBe(before + 10);
+  await setTempo(before);
+  await redoLastChange();
+  await undoLastChange();
+  expect([tempo(), verse().name]).toEqual([before + 10, "mine"]);
 });
 
 it("stops where the user has edited since, unless it is to go on", async () => {

@@ -207,6 +207,8 @@ function settleEmpty(
   if (isPassedOver && entry.agentRevert) {
     // It had found everything deleted. The store has noted all the same whether it holds.
     entry.isPassedOver = true;
+    // Nothing was stored that turns its steps round, so the direction no longer says how they would have to be named.
+    for (const step of entry.steps) step.isKept = false;
     moveEntry(history, entry, direction, recordedSteps);
   } else {
     dropEntry(history, entry);
