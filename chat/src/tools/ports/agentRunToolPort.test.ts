@@ -65,3 +65,34 @@ it("never calls a change a failure that stands", async () => {
   await expect(unknown.applyProjectOperations(request)).rejects.toThrow("The disk is full");
   expect(unknown.recorder.cancelOperation).not.toHaveBeenCalled();
 });
+
+it("deletes no other track than the user was asked about, also when it has got that one's name meanwhile", async () => {
+  const deletionOf = (trackId: string) => [{ type: "track.delete" as const, trackId }];
+  let present = workingGeneration(3);
+  const names = new Map([["old", { name: "Bass" }]]);
+  const port = {
+    getSnapshot: () => ({ entities: { tracks: names, clips: new Map() } }) as never,
+    getWorkingGeneration: () => present,
+    replayProjectMutation: async () => null,
+    applyProjectOperations: vi.fn(async ({ expectedWorkingGeneration }) => {
+      if (expectedWorkingGeneration === present) return receipt;
+      throw new WorkingGenerationConflictError(expectedWorkingGeneration, present);
+    }),
+  };
+  const ledger = {
+    approveOperationConfirmation: async () => {},
+    requestOperationConfirmation: async () => {
+      names.set("old", { name: "Old bass" }).set("new", { name: "Bass" });
+      present = workingGeneration(4);
+      return "approved" as const;
+    },
+  };
+  const edit = (trackId: string) =>
+    setUp("edit_tracks", port, ledger).applyProjectOperations(
+      { ...request, operations: deletionOf("old") },
+      async () => ({ operations: deletionOf(trackId), expectedWorkingGeneration: present }),
+    );
+  await expect(edit("new")).rejects.toThrow(WorkingGenerationConflictError);
+  present = workingGeneration(3);
+  expect(await edit("old")).toBe(receipt);
+});

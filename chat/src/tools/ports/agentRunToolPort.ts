@@ -1,13 +1,9 @@
 import { pageLogger } from "@corvane/page/log";
 import { type ProjectMutationReceipt, WorkingGenerationConflictError } from "@corvane/page/project/core";
-import { valuesEqual, type WorkingGeneration } from "@corvane/project-ops";
+import { valuesEqual } from "@corvane/project-ops";
 import type { AgentRunRecorder } from "../runs/agentRunRecorder.ts";
 import { toolCanceledError } from "../toolCancellation.ts";
-import {
-  classifyDestructiveOperations,
-  type DestructiveOperationClassification,
-  DestructiveOperationRejectedError,
-} from "./destructiveOperations.ts";
+import { classifyDestructiveOperations, DestructiveOperationRejectedError } from "./destructiveOperations.ts";
 import type { ProjectOperationsRequest, ProjectToolPort, ReplanOperations } from "./projectToolPort.ts";
 
 interface AgentRunToolPortOptions {
@@ -50,14 +46,14 @@ async function applyRecorded(
   const operationId = createId();
   const idempotencyKey = request.clientOpId ?? createId();
   const operations = structuredClone(request.operations);
-  const approved = await confirmIfDestructive(options, { operationId, idempotencyKey, operations });
+  const wasAsked = await confirmIfDestructive(options, { operationId, idempotencyKey, operations });
 
   let receipt: ProjectMutationReceipt | null = null;
   try {
     receipt = await applyToProject(port, toolName, {
       ...request,
       operations,
-      ...(approved && replan && (await planApproved(port, approved, request.expectedWorkingGeneration, replan))),
+      ...(wasAsked && replan && (await planApproved(port, request, replan))),
       clientOpId: idempotencyKey,
       originatingTool: request.originatingTool ?? toolName,
     });
@@ -88,11 +84,11 @@ async function applyRecorded(
   }
 }
 
-/** Answers what the user has said yes to, if he was asked. */
+/** Whether the user was asked, and has said yes. */
 async function confirmIfDestructive(
   { port, recorder, runId, stepId, isCurrent = () => true }: AgentRunToolPortOptions,
   operation: { operationId: string; idempotencyKey: string; operations: ProjectOperationsRequest["operations"] },
-): Promise<DestructiveOperationClassification | null> {
+): Promise<boolean> {
   const classification = classifyDestructiveOperations(operation.operations, () => port.getSnapshot().entities);
   const { operationId } = operation;
   const record = await recorder.createOperation({
@@ -102,7 +98,7 @@ async function confirmIfDestructive(
     stepId,
     confirmationRequired: classification !== null,
   });
-  if (!classification) return null;
+  if (!classification) return false;
   switch (await recorder.requestOperationConfirmation(record, classification, isCurrent)) {
     case "rejected":
       await recorder.rejectOperationConfirmation(operationId, stepId);
@@ -112,7 +108,7 @@ async function confirmIfDestructive(
       throw toolCanceledError();
     case "approved":
       await recorder.approveOperationConfirmation(operationId, stepId);
-      if (isCurrent()) return classification;
+      if (isCurrent()) return true;
       await recorder.cancelOperation(operationId);
       throw toolCanceledError();
   }
@@ -124,15 +120,18 @@ async function confirmIfDestructive(
  */
 async function planApproved(
   port: ProjectToolPort,
-  approved: DestructiveOperationClassification,
-  plannedGeneration: WorkingGeneration,
+  approved: ProjectOperationsRequest,
   replan: ReplanOperations,
 ): Promise<Partial<ProjectOperationsRequest>> {
-  if (port.getWorkingGeneration() === plannedGeneration) return {};
+  if (port.getWorkingGeneration() === approved.expectedWorkingGeneration) return {};
   const { operations, expectedWorkingGeneration } = await replan();
-  const present = classifyDestructiveOperations(operations, () => port.getSnapshot().entities);
-  return valuesEqual(present, approved) ? { operations, expectedWorkingGeneration } : {};
+  const isAsApproved = valuesEqual(destroyedBy(operations), destroyedBy(approved.operations));
+  return isAsApproved ? { operations, expectedWorkingGeneration } : {};
 }
+
+/** By ids: another track may have got the name meanwhile. */
+const destroyedBy = (operations: ProjectOperationsRequest["operations"]) =>
+  classifyDestructiveOperations(operations, () => ({ tracks: new Map(), clips: new Map() }));
 
 /**
  * A recording can't be made again when somebody has edited the project in the meantime, and it doesn't depend on that
