@@ -133,6 +133,17 @@ describe("taking the agent's changes back", () => {
     expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual([whole, whole, end]);
   });
 
+  it("takes notes back in the pieces of a clip also when the meter is another by now", () => {
+    const { store, apply, revert, look } = openSong();
+    apply("notes", write("N: C4 @1:4 → 1"));
+    apply("agent", write("N: D4 @1:4 → 1"));
+    const splitBeat = testClip().startBeat + 2;
+    apply("cut", { type: "clip.split", clipId: CLIP_ID, splitBeat, createdClipId: testId(60) });
+    apply("meter", ...planMeterChangeOps(requireProjectState(store, PROJECT_ID).workingSnapshot, "3/4"));
+    expect(revert(["agent"], "force")).toMatchObject({ status: "reverted" });
+    expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual(Array(2).fill("N: C4 @2:1 → 1"));
+  });
+
   it("isn't held up by a name that was given since, and leaves it", () => {
     const { store, apply, revert, look } = openSong();
     const pan = () => requireProjectState(store, PROJECT_ID).workingSnapshot.tracks.map((track) => track.pan ?? 0);

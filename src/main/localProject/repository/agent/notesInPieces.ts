@@ -1,4 +1,4 @@
-import { mergeNotes, normalizeHistoryMeter } from "@corvane/agent";
+import { mergeNotes, normalizeHistoryMeter, reencodeNotes } from "@corvane/agent";
 import { type EngineProjectSnapshot, type ProjectOperation, selectById } from "@corvane/project-ops";
 import { type Connected, statement } from "../statement.ts";
 import { piecesIn, piecesOf } from "../sync/cutPieces.ts";
@@ -36,7 +36,9 @@ export function takeBackInPieces(
   cuts: readonly LoggedCut[],
 ): readonly ProjectOperation[] {
   const present = normalizeHistoryMeter(project.timeSignature);
-  if (meter && (meter.before !== present || meter.after !== present)) return [];
+  // What changes the meter writes the same notes in another way.
+  if (meter && meter.before !== meter.after) return [];
+  const inPresentMeter = (text: string) => reencodeNotes(text, meter?.after ?? present, present);
   const { beforeSnapshots: before, afterSnapshots: after } = inverse;
   const since = cuts.filter((cut) => cut.localSequence > localSequence);
   return Object.values(after.clips).flatMap(({ id, ravoscript: written }) => {
@@ -44,7 +46,7 @@ export function takeBackInPieces(
     if (found === written) return [];
     return selectById(clips, piecesOf(id, since)).flatMap((piece): ProjectOperation[] => {
       if (after.clips[piece.id]) return [];
-      const ravoscript = mergeNotes(written, piece.ravoscript, found, present);
+      const ravoscript = mergeNotes(inPresentMeter(written), piece.ravoscript, inPresentMeter(found), present);
       return ravoscript === piece.ravoscript ? [] : [{ type: "clip.content.replace", clipId: piece.id, ravoscript }];
     });
   });
