@@ -514,6 +514,18 @@ it("says that the service is out of reach also when nothing waits to be sent", a
   await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith("synced"));
 });
 
+it("says so also of a project that is opened meanwhile", async () => {
+  const told = vi.fn();
+  onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => told(status)));
+  studio.page.client.disconnect();
+  studio.network.set("down");
+  for (const _ of ["at once", "a little later"]) await expect(studio.page.boot()).rejects.toThrow();
+  expect(told).toHaveBeenLastCalledWith("offline");
+  studio.network.set("up");
+  await studio.page.boot();
+  await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith("synced"));
+});
+
 it("sends edits to a service that doesn't know how to say what it has", async () => {
   await editElsewhere(addTrack("Theirs"));
   await vi.waitFor(() => expect(onPage()).toEqual(["Theirs"]));

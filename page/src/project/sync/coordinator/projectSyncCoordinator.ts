@@ -10,6 +10,7 @@ import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.t
 import { getOpQueueStore } from "../../core/store/opQueueStore.ts";
 import { isCloudDrainEnabled } from "../outbox/cloudOutbox.ts";
 import { OutboxDrainWorker } from "../outbox/outboxDrainWorker.ts";
+import { isServiceUnreachable } from "../outbox/sendFailure.ts";
 import type { RealtimeRejection } from "../realtime/realtimeMessages.ts";
 import { type BootOptions, bootProject } from "./bootProject.ts";
 import { catchUpFromConfirmed, reconcileByCatchUp } from "./catchUp.ts";
@@ -108,8 +109,16 @@ function openCoordinator(cloud: SyncCloud) {
     isCloudDrainEnabled,
     isLocalCopyNewer,
 
-    bootProject: (projectId: string, options: BootOptions) =>
-      bootProject(sync, projectId, options, (run) => gated(projectId, run)),
+    async bootProject(projectId: string, options: BootOptions): Promise<void> {
+      try {
+        await bootProject(sync, projectId, options, (run) => gated(projectId, run));
+      } catch (error) {
+        // There is no live connection yet that could be lost.
+        if (isServiceUnreachable(error)) worker.connectionLost(projectId);
+        throw error;
+      }
+      worker.connectionMade(projectId);
+    },
 
     /** The edits of projects that aren't opened are sent too: another device may go on with them. */
     async sendWaitingEdits(projects: readonly CatalogEntry[]): Promise<void> {
