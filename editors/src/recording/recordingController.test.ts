@@ -1,6 +1,11 @@
 // Takes from the key to the clip: over the real store, with the real transport on the host in the page.
 import { getAppView, selectionStore } from "@corvane/page/appState";
-import { beginHistoryGesture, closeProjectProjection, stageProjectSettingDraft } from "@corvane/page/project/core";
+import {
+  beginHistoryGesture,
+  closeProjectProjection,
+  stageProjectSettingDraft,
+  submitProjectOps,
+} from "@corvane/page/project/core";
 import {
   openProject,
   type StudioPage,
@@ -313,6 +318,18 @@ it("a take into which no notes came says so", async () => {
   await vi.waitFor(() => expect(clips()).toEqual([]));
   await undoLastChange();
   expect([trackName(), clips()]).toEqual([before, []]);
+});
+
+it("a take into which no notes came leaves those that others have written into its clip meanwhile", async () => {
+  const { projectId, start, clips } = await openRecording([]);
+  transportStore.setState({ countInEnabled: false });
+  await start();
+  const ravoscript = "N: D4 @1:1 → 1";
+  const [clipId] = [...getAppView().entities.clips.keys()];
+  await submitProjectOps(projectId, [{ type: "clip.update", clipId: clipId!, patch: { ravoscript } }], undefined);
+  recordingCommands.current()!.stopRecording({ stopTransport: true });
+  await finishRecordingBeforeLeaving(projectId);
+  expect(clips()).toMatchObject([{ notes: [ravoscript] }]);
 });
 
 it("a take without a track for it doesn't begin, and says so", async () => {

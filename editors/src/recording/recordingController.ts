@@ -165,9 +165,7 @@ export function createRecordingController(notify: Notify) {
     const giveClipUp = () => {
       // The next take may have begun in it.
       if (start || running) return;
-      removeTakeClip({ clipId: clipUnder(trackId, expectedBeat)?.id ?? null, opening }).catch((error) => {
-        pageLogger.warn("[useRecordingController] The clip of a take that never began stays", error);
-      });
+      void removeTakeClip({ clipId: clipUnder(trackId, expectedBeat)?.id ?? null, opening });
     };
     if (isAudio) {
       try {

@@ -1,4 +1,5 @@
 import { getAppView } from "@corvane/page/appState";
+import { pageLogger } from "@corvane/page/log";
 import { beginHistoryGesture, isNewestGesture, requireAcceptedChange } from "@corvane/page/project/core";
 import {
   createMidiClip,
@@ -49,7 +50,15 @@ export async function commitMidiTake(take: FinishedMidiTake, notify: Notify): Pr
 
 /** Takes back the clip that was made for a take into which nothing came, unless something has been done since. */
 export async function removeTakeClip({ clipId, opening }: Pick<FinishedMidiTake, "clipId" | "opening">): Promise<void> {
-  if (clipId !== null && opening && isNewestGesture(opening)) await deleteClip(clipId, opening);
+  const clip = getAppView().entities.clips.get(clipId ?? "");
+  // Notes of the agent or of another device aren't in the user's history.
+  if (!clip || clip.ravoscript.trim() || !opening || !isNewestGesture(opening)) return;
+  try {
+    await deleteClip(clip.id, opening);
+  } catch (error) {
+    // Nothing of the take is lost by that.
+    pageLogger.warn("[commitMidiTake] The empty clip of a take stays", error);
+  }
 }
 
 /** For a take whose page has gone. Notes that had got into the project by then aren't written twice. */
