@@ -94,20 +94,44 @@ it("writes nothing for a gesture that is cancelled, or whose notes have changed 
   expect(script()).toEqual(["N: D4 @1:1 → 1", "N: E4 @1:1 → 1"]);
 });
 
-it("writes a gesture in the piece of another device that has taken the place of the one in which it began", async () => {
-  const ravoscript = "N: C4 @1:1 → 1\nN: E4 @1:1 → 1";
-  await open(ravoscript);
-  pipeline.beginGesture();
-  pipeline.onElementOperations([{ type: "moveNote", noteId: idAt(1), changes: { startBeats: 2 } }]);
+/** As another device does it. */
+async function replaceVerse(startBeat = 0) {
   const { projectId, entities } = getAppView();
-  const { trackId, name, startBeat, lengthBeats } = entities.clips.get(VERSE)!;
+  const { trackId, name, lengthBeats, ravoscript } = entities.clips.get(VERSE)!;
   const replacement = { id: CHORUS, trackId, name, startBeat, lengthBeats, ravoscript };
   const ops = [{ type: "clip.delete", clipId: VERSE } as const, { type: "clip.create", clip: replacement } as const];
   await submitProjectOps(projectId, ops, undefined);
   selectionStore.getState().switchClip(CHORUS);
+}
+
+it("writes a gesture in the piece of another device that has taken the place of the one in which it began", async () => {
+  const notes = ["N: C4 @1:1 → 1", "N: E4 @1:1 → 1"];
+  const drag = () => {
+    pipeline.beginGesture();
+    pipeline.onElementOperations([{ type: "moveNote", noteId: idAt(1), changes: { startBeats: 2 } }]);
+  };
+  await open(notes.join("\n"));
+  drag();
+  await replaceVerse();
   pipeline.commitEphemeral();
   expect(script(CHORUS)).toEqual(["N: C4 @1:1 → 1", "N: E4 @1:3 → 1"]);
+
+  await open(notes.join("\n"));
+  pipeline.beginGesture();
+  await replaceVerse();
+  const copy = { pitch: 64, startBeats: 2, durationBeats: 1, velocity: 100 };
+  pipeline.commitOperationsImmediately([{ type: "createNote", note: copy }], { selectCreated: true });
+  pipeline.commitEphemeral();
+  expect(script(CHORUS)).toEqual([...notes, "N: E4 @1:3 → 1"]);
   expect(onStale).not.toHaveBeenCalled();
+
+  // The same notes elsewhere in the song aren't those that were dragged.
+  await open(notes.join("\n"));
+  drag();
+  await replaceVerse(16);
+  pipeline.commitEphemeral();
+  expect(script(CHORUS)).toEqual(notes);
+  expect(onStale).toHaveBeenCalledTimes(1);
 });
 
 it("knows a selection by its lines, and not in another clip", async () => {

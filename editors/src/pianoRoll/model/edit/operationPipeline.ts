@@ -9,6 +9,7 @@ import {
   type NoteAddress,
   type NoteValues,
 } from "@corvane/page/project/read";
+import type { ClipRecord } from "@corvane/project-ops";
 import { isNoteSelectionLost, readProjectionSnapshot } from "../selection/currentNotes.ts";
 import { editingStore } from "../selection/editingSlice.ts";
 import { resolveNoteSelection, SELECTION_STALE_MESSAGE } from "../selection/noteSelection.ts";
@@ -54,6 +55,8 @@ export interface OperationPipeline {
 /** What a gesture has gathered. The notes are known by the lines that they had at its beginning. */
 interface PendingGesture {
   readonly target: EditorSessionTarget | null;
+  /** As it was at the beginning. */
+  readonly clip: ClipRecord | undefined;
   readonly addresses: ReadonlyMap<string, NoteAddress>;
   readonly changes: Map<string, NoteEdit>;
   actsOnSelection: boolean;
@@ -68,7 +71,8 @@ export function createOperationPipeline(tell: TellUser): OperationPipeline {
   function openGesture(): PendingGesture {
     const target = captureEditorTarget();
     const addresses = noteAddressesById(readProjectionSnapshot(target));
-    pending = { target, addresses, changes: new Map(), actsOnSelection: false };
+    const clip = target?.kind === "clip" ? getAppView().entities.clips.get(target.clipId) : undefined;
+    pending = { target, clip, addresses, changes: new Map(), actsOnSelection: false };
     return pending;
   }
 
@@ -131,7 +135,7 @@ export function createOperationPipeline(tell: TellUser): OperationPipeline {
       if (gesture.actsOnSelection && isNoteSelectionLost()) return tell(SELECTION_STALE_MESSAGE);
       const edits = [...gesture.changes.values()];
       const target = gesture.target ?? captureEditorTarget();
-      const successor = target && findSuccessor(target, edits);
+      const successor = findSuccessor(gesture);
       if (successor) commit(successor, editsIn(successor, edits));
       else if (target) commit(target, edits);
     },
@@ -141,7 +145,7 @@ export function createOperationPipeline(tell: TellUser): OperationPipeline {
     commitOperationsImmediately(operations, options) {
       if (isNoteSelectionLost()) return tell(SELECTION_STALE_MESSAGE);
       // The copies that a drag makes belong to the clip in which it began, whatever has been opened since.
-      const draggedIn = pending?.target?.kind === "clip" ? pending.target : null;
+      const draggedIn = pending?.target?.kind === "clip" ? (findSuccessor(pending) ?? pending.target) : null;
       const target = draggedIn ?? captureEditorTarget();
       if (operations.length === 0 || !target) return;
       const updates = operations.filter((operation) => operation.type !== "createNote");
@@ -161,12 +165,17 @@ export function createOperationPipeline(tell: TellUser): OperationPipeline {
  * Another device had made the same cut before: its piece has taken the place of the one in which the gesture began, and is
  * shown with the same notes.
  */
-function findSuccessor(target: EditorSessionTarget, edits: readonly NoteEdit[]): EditorSessionTarget | null {
-  if (target.kind !== "clip" || getAppView().entities.clips.has(target.clipId)) return null;
+function findSuccessor({ clip }: PendingGesture): EditorSessionTarget | null {
+  const { clips } = getAppView().entities;
+  if (!clip || clips.has(clip.id)) return null;
   const shown = captureEditorTarget();
-  const { source } = readProjectionSnapshot(shown).revision;
-  return shown?.kind === "clip" && edits.every(({ address }) => address.revision.source === source) ? shown : null;
+  const successor = shown?.kind === "clip" ? clips.get(shown.clipId) : undefined;
+  // A copy elsewhere has the same notes, too.
+  const isInPlace = successor && SAME_PIECE.every((field) => successor[field] === clip[field]);
+  return isInPlace ? shown : null;
 }
+
+const SAME_PIECE = ["trackId", "startBeat", "contentOffsetBeats", "ravoscript"] as const;
 
 function editsIn(target: EditorSessionTarget, edits: readonly NoteEdit[]): readonly NoteEdit[] {
   const { revision } = readProjectionSnapshot(target);
