@@ -152,6 +152,24 @@ test("clips can be moved and copied together where a faster tempo has laid them 
   expect(places(planClipCopies(clips, copies, context)).slice(3)).toEqual(touching(13));
 });
 
+test("sounds that lie over one another stay whole also when clips of notes that touch are moved with them", () => {
+  const tracks = [testTrack(1, { trackKind: "audio" }), testTrack(2)];
+  const sounds = [0, 4].map((startBeat, index) => testAudioClip(index + 1, {}, { startBeat, lengthBeats: 5 }));
+  let end = 0;
+  const notes = Array.from({ length: 20 }, (_, index) => {
+    const place = { trackId: tracks[1]!.id, startBeat: end, lengthBeats: 7.3 };
+    end += place.lengthBeats;
+    return testClip(index + 3, place);
+  });
+  const clips = [...sounds, ...notes];
+  const moves = clips.map(({ id: clipId, trackId, startBeat }) => ({ clipId, trackId, startBeat: startBeat + 0.1 }));
+  const context = { trackOrder: tracks.map(({ id }) => id), tempo: 150, timeSignature: "4/4" };
+  const { ops } = planClipMoves(clips, moves, context);
+  const { snapshot } = applyProjectOperations(testSnapshot({ tracks, clips }, { tempo: 150 }), ops);
+  const lengths = sounds.map(({ id }) => snapshot.clips.find((clip) => clip.id === id)?.lengthBeats);
+  expect(lengths).toEqual([5, 5]);
+});
+
 test("a long sound that lies over a short one stays whole when both are moved, and goes on behind it when they are copied", () => {
   const track = testTrack(1, { trackKind: "audio" });
   const long = testAudioClip(1, {}, { lengthBeats: 5 });

@@ -60,7 +60,7 @@ export function planClipMoves(
     return clip ? [{ ...move, clip, lengthBeats: playedBeats(clip, tempo) }] : [];
   });
   const stepAside = haveOverlaps(clips);
-  const slowly = stepAside && planSlowMoves(clips, found, { trackOrder, tempo, timeSignature });
+  const slowly = stepAside && planSlowMoves(clips, joinRounded(found), { trackOrder, tempo, timeSignature });
   if (slowly) return { ops: slowly, intent: { clips: previewClipPatchFromOps(slowly) } };
   // Where sounds lie over one another at any tempo, none could change its place among the others. Each steps aside on its
   // own track, where others may stay.
@@ -180,12 +180,11 @@ type LaidOut<Shifted> = Shifted & {
 
 /**
  * For clips that have all been shifted by the same way. The sums are rounded: of two that touched, the later one may now
- * begin a hair too early, and the store refuses the smallest overlap. Of two that lay over one another, the earlier one
- * gives way to the later one.
+ * begin a hair too early, and the store refuses the smallest overlap.
  */
-export function keepTouching<Shifted extends Span>(shifted: readonly Shifted[]): readonly LaidOut<Shifted>[] {
+function joinRounded<Shifted extends Span>(shifted: readonly Shifted[]): readonly Shifted[] {
   const ends = new Map<string, number>();
-  const touching = shifted
+  return shifted
     .toSorted((one, other) => one.startBeat - other.startBeat)
     .map((clip) => {
       const end = ends.get(clip.trackId) ?? 0;
@@ -194,9 +193,13 @@ export function keepTouching<Shifted extends Span>(shifted: readonly Shifted[]):
       ends.set(clip.trackId, startBeat + clip.lengthBeats);
       return { ...clip, startBeat };
     });
+}
+
+/** The same. Of two that lay over one another, the earlier one gives way to the later one. */
+export function keepTouching<Shifted extends Span>(shifted: readonly Shifted[]): readonly LaidOut<Shifted>[] {
   const laterOnes = new Map<string, KeepRange[]>();
-  return touching
-    .reverse()
+  return joinRounded(shifted)
+    .toReversed()
     .map((clip) => {
       const range = rangeOf(clip);
       const later = laterOnes.get(clip.trackId) ?? [];
