@@ -56,9 +56,9 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
   const onPointerDown = useGesture(beginDrag);
 
   function saveTypedTempo() {
+    setTypedText(null);
     if (hasDrag.current) return;
     const typed = readTypedTempo(text, tempo);
-    setTypedText(null);
     if (hasFraction(text)) notify("info", `Tempos are whole numbers: this one is ${typed} BPM now.`);
     if (typed !== tempo && projectId) projectSettingsUpdater(projectId).queueTempoUpdate(typed);
   }

@@ -47,3 +47,16 @@ it("keeps what is being typed when an undo changes the tempo", async () => {
   await field.blur();
   await expect.poll(() => field.inputValue()).toBe("100");
 });
+
+it("shows the tempo that it is dragged to, not what was typed before", async () => {
+  const page = await pages.open("studio");
+  const field = page.getByRole("textbox", { name: "Tempo in BPM" });
+  await field.press("ArrowUp");
+  const { x, y } = (await field.boundingBox())!;
+  await page.mouse.move(x + 5, y + 5);
+  await page.mouse.down();
+  await page.mouse.move(x + 5, y + 45);
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent("tempo", { detail: 100 })));
+  await expect.poll(() => field.inputValue()).toBe("100");
+  await page.mouse.up();
+});
