@@ -9,7 +9,8 @@ import { navigateToProject } from "../commands/index.ts";
 /** Sounds that aren't on this computer are fetched first, which can take minutes. */
 const SLOW_COPY_MS = 2000;
 
-const projectsInWork = new Set<string>();
+/** Each tells the user that the project's copy takes a while. */
+const copiesInWork = new Map<string, () => void>();
 
 /**
  * Copies the project and opens the copy. Whoever had to wait has gone on working, and is asked instead: what they write
@@ -17,19 +18,21 @@ const projectsInWork = new Set<string>();
  */
 export async function duplicateProject(project: ProjectItem, notify: PlatformAdapter["notify"]): Promise<void> {
   const { id, name } = project;
+  const tellOfCopy = copiesInWork.get(id);
+  if (tellOfCopy) return tellOfCopy();
   let isSlow = false;
   const tellOfWait = () => {
+    clearTimeout(timer);
     isSlow = true;
     notify("info", `“${name}” is being copied with all its sounds. You can go on working.`);
   };
-  if (projectsInWork.has(id)) return tellOfWait();
-  projectsInWork.add(id);
   const timer = setTimeout(tellOfWait, SLOW_COPY_MS);
+  copiesInWork.set(id, tellOfWait);
   const copy = await copyProject(project)
     .finally(holdWindow("file"))
     .finally(() => {
       clearTimeout(timer);
-      projectsInWork.delete(id);
+      copiesInWork.delete(id);
     });
 
   // The copy is there, also when it can't be opened: to try all of it again would make another one.

@@ -125,6 +125,22 @@ it("says that a copy waits for its sounds, makes one only, and leaves the user a
   expect(calls).toEqual(["open copy"]);
 });
 
+it("leaves the user at work also when the copy is ready soon after they were told that they can go on", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { promise, resolve } = Promise.withResolvers<object>();
+  projectStore.setState({ duplicateProject: (() => promise) as never });
+  notify.mockClear();
+  const copying = actions.duplicateProject("b");
+  await actions.duplicateProject("b");
+  resolve({ id: "copy", name: "B Copy" });
+  await copying;
+  expect([notify.mock.calls.map(([, message]) => message), calls]).toEqual([
+    ["“B” is being copied with all its sounds. You can go on working.", "“B Copy” is ready."],
+    [],
+  ]);
+});
+
 it("changes chats where they are, and opens their project only to show them", async () => {
   const metadata = { pinned: false, colour: "red" };
   const chat = { id: "c", projectId: "b", title: "Bass", metadata, userId: "me", createdAt: "", updatedAt: "" };
