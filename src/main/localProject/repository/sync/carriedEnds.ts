@@ -109,7 +109,7 @@ function movesEnd(op: ProjectOperation): op is MovesEnd {
 
 const setsFront = (op: MovesEnd) => op.type === "clip.update" && op.patch.contentOffsetBeats !== undefined;
 
-const isAbout = (clip: ClipRecord) => (op: ProjectOperation) => targetsOf(op).some(({ id }) => id === clip.id);
+export const isAbout = (clip: ClipRecord) => (op: ProjectOperation) => targetsOf(op).some(({ id }) => id === clip.id);
 
 /** Whether it begins earlier or later, with its notes in their place. */
 function hasOtherFront(clip: ClipRecord, earlier: ClipRecord): boolean {
@@ -133,7 +133,7 @@ function withoutLength(op: MovesEnd): readonly ProjectOperation[] {
   return Object.keys(patch).some((field) => field !== "expectedVersion") ? [{ ...op, patch }] : [];
 }
 
-/** Whether others have cut a clip whose end is moved by the waiting operations, or moved its front. */
+/** Whether others have moved an end of a clip whose end is moved by the waiting operations, also by a cut. */
 export function mustCarryEndsOver(
   before: EngineProjectSnapshot,
   after: EngineProjectSnapshot,
@@ -141,9 +141,7 @@ export function mustCarryEndsOver(
 ): boolean {
   return operations.some((op) => {
     const [earlier, clip] = movesEnd(op) ? [findClip(before, op.clipId), findClip(after, op.clipId)] : [];
-    if (!earlier || !clip) return false;
-    const isLonger = endOf(clip) > endOf(earlier) && movesEnd(op) && setsFront(op);
-    return endOf(clip) < endOf(earlier) || isLonger || hasOtherFront(clip, earlier);
+    return earlier && clip && (endOf(clip) !== endOf(earlier) || hasOtherFront(clip, earlier));
   });
 }
 

@@ -317,6 +317,7 @@ const shorten = (clipId: string, lengthBeats: number): ProjectOperation => ({
 it.each<[string, (here: SyncedDevice) => void, number]>([
   ["before it came in", (here) => { here.edit([shorten(verse.id, 7)], "latest"); here.catchUp(); }, 7], // biome-ignore format: a row
   ["after it came in", (here) => { here.catchUp(); here.edit([shorten(testId(300), 5)], "latest"); }, 7], // biome-ignore format: a row
+  ["in front of the cut", (here) => { here.catchUp(); here.edit([shorten(verse.id, 1)], "latest"); }, 8], // biome-ignore format: a row
   ["and undone that", (here) => { here.catchUp(); here.edit([write(testId(300))], "latest"); here.edit([shorten(testId(300), 5)], "latest"); here.takeBack("undo"); }, 8], // biome-ignore format: a row
 ])("shows the end again when its cut is undone and the other device has made it shorter %s", (_, goOn, lengthBeats) => {
   const { here, there } = openDevices(verse);

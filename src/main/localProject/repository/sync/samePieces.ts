@@ -12,6 +12,7 @@ import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { findSamePieces, type OthersCuts } from "./carriedCuts.ts";
 import { readNotesMade } from "./carriedNotes.ts";
+import { deletedIds, leaveTrack } from "./keptWork.ts";
 import { rewriteEntry } from "./rewrittenEntries.ts";
 
 // Where two devices have made the same cut, whoever comes later goes on in the piece of the first.
@@ -54,6 +55,7 @@ function goOnInPieces(store: LocalProjectStore, projectId: string, same: Readonl
 interface UncutPiece {
   /** The clip that shows again what the piece did. */
   readonly clipId: string;
+  readonly trackId: string;
   /** How far into that clip the piece began. */
   readonly beats: number;
 }
@@ -68,14 +70,16 @@ export function findUncutPieces(
     former.clips.flatMap((piece) => {
       if (present.has(piece.id)) return [];
       const clip = confirmed.clips.find((each) => hasGrownOver(each, piece, findClip(former, each.id)));
-      return clip ? [[piece.id, { clipId: clip.id, beats: piece.startBeat - clip.startBeat }] as const] : [];
+      if (!clip) return [];
+      const { id: clipId, trackId, startBeat } = clip;
+      return [[piece.id, { clipId, trackId, beats: piece.startBeat - startBeat }] as const];
     }),
   );
 }
 
 /**
  * What waits to be cut, made shorter or longer, or written in such a piece goes on in the clip. Notes only where nothing else
- * was done with the piece here.
+ * was done with the piece here. Whoever has made the clip shorter in front of the piece didn't mean that: it stays as it is.
  */
 export function goOnInUncutClips(
   store: LocalProjectStore,
@@ -84,7 +88,9 @@ export function goOnInUncutClips(
   pending: readonly LocalProjectOperation[],
 ): boolean {
   if (uncut.size === 0) return false;
-  const entries = pending.map((entry) => inUncutClips(store, entry, uncut));
+  const deleted = deletedIds(pending.flatMap(({ ops }) => ops));
+  const staying = [...uncut].flatMap(([id, piece]) => (deleted.has(id) ? [] : piece));
+  const entries = pending.map((entry) => inUncutClips(store, entry, uncut, staying));
   const written = new Set(entries.flatMap(({ ops }) => ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? [])));
   const same = [...uncut].flatMap(([id, { clipId }]) =>
     written.has(id) && isOnlyWritten(id, clipId, entries) && !isDeletedBefore(id, clipId, entries)
@@ -100,13 +106,21 @@ function inUncutClips(
   store: LocalProjectStore,
   entry: LocalProjectOperation,
   uncut: ReadonlyMap<string, UncutPiece>,
+  staying: readonly UncutPiece[],
 ): LocalProjectOperation {
   const own = readNotesMade(entry.metadata)?.after;
   const ops = entry.ops.flatMap((op): readonly ProjectOperation[] => {
     if (op.type === "clip.split") return [{ ...op, clipId: uncut.get(op.clipId)?.clipId ?? op.clipId }];
     const resize = asResize(op);
-    const whole = resize && uncut.get(resize.clipId);
-    if (whole) return [{ ...resize, clipId: whole.clipId, lengthBeats: whole.beats + resize.lengthBeats }];
+    if (resize) {
+      const whole = uncut.get(resize.clipId);
+      const { clipId, lengthBeats } = whole
+        ? { clipId: whole.clipId, lengthBeats: whole.beats + resize.lengthBeats }
+        : resize;
+      const hidden = staying.find((piece) => piece.clipId === clipId && lengthBeats < piece.beats + 1e-6);
+      if (hidden) return [leaveTrack(hidden.trackId)];
+      return [whole ? { ...resize, clipId, lengthBeats } : op];
+    }
     const id = notesWrittenBy(op)?.clipId;
     // What was written in a clip, and went along into others' pieces of it, is in the clip all the same.
     return own && id && !own[id] && uncut.has(id) ? [] : [op];
