@@ -331,6 +331,57 @@ it.each<[string, (here: SyncedDevice) => void, number]>([
   expect(here.news.flatMap(({ droppedOperations = [] }) => droppedOperations)).toEqual([]);
 });
 
+it.each<[string, ProjectOperation, number]>([
+  ["makes the front shorter", shorten(verse.id, 1), 1],
+  ["writes in the end", writeLate(testId(300)), 2],
+])("keeps both parts when a cut is undone while the other device has the deleted end back and %s", (_, edit, front) => {
+  const { here, there } = openDevices(verse);
+  there.edit([split(verse.id, 2, 300)], "latest");
+  there.send();
+  there.receive();
+  here.catchUp();
+  here.edit([remove(testId(300))], "latest");
+  here.send();
+  here.receive();
+  here.takeBack("undo");
+  here.edit([edit], "latest");
+  const { clips } = here.state.workingSnapshot;
+  there.takeBack("undo");
+  exchange(there, here);
+  expect(partsOf(there)).toEqual([
+    [0, 0, front],
+    [2, 2, 6],
+  ]);
+  const notesOf = ({ ravoscript }: ClipRecord) => ravoscript;
+  expect(there.state.workingSnapshot.clips.map(notesOf)).toEqual(clips.map(notesOf));
+});
+
+it.each([
+  [300, 301],
+  [301, 300],
+])("keeps two parts that have come back one after the other, when others undo the cuts: %i, %i", (first, second) => {
+  const { here, there } = openDevices(verse);
+  there.edit(cutAt("left to right", 2, 4)(verse.id, 3), "latest");
+  there.send();
+  there.receive();
+  here.catchUp();
+  for (const id of [first, second]) {
+    here.edit([remove(testId(id))], "latest");
+    here.send();
+    here.receive();
+  }
+  for (const _ of "12") here.takeBack("undo");
+  here.edit([shorten(verse.id, 1)], "latest");
+  there.takeBack("undo");
+  exchange(there, here);
+  const parts = [
+    [0, 0, 1],
+    [2, 2, 2],
+    [4, 4, 4],
+  ];
+  expect(new Set(partsOf(there))).toEqual(new Set(parts));
+});
+
 it("takes the same cut for one also when the clip was made shorter then", () => {
   const { here, there } = openDevices(verse);
   there.edit([split(verse.id, 2, 300)], "latest");

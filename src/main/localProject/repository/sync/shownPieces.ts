@@ -1,4 +1,4 @@
-import type { LocalProjectOperation } from "@corvane/agent";
+import { type LocalProjectOperation, notesWrittenBy } from "@corvane/agent";
 import {
   AUDIO_CLIP_BEAT_EPSILON,
   type ClipRecord,
@@ -6,7 +6,6 @@ import {
   findClip,
   type HistoryStepBasis,
   type ProjectOperation,
-  targetsOf,
   valuesEqual,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
@@ -14,6 +13,7 @@ import { withoutClips } from "../edits/lostSounds.ts";
 import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { lengthOf, originOf, soundSettings } from "./carriedCuts.ts";
+import { isAbout } from "./carriedEnds.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { leaveTrack } from "./keptWork.ts";
 import { rewriteEntry } from "./rewrittenEntries.ts";
@@ -57,30 +57,45 @@ export function withoutShownClips<
   return { step: { ...steps, bases }, shownCount: shown.size };
 }
 
-/** The same for such an undo that still waits: whether there was one. */
+/**
+ * The same for such an undo that still waits: whether there was one. Who goes on with both parts of the clip has it cut again.
+ */
 export function leaveShownPieces(
   store: LocalProjectStore,
   confirmed: EngineProjectSnapshot,
   pending: readonly LocalProjectOperation[],
 ): boolean {
-  const returning = pending.filter(
-    ({ ops, metadata }) => ops.some(({ type }) => type === "clip.create") && isResolvedCommand(metadata),
-  );
-  const isFound = returning.map(({ id, ops, metadata }) => {
+  const cutAgain = new Map<ClipRecord, readonly ClipRecord[]>();
+  const isFound = pending.map(({ id, ops, metadata }, place) => {
+    if (!ops.some(({ type }) => type === "clip.create") || !isResolvedCommand(metadata)) return false;
     const made = readLocalMutationReceipt(metadata)?.revert.afterSnapshots.clips;
-    /** Who goes on with the piece has to have it. */
-    const isUsed = (clipId: string) =>
-      pending.some((each) => each.id !== id && JSON.stringify(each.ops).includes(clipId));
-    const isShown = (op: ProjectOperation): boolean => {
+    const rest = ops.flatMap((op): readonly ProjectOperation[] => {
       const piece = op.type === "clip.create" && !findClip(confirmed, op.clip.id) ? made?.[op.clip.id] : undefined;
       const showing = piece && findShowing(confirmed, piece);
-      const isTouched = showing && ops.flatMap(targetsOf).some((target) => target.id === showing.id);
-      return showing !== undefined && !isTouched && !isUsed(piece!.id);
-    };
-    const rest = ops.filter((op) => !isShown(op));
-    if (rest.length === ops.length) return false;
+      if (!showing || ops.some(isAbout(showing))) return [op];
+      const [earlier, later] = [pending.slice(0, place), pending.slice(place + 1)].map((entries) =>
+        entries.flatMap((each) => each.ops),
+      );
+      if (earlier!.some(isPlacing(showing))) return [op];
+      const isNeeded = later!.some((each) => isPlacing(showing)(each) || JSON.stringify(each).includes(piece.id));
+      if (!isNeeded) return [];
+      const others = cutAgain.get(showing) ?? [];
+      cutAgain.set(showing, [...others, piece]);
+      return [cutOff([showing, ...others], piece)];
+    });
+    if (valuesEqual(rest, ops)) return false;
     rewriteEntry(store, id, rest.length > 0 ? rest : [leaveTrack(confirmed.tracks[0]!.id)]);
     return true;
   });
   return isFound.includes(true);
+}
+
+/** Whether it does more with the clip than writing in it. */
+const isPlacing = (clip: ClipRecord) => (op: ProjectOperation) => isAbout(clip)(op) && !notesWrittenBy(op);
+
+/** Off the part of the clip that lies before it. */
+function cutOff(parts: readonly ClipRecord[], { id, name, startBeat }: ClipRecord): ProjectOperation {
+  const before = parts.filter((part) => part.startBeat < startBeat);
+  const last = before.reduce((one, other) => (other.startBeat > one.startBeat ? other : one));
+  return { type: "clip.split", clipId: last.id, splitBeat: startBeat, createdClipId: id, rightClipName: name };
 }
