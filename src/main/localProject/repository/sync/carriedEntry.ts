@@ -2,7 +2,7 @@ import type { RebasedWork } from "@corvane/agent";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { type CopyOptions, withCopiesOfTheirOwn } from "./carriedCopies.ts";
 import { fitEffects } from "./carriedEffects.ts";
-import { carryEndsOver, endSoundsAtCuts } from "./carriedEnds.ts";
+import { carryEndsOver, endSoundsAtCuts, leaveJoinedSounds } from "./carriedEnds.ts";
 import { carryInstrumentsOver, type InstrumentOptions } from "./carriedInstruments.ts";
 import { carryLanesOver } from "./carriedLanes.ts";
 import { carryNotesOver, type FoundClips, findWrittenClips, type WaitingEntry } from "./carriedNotes.ts";
@@ -45,7 +45,8 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const present = clips.clips.length > 0 ? { ...live, clips: [...live.clips, ...clips.clips] } : live;
   const notes = carryNotesOver(present, { metadata, ops: tracks.ops }, options.piecesOf);
   const settings = endSoundsAtCuts(live, carrySettingsOver(live, { metadata, ops: notes }), options.piecesOf);
-  const lanes = carryLanesOver(live, { metadata, ops: settings }, options.deletedHere);
+  const joined = leaveJoinedSounds(live, options.former?.confirmedSnapshot, settings, options.deletedHere);
+  const lanes = carryLanesOver(live, { metadata, ops: joined }, options.deletedHere);
   const { policy, met } = options;
   const instrumentOptions = { policy, shown, met };
   const instruments = carryInstrumentsOver(live, { metadata, ops: lanes.ops }, instrumentOptions);

@@ -331,6 +331,20 @@ it.each<[string, (here: SyncedDevice) => void, number]>([
   expect(here.news.flatMap(({ droppedOperations = [] }) => droppedOperations)).toEqual([]);
 });
 
+it("plays the end of a recording again when its cut is undone and the other device has made the front shorter", () => {
+  const { here, there } = openDevices(take);
+  const [{ lengthBeats, audioState }] = here.state.workingSnapshot.clips as [ClipRecord];
+  there.edit([split(take.id, 4, 300)], "latest");
+  there.send();
+  there.receive();
+  here.catchUp();
+  const shorter = { ...audioState!, sourceDurationSeconds: 1 };
+  here.edit([{ type: "clip.update", clipId: take.id, patch: { lengthBeats: 2, audioState: shorter } }], "latest");
+  there.takeBack("undo");
+  exchange(there, here);
+  expect(there.state.workingSnapshot.clips).toMatchObject([{ lengthBeats, audioState }]);
+});
+
 it.each<[string, ProjectOperation, number]>([
   ["makes the front shorter", shorten(verse.id, 1), 1],
   ["writes in the end", writeLate(testId(300)), 2],
