@@ -229,6 +229,17 @@ it("lets the arrow keys go on through the panel's views, also of a sound", async
   await choose("Clip");
 });
 
+it("moves the notes with the arrow keys after their view was chosen with the pointer", async () => {
+  const script = () => probe<string>(`view().entities.clips.get("${SHOWN_CLIP}").ravoscript`);
+  await clip(SHOWN_CLIP).click();
+  const before = await script();
+  await choose("Clip");
+  for (const keys of ["Control+a", "ArrowUp"]) await page.keyboard.press(keys);
+  await vi.waitFor(async () => expect(await script()).not.toBe(before));
+  await detail().getByRole("button", { name: "Undo" }).click();
+  await becomes(script, before);
+});
+
 it("keeps a sound's waveform off the effects that are stacked below it in a small window", async () => {
   const { width, height } = page.viewportSize()!;
   await page.setViewportSize({ width, height: 520 });

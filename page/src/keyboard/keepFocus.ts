@@ -90,15 +90,15 @@ export function keepFocus(signal: AbortSignal): void {
     left = null;
     heldKeys = [];
   });
-  // Who has chosen with the pointer is done with the list, or the slider. It would keep all keys: an arrow would choose
-  // the next value, Space would open the list instead of playing, and Undo would do nothing. Who has typed in a popup may
-  // go on there with Tab.
+  // Who has chosen with the pointer is done with the list, the slider or the view's button. It would keep all keys: an
+  // arrow would choose the next value, Space would open the list instead of playing, and Undo would do nothing. Who has
+  // typed in a popup may go on there with Tab.
   const leaveChoice = ({ target }: Event) => {
     if (isChoice(target) && !isGoingByTab() && !target.closest(isTyping ? POPUP : DIALOG)) target.blur();
   };
   window.addEventListener("change", leaveChoice, { signal });
   // A slider that was pressed where it stands doesn't change.
-  window.addEventListener("click", (event) => isSlider(event.target) && leaveChoice(event), { signal });
+  window.addEventListener("click", (event) => !isList(event.target) && leaveChoice(event), { signal });
   for (const type of ["pointerup", "pointercancel"] as const) {
     listen(type, () => {
       isPointerDown = false;
@@ -111,11 +111,11 @@ export function keepFocus(signal: AbortSignal): void {
   });
 }
 
-const isSlider = (target: unknown): target is HTMLInputElement =>
-  target instanceof HTMLInputElement && target.type === "range";
+const isList = (target: unknown): target is HTMLSelectElement => target instanceof HTMLSelectElement;
 
-const isChoice = (target: unknown): target is HTMLSelectElement | HTMLInputElement =>
-  target instanceof HTMLSelectElement || isSlider(target);
+/** Beside an editor's notes and clips, the arrow keys are for those; elsewhere they go on from one button to the next. */
+const isChoice = (target: unknown): target is HTMLElement =>
+  isList(target) || (target instanceof HTMLElement && target.matches(`[type=range], ${OWN_FOCUS} [role=radio]`));
 
 function placeOf(element: HTMLElement): FocusPlace {
   const path: FocusPlace["path"][number][] = [];
