@@ -18,7 +18,7 @@ import {
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { applyOpsToSnapshot } from "../replay.ts";
-import { leaveTrack } from "./keptWork.ts";
+import { deletedIds, leaveTrack } from "./keptWork.ts";
 
 interface Cut {
   readonly op: OperationOf<"clip.split">;
@@ -83,12 +83,15 @@ export function findSamePieces(
   const { tempo } = confirmed.project;
   const same = new Map<string, string>();
   const sources = new Map<string, string>();
+  /** Whoever cuts again after an undo makes new pieces. */
+  const gone = new Set<string>();
   const present = (id: string): ClipRecord | undefined => {
     const source = sources.get(id);
     return findClip(confirmed, id) ?? (source === undefined ? undefined : present(source));
   };
   for (const entry of entries) {
     const { ops, metadata } = entry;
+    for (const id of deletedIds(ops)) gone.add(id);
     const receipt = ops.some(isSplit) ? readLocalMutationReceipt(metadata) : null;
     if (!receipt) continue;
     const cuts = ops.filter(isSplit).map((op) => ({ op, sourceId: op.clipId }));
@@ -96,7 +99,8 @@ export function findSamePieces(
     for (const { op, position } of withPositions(cuts, ops, receipt.revert.afterSnapshots.clips, tempo)) {
       const clip = findClip(confirmed, op.createdClipId) ? undefined : present(op.clipId);
       const piece = clip && pieceAt(confirmed, clip, position, othersOf(entry));
-      if (piece && piece !== clip && isAt(contentStart(piece, tempo), position)) same.set(op.createdClipId, piece.id);
+      const isSame = piece && piece !== clip && !gone.has(piece.id) && isAt(contentStart(piece, tempo), position);
+      if (isSame) same.set(op.createdClipId, piece.id);
     }
   }
   return same;

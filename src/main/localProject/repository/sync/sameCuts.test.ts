@@ -396,6 +396,23 @@ it.each([
   expect(new Set(partsOf(there))).toEqual(new Set(parts));
 });
 
+it("cuts a clip again after an undo also when the answer to the first cut was lost", () => {
+  const { here } = openDevices(verse);
+  here.edit(ltr(verse.id, 2), "latest");
+  here.takeBack("undo");
+  here.edit([write(verse.id)], "latest");
+  here.edit(ltr(verse.id, 4), "latest");
+  here.send();
+  here.loseAnswer();
+  exchange(here);
+  expect(partsOf(here)).toEqual([
+    [0, 0, 2],
+    [2, 2, 2],
+    [4, 4, 2],
+    [6, 6, 2],
+  ]);
+});
+
 it("takes the same cut for one also when the clip was made shorter then", () => {
   const { here, there } = openDevices(verse);
   there.edit([split(verse.id, 2, 300)], "latest");
