@@ -229,6 +229,17 @@ it("lets the arrow keys go on through the panel's views, also of a sound", async
   await choose("Clip");
 });
 
+it("gives the focus back to the notes when they stop falling", async () => {
+  const focused = () => page.evaluate("document.activeElement.dataset.testid ?? null");
+  await clip(SHOWN_CLIP).click();
+  await page.keyboard.press("Control+Alt+3");
+  await becomes(focused, "studio-piano-roll");
+  await page.keyboard.press("Control+Shift+v");
+  await becomes(focused, null);
+  await page.keyboard.press("Control+Shift+v");
+  await becomes(focused, "studio-piano-roll");
+});
+
 it("moves the notes with the arrow keys after their view was chosen with the pointer", async () => {
   const script = () => probe<string>(`view().entities.clips.get("${SHOWN_CLIP}").ravoscript`);
   await clip(SHOWN_CLIP).click();

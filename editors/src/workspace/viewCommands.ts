@@ -37,11 +37,30 @@ export const viewCommandBehaviours = {
   },
   "view.toggle-falling-notes": {
     checked: () => shell().viewMode === "falling-notes",
-    run: () => void shell().setViewMode(shell().viewMode === "falling-notes" ? "workspace" : "falling-notes"),
+    run() {
+      const isFalling = shell().viewMode === "falling-notes";
+      shell().setViewMode(isFalling ? "workspace" : "falling-notes");
+      if (isFalling) requestAnimationFrame(goOnInEditor);
+    },
   },
   "view.zoom-note-height-in": { run: () => void zoomNoteHeight(NOTE_ZOOM_STEP) },
   "view.zoom-note-height-out": { run: () => void zoomNoteHeight(-NOTE_ZOOM_STEP) },
 } as const satisfies { readonly [Id in CommandId]?: Pick<AppCommand, "checked" | "run"> };
+
+const EDITORS = {
+  arrangement: ".arrangement-lanes",
+  "piano-roll": '[data-detail-section="clip"] [data-editor-keys]',
+} as const;
+
+const focusEditor = (editor: keyof typeof EDITORS) =>
+  document.querySelector<HTMLElement>(EDITORS[editor])?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
+
+/** What had the focus went with the editors, and Tab would begin at the window's top. */
+function goOnInEditor(): void {
+  const { workspaceFocusTarget, selectedContextArea } = shell();
+  const isLost = document.activeElement === document.body;
+  if (isLost && selectedContextArea === workspaceFocusTarget) focusEditor(workspaceFocusTarget);
+}
 
 /** The keys go with it: without a pointer there is no other way from the clips to their notes. */
 function showClip(source: CommandSource): void {
@@ -52,10 +71,7 @@ function showClip(source: CommandSource): void {
   giveKeysToEditor();
   if (source === "ui") return;
   // A fader that had the focus would go on taking the arrow keys.
-  requestAnimationFrame(() => {
-    const roll = document.querySelector<HTMLElement>('[data-detail-section="clip"] [data-editor-keys]');
-    roll?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
-  });
+  requestAnimationFrame(() => focusEditor("piano-roll"));
 }
 
 /** Who uses only keys would come there with Tab through the controls of all tracks. */
