@@ -158,7 +158,7 @@ it("leaves the clips on the selected track whole when a file of the browser is a
   await probe(`selectTrack("${VOICE}")`);
   await file.dblclick();
   await shows("Keys | Verse 0+4", "Voice | tone 0+1.5");
-  await isStored();
+  await probe("waitForImports()");
   await file.dblclick();
   await shows("Keys | Verse 0+4", "Voice | tone 0+1.5 | tone 2 1.5+1.5");
 });

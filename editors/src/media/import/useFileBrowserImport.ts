@@ -52,7 +52,7 @@ export function useFileBrowserImport(
   const { decide: decideMidi, dialog } = useMidiImportDecision({ onRemember: updateUserSettings });
   const notify = useImportNotifier("import");
   const isBusy = useRef(false);
-  /** The files that were activated last. */
+  /** The files that were activated, while they are imported. */
   const activated = useRef("");
 
   async function runAlone(run: () => Promise<{ status: string; message?: string; warnings?: readonly string[] }>) {
@@ -64,6 +64,7 @@ export function useFileBrowserImport(
       notify(messageOf(error, "Import failed."));
     } finally {
       isBusy.current = false;
+      activated.current = "";
     }
   }
 

@@ -17,6 +17,7 @@ import {
   useFileBrowserImport,
   useSampleDrop,
   useSampleImport,
+  waitForImports,
 } from "../../index.ts";
 import { createStudioBridge } from "../studioBridge.ts";
 
@@ -134,6 +135,7 @@ mountTestPage({
     deleteTrack,
     selectedTrack: () => selectionStore.getState().trackId,
     undo: undoLastChange,
+    waitForImports,
     importAudio: () => runImportAudioCommand({ notify }).catch((error: Error) => notify("", error.message)),
     drop: (drop: DriverDrop) => globalThis.hearStudio!(fileBrowserEvents.driverDrop.name, drop),
     choosePreset: (trackId: string) => beginSoundChoice(trackId).settle(),
