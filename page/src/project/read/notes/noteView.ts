@@ -8,11 +8,6 @@ export const MIN_PERFORMED_NOTE_BEATS = 1 / 64;
  * by that alone would be a hit too many: in 6/8, the last eighth of a bar reaches into the next one.
  */
 const ROUNDING_BEATS = 0.0008;
-/**
- * A note that was played or humanized a hair too early is the next bar's first one. Where a clip is cut at that bar, it
- * belongs to what follows, and would be struck twice if the hair of it were heard here, too.
- */
-const EARLY_NOTE = { beats: 0.125, share: 0.2 };
 
 interface SourceNoteView<Note> {
   readonly policy: "source";
@@ -79,17 +74,12 @@ function cutNotes<Note extends NoteValues>(
   if (to <= from) return [];
   return notes.flatMap((note) => {
     const end = note.startBeats + note.durationBeats;
-    if (end <= from || note.startBeats >= to - ROUNDING_BEATS || isEarlyFor(to, note)) return [];
+    if (end <= from || note.startBeats >= to - ROUNDING_BEATS) return [];
     if (note.startBeats < from - ROUNDING_BEATS && end <= from + ROUNDING_BEATS) return [];
     if (note.startBeats >= from && end <= to && note.durationBeats >= shortest) return [note];
     const startBeats = Math.max(note.startBeats, from);
     return [{ ...note, startBeats, durationBeats: Math.max(Math.min(end, to) - startBeats, shortest) }];
   });
-}
-
-function isEarlyFor(beat: number, { startBeats, durationBeats }: NoteValues): boolean {
-  const early = beat - startBeats;
-  return early < EARLY_NOTE.beats && early <= EARLY_NOTE.share * durationBeats;
 }
 
 function pitchRangeOf(notes: readonly NoteValues[]): VisibleNoteView<unknown>["pitchRange"] {
