@@ -90,8 +90,8 @@ it("leads to the tab that has what is searched for", async () => {
   await page.keyboard.press("Escape");
 });
 
-it("gives the track what was chosen last, although an earlier choice arrives later", async () => {
-  await savePreset("Late");
+/** A preset that is chosen comes into the project only with `arrive()`. */
+async function holdPresets() {
   await page.evaluate(() => {
     const presets = globalThis.corvaneDesktop?.userPresets as unknown as Record<
       string,
@@ -107,6 +107,11 @@ it("gives the track what was chosen last, although an earlier choice arrives lat
     };
     Object.assign(globalThis, { arrive: resolve });
   });
+}
+
+it("gives the track what was chosen last, although an earlier choice arrives later", async () => {
+  await savePreset("Late");
+  await holdPresets();
   await openUserList();
   await option("Late").click();
   await expect.poll(() => trigger().innerText()).toBe("Late");
@@ -310,16 +315,7 @@ it("saves a sound as the user's own, saves its changes, and resets it", async ()
 
 it("says that a track hasn't got a preset whose project was left before it had come", async () => {
   await savePreset("Left");
-  await page.evaluate(() => {
-    const presets = globalThis.corvaneDesktop?.userPresets as unknown as Record<
-      string,
-      (...args: unknown[]) => unknown
-    >;
-    const ask = presets.materializeForProject;
-    const { promise, resolve } = Promise.withResolvers<void>();
-    presets.materializeForProject = (...args) => promise.then(() => ask(...args));
-    Object.assign(globalThis, { arrive: resolve });
-  });
+  await holdPresets();
   await openUserList();
   await option("Left").click();
   await expect.poll(() => trigger().innerText()).toBe("Left");

@@ -94,11 +94,15 @@ export function keepFocus(signal: AbortSignal): void {
   // arrow would choose the next value, Space would open the list instead of playing, and Undo would do nothing. Who has
   // typed in a popup may go on there with Tab.
   const leaveChoice = ({ target }: Event) => {
-    if (isChoice(target) && !isGoingByTab() && !target.closest(isTyping ? POPUP : DIALOG)) target.blur();
+    // The press may have been on the icon of a button.
+    const choice = target instanceof Element ? target.closest<HTMLElement>(CHOICE) : null;
+    if (choice && !isGoingByTab() && !choice.closest(isTyping ? POPUP : DIALOG)) choice.blur();
   };
   window.addEventListener("change", leaveChoice, { signal });
   // A slider that was pressed where it stands doesn't change.
-  window.addEventListener("click", (event) => !isList(event.target) && leaveChoice(event), { signal });
+  window.addEventListener("click", (event) => event.target instanceof HTMLSelectElement || leaveChoice(event), {
+    signal,
+  });
   for (const type of ["pointerup", "pointercancel"] as const) {
     listen(type, () => {
       isPointerDown = false;
@@ -111,11 +115,8 @@ export function keepFocus(signal: AbortSignal): void {
   });
 }
 
-const isList = (target: unknown): target is HTMLSelectElement => target instanceof HTMLSelectElement;
-
 /** Beside an editor's notes and clips, the arrow keys are for those; elsewhere they go on from one button to the next. */
-const isChoice = (target: unknown): target is HTMLElement =>
-  isList(target) || (target instanceof HTMLElement && target.matches(`[type=range], ${OWN_FOCUS} [role=radio]`));
+const CHOICE = `select, [type=range], ${OWN_FOCUS} [role=radio]`;
 
 function placeOf(element: HTMLElement): FocusPlace {
   const path: FocusPlace["path"][number][] = [];

@@ -48,4 +48,4 @@ async function copyProject({ id, name }: ProjectItem): Promise<ProjectItem> {
   return projectStore.getState().duplicateProject(id, `${name} Copy`);
 }
 
-const showWorkspace = () => shellStore.getState().setActiveDesktopPage("workspace");
+export const showWorkspace = () => shellStore.getState().setActiveDesktopPage("workspace");

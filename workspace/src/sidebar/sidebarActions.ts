@@ -6,7 +6,7 @@ import { openOrTell, type ProjectChat, type ProjectItem, projectStore } from "@c
 import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
 import { requestConfirm, requestRename } from "@corvane/page/ui";
 import { createAndOpenNewProject, navigateToProject } from "../commands/index.ts";
-import { duplicateProject } from "./duplicateProject.ts";
+import { duplicateProject, showWorkspace } from "./duplicateProject.ts";
 import { renameProject } from "./renameProject.ts";
 
 export type SidebarActions = ReturnType<typeof createSidebarActions>;
@@ -132,8 +132,6 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
 
 const findProject = (projectId: string): ProjectItem | undefined =>
   projectStore.getState().projects.find(({ id }) => id === projectId);
-
-const showWorkspace = () => shellStore.getState().setActiveDesktopPage("workspace");
 
 const reloadChats = (projectId: string) => chatStore.getState().loadChatsForProject(projectId, { force: true });
 

@@ -195,6 +195,13 @@ const writeLate = (clipId: string): ProjectOperation => {
   return { type: "clip.update", clipId, patch: { ravoscript: `${verse.ravoscript}\nN: E4 @2:2 → 1` } };
 };
 
+const WITH_SHORTER_END = [
+  [0, 0, 2],
+  [2, 2, 2],
+  [4, 4, 2],
+  [6, 6, 1],
+];
+
 it("makes the end shorter that others have cut off again after an undo", () => {
   const { here, there } = openDevices(verse);
   there.edit(ltr(verse.id, 3), "latest");
@@ -203,12 +210,7 @@ it("makes the end shorter that others have cut off again after an undo", () => {
   here.edit([{ type: "clip.resize", clipId: verse.id, lengthBeats: 7 }], "latest");
   there.takeBack("redo");
   exchange(there, here);
-  expect(partsOf(here)).toEqual([
-    [0, 0, 2],
-    [2, 2, 2],
-    [4, 4, 2],
-    [6, 6, 1],
-  ]);
+  expect(partsOf(here)).toEqual(WITH_SHORTER_END);
 });
 
 it("keeps notes in the end that both have cut off, and the other has deleted then", () => {
@@ -484,12 +486,7 @@ it("leaves the pieces of the other device, with what is written there, when the 
   here.edit([shorten(testId(200), 5)], "latest");
   there.edit([write(testId(301))], "latest");
   exchange(there, here);
-  expect(partsOf(here)).toEqual([
-    [0, 0, 2],
-    [2, 2, 2],
-    [4, 4, 2],
-    [6, 6, 1],
-  ]);
+  expect(partsOf(here)).toEqual(WITH_SHORTER_END);
 });
 
 it("keeps the end in which one writes after deleting the front, while the other undoes the cut", () => {
