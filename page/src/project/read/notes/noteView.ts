@@ -8,6 +8,11 @@ export const MIN_PERFORMED_NOTE_BEATS = 1 / 64;
  * by that alone would be a hit too many: in 6/8, the last eighth of a bar reaches into the next one.
  */
 const ROUNDING_BEATS = 0.0008;
+/**
+ * Whoever plays strikes and leaves keys a little early or late. Where a clip is cut at a bar, a note with no more than this on
+ * one side belongs to the other one, and would be struck twice if both played it.
+ */
+const HAIR = { beats: 1 / 8, share: 1 / 4 };
 
 interface SourceNoteView<Note> {
   readonly policy: "source";
@@ -50,11 +55,10 @@ export function visibleClipNotes<Note extends NoteValues>(
 export const performedClipNotes = <Note extends NoteValues>(
   window: ClipWindow,
   notes: readonly Note[],
-): PerformedNoteView<Note> => ({
-  policy: "performed",
-  window,
-  notes: cutNotes(notes, clipContentSpan(window), MIN_PERFORMED_NOTE_BEATS),
-});
+): PerformedNoteView<Note> => {
+  const span = clipContentSpan(window);
+  return { policy: "performed", window, notes: cutNotes(withoutHairs(notes, span), span, MIN_PERFORMED_NOTE_BEATS) };
+};
 
 export const toTimelineNotes = <Note extends NoteValues>({ window, notes }: NoteView<Note>): readonly Note[] =>
   placeNotes(window, notes);
@@ -65,6 +69,16 @@ export const toClipLocalNotes = <Note extends NoteValues>({ window, notes }: Not
 
 const placeNotes = <Note extends NoteValues>(window: ClipWindow, notes: readonly Note[]): readonly Note[] =>
   notes.map((note) => ({ ...note, startBeats: clipToTimelineBeat(window, note.startBeats) }));
+
+function withoutHairs<Note extends NoteValues>(notes: readonly Note[], span: BeatSpan): readonly Note[] {
+  // Where nothing comes after the clip's end, it wasn't cut there: its last short note is its own.
+  const goesOn = notes.some(({ startBeats }) => startBeats >= span.endBeats - ROUNDING_BEATS);
+  const isHair = (beats: number, { durationBeats }: Note) => beats < HAIR.beats && beats <= HAIR.share * durationBeats;
+  return notes.filter((note) => {
+    const isEarly = goesOn && isHair(span.endBeats - note.startBeats, note);
+    return !isEarly && !isHair(note.startBeats + note.durationBeats - span.startBeats, note);
+  });
+}
 
 function cutNotes<Note extends NoteValues>(
   notes: readonly Note[],

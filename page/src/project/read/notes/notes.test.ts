@@ -91,7 +91,7 @@ it.each([
 
 it("cuts notes to the clip's window, and never to nothing when they are played", () => {
   const clip = window(8, 4, 2);
-  const notes = [note(0, 2), note(1, 2), note(5.999, 1, 72), note(6, 1)];
+  const notes = [note(0, 2), note(1, 2), note(5.999, 0.004, 72), note(6, 1)];
   expect(visibleClipNotes(clip, notes)).toMatchObject({
     span: { startBeats: 2, endBeats: 6 },
     pitchRange: { min: 60, max: 72 },
@@ -119,6 +119,31 @@ it("plays no note twice where a clip was split: the text rounds their places", (
   const heard = (from: number, to: number) =>
     performedClipNotes(window(from, to - from, from), notes).notes.map(({ pitch }) => pitch);
   expect([heard(0, 3), heard(3, 7), heard(7, 9)]).toEqual([[60], [62], [64]]);
+});
+
+it("strikes a note once where a played clip is cut at a bar, in the part to which it belongs", () => {
+  const early = [note(3.98, 1, 60), note(3.95, 0.25, 62)];
+  const late = [note(3, 1.05, 64)];
+  const own = [note(3.9, 0.25, 65), note(2, 4, 67), note(5, 1, 69)];
+  const heard = (from: number, notes = [...early, ...late, ...own]) =>
+    performedClipNotes(window(20, 4, from), notes).notes.map(({ startBeats, pitch }) => [pitch, startBeats]);
+  expect(heard(0)).toEqual([
+    [64, 3],
+    [65, 3.9],
+    [67, 2],
+  ]);
+  expect(heard(4)).toEqual([
+    [60, 4],
+    [62, 4],
+    [65, 4],
+    [67, 4],
+    [69, 5],
+  ]);
+  // Nothing follows: whoever played this clip struck its last note there.
+  expect(heard(0, early)).toEqual([
+    [60, 3.98],
+    [62, 3.95],
+  ]);
 });
 
 it("gives a note its key by pitch and time, and tells equal ones apart", () => {
