@@ -1,5 +1,6 @@
 import type { OperationMetadata } from "@corvane/agent";
 import {
+  AUDIO_CLIP_BEAT_EPSILON,
   type ClipRecord,
   createdIds,
   type EngineProjectSnapshot,
@@ -7,8 +8,10 @@ import {
   findTrack,
   locallyCreatedIds,
   MIN_CLIP_LENGTH_BEATS,
+  type OperationOf,
   type ProjectOperation,
   recreateMissingOps,
+  selectById,
   splitWindow,
   targetsOf,
 } from "@corvane/project-ops";
@@ -117,7 +120,8 @@ export function withCopiesOfTheirOwn(
     const ids = createdIds(op);
     const copies = copiesOfStandingClips(live, op, clips);
     const copied = new Set(copies.map(({ newClipId }) => newClipId));
-    const rest = { ...held, clips: held.clips.filter(({ id }) => !copied.has(id)) };
+    const left = held.clips.filter(({ id }) => !copied.has(id));
+    const rest = { ...held, clips: op.type === "clip.split" ? withoutEndsOfOthers(live, op, left, cutOptions) : left };
     const made = ids.filter((id) => !copied.has(id));
     return [...recreateMissingOps(rest, { tracks: made, clips: made, automationLanes: made }), ...copies];
   });
@@ -142,6 +146,33 @@ function copiesOfStandingClips(
     const { startBeat, name } = copy;
     if (source.startBeat !== startBeat || source.lengthBeats !== copy.lengthBeats) return [];
     return [{ type: "clip.duplicate", sourceClipId, newClipId, trackId: op.newTrackId, startBeat, name }];
+  });
+}
+
+/**
+ * Others have cut the piece again and deleted its front, or what was before it. Its end is still there, in their own pieces: it
+ * would lie over those and sound twice.
+ */
+function withoutEndsOfOthers(
+  live: EngineProjectSnapshot,
+  { clipId, createdClipId }: OperationOf<"clip.split">,
+  clips: readonly ClipRecord[],
+  { piecesOf, placedClips }: CutOptions,
+): readonly ClipRecord[] {
+  if (placedClips.has(createdClipId)) return clips;
+  const theirs = selectById(live.clips, piecesOf(clipId));
+  return clips.map((piece) => {
+    if (piece.id !== createdClipId || piece.asset) return piece;
+    const isAt = (beat: number, other: number) => Math.abs(beat - other) < AUDIO_CLIP_BEAT_EPSILON;
+    const endOf = ({ startBeat, lengthBeats }: ClipRecord) => startBeat + lengthBeats;
+    const originOf = ({ startBeat, contentOffsetBeats }: ClipRecord) => startBeat - contentOffsetBeats;
+    const ends = theirs
+      .filter(({ trackId, startBeat }) => trackId === piece.trackId && startBeat > piece.startBeat)
+      .filter((each) => isAt(originOf(each), originOf(piece)) && each.startBeat < endOf(piece))
+      .sort((one, other) => one.startBeat - other.startBeat);
+    const [first] = ends;
+    const isWhole = ends.every((each, index) => isAt(endOf(each), ends[index + 1]?.startBeat ?? endOf(piece)));
+    return first && isWhole ? { ...piece, lengthBeats: first.startBeat - piece.startBeat } : piece;
   });
 }
 

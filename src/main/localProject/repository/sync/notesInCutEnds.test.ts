@@ -168,3 +168,32 @@ it("puts notes that still wait together with those that others write in the end 
   expect(writer.news).toContainEqual(expect.objectContaining({ hiddenNotes: [{ id: clip.id, name: "Verse" }] }));
   expect(heard(writer.state.workingSnapshot)).toEqual({ Verse: [0] });
 });
+
+it.each<[string, ProjectOperation[][], object]>([
+  ["what lay before it", [[split], [{ type: "clip.delete", clipId: clip.id }]], { Part: [3], End: [6] }],
+  [
+    "its own beginning",
+    [
+      [{ ...split, splitBeat: 2, createdClipId: testId(61), rightClipName: "Part" }],
+      [{ ...split, clipId: testId(61) }],
+      [{ type: "clip.delete", clipId: testId(61) }],
+    ],
+    { Verse: [0], Part: [3], End: [6] },
+  ],
+])("has the end of a piece once where others have cut it off and deleted %s", (_, cuts, expected) => {
+  const [writer, cutter] = openDevices();
+  const pieceId = testId(62);
+  writer.edit([write(clip.id, C, D)], "latest");
+  writer.edit([{ ...split, splitBeat: 2, createdClipId: pieceId, rightClipName: "Part" }], "latest");
+  writer.edit([write(pieceId, C, "N: E4 @1:4 → 1", D)], "latest");
+  for (const ops of cuts) cutter.edit(ops, "latest");
+  while (!(writer.isInStep && cutter.isInStep)) {
+    for (const device of [cutter, writer]) {
+      device.catchUp();
+      device.send();
+      device.receive();
+      expect(device.isInConflict).toBe(false);
+    }
+  }
+  for (const { state } of [writer, cutter]) expect(heard(state.workingSnapshot)).toEqual(expected);
+});
