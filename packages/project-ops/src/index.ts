@@ -189,7 +189,7 @@ export { clipsCollide, orderIntoFreeSlots } from "./restore/freeSlots.ts";
 export { operationRefusal } from "./restore/refusals.ts";
 export { withSoundingLength } from "./restore/restoreClips.ts";
 export { type KeptEntity, restoreEntities } from "./restore/restoreEntities.ts";
-export { atSlowestTempo, canPassSlowestTempo, SLOWEST_TEMPO } from "./restore/slowestTempo.ts";
+export { atSlowestTempo, backToTempo, canPassSlowestTempo, SLOWEST_TEMPO } from "./restore/slowestTempo.ts";
 export { buildTrackCreateOps } from "./restore/trackCreateOps.ts";
 export { buildTrackRestoreOps } from "./restore/trackRestoreOps.ts";
 export { sameAsset } from "./sameAsset.ts";

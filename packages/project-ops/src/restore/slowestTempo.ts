@@ -1,5 +1,6 @@
 import { audioWindowLengthBeats, normalizeAudioProjectTempo, type ProjectTempo } from "../audioTime.ts";
 import type { ProjectOperation } from "../operationForms.ts";
+import { valuesEqual } from "../valueEqual.ts";
 
 /** The slowest that a project can be set to. All that a faster tempo has laid over one another stood apart at this one. */
 export const SLOWEST_TEMPO = 20;
@@ -13,10 +14,21 @@ export const canPassSlowestTempo = (tempo: ProjectTempo): boolean =>
  * project is slow.
  */
 export function atSlowestTempo(operations: readonly ProjectOperation[], tempo: ProjectTempo): ProjectOperation[] {
-  const setTempo = (to: ProjectTempo): ProjectOperation => ({ type: "project.update", updates: { tempo: to ?? null } });
   const placed = operations.map((operation) => withLengthAtTempo(operation, tempo));
   return [setTempo(SLOWEST_TEMPO), ...placed, setTempo(tempo)];
 }
+
+/** The same operations where another tempo has been set since they were made: they go back to that one. */
+export function backToTempo(operations: readonly ProjectOperation[], tempo: ProjectTempo): readonly ProjectOperation[] {
+  const [toSlowest, back] = [setTempo(SLOWEST_TEMPO), operations.at(-1)];
+  const isSlow = operations.length > 2 && valuesEqual(operations[0], toSlowest);
+  const setsOnlyTempo = back?.type === "project.update" && Object.keys(back.updates).join() === "tempo";
+  return isSlow && setsOnlyTempo ? [...operations.slice(0, -1), setTempo(tempo)] : operations;
+}
+
+const setTempo = (tempo: ProjectTempo): ProjectOperation => {
+  return { type: "project.update", updates: { tempo: tempo ?? null } };
+};
 
 /** The engine works a sound's length out by itself. Others show what the operation says. */
 function withLengthAtTempo(operation: ProjectOperation, tempo: ProjectTempo): ProjectOperation {

@@ -1,6 +1,6 @@
 import { chmodSync } from "node:fs";
 import { join } from "node:path";
-import { entityVersion, type ProjectOperation, workingGeneration } from "@corvane/project-ops";
+import { atSlowestTempo, entityVersion, type ProjectOperation, workingGeneration } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { insertTestAsset } from "../../testing/assets.ts";
 import { testAudioClip } from "../../testing/audioClips.ts";
@@ -99,6 +99,15 @@ describe("a new mutation", () => {
     const message = `Asset "${testId(9)}" is another file in project "${PROJECT_ID}"`;
     expect(() => apply(store, "take", { type: "clip.create", clip })).toThrow(message);
     expect(storedRows(store)).toEqual(before);
+  });
+
+  it("that needs another tempo for a moment leaves the one that has come in since it was made", () => {
+    const store = openSeededStore();
+    apply(store, "others", tempo(140));
+    const place: ProjectOperation = { type: "clip.create", clip: { id: testId(60), trackId: TRACK_ID, startBeat: 40 } };
+    const { state, patch } = apply(store, "placed", ...atSlowestTempo([place], 120));
+    expect(state.workingSnapshot.project.tempo).toBe(140);
+    expect(patch.upsertedClips.map(({ id }) => id)).toEqual([testId(60)]);
   });
 
   it("of the tempo tells the page of every recording, but keeps none of them for undo", () => {

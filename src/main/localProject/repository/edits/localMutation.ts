@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { bringsOnlyTracks, historyMeterOf, type LocalMutationResult, withHistoryMeter } from "@corvane/agent";
+import { backToTempo } from "@corvane/project-ops";
 import { toReceiptBasis, withLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { nextLocalSequence } from "../operationLog.ts";
 import { projectedMutation } from "../projectedOutcome.ts";
@@ -29,8 +30,9 @@ export function applyNewLocalMutationTx(
   input: LocalMutationInput,
   coalesceKey?: string,
 ): LocalMutationResult {
-  const ops = withFreeProjectName(store, input.projectId, input.ops);
-  const mutation = prepareMutation(readMutationBasis(store, input.projectId), { ...input, ops });
+  const basis = readMutationBasis(store, input.projectId);
+  const ops = backToTempo(withFreeProjectName(store, input.projectId, input.ops), basis.snapshot.project.tempo);
+  const mutation = prepareMutation(basis, { ...input, ops });
   assertSameFiles(store, mutation);
   return recordNewMutation(store, mutation, input, coalesceKey);
 }
