@@ -38,10 +38,12 @@ export {
   exportKindForAction,
   type MediaExportOutcome,
   onExportCommitting,
+  PROJECT_CHANGED_MESSAGE,
   runMediaExport,
 } from "./export/mediaExportClient.ts";
 export { buildMixRenderPlan, buildStemRenderPlans } from "./export/renderPlans.ts";
 export { settleChanges } from "./export/settleProject.ts";
+export { tellOfChanges } from "./export/tellOfChanges.ts";
 export { chooseDevices, nearestPreset } from "./import/chooseDevices.ts";
 export type { ImportFile } from "./import/importFiles.ts";
 export { countImport, countPickedImport, waitForImports } from "./import/importSession.ts";

@@ -5,7 +5,7 @@ import { requestMediaActionResultDataSchema } from "@corvane/agent-contracts";
 import { countImport, waitForImports } from "@corvane/editors/media";
 import { getLiveNoteSourceHub, recordingSlice } from "@corvane/editors/recording";
 import { acquireSharedPlayback, releaseSharedPlayback } from "@corvane/editors/transport";
-import { requireLocalProjectBridge } from "@corvane/page/project/core";
+import { onHistoryNotice, requireLocalProjectBridge } from "@corvane/page/project/core";
 import {
   openProject,
   openStudioPage,
@@ -413,6 +413,38 @@ it("exports what was edited just before, also while that is still being stored",
   expect(await result).toMatchObject({ status: "success" });
   const [{ midi }] = mediaExport.runWithChooser.mock.calls[0]!;
   expect(midi?.tracks).toMatchObject([{ notes: [{ pitch: 67 }] }]);
+});
+
+it("exports what was edited before the place is chosen, and says at once that a later edit keeps the file back", async () => {
+  const exportChanged = async (beforeEdit: (request: MediaExportRequest) => void) => {
+    mediaExport.runWithChooser.mockImplementationOnce(async (request) => {
+      await sleep(0);
+      beforeEdit(request);
+      await writeClipScript(testId(11), "N: A4 @1:1 → 1");
+      return runExport(request);
+    });
+    const { result, press } = ask({ action: "export_midi" });
+    await press("open_picker");
+    return result;
+  };
+  expect(await exportChanged(() => {})).toMatchObject({ status: "success" });
+  expect(mediaExport.runWithChooser.mock.lastCall![0].midi?.tracks).toMatchObject([{ notes: [{ pitch: 69 }] }]);
+
+  await writeClipScript(testId(11), "N: C4 @1:1 → 1");
+  const told = vi.fn();
+  const stopListening = onHistoryNotice(told);
+  const listeners = new Set<(progress: object) => void>();
+  const onProgress = vi.spyOn(mediaExport, "onProgress").mockImplementation(((listener: () => void) => {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+  }) as never);
+  const { error } = await exportChanged(({ requestId }) => {
+    for (const tell of listeners) tell({ requestId, projectId, phase: "committing" });
+  });
+  onProgress.mockRestore();
+  stopListening();
+  expect(error).toMatchObject({ code: "EXPORT_NOT_READY", message: expect.stringMatching(/^The project was changed/) });
+  expect(told).toHaveBeenCalledExactlyOnceWith({ type: "warn", message: expect.stringMatching(/no file will be/) });
 });
 
 it.each([

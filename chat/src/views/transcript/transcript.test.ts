@@ -70,6 +70,8 @@ describe("an error's headline", () => {
     expect(of({ code: "TOOL_CANCELED", envelopeStatus: "failure" })).toMatchObject({ headline: "Canceled" });
     expect(of({ ...unsupported, tool: "read_attachment" }).headline).toBe(message);
     expect(of({ ...unsupported, tool: "edit_tracks" }).headline).toBe("Couldn't edit the tracks");
+    const unwritten = { code: "EXPORT_NOT_READY", message: "The project was changed during its export." };
+    expect(of({ ...unwritten, tool: "request_media_action" }).headline).toBe(unwritten.message);
   });
 });
 

@@ -4,7 +4,6 @@ import {
   type NoticeAction,
   resolveMachinePreferences,
 } from "@corvane/agent";
-import { getAppView, subscribeAppViewChanges } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
 import { messageOf, pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
@@ -14,8 +13,8 @@ import { getProjectSamplerInstrumentStatus, withListedNames } from "../../transp
 import { type ExportOutcome, runMixExport, runStemsExport, runTrackBounceExport } from "./exportAudio.ts";
 import { exportFileNotice } from "./exportFileNotice.ts";
 import { exportProjectMidi, MIDI_EXPORT_FAILED_MESSAGE, type SavedMidiFiles } from "./exportMidi.ts";
-import { onExportCommitting } from "./mediaExportClient.ts";
 import { settleNotes } from "./settleProject.ts";
+import { tellOfChanges } from "./tellOfChanges.ts";
 
 export const EXPORT_KINDS = ["mix", "stems", "midi"] as const;
 export type ExportChoice = (typeof EXPORT_KINDS)[number];
@@ -31,9 +30,9 @@ export async function exportAndTell(
   if (choice !== "midi") await tellOfDownloads(notify);
   switch (choice) {
     case "mix":
-      return notifyExportResult(notify, await watched(notify, runMixExport(settings)), "Mix exported to");
+      return notifyExportResult(notify, await tellOfChanges(notify, runMixExport(settings)), "Mix exported to");
     case "stems":
-      return notifyExportResult(notify, await watched(notify, runStemsExport(settings)), "Stems exported to");
+      return notifyExportResult(notify, await tellOfChanges(notify, runStemsExport(settings)), "Stems exported to");
     case "midi":
       try {
         await settleNotes();
@@ -47,32 +46,11 @@ export async function exportAndTell(
 
 export async function bounceAndTell(notify: Notify, trackId: string): Promise<void> {
   const settings = await loadExportAudioSettings();
-  notifyExportResult(notify, await watched(notify, runTrackBounceExport(trackId, settings)), "Bounce exported to");
-}
-
-/** A long song takes minutes, and only then would the user hear that an edit has kept its file from being written. */
-async function watched(notify: Notify, running: Promise<ExportOutcome>): Promise<ExportOutcome> {
-  let stopWatching = () => {};
-  const stopListening = onExportCommitting(({ projectId }) => {
-    // Another export may follow, as of a single track.
-    stopListening();
-    const { projectName } = getAppView();
-    const readGeneration = () => getAppView().workingGenerationByProject.get(projectId);
-    const exported = readGeneration();
-    stopWatching = subscribeAppViewChanges(() => {
-      const current = readGeneration();
-      // Of a project that has been left, the page knows none. Its export goes on.
-      if (exported === undefined || current === undefined || current === exported) return;
-      stopWatching();
-      notify("warn", `“${projectName}” was changed during its export, so no file will be written.`);
-    });
-  });
-  try {
-    return await running;
-  } finally {
-    stopListening();
-    stopWatching();
-  }
+  notifyExportResult(
+    notify,
+    await tellOfChanges(notify, runTrackBounceExport(trackId, settings)),
+    "Bounce exported to",
+  );
 }
 
 /** The export waits for them by itself. */

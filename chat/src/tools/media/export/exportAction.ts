@@ -14,12 +14,14 @@ import {
   loadExportAudioSettings,
   type MediaExportOutcome,
   onExportCommitting,
+  PROJECT_CHANGED_MESSAGE,
   runMediaExport,
   settleChanges,
+  tellOfChanges,
   waitForImports,
 } from "@corvane/editors/media";
 import { errorMessageOf } from "@corvane/page/log";
-import { getWorkingAppView } from "@corvane/page/project/core";
+import { getWorkingAppView, postHistoryNotice } from "@corvane/page/project/core";
 import { holdOthersChanges } from "@corvane/page/project/sync";
 import { isProjectContextMismatch } from "../../ports/projectBoundToolPort.ts";
 import type { MediaActionContext, MediaActionHandler, MediaRequestPhase } from "../requests/mediaAction.ts";
@@ -77,9 +79,10 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
   async function attempt(): Promise<MediaActionOutcome> {
     const release = holdOthersChanges(projectId);
     try {
-      const request = await prepare();
-      requireWanted();
-      return await toOutcome(await run(request));
+      const answer = await run(await prepare());
+      const hasChanged = answer.status === "failure" && answer.message === PROJECT_CHANGED_MESSAGE;
+      // An edit has come between. As long as nobody has said where to, nobody has to hear of it.
+      return await toOutcome(hasChanged && phase === "active" ? await run(await prepare()) : answer);
     } catch (error) {
       if (error instanceof ExportRefusal) return error.outcome;
       // What a project that was left answers, says nothing about the export.
@@ -164,12 +167,13 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
   }
 
   async function run(request: MediaExportRequest): Promise<MediaExportOutcome> {
+    requireWanted();
     const stopListening = onExportCommitting((progress) => {
       if (progress.requestId === requestId && phase === "active") enter("committing");
     });
     isWithMainProcess = true;
     try {
-      return await runMediaExport(request);
+      return await tellOfChanges((type, message) => postHistoryNotice({ type, message }), runMediaExport(request));
     } finally {
       isWithMainProcess = false;
       stopListening();

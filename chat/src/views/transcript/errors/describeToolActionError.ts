@@ -24,10 +24,15 @@ export const TRANSPORT_ERROR_CODES: readonly string[] = Object.freeze([
   "TRANSPORT_COMMAND_FAILED",
 ]);
 
-/** Codes by which some tools say, in a sentence for the user, what is wrong with the file. */
+/** Codes by which some tools say, in a sentence for the user, what is wrong, and often what to do. */
 export const TOOL_MESSAGE_HEADLINE_CODES: Readonly<Record<string, readonly string[]>> = Object.freeze({
   ATTACHMENT_KIND_UNSUPPORTED: ["read_attachment", "import_attachment", "inspect_audio"],
   INVALID_INPUT: ["read_attachment", "import_attachment"],
+  EXPORT_NOT_READY: ["request_media_action"],
+  EXPORT_FAILED: ["request_media_action"],
+  EXPORT_PARTIAL: ["request_media_action"],
+  MISSING_ASSET: ["request_media_action"],
+  COMMIT_ERROR: ["request_media_action"],
 });
 
 export const TOOL_ERROR_HEADLINE_MAX_CHARS = 200;
