@@ -41,7 +41,7 @@ import {
   registerSupportRuntimeInfoIpc,
   type VerifyAsset,
 } from "../support/index.ts";
-import { registerUserPreferencesIpc } from "../userPreferences/index.ts";
+import { registerUserPreferencesIpc, writeUnsavedPreferences } from "../userPreferences/index.ts";
 import { closeUserPresetRepository, registerUserPresetIpc } from "../userPresets/index.ts";
 import { registerWhatsNewIpc } from "../whatsNew/index.ts";
 import { registerClipboardChannel } from "./clipboardChannel.ts";
@@ -139,7 +139,10 @@ const REGISTRATIONS: readonly Registration[] = [
   {
     name: "user preferences",
     when: "always",
-    register: ({ desktop }) => registerUserPreferencesIpc({ requests: desktop.requests, ...TRUST }),
+    register({ desktop, openRepositories }) {
+      openRepositories.add(writeUnsavedPreferences);
+      registerUserPreferencesIpc({ requests: desktop.requests, ...TRUST });
+    },
   },
   {
     name: "open-source notices",

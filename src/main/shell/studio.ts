@@ -61,7 +61,7 @@ export interface Studio extends StudioProgram, StudioSurroundings {
   signInPage: string | null;
   /** What a part of the studio has to do in a step; a step that nothing needs is left out. */
   readonly shutdownWork: Map<ShutdownStep, () => unknown>;
-  /** Closes each database that the studio may have opened. */
+  /** Closes each database and file of settings that the studio may have opened. */
   readonly openRepositories: Set<() => void>;
   /** The running shutdown, shared by everybody who asks for one. */
   shutdownInFlight: Promise<void> | null;

@@ -1,2 +1,3 @@
 export { registerUserPreferencesIpc } from "./registerUserPreferencesIpc.ts";
 export { replaceFile } from "./replaceFile.ts";
+export { writeUnsavedPreferences } from "./userPreferences.ts";

@@ -31,7 +31,7 @@ afterEach(() => {
 async function start() {
   vi.resetModules();
   const { setUserDataDirectory } = await import("../localProject/userDataDirectory.ts");
-  const { registerUserPreferencesIpc } = await import("./registerUserPreferencesIpc.ts");
+  const { registerUserPreferencesIpc, writeUnsavedPreferences } = await import("./index.ts");
   setUserDataDirectory(folder);
   const handlers = new Map<string, (...args: unknown[]) => unknown>();
   registerUserPreferencesIpc({
@@ -43,6 +43,7 @@ async function start() {
   const studio = { sender: {} };
   return {
     ask: async (channel: string, ...args: unknown[]) => handlers.get(`user-preferences/${channel}`)!(studio, ...args),
+    end: writeUnsavedPreferences,
     askAsStranger: async (channel: string) => handlers.get(`user-preferences/${channel}`)!({ sender: null }),
   };
 }
@@ -90,16 +91,24 @@ describe("machine preferences", () => {
     expect(readlinkSync(file)).toBe(file);
   });
 
-  it("keep a change that couldn't be written, and write it with the next one", async () => {
-    const { ask } = await start();
+  it("keep a change that couldn't be written, and write it with the next one or at the end", async () => {
+    const { ask, end } = await start();
     await ask("set", {});
     rmSync(file);
     mkdirSync(join(file, "in the way"), { recursive: true });
     expect(await ask("set", { theme: "paper" })).toMatchObject({ theme: "paper" });
     expect(await ask("set", { metronome_enabled: true })).toMatchObject({ theme: "paper", metronome_enabled: true });
+    end();
     rmSync(file, { recursive: true });
     await ask("set-last-project", "user", null);
     expect(stored().preferences).toMatchObject({ theme: "paper", metronome_enabled: true });
+
+    rmSync(file);
+    mkdirSync(join(file, "in the way"), { recursive: true });
+    await ask("set", { metronome_enabled: false });
+    rmSync(file, { recursive: true });
+    end();
+    expect(stored().preferences).toMatchObject({ theme: "paper", metronome_enabled: false });
   });
 
   it.each(['{"preferences": {"the', "[]", ""])("put a damaged file aside: %j", async (text) => {

@@ -62,8 +62,11 @@ async function openStore(): Promise<PreferenceStore | undefined> {
   }
 }
 
-/** What the disk had no room for. It holds until the studio ends, and is written with the next change. */
+/** What the disk had no room for. It is written with the next change, or when the studio ends. */
 const unsaved = new Map<string, unknown>();
+let writeUnsaved = () => {};
+
+export const writeUnsavedPreferences = (): void => writeUnsaved();
 
 function read(store: PreferenceStore | undefined, key: string): unknown {
   return unsaved.has(key) ? unsaved.get(key) : store?.get(key);
@@ -72,12 +75,15 @@ function read(store: PreferenceStore | undefined, key: string): unknown {
 function save(store: PreferenceStore | undefined, key: string, value: unknown): void {
   if (!store) return;
   unsaved.set(key, value);
-  try {
-    for (const [waitingKey, waiting] of unsaved) {
-      store.set(waitingKey, waiting);
-      unsaved.delete(waitingKey);
+  writeUnsaved = () => {
+    try {
+      for (const [waitingKey, waiting] of unsaved) {
+        store.set(waitingKey, waiting);
+        unsaved.delete(waitingKey);
+      }
+    } catch (error) {
+      console.debug("[userPreferences] Failed to write the preferences:", error);
     }
-  } catch (error) {
-    console.debug("[userPreferences] Failed to write the preferences:", error);
-  }
+  };
+  writeUnsaved();
 }
