@@ -311,7 +311,7 @@ export function createRecordingController(notify: Notify) {
           // Of a project that has been left nobody can say more. It looks for its takes when it is opened again.
           if (getAppView().projectId !== finished.projectId) return;
           pageLogger.error("[useRecordingController] Failed to commit recording", error);
-          notify("error", unsavedTakeError(error).message);
+          notify("error", unsavedTakeError(error, finished.id).message);
         }),
       );
     } else if (ended.kind === "audio") {

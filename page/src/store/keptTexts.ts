@@ -52,11 +52,13 @@ let isRestored = false;
 export const keepText = (key: string, text: string): void => write(key, text);
 export const forgetText = (key: string): void => write(key, null);
 
-/** All whose keys begin like this. */
-export const listKeptTexts = (prefix: string): readonly string[] =>
-  Array.from({ length: localStorage.length }, (_, index) => localStorage.key(index) ?? "")
-    .filter((key) => key.startsWith(prefix))
-    .flatMap((key) => localStorage.getItem(key) ?? []);
+/** All whose keys begin like this, by their keys. */
+export const readKeptTexts = (prefix: string): ReadonlyMap<string, string> =>
+  new Map(
+    Array.from({ length: localStorage.length }, (_, index) => localStorage.key(index) ?? "")
+      .filter((key) => key.startsWith(prefix))
+      .map((key) => [key, localStorage.getItem(key) ?? ""]),
+  );
 
 function write(key: string, text: string | null): void {
   put(key, text);

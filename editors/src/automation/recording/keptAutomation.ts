@@ -38,6 +38,7 @@ export function keepAutomation(lane: KeptLane): void {
   keptLanes.keep(lane.takeId, { ...lane, version: 1, points: lane.points.filter(isRecorded) });
 }
 
+export const outlastsStudio = ({ takeId }: FinalizedLane): boolean => keptLanes.outlastsPage(takeId);
 export const forgetAutomation = ({ takeId }: FinalizedLane): void => keptLanes.forget(takeId);
 
 export const listKeptAutomation = (projectId: string): readonly KeptLane[] =>

@@ -97,7 +97,12 @@ test("what the store refuses when the song stops comes back later, unless its la
   }
   const refusal = { ok: false, error: { code: "INVALID_REQUEST", message: "Your disk is full", issues: [] } };
   page.intercept(async (channel, _, send) => (channel.includes("apply-") ? refusal : send()));
+  // The browser's files lie on the same disk.
+  const setItem = vi.spyOn(storage, "setItem").mockImplementation(() => {
+    throw new Error("The quota has been exceeded");
+  });
   await finishAutomationRecording();
+  setItem.mockRestore();
   page.intercept(null);
   expect(lane("pan").points).toHaveLength(1);
 

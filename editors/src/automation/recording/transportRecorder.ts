@@ -12,10 +12,17 @@ import { transportStore } from "@corvane/playback/host";
 import { type AutomationLaneRecord, valuesEqual } from "@corvane/project-ops";
 import { AUTOMATION_MAX_POINTS_PER_LANE } from "@corvane/sound-catalog";
 import { useEffect } from "react";
+import { KEPT_IN_PAGE } from "../../recording/unsavedTake.ts";
 import { replaceAutomationLanePoints } from "../laneOperations.ts";
 import { automationTargetKey } from "../targets/automationTargetKey.ts";
 import { automationRecorder, type FinalizedLane } from "./AutomationRecorder.ts";
-import { forgetAutomation, type KeptLane, keepAutomation, listKeptAutomation } from "./keptAutomation.ts";
+import {
+  forgetAutomation,
+  type KeptLane,
+  keepAutomation,
+  listKeptAutomation,
+  outlastsStudio,
+} from "./keptAutomation.ts";
 import { fitRecordedPoints } from "./recordedSpans.ts";
 import { readRecordingBeat, readStopBeat, restartRecordingBeat } from "./recordingBeat.ts";
 import { laneContext, listWritePassTargets, seedWritePass } from "./writePasses.ts";
@@ -23,6 +30,7 @@ import { laneContext, listWritePassTargets, seedWritePass } from "./writePasses.
 const UNSAVED_MESSAGE = "The recorded automation couldn't be saved. The lane is as it was before.";
 const KEPT_MESSAGE =
   "The recorded automation couldn't be saved. It is kept, and comes back when the project is opened again, unless you change its lane before.";
+const KEPT_IN_PAGE_MESSAGE = `The recorded automation couldn't be saved. ${KEPT_IN_PAGE}`;
 const UNCERTAIN_MESSAGE =
   "The recorded automation may not have been saved. Its lane will show whether it was as soon as the project can be read again.";
 const FULL_LANE = `The lane is full: it holds ${AUTOMATION_MAX_POINTS_PER_LANE} points.`;
@@ -63,9 +71,10 @@ function unsavedMessage(error: unknown): string {
 class RefusedRecordingError extends Error {
   override readonly name = "RefusedRecordingError";
 
-  constructor(cause: unknown) {
+  constructor(cause: unknown, lane: KeptLane) {
     const reason = messageOf(cause, "");
-    super(reason ? `${withFullStop(reason)} ${KEPT_MESSAGE}` : KEPT_MESSAGE, { cause });
+    const text = outlastsStudio(lane) ? KEPT_MESSAGE : KEPT_IN_PAGE_MESSAGE;
+    super(reason ? `${withFullStop(reason)} ${text}` : text, { cause });
   }
 }
 
@@ -107,7 +116,7 @@ async function writeLane(recorded: KeptLane): Promise<boolean> {
   } catch (error) {
     if (error instanceof ProjectCommitUnknownError) throw error;
     keepAutomation({ ...recorded, points, spans, refusedOver: lane.points });
-    throw new RefusedRecordingError(error);
+    throw new RefusedRecordingError(error, recorded);
   }
   if (cutAt !== null) {
     const { bar } = beatsToBarBeatParts(cutAt, getActiveTimeSignature(getAppView()));

@@ -40,5 +40,6 @@ const keptTakes = createKeptRecords<KeptMidiTake>({
 export const keepMidiTake = ({ version, id, projectId, trackId, clipId, startBeat, notes }: KeptMidiTake): void =>
   keptTakes.keep(id, { version, id, projectId, trackId, clipId, startBeat, notes });
 
+export const outlastsStudio = keptTakes.outlastsPage;
 export const forgetMidiTake = keptTakes.forget;
 export const listKeptMidiTakes = keptTakes.list;

@@ -112,7 +112,7 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
             capturedNoteCount: notes.length,
             error: errorMessageOf(error, "unknown"),
           });
-          throw mediaWorkflowError("COMMIT_ERROR", unsavedTakeError(error).message);
+          throw mediaWorkflowError("COMMIT_ERROR", unsavedTakeError(error, clientOpId).message);
         }
         if (hasRaisedNotes) {
           committed = { ...committed, warnings: [...(committed.warnings ?? []), RAISED_WARNING] };
