@@ -133,6 +133,22 @@ describe("taking the agent's changes back", () => {
     expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual([whole, whole, end]);
   });
 
+  it("names all pieces that a new clip was cut into since, and deletes them when it is forced", () => {
+    const { apply, revert, look } = openSong();
+    const before = look();
+    const [clipId, pieceId, endId] = [testId(60), testId(61), testId(62)];
+    apply("agent", {
+      type: "clip.create",
+      clip: { id: clipId, trackId: TRACK_ID, name: "Verse", startBeat: 16, lengthBeats: 4 },
+    });
+    apply("cut", { type: "clip.split", clipId, splitBeat: 18, createdClipId: pieceId });
+    apply("again", { type: "clip.split", clipId: pieceId, splitBeat: 19, createdClipId: endId });
+    const clips = [clipId, pieceId, endId].map((entityId) => ({ entityType: "clip", entityId }));
+    expect(revert(["agent"])).toMatchObject({ status: "conflict", affectedEntities: expect.arrayContaining(clips) });
+    expect(revert(["agent"], "force")).toMatchObject({ status: "reverted" });
+    expect(look()).toEqual(before);
+  });
+
   it("takes notes back in the pieces of a clip also when the meter is another by now", () => {
     const { store, apply, revert, look } = openSong();
     apply("notes", write("N: C4 @1:4 → 1"));

@@ -1,5 +1,5 @@
 import { mergeNotes, normalizeHistoryMeter, reencodeNotes } from "@corvane/agent";
-import { type EngineProjectSnapshot, type ProjectOperation, selectById } from "@corvane/project-ops";
+import { type ClipRecord, type EngineProjectSnapshot, type ProjectOperation, selectById } from "@corvane/project-ops";
 import { type Connected, statement } from "../statement.ts";
 import { piecesIn, piecesOf } from "../sync/cutPieces.ts";
 import type { LoggedReceipt } from "./withoutUndone.ts";
@@ -24,6 +24,19 @@ export function readCutsSince(store: Connected, projectId: string, localSequence
     .flatMap(({ place, ops_json }) =>
       piecesIn(JSON.parse(ops_json) as ProjectOperation[]).map((piece) => ({ ...piece, localSequence: place })),
     );
+}
+
+/** What is there of the clips that a change made beside their first parts: they were cut since. */
+export function findPiecesOfNewClips(
+  { clips }: EngineProjectSnapshot,
+  { inverse, localSequence }: LoggedReceipt,
+  cuts: readonly LoggedCut[],
+): readonly ClipRecord[] {
+  const { beforeSnapshots: before, afterSnapshots: after } = inverse;
+  const since = cuts.filter((cut) => cut.localSequence > localSequence);
+  const made = Object.keys(after.clips).filter((id) => !before.clips[id]);
+  const pieces = new Set(made.flatMap((id) => piecesOf(id, since)));
+  return selectById(clips, [...pieces.difference(new Set(made))]);
 }
 
 /**

@@ -17,7 +17,7 @@ import {
 import type { LocalMutationReceipt } from "../../mutationReceipt.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { findEntitiesGoingWithTracks, findGoneEntities } from "./goneEntities.ts";
-import { type LoggedCut, takeBackInPieces } from "./notesInPieces.ts";
+import { findPiecesOfNewClips, type LoggedCut, takeBackInPieces } from "./notesInPieces.ts";
 import { findReceiptsUndoneByTrackDelete, stageReceiptInverse } from "./stagedInverse.ts";
 import { entitiesOf, entityReference } from "./touchedEntities.ts";
 import { type LoggedReceipt, type UndoneReceipt, withoutUndone } from "./withoutUndone.ts";
@@ -54,11 +54,18 @@ export function planRevert(
     if (staged.status === "conflict") {
       const { conflicts } = staged;
       const others = receipts.slice(receipts.indexOf(resolved));
-      const lost = [...conflicts, ...findOverwritten(snapshot, others, now)];
+      const pieces = others.flatMap((receipt) => findPiecesOfNewClips(snapshot, receipt, cuts));
+      const going = pieces.map(({ id }) => ({ entityType: "clip", entityId: id }) as const);
+      const lost = [...conflicts, ...findOverwritten(snapshot, others, now), ...going];
       const affectedEntities = affectedBy(projectId, receipts, live, lost);
       return { status: "conflict", receiptReference: reference, conflicts, affectedEntities };
     }
-    const inPieces = takeBackInPieces(staged.snapshot, resolved, cuts);
+    const inPieces = [
+      ...takeBackInPieces(staged.snapshot, resolved, cuts),
+      ...findPiecesOfNewClips(staged.snapshot, resolved, cuts).map(
+        ({ id }): ProjectOperation => ({ type: "clip.delete", clipId: id }),
+      ),
+    ];
     snapshot = inPieces.length > 0 ? applyProjectOperations(staged.snapshot, inPieces).snapshot : staged.snapshot;
     operations.push(...staged.operations, ...inPieces);
   }
