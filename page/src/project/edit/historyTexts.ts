@@ -1,5 +1,8 @@
-import type { HistoryDirection } from "@corvane/agent";
+import type { HistoryDirection, NoticeAction } from "@corvane/agent";
+import { shellStore } from "../../appState/shellSlice.ts";
 import { type HistoryNotice, postHistoryNotice } from "../core/history/historyNotice.ts";
+import { currentProjectSession } from "../core/projectSession.ts";
+import { hasAgentProjectChangeSeen } from "./analytics/changeDisposition.ts";
 
 /** What an undo or redo has to say; it is silent when all went well. */
 type HistoryMessage = keyof typeof TEXTS;
@@ -50,5 +53,14 @@ const TEXTS = {
 
 export const historyText = (message: HistoryMessage, direction: HistoryDirection): string => TEXTS[message][direction];
 
-export const tellHistory = (type: HistoryNotice["type"], message: HistoryMessage, direction: HistoryDirection): void =>
-  postHistoryNotice({ type, message: historyText(message, direction) });
+export function tellHistory(type: HistoryNotice["type"], message: HistoryMessage, direction: HistoryDirection): void {
+  const isAboutLaterEdits = direction === "undo" && (message === "nothing" || message === "partial");
+  const isAgentsWork = isAboutLaterEdits && hasAgentProjectChangeSeen(currentProjectSession()?.projectId ?? "");
+  postHistoryNotice({ type, message: historyText(message, direction), ...(isAgentsWork && { action: SHOW_CHANGES }) });
+}
+
+/** Where the agent's work is taken back: no undo does that. */
+const SHOW_CHANGES: NoticeAction = {
+  label: "Agent’s changes",
+  run: () => shellStore.setState({ rightPanelOpen: true, rightPanelTab: "diffs", activeDesktopPage: "workspace" }),
+};

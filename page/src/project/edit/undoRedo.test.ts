@@ -1,6 +1,6 @@
 import type { HistoryDirection } from "@corvane/agent";
 import { entityVersion, type ProjectOperation } from "@corvane/project-ops";
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { getAppView, subscribeAppView } from "../../appState/appView.ts";
 import { closeProjectProjection } from "../core/adoption/publishProjection.ts";
 import { submitClipUpdate } from "../core/commands/clipCommands.ts";
@@ -13,6 +13,7 @@ import { submitProjectOps } from "../core/mutations/submitProjectMutation.ts";
 import { changeProjectMeter } from "../core/mutations/submitResolvedCommand.ts";
 import { openProject, openStudioPage, type StudioPage } from "../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../core/testing/projects.ts";
+import { markAgentProjectChangeSeen } from "./analytics/changeDisposition.ts";
 import { type HistoryApplied, onHistoryApplied } from "./runHistoryStep.ts";
 import { redoLastChange, undoLastChange } from "./undoRedo.ts";
 
@@ -214,6 +215,12 @@ describe("undo and redo", () => {
       { type: "info", message: "Undo kept the parts that were edited again since." },
       { type: "warn", message: "Nothing was undone: those changes were edited again since." },
     ]);
+
+    markAgentProjectChangeSeen(projectId);
+    await rename("five");
+    await others({ name: "the agent's" });
+    await undoLastChange();
+    expect(notices.at(-1)).toMatchObject({ type: "warn", action: { label: "Agent’s changes" } });
   });
 
   it("say that other clips are in the place of what can't go back", async () => {
@@ -436,6 +443,7 @@ describe("undo and redo", () => {
     await presses[1];
     expect([name(), name(CHORUS), stacks()]).toEqual(["one", "Clip 12", [1, 2]]);
 
+    notices = [];
     // Whoever edits something else meanwhile isn't kept waiting.
     const later = reserveHistoryPlace("arrangement");
     const overtaken = undoLastChange();
@@ -446,6 +454,19 @@ describe("undo and redo", () => {
     later.release();
     await undoLastChange();
     expect([name(), notices]).toEqual(["Clip 11", []]);
+  });
+
+  it("say that they wait for what is still being saved", async () => {
+    await rename("one");
+    const place = reserveHistoryPlace("arrangement");
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    const press = undoLastChange();
+    await vi.advanceTimersByTimeAsync(5000);
+    vi.useRealTimers();
+    expect(notices).toEqual([{ type: "info", message: expect.stringContaining("still being saved") }]);
+    place.release();
+    await press;
+    expect([name(), notices.length]).toEqual(["one", 1]);
   });
 
   it("bring nothing back that was undone before, when the undo just before has come to nothing", async () => {

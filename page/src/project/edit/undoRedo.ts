@@ -2,6 +2,7 @@ import type { HistoryDirection } from "@corvane/agent";
 import { holdWindow } from "../../desktop/index.ts";
 import { onHistoryAvailability, publishHistoryAvailability } from "../core/history/historyAvailability.ts";
 import { waitForHistoryIdle } from "../core/history/historyGesture.ts";
+import { postHistoryNotice } from "../core/history/historyNotice.ts";
 import {
   currentHistory,
   type HistoryEntry,
@@ -77,13 +78,19 @@ function watchLatestEdit(
   };
 }
 
+/** Who sees nothing happen presses again, and would take back the edit before as well. */
+const LONGEST_SILENCE_MS = 1000;
+const WAITING = "What you did last is still being saved. It is undone as soon as it is there.";
+
 /** The sound of a take is saved for seconds. Whoever goes on editing meanwhile waits for it no longer. */
 async function whenSettled(history: UndoHistory, { steps }: HistoryEntry, recordedSteps: number): Promise<void> {
   const { promise: isOvertaken, resolve } = Promise.withResolvers<void>();
   const look = () => history.recordedSteps !== recordedSteps && resolve();
   const stopLooking = onHistoryAvailability(look);
   look();
+  const telling = setTimeout(postHistoryNotice, LONGEST_SILENCE_MS, { type: "info", message: WAITING });
   await Promise.race([Promise.all(steps.map(({ settled }) => settled)), isOvertaken]);
+  clearTimeout(telling);
   stopLooking();
 }
 

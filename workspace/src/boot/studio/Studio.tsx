@@ -127,7 +127,7 @@ function markWorkspace(): void {
 
 function useHistoryNotices(): void {
   const { notify } = usePlatformAdapter();
-  useEffect(() => onHistoryNotice(({ type, message }) => notify(type, message)), [notify]);
+  useEffect(() => onHistoryNotice(({ type, message, action }) => notify(type, message, action)), [notify]);
 }
 
 function usePlaybackEngine(): void {

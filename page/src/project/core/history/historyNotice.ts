@@ -1,9 +1,11 @@
+import type { NoticeAction } from "@corvane/agent";
 import { createEventChannel } from "../../../store/eventChannel.ts";
 
 /** What the user is to know about an undo or a redo. */
 export interface HistoryNotice {
   readonly type: "info" | "warn" | "error";
   readonly message: string;
+  readonly action?: NoticeAction;
 }
 
 const notices = createEventChannel<HistoryNotice>("historyNotice");
