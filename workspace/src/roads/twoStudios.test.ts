@@ -45,7 +45,9 @@ it("gives two studios one project, also after a conflict over what one did witho
   network.set("up");
   await openConflict(laptop);
   await laptop.studio.getByRole("button", { name: "Keep local changes" }).click();
-  await laptop.studio.getByRole("button", { name: "Re-apply what still fits, and give up the rest." }).click();
+  await laptop.studio
+    .getByRole("button", { name: /give up the rest of your changes to the clip “Clip” on “Track 1”/ })
+    .click();
   await laptop.studio.getByText("1 change no longer fitted the cloud version and was given up").waitFor();
   await syncChip(laptop, "Synced").waitFor();
 

@@ -81,6 +81,7 @@ export function SyncConflictRecoveryDialog(props: SyncConflictRecoveryDialogProp
   });
   const conflictText = conflictTextOf(context, useChangedParts(context, IN_CONFLICT));
   const laterChanges = useChangedParts(context, BEHIND_CONFLICT);
+  const unsentChanges = useChangedParts(context, UNSENT);
   const cloudProject = cloudProjectText(context.project);
   return (
     <Modal open onClose={onClose} closeOnEscape={false} zIndex="overlay" aria-labelledby={titleId}>
@@ -129,7 +130,9 @@ export function SyncConflictRecoveryDialog(props: SyncConflictRecoveryDialogProp
                   >
                     <span>
                       {title}
-                      <small>{action === "keep-local" && canForce ? FORCE_DESCRIPTION : description}</small>
+                      <small>
+                        {action === "keep-local" && canForce ? forceDescription(unsentChanges) : description}
+                      </small>
                     </span>
                     {running === action ? <Spinner /> : <Icon name="chevron-right" size={14} />}
                   </BareButton>
@@ -151,7 +154,8 @@ export function SyncConflictRecoveryDialog(props: SyncConflictRecoveryDialogProp
   );
 }
 
-const FORCE_DESCRIPTION = "Re-apply what still fits, and give up the rest.";
+const forceDescription = (changed: string | null): string =>
+  `Re-apply what still fits, and give up the rest${changed ? ` of your changes to ${changed}` : ""}.`;
 
 /** `"Cloud project: tempo 84 key F minor"`, as far as it is known. */
 function cloudProjectText(project: unknown): string | null {
@@ -172,6 +176,7 @@ function conflictTextOf(context: ConflictContext, changed: string | null): strin
 
 const IN_CONFLICT = ["conflict"] as const;
 const BEHIND_CONFLICT = ["pending", "retrying", "dead"] as const;
+const UNSENT = [...IN_CONFLICT, ...BEHIND_CONFLICT] as const;
 
 /** What the project's edits in these states change. */
 function useChangedParts(context: ConflictContext, states: readonly OpQueueEntry["state"][]): string | null {
