@@ -41,9 +41,11 @@ export function chatRoutes(db: ServiceDatabase, kept: KeptMessages, forUsers: Fo
     ),
     contractRoute(
       update,
-      forUsers(async ({ request, userId, params }) => {
+      forUsers(async ({ request, userId, sessionId, params }) => {
         const change = await readJson(request, chatChangeSchema);
-        changeChat(db, ownChat(db, userId, params.chatId), change);
+        const chat = ownChat(db, userId, params.chatId);
+        changeChat(db, chat, change);
+        if (change.title !== undefined && change.title !== chat.title) kept.tellOfTitle(chat, sessionId);
         return OK;
       }),
     ),

@@ -18,7 +18,7 @@ export const messageSchema = z.custom<UIMessage>(
   "expected a chat message",
 );
 
-/** A chat has new messages, which one of its user's studios has brought in. */
+/** A chat has new messages or another title. The session is that of the studio which has brought it in, and knows it. */
 export interface ChatNews extends SignedIn {
   readonly projectId: string;
   readonly chatId: string;
@@ -34,6 +34,7 @@ interface SavedMessages {
 /** The messages of the chats that the service keeps. Several studios may write in one. */
 export interface KeptMessages {
   save(chat: ChatRow, messages: readonly UIMessage[], sessionId: string): SavedMessages;
+  tellOfTitle(chat: ChatRow, sessionId: string): void;
   onSaved(listener: (news: ChatNews) => void): void;
 }
 
@@ -41,6 +42,9 @@ export function createKeptMessages(db: ServiceDatabase): KeptMessages {
   const listeners = new Set<(news: ChatNews) => void>();
   /** By chat and studio. */
   const latestSaves = new Map<string, symbol>();
+  const tell = ({ id, user_id: userId, project_id: projectId }: ChatRow, sessionId: string) => {
+    for (const listener of listeners) listener({ userId, sessionId, projectId, chatId: id });
+  };
   return {
     save(chat, sent, sessionId) {
       const place = `${chat.id} ${sessionId}`;
@@ -70,10 +74,10 @@ export function createKeptMessages(db: ServiceDatabase): KeptMessages {
         for (const { id } of sent) if (!storedIds.has(id)) note.run(chat.id, id, sessionId);
         keepAssetsNamedIn(db, chat.project_id, text);
       })();
-      const news = { userId: chat.user_id, sessionId, projectId: chat.project_id, chatId: chat.id };
-      for (const listener of listeners) listener(news);
+      tell(chat, sessionId);
       return { messages: merged, isLatest };
     },
+    tellOfTitle: tell,
     onSaved: (listener) => void listeners.add(listener),
   };
 }

@@ -12,6 +12,7 @@ import {
 import { AGENT_PRESET_IDS, apiContracts } from "@corvane/api-contracts";
 import { pipeUIMessageStreamToResponse, streamText, toUIMessageStream, type UIMessage } from "ai";
 import { z } from "zod";
+import type { SignedIn } from "../accounts/sessions.ts";
 import type { ForUsers } from "../accounts/signedIn.ts";
 import { changeChat, findChat } from "../chats/chatRows.ts";
 import { type KeptMessages, messageSchema } from "../chats/keptMessages.ts";
@@ -62,13 +63,15 @@ export function modelRoutes(
   const keptChat = (userId: string, { persistenceMode, chatId }: z.infer<typeof chatSchema>) =>
     persistenceMode === "server" ? findChat(db, userId, chatId) : undefined;
 
-  async function giveTitle(userId: string, chatId: string, model: ChosenModel): Promise<void> {
+  async function giveTitle({ userId, sessionId }: SignedIn, chatId: string, model: ChosenModel): Promise<void> {
     const chat = findChat(db, userId, chatId);
     if (!chat || !isDefaultChatTitle(chat.title)) return;
     try {
       const title = await titleOf(model, firstUserMessageText(JSON.parse(chat.messages)));
       const present = findChat(db, userId, chatId);
-      if (title && present && isDefaultChatTitle(present.title)) changeChat(db, present, { title });
+      if (!title || !present || !isDefaultChatTitle(present.title)) return;
+      changeChat(db, present, { title });
+      kept.tellOfTitle(present, sessionId);
     } catch (error) {
       console.warn("A chat got no title:", describeModelFailure(error).error);
     }
@@ -135,7 +138,7 @@ export function modelRoutes(
               const present = saved?.isLatest() && findChat(db, userId, chatId);
               if (!present) return;
               kept.save(present, whole, sessionId);
-              void giveTitle(userId, chatId, chosen);
+              void giveTitle({ userId, sessionId }, chatId, chosen);
             },
           }).pipeThrough(failUselessEnds(asked.messages.at(-1)?.role === "user")),
         });

@@ -90,6 +90,7 @@ it("takes up an upload where the line broke or the studio ended, and another dev
   line.cutAfter = 8 * 1024 * 1024;
   await desk.worker.tick();
   expect(desk.transferOf(sound.assetId)).toMatchObject({ state: "pending", attempt_count: 0 });
+  expect(desk.told.slice(-2)).toMatchObject([{ transferState: "active" }, { transferState: "pending" }]);
   // Offline for minutes.
   for (let minutes = 1; minutes <= 10; minutes++) await desk.worker.tick(Date.now() + minutes * 60_000);
   expect(desk.transferOf(sound.assetId)).toMatchObject({ state: "pending", attempt_count: 0 });

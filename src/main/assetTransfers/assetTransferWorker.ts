@@ -55,6 +55,8 @@ export class AssetTransferWorker {
   #isRecovered = false;
   #isStopped = false;
   #restsUntil = 0;
+  /** Whether the pages show how far the running transfer is. */
+  #isShown = false;
 
   constructor(options: AssetTransferWorkerOptions) {
     const { getRepository, apiClient, tellPages, pollMs = POLL_MS, uploadWithTus = defaultTusUploadRunner } = options;
@@ -254,6 +256,8 @@ export class AssetTransferWorker {
   ): void {
     // The next start takes it up again. Ending the studio is no failure of the transfer's.
     if (this.#isStopped) return;
+    // It may go on in a minute, or in hours: until then, it doesn't seem to run.
+    if (this.#isShown) this.#tellProgress(transfer, { bytesTransferred: 0, transferState: "pending" });
     const { id, projectId, direction, attemptCount, maxAttempts } = transfer;
     const message = errorMessage(error);
     if (transfer.generatedProvenance) {
@@ -318,6 +322,7 @@ export class AssetTransferWorker {
     progress: Pick<AssetTransferProgress, "remoteState" | "bytesTransferred" | "transferState" | "refusal">,
   ): void {
     const payload = { projectId, assetId, direction, byteLength, ...progress };
+    this.#isShown = progress.transferState === "active";
     this.#tellPages(localProjectEvents.assetTransferProgress, payload);
   }
 }

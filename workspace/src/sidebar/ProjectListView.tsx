@@ -10,6 +10,8 @@ interface ProjectListViewProps {
   readonly host: SidebarRowHost;
   /** Stands where no project does. */
   readonly emptyLabel: string | null;
+  /** Stands where a project's chats will. */
+  readonly awaitedChatsLabel: string;
   /** The user's order isn't known yet: the groups would change places at once. */
   readonly isOrderPending: boolean;
   readonly canReorder: boolean;
@@ -52,7 +54,7 @@ export function ProjectListView(props: ProjectListViewProps) {
               />
               {group.open && (
                 <div className="project-agents">
-                  {group.loading && <p className="sidebar-note">Loading chats…</p>}
+                  {group.loading && <p className="sidebar-note">{props.awaitedChatsLabel}</p>}
                   {group.pinnedAboveLabel && <p className="sidebar-note">{group.pinnedAboveLabel}</p>}
                   {group.cards.map((card) => (
                     <AgentCardRow key={card.kind === "agent" ? card.id : "draft"} card={card} host={host} />

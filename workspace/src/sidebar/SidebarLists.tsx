@@ -2,12 +2,13 @@ import { agentSummaryFromChat, buildAgentCardList } from "@corvane/chat/review";
 import { chatActivityStore, chatStore, useChatStreamCapacity } from "@corvane/chat/state";
 import { useStartNewChat } from "@corvane/chat/views";
 import { type ProjectChat, projectStore } from "@corvane/page/project/catalog";
+import { syncStore } from "@corvane/page/project/sync";
 import { sessionStore, useAuth } from "@corvane/page/session";
 import { Button, formatCommandTitle, IconButton, usePlatformAdapter } from "@corvane/page/ui";
 import { useEffect, useMemo, useRef, useState } from "react";
 import { publishProjectWithNotices } from "../chrome/sync/publishProjectWithNotices.ts";
 import { useSidebarActivityClock } from "./activity/useSidebarActivityClock.ts";
-import { emptyProjectsLabel, emptyRecencyLabel } from "./emptyLabels.ts";
+import { awaitedChatsLabel, emptyProjectsLabel, emptyRecencyLabel } from "./emptyLabels.ts";
 import { listedChats } from "./listedChats.ts";
 import { AgentMenu } from "./menus/AgentMenu.tsx";
 import { GroupByButton } from "./menus/GroupByButton.tsx";
@@ -65,6 +66,9 @@ export function SidebarLists({ isOpen, isLoading, searchText }: SidebarListsProp
     [chatsByProjectId],
   );
 
+  const loadingChats = chatStore.use.loadingChatsByProjectId();
+  const hasFailed = projects.some(({ id }) => loadingChats.get(id) === false && !chatsByProjectId.has(id));
+  const isOffline = syncStore.use.projectSyncStatus() === "offline" || hasFailed;
   const isSearching = searchText.trim() !== "";
   const list = buildAgentCardList({
     projects,
@@ -109,7 +113,7 @@ export function SidebarLists({ isOpen, isLoading, searchText }: SidebarListsProp
       if (isListed) setMenu({ kind: "agent", projectId, chatId, anchor });
     },
   };
-  const empty = { isLoading, isSearching, hasProjects: projects.length > 0 };
+  const empty = { isLoading, isSearching, isOffline, hasProjects: projects.length > 0 };
 
   return (
     <>
@@ -136,6 +140,7 @@ export function SidebarLists({ isOpen, isLoading, searchText }: SidebarListsProp
             canReorder={canReorder}
             onHeaderKeyDown={onHeaderKeyDown}
             emptyLabel={emptyProjectsLabel({ ...empty, hasCards: list.groups.length + list.pinned.length > 0 })}
+            awaitedChatsLabel={awaitedChatsLabel(isOffline)}
             isOrderPending={userId !== null && !projectOrder.ready}
             onMove={projectOrder.moveToGap}
             onToggleProject={toggleProject}
@@ -193,7 +198,7 @@ function NewAgentButton() {
 interface RecencyListsProps extends Omit<Parameters<typeof buildRecencySections>[0], "now" | "searchQuery"> {
   readonly host: SidebarRowHost;
   readonly searchText: string;
-  readonly empty: { readonly isLoading: boolean; readonly isSearching: boolean; readonly hasProjects: boolean };
+  readonly empty: Omit<Parameters<typeof emptyRecencyLabel>[0], "areChatsLoaded" | "hasCards">;
   readonly onToggleSection: (sectionId: string) => void;
 }
 

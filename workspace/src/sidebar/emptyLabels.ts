@@ -13,11 +13,20 @@ export function emptyProjectsLabel(state: ListState): string | null {
   return state.isSearching && !state.hasCards ? "No matching projects" : null;
 }
 
-export function emptyRecencyLabel(state: ListState & { readonly areChatsLoaded: boolean }): string | null {
+/** In place of chats that the hosted service has. */
+export const awaitedChatsLabel = (isOffline: boolean): string =>
+  isOffline ? "Chats come once you are online" : "Loading chats…";
+
+interface RecencyState extends ListState {
+  readonly areChatsLoaded: boolean;
+  readonly isOffline: boolean;
+}
+
+export function emptyRecencyLabel(state: RecencyState): string | null {
   if (!state.hasProjects) return noProjectsLabel(state);
   if (state.hasCards) return null;
   if (state.isSearching) return "No matching agents";
-  return state.areChatsLoaded ? "No agents yet" : "Loading chats…";
+  return state.areChatsLoaded ? "No agents yet" : awaitedChatsLabel(state.isOffline);
 }
 
 const noProjectsLabel = ({ isLoading }: ListState) => (isLoading ? "Loading projects…" : "No projects yet");
