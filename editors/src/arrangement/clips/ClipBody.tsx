@@ -19,6 +19,10 @@ export const LOWEST_BODY = 8;
 /** A narrower clip doesn't say that it is empty: the word would be cut off. */
 export const NARROWEST_LABEL = 32;
 const NARROWEST_MISSING_LABEL = 80;
+const MISSING_LABELS = {
+  awaited: { text: "Not here yet", icon: "cloud" },
+  gone: { text: "Sound missing", icon: "triangle-alert" },
+} as const;
 const DEFAULT_NOTE_OPACITY = { active: 0.96, inactive: 0.88 };
 
 interface ClipBodyProps extends Pick<ClipAppearance, "noteFillColor" | "noteVelocityOpacityRange" | "titleTextShadow"> {
@@ -74,9 +78,12 @@ function ClipPicture(props: ClipBodyProps) {
     return <NotePicture notes={notes} width={width} height={height} color={color} opacity={opacity} />;
   }
   const { asset, audioState } = clip;
-  if (asset && missingSounds.has(asset.assetId)) {
-    const hasRoom = width >= NARROWEST_MISSING_LABEL;
-    return <span className="clip-empty">{hasRoom ? "Sound missing" : <Icon name="triangle-alert" size={14} />}</span>;
+  const missing = asset && missingSounds.get(asset.assetId);
+  if (missing) {
+    const { text, icon } = MISSING_LABELS[missing];
+    return (
+      <span className="clip-empty">{width >= NARROWEST_MISSING_LABEL ? text : <Icon name={icon} size={14} />}</span>
+    );
   }
   if (!isAudioContentClip(clip) || !asset?.contentHash) {
     if (width < NARROWEST_LABEL) return null;

@@ -1,19 +1,27 @@
 import { pageLogger } from "@corvane/page/log";
 import { getLocalProjectBridge } from "@corvane/page/project/core";
+import type { ClipRecord } from "@corvane/project-ops";
 import { useEffect } from "react";
 import { createStore, useStore } from "zustand";
 
-const NONE: ReadonlySet<string> = new Set();
-const missingSoundsStore = createStore(() => ({ assetIds: NONE }));
+/** "awaited": the hosted service has its file, which comes by itself. "gone": nobody has it. */
+type MissingSounds = ReadonlyMap<string, "awaited" | "gone">;
 
-/** The open project's sounds whose files are gone, so that nobody hears them. */
-export const useMissingSounds = (): ReadonlySet<string> => useStore(missingSoundsStore, ({ assetIds }) => assetIds);
+const NONE: MissingSounds = new Map();
+const missingSoundsStore = createStore(() => ({ missing: NONE, knownIds: new Set<string>() }));
+
+/** The open project's sounds whose files aren't here, so that nobody hears them. */
+export const useMissingSounds = (): MissingSounds => useStore(missingSoundsStore, ({ missing }) => missing);
 
 /**
- * Looks for them when the project opens, when a sound has arrived and when the user comes back to the studio. While any
- * is missing, also after each change of the clips: an undo may have brought a file back.
+ * Looks for them when the project opens, when a sound has arrived and when the user comes back to the studio. Also after each
+ * change of the clips, while any is missing, since an undo may have brought a file back, and when others have put a new sound
+ * into the song.
  */
-export function useMissingSoundsLookout(projectId: string, clips: unknown): void {
+export function useMissingSoundsLookout(
+  projectId: string,
+  clips: ReadonlyMap<string, Pick<ClipRecord, "asset">>,
+): void {
   useEffect(() => {
     let isOpen = true;
     const look = () => lookForMissingSounds(projectId, () => isOpen);
@@ -24,12 +32,14 @@ export function useMissingSoundsLookout(projectId: string, clips: unknown): void
       isOpen = false;
       stopListening?.();
       window.removeEventListener("focus", look);
-      missingSoundsStore.setState({ assetIds: NONE });
+      missingSoundsStore.setState({ missing: NONE, knownIds: new Set() });
     };
   }, [projectId]);
   useEffect(() => {
     let isCurrent = true;
-    if (missingSoundsStore.getState().assetIds.size > 0) lookForMissingSounds(projectId, () => isCurrent);
+    const { missing, knownIds } = missingSoundsStore.getState();
+    const hasNew = clips.values().some(({ asset }) => asset && !knownIds.has(asset.assetId));
+    if (missing.size > 0 || hasNew) lookForMissingSounds(projectId, () => isCurrent);
     return () => {
       isCurrent = false;
     };
@@ -40,13 +50,17 @@ async function lookForMissingSounds(projectId: string, isWanted: () => boolean):
   try {
     const assets = (await getLocalProjectBridge()?.listProjectAssets(projectId)) ?? [];
     if (!isWanted()) return;
-    // What the service has is on its way.
-    const missing = assets.filter(
-      ({ localState, remoteState }) => localState !== "present" && remoteState !== "available",
+    const found: MissingSounds = new Map(
+      assets
+        .filter(({ localState }) => localState !== "present")
+        .map(({ assetId, remoteState }) => [assetId, remoteState === "available" ? "awaited" : "gone"]),
     );
-    const { assetIds } = missingSoundsStore.getState();
-    if (missing.length === assetIds.size && missing.every(({ assetId }) => assetIds.has(assetId))) return;
-    missingSoundsStore.setState({ assetIds: new Set(missing.map(({ assetId }) => assetId)) });
+    const { missing } = missingSoundsStore.getState();
+    const isSame = found.size === missing.size && [...found].every(([id, state]) => missing.get(id) === state);
+    missingSoundsStore.setState({
+      knownIds: new Set(assets.map(({ assetId }) => assetId)),
+      ...(!isSame && { missing: found }),
+    });
   } catch (error) {
     pageLogger.debug("[missingSounds] The project's sounds couldn't be listed", error);
   }
