@@ -1,4 +1,5 @@
 import { EdgeError } from "@corvane/agent";
+import { onHistoryNotice } from "@corvane/page/project/core";
 import { sessionSlice } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
 import { instrumentInstallService } from "@corvane/playback/library";
@@ -11,6 +12,7 @@ import {
   beginSoundChoice,
   chooseDevices,
   commitAudioCaptureClip,
+  countPickedImport,
   type ImportTarget,
   nearestPreset,
   type PlannedFile,
@@ -34,6 +36,26 @@ function placed(files: PlannedFile[], target: ImportTarget, stack = false) {
   });
   return [newTracks.map(({ key }) => key).join(" "), ...texts];
 }
+
+it("says that a long file is still being read, and nothing while the user picks it", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const told = vi.fn();
+  onTestFinished(onHistoryNotice(told));
+  const [picked, read] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const importing = countPickedImport(async (onPicked) => {
+    await picked.promise;
+    onPicked();
+    await read.promise;
+  });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(told).not.toHaveBeenCalled();
+  picked.resolve();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(told).toHaveBeenCalledExactlyOnceWith({ type: "info", message: expect.stringContaining("being read") });
+  read.resolve();
+  await importing;
+});
 
 it("places files of a kind one after the other, or all of them above each other", () => {
   const files = [midi("0", 4, 8), audio("1", 6), audio("2")];

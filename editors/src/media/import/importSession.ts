@@ -1,7 +1,7 @@
 // An import waits for the disk and for the user. Whoever has waited asks whether the same project is still open.
 import { getAppView } from "@corvane/page/appState";
 import { holdWindow } from "@corvane/page/desktop";
-import { currentProjectSession, type ProjectSession } from "@corvane/page/project/core";
+import { currentProjectSession, type ProjectSession, postHistoryNotice } from "@corvane/page/project/core";
 
 const imports = new Set<Promise<unknown>>();
 
@@ -17,13 +17,27 @@ export async function countImport<Outcome>(running: Promise<Outcome>): Promise<O
   }
 }
 
+const LONGEST_SILENCE_MS = 1000;
+const READING = "The file is being read. A long one takes a while.";
+
+/** For a file that was chosen where nothing shows that it is being read. Answers how to say that it is there. */
+export function tellOfReading(): () => void {
+  const telling = setTimeout(postHistoryNotice, LONGEST_SILENCE_MS, { type: "info", message: READING });
+  return () => clearTimeout(telling);
+}
+
 /** For an import that begins with a file dialog: nobody waits for a file that the user may never pick. */
 export async function countPickedImport<Outcome>(run: (onPicked: () => void) => Promise<Outcome>): Promise<Outcome> {
   const { promise: ended, resolve: end } = Promise.withResolvers<void>();
   let release = () => {};
   const begin = () => {
     imports.add(ended);
-    release = holdWindow("file");
+    const releaseWindow = holdWindow("file");
+    const stopTelling = tellOfReading();
+    release = () => {
+      stopTelling();
+      releaseWindow();
+    };
   };
   try {
     return await run(begin);

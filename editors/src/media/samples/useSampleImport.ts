@@ -1,6 +1,6 @@
 import { type HistoryGesture, type HistoryPlace, reserveHistoryPlace } from "@corvane/page/project/core";
 import { useRef, useState } from "react";
-import { countImport, countPickedImport } from "../import/importSession.ts";
+import { countImport, countPickedImport, tellOfReading } from "../import/importSession.ts";
 import { useImportNotifier } from "../import/useImportNotifier.ts";
 import {
   discardImportedSamples,
@@ -100,7 +100,7 @@ export function useSampleImport<Target extends string | number>({
       if (message) notify(message);
       const importTaken = (onTaken: () => void) => {
         onTaken();
-        return importSampleFiles(taken.map(({ source }) => source));
+        return importSampleFiles(taken.map(({ source }) => source)).finally(tellOfReading());
       };
       await countImport(run(target, importTaken));
     },
