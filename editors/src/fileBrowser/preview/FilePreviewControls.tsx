@@ -34,7 +34,7 @@ export function FilePreviewControls({ preview }: { readonly preview: FilePreview
           value={gainDb}
           onChange={preview.setGainDb}
         />
-        <span className="num label">{formatPreviewGainDb(gainDb)}</span>
+        <span className="num label">{formatPreviewGainDb(gainDb).replace("-", "−")}</span>
       </div>
     </div>
   );

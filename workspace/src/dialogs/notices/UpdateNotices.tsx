@@ -77,11 +77,13 @@ function UpdateRecommendedBanner() {
 }
 
 function UpdateActionRow({ updates }: { updates: UpdateControls }) {
-  const { appVersionLabel, updateStatusLabel, updateButtonLabel, isCheckingUpdates, handleUpdateAction } = updates;
+  const { appVersion, appVersionLabel, updateStatusLabel, updateButtonLabel, isCheckingUpdates, handleUpdateAction } =
+    updates;
   return (
     <>
       <span className="label update-version">
-        Version {appVersionLabel}. {updateStatusLabel}
+        Version {appVersionLabel}
+        {appVersion && "."} {updateStatusLabel}
       </span>
       <Button disabled={isCheckingUpdates} onClick={() => void handleUpdateAction()}>
         {updateButtonLabel}
