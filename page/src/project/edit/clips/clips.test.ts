@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import { getAppView } from "../../../appState/appView.ts";
 import { compositionStore } from "../../../appState/compositionSlice.ts";
 import { chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
+import { shellStore } from "../../../appState/shellSlice.ts";
 import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
 import { queueProjectMetadataUpdate } from "../../core/commands/queueProjectMetadataUpdate.ts";
 import { beginHistoryGesture } from "../../core/history/historyGesture.ts";
@@ -303,6 +304,14 @@ describe("a copy", () => {
     selectTrack(VOICE);
     await expect(refused).rejects.toThrow("Cannot transfer clips across track kinds");
     expect([getSelectedTrackIds(), cursor()]).toEqual([[BASS], { trackId: BASS, beat: 4 }]);
+  });
+
+  it("is what the next keys mean, also on a track that was chosen in the list of tracks", async () => {
+    selectionStore.getState().copyClipToArrangementClipboard(CHORUS);
+    selectTrack(KEYS);
+    shellStore.getState().setSelectedContextArea("tracks");
+    await pasteClip();
+    expect(shellStore.getState().selectedContextArea).toBe("arrangement");
   });
 
   it("has its notes where they were, also in another meter and another project", async () => {

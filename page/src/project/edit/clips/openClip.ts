@@ -2,6 +2,7 @@ import type { ClipRecord } from "@corvane/project-ops";
 import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
 import { selectSingleTrack } from "../../../appState/selectionRepair.ts";
 import { chosenClipIdOf, type SelectionState, selectionStore } from "../../../appState/selectionSlice.ts";
+import { shellStore } from "../../../appState/shellSlice.ts";
 import { selectTrack } from "../../read/selectors/trackListSelection.ts";
 
 type ClipPlace = Pick<ClipRecord, "id" | "trackId" | "startBeat">;
@@ -29,6 +30,9 @@ export const openClip = (clip: ClipPlace): void =>
   batchAppViewUpdates(() => {
     placeCursorAt(clip);
     activateClip(clip.id);
+    // Who has pasted or recorded on a track that was chosen in the list means the clip from now on, and not the track.
+    const { selectedContextArea, setSelectedContextArea } = shellStore.getState();
+    if (selectedContextArea === "tracks") setSelectedContextArea("arrangement");
   });
 
 export type Opened = Pick<SelectionState, "trackId" | "activeClipId" | "clipOpenWithTrack">;
