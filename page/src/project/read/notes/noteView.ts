@@ -9,10 +9,10 @@ export const MIN_PERFORMED_NOTE_BEATS = 1 / 64;
  */
 const ROUNDING_BEATS = 0.0008;
 /**
- * Whoever plays strikes and leaves keys a little early or late. Where a clip is cut at a bar, a note with no more than this on
- * one side belongs to the other one, and would be struck twice if both played it.
+ * Whoever plays strikes and leaves keys a little early or late. Where a clip is cut at a bar, a note that has less than this on
+ * one side, and more on the other, belongs to the other one: it would be struck twice if both played it.
  */
-const HAIR = { beats: 1 / 8, share: 1 / 4 };
+const HAIR_BEATS = 1 / 8;
 
 interface SourceNoteView<Note> {
   readonly policy: "source";
@@ -73,10 +73,11 @@ const placeNotes = <Note extends NoteValues>(window: ClipWindow, notes: readonly
 function withoutHairs<Note extends NoteValues>(notes: readonly Note[], span: BeatSpan): readonly Note[] {
   // Where nothing comes after the clip's end, it wasn't cut there: its last short note is its own.
   const goesOn = notes.some(({ startBeats }) => startBeats >= span.endBeats - ROUNDING_BEATS);
-  const isHair = (beats: number, { durationBeats }: Note) => beats < HAIR.beats && beats <= HAIR.share * durationBeats;
-  return notes.filter((note) => {
-    const isEarly = goesOn && isHair(span.endBeats - note.startBeats, note);
-    return !isEarly && !isHair(note.startBeats + note.durationBeats - span.startBeats, note);
+  return notes.filter(({ startBeats, durationBeats }) => {
+    const before = span.endBeats - startBeats;
+    const isEarly = goesOn && before < HAIR_BEATS && before < durationBeats / 2;
+    const after = startBeats + durationBeats - span.startBeats;
+    return !isEarly && !(after < HAIR_BEATS && after <= durationBeats / 2);
   });
 }
 

@@ -91,7 +91,7 @@ it.each([
 
 it("cuts notes to the clip's window, and never to nothing when they are played", () => {
   const clip = window(8, 4, 2);
-  const notes = [note(0, 2), note(1, 2), note(5.999, 0.004, 72), note(6, 1)];
+  const notes = [note(0, 2), note(1, 2), note(5.999, 0.0015, 72), note(6, 1)];
   expect(visibleClipNotes(clip, notes)).toMatchObject({
     span: { startBeats: 2, endBeats: 6 },
     pitchRange: { min: 60, max: 72 },
@@ -122,14 +122,14 @@ it("plays no note twice where a clip was split: the text rounds their places", (
 });
 
 it("strikes a note once where a played clip is cut at a bar, in the part to which it belongs", () => {
-  const early = [note(3.98, 1, 60), note(3.95, 0.25, 62)];
+  const early = [note(3.98, 1, 60), note(3.96, 0.1, 62)];
   const late = [note(3, 1.05, 64)];
-  const own = [note(3.9, 0.25, 65), note(2, 4, 67), note(5, 1, 69)];
+  const own = [note(3.85, 0.3, 65), note(2, 4, 67), note(5, 1, 69)];
   const heard = (from: number, notes = [...early, ...late, ...own]) =>
     performedClipNotes(window(20, 4, from), notes).notes.map(({ startBeats, pitch }) => [pitch, startBeats]);
   expect(heard(0)).toEqual([
     [64, 3],
-    [65, 3.9],
+    [65, 3.85],
     [67, 2],
   ]);
   expect(heard(4)).toEqual([
@@ -142,7 +142,7 @@ it("strikes a note once where a played clip is cut at a bar, in the part to whic
   // Nothing follows: whoever played this clip struck its last note there.
   expect(heard(0, early)).toEqual([
     [60, 3.98],
-    [62, 3.95],
+    [62, 3.96],
   ]);
 });
 
