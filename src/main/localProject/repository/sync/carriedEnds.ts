@@ -39,6 +39,13 @@ export function carryEndsOver(
     const [before, after] = [beforeSnapshots.clips[op.clipId], afterSnapshots.clips[op.clipId]];
     const clip = findClip(live, op.clipId);
     if (!before || !after || !clip || clip.asset) return [op];
+    // Who moves only the front leaves the end, and the clip's place, to the others: they may have undone a cut there.
+    const isOnlyFront = setsFront(op) && isAt(endOf(after), endOf(before)) && ops.filter(isAbout(clip)).length === 1;
+    if (isOnlyFront) {
+      // Where it was to make room for another clip, it needn't any more once others have moved it.
+      const placed = ops.length === 1 ? inPlaceOf(clip, op, before, after) : op;
+      return withLength(placed, endOf(clip) - after.contentOffsetBeats);
+    }
     if (endOf(clip) >= endOf(before)) {
       const next = cutAgain.filter(({ contentOffsetBeats: start }) => endOf(clip) < start && start < endOf(after));
       if (next.length > 0) {
@@ -47,15 +54,15 @@ export function carryEndsOver(
           Math.min(...next.map(({ contentOffsetBeats }) => contentOffsetBeats)) - clip.contentOffsetBeats,
         );
       }
-      // Who moves only the front leaves the end to the others: they may have undone a cut there.
-      const isOnlyFront = setsFront(op) && endOf(after) === endOf(before) && ops.filter(isAbout(clip)).length === 1;
-      if (isOnlyFront) return withLength(op, endOf(clip) - after.contentOffsetBeats);
       const isOnlyEnd = after.contentOffsetBeats === before.contentOffsetBeats && !setsFront(op);
       const isMoved = isOnlyEnd && after.lengthBeats !== before.lengthBeats && hasOtherFront(clip, before);
       return isMoved ? withLength(op, endOf(after) - clip.contentOffsetBeats) : [op];
     }
-    const pieces = selectById(live.clips, piecesOf(clip.id));
-    if (pieces.length === 0) return [op];
+    const pieceIds = piecesOf(clip.id);
+    const pieces = selectById(live.clips, pieceIds);
+    // They have deleted the end as well.
+    const isGone = pieceIds.length > 0 && endOf(clip) < endOf(after) && endOf(after) < endOf(before);
+    if (pieces.length === 0) return isGone ? withLength(op, endOf(clip) - after.contentOffsetBeats) : [op];
     const end = endOf(after);
     const last = [clip, ...pieces].reduce((one, other) => (endOf(other) > endOf(one) ? other : one));
     const holder = [clip, ...pieces].find((each) => each.contentOffsetBeats < end && end <= endOf(each)) ?? last;
@@ -142,6 +149,17 @@ const setsFront = (op: MovesEnd) => op.type === "clip.update" && op.patch.conten
 
 export const isAbout = (clip: ClipRecord) => (op: ProjectOperation) => targetsOf(op).some(({ id }) => id === clip.id);
 
+/** With its notes where others have moved them. */
+function inPlaceOf(clip: ClipRecord, op: MovesEnd, before: ClipRecord, after: ClipRecord): MovesEnd {
+  if (op.type !== "clip.update" || op.patch.startBeat === undefined) return op;
+  const beats = (one: ClipRecord, other: ClipRecord) => one.startBeat - other.startBeat;
+  const shown = (one: ClipRecord, other: ClipRecord) => one.contentOffsetBeats - other.contentOffsetBeats;
+  if (!isAt(beats(after, before), shown(after, before))) return op;
+  return { ...op, patch: { ...op.patch, startBeat: clip.startBeat + shown(after, clip) } };
+}
+
+const isAt = (beat: number, other: number) => Math.abs(beat - other) < 1e-6;
+
 /** Whether it begins earlier or later, with its notes in their place. */
 function hasOtherFront(clip: ClipRecord, earlier: ClipRecord): boolean {
   const moved = clip.contentOffsetBeats - earlier.contentOffsetBeats;
@@ -172,7 +190,9 @@ export function mustCarryEndsOver(
 ): boolean {
   return operations.some((op) => {
     const [earlier, clip] = movesEnd(op) ? [findClip(before, op.clipId), findClip(after, op.clipId)] : [];
-    return earlier && clip && (endOf(clip) !== endOf(earlier) || hasOtherFront(clip, earlier));
+    if (!earlier || !clip || !movesEnd(op)) return false;
+    const isMoved = setsFront(op) && clip.startBeat !== earlier.startBeat;
+    return isMoved || endOf(clip) !== endOf(earlier) || hasOtherFront(clip, earlier);
   });
 }
 

@@ -7,6 +7,7 @@ import { carryInstrumentsOver, type InstrumentOptions } from "./carriedInstrumen
 import { carryLanesOver } from "./carriedLanes.ts";
 import { carryNotesOver, type FoundClips, findWrittenClips, type WaitingEntry } from "./carriedNotes.ts";
 import { carrySettingsOver } from "./carriedSettings.ts";
+import { carryTrimsOver } from "./carriedTrims.ts";
 import { keepWorkOfOthers } from "./keptWork.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
 import { onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
@@ -44,7 +45,9 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   // What comes back has its former notes already when the entry's own are written.
   const present = clips.clips.length > 0 ? { ...live, clips: [...live.clips, ...clips.clips] } : live;
   const notes = carryNotesOver(present, { metadata, ops: tracks.ops }, options.piecesOf);
-  const settings = endSoundsAtCuts(live, carrySettingsOver(live, { metadata, ops: notes }), options.piecesOf);
+  const set = carrySettingsOver(live, { metadata, ops: notes });
+  const trimmed = carryTrimsOver(live, set, metadata, options.piecesOf);
+  const settings = endSoundsAtCuts(live, trimmed, options.piecesOf);
   const joined = leaveJoinedSounds(live, options.former?.confirmedSnapshot, settings, options.deletedHere);
   const lanes = carryLanesOver(live, { metadata, ops: joined }, options.deletedHere);
   const { policy, met } = options;

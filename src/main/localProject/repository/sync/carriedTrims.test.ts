@@ -1,0 +1,64 @@
+import type { ProjectOperation } from "@corvane/project-ops";
+import { describe, expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
+import { openTestStore } from "../../testing/openTestStore.ts";
+import { testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+
+// One device moves an end of a clip of eight beats while another one cuts, trims or moves it.
+
+const take = testAudioClip(1, { name: "Take", startBeat: 0 });
+const verse = testClip({ name: "Verse", lengthBeats: 8 });
+const pieceId = testId(300);
+
+/** Writes only what an end changes, as the page does. */
+const trim =
+  (from: number, to: number) =>
+  ({ id: clipId, audioState }: typeof verse): ProjectOperation => {
+    const sound = { sourceStartSeconds: from / 2, sourceDurationSeconds: (to - from) / 2 };
+    const patch = {
+      lengthBeats: to - from,
+      ...(from > 0 && { startBeat: from }),
+      ...(from > 0 && !audioState && { contentOffsetBeats: from }),
+      ...(audioState && { audioState: { ...audioState, ...sound } }),
+    };
+    return { type: "clip.update", clipId, patch };
+  };
+const split = ({ id: clipId }: typeof verse): ProjectOperation => {
+  return { type: "clip.split", clipId, splitBeat: 4, createdClipId: pieceId };
+};
+const move = ({ id: clipId }: typeof verse): ProjectOperation => ({ type: "clip.move", clipId, startBeat: 20 });
+const moveEnd = (): ProjectOperation => ({ type: "clip.move", clipId: pieceId, startBeat: 20 });
+const deleteEnd = (): ProjectOperation => ({ type: "clip.delete", clipId: pieceId });
+
+describe.each([verse, take])("an end that is moved while others change the clip: $name", (clip) => {
+  it.each<[string, ReturnType<typeof trim>, ((whole: typeof verse) => ProjectOperation)[], number[][]]>([
+    ["the front, and they cut it", trim(1, 8), [split], [[1, 4, 1], [4, 8, 4]]], // biome-ignore format: a row
+    ["the end, and they cut it", trim(0, 6), [split], [[0, 4, 0], [4, 6, 4]]], // biome-ignore format: a row
+    ["the end, and they move that away", trim(0, 6), [split, moveEnd], [[0, 4, 0], [20, 22, 4]]], // biome-ignore format: a row
+    ["the end, and they delete that", trim(0, 6), [split, deleteEnd], [[0, 4, 0]]],
+    ["the front, and they delete the end", trim(1, 8), [split, deleteEnd], [[1, 4, 1]]],
+    ["the front, and they move the end", trim(1, 8), [trim(0, 6)], [[1, 6, 1]]],
+    ["the front, and they move the clip", trim(1, 8), [move], [[21, 28, 1]]],
+  ])("%s", (_, mine, theirs, expected) => {
+    const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
+    const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
+    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    here.edit([mine(clip)], "latest");
+    for (const make of theirs) there.edit([make(clip)], "latest");
+    for (const device of [there, there, here, there]) {
+      device.catchUp();
+      device.send();
+      device.receive();
+      expect(device.isInConflict).toBe(false);
+    }
+    for (const { state } of [here, there]) {
+      const parts = state.workingSnapshot.clips.map(({ startBeat, lengthBeats, contentOffsetBeats, audioState }) => {
+        const shown = audioState ? audioState.sourceStartSeconds * 2 : contentOffsetBeats;
+        return [startBeat, startBeat + lengthBeats, shown];
+      });
+      expect(parts).toEqual(expected);
+    }
+  });
+});

@@ -1,0 +1,99 @@
+import type { OperationMetadata } from "@corvane/agent";
+import {
+  AUDIO_CLIP_BEAT_EPSILON,
+  AUDIO_CLIP_TIME_EPSILON_SECONDS,
+  type AudioClipStateV1,
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  findClip,
+  type ProjectOperation,
+  type ProjectTempo,
+  secondsToAudioBeats,
+  selectById,
+  trimAudioWindowEnd,
+  trimAudioWindowStart,
+} from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+
+/**
+ * Others have cut a recording, or moved one of its ends, since an end was moved here. An operation sets both ends: only the one
+ * that it was about moves, and where others have cut it off, that is the end of their piece.
+ */
+export function carryTrimsOver(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+  piecesOf: (clipId: string) => readonly string[],
+): readonly ProjectOperation[] {
+  const areTrims = ops.every((op) => op.type === "clip.update") && ops.some((op) => op.patch.audioState);
+  const receipt = areTrims ? readLocalMutationReceipt(metadata) : null;
+  if (!receipt) return ops;
+  const { tempo } = live.project;
+  const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
+  return ops.flatMap((op): readonly ProjectOperation[] => {
+    const [earlier, mine] = op.type === "clip.update" ? [before.clips[op.clipId], after.clips[op.clipId]] : [];
+    const clip = earlier && findClip(live, earlier.id);
+    if (op.type !== "clip.update" || !op.patch.audioState || !mine || !clip || !isTrimmed(earlier, mine, tempo)) {
+      return [op];
+    }
+    const [was, is, present] = [earlier, mine, clip].map(endsOf) as [Ends, Ends, Ends];
+    // Where it was to make room for another clip, it needn't any more once others have moved it.
+    const isInPlace = ops.length > 1 || Math.abs(clip.startBeat - earlier.startBeat) < AUDIO_CLIP_BEAT_EPSILON;
+    if (isInPlace && isSame(was.start, present.start) && isSame(was.end, present.end)) return [op];
+
+    const begun = isSame(was.start, is.start) ? clip : withStart(clip, is.start, tempo);
+    const end = isSame(was.end, is.end) ? present.end : is.end;
+    const pieceIds = piecesOf(clip.id);
+    const isCutOff = pieceIds.length > 0 && end >= present.end;
+    const { startBeat, ...rest } = placeOf(isCutOff ? begun : withEnd(begun, end, tempo), op.patch.audioState);
+    const place = op.patch.startBeat === undefined ? rest : { ...rest, startBeat };
+    const holder = isCutOff && selectById(live.clips, pieceIds).find((piece) => isWithin(end, endsOf(piece)));
+    const own = { ...op, patch: { ...op.patch, ...place } };
+    if (!holder) return [own];
+    const { audioState } = holder;
+    return [own, { type: "clip.update", clipId: holder.id, patch: placeOf(withEnd(holder, end, tempo), audioState!) }];
+  });
+}
+
+const SHORTEST = AUDIO_CLIP_TIME_EPSILON_SECONDS;
+const isSame = (seconds: number, other: number) => Math.abs(seconds - other) < SHORTEST;
+
+interface Ends {
+  readonly start: number;
+  readonly end: number;
+}
+
+/** The part of its sound that a clip plays, in the direction in which it does. */
+function endsOf({ audioState }: ClipRecord): Ends {
+  const { sourceStartSeconds: start, sourceDurationSeconds, reversed } = audioState!;
+  const end = start + sourceDurationSeconds;
+  return reversed ? { start: -end, end: -start } : { start, end };
+}
+
+const isWithin = (place: number, { start, end }: Ends) => start < place - SHORTEST && place < end - SHORTEST;
+
+/** Whether only its ends have moved, and not the sound. */
+function isTrimmed(before: ClipRecord, after: ClipRecord, tempo: ProjectTempo): boolean {
+  if (!before.audioState || before.audioState.reversed !== after.audioState?.reversed) return false;
+  const moved = endsOf(after).start - endsOf(before).start;
+  const beats = Math.sign(moved) * secondsToAudioBeats(Math.abs(moved), tempo);
+  return Math.abs(before.startBeat + beats - after.startBeat) < AUDIO_CLIP_BEAT_EPSILON;
+}
+
+/** Where nothing would be left of the clip, it stays as it is. */
+function withStart(clip: ClipRecord, start: number, tempo: ProjectTempo): ClipRecord {
+  const { end } = endsOf(clip);
+  return start < end - SHORTEST ? { ...clip, ...trimAudioWindowStart(clip, end - start, tempo) } : clip;
+}
+
+function withEnd(clip: ClipRecord, end: number, tempo: ProjectTempo): ClipRecord {
+  const { start, end: present } = endsOf(clip);
+  return start < end - SHORTEST && !isSame(end, present)
+    ? { ...clip, ...trimAudioWindowEnd(clip, end - start, tempo) }
+    : clip;
+}
+
+function placeOf({ startBeat, lengthBeats, audioState }: ClipRecord, settings: AudioClipStateV1) {
+  const { sourceStartSeconds, sourceDurationSeconds } = audioState!;
+  return { startBeat, lengthBeats, audioState: { ...settings, sourceStartSeconds, sourceDurationSeconds } };
+}
