@@ -89,10 +89,17 @@ export function readOutgoingMessage(
   return { chatId, projectId, prompt, attachments, draftRevision };
 }
 
-/** The message leaves the composer, but not what was written there since. Answers whether the draft went. */
-export function takeFromComposer({ chatId, attachments, draftRevision }: OutgoingMessage): boolean {
+/** The message leaves the composer, but not what was written there since. Answers whether its text went. */
+export function takeFromComposer({ chatId, prompt, attachments, draftRevision }: OutgoingMessage): boolean {
   attachments.commit();
-  return draftRevision !== null && chatStore.getState().clearComposerDraftIfRevision(chatId, draftRevision);
+  if (draftRevision === null) return false;
+  const { clearComposerDraftIfRevision, composerDraftsByChatId, setComposerDraft } = chatStore.getState();
+  if (clearComposerDraftIfRevision(chatId, draftRevision)) return true;
+  const draft = composerDraftsByChatId.get(chatId) ?? "";
+  if (!prompt || !draft.startsWith(prompt)) return false;
+  // The next message was begun behind this one, and would ask for the same again.
+  setComposerDraft(chatId, draft.slice(prompt.length).trimStart());
+  return true;
 }
 
 /** Sends what the user writes, what has waited for its turn, and an earlier message that was edited. */
