@@ -20,6 +20,23 @@ it.each([
     4,
     false,
   ],
+  // The last eighth of a 6/8 bar is written as 2.667.
+  [
+    "adds no bar for a place that text has rounded up",
+    { ...window, lengthBeats: 1 },
+    take(note(3.5005, 0.5)),
+    {},
+    4,
+    false,
+  ],
+  [
+    "follows an edit of a clip whose last note is rounded past its end",
+    window,
+    { kind: "source-edit", before: [note(3.5005, 0.5)], after: [note(0, 7)] } as const,
+    {},
+    8,
+    false,
+  ],
   [
     "follows an edit of a clip that showed all its notes",
     window,

@@ -1,4 +1,3 @@
-import { AUDIO_CLIP_BEAT_EPSILON } from "./audioClipState.ts";
 import type { WindowedClip } from "./windowEdits.ts";
 
 /** As parsed from a clip's text, in its beats. */
@@ -13,6 +12,16 @@ export type NoteSelection =
   | { readonly kind: "source-edit"; readonly before: readonly NoteSpan[]; readonly after: readonly NoteSpan[] };
 
 /**
+ * Text has places to the thousandth of a felt beat, which is one and a half beats long in 6/8, and lengths to the
+ * thousandth of a beat. So much later than meant a note may end when it is read.
+ */
+const TEXT_ROUNDING_BEATS = 0.00126;
+
+/** The whole bars that hold notes up to there. */
+export const barsUntil = (endBeat: number, unitsPerBar: number): number =>
+  Math.max(1, Math.ceil((endBeat - TEXT_ROUNDING_BEATS) / unitsPerBar)) * unitsPerBar;
+
+/**
  * Grows a MIDI clip to whole bars that hold its notes, as far as the next clip lets it. It never shrinks, and a clip
  * that was cropped before an edit of its text stays so.
  */
@@ -23,9 +32,7 @@ export function fitClipLengthToNotes(
 ): { readonly lengthBeats: number; readonly clamped: boolean } {
   const current = Math.max(0, window.lengthBeats);
   const reach = reachOf(consideredNotes(window, selection)) - window.contentOffsetBeats;
-  // A note that ends with the clip must not add a bar because a sum came out a hair too large.
-  const bars = Math.ceil((reach - AUDIO_CLIP_BEAT_EPSILON) / unitsPerBar);
-  const grown = reach <= current + AUDIO_CLIP_BEAT_EPSILON ? current : Math.max(1, bars) * unitsPerBar;
+  const grown = reach <= current + TEXT_ROUNDING_BEATS ? current : barsUntil(reach, unitsPerBar);
   if (nextClipStartBeat === undefined) return { lengthBeats: grown, clamped: false };
   const lengthBeats = Math.min(grown, Math.max(current, nextClipStartBeat - window.startBeat));
   return { lengthBeats, clamped: lengthBeats < grown };
@@ -36,7 +43,7 @@ function consideredNotes(
   selection: NoteSelection,
 ): readonly NoteSpan[] {
   if (selection.kind === "take") return selection.notes;
-  const wasCropped = reachOf(selection.before) > contentOffsetBeats + lengthBeats + AUDIO_CLIP_BEAT_EPSILON;
+  const wasCropped = reachOf(selection.before) > contentOffsetBeats + lengthBeats + TEXT_ROUNDING_BEATS;
   return wasCropped ? [] : selection.after;
 }
 

@@ -45,7 +45,7 @@ export { sortAutomationPoints } from "./automationOps.ts";
 export { automationTargetKey, findLaneByTarget, hasAutomationTarget, withLastingTarget } from "./automationTargets.ts";
 export { carryChange } from "./carryChange.ts";
 export { buildClearSpanOps, type ClearSpanOptions } from "./clearSpan.ts";
-export { fitClipLengthToNotes, type NoteSpan } from "./clipLengthFit.ts";
+export { barsUntil, fitClipLengthToNotes, type NoteSpan } from "./clipLengthFit.ts";
 export { assertClipHasRoom, clipsOverlap, MIN_CLIP_LENGTH_BEATS } from "./clipRules.ts";
 export {
   type AudioGeneration,

@@ -1,7 +1,7 @@
 // How long a MIDI clip is for its notes: whole bars, and never shorter than it was.
 
 import { type MeterOrUnits, parseRavoScript, resolveMeter } from "@corvane/midi-shared";
-import { AUDIO_CLIP_BEAT_EPSILON, type ClipRecord, fitClipLengthToNotes, type NoteSpan } from "@corvane/project-ops";
+import { barsUntil, type ClipRecord, fitClipLengthToNotes, type NoteSpan } from "@corvane/project-ops";
 
 type ClipPlace = Pick<ClipRecord, "startBeat" | "lengthBeats" | "contentOffsetBeats">;
 
@@ -9,10 +9,7 @@ type ClipPlace = Pick<ClipRecord, "startBeat" | "lengthBeats" | "contentOffsetBe
 export function lengthForScript(script: string, defaultLengthBeats: number, meter: MeterOrUnits = "4/4"): number {
   const ends = noteSpans(script, meter).map(({ startBeats, durationBeats }) => startBeats + durationBeats);
   const reach = ends.reduce((latest, end) => Math.max(latest, end), defaultLengthBeats);
-  const { absoluteUnitsPerBar } = resolveMeter(meter);
-  return reach > 0
-    ? Math.max(1, Math.ceil((reach - AUDIO_CLIP_BEAT_EPSILON) / absoluteUnitsPerBar)) * absoluteUnitsPerBar
-    : 0;
+  return reach > 0 ? barsUntil(reach, resolveMeter(meter).absoluteUnitsPerBar) : 0;
 }
 
 /** A clip that was cropped before its text was edited stays so. */
