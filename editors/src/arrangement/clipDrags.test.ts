@@ -140,7 +140,6 @@ test("clips can be moved and copied together where a faster tempo has laid them 
     applyProjectOperations(before, ops)
       .snapshot.clips.map(({ startBeat, lengthBeats }) => [startBeat, lengthBeats])
       .sort(([one], [other]) => one! - other!);
-  const touching = (from: number) => [0, 4, 8].map((beat) => [from + beat, beat === 8 ? 5 : 4]);
   expect(places(planClipMoves(clips, shifted, context))).toEqual([2, 6, 10].map((beat) => [beat, 5]));
   // Of one that stays, only what is newly covered goes.
   expect(places(planClipMoves(clips, shifted.slice(1), context))).toEqual([0, 6, 10].map((beat) => [beat, 5]));
@@ -149,7 +148,7 @@ test("clips can be moved and copied together where a faster tempo has laid them 
     [7, 2],
     [8, 5],
   ]);
-  expect(places(planClipCopies(clips, copies, context)).slice(3)).toEqual(touching(13));
+  expect(places(planClipCopies(clips, copies, context)).slice(3)).toEqual([13, 17, 21].map((beat) => [beat, 5]));
 });
 
 test("sounds that lie over one another stay whole also when clips of notes that touch are moved with them", () => {
@@ -170,7 +169,7 @@ test("sounds that lie over one another stay whole also when clips of notes that 
   expect(lengths).toEqual([5, 5]);
 });
 
-test("a long sound that lies over a short one stays whole when both are moved, and goes on behind it when they are copied", () => {
+test("a long sound that lies over a short one stays whole when both are moved or copied", () => {
   const track = testTrack(1, { trackKind: "audio" });
   const long = testAudioClip(1, {}, { lengthBeats: 5 });
   const short = testAudioClip(2, { sourceDurationSeconds: 0.4 }, { startBeat: 2, lengthBeats: 1 });
@@ -182,17 +181,13 @@ test("a long sound that lies over a short one stays whole when both are moved, a
   });
   const start = long.audioState!.sourceStartSeconds;
   const shortOne = [12, 1, start];
-  const copied = [[10, 2, start], shortOne, [13, 2, start + 1.2]];
-  for (const [{ ops }, expected] of [
-    [planClipMoves(clips, there, context), [[10, 5, start], shortOne]],
-    [planClipCopies(clips, there, context), copied],
-  ] as const) {
+  for (const { ops } of [planClipMoves(clips, there, context), planClipCopies(clips, there, context)]) {
     const { snapshot } = applyProjectOperations(testSnapshot({ tracks: [track], clips }, { tempo: 150 }), ops);
     const placed = snapshot.clips
       .filter(({ startBeat }) => startBeat >= 10)
       .sort((one, other) => one.startBeat - other.startBeat)
       .map(({ startBeat, lengthBeats, audioState }) => [startBeat, lengthBeats, audioState!.sourceStartSeconds]);
-    expect(placed).toEqual(expected);
+    expect(placed).toEqual([[10, 5, start], shortOne]);
   }
 });
 

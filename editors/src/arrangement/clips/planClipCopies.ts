@@ -3,8 +3,25 @@ import { normalizeRavoScript } from "@corvane/midi-shared";
 import type { ClipboardClip } from "@corvane/page/appState";
 import { clipCreateOp, type IntentPatch, previewClipPatchFromOps } from "@corvane/page/project/core";
 import { applyClipOpsToList, copyOfClip } from "@corvane/page/project/edit";
-import { type ClipRecord, type ProjectOperation, sliceWindow, withoutGuardVersion } from "@corvane/project-ops";
-import { type ClipMoveContext, clearSpanBetween, cutTo, keepTouching, playedBeats } from "./drag/planClipMoves.ts";
+import {
+  atSlowestTempo,
+  type ClipRecord,
+  canPassSlowestTempo,
+  type ProjectOperation,
+  SLOWEST_TEMPO,
+  sliceWindow,
+  withoutGuardVersion,
+  withSoundingLength,
+} from "@corvane/project-ops";
+import {
+  type ClipMoveContext,
+  clearSpanBetween,
+  cutTo,
+  haveOverlaps,
+  joinRounded,
+  keepTouching,
+  playedBeats,
+} from "./drag/planClipMoves.ts";
 
 export interface ClipCopy {
   readonly id: string;
@@ -32,10 +49,12 @@ export function planClipCopies(
   const placed = new Set(copies.map(({ id }) => id));
 
   const spans = copies.map((copy) => ({ ...copy, lengthBeats: playedBeats(copy.source, tempo) }));
+  const slowly =
+    haveOverlaps([...clips, ...joinRounded(spans)]) && planSlowCopies(clips, spans, { tempo, timeSignature });
+  if (slowly) return { ops: slowly, intent: { clips: previewClipPatchFromOps(slowly) } };
   for (const { id, source, timeSignature: writtenIn, behind, ...span } of keepTouching(spans)) {
     const { trackId, startBeat } = span;
-    const notes = reencodeNotes(source.ravoscript, normalizeHistoryMeter(writtenIn), timeSignature);
-    const ravoscript = normalizeRavoScript(notes, timeSignature);
+    const ravoscript = notesIn(timeSignature, source, writtenIn);
     const place = (
       pieceId: string,
       piece: ClipCopy["source"],
@@ -53,4 +72,38 @@ export function planClipCopies(
     }
   }
   return { ops, intent: { clips: previewClipPatchFromOps(ops) } };
+}
+
+type Span = ClipCopy & Pick<ClipRecord, "lengthBeats">;
+
+/**
+ * Where a faster tempo has laid sounds over one another, their copies are placed as if it had been set afterwards: nothing of them
+ * is cut off. Null where the copies would have no room even then.
+ */
+function planSlowCopies(
+  before: readonly ClipRecord[],
+  spans: readonly Span[],
+  context: Omit<ClipMoveContext, "trackOrder">,
+): readonly ProjectOperation[] | null {
+  const { tempo, timeSignature } = context;
+  if (!canPassSlowestTempo(tempo)) return null;
+  const placed = new Set(spans.map(({ id }) => id));
+  const ops: ProjectOperation[] = [];
+  let clips = before;
+  for (const { id, source, timeSignature: writtenIn, trackId, startBeat, lengthBeats } of joinRounded(spans)) {
+    const room = clearSpanBetween(clips, placed, { trackId, startBeat, lengthBeats }, { ...context, isSlow: true });
+    clips = applyClipOpsToList(clips, room);
+    const namesThere = clips.filter((clip) => clip.trackId === trackId).map(({ name }) => name);
+    const place = { id, trackId, startBeat, ravoscript: notesIn(timeSignature, source, writtenIn) };
+    const copy = clipCreateOp(copyOfClip(source, place, namesThere));
+    clips = applyClipOpsToList(clips, [copy]);
+    ops.push(...room.map(withoutGuardVersion), copy);
+  }
+  const areApart = !haveOverlaps(clips.map((clip) => withSoundingLength(clip, SLOWEST_TEMPO)));
+  return areApart ? atSlowestTempo(ops, tempo) : null;
+}
+
+function notesIn(timeSignature: string, { ravoscript }: ClipCopy["source"], writtenIn: string): string {
+  const notes = reencodeNotes(ravoscript, normalizeHistoryMeter(writtenIn), timeSignature);
+  return normalizeRavoScript(notes, timeSignature);
 }

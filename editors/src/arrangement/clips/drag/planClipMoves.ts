@@ -162,7 +162,7 @@ export const playedBeats = (
 const endOf = (clips: readonly Span[]): number =>
   clips.reduce((end, { startBeat, lengthBeats }) => Math.max(end, startBeat + lengthBeats), 0);
 
-function haveOverlaps(clips: readonly Span[]): boolean {
+export function haveOverlaps(clips: readonly Span[]): boolean {
   const ends = new Map<string, number>();
   return clips
     .toSorted((one, other) => one.startBeat - other.startBeat)
@@ -182,7 +182,7 @@ type LaidOut<Shifted> = Shifted & {
  * For clips that have all been shifted by the same way. The sums are rounded: of two that touched, the later one may now
  * begin a hair too early, and the store refuses the smallest overlap.
  */
-function joinRounded<Shifted extends Span>(shifted: readonly Shifted[]): readonly Shifted[] {
+export function joinRounded<Shifted extends Span>(shifted: readonly Shifted[]): readonly Shifted[] {
   const ends = new Map<string, number>();
   return shifted
     .toSorted((one, other) => one.startBeat - other.startBeat)
