@@ -331,10 +331,11 @@ it("normalizes a clip by what its recording really holds", async () => {
   await clip(id(303)).click();
   await page.getByRole("button", { name: "Show audio clip inspector" }).click();
   const sound = await normalize("tone.wav", 0);
-  // An arrow key would go back to the other mode.
+  // An arrow key would go back to the other mode, or choose another clip.
   await page.getByLabel("Slip audio source").click();
   await page.keyboard.press("ArrowLeft");
   expect(await page.getByRole("radio", { name: "Slip" }).getAttribute("aria-checked")).toBe("true");
+  expect(await page.evaluate("document.activeElement.ariaLabel")).toBe("Slip selected audio source");
   await page.getByText("Peak normalized to -1 dBFS (+5.0 dB).").waitFor();
   const gain = () => probe<number>(`view().entities.clips.get("${sound}").audioState.gainDb`);
   await expect.poll(gain).toBeCloseTo(5.02, 1);

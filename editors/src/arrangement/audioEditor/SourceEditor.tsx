@@ -1,4 +1,5 @@
 import { audioSourceWindowMetrics } from "@corvane/page/appState";
+import { isGoingByTab } from "@corvane/page/keyboard";
 import { nudgeAudioTrimEdge, slipAudioSourceOps } from "@corvane/page/project/edit";
 import { trackColorRgba, useAgentTheme } from "@corvane/page/theme";
 import { formatGestureShortcut, IconButton, RangeSlider, useGesture } from "@corvane/page/ui";
@@ -8,7 +9,7 @@ import {
   type ClipRecord,
   type ProjectTempo,
 } from "@corvane/project-ops";
-import { type CSSProperties, type PointerEvent, type RefObject, useMemo, useRef } from "react";
+import { type CSSProperties, type PointerEvent, type Ref, type RefObject, useEffect, useMemo, useRef } from "react";
 import type { AudioClipPreview } from "../clips/audioClipEdit.ts";
 import { useMissingSounds } from "../waveform/missingSounds.ts";
 import { EMPTY_PEAKS, slicePeaksForRange } from "../waveform/peaks.ts";
@@ -230,6 +231,11 @@ function Handles(props: HandlesProps) {
   const { width } = source;
   const [startX, endX] = [toPixels(window.startSeconds), toPixels(window.endSeconds)];
   const isShown = (x: number) => x >= 0 && x <= width;
+  const slipRef = useRef<HTMLSpanElement>(null);
+  // Who has clicked on "Slip" slides the sound with the next arrow key. It would choose another clip instead.
+  useEffect(() => {
+    if (editMode === "slip" && !isGoingByTab()) slipRef.current?.focus({ preventScroll: true, focusVisible: false });
+  }, [editMode]);
 
   const handle = (mode: SourceDragMode) => ({
     isDragged: drag?.mode === mode,
@@ -254,6 +260,7 @@ function Handles(props: HandlesProps) {
     return (
       <SourceHandle
         {...handle("slip")}
+        ref={slipRef}
         className="source-slip"
         style={{ left, width: Math.max(1, Math.min(width, endX) - left) }}
         label="Slip selected audio source"
@@ -295,6 +302,7 @@ function Handles(props: HandlesProps) {
 }
 
 interface SourceHandleProps {
+  readonly ref?: Ref<HTMLSpanElement>;
   readonly className: string;
   readonly style: CSSProperties;
   readonly label: string;
@@ -312,6 +320,7 @@ function SourceHandle(props: SourceHandleProps) {
   const { className, style, label, title, min, max, now, isDragged, onPointerDown, onStep } = props;
   return (
     <span
+      ref={props.ref}
       role="slider"
       tabIndex={0}
       className={className}
