@@ -7,7 +7,7 @@ import {
   startServiceProgram,
   stopServiceProgram,
 } from "@corvane/page/api/service/testing";
-import { requireLocalProjectBridge } from "@corvane/page/project/core";
+import { type ProjectMutationReceipt, requireLocalProjectBridge } from "@corvane/page/project/core";
 import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
 import { writeClipScript } from "@corvane/page/project/edit";
 import { composeStoreSlices } from "@corvane/page/store";
@@ -16,7 +16,7 @@ import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { getOperationConfirmationRegistry } from "./ports/operationConfirmations.ts";
-import { AgentRunRecorder } from "./runs/agentRunRecorder.ts";
+import { AgentRunRecorder, toAffectedEntityReferences } from "./runs/agentRunRecorder.ts";
 import { openAgentChat } from "./testing/agentTurn.ts";
 import { toolResultFromReceipt } from "./toolCalls.ts";
 
@@ -242,4 +242,17 @@ it("closes what an earlier page left open, and brings back the result of a chang
     { lifecycle: "interrupted", settlementState: "attached" },
     { lifecycle: "interrupted", settlementState: "pending" },
   ]);
+});
+
+it("doesn't count a recording as edited that only takes other beats at another tempo", () => {
+  const affected = { trackIds: [], clipIds: ["rain", "voice"], automationLaneIds: [] };
+  const deleted = { deletedTrackIds: [], deletedClipIds: [], deletedAutomationLaneIds: [] };
+  const referencesAfter = (...paths: string[]) =>
+    toAffectedEntityReferences({
+      projectId: "p",
+      affected: { ...affected, ...deleted, projectUpdated: true },
+      changes: paths.map((path) => ({ path })),
+    } as unknown as ProjectMutationReceipt);
+  expect(referencesAfter("project.tempo", "clips.voice.name")).toEqual(["clip:voice", "project:p"]);
+  expect(referencesAfter("project.name")).toEqual(["clip:rain", "clip:voice", "project:p"]);
 });

@@ -316,8 +316,10 @@ export const receiptReferenceOf = ({ canonicalClientOpId, clientOpId }: ProjectM
   canonicalClientOpId || clientOpId;
 
 /** "track:<id>" and its like, for everything that the change touched. */
-export function toAffectedEntityReferences({ projectId, affected }: ProjectMutationReceipt): string[] {
-  const { trackIds, clipIds, automationLaneIds } = affected;
+export function toAffectedEntityReferences(receipt: ProjectMutationReceipt): string[] {
+  const { projectId, affected } = receipt;
+  const { trackIds, automationLaneIds } = affected;
+  const clipIds = withoutRetimed(receipt);
   const { deletedTrackIds, deletedClipIds, deletedAutomationLaneIds } = affected;
   const references = [
     ...[...trackIds, ...deletedTrackIds].map((id) => `track:${id}`),
@@ -326,4 +328,11 @@ export function toAffectedEntityReferences({ projectId, affected }: ProjectMutat
     ...(affected.projectUpdated ? [`project:${projectId}`] : []),
   ];
   return [...new Set(references)].sort();
+}
+
+/** At another tempo a recording takes other beats, and sounds as before: nobody has edited it. */
+function withoutRetimed({ affected: { clipIds }, changes }: ProjectMutationReceipt): readonly string[] {
+  if (!changes.some(({ path }) => path === "project.tempo")) return clipIds;
+  const changedIds = new Set(changes.map(({ path }) => path.split(".")[1]));
+  return clipIds.filter((id) => changedIds.has(id));
 }
