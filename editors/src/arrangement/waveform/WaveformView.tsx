@@ -23,7 +23,7 @@ interface WaveformViewProps {
 const MESSAGES: Partial<Record<WaveformStatus, string>> = {
   missing: "No waveform",
   error: "Waveform error",
-  gone: "The file of this sound is missing",
+  gone: "The file of this sound is missing. Import it again to bring it back.",
 };
 
 /** Fills its parent with a waveform, or says why there is none. */

@@ -49,5 +49,6 @@ export async function explainUnusableSound(view: AppView, assetId: string): Prom
   }
   // All else can be saved, such as from a failing disk.
   const wayAround = "The rest can be exported: delete what plays it, export, and undo the deletion.";
-  return `${sound} can't be exported: its file is missing or damaged. ${wayAround}`;
+  const wayBack = "Importing the file again brings the sound back.";
+  return `${sound} can't be exported: its file is missing or damaged. ${wayAround} ${wayBack}`;
 }

@@ -9,7 +9,7 @@ import { openSeededStore } from "../../testing/seededStore.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { importCollectedAsset, importReferencedAsset } from "./assetImport.ts";
 import { getProjectAssetSyncSummary } from "./assetSyncSummary.ts";
-import { listProjectAssets } from "./projectAssets.ts";
+import { listProjectAssets, markProjectAssetInvalid } from "./projectAssets.ts";
 
 const attachment = { attachmentId: "attachment", chatId: "chat", kind: "audio" } as const;
 
@@ -99,4 +99,17 @@ it("uses a file where it lies, even while it can't be reached", () => {
   const missing = { ...take, assetId: "missing", sourcePath: join(take.sourcePath, "missing") };
   expect(importReferencedAsset(store, missing)).toMatchObject({ localState: "missing", byteLength: 0 });
   expect(() => importReferencedAsset(store, take)).toThrow("UNIQUE constraint failed");
+});
+
+it("gives a sound its lost or damaged file back when the same one is imported again", async () => {
+  const store = openSeededStore("local_only");
+  for (const assetId of ["lost", "damaged", "whole"]) await importCollectedAsset(store, { ...recordTake(), assetId });
+  const [lost, damaged] = ["lost", "damaged"].map((id) => filesOf(store).find((path) => path.includes(`/${id}/`))!);
+  rmSync(lost!);
+  writeFileSync(damaged!, "scratch!");
+  markProjectAssetInvalid(store, PROJECT_ID, "damaged");
+  await importCollectedAsset(store, { ...recordTake("another"), assetId: "other" });
+  expect(filesOf(store)).not.toContain(lost);
+  await importCollectedAsset(store, { ...recordTake(), assetId: "again" });
+  expect([lost, damaged].map((path) => readFileSync(path!, "utf8"))).toEqual(["la la la", "la la la"]);
 });

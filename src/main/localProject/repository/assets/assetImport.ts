@@ -26,6 +26,7 @@ import { inTransaction, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { findAssetRow, readChangedAsset } from "./assetRows.ts";
 import { insertUploadTransferTx } from "./assetUploads.ts";
+import { restoreLostFiles } from "./restoreLostFiles.ts";
 
 interface AssetImport {
   readonly projectId: string;
@@ -47,6 +48,12 @@ export async function importCollectedAsset(
   store: LocalProjectStore,
   input: CollectedAssetImport,
 ): Promise<ProjectAsset> {
+  const imported = await importNewAsset(store, input);
+  await restoreLostFiles(store, imported);
+  return imported;
+}
+
+async function importNewAsset(store: LocalProjectStore, input: CollectedAssetImport): Promise<ProjectAsset> {
   const { projectId, assetId, sourcePath, chatAttachment } = input;
   const projectRoot = resolveProjectRoot(store.projectsBaseDir, projectId);
   ensureProjectSubdirectories(projectRoot);
