@@ -16,6 +16,7 @@ export { summarizeMidiFile } from "./midi/midiFileSummary.ts";
 export { PERCUSSION_CHANNEL } from "./midi/midiPartTrack.ts";
 export { applyRavoScriptPatch, MAX_PATCH_EVENTS } from "./midi/ravoscriptPatch.ts";
 export { applyMidiTransform } from "./midi/transformAdapter.ts";
+export { TEXT_ROUNDING_BEATS } from "./ravoscript/decimalText.ts";
 export {
   reencodeLegacySixEightRavoscript,
   reencodeRavoscriptForTimeSignature,

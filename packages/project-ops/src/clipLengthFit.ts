@@ -1,3 +1,4 @@
+import { TEXT_ROUNDING_BEATS } from "@corvane/midi-shared";
 import type { WindowedClip } from "./windowEdits.ts";
 
 /** As parsed from a clip's text, in its beats. */
@@ -10,12 +11,6 @@ export type NoteSelection =
   | { readonly kind: "take"; readonly notes: readonly NoteSpan[] }
   /** The notes of the whole text, before it was edited and after. */
   | { readonly kind: "source-edit"; readonly before: readonly NoteSpan[]; readonly after: readonly NoteSpan[] };
-
-/**
- * Text has places to the thousandth of a felt beat, which is one and a half beats long in 6/8, and lengths to the
- * thousandth of a beat. So much later than meant a note may end when it is read.
- */
-const TEXT_ROUNDING_BEATS = 0.00126;
 
 /** The whole bars that hold notes up to there. */
 export const barsUntil = (endBeat: number, unitsPerBar: number): number =>

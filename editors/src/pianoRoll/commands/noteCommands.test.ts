@@ -45,6 +45,8 @@ test("notes are quantised and change their length", () => {
 test("copies stand behind the notes, and a humanised note stays near", () => {
   const phrase = notesAt([0, 1], [3, 0.5]);
   expect([duplicateStep(phrase, 1), duplicateStep(phrase, 0), duplicateStep([], 1)]).toEqual([4, 3.5, 0]);
+  // A bar of 6/8, whose last eighth is written as 2.667.
+  expect(duplicateStep(notesAt([0, 0.5], [2.5005, 0.5]), 0.5)).toBe(3);
   expect(buildDuplicateOperations(phrase, 4).map(({ note }) => note.startBeats)).toEqual([4, 7]);
   const operations = buildHumanizeOperations(
     Array.from({ length: 50 }, () => ({ ...phrase[1]!, velocity: 4 })),

@@ -1,6 +1,6 @@
 // What the buttons of the inspector do to notes. A grid of 0 is none.
 
-import { createSeededRandom } from "@corvane/midi-shared";
+import { createSeededRandom, TEXT_ROUNDING_BEATS } from "@corvane/midi-shared";
 import type { NoteValues } from "@corvane/page/project/read";
 import { roundToGrid } from "../../timeline/grid/gridSnapping.ts";
 import type { CreateNoteOperation, UpdateNoteOperation } from "../model/edit/operationPipeline.ts";
@@ -56,7 +56,7 @@ export function duplicateStep(notes: readonly NoteValues[], grid: number): numbe
     start = Math.min(start, startBeats);
     end = Math.max(end, startBeats + durationBeats);
   }
-  return grid > 0 ? Math.max(1, Math.ceil((end - start) / grid - TIME_TOLERANCE)) * grid : end - start;
+  return grid > 0 ? Math.max(1, Math.ceil((end - start - TEXT_ROUNDING_BEATS) / grid)) * grid : end - start;
 }
 
 export const buildDuplicateOperations = (notes: Notes, offset: number): readonly CreateNoteOperation[] =>
