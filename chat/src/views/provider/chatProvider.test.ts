@@ -880,6 +880,17 @@ it("says why the agent can't be asked in a project that was deleted on another d
   expect(preparationFailureIn(projectId)).toEqual(reason);
 });
 
+it("says that the project was deleted also in a chat that couldn't be loaded before", async () => {
+  const chatId = await serviceChat("Old", "Reply");
+  const load = vi.spyOn(getAgentApiService(), "loadChatMessages").mockRejectedValueOnce(new Error("Out of reach"));
+  await open(chatId);
+  load.mockRestore();
+  expect(shown(chatId)).toEqual(["Failed to load chat messages. Please retry."]);
+  await studio.api.deleteProject((await studio.api.getChat(chatId)).projectId);
+  await transcripts.keepHere();
+  expect(shown(chatId)).toEqual([expect.stringContaining("deleted on another device")]);
+});
+
 it("keeps the open chat of a project that was deleted on another device, with all that is written in it from then on", async () => {
   const chatId = await serviceChat("Old", "Reply");
   const given = { title: "Verse ideas", metadata: { pinned: true } };

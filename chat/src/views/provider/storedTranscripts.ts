@@ -30,6 +30,7 @@ interface OpenChat {
 
 interface Visit extends OpenChat {
   loading: Promise<void> | null;
+  hasLookedAgain?: boolean;
 }
 
 /** All that the chat holds, in place of what is stored. */
@@ -150,6 +151,11 @@ export class StoredTranscripts {
   /** The hosted service has the project no more, nor its chats: of the open one, all that is shown stays on this device. */
   async keepHere(): Promise<void> {
     const visit = this.#visit;
+    if (visit && this.hasFailed(visit.session) && !visit.hasLookedAgain) {
+      // Now it can be said why.
+      visit.hasLookedAgain = true;
+      await this.ensureLoaded();
+    }
     if (!visit || !this.isComplete(visit.session)) return;
     const { projectId, chatId, session } = visit;
     if (persistenceModeOf(projectId, chatId) !== "server") return;
@@ -200,6 +206,8 @@ export class StoredTranscripts {
       const goneProject = await describeGoneProject(projectId, error);
       if (this.#visit !== visit) return;
       const isSignedOut = describeApiError(error).status === 401;
+      // What an earlier try had to say.
+      if (!session.isBusy()) session.setMessages(withoutEphemeralErrors(session.getSnapshot().messages));
       session.appendEphemeralError(
         isSignedOut
           ? "Session expired. Please sign in again and retry."
