@@ -60,11 +60,11 @@ export function planRevert(
       const affectedEntities = affectedBy(projectId, receipts, live, lost);
       return { status: "conflict", receiptReference: reference, conflicts, affectedEntities };
     }
+    // Unforced, the first part is whole again: then the user has kept the others for something else.
+    const going = mode === "force" ? findPiecesOfNewClips(staged.snapshot, resolved, cuts) : [];
     const inPieces = [
       ...takeBackInPieces(staged.snapshot, resolved, cuts),
-      ...findPiecesOfNewClips(staged.snapshot, resolved, cuts).map(
-        ({ id }): ProjectOperation => ({ type: "clip.delete", clipId: id }),
-      ),
+      ...going.map(({ id }): ProjectOperation => ({ type: "clip.delete", clipId: id })),
     ];
     snapshot = inPieces.length > 0 ? applyProjectOperations(staged.snapshot, inPieces).snapshot : staged.snapshot;
     operations.push(...staged.operations, ...inPieces);
