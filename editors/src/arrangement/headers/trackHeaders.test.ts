@@ -115,7 +115,7 @@ describe("automation", () => {
     await expect.poll(isWriting).toEqual([true, true]);
     await header(RHODES).getByTitle("Hide automation lanes").click();
     expect(await isWriting()).toEqual([false, false]);
-    await header(RHODES).getByTestId("automation-lane-write").waitFor({ state: "detached" });
+    await header(RHODES).getByTestId("automation-lane-write").first().waitFor({ state: "detached" });
   });
 });
 
