@@ -56,6 +56,29 @@ const clipLeft = async (clipId: string) => (await page.locator(`[data-clip-id="$
 /** The first lanes are there before the track list has its width. */
 const isLaidOut = () => vi.waitFor(async () => expect(await clipLeft(id(102))).toBe(x(16)));
 
+test("a clip says so while its sound isn't here", async () => {
+  const texts = page.locator(".clip-empty");
+  /** The user comes back to the studio, which has such sounds by then. */
+  const comeBack = (...remoteStates: readonly string[]) =>
+    page.evaluate((states) => {
+      const { localProject } = globalThis.corvaneDesktop!;
+      const assetIds = [...probe.view().entities.clips.values()].flatMap(({ asset }) => asset?.assetId ?? []);
+      const data = states.map((remoteState, index) => ({
+        assetId: assetIds[index],
+        localState: "missing",
+        remoteState,
+      }));
+      const { invoke } = localProject;
+      localProject.invoke = async (channel, ...args) =>
+        channel === "localproject/list-project-assets" ? { ok: true, data } : invoke(channel, ...args);
+      window.dispatchEvent(new Event("focus"));
+    }, remoteStates);
+  await comeBack("available", "missing");
+  await expect.poll(() => texts.allTextContents()).toEqual(["Not here yet", "Sound missing"]);
+  await comeBack();
+  await expect.poll(() => texts.count()).toBe(0);
+});
+
 test("a clip that shows none of its notes says so", async () => {
   await expect.poll(() => page.locator(".clip-label").allTextContents()).toEqual(["Empty"]);
 });

@@ -1,14 +1,14 @@
 import { pageLogger } from "@corvane/page/log";
 import { getLocalProjectBridge } from "@corvane/page/project/core";
 import type { ClipRecord } from "@corvane/project-ops";
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import { createStore, useStore } from "zustand";
 
 /** "awaited": the hosted service has its file, which comes by itself. "gone": nobody has it. */
 type MissingSounds = ReadonlyMap<string, "awaited" | "gone">;
 
 const NONE: MissingSounds = new Map();
-const missingSoundsStore = createStore(() => ({ missing: NONE, knownIds: new Set<string>() }));
+const missingSoundsStore = createStore(() => ({ missing: NONE }));
 
 /** The open project's sounds whose files aren't here, so that nobody hears them. */
 export const useMissingSounds = (): MissingSounds => useStore(missingSoundsStore, ({ missing }) => missing);
@@ -22,6 +22,7 @@ export function useMissingSoundsLookout(
   projectId: string,
   clips: ReadonlyMap<string, Pick<ClipRecord, "asset">>,
 ): void {
+  const knownIds = useRef<ReadonlySet<string>>(new Set());
   useEffect(() => {
     let isOpen = true;
     const look = () => lookForMissingSounds(projectId, () => isOpen);
@@ -32,14 +33,15 @@ export function useMissingSoundsLookout(
       isOpen = false;
       stopListening?.();
       window.removeEventListener("focus", look);
-      missingSoundsStore.setState({ missing: NONE, knownIds: new Set() });
+      missingSoundsStore.setState({ missing: NONE });
     };
   }, [projectId]);
   useEffect(() => {
     let isCurrent = true;
-    const { missing, knownIds } = missingSoundsStore.getState();
-    const hasNew = clips.values().some(({ asset }) => asset && !knownIds.has(asset.assetId));
-    if (missing.size > 0 || hasNew) lookForMissingSounds(projectId, () => isCurrent);
+    const soundIds = new Set(clips.values().flatMap(({ asset }) => (asset ? [asset.assetId] : [])));
+    const hasNew = !soundIds.isSubsetOf(knownIds.current);
+    knownIds.current = soundIds;
+    if (hasNew || missingSoundsStore.getState().missing.size > 0) lookForMissingSounds(projectId, () => isCurrent);
     return () => {
       isCurrent = false;
     };
@@ -57,10 +59,7 @@ async function lookForMissingSounds(projectId: string, isWanted: () => boolean):
     );
     const { missing } = missingSoundsStore.getState();
     const isSame = found.size === missing.size && [...found].every(([id, state]) => missing.get(id) === state);
-    missingSoundsStore.setState({
-      knownIds: new Set(assets.map(({ assetId }) => assetId)),
-      ...(!isSame && { missing: found }),
-    });
+    if (!isSame) missingSoundsStore.setState({ missing: found });
   } catch (error) {
     pageLogger.debug("[missingSounds] The project's sounds couldn't be listed", error);
   }
