@@ -33,9 +33,15 @@ function isAdmitted(command: AppCommand, { source, target, scope, isRepeat }: Co
   if (source === "menu" || source === "ui") return true;
   if (isInPopup(target) && (command.preempt || command.scope !== "app")) return false;
   if (command.scope !== "app" && (isModalOpen() || !scope[command.scope])) return false;
-  if (command.typing !== "allowed" && isMeantForField(command.native, target)) return false;
+  if (command.typing !== "allowed" && isMeantForField(command.native, target) && !isFreeOnSlider(command, target)) {
+    return false;
+  }
   return !isRepeat || command.repeat !== false;
 }
+
+/** Nothing is typed in a slider: the song is started, and another editor shown, from there as from a track's fader. */
+const isFreeOnSlider = ({ preempt, scope }: AppCommand, target: EventTarget | null): boolean =>
+  target instanceof Element && target.matches("[type=range]") && (preempt === true || scope === "editors");
 
 /** Keys pressed in an open menu are meant for it, and not for what lies below. */
 const isInPopup = (target: EventTarget | null): boolean =>

@@ -314,6 +314,9 @@ test("the keys are the studio's again after a slider was pulled or pressed, and 
   expect([await slider.inputValue(), await takeLog()]).toEqual(["3", []]);
   await press("Control+z");
   expect([await slider.inputValue(), await takeLog()]).toEqual(["3", ["edit.undo key"]]);
+  // Who sets a level by keyboard hears it meanwhile.
+  await press("Space", "Enter");
+  expect([await slider.inputValue(), await takeLog()]).toEqual(["3", ["transport.play-stop key"]]);
 });
 
 test("an editor's button that goes leaves the focus beside it, and a view that goes leaves it to the next one", async () => {
