@@ -40,6 +40,8 @@ test("what is selected is told in steps of the grid", () => {
   expect(textOf(notes([0.5]), 0.25)).toBe("C4 · L 1/8 · Vel 90");
   expect(textOf(notes([0.5]), 1)).toBe("C4 · L 0.5 beats · Vel 90");
   expect(textOf(notes([0.75]), 0.25)).toBe("C4 · L 3 × 1/16 · Vel 90");
+  // Of two eighths in 6/8 the first ends where the second is written, a hair early.
+  expect(textOf(notes([0.4995]), 0.5)).toBe("C4 · L 1/8 · Vel 90");
   expect(textOf(notes([1], [2]), 0.25)).toBe("2 selected · Vel 90");
   expect(formatSelectionSummary(notes([1, 114], [2, 92]), 0)).toEqual({
     text: "2 selected · Vel 92–114",

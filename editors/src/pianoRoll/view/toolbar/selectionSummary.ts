@@ -1,3 +1,4 @@
+import { TEXT_ROUNDING_BEATS } from "@corvane/midi-shared";
 import { findGridValue, GRID_VALUES } from "../../../music/index.ts";
 import { pitchLabel } from "../../model/geometry/pitches.ts";
 import type { Notes } from "../../model/gestures/rollView.ts";
@@ -7,8 +8,6 @@ interface SelectionSummary {
   /** For assistive technology, in whole words. */
   readonly label: string;
 }
-
-const TOLERANCE = 1e-6;
 
 /** Null without a selection. The grid is in beats; 0 is none. */
 export function formatSelectionSummary(notes: Notes, grid: number): SelectionSummary | null {
@@ -37,8 +36,8 @@ export function formatSelectionSummary(notes: Notes, grid: number): SelectionSum
 /** In steps of the grid where it fits them: "1/8", "3 × 1/16", "0.3 beats". */
 function lengthText(beats: number, grid: number): string {
   const steps = grid > 0 ? Math.round(beats / grid) : 0;
-  if (steps > 0 && Math.abs(beats - steps * grid) <= TOLERANCE) {
-    const [whole, step] = [findGridValue(beats), findGridValue(grid)];
+  if (steps > 0 && Math.abs(beats - steps * grid) <= TEXT_ROUNDING_BEATS) {
+    const [whole, step] = [findGridValue(steps * grid), findGridValue(grid)];
     if (whole) return whole.label;
     if (step) return `${steps} × ${step.label}`;
   }
