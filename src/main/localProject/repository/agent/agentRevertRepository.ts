@@ -59,7 +59,8 @@ export class AgentRevertRepository {
       throw new AgentRevertRejectedError("Agent revert receipts must be ordered newest-first");
     }
     const undone = this.#findUndone(projectId, receipts[0]!.localSequence);
-    const cuts = readCutsSince(this, projectId, receipts.at(-1)!.localSequence);
+    const places = [...receipts, ...undone].map(({ localSequence }) => localSequence);
+    const cuts = readCutsSince(this, projectId, Math.min(...places));
     const plan = planRevert(live, receipts, undone, request, cuts);
     if (plan.status === "conflict") return plan;
     if (playLostSound(this, live, plan.operations)) {

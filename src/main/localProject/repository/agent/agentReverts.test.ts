@@ -133,6 +133,19 @@ describe("taking the agent's changes back", () => {
     expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual([whole, whole, end]);
   });
 
+  it("brings no note back in a piece that an earlier change had written, which was taken back first", () => {
+    const { apply, revert, look } = openSong();
+    const pieceId = testId(60);
+    apply("notes", write("N: C4 @1:4 → 1"));
+    apply("first", write("N: D4 @1:4 → 1"));
+    apply("cut", { type: "clip.split", clipId: CLIP_ID, splitBeat: testClip().startBeat + 2, createdClipId: pieceId });
+    apply("second", { type: "clip.content.replace", clipId: pieceId, ravoscript: "N: E4 @1:4 → 1" });
+    for (const reference of ["first", "second"]) {
+      expect(revert([reference], "guarded", `${reference} back`)).toMatchObject({ status: "reverted" });
+    }
+    expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual(Array(2).fill("N: C4 @1:4 → 1"));
+  });
+
   it("names all pieces that a new clip was cut into since, and deletes them when it is forced", () => {
     const { apply, revert, look } = openSong();
     const before = look();

@@ -40,7 +40,7 @@ export function planRevert(
   { projectId, mode }: AgentRevertRequest,
   cuts: readonly LoggedCut[] = [],
 ): RevertPlan {
-  const receipts = recorded.map(withoutUndone(alreadyUndone, live));
+  const receipts = recorded.map(withoutUndone(alreadyUndone, live, cuts));
   const undone = findReceiptsUndoneByTrackDelete(receipts);
   const now = Date.now();
   let snapshot = live;

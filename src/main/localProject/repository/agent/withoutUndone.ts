@@ -1,12 +1,14 @@
 import { historyMeterOf, isRevertible, normalizeHistoryMeter, planInverseOn, reencodeNotes } from "@corvane/agent";
 import {
   affectedEntityIds,
+  applyProjectOperations,
   buildGuardedProjectInverse,
   computeWorkingSnapshotChange,
   type EngineProjectSnapshot,
   type EntitySnapshots,
   operationRefusal,
 } from "@corvane/project-ops";
+import { type LoggedCut, takeBackInPieces } from "./notesInPieces.ts";
 import type { RevertibleReceipt } from "./stagedInverse.ts";
 import { meet, together, workOf } from "./touchedWork.ts";
 
@@ -27,6 +29,7 @@ export interface UndoneReceipt extends LoggedReceipt {
 export function withoutUndone(
   undone: readonly UndoneReceipt[],
   live: EngineProjectSnapshot,
+  cuts: readonly LoggedCut[] = [],
 ): <Receipt extends LoggedReceipt>(receipt: Receipt) => Receipt {
   const asTakenBack = new Map<LoggedReceipt, LoggedReceipt>();
   function carry<Receipt extends LoggedReceipt>(receipt: Receipt, earlier: readonly UndoneReceipt[]): Receipt {
@@ -35,7 +38,8 @@ export function withoutUndone(
       if (!liesUnder || !meet(workOf(own), workOf(each))) return own;
       const known = asTakenBack.get(each) ?? carry(each, earlier.slice(0, index));
       asTakenBack.set(each, known);
-      return withoutOne(own, known, live);
+      const earlierCuts = cuts.filter(({ localSequence }) => localSequence < own.localSequence);
+      return withoutOne(own, known, live, earlierCuts);
     }, receipt);
   }
   return (receipt) => carry(receipt, undone);
@@ -45,13 +49,16 @@ function withoutOne<Receipt extends LoggedReceipt>(
   receipt: Receipt,
   undone: LoggedReceipt,
   live: EngineProjectSnapshot,
+  cuts: readonly LoggedCut[],
 ): Receipt {
   if (![receipt, undone].every(({ inverse }) => isRevertible(inverse))) return receipt;
   if (isOnDeletedTrack(receipt, undone)) return receipt;
   const now = new Date().toISOString();
   const without = (side: "beforeSnapshots" | "afterSnapshots") => {
     const options = { meter: undone.meter, now: () => now, mayLeaveRest: true };
-    return planInverseOn(projectAt(side, receipt, undone, live), undone.inverse, options).snapshot;
+    const { snapshot } = planInverseOn(projectAt(side, receipt, undone, live), undone.inverse, options);
+    const inPieces = takeBackInPieces(snapshot, undone, cuts);
+    return inPieces.length > 0 ? applyProjectOperations(snapshot, inPieces).snapshot : snapshot;
   };
   try {
     const [before, after] = [without("beforeSnapshots"), without("afterSnapshots")];
