@@ -97,8 +97,15 @@ export function findSamePieces(
     const cuts = ops.filter(isSplit).map((op) => ({ op, sourceId: op.clipId }));
     for (const { op, sourceId } of cuts) sources.set(op.createdClipId, sourceId);
     for (const { op, position } of withPositions(cuts, ops, receipt.revert.afterSnapshots.clips, tempo)) {
-      const clip = findClip(confirmed, op.createdClipId) ? undefined : present(op.clipId);
-      const piece = clip && pieceAt(confirmed, clip, position, othersOf(entry));
+      if (findClip(confirmed, op.createdClipId)) continue;
+      const clip = present(op.clipId);
+      const others = othersOf(entry);
+      // They may have deleted what lay before the cut.
+      const piece = clip
+        ? pieceAt(confirmed, clip, position, others)
+        : selectById(confirmed.clips, others.piecesOf(op.clipId)).find((each) =>
+            isAt(contentStart(each, tempo), position),
+          );
       const isSame = piece && piece !== clip && !gone.has(piece.id) && isAt(contentStart(piece, tempo), position);
       if (isSame) same.set(op.createdClipId, piece.id);
     }

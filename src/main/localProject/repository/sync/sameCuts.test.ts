@@ -543,3 +543,9 @@ it.each(["before", "after"])("shows the end again when the front is moved %s oth
   exchange(there, here);
   expect(partsOf(there)).toEqual([[1, 1, 7]]);
 });
+
+it("takes the same cut for one also when the other device has deleted the front then", () => {
+  const theirs = [split(verse.id, 2, 300), remove(verse.id)];
+  const { parts } = cutBoth(verse, [[writeLate(verse.id)], ltr(verse.id, 2)], apart(theirs));
+  expect(parts).toEqual(QUARTERS);
+});
