@@ -1,4 +1,5 @@
 import { midiMutationResultDataSchema } from "@corvane/agent-contracts";
+import { parseRavoScript } from "@corvane/midi-shared";
 import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice } from "@corvane/playback/host";
@@ -275,6 +276,19 @@ it("makes a clip longer for its notes, but not into the next one, and says so", 
     ],
   });
   expect(port.getSnapshot().entities.clips.get(testClip(1).id)).toMatchObject({ lengthBeats: 16 });
+});
+
+it("keeps a loop as long as it was when its notes are moved a little over its end", async () => {
+  const { baseSnapshot } = (await inspect()).data;
+  const text = ["N: C4 @1:1 → 8", "N: D4 @1:1 → 8", "N: E4 @1:1.1 → 7.9"].join("\n");
+  const written = await run(editRavoscriptToolEntry, [{ op: "replace_all", text }], baseSnapshot);
+  const loosened = [{ op: "humanize", target: { kind: "all" }, seed: 7, timingBeats: 0.05, velocityAmount: 4 }];
+  const moved = await run(transformMidiToolEntry, loosened, (written as { baseSnapshot: string }).baseSnapshot);
+  const clip = port.getSnapshot().entities.clips.get(testClip(1).id)!;
+  expect([clip.lengthBeats, clip.ravoscript === text]).toEqual([8, false]);
+  const ends = parseRavoScript(clip.ravoscript, "4/4").notes.map((note) => note.startBeats + note.durationBeats);
+  expect(Math.max(...ends)).toBeCloseTo(8);
+  expect(moved).not.toHaveProperty("warnings");
 });
 
 it("answers a repeated call from what the first one stored, and no other tool's", async () => {

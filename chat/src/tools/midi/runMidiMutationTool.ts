@@ -1,6 +1,7 @@
 import {
   applyMidiTransform,
   applyRavoScriptPatch,
+  endNotesBy,
   normalizeRavoScript,
   normalizeRavoScriptLines,
   SHORTEST_EDITED_PIECE_BEATS,
@@ -191,7 +192,7 @@ async function requireFreshSnapshot(token: string, { clip, track, state }: Found
 
 function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { clip, state }: FoundClip) {
   const meter = state.project.timeSignature?.trim() || "4/4";
-  const edited = editSource(tool, clip, operations, meter);
+  const edited = editWithinClip(tool, clip, operations, meter);
   const misplaced = lineThatCountsEighths(edited, clip.ravoscript, meter);
   if (misplaced) throwMidiMutationError(howEighthsAreCounted(meter, misplaced), "PATCH_FAILED");
   // Notes that the text has left out until now mustn't come back.
@@ -219,6 +220,20 @@ function nextClipStart({ trackId, startBeat }: ClipRecord, { clips }: EngineProj
   const later = clips.filter((clip) => clip.trackId === trackId && clip.startBeat > startBeat);
   return later.reduce((earliest, clip) => Math.min(earliest, clip.startBeat), Number.POSITIVE_INFINITY);
 }
+
+/** Notes that were only moved a little may ring over the clip's end, and a loop would become a bar longer for that. */
+function editWithinClip(tool: MidiEditTool, clip: ClipRecord, operations: readonly unknown[], meter: string): string {
+  const edited = editSource(tool, clip, operations, meter);
+  const isRetimed =
+    tool === "transform_midi" &&
+    operations.every((operation) => isRecord(operation) && RETIMING.has(operation.op as string));
+  const end = clip.contentOffsetBeats + clip.lengthBeats;
+  // What was cut off before stays whole: the clip may be drawn out again.
+  const isWhole = endNotesBy(clip.ravoscript, end, meter) === clip.ravoscript;
+  return isRetimed && isWhole ? endNotesBy(edited, end, meter) : edited;
+}
+
+const RETIMING: ReadonlySet<string> = new Set(["humanize", "quantize"]);
 
 const MAX_TOLD_ISSUES = 6;
 
