@@ -117,6 +117,24 @@ it("gives a long song as much time as it takes a slow computer", async () => {
   }
 });
 
+it("takes the answer that was on its way when the computer fell asleep", async () => {
+  const { service } = openService();
+  await service.ensureStarted();
+  const host = service.host.processId!;
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  try {
+    process.kill(host, "SIGSTOP");
+    const diagnostics = service.getDiagnostics();
+    await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+    // What is due after a sleep is called at once, before anything is read.
+    vi.advanceTimersToNextTimer();
+    process.kill(host, "SIGCONT");
+    expect((await diagnostics).deviceOpen).toBe(false);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 it("sends what is too long for a line through files, which last as long as the request", async () => {
   const { service, userDataPath } = openService();
   const [track] = plan.tracks;

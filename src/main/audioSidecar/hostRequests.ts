@@ -8,6 +8,7 @@ import {
   type SidecarRequestType,
 } from "@corvane/agent";
 import { isRecord } from "@corvane/sound-catalog";
+import { startAwakeTimeout } from "./awakeTimeout.ts";
 import { LOG_TAG } from "./logTag.ts";
 import { SilenceWatch } from "./silenceWatch.ts";
 
@@ -88,12 +89,12 @@ export class HostRequests {
         this.#settle(id)?.reject(error);
       };
       const abort = () => giveUp(canceled());
-      const timer = setTimeout(() => {
+      const stopTimeout = startAwakeTimeout(() => {
         const message = `Sidecar request "${type}" timed out after ${timeoutMs}ms`;
         giveUp(new AudioSidecarError("timeout", message, { recoverable: true }));
       }, timeoutMs);
       const forget = () => {
-        clearTimeout(timer);
+        stopTimeout();
         signal?.removeEventListener("abort", abort);
       };
       signal?.addEventListener("abort", abort);
