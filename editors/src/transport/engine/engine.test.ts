@@ -1,4 +1,4 @@
-import { getAppView } from "@corvane/page/appState";
+import { getAppView, selectionStore, setProjectReplica } from "@corvane/page/appState";
 import { getSharedMultiTrackPlayer, SidecarPlaybackBridge } from "@corvane/playback/bridge";
 import { getPlaybackControls, transportStore } from "@corvane/playback/host";
 import { productPlaybackIdlePreload } from "@corvane/playback/player";
@@ -192,6 +192,20 @@ it("tells the engine only of controls that have moved, and plays no note whose k
   controls.noteOn(trackId, 62);
   await vi.waitFor(() => expect(noteOn).toHaveBeenCalled());
   expect(noteOn.mock.calls.map(([, pitch]) => pitch)).toEqual([62]);
+});
+
+it("starts where the chosen clip lies, also once that was moved, until the user marks another beat", async () => {
+  await openStudio();
+  const { entities, lists } = getAppView();
+  const [clip] = [...entities.clips.values()];
+  const startAfterMove = (startBeat: number) => {
+    setProjectReplica({ entities: { ...entities, clips: new Map([[clip!.id, { ...clip!, startBeat }]]) }, lists });
+    return state().playbackStartPosition;
+  };
+  selectionStore.getState().switchClip(clip!.id);
+  expect([startAfterMove(8), startAfterMove(0)]).toEqual([8, 0]);
+  state().setPlaybackStartPosition(4);
+  expect(startAfterMove(16)).toBe(4);
 });
 
 it("leaves the player stopped after every scenario", async () => {

@@ -163,14 +163,27 @@ function preloadUntilReady(player: MultiTrackPlayer, projectId: string): () => v
   };
 }
 
-const followSelectedClip = (): (() => void) =>
-  followValues(
-    () => [getAppView().activeClipId, transportStore.getState().isLooping],
-    ([clipId]) => {
-      const clip = clipId ? getAppView().entities.clips.get(clipId) : undefined;
-      transportStore.getState().followSelectedClipStart(clip?.startBeat ?? null);
+function followSelectedClip(): () => void {
+  let followed: { readonly clipId: string | null; readonly start: number | null } | null = null;
+  return followValues(
+    () => {
+      const { activeClipId, entities } = getAppView();
+      return [
+        activeClipId,
+        entities.clips.get(activeClipId ?? "")?.startBeat ?? null,
+        transportStore.getState().isLooping,
+      ];
+    },
+    ([clipId, start]) => {
+      const { playbackStartPosition, followSelectedClipStart } = transportStore.getState();
+      const isMoved = followed?.clipId === clipId && followed.start !== start;
+      // A clip that is moved takes the start along, unless the user has put that elsewhere.
+      const isLeft = isMoved && start !== null && playbackStartPosition !== followed?.start;
+      followed = { clipId, start };
+      if (!isLeft) followSelectedClipStart(start);
     },
   );
+}
 
 /** Bars begin elsewhere now, and so do the accents of the metronome. */
 function followMeter(): () => void {
