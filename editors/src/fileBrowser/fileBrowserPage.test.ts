@@ -91,6 +91,12 @@ it("plays and stops the file whose button is pressed, whatever is selected", asy
 
 it("takes back one thing after another with Escape", async () => {
   const { page } = studio;
+  await page.evaluate(() => {
+    const clip = document.createElement("button");
+    clip.textContent = "Clip";
+    document.body.append(clip);
+  });
+  await page.getByRole("button", { name: "Clip" }).click();
   await line("long.wav").click();
   await becomes(() => previewState("long.wav"), "playing");
   await field().fill("short");
@@ -103,7 +109,8 @@ it("takes back one thing after another with Escape", async () => {
   await field().press("Escape");
   expect(await row("long.wav").getAttribute("aria-selected")).toBe("false");
   await field().press("Escape");
-  expect(await field().evaluate((each) => each === document.activeElement)).toBe(false);
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Clip");
+  await page.evaluate(() => document.activeElement?.remove());
 });
 
 it("is used with the keyboard alone", async () => {

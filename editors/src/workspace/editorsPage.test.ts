@@ -251,6 +251,76 @@ it("moves the notes with the arrow keys after their view was chosen with the poi
   await becomes(script, before);
 });
 
+it("leaves the keys to what is chosen while a menu is looked at or the start of playback is set", async () => {
+  const script = () => probe<string>(`view().entities.clips.get("${SHOWN_CLIP}")?.ravoscript ?? null`);
+  const lookAt = async (name: string | RegExp) => {
+    await page.getByRole("button", { name }).click();
+    await page.keyboard.press("Escape");
+  };
+  await clip(SHOWN_CLIP).click();
+  const before = await script();
+  await choose("Clip");
+  await page.keyboard.press("Control+a");
+  await lookAt("Export");
+  await page.getByTestId("arrangement-timeline").click({ position: { x: 300, y: 30 } });
+  await page.keyboard.press("Delete");
+  await becomes(script, "");
+  await probe("undo()");
+  await becomes(script, before);
+
+  await clip(SHOWN_CLIP).click();
+  await lookAt(/^Grid/);
+  await page.keyboard.press("Delete");
+  await becomes(script, null);
+  await probe("undo()");
+  await becomes(script, before);
+});
+
+it("deletes the clip whose menu was opened last, and copies the track of whose head anything was pressed", async () => {
+  const count = (kind: "clips" | "tracks") => probe<number>(`view().entities.${kind}.size`);
+  const selected = () => probe("selection().selectedTrackIds");
+  const clips = await count("clips");
+  await clip(SHOWN_CLIP).click();
+  await choose("Clip");
+  await clip(id(303)).click({ button: "right" });
+  for (const keys of ["Escape", "Delete"]) await page.keyboard.press(keys);
+  await becomes(() => probe(`view().entities.clips.has("${id(303)}")`), false);
+  await probe("undo()");
+  await becomes(() => count("clips"), clips);
+
+  const header = (trackId: string) => arrangement().locator(`.track-header[data-track-id="${trackId}"]`);
+  for (const press of [
+    () =>
+      header(BASS)
+        .getByRole("slider", { name: /volume/ })
+        .click(),
+    () => header(BASS).getByTitle("Arm for recording").click(),
+  ]) {
+    await clip(SHOWN_CLIP).click();
+    await press();
+    await becomes(selected, [BASS]);
+  }
+  const level = () =>
+    header(BASS)
+      .getByRole("slider", { name: /volume/ })
+      .getAttribute("aria-valuenow");
+  const before = await level();
+  await header(BASS)
+    .getByRole("slider", { name: /volume/ })
+    .click();
+  await page.keyboard.press("ArrowUp");
+  await becomes(selected, [DRUMS]);
+  expect(await level()).toBe(before);
+
+  await header(BASS).getByTitle("Arm for recording").click();
+  const tracks = await count("tracks");
+  await page.keyboard.press("Control+d");
+  await becomes(() => count("tracks"), tracks + 1);
+  expect(await probe("view().entities.tracks.get(probe.selection().trackId).name")).toMatch(/^Bass/);
+  await probe("undo()");
+  await becomes(() => count("tracks"), tracks);
+});
+
 it("keeps a sound's waveform off the effects that are stacked below it in a small window", async () => {
   const { width, height } = page.viewportSize()!;
   await page.setViewportSize({ width, height: 520 });

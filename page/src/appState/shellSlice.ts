@@ -20,6 +20,8 @@ interface PianoRollFocusRequest extends ShellRequest {
 export interface ShellState extends DetailViewVisibility {
   /** Where the user last pointed or typed. */
   selectedContextArea: ContextArea | null;
+  /** Whether the arrangement's keys mean its tracks, and not its clips. Who uses the header or the chat in between changes nothing. */
+  areTracksMeant: boolean;
   /** In pixels. A view whose size is missing takes its own default. */
   panelSizes: PanelSizes;
   activeDesktopPage: DesktopPage;
@@ -93,6 +95,7 @@ export const { slice: shellSlice, store: shellStore } = defineStoreSlice<ShellSt
   const setModal = (id: ModalId, open: boolean) => set(({ modals }) => ({ modals: { ...modals, [id]: open } }));
   return {
     selectedContextArea: null,
+    areTracksMeant: false,
     activeDesktopPage: "workspace",
     sidebarCollapsed: false,
     composerFocusChatId: null,
@@ -111,7 +114,11 @@ export const { slice: shellSlice, store: shellStore } = defineStoreSlice<ShellSt
     exportFormatRequest: null,
     ...readPanelLayout(),
 
-    setSelectedContextArea: (selectedContextArea) => set({ selectedContextArea }),
+    setSelectedContextArea: (selectedContextArea) =>
+      set(({ areTracksMeant }) => ({
+        selectedContextArea,
+        areTracksMeant: isOfEditors(selectedContextArea) ? selectedContextArea === "tracks" : areTracksMeant,
+      })),
     setPanelSize(key, size) {
       set(({ panelSizes }) => ({ panelSizes: { ...panelSizes, [key]: size } }));
       if (isPersistedPanelSize(key)) writePanelLayout(get());
@@ -204,3 +211,6 @@ export const { slice: shellSlice, store: shellStore } = defineStoreSlice<ShellSt
     },
   };
 });
+
+const isOfEditors = (area: ContextArea | null): boolean =>
+  area === "tracks" || area === "arrangement" || area === "piano-roll";

@@ -43,6 +43,16 @@ function markFocusSource(source: "pointer" | "keyboard") {
 /** Whether the user goes from control to control with Tab. Who has clicked since may use keys too, for what was clicked. */
 export const isGoingByTab = (): boolean => pressed === null;
 
+/**
+ * Whether a press or a focus in an editor gives it the keys. Who opens a menu above it, scrolls or sets where playback starts
+ * has chosen nothing, and the keys go on to mean what they meant before. What is done in such a menu arrives here, too.
+ */
+export function takesKeys({ currentTarget, target }: Pick<Event, "currentTarget" | "target">): boolean {
+  const element = target as Element;
+  if (!(currentTarget as Element).contains(element)) return false;
+  return isGoingByTab() || !element.closest("[data-tools]");
+}
+
 /** For a control that the user is to press next, such as a question's first answer: Enter and Space go to it. */
 export function focusOnPurpose(control: HTMLElement): void {
   control.focus({ focusVisible: true });

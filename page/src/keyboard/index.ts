@@ -8,7 +8,9 @@ export {
   isFocusMovedByKeys,
   isGoingByTab,
   selectedPageText,
+  takesKeys,
 } from "./focusedElement.ts";
+export { goBackFrom } from "./keepFocus.ts";
 export { detectKeyboardPlatform, type KeyboardPlatform } from "./keyboardPlatform.ts";
 export {
   bindKeyboardCommandContext,

@@ -26,6 +26,8 @@ const FOCUSABLE = "button, a[href], [tabindex]:not([tabindex='-1'])";
 const OWN_FOCUS = "[data-own-focus]";
 
 let heldKeys: readonly string[] = [];
+/** Where the focus has been, the newest last. */
+const places: FocusPlace[] = [];
 
 /** Whether a key must not become a command, since the focus has just been handed back. */
 export const isKeyHeld = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean =>
@@ -33,7 +35,7 @@ export const isKeyHeld = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boo
 
 /** Hands a focus that was lost back to where it came from, or to the neighbour of what is gone. */
 export function keepFocus(signal: AbortSignal): void {
-  const places: FocusPlace[] = [];
+  places.length = 0;
   let isPointerDown = false;
   let isTyping = false;
   let left: LeftFocus | null = null;
@@ -113,6 +115,14 @@ export function keepFocus(signal: AbortSignal): void {
     // Who goes on with other keys means the studio again.
     if (!isKeyHeld(event) && !["Shift", "Control", "Alt", "Meta"].includes(event.key)) heldKeys = [];
   });
+}
+
+/** For who leaves a part of the window with a key: Tab goes on from where the focus was before it came there. */
+export function goBackFrom(part: HTMLElement): void {
+  const outside = places.filter(({ path }) => !path.some(({ each }) => each === part));
+  const place = findPlace(outside, part, true);
+  if (place) place.focus({ preventScroll: true, focusVisible: isGoingByTab() });
+  else if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }
 
 /** Beside an editor's notes and clips, the arrow keys are for those; elsewhere they go on from one button to the next. */

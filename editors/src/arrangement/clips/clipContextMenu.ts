@@ -130,7 +130,7 @@ function openClipView(clipId: string): void {
   });
 }
 
-function chooseClip(clipId: string): void {
+export function chooseClip(clipId: string): void {
   leaveClipGroupFor(clipId);
   batchAppViewUpdates(() => {
     const clip = getAppView().entities.clips.get(clipId);

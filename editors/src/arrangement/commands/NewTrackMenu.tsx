@@ -10,6 +10,7 @@ import {
   useReturnFocus,
 } from "@corvane/page/ui";
 import { MenuRow } from "../headers/MenuRow.tsx";
+import { takeKeys } from "../takeKeys.ts";
 import type { NewTrackActions } from "./useArrangementNewTrackActions.ts";
 
 const MENU_WIDTH = 180;
@@ -27,13 +28,15 @@ export function NewTrackMenu({ actions, isOpen, onOpenChange }: NewTrackMenuProp
   const close = () => onOpenChange(false);
   const returnFocus = useReturnFocus(isOpen, panelRef);
   useDismissOnOutsidePress(isOpen, close, [triggerRef, panelRef]);
-  const choose = (action: () => unknown) => () => {
+  /** What comes in is chosen, and the next keys mean it. */
+  const choose = (area: Parameters<typeof takeKeys>[0], action: () => unknown) => () => {
     returnFocus();
     close();
+    takeKeys(area);
     void action();
   };
   const create = (action: NewTrackActions["createMidiTrack"]) =>
-    choose(async () => {
+    choose("tracks", async () => {
       const track = await action();
       // With a pointer, the keys are the studio's anyway.
       if (track && triggerRef.current?.matches(":focus-visible")) focusTrackName(track.id);
@@ -71,13 +74,13 @@ export function NewTrackMenu({ actions, isOpen, onOpenChange }: NewTrackMenuProp
               icon="upload"
               label={isAudioImporting ? "Importing audio…" : "Import audio"}
               disabled={isAudioImporting}
-              onSelect={choose(actions.importAudio)}
+              onSelect={choose("arrangement", actions.importAudio)}
             />
             <MenuRow
               icon="upload"
               label={isUploading ? "Importing MIDI…" : "Import MIDI"}
               disabled={isUploading}
-              onSelect={choose(actions.importMidi)}
+              onSelect={choose("arrangement", actions.importMidi)}
             />
           </div>
         </ThemedPortal>

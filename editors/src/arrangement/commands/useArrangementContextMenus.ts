@@ -1,4 +1,5 @@
 import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
+import { bringCursorToChosenClip } from "@corvane/page/project/edit";
 import { resolveGestureTrackIds } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
 import {
@@ -7,8 +8,9 @@ import {
   useWorkspaceContextMenu,
 } from "@corvane/page/ui/menu/contextMenu";
 import { type MouseEvent, useCallback } from "react";
-import { type ClipMenuPayload, clipContextMenuSections } from "../clips/clipContextMenu.ts";
+import { type ClipMenuPayload, chooseClip, clipContextMenuSections } from "../clips/clipContextMenu.ts";
 import { useTrackActions } from "../headers/trackActions.ts";
+import { takeKeys } from "../takeKeys.ts";
 import { useWarning } from "../useWarning.ts";
 import type { ArrangementCommands, ArrangementCommandsHost } from "../view/arrangementParts.ts";
 import { createEmptyClip } from "./createEmptyClip.ts";
@@ -57,19 +59,33 @@ export function useArrangementContextMenus(
     (area: "arrangement" | "tracks", event: MouseEvent, payload?: unknown) => {
       event.preventDefault();
       event.stopPropagation();
-      // Its items are there only for the area that the user is in. A command may have chosen another one since what
-      // is clicked got the focus, and then this click brings none.
-      shellStore.getState().setSelectedContextArea(area);
+      // Its items are there only for the area that the user is in.
+      shellStore.setState({ selectedContextArea: area });
       openMenu({ area, x: event.clientX, y: event.clientY, payload });
     },
     [openMenu],
   );
   return {
-    handleArrangementContextMenu: useCallback((event, payload) => openAt("arrangement", event, payload), [openAt]),
+    handleArrangementContextMenu: useCallback(
+      (event, payload) => {
+        const clipId = (payload as ClipMenuPayload | undefined)?.clipId;
+        if (clipId) {
+          // As after a click: the next keys are meant for it.
+          chooseClip(clipId);
+          bringCursorToChosenClip();
+          takeKeys("arrangement");
+        }
+        openAt("arrangement", event, payload);
+      },
+      [openAt],
+    ),
     handleTracksContextMenu: useCallback(
       (event, trackId) => {
         // As with the track's other menu, the next keys are meant for it.
-        if (trackId) resolveGestureTrackIds(trackId);
+        if (trackId) {
+          resolveGestureTrackIds(trackId);
+          takeKeys("tracks");
+        }
         openAt("tracks", event, trackId);
       },
       [openAt],

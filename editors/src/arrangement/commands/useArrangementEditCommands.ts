@@ -47,7 +47,7 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceC
     },
     "edit.duplicate": () => {
       const trackId = readTrackId();
-      if (trackId && shellStore.getState().selectedContextArea === "tracks") {
+      if (trackId && shellStore.getState().areTracksMeant) {
         runWaitingAudioClipEdits();
         return finish(duplicateTrack(trackId));
       }

@@ -1,5 +1,5 @@
 import "./headers.css";
-import { clickSelectTrack } from "@corvane/page/project/read";
+import { clickSelectTrack, resolveGestureTrackIds } from "@corvane/page/project/read";
 import { type MouseEvent, memo } from "react";
 import { ArrangementRowFrame } from "../view/ArrangementRowFrame.tsx";
 import type { TrackHeaderRowProps } from "../view/arrangementParts.ts";
@@ -11,8 +11,12 @@ export const TrackHeaderRow = memo(function TrackHeaderRow(props: TrackHeaderRow
   const { projectId, track, row, isAutomationShown, isSelected, trackListWidth } = props;
 
   function select(event: MouseEvent) {
-    if (!isOnHeaderItself(event)) return;
-    clickSelectTrack(track.id, { shiftKey: event.shiftKey, toggleKey: event.metaKey || event.ctrlKey });
+    const pressed = event.target as Element;
+    // The clicks in a menu that was opened from here arrive here too.
+    if (!event.currentTarget.contains(pressed)) return;
+    // The next keys mean the track that was pressed last, whatever was pressed there.
+    if (pressed.closest(CONTROLS)) resolveGestureTrackIds(track.id);
+    else clickSelectTrack(track.id, { shiftKey: event.shiftKey, toggleKey: event.metaKey || event.ctrlKey });
   }
   return (
     <ArrangementRowFrame
@@ -44,10 +48,5 @@ export const TrackHeaderRow = memo(function TrackHeaderRow(props: TrackHeaderRow
   );
 });
 
-/** The name is a button for the keyboard's sake: it selects the track, as all does that isn't a control. */
+/** The name is a button for the keyboard's sake. With Shift or Ctrl, it selects several tracks, as all does that isn't a control. */
 const CONTROLS = "button:not(.track-name), input, [role=slider], .track-automation";
-
-function isOnHeaderItself({ currentTarget, target }: MouseEvent): boolean {
-  const pressed = target as Element;
-  return currentTarget.contains(pressed) && !pressed.closest(CONTROLS);
-}

@@ -1,5 +1,4 @@
 import { setTrackColor } from "@corvane/page/project/edit";
-import { resolveGestureTrackIds } from "@corvane/page/project/read";
 import { TRACK_PALETTE_SIZE, wrapPaletteIndex } from "@corvane/page/theme";
 import {
   formatCommandShortcut,
@@ -36,11 +35,6 @@ export function TrackOptionsMenu({ track, onRename }: TrackOptionsMenuProps) {
   }
   const returnFocus = useReturnFocus(isOpen, panelRef);
   useDismissOnOutsidePress(isOpen, close, [triggerRef, panelRef]);
-  function open() {
-    // The focus comes back here: what a key does next is meant for this track, too.
-    resolveGestureTrackIds(trackId);
-    setOpen(true);
-  }
   const choose = (action: () => void) => () => {
     returnFocus();
     close();
@@ -57,7 +51,7 @@ export function TrackOptionsMenu({ track, onRename }: TrackOptionsMenuProps) {
         title="Track options"
         aria-haspopup="menu"
         aria-expanded={isOpen}
-        onClick={() => (isOpen ? close() : open())}
+        onClick={() => (isOpen ? close() : setOpen(true))}
       />
       {isOpen && (
         <ThemedPortal>

@@ -2,13 +2,15 @@ import "./arrangement.css";
 import { clampArrangementVerticalZoom, LAYOUT_ZOOM_TOLERANCE } from "@corvane/api-contracts";
 import { barsToBeats } from "@corvane/midi-shared";
 import { compositionStore, selectionStore, shellStore } from "@corvane/page/appState";
-import { isGoingByTab } from "@corvane/page/keyboard";
+import { isGoingByTab, takesKeys } from "@corvane/page/keyboard";
 import { useProjectView, useSelectedTrackIds } from "@corvane/page/project/read";
 import { useAgentTheme } from "@corvane/page/theme";
 import { RESIZE_SEPARATOR_SIZE, ResizeSeparator, useLatest } from "@corvane/page/ui";
 import { transportStore } from "@corvane/playback/host";
 import {
+  type FocusEvent,
   type MouseEvent,
+  type PointerEvent,
   useCallback,
   useEffect,
   useLayoutEffect,
@@ -45,6 +47,7 @@ import { useArrangementWheel } from "../scroll/useArrangementWheel.ts";
 import { useEarlyPress } from "../scroll/useEarlyPress.ts";
 import { useRevealPlace } from "../scroll/useRevealPlace.ts";
 import { VirtualRows } from "../scroll/VirtualRows.tsx";
+import { takeKeys } from "../takeKeys.ts";
 import { useMissingSoundsLookout } from "../waveform/missingSounds.ts";
 import { ArrangementLaneRow, type LaneHost } from "./ArrangementLaneRow.tsx";
 import { ArrangementTimeline } from "./ArrangementTimeline.tsx";
@@ -307,8 +310,9 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   );
   const inTrackList = {
     // Faders and the edges of rows keep their presses to themselves.
-    onPointerDownCapture: (event: { readonly button: number }) => event.button === 0 && selectContextArea("tracks"),
-    onFocus: () => selectContextArea("tracks"),
+    onPointerDownCapture: (event: PointerEvent) =>
+      event.button === 0 && takesKeys(event) && selectContextArea("tracks"),
+    onFocus: (event: FocusEvent) => takesKeys(event) && selectContextArea("tracks"),
   };
   const timeView = { scrollX, displayedBeats, readDisplayedBeats, navigationLimit };
   const hasTracks = rows.length > 0;
@@ -317,12 +321,12 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
       ref={rootRef}
       className="arrangement"
       aria-label="Arrangement"
-      onPointerDownCapture={({ button }) => button === 0 && takeKeys()}
-      onDropCapture={takeKeys}
-      onFocusCapture={() => selectContextArea("arrangement")}
+      onPointerDownCapture={(event) => event.button === 0 && takesKeys(event) && takeKeys("arrangement")}
+      onDropCapture={() => takeKeys("arrangement")}
+      onFocusCapture={(event) => takesKeys(event) && selectContextArea("arrangement")}
       onKeyUp={({ key }) => key === "Tab" && shellStore.getState().setWorkspaceFocusTarget("arrangement")}
     >
-      <header className="arrangement-header">
+      <header className="arrangement-header" data-tools="">
         {isTracksPanelVisible && (
           // biome-ignore lint/a11y/noStaticElementInteractions: it only notes where the user is.
           <div
@@ -401,38 +405,40 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
       </div>
       {!hasTracks && <div className="arrangement-empty">{commands.emptyState(drop.zoneProps)}</div>}
       {commands.dialog}
-      <ScrollbarOf scroll={scrollX}>
-        {(offset) => (
-          <HorizontalOverlayScrollbar
-            viewportSize={displayedBeats}
-            contentSize={navigationLimit}
-            offset={offset}
-            leadingInset={leading}
-            revealKey={`${zoomBars}:${verticalZoom}`}
-            onChange={scroll.handleArrangementHorizontalScrollChange}
-          />
-        )}
-      </ScrollbarOf>
-      <ScrollbarOf scroll={scrollY}>
-        {(offset) => (
-          <VerticalOverlayScrollbar
-            viewportSize={bodyHeight}
-            contentSize={innerHeight}
-            offset={offset}
-            startInset={HEADER_HEIGHT}
-            revealKey={`${zoomBars}:${verticalZoom}`}
-            onChange={scrollTo}
-          />
-        )}
-      </ScrollbarOf>
-      <ZoomControl
-        surface="arrangement"
-        displayedBars={zoomBars}
-        verticalZoom={verticalZoom}
-        onDisplayedBarsChange={scroll.applyArrangementZoomBars}
-        onVerticalZoomChange={zoomRows}
-        onReset={scroll.handleArrangementZoomReset}
-      />
+      <div data-tools="">
+        <ScrollbarOf scroll={scrollX}>
+          {(offset) => (
+            <HorizontalOverlayScrollbar
+              viewportSize={displayedBeats}
+              contentSize={navigationLimit}
+              offset={offset}
+              leadingInset={leading}
+              revealKey={`${zoomBars}:${verticalZoom}`}
+              onChange={scroll.handleArrangementHorizontalScrollChange}
+            />
+          )}
+        </ScrollbarOf>
+        <ScrollbarOf scroll={scrollY}>
+          {(offset) => (
+            <VerticalOverlayScrollbar
+              viewportSize={bodyHeight}
+              contentSize={innerHeight}
+              offset={offset}
+              startInset={HEADER_HEIGHT}
+              revealKey={`${zoomBars}:${verticalZoom}`}
+              onChange={scrollTo}
+            />
+          )}
+        </ScrollbarOf>
+        <ZoomControl
+          surface="arrangement"
+          displayedBars={zoomBars}
+          verticalZoom={verticalZoom}
+          onDisplayedBarsChange={scroll.applyArrangementZoomBars}
+          onVerticalZoomChange={zoomRows}
+          onReset={scroll.handleArrangementZoomReset}
+        />
+      </div>
     </section>
   );
 }
@@ -449,11 +455,6 @@ function openMenuAtCursor(event: MouseEvent): void {
   event.preventDefault();
   event.stopPropagation();
   below.dispatchEvent(new window.MouseEvent("contextmenu", { ...place, bubbles: true, cancelable: true }));
-}
-
-function takeKeys(): void {
-  shellStore.getState().setWorkspaceFocusTarget("arrangement");
-  selectContextArea("arrangement");
 }
 
 const selectContextArea = (area: "arrangement" | "tracks") => shellStore.getState().setSelectedContextArea(area);

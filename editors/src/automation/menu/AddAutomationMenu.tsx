@@ -12,7 +12,7 @@ import {
   useDismissOnOutsidePress,
   useReturnFocus,
 } from "@corvane/page/ui";
-import { type KeyboardEvent, type MouseEvent, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import type { AutomationTargetOption } from "../targets/listAutomationTargets.ts";
 import { ENTRY_LIST_WIDTH, GROUP_LIST_WIDTH, placeAutomationMenu } from "./automationMenuPlacement.ts";
 import "./menu.css";
@@ -71,8 +71,7 @@ export function AddAutomationMenu(props: AddAutomationMenuProps) {
   };
   const enterGroup = () => focusCheckedOrFirstMenuItem(entryListRef.current);
 
-  function toggle(event: MouseEvent) {
-    event.stopPropagation();
+  function toggle() {
     if (!isOpen) setActiveGroup(selected?.group ?? options[0]?.group ?? null);
     setOpen(!isOpen);
   }

@@ -1,4 +1,5 @@
 import { FILE_BROWSER_SEARCH_MAX_QUERY_LENGTH } from "@corvane/agent";
+import { goBackFrom } from "@corvane/page/keyboard";
 import {
   Button,
   ContextMenu,
@@ -73,7 +74,7 @@ export function FileBrowserPanel({ browser, onActivate, preview }: FileBrowserPa
   function leaveSearch(event: KeyboardEvent<HTMLElement>) {
     const { key, altKey, metaKey, ctrlKey } = event;
     // With nothing left to take back, the keys mean the music again.
-    if (key === "Escape" && !takeBack) event.currentTarget.blur();
+    if (key === "Escape" && !takeBack) goBackFrom(panel.current!);
     if (key !== "ArrowDown" || altKey || metaKey || ctrlKey) return;
     event.preventDefault();
     event.stopPropagation();

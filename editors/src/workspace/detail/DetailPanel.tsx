@@ -1,5 +1,6 @@
 import "../workspace.css";
 import { selectionStore, shellStore } from "@corvane/page/appState";
+import { takesKeys } from "@corvane/page/keyboard";
 import { useTrack } from "@corvane/page/project/read";
 import { type FocusEvent, type KeyboardEvent, memo, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { AudioEditMode } from "../../arrangement/index.ts";
@@ -54,8 +55,8 @@ export function DetailPanel({ onUndo, onRedo }: DetailPanelProps) {
       className="detail-panel"
       aria-label="Detail Panel"
       data-own-focus=""
-      onPointerDownCapture={({ button }) => button === 0 && takeKeyboardCommands()}
-      onFocusCapture={takeKeyboardCommands}
+      onPointerDownCapture={(event) => event.button === 0 && takesKeys(event) && takeKeyboardCommands()}
+      onFocusCapture={(event) => takesKeys(event) && takeKeyboardCommands()}
     >
       <DetailHeader
         onUndo={onUndo}

@@ -55,6 +55,7 @@ export function ToolbarMenu(props: ToolbarMenuProps) {
         aria-label={label}
         title={title}
         aria-haspopup="menu"
+        data-tools=""
         aria-expanded={isOpen}
         onClick={() => setOpen(!isOpen)}
       >

@@ -31,8 +31,8 @@ export const openClip = (clip: ClipPlace): void =>
     placeCursorAt(clip);
     activateClip(clip.id);
     // Who has pasted or recorded on a track that was chosen in the list means the clip from now on, and not the track.
-    const { selectedContextArea, setSelectedContextArea } = shellStore.getState();
-    if (selectedContextArea === "tracks") setSelectedContextArea("arrangement");
+    const { areTracksMeant, setSelectedContextArea } = shellStore.getState();
+    if (areTracksMeant) setSelectedContextArea("arrangement");
   });
 
 export type Opened = Pick<SelectionState, "trackId" | "activeClipId" | "clipOpenWithTrack">;
