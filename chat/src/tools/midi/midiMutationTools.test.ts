@@ -288,6 +288,7 @@ it("keeps a loop as long as it was when its notes are moved a little over its en
   expect([clip.lengthBeats, clip.ravoscript === text]).toEqual([8, false]);
   const ends = parseRavoScript(clip.ravoscript, "4/4").notes.map((note) => note.startBeats + note.durationBeats);
   expect(Math.max(...ends)).toBeCloseTo(8);
+  expect(clip.ravoscript).not.toMatch(/→ \d+\.\d{4}/);
   expect(moved).not.toHaveProperty("warnings");
 });
 

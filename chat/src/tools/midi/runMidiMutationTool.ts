@@ -228,8 +228,8 @@ function editWithinClip(tool: MidiEditTool, clip: ClipRecord, operations: readon
     tool === "transform_midi" &&
     operations.every((operation) => isRecord(operation) && RETIMING.has(operation.op as string));
   const end = clip.contentOffsetBeats + clip.lengthBeats;
-  // What was cut off before stays whole: the clip may be drawn out again.
-  const isWhole = endNotesBy(clip.ravoscript, end, meter) === clip.ravoscript;
+  // What was cut off before stays whole: the clip may be drawn out again. Thirds of a beat are written a little too long.
+  const isWhole = endNotesBy(clip.ravoscript, end + 0.001, meter) === clip.ravoscript;
   return isRetimed && isWhole ? endNotesBy(edited, end, meter) : edited;
 }
 

@@ -10,7 +10,8 @@ export function endNotesBy(source: string, endBeats: number, meterOrUnits: Meter
     const element = parseRavoScriptLine(line, meter);
     if (element.type !== "note") return line;
     const { startBeats, durationBeats } = element.data;
-    const rest = endBeats - startBeats;
+    // The notation has thousandths, and a rounded one may not reach over the end again.
+    const rest = Math.floor(1000 * (endBeats - startBeats)) / 1000;
     return rest < durationBeats && rest >= SHORTEST_EDITED_PIECE_BEATS ? rewriteDuration(line, rest) : line;
   });
   return lines.join("\n");
