@@ -181,6 +181,10 @@ test("a key is kept by the service, opens the presets, and takes its switch alon
   await page.getByRole("button", { name: "Remove" }).nth(1).click();
   await expect.poll(() => byok.getAttribute("aria-checked")).toBe("false");
   await expect.poll(() => notices(page)).toEqual(["info: Anthropic key saved.", "info: Anthropic key removed."]);
+
+  await page.getByLabel("Anthropic API key").fill("sk-a-long-secret-9xYz");
+  await keyboard.press("Enter");
+  await page.getByText("Connected ••••9xYz").waitFor();
   await page.close();
 });
 

@@ -18,6 +18,7 @@ export function ProviderKeyRow({ provider, providerKeys }: ProviderKeyRowProps) 
   const isConfigured = status?.configured === true;
   const draft = providerKeys.providerKeyInputs[provider];
   const isBusy = providerKeys.providerKeyBusy[provider];
+  const canSave = draft.trim() !== "" && !isBusy;
 
   function setEnabled(enabled: boolean) {
     if (enabled && !isConfigured) {
@@ -42,9 +43,10 @@ export function ProviderKeyRow({ provider, providerKeys }: ProviderKeyRowProps) 
               value={draft}
               disabled={isBusy}
               onChange={(event) => providerKeys.handleProviderKeyInput(provider, event.target.value)}
+              onKeyDown={(event) => event.key === "Enter" && canSave && providerKeys.handleSaveProviderKey(provider)}
             />
           </span>
-          <Button disabled={!draft.trim() || isBusy} onClick={() => providerKeys.handleSaveProviderKey(provider)}>
+          <Button disabled={!canSave} onClick={() => providerKeys.handleSaveProviderKey(provider)}>
             Save
           </Button>
           <Button
