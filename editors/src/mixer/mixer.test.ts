@@ -99,6 +99,15 @@ async function arm(mode: string) {
   await probe(`setWrite("${KEY}", true)`);
 }
 
+test("a press on any control of a strip chooses its track", async () => {
+  const chosen = () => studio.page.locator(".channel-strip[data-selected=true]").getAttribute("aria-label");
+  await studio.page.getByRole("button", { name: "Select Track 1 track" }).click();
+  await fader(2).click();
+  await vi.waitFor(async () => expect(await chosen()).toBe("Track 2 channel"));
+  await studio.page.getByRole("button", { name: "Track 3 arm" }).click();
+  await vi.waitFor(async () => expect(await chosen()).toBe("Track 3 channel"));
+});
+
 test("a touch leaves the lane around it as it is by then, and ends where the song stopped", async () => {
   await arm("touch");
   await studio.page.getByRole("button", { name: "Select Track 2 track" }).click();

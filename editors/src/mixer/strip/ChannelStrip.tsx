@@ -5,6 +5,7 @@ import {
   DEFAULT_TRACK_VOLUME,
   faderPositionToDbRaw,
   formatDbLabel,
+  resolveGestureTrackIds,
   selectTrack,
   useSelectedTrackIds,
   useTrack,
@@ -40,6 +41,7 @@ export const ChannelStrip = memo(function ChannelStrip({ trackId }: { trackId: s
     shellStore.getState().showDetailView("device");
   }
   return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: keys press the controls in it, and that is a click, too.
     <section
       ref={strip}
       className="channel-strip"
@@ -48,6 +50,8 @@ export const ChannelStrip = memo(function ChannelStrip({ trackId }: { trackId: s
       data-testid="track-channel-strip"
       data-track-id={trackId}
       data-selected={isSelected}
+      // As in the track list, what is pressed last is chosen, also when nothing was moved.
+      onClick={() => resolveGestureTrackIds(trackId)}
     >
       <header>
         <div className="channel-name">
@@ -143,10 +147,7 @@ function MixerToggle({ kind, label, isOn, onToggle }: MixerToggleProps) {
       aria-pressed={isOn}
       title={title}
       data-no-drag=""
-      onClick={(event) => {
-        event.stopPropagation();
-        onToggle();
-      }}
+      onClick={onToggle}
     >
       {letter}
     </button>
