@@ -164,15 +164,15 @@ function withoutEndsOfOthers(
   return clips.map((piece) => {
     if (piece.id !== createdClipId || piece.asset) return piece;
     const isAt = (beat: number, other: number) => Math.abs(beat - other) < AUDIO_CLIP_BEAT_EPSILON;
-    const endOf = ({ startBeat, lengthBeats }: ClipRecord) => startBeat + lengthBeats;
-    const originOf = ({ startBeat, contentOffsetBeats }: ClipRecord) => startBeat - contentOffsetBeats;
+    // In its notes: where both have moved their parts, these lie apart in the song.
+    const startOf = ({ contentOffsetBeats }: ClipRecord) => contentOffsetBeats;
+    const endOf = (each: ClipRecord) => startOf(each) + each.lengthBeats;
     const ends = theirs
-      .filter(({ trackId, startBeat }) => trackId === piece.trackId && startBeat > piece.startBeat)
-      .filter((each) => isAt(originOf(each), originOf(piece)) && each.startBeat < endOf(piece))
-      .sort((one, other) => one.startBeat - other.startBeat);
+      .filter((each) => startOf(piece) < startOf(each) && startOf(each) < endOf(piece))
+      .sort((one, other) => startOf(one) - startOf(other));
     const [first] = ends;
-    const isWhole = ends.every((each, index) => isAt(endOf(each), ends[index + 1]?.startBeat ?? endOf(piece)));
-    return first && isWhole ? { ...piece, lengthBeats: first.startBeat - piece.startBeat } : piece;
+    const isWhole = ends.every((each, index) => isAt(endOf(each), ends[index + 1]?.contentOffsetBeats ?? endOf(piece)));
+    return first && isWhole ? { ...piece, lengthBeats: startOf(first) - startOf(piece) } : piece;
   });
 }
 

@@ -169,8 +169,14 @@ it("puts notes that still wait together with those that others write in the end 
   expect(heard(writer.state.workingSnapshot)).toEqual({ Verse: [0] });
 });
 
-it.each<[string, ProjectOperation[][], object]>([
+it.each<[string, ProjectOperation[][], object, number?]>([
   ["what lay before it", [[split], [{ type: "clip.delete", clipId: clip.id }]], { Part: [3], End: [6] }],
+  [
+    "that, in a clip that was moved",
+    [[split], [{ type: "clip.delete", clipId: clip.id }]],
+    { Part: [23], End: [6] },
+    20,
+  ],
   [
     "its own beginning",
     [
@@ -180,11 +186,12 @@ it.each<[string, ProjectOperation[][], object]>([
     ],
     { Verse: [0], Part: [3], End: [6] },
   ],
-])("has the end of a piece once where others have cut it off and deleted %s", (_, cuts, expected) => {
+])("has the end of a piece once where others have cut it off and deleted %s", (_, cuts, expected, place = 0) => {
   const [writer, cutter] = openDevices();
   const pieceId = testId(62);
   writer.edit([write(clip.id, C, D)], "latest");
-  writer.edit([{ ...split, splitBeat: 2, createdClipId: pieceId, rightClipName: "Part" }], "latest");
+  if (place > 0) writer.edit([{ type: "clip.move", clipId: clip.id, startBeat: place }], "latest");
+  writer.edit([{ ...split, splitBeat: place + 2, createdClipId: pieceId, rightClipName: "Part" }], "latest");
   writer.edit([write(pieceId, C, "N: E4 @1:4 → 1", D)], "latest");
   for (const ops of cuts) cutter.edit(ops, "latest");
   while (!(writer.isInStep && cutter.isInStep)) {
