@@ -110,7 +110,7 @@ export async function buildPlaybackPlanFromProject<Player extends InstrumentPlay
   const built: PlaybackPlanTrack[] = [];
   const pause = createPauses();
   for (const routing of routingBuilder.buildRoutings(routingRequestOf(project, trackIds, input.player ?? undefined))) {
-    const track = await buildTrack(routing, build);
+    const track = (await buildTrack(routing, build)) ?? silentSolo(routing, build);
     if (track) built.push(track);
     await pause();
   }
@@ -186,6 +186,10 @@ async function buildTrack(routing: EngineTrackRouting, build: PlanBuild): Promis
     return null;
   }
 }
+
+/** The live engine has all tracks, also those without music. A render knows only the plan, and needs their solo too. */
+const silentSolo = (routing: EngineTrackRouting, build: PlanBuild): PlaybackPlanTrack | null =>
+  routing.solo && build.input.capturedAnalysisResources ? buildPlanTrack(routing, build, { kind: "audio" }, []) : null;
 
 const NO_ASSETS: readonly string[] = [];
 

@@ -44,6 +44,18 @@ it("renders as long as the composition is, and a moment at least", async () => {
   expect([2, 4, 6].map((beats) => tempoMapBeatsToSeconds(beats, tempoMap))).toEqual([1, 2, 4]);
 });
 
+it("keeps the solo of a track that plays nothing, which silences the others here too", async () => {
+  const tracks = [testTrack(1), testTrack(2, { solo: true }), testTrack(3, { solo: true, trackKind: "audio" })];
+  const clip = testClip(1, { trackId: uuid("a", 1), ravoscript: notesAt("1:1") });
+  const project = buildPlaybackProjectSnapshot(projectState([...tracks, testTrack(4)], [clip]), ownedState());
+  const { playbackPlan } = await buildExportRenderRequest(project, { player });
+  expect(playbackPlan.tracks.map(({ solo, eventLanes }) => [solo, eventLanes.length])).toEqual([
+    [false, 1],
+    [true, 0],
+    [true, 0],
+  ]);
+});
+
 it("names the instrument that an export lacks, and waits for one that is being downloaded", async () => {
   const track = testTrack(1, { name: "Keys", presetId: "GrandPiano:default" });
   const silent = testTrack(2, { presetId: "Violin:default" });
