@@ -13,6 +13,8 @@ const ROUNDING_BEATS = 0.0008;
  * one side, and more on the other, belongs to the other one: it would be struck twice if both played it.
  */
 const HAIR_BEATS = 1 / 8;
+/** A clip grows for its notes: one that rings on so far behind its end was cut off there. */
+const RINGING_BEATS = 1 / 2;
 
 interface SourceNoteView<Note> {
   readonly policy: "source";
@@ -71,8 +73,11 @@ const placeNotes = <Note extends NoteValues>(window: ClipWindow, notes: readonly
   notes.map((note) => ({ ...note, startBeats: clipToTimelineBeat(window, note.startBeats) }));
 
 function withoutHairs<Note extends NoteValues>(notes: readonly Note[], span: BeatSpan): readonly Note[] {
-  // Where nothing comes after the clip's end, it wasn't cut there: its last short note is its own.
-  const goesOn = notes.some(({ startBeats }) => startBeats >= span.endBeats - ROUNDING_BEATS);
+  // Where nothing comes after the clip's end, and nothing rings on, it wasn't cut there: its last short note is its own.
+  const goesOn = notes.some(
+    ({ startBeats, durationBeats }) =>
+      startBeats >= span.endBeats - ROUNDING_BEATS || startBeats + durationBeats >= span.endBeats + RINGING_BEATS,
+  );
   return notes.filter(({ startBeats, durationBeats }) => {
     const before = span.endBeats - startBeats;
     const isEarly = goesOn && before < HAIR_BEATS && before < durationBeats / 2;

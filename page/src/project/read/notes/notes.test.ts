@@ -139,11 +139,16 @@ it("strikes a note once where a played clip is cut at a bar, in the part to whic
     [67, 4],
     [69, 5],
   ]);
-  // Nothing follows: whoever played this clip struck its last note there.
-  expect(heard(0, early)).toEqual([
-    [60, 3.98],
-    [62, 3.96],
+  // Only the last chord follows.
+  expect([heard(0, early), heard(4, early)]).toEqual([
+    [],
+    [
+      [60, 4],
+      [62, 4],
+    ],
   ]);
+  // Nothing does: whoever played this clip struck its last note there.
+  expect(heard(0, early.slice(1))).toEqual([[62, 3.96]]);
 });
 
 it("gives a note its key by pitch and time, and tells equal ones apart", () => {
