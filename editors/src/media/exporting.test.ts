@@ -138,6 +138,7 @@ it("exports the song as it is by then when an edit has come between", async () =
   studio.calls.length = 0;
   const exported = probe("run('export.mix')");
   await vi.waitFor(() => expect(studio.calls).toContain(channel));
+  await studio.page.getByText("Exporting…").waitFor();
   await probe("createMidiTrack()");
   proceed();
   await exported;

@@ -9,6 +9,7 @@ import { messageOf, pageLogger } from "@corvane/page/log";
 import { getWorkingAppView } from "@corvane/page/project/core";
 import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
 import type { InstrumentDownload } from "@corvane/playback/host";
+import { createStore } from "zustand";
 import { getProjectSamplerInstrumentStatus, withListedNames } from "../../transport/index.ts";
 import { type ExportOutcome, runMixExport, runStemsExport, runTrackBounceExport } from "./exportAudio.ts";
 import { exportFileNotice } from "./exportFileNotice.ts";
@@ -21,12 +22,25 @@ export type ExportChoice = (typeof EXPORT_KINDS)[number];
 
 type Notify = PlatformAdapter["notify"];
 
+/** Outlives the view that shows it. */
+export const runningExportsStore = createStore(() => ({ count: 0 }));
+
+/** Whichever button or menu began it, the toolbar shows that it runs: a long song takes minutes. */
+async function countExport(run: () => Promise<void>): Promise<void> {
+  const count = (change: number) => runningExportsStore.setState((running) => ({ count: running.count + change }));
+  count(1);
+  try {
+    await run();
+  } finally {
+    count(-1);
+  }
+}
+
 /** Exports the open project, and tells the user how it went. */
-export async function exportAndTell(
-  choice: ExportChoice,
-  settings: ExportAudioSettings,
-  notify: Notify,
-): Promise<void> {
+export const exportAndTell = (choice: ExportChoice, settings: ExportAudioSettings, notify: Notify): Promise<void> =>
+  countExport(() => exportProject(choice, settings, notify));
+
+async function exportProject(choice: ExportChoice, settings: ExportAudioSettings, notify: Notify): Promise<void> {
   if (choice !== "midi") await tellOfDownloads(notify);
   switch (choice) {
     case "mix":
@@ -44,14 +58,12 @@ export async function exportAndTell(
   }
 }
 
-export async function bounceAndTell(notify: Notify, trackId: string): Promise<void> {
-  const settings = await loadExportAudioSettings();
-  notifyExportResult(
-    notify,
-    await tellOfChanges(notify, runTrackBounceExport(trackId, settings)),
-    "Bounce exported to",
-  );
-}
+export const bounceAndTell = (notify: Notify, trackId: string): Promise<void> =>
+  countExport(async () => {
+    const settings = await loadExportAudioSettings();
+    const outcome = await tellOfChanges(notify, runTrackBounceExport(trackId, settings));
+    notifyExportResult(notify, outcome, "Bounce exported to");
+  });
 
 /** The export waits for them by itself. */
 async function tellOfDownloads(notify: Notify): Promise<void> {

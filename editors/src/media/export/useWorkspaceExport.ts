@@ -1,11 +1,8 @@
 import { assetIdForClip, type ExportAudioSettings, hasNotes } from "@corvane/agent";
 import { type ProjectView, useProjectViewSelector } from "@corvane/page/project/read";
 import { usePlatformAdapter } from "@corvane/page/ui";
-import { createStore, useStore } from "zustand";
-import { type ExportChoice, exportAndTell } from "./exportAndTell.ts";
-
-/** Outlives the view that started the export. */
-const runningStore = createStore(() => ({ isExporting: false }));
+import { useStore } from "zustand";
+import { type ExportChoice, exportAndTell, runningExportsStore } from "./exportAndTell.ts";
 
 interface WorkspaceExport {
   readonly isExporting: boolean;
@@ -16,18 +13,14 @@ interface WorkspaceExport {
 
 export function useWorkspaceExport(): WorkspaceExport {
   const { notify } = usePlatformAdapter();
-  const { isExporting } = useStore(runningStore);
+  const isExporting = useStore(runningExportsStore, ({ count }) => count > 0);
   const availability = useProjectViewSelector(exportAvailability, isSameAvailability);
   return {
     isExporting,
     availability,
     async start(choice, settings) {
-      if (runningStore.getState().isExporting || !availability[choice]) return;
-      runningStore.setState({ isExporting: true });
-      try {
+      if (runningExportsStore.getState().count === 0 && availability[choice]) {
         await exportAndTell(choice, settings, notify);
-      } finally {
-        runningStore.setState({ isExporting: false });
       }
     },
   };
