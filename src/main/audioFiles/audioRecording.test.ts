@@ -9,8 +9,8 @@ import {
   type RecoveredTake,
 } from "@corvane/agent";
 import { AUDIO_FILE_MAX_BYTES } from "@corvane/agent-contracts";
-import { expect, it, vi } from "vitest";
-import { shutdownAudioSidecarService } from "../audioSidecar/index.ts";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { endAudioSidecarService, shutdownAudioSidecarService } from "../audioSidecar/index.ts";
 import { writeTone } from "../audioSidecar/testing/writeTone.ts";
 import { readFileContent } from "../localProject/assetFiles/assetFileStore.ts";
 import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
@@ -93,6 +93,16 @@ it.each<[string, (studio: Awaited<ReturnType<typeof openRecording>>) => unknown]
   await repo.applyLocalMutation({ projectId, clientOpId: take.requestKey, ops: [tempo] });
   expect(await recover()).toEqual([]);
   expect(files()).toEqual([]);
+});
+
+it("ends with the studio while a take still waits for the song", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { start, host } = await openRecording();
+  await start();
+  await endAudioSidecarService();
+  expect(host.isRecording()).toBe(false);
+  vi.advanceTimersByTime(1000);
 });
 
 it("keeps a take's sound in its project until the clip is there, and the take for as long as the sound isn't", async () => {

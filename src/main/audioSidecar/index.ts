@@ -7,6 +7,7 @@ export { registerAudioSidecarIpc } from "./registerAudioSidecarIpc.ts";
 export {
   beforeAudioHostEnds,
   endAudioSidecarService,
+  existingAudioSidecarService,
   getAudioSidecarService,
   setAudioSidecarSurroundings,
   shutdownAudioSidecarService,

@@ -4,7 +4,7 @@ import { rm } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import type { InputCaptureStopPayload, TakeDestination } from "@corvane/agent";
 import type { DesktopPage } from "@corvane/desktop";
-import { getAudioSidecarService } from "../../audioSidecar/index.ts";
+import { existingAudioSidecarService, getAudioSidecarService } from "../../audioSidecar/index.ts";
 import { getUserDataDirectory } from "../../localProject/index.ts";
 import { AudioRecordingError } from "../mediaErrors.ts";
 import { allocateAudioRecordingCapturePath, resolveContainedCaptureRoot } from "./capturePaths.ts";
@@ -95,7 +95,8 @@ export function startAudioInputCapture(
  */
 function noteTakeStart(root: string, take: RunningTake) {
   const timer = setInterval(() => {
-    const takeStart = getAudioSidecarService().host.latestDiagnostics?.takeStart;
+    // Without a host, the studio is ending: the take is kept as it is.
+    const takeStart = existingAudioSidecarService()?.host.latestDiagnostics?.takeStart;
     if (takeStart || running !== take) clearInterval(timer);
     if (!takeStart) return;
     void inTurn(async () => {
