@@ -1,4 +1,5 @@
 // Takes from the key to the clip: over the real store, with the real transport on the host in the page.
+import type { TakeDestination } from "@corvane/agent";
 import { getAppView, selectionStore } from "@corvane/page/appState";
 import {
   beginHistoryGesture,
@@ -19,7 +20,7 @@ import { clipSourceNotes, trackProjectedNotes } from "@corvane/page/project/read
 import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
 import { audioClockNow, getPlaybackControls, readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { getLoopReplaceMute } from "@corvane/playback/plans";
-import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, type Mock, onTestFinished, vi } from "vitest";
 import { isTransportStarting } from "../transport/commands/sharedTransport.ts";
 import { runTransportCommand } from "../transport/index.ts";
 import { holdStart, WatchedHost } from "../transport/testing/openSong.ts";
@@ -562,6 +563,27 @@ it("no sound is thrown away, whatever is known of its place, and gaps before its
   const refused = await bringBack(8, {}, { contentHash: "b".repeat(64) });
   expect(refused).toEqual({ clip: undefined, told: [expect.stringContaining("It is kept, and comes back")] });
   expect(host.forgetTake).not.toHaveBeenCalled();
+});
+
+it("a sound that was left behind before the song began replaces nothing", async () => {
+  const known = testClip(11, 1, { asset: knownSound });
+  const { controller, notify, projectId } = await openRecording([known], [testTrack(1, { trackKind: "audio" })]);
+  const host = standInCapture();
+  onTestFinished(audioRecordingHandlers.bind(createAudioTakes(notify)));
+  const startCapture = host.startCapture as unknown as Mock<(take: TakeDestination) => Promise<object>>;
+  controller.startRecording();
+  await until(() => startCapture.mock.calls.length > 0);
+  const [destination] = startCapture.mock.calls[0]!;
+  const answer = await host.commitClip();
+  const importResult = { ...answer.importResult, ...knownSound, clipName: destination.clipName };
+  const capture = { ...answer.capture, timingAvailable: false, placementBeat: null };
+  const left = { ...answer, ...destination, importResult, capture };
+  host.recoverTakes.mockResolvedValueOnce({ ok: true, takes: [left] as never[] });
+  await recoverTakes(projectId, notify);
+  controller.stopRecording();
+  const { clips } = getAppView().entities;
+  expect(clips.get(known.id)).toMatchObject({ startBeat: 0, lengthBeats: known.lengthBeats });
+  expect(clips.get(host.requestKey)).toMatchObject({ startBeat: known.lengthBeats });
 });
 
 it("a sound is kept when the song goes back while its input opens", async () => {

@@ -67,8 +67,9 @@ export function placeAudioTake({
   const lineSeconds = (endSeconds ?? Number.POSITIVE_INFINITY) - toSeconds(startBeat - take.startBeat);
   // Sound that lies after the line's end came from another one: better all of it than nothing.
   const playedSeconds = Math.min(durationSeconds - offset, lineSeconds > 0 ? lineSeconds : Number.POSITIVE_INFINITY);
-  // It ended at once, or broke off while the bar was counted.
-  if (playedSeconds < SHORTEST_TAKE_SECONDS) {
+  const hasNeverBegun = take.isWaiting && !take.capture.timingAvailable;
+  // It ended at once, or broke off while the bar was counted or the song was still being made ready.
+  if (hasNeverBegun || playedSeconds < SHORTEST_TAKE_SECONDS) {
     return { startBeat, sourceOffsetSeconds: 0, sourceDurationSeconds: durationSeconds, isStray: true };
   }
   const firstPass = loop ? toSeconds(loop.endBeats - startBeat) : Number.POSITIVE_INFINITY;

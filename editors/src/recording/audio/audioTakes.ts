@@ -32,7 +32,7 @@ export function createAudioTakes(notify: Notify): AudioRecordingHandlers {
     const transportStartSeconds = await readHostTransportSeconds();
     if (own !== attempt) return;
     const destination = { projectId, trackId, startBeat, clipName: formatRecordingClipName(new Date()) };
-    keepTakeLine(destination, line);
+    keepTakeLine(destination, { ...line, isWaiting: true });
     const start = transportStartSeconds === null ? {} : { transportStartSeconds };
     const started = await bridge.startCapture({ ...destination, ...start });
     if (own === attempt) {

@@ -3,6 +3,7 @@ import type { TakeDestination } from "@corvane/agent";
 import { getAppView } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { forgetText, keepText } from "@corvane/page/store";
+import { pickDefined } from "@corvane/sound-catalog";
 import { z } from "zod";
 import type { TakeLine } from "./takeLine.ts";
 
@@ -15,6 +16,7 @@ const keptLine = z.object({
   endSeconds: z.number().nullish(),
   tempo: z.number().optional(),
   laterTempo: z.object({ tempo: z.number(), seconds: z.number(), beat: z.number() }).optional(),
+  isWaiting: z.boolean().optional(),
 });
 
 /** Each take has its own: one may wait for its project while others are recorded. */
@@ -39,14 +41,14 @@ export function forgetTakeLine(take: TakeDestination): void {
 /** With the beat at which the take began: that is known only once its input is open. */
 export function readTakeLine(take: TakeDestination): TakeLine & Pick<TakeDestination, "startBeat"> {
   const { tempo: tempoNow } = getAppView().activeCompositionSettings;
-  const unknown = { startBeat: take.startBeat, loop: null, endSeconds: null, tempo: tempoNow };
+  const unknown = { startBeat: take.startBeat, loop: null, endSeconds: null, tempo: tempoNow, isWaiting: true };
   try {
     const text = localStorage.getItem(keyOf(take));
     if (!text) return unknown;
     const kept = keptLine.parse(JSON.parse(text));
-    const { startBeat, startBeats, endBeats, endSeconds = null, tempo = tempoNow, laterTempo } = kept;
+    const { startBeat, startBeats, endBeats, endSeconds = null, tempo = tempoNow, laterTempo, isWaiting } = kept;
     const loop = startBeats === undefined || endBeats === undefined ? null : { startBeats, endBeats };
-    return { startBeat, loop, endSeconds, tempo, ...(laterTempo && { laterTempo }) };
+    return { startBeat, loop, endSeconds, tempo, ...pickDefined({ laterTempo, isWaiting }) };
   } catch {
     return unknown;
   }

@@ -12,6 +12,8 @@ export interface TakeLine {
   readonly tempo: number;
   /** The last one that was set during the take, and where the song was then. */
   readonly laterTempo?: { readonly tempo: number; readonly seconds: number; readonly beat: number };
+  /** The input is open, and the song hasn't begun yet. */
+  readonly isWaiting?: boolean;
 }
 
 /** To be asked often, and whenever the loop changes. */
