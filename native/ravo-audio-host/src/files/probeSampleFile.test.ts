@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { SampleFilePeaks } from "@corvane/agent/audioEngine";
 import { expect, test } from "vitest";
+import { describeError } from "../host/hostError.ts";
 import { probeSampleFile } from "./probeSampleFile.ts";
 import { unwritableCode } from "./putFile.ts";
 import { createSoundWriter } from "./soundWriter.ts";
@@ -57,6 +58,8 @@ test("what can't be written says whether the disk is full", async () => {
   await expect(probing).rejects.toMatchObject({ code: "output_unavailable" });
   const codes = ["ENOSPC", "EDQUOT", "EROFS"].map((code) => unwritableCode(Object.assign(new Error("no"), { code })));
   expect(codes).toEqual(["disk_full", "disk_full", "output_unavailable"]);
+  // A recording that finds no room as it begins is refused with the system's own error.
+  expect(describeError(Object.assign(new Error("no"), { code: "ENOSPC" })).code).toBe("disk_full");
 });
 
 test("what can't be read is decode_failed and leaves no peaks", async () => {

@@ -1,5 +1,6 @@
 import type { AudioHostError, AudioHostErrorCode } from "@corvane/agent/audioEngine";
 import { errorMessage } from "@corvane/sound-catalog";
+import { unwritableCode } from "../files/putFile.ts";
 import { SoundFileError } from "../files/soundFileError.ts";
 
 /** Why a request is refused: the code is for the caller, the message for a person. */
@@ -20,12 +21,18 @@ export function invalidRequest(message: string): HostError {
   return new HostError("invalid_request", message);
 }
 
-/** As it is sent, to another thread or to the studio. The codes of Node and of the system mean nothing to callers. */
+/**
+ * As it is sent, to another thread or to the studio. Of what Node and the system say, callers only know that the disk is
+ * full: nobody but the user can mend that.
+ */
 export function describeError(error: unknown): AudioHostError {
   const message = errorMessage(error);
   if (error instanceof HostError) return { code: error.code, message, recoverable: error.recoverable };
   if (error instanceof SoundFileError) return { code: error.code, message, recoverable: true };
-  return { code: "runtime_error", message, recoverable: false };
+  const isDiskFull = error instanceof Error && unwritableCode(error) === "disk_full";
+  return isDiskFull
+    ? { code: "disk_full", message, recoverable: true }
+    : { code: "runtime_error", message, recoverable: false };
 }
 
 /** Turns the plain error of a check into a refusal. */
