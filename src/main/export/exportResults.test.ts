@@ -18,6 +18,7 @@ it.each([
 it.each([
   ["ENOSPC", /^The disk is full/],
   ["EACCES", /^The chosen folder can't be written to/],
+  ["ENOENT", /^The chosen folder is no longer there/],
   ["EIO", /^The export could not be written\.$/],
 ])("says of the system's %s what the user can do about it", (code, message) => {
   const cause = Object.assign(new Error(`${code}: /home/me/secret.wav`), { code, errno: -1 });

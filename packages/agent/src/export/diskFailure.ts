@@ -1,9 +1,12 @@
 const FULL = "The disk is full, so nothing was exported. Free some space, or choose a folder on another disk.";
 const READ_ONLY = "The chosen folder can't be written to. Choose another one.";
+const GONE =
+  "The chosen folder is no longer there, so nothing was exported. Connect its disk again, or choose another folder.";
 
 const MESSAGES = new Map([
   ["ENOSPC", FULL],
   ["EDQUOT", FULL],
+  ["ENOENT", GONE],
   ["EROFS", READ_ONLY],
   ["EACCES", READ_ONLY],
   ["EPERM", READ_ONLY],
