@@ -68,6 +68,12 @@ describe("an error's headline", () => {
     const of = (input: object) => describeToolActionError({ label: "Edit tracks", ...input });
     expect(of({ code: "REVISION_CONFLICT" })).toMatchObject({ status: "conflicted" });
     expect(of({ code: "TOOL_CANCELED", envelopeStatus: "failure" })).toMatchObject({ headline: "Canceled" });
+    expect(
+      of({ code: "DESTRUCTIVE_OPERATION_REJECTED", envelopeStatus: "failure", message: "Change rejected." }),
+    ).toEqual({
+      headline: "Rejected: nothing was changed",
+      status: "canceled",
+    });
     expect(of({ ...unsupported, tool: "read_attachment" }).headline).toBe(message);
     expect(of({ ...unsupported, tool: "edit_tracks" }).headline).toBe("Couldn't edit the tracks");
     const unwritten = { code: "EXPORT_NOT_READY", message: "The project was changed during its export." };

@@ -48,6 +48,10 @@ const CODE_HEADLINES: Readonly<Record<string, string>> = {
 /** For a tool's call that failed or was stopped. */
 export function describeToolActionError(input: ToolActionErrorInput): ErrorHeadline {
   const { code = "" } = input;
+  // The user has said no, and so it isn't news for them either.
+  if (code === "DESTRUCTIVE_OPERATION_REJECTED") {
+    return { headline: "Rejected: nothing was changed", status: "canceled" };
+  }
   const message = cleanToolErrorText(input.message ?? "") || cleanToolErrorText(input.errorText ?? "");
   const status = toolErrorStatus(input);
   const details = errorDetails(code, message);
