@@ -2,6 +2,7 @@ import { useProjectSettingsUpdater } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
 import { getPlaybackControls, transportStore } from "@corvane/playback/host";
 import { useMemo } from "react";
+import { arrangementStore } from "../../arrangement/layout/arrangementSlice.ts";
 import { recordingStore } from "../../recording/index.ts";
 import { playOrStop, toggleRecording } from "./transportCommands.ts";
 
@@ -26,7 +27,10 @@ export function useTransportBarControls(): TransportBarControls {
     () => ({
       handleToggleRecord: toggleRecording,
       handleTogglePlay: playOrStop,
-      handleBackToStart: () => void getPlaybackControls()?.seek(0),
+      handleBackToStart() {
+        void getPlaybackControls()?.seek(0);
+        arrangementStore.getState().setArrangementViewport({ arrangementScrollX: 0 });
+      },
       handleToggleLoop: () => settings?.queueLoopEnabledUpdate(!transportStore.getState().isLooping),
       isRecording: status === "recording",
       isSaving: status === "committing",
