@@ -314,6 +314,21 @@ describe("a copy", () => {
     expect(shellStore.getState().selectedContextArea).toBe("arrangement");
   });
 
+  it("is what the next keys mean, also on a track that was chosen in the mixer", async () => {
+    selectionStore.getState().copyClipToArrangementClipboard(CHORUS);
+    selectTrack(KEYS);
+    const keysAfterPasteBeside = async (view: "clip" | "mix") => {
+      shellStore.getState().setDetailPanelViewMode(view);
+      shellStore.getState().setWorkspaceFocusTarget("piano-roll");
+      await pasteClip();
+      return shellStore.getState().workspaceFocusTarget;
+    };
+    expect([await keysAfterPasteBeside("mix"), await keysAfterPasteBeside("clip")]).toEqual([
+      "arrangement",
+      "piano-roll",
+    ]);
+  });
+
   it("has its notes where they were, also in another meter and another project", async () => {
     await writeClipScript(VERSE, "N: C4 @2:1 → 1");
     selectionStore.getState().copyClipToArrangementClipboard(VERSE);

@@ -3,6 +3,7 @@ import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
 import { selectSingleTrack } from "../../../appState/selectionRepair.ts";
 import { chosenClipIdOf, type SelectionState, selectionStore } from "../../../appState/selectionSlice.ts";
 import { shellStore } from "../../../appState/shellSlice.ts";
+import { createEventChannel } from "../../../store/eventChannel.ts";
 import { selectTrack } from "../../read/selectors/trackListSelection.ts";
 
 type ClipPlace = Pick<ClipRecord, "id" | "trackId" | "startBeat">;
@@ -20,19 +21,31 @@ export const activateClip = (clipId: string | null): void =>
 export const placeCursorAt = ({ id, trackId, startBeat: beat }: ClipPlace): void =>
   selectionStore.getState().setArrangementCursor({ trackId, beat, broughtToClipId: id });
 
+const clipMade = createEventChannel<string>("clipMade");
+/** With the id of a clip that the user has just made and goes on with. */
+export const onClipMade = clipMade.on;
+
+export function goOnAtClip(clip: ClipPlace): void {
+  placeCursorAt(clip);
+  clipMade.emit(clip.id);
+}
+
 export function isCursorAt({ trackId, startBeat }: Omit<ClipPlace, "id">): boolean {
   const { arrangementCursor } = getAppView();
   return arrangementCursor?.trackId === trackId && arrangementCursor.beat === startBeat;
 }
 
-/** Opens the clip in the editors and puts the arrangement's cursor at its start. */
+/** Opens a clip that the user has made, and puts the arrangement's cursor at its start. */
 export const openClip = (clip: ClipPlace): void =>
   batchAppViewUpdates(() => {
-    placeCursorAt(clip);
+    goOnAtClip(clip);
     activateClip(clip.id);
     // Who has pasted or recorded on a track that was chosen in the list means the clip from now on, and not the track.
-    const { areTracksMeant, setSelectedContextArea } = shellStore.getState();
-    if (areTracksMeant) setSelectedContextArea("arrangement");
+    const { areTracksMeant, detailPanelVisible, clipViewVisible, ...shell } = shellStore.getState();
+    const isOnlyInArrangement = !detailPanelVisible || !clipViewVisible;
+    // The panel below has the keys for its notes, also while it shows the mixer, where the track may have been chosen.
+    if (isOnlyInArrangement) shell.setWorkspaceFocusTarget("arrangement");
+    if (areTracksMeant || isOnlyInArrangement) shell.setSelectedContextArea("arrangement");
   });
 
 export type Opened = Pick<SelectionState, "trackId" | "activeClipId" | "clipOpenWithTrack">;
