@@ -27,6 +27,8 @@ declare const probe: {
   readonly layouts: typeof arrangementLayoutStore;
   readonly session: typeof sessionStore;
   createTrack(): Promise<unknown>;
+  deleteClip(clipId: string): Promise<unknown>;
+  undo(): Promise<void>;
   readonly createAutomationLane: typeof createAutomationLane;
 };
 
@@ -461,4 +463,36 @@ test("a clip that is dragged stays under the pointer when a wheel scrolls the tr
   await expect.poll(() => page.getByRole("button", { name: "Part 11", exact: true }).count()).toBe(1);
   await page.mouse.up();
   await expect.poll(place).toMatchObject({ trackId: id(3010), startBeat: 4 });
+});
+
+test("a clip that is brought back out of sight comes into view, unless something is pressed there", async () => {
+  const deleteAndLeave = () =>
+    page.evaluate(async () => {
+      for (const clipId of probe.view().entities.clips.keys()) await probe.deleteClip(clipId);
+      const elsewhere = { arrangementZoomBars: 4, arrangementScrollX: 24, arrangementScrollY: 0 };
+      probe.arrangement.getState().setArrangementViewport(elsewhere);
+    });
+  const firstName = page.getByRole("button", { name: "Part 1", exact: true });
+  const firstTop = async () => (await firstName.boundingBox())?.y;
+  await page.evaluate(() => probe.transport.setState({ loopEnd: 100 }));
+  // The last scroll is stored a little later, and would undo the next one.
+  await expect.poll(async () => (await viewport()).arrangementScrollY).toBeGreaterThan(0);
+  await deleteAndLeave();
+  await expect.poll(firstTop).toBeLessThan(HEADER + ROW);
+  await page.evaluate(() => probe.undo());
+  const shown = { arrangementScrollX: 0, arrangementScrollY: 11 * ROW - 260 + HEADER };
+  await expect.poll(viewport).toMatchObject(shown);
+
+  await deleteAndLeave();
+  await expect.poll(firstTop).toBeLessThan(HEADER + ROW);
+  const top = await firstTop();
+  await firstName.hover();
+  await page.mouse.down();
+  await page.evaluate(async () => {
+    await probe.undo();
+    const nextFrame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    for (let frame = 0; frame < 3; frame += 1) await nextFrame();
+  });
+  expect(await firstTop()).toBe(top);
+  await page.mouse.up();
 });

@@ -9,6 +9,7 @@ import {
   usePopoverPosition,
   useReturnFocus,
 } from "@corvane/page/ui";
+import { focusTrackName } from "../headers/focusTrackName.ts";
 import { MenuRow } from "../headers/MenuRow.tsx";
 import { takeKeys } from "../takeKeys.ts";
 import type { NewTrackActions } from "./useArrangementNewTrackActions.ts";
@@ -87,10 +88,4 @@ export function NewTrackMenu({ actions, isOpen, onOpenChange }: NewTrackMenuProp
       )}
     </>
   );
-}
-
-/** From there, the keys go on to the track's clips and controls. */
-function focusTrackName(trackId: string): void {
-  const row = document.querySelector(`.track-header[data-track-id="${trackId}"]`);
-  row?.querySelector<HTMLElement>(".track-name")?.focus({ preventScroll: true });
 }

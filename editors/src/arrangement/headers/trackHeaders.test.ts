@@ -270,6 +270,15 @@ test("headers that have been scrolled away show the next tracks, and the Tab key
   for (const key of ["Enter", "Enter"]) await long.keyboard.press(key);
   await expect.poll(focused).toMatch(/^Track 1/);
   expect((await shown()).at(-1)).toBe("Track 1");
+
+  // What is brought back is selected again: the arrow keys go on from there.
+  await long.getByLabel("Track 1 options").press("Enter");
+  await long.getByRole("menuitem", { name: "Delete track" }).press("Enter");
+  await expect.poll(shown).not.toContain("Track 1");
+  const [neighbour] = await shown();
+  await long.getByTitle(neighbour!, { exact: true }).focus();
+  await long.evaluate(() => probe.undo());
+  await expect.poll(focused).toMatch(/^Track 1/);
 });
 
 test("the lanes of the last track in view come into view when they are opened", async () => {

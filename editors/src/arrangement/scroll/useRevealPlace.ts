@@ -1,6 +1,11 @@
 import { type ArrangementCursor, selectionStore } from "@corvane/page/appState";
+import { isGoingByTab } from "@corvane/page/keyboard";
+import { onClipMade, onHistoryApplied } from "@corvane/page/project/edit";
+import { getProjectView } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
-import { useCallback, useLayoutEffect, useRef } from "react";
+import { useCallback, useEffect, useLayoutEffect, useRef } from "react";
+import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
+import { focusTrackName } from "../headers/focusTrackName.ts";
 import type { TrackRow } from "../layout/trackRows.ts";
 import type { ArrangementScrollX } from "./useArrangementScrollX.ts";
 import type { ArrangementScrollY } from "./useArrangementScrollY.ts";
@@ -14,7 +19,10 @@ interface RevealView {
   readonly scrollY: Pick<ArrangementScrollY, "scrollY" | "scrollTo">;
 }
 
-/** Brings a place into view, by as little as it takes. A track that somebody has just made comes into view by itself. */
+/**
+ * Brings a place into view, by as little as it takes. Tracks and clips that somebody has just made or brought back come
+ * into view by themselves.
+ */
 export function useRevealPlace(view: RevealView): (place: ArrangementCursor) => void {
   const latest = useLatest(view);
   const revealTrack = useCallback(
@@ -28,21 +36,33 @@ export function useRevealPlace(view: RevealView): (place: ArrangementCursor) => 
     },
     [latest],
   );
+  useRevealNewTracks(view, revealTrack);
 
-  const { projectId, rows } = view;
-  const selectedId = selectionStore.use.trackId();
-  const known = useRef({ projectId: "", trackIds: new Set<string>() });
-  useLayoutEffect(() => {
-    const trackIds = rows.map(({ trackId }) => trackId);
-    // A project's own tracks may come after it.
-    const isOpening = known.current.projectId !== projectId || known.current.trackIds.size === 0;
-    if (isOpening) known.current = { projectId, trackIds: new Set(trackIds) };
-    if (!trackIds.includes(selectedId) || known.current.trackIds.has(selectedId)) return;
-    // Tracks that others make stay new until somebody selects them.
-    known.current.trackIds.add(selectedId);
-    // Where that leads, all rows are drawn anew: in a frame of their own, or the window stands still for both.
-    requestAnimationFrame(() => setTimeout(() => revealTrack(selectedId)));
-  }, [projectId, rows, selectedId, revealTrack]);
+  const revealOneOf = useCallback(
+    (clipIds: readonly string[]) => {
+      const { rows, bodyHeight, scrollX, scrollY } = latest.current;
+      const [top, start, shown] = [
+        scrollY.scrollY.get(),
+        scrollX.arrangementScrollX.get(),
+        scrollX.readDisplayedBeats(),
+      ];
+      const places = clipIds.flatMap((clipId) => {
+        const clip = getProjectView().clips.get(clipId);
+        const row = rows.find(({ trackId }) => trackId === clip?.trackId);
+        if (!clip || !row) return [];
+        const isRowSeen = row.bottom > top && row.top < top + bodyHeight;
+        const isTimeSeen = clip.startBeat < start + shown && clip.startBeat + clip.lengthBeats > start;
+        return [{ clip, isRowSeen, isTimeSeen }];
+      });
+      const last = places.at(-1);
+      if (!last || places.some(({ isRowSeen, isTimeSeen }) => isRowSeen && isTimeSeen) || isPointerDown()) return;
+      if (!last.isRowSeen) revealTrack(last.clip.trackId);
+      if (last.isTimeSeen || isFollowingPlayback()) return;
+      scrollX.handleArrangementHorizontalScrollChange(last.clip.startBeat - shown / 4);
+    },
+    [latest, revealTrack],
+  );
+  useRevealNewClips(revealOneOf);
 
   return useCallback(
     ({ trackId, beat }) => {
@@ -54,3 +74,55 @@ export function useRevealPlace(view: RevealView): (place: ArrangementCursor) => 
     [latest, revealTrack],
   );
 }
+
+function useRevealNewTracks(
+  { projectId, rows }: Pick<RevealView, "projectId" | "rows">,
+  revealTrack: (trackId: string) => void,
+): void {
+  const selectedId = selectionStore.use.trackId();
+  const known = useRef({ projectId: "", trackIds: new Set<string>(), gone: new Set<string>() });
+  useLayoutEffect(() => {
+    const trackIds = new Set(rows.map(({ trackId }) => trackId));
+    // A project's own tracks may come after it.
+    const isOpening = known.current.projectId !== projectId || known.current.trackIds.size === 0;
+    if (isOpening) known.current = { projectId, trackIds: new Set(trackIds), gone: known.current.gone };
+    const { trackIds: seen, gone } = known.current;
+    for (const id of seen) if (!trackIds.has(id) && seen.delete(id)) gone.add(id);
+    if (!trackIds.has(selectedId) || seen.has(selectedId)) return;
+    // Tracks that others make stay new until somebody selects them.
+    seen.add(selectedId);
+    const isBack = gone.delete(selectedId);
+    // Where that leads, all rows are drawn anew: in a frame of their own, or the window stands still for both.
+    afterNextFrame(() => {
+      revealTrack(selectedId);
+      if (isBack) afterNextFrame(() => goOnByTabAt(selectedId));
+    });
+  }, [projectId, rows, selectedId, revealTrack]);
+}
+
+/** When the track went, the focus went to its neighbour. The arrow keys would go on from there. */
+function goOnByTabAt(trackId: string): void {
+  if (isGoingByTab() && document.activeElement?.closest(".track-header")) focusTrackName(trackId);
+}
+
+/** The last one, when none can be seen: that is the one that the next keys mean. */
+function useRevealNewClips(revealOneOf: (clipIds: readonly string[]) => void): void {
+  useEffect(() => {
+    const revealSoon = (clipIds: readonly string[]) => afterNextFrame(() => revealOneOf(clipIds));
+    const endings = [
+      onClipMade((clipId) => revealSoon([clipId])),
+      onHistoryApplied(({ label, createdClipIds, staysOpen }) => {
+        const { activeClipId } = selectionStore.getState();
+        if (label === "arrangement") revealSoon(staysOpen && activeClipId ? [activeClipId] : createdClipIds);
+      }),
+    ];
+    return () => {
+      for (const end of endings) end();
+    };
+  }, [revealOneOf]);
+}
+
+const afterNextFrame = (run: () => void) => requestAnimationFrame(() => setTimeout(run));
+
+/** Who presses something meanwhile would have it taken away from under the pointer. */
+const isPointerDown = () => document.documentElement.matches(":active");

@@ -1,6 +1,6 @@
 // The arrangement over a real project. Its headers and commands are built elsewhere; here they are only names.
 import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
-import { createMidiTrack } from "@corvane/page/project/edit";
+import { createMidiTrack, deleteClip, undoLastChange } from "@corvane/page/project/edit";
 import { sessionStore } from "@corvane/page/session";
 import { mountTestPage } from "@corvane/page/testing/mount";
 import { transportStore } from "@corvane/playback/host";
@@ -59,6 +59,8 @@ mountTestPage({
     layouts: arrangementLayoutStore,
     session: sessionStore,
     createTrack: createMidiTrack,
+    deleteClip,
+    undo: () => undoLastChange(),
     createAutomationLane,
   },
   view: (
