@@ -23,7 +23,7 @@ export function backToTempo(operations: readonly ProjectOperation[], tempo: Proj
   const [toSlowest, back] = [setTempo(SLOWEST_TEMPO), operations.at(-1)];
   const isSlow = operations.length > 2 && valuesEqual(operations[0], toSlowest);
   const setsOnlyTempo = back?.type === "project.update" && Object.keys(back.updates).join() === "tempo";
-  return isSlow && setsOnlyTempo ? [...operations.slice(0, -1), setTempo(tempo)] : operations;
+  return isSlow && setsOnlyTempo ? atSlowestTempo(operations.slice(1, -1), tempo) : operations;
 }
 
 const setTempo = (tempo: ProjectTempo): ProjectOperation => {

@@ -99,6 +99,16 @@ describe("taking the agent's changes back", () => {
     expect(() => revert(["move"])).toThrow("Client operation ID already belongs to another mutation: revert-guarded");
   });
 
+  it("brings back the tempo that a turn had found, also when that had passed the slowest one", () => {
+    const { apply, revert, look } = openSong();
+    const before = look();
+    apply("slow", tempo(20));
+    apply("name", rename("Low"));
+    apply("fast", tempo(90));
+    expect(revert(["fast", "name", "slow"])).toMatchObject({ status: "reverted" });
+    expect(look()).toEqual(before);
+  });
+
   it("stops at what the user has changed since, unless it is forced", () => {
     const { store, apply, revert, look } = openSong();
     const before = look();

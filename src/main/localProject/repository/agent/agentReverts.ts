@@ -1,7 +1,7 @@
 import type { AgentRevertRequest, AgentRevertResult, OperationMetadata } from "@corvane/agent";
 import { EMPTY_PROJECT_PROJECTION_CHANGE } from "@corvane/project-ops";
 import { recordEmptyEntry } from "../edits/emptyEntry.ts";
-import { applyNewLocalMutationTx } from "../edits/localMutation.ts";
+import { applyOnBasisTx } from "../edits/localMutation.ts";
 import { type MutationBasis, readMutationBasis } from "../edits/preparedMutation.ts";
 import { mutationImpactOf } from "../edits/repeatedMutation.ts";
 import { projectedState } from "../projectedOutcome.ts";
@@ -20,7 +20,7 @@ export function revertAgentMutationsTx(store: LocalProjectStore, request: AgentR
   const basis = readMutationBasis(store, projectId);
   return store.agentReverts.execute(request, basis.snapshot, (ops, metadata) =>
     ops.length > 0
-      ? applyNewLocalMutationTx(store, { projectId, clientOpId, ops, metadata })
+      ? applyOnBasisTx(store, basis, { projectId, clientOpId, ops, metadata })
       : recordNothingLeft(store, basis, clientOpId, metadata),
   );
 }

@@ -12,7 +12,7 @@ import { GUARD_POLICY_METADATA_KEY } from "./guardPolicy.ts";
 import { assertSameFiles, requiredAssetIdsOf, storeMutatedProject } from "./mutatedProject.ts";
 import { answerRepeatedRequest, type LocalMutationInput } from "./mutationRequest.ts";
 import { insertPendingEntry, type PendingEntry } from "./pendingEntry.ts";
-import { type PreparedMutation, prepareMutation, readMutationBasis } from "./preparedMutation.ts";
+import { type MutationBasis, type PreparedMutation, prepareMutation, readMutationBasis } from "./preparedMutation.ts";
 import { mutationImpactOf } from "./repeatedMutation.ts";
 
 /** Makes one change to a project durable: all of it or, with an error, nothing. */
@@ -31,7 +31,18 @@ export function applyNewLocalMutationTx(
   coalesceKey?: string,
 ): LocalMutationResult {
   const basis = readMutationBasis(store, input.projectId);
-  const ops = backToTempo(withFreeProjectName(store, input.projectId, input.ops), basis.snapshot.project.tempo);
+  const ops = backToTempo(input.ops, basis.snapshot.project.tempo);
+  return applyOnBasisTx(store, basis, { ...input, ops }, coalesceKey);
+}
+
+/** The same for operations that were made for this very basis. */
+export function applyOnBasisTx(
+  store: LocalProjectStore,
+  basis: MutationBasis,
+  input: LocalMutationInput,
+  coalesceKey?: string,
+): LocalMutationResult {
+  const ops = withFreeProjectName(store, input.projectId, input.ops);
   const mutation = prepareMutation(basis, { ...input, ops });
   assertSameFiles(store, mutation);
   return recordNewMutation(store, mutation, input, coalesceKey);
