@@ -172,6 +172,23 @@ describe("taking the agent's changes back", () => {
     expect(look()).toEqual(before);
   });
 
+  it("leaves a part that the user has kept of a clip that is whole again also when another change is forced", () => {
+    const { apply, revert, look } = openSong();
+    const [clipId, pieceId] = [testId(60), testId(61)];
+    apply("name", rename("Solo", LEAD_ID));
+    apply("agent", {
+      type: "clip.create",
+      clip: { id: clipId, trackId: TRACK_ID, name: "Verse", startBeat: 16, lengthBeats: 4 },
+    });
+    apply("cut", { type: "clip.split", clipId, splitBeat: 18, createdClipId: pieceId });
+    apply("kept", { type: "clip.move", clipId: pieceId, startBeat: 40 });
+    apply("whole", { type: "clip.update", clipId, patch: { lengthBeats: 4 } });
+    apply("user", rename("Mine", LEAD_ID));
+    expect(revert(["agent", "name"])).toMatchObject({ status: "conflict", receiptReference: "name" });
+    expect(revert(["agent", "name"], "force")).toMatchObject({ status: "reverted" });
+    expect(look().clips.map(({ startBeat }) => startBeat)).toEqual([testClip().startBeat, 40]);
+  });
+
   it("takes notes back in the pieces of a clip also when the meter is another by now", () => {
     const { store, apply, revert, look } = openSong();
     apply("notes", write("N: C4 @1:4 → 1"));

@@ -1,5 +1,11 @@
 import { mergeNotes, normalizeHistoryMeter, reencodeNotes } from "@corvane/agent";
-import { type ClipRecord, type EngineProjectSnapshot, type ProjectOperation, selectById } from "@corvane/project-ops";
+import {
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  type GuardedInverseConflict,
+  type ProjectOperation,
+  selectById,
+} from "@corvane/project-ops";
 import { type Connected, statement } from "../statement.ts";
 import { piecesIn, piecesOf } from "../sync/cutPieces.ts";
 import type { LoggedReceipt } from "./withoutUndone.ts";
@@ -26,16 +32,21 @@ export function readCutsSince(store: Connected, projectId: string, localSequence
     );
 }
 
-/** What is there of the clips that a change made beside their first parts: they were cut since. */
+/**
+ * What is there of the clips that a change made beside their first parts: they were cut since. Where the first part isn't
+ * among the overwritten ones, it is whole again: then the user has kept the others for something else.
+ */
 export function findPiecesOfNewClips(
   { clips }: EngineProjectSnapshot,
   { inverse, localSequence }: LoggedReceipt,
   cuts: readonly LoggedCut[],
+  overwritten: readonly GuardedInverseConflict[],
 ): readonly ClipRecord[] {
   const { beforeSnapshots: before, afterSnapshots: after } = inverse;
   const since = cuts.filter((cut) => cut.localSequence > localSequence);
   const made = Object.keys(after.clips).filter((id) => !before.clips[id]);
-  const pieces = new Set(made.flatMap((id) => piecesOf(id, since)));
+  const changed = new Set(overwritten.map(({ entityId }) => entityId));
+  const pieces = new Set(made.filter((id) => changed.has(id)).flatMap((id) => piecesOf(id, since)));
   return selectById(clips, [...pieces.difference(new Set(made))]);
 }
 

@@ -45,6 +45,7 @@ export function planRevert(
   const now = Date.now();
   let snapshot = live;
   const operations: ProjectOperation[] = [];
+  const overwritten: GuardedInverseConflict[] = [];
   for (const resolved of receipts) {
     const { reference, inverse } = resolved;
     if (!isRevertible(inverse) && !undone.has(reference)) {
@@ -54,14 +55,14 @@ export function planRevert(
     if (staged.status === "conflict") {
       const { conflicts } = staged;
       const others = receipts.slice(receipts.indexOf(resolved));
-      const pieces = others.flatMap((receipt) => findPiecesOfNewClips(snapshot, receipt, cuts));
+      const lost = [...conflicts, ...findOverwritten(snapshot, others, now)];
+      const pieces = others.flatMap((receipt) => findPiecesOfNewClips(snapshot, receipt, cuts, lost));
       const going = pieces.map(({ id }) => ({ entityType: "clip", entityId: id }) as const);
-      const lost = [...conflicts, ...findOverwritten(snapshot, others, now), ...going];
-      const affectedEntities = affectedBy(projectId, receipts, live, lost);
+      const affectedEntities = affectedBy(projectId, receipts, live, [...lost, ...going]);
       return { status: "conflict", receiptReference: reference, conflicts, affectedEntities };
     }
-    // Unforced, the first part is whole again: then the user has kept the others for something else.
-    const going = mode === "force" ? findPiecesOfNewClips(staged.snapshot, resolved, cuts) : [];
+    overwritten.push(...staged.overwritten);
+    const going = findPiecesOfNewClips(staged.snapshot, resolved, cuts, overwritten);
     const inPieces = [
       ...takeBackInPieces(staged.snapshot, resolved, cuts),
       ...going.map(({ id }): ProjectOperation => ({ type: "clip.delete", clipId: id })),
