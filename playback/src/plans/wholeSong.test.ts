@@ -182,6 +182,11 @@ it("renders a song as it was written, each track alone and all of them together"
   );
   expect(difference.reduce((most, each) => Math.max(most, each), 0)).toBeLessThan(1e-5);
 
+  // The solo of a track that plays nothing silences the others, as it does while the song is played.
+  const tracksById = { ...project.tracksById, [PIANO]: { ...project.tracksById[PIANO]!, solo: true } };
+  const soloed = { ...project, tracksById, clipsByTrack: { ...project.clipsByTrack, [PIANO]: [] } };
+  expectOnsets(await render(await buildExportRenderRequest(soloed, options)), []);
+
   const loop = { type: "set_loop_region", enabled: true, startBeats: 0, endBeats: 3 } as const;
   const drumsAlone = await buildExportRenderRequest({ ...project, trackIds: [DRUMS] }, options);
   const looped = await render({ ...drumsAlone, durationSeconds: 3 }, [loop]);

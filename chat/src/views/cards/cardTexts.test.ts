@@ -190,7 +190,7 @@ test("an export tells of clipping, of a cut tail and of silence", () => {
   const silent = { fileName: "d.wav", byteLength: 1, isSilent: true } as const;
   expect(exportFileNotice([silent])).toEqual({
     type: "warn",
-    detail: "It is silent: look whether something is muted or turned down.",
+    detail: "It is silent: look at what is muted, soloed or turned down.",
   });
   const stems = { action: "export_stems", export: { files: [silent, { fileName: "e.wav", byteLength: 1 }] } };
   expect(describeMediaResult({ status: "success", data: stems })).toEqual({

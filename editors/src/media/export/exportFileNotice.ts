@@ -42,7 +42,7 @@ function silenceText(files: readonly ExportedFile[]): string | undefined {
   if (silent.length === 0) return undefined;
   return files.length > 1
     ? `Silence in ${silent.length} of ${files.length} files: ${nameList(silent)}.`
-    : "It is silent: look whether something is muted or turned down.";
+    : "It is silent: look at what is muted, soloed or turned down.";
 }
 
 export const hasClipped = ({ levels }: ExportedFile): boolean => (levels?.clippedSamples ?? 0) > 0;
