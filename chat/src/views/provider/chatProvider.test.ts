@@ -628,6 +628,25 @@ it("sends what was written during a turn when the turn has ended", async () => {
   ]);
 });
 
+it("takes what is written under a question as its answer", async () => {
+  const chatId = await storedChat();
+  const session = await open(chatId);
+  const asked = () => vi.waitUntil(() => session.getSnapshot().pendingQuestion, { timeout: 30_000 });
+  const answers = () =>
+    session
+      .getSnapshot()
+      .messages.flatMap(({ parts }) =>
+        parts.flatMap((part) => ("output" in part ? (part.output as { data: unknown }).data : [])),
+      );
+  void send("mood");
+  await asked();
+  write(chatId, "neither, but louder ");
+  expect([await send(), draft(chatId), waiting(chatId)]).toEqual([true, undefined, undefined]);
+  await resting(chatId);
+  expect(shown(chatId)).toEqual(["mood", "Done."]);
+  expect(answers()).toEqual([{ responses: [{ questionId: "mood", kind: "answered", text: "neither, but louder" }] }]);
+});
+
 it("lets a message wait when one that had waited has begun while it was on its way", async () => {
   const chatId = await storedChat("Old", "Reply");
   await open(chatId);

@@ -4,6 +4,7 @@ import { errorMessage } from "@corvane/sound-catalog";
 import type { ChatMessage } from "../../session/chatMessage.ts";
 import { chatStore } from "../../state/chatSlice.ts";
 import { type FollowUpDelivery, type QueuedFollowUp, withFollowUpDelivery } from "../../state/queuedFollowUp.ts";
+import { unansweredQuestions } from "../../tools/questions/pendingQuestion.ts";
 import { withOptimisticMessage, withoutOptimisticMessage } from "./bootstrapMessage.ts";
 import {
   bindFollowUpAttachments,
@@ -94,6 +95,25 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
     return isAccepted ? "accepted" : "rejected";
   }
 
+  /**
+   * The agent waits for the user while it asks something, and a message that waited for the agent would wait for good.
+   * True when the message has gone as the answer; files can't, and are sent once the turn has ended.
+   */
+  function answerQuestion(message: OutgoingMessage): boolean {
+    const session = registry.getSession(message.chatId);
+    const question = session?.getSnapshot().pendingQuestion;
+    if (!session || !question || question.submitting) return false;
+    const { toolCallId } = question;
+    const [first, ...others] = unansweredQuestions(question).map((number) => question.input.questions[number - 1]!.id);
+    const isAnswer = first !== undefined && message.attachments.parts.length === 0;
+    if (isAnswer) session.answerQuestion(toolCallId, first, { kind: "freeform", text: message.prompt });
+    else if (first) session.skipQuestion(toolCallId, first);
+    for (const id of others) session.skipQuestion(toolCallId, id);
+    if (isAnswer) takeFromComposer(message);
+    session.submitQuestionAnswers(toolCallId);
+    return isAnswer;
+  }
+
   async function steerOrQueue(chatId: string, followUp: QueuedFollowUp): Promise<void> {
     if ((await deliverSteer(chatId, followUp)) !== "rejected") return;
     chats().updateQueuedFollowUpIfId(chatId, followUp.id, withFollowUpDelivery(followUp, "queue"));
@@ -158,7 +178,9 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
   }
 
   return {
-    queue: (message) => void enqueue(message, "queue"),
+    queue(message) {
+      if (!answerQuestion(message)) enqueue(message, "queue");
+    },
     start,
 
     async steer(text, { attachments } = {}) {
@@ -166,6 +188,7 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
       const { projectId } = sessionStore.getState();
       const message = chatId && projectId ? readOutgoingMessage(text, { chatId, projectId }, attachments) : null;
       if (!message) return;
+      if (answerQuestion(message)) return;
       if (isChatBusy(registry, message.chatId)) await steerOrQueue(message.chatId, enqueue(message, "steer"));
       else await send(typeof text === "string" ? text.trim() : undefined, { attachments: message.attachments });
     },
