@@ -13,6 +13,7 @@ export const editAutomationTool = defineTool({
   description: `Create, delete and enable automation lanes and edit their points. Lanes that exist are edited by the laneId that ${TOOL.inspect_automation} returns.
 A lane gets its target in create_lane and keeps it. There is one lane per target per track. timeBeats counts from the start of the song, at beat 0.
 Example, a synth's filter that opens over the first 8 bars of 4/4, with an id of your choice (letters, digits and hyphens): {op: "create_lane", lane: {id: "bass-cutoff", trackId, target: {kind: "instrument", trackId, param: "filter.cutoffHz"}, points: [{timeBeats: 0, value: 200}, {timeBeats: 32, value: 8000}]}}
+The value moves evenly from each point to the next, however far that is, unless the point has curveToNext: "step", which holds it. Some bars only, here bar 3 of 4/4 by 5 dB: [{timeBeats: 0, value: 0, curveToNext: "step"}, {timeBeats: 8, value: -5, curveToNext: "step"}, {timeBeats: 12, value: 0}]
 Other targets: {kind: "effectInstance", trackId, effectInstanceId: "filter", param: "cutoffHz"} for an effect that the track has, which is also the way to sweep a sampler, drums or a recording; {kind: "track", trackId, param: "volume"}, or "pan" from -1 to 1; {kind: "master", param: "gain"} with trackId null. volume and gain are in dB, from -70, which is silence, to 6, with 0 as unity. param is the name that ${TOOL.inspect_automation} gives with includeTargets, with or without what stands before it.
 A static mix level is no lane: set volumeDb with ${TOOL.edit_tracks}.`,
 });
