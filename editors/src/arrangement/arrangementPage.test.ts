@@ -8,6 +8,7 @@ import type { createAutomationLane } from "../automation/laneOperations.ts";
 import { songProject } from "../pianoRoll/testing/song.ts";
 import type { recordingStore } from "../recording/recordingSlice.ts";
 import type { arrangementLayoutStore, arrangementStore } from "./index.ts";
+import { missSounds } from "./testing/missSounds.ts";
 import { type ArrangementPages, openArrangementPages } from "./testing/openArrangementPage.ts";
 
 const id = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, "0")}`;
@@ -60,24 +61,15 @@ const isLaidOut = () => vi.waitFor(async () => expect(await clipLeft(id(102))).t
 
 test("a clip says so while its sound isn't here", async () => {
   const texts = page.locator(".clip-empty");
-  /** The user comes back to the studio, which has such sounds by then. */
-  const comeBack = (...remoteStates: readonly string[]) =>
-    page.evaluate((states) => {
-      const { localProject } = globalThis.corvaneDesktop!;
-      const assetIds = [...probe.view().entities.clips.values()].flatMap(({ asset }) => asset?.assetId ?? []);
-      const data = states.map((remoteState, index) => ({
-        assetId: assetIds[index],
-        localState: "missing",
-        remoteState,
-      }));
-      const { invoke } = localProject;
-      localProject.invoke = async (channel, ...args) =>
-        channel === "localproject/list-project-assets" ? { ok: true, data } : invoke(channel, ...args);
-      window.dispatchEvent(new Event("focus"));
-    }, remoteStates);
-  await comeBack("available", "missing");
+  const assetIds = await page.evaluate(() =>
+    [...probe.view().entities.clips.values()].flatMap(({ asset }) => asset?.assetId ?? []),
+  );
+  await missSounds(page, [
+    { assetId: assetIds[0]!, remoteState: "available" },
+    { assetId: assetIds[1]!, remoteState: "missing" },
+  ]);
   await expect.poll(() => texts.allTextContents()).toEqual(["Not here yet", "Sound missing"]);
-  await comeBack();
+  await missSounds(page, []);
   await expect.poll(() => texts.count()).toBe(0);
 });
 

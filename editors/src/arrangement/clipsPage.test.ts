@@ -3,6 +3,7 @@ import type { ClipRecord } from "@corvane/project-ops";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { songProject } from "../pianoRoll/testing/song.ts";
+import { missSounds } from "./testing/missSounds.ts";
 import { type ClipsPages, openClipsPages } from "./testing/openClipsPage.ts";
 
 const id = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, "0")}`;
@@ -55,6 +56,16 @@ async function drag([x, y]: readonly [number, number], [dx, dy]: readonly [numbe
   await whileHeld?.();
   await page.mouse.up();
 }
+
+test("the audio editor says whether a missing sound comes by itself or has to be imported again", async () => {
+  const { assetId } = (await clip(VOICE)).asset!;
+  await missSounds(page, [{ assetId, remoteState: "available" }]);
+  await page.getByText("This sound isn't here yet. It comes by itself.").waitFor();
+  await missSounds(page, [{ assetId, remoteState: "missing" }]);
+  await page.getByText("Import it again to bring it back.").waitFor();
+  await missSounds(page, []);
+  await expect.poll(() => page.getByText("Import it again").count()).toBe(0);
+});
 
 test("a clip moves to another track, makes room there, and comes back with one undo", async () => {
   const before = await places(VERSE_BASS, VERSE_CHORDS);

@@ -47,13 +47,11 @@ interface SourceEditorProps {
   readonly runEdit: RunAudioClipEdit;
 }
 
-const GONE = { entry: null, status: "gone" } as const;
-
 /** The whole file above, a part of it below, and in both what of it the clip plays. */
 export function SourceEditor(props: SourceEditorProps) {
   const { clip, tempo, source, viewport, drag, showsRange } = props;
-  const isGone = useMissingSounds().has(clip.asset?.assetId ?? "");
-  const peaks = isGone ? GONE : props.peaks;
+  const missing = useMissingSounds().get(clip.asset?.assetId ?? "");
+  const peaks = missing ? { entry: null, status: missing } : props.peaks;
   const { view, visible, width, scrollTo } = source;
   const editor = useRef<HTMLDivElement>(null);
   const overview = useRef<HTMLDivElement>(null);
@@ -97,7 +95,7 @@ export function SourceEditor(props: SourceEditorProps) {
       >
         <WaveformView
           peaks={peaks.entry ?? EMPTY_PEAKS}
-          status={isGone ? "idle" : peaks.status}
+          status={missing ? "idle" : peaks.status}
           visualWidth={width}
           visualHeight={32}
           color={colors.overview}

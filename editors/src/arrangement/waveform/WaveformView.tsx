@@ -1,11 +1,11 @@
 import "./waveform.css";
 import type { ReactNode } from "react";
+import type { MissingSound } from "./missingSounds.ts";
 import { type Peaks, peakColumnCount } from "./peaks.ts";
 import type { PeakStatus } from "./usePeakCacheEntry.ts";
 import { WaveformCanvas } from "./WaveformCanvas.tsx";
 
-/** What is "gone" can't be heard either. */
-type WaveformStatus = PeakStatus | "gone";
+type WaveformStatus = PeakStatus | MissingSound;
 
 interface WaveformViewProps {
   readonly peaks: Peaks;
@@ -23,6 +23,7 @@ interface WaveformViewProps {
 const MESSAGES: Partial<Record<WaveformStatus, string>> = {
   missing: "No waveform",
   error: "Waveform error",
+  awaited: "This sound isn't here yet. It comes by itself.",
   gone: "The file of this sound is missing. Import it again to bring it back.",
 };
 

@@ -4,8 +4,9 @@ import type { ClipRecord } from "@corvane/project-ops";
 import { useEffect, useRef } from "react";
 import { createStore, useStore } from "zustand";
 
-/** "awaited": the hosted service has its file, which comes by itself. "gone": nobody has it. */
-type MissingSounds = ReadonlyMap<string, "awaited" | "gone">;
+/** Neither can be heard. "awaited": the hosted service has its file, which comes by itself. "gone": nobody has it. */
+export type MissingSound = "awaited" | "gone";
+type MissingSounds = ReadonlyMap<string, MissingSound>;
 
 const NONE: MissingSounds = new Map();
 const missingSoundsStore = createStore(() => ({ missing: NONE }));

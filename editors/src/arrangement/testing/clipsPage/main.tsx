@@ -1,16 +1,23 @@
 // The arrangement's lanes over the editor of an audio clip, with a real project under them.
 import { getAppView, selectionStore } from "@corvane/page/appState";
 import { applyClipUpdate, undoLastChange } from "@corvane/page/project/edit";
+import { useAppViewSelector } from "@corvane/page/project/read";
 import { mountTestPage } from "@corvane/page/testing/mount";
 import { trackStyle } from "@corvane/page/theme";
 import { useState } from "react";
 import { drawnVoice } from "../../../pianoRoll/testing/song.ts";
 import { editorsState } from "../../../testing/editorsState.ts";
 import { AudioClipEditor, AudioClipEditorHeader, type AudioEditMode, useAudioClipEditorHeader } from "../../index.ts";
+import { useMissingSoundsLookout } from "../../waveform/missingSounds.ts";
 import { Lanes } from "./Lanes.tsx";
 
 function Editor() {
   const [editMode, setEditMode] = useState<AudioEditMode>("trim");
+  const projectId = useAppViewSelector((view) => view.projectId);
+  useMissingSoundsLookout(
+    projectId ?? "",
+    useAppViewSelector((view) => view.entities.clips),
+  );
   const header = useAudioClipEditorHeader(undefined, undefined, editMode, setEditMode);
   return (
     <section
