@@ -360,6 +360,18 @@ it("takes in what others have changed during an export once that has ended", asy
   await vi.waitFor(() => expect(onPage()).toEqual(["Theirs"]));
 });
 
+it("takes in what others have changed once there is room on the disk, and doesn't call the project synced until then", async () => {
+  const told: ProjectSyncStatus["status"][] = [];
+  onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => told.push(status)));
+  const taking = vi.spyOn(studio.page.bridge(), "applyRemoteCatchUp");
+  onTestFinished(() => taking.mockRestore());
+  taking.mockRejectedValueOnce(new Error("database or disk is full"));
+  await editElsewhere(addTrack("Theirs"));
+  await vi.waitFor(() => expect(onPage()).toEqual(["Theirs"]));
+  expect(told).toContain("syncing");
+  await vi.waitFor(() => expect(told.at(-1)).toBe("synced"));
+});
+
 /** As a restored backup does. Answers what it has lost. */
 async function letServiceLoseEdit(...lost: ProjectOperation[]): Promise<ProjectOperation[]> {
   await studio.page.edit([addTrack("Mine")]);

@@ -6,10 +6,12 @@ import { isCloudOutboxDrainable } from "../../core/catalog/catalogClient.ts";
 import { createTerminalSyncDiagnostics } from "../../core/diagnostics/terminalSyncDiagnostics.ts";
 import { outboxDrain } from "../../core/mutations/adoptAppliedMutation.ts";
 import { createProjectQueue } from "../../core/projectQueue.ts";
+import { sessionForProject } from "../../core/projectSession.ts";
 import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
 import { getOpQueueStore } from "../../core/store/opQueueStore.ts";
 import { isCloudDrainEnabled } from "../outbox/cloudOutbox.ts";
 import { OutboxDrainWorker } from "../outbox/outboxDrainWorker.ts";
+import { outboxRetryDelayMs } from "../outbox/retryDelay.ts";
 import { isServiceUnreachable } from "../outbox/sendFailure.ts";
 import type { RealtimeRejection } from "../realtime/realtimeMessages.ts";
 import { type BootOptions, bootProject } from "./bootProject.ts";
@@ -25,6 +27,8 @@ import { isProjectSyncBlocked } from "./syncBlock.ts";
 import { defaultSyncCloud, type SyncCloud } from "./syncCloud.ts";
 
 export type ProjectSyncCoordinator = ReturnType<typeof openCoordinator>;
+
+const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
 let coordinator: ProjectSyncCoordinator | null = null;
 
@@ -72,6 +76,38 @@ function openCoordinator(cloud: SyncCloud) {
     });
   }
 
+  const behind = new Set<string>();
+
+  /**
+   * What couldn't be taken in, as on a full disk, is asked for again until it is here: the next edit elsewhere may never
+   * come, and the project isn't in step until then.
+   */
+  async function catchUpUntilItWorks(projectId: string): Promise<void> {
+    if (behind.has(projectId)) return;
+    behind.add(projectId);
+    worker.fellBehind(projectId);
+    for (let attempt = 1; behind.has(projectId); attempt += 1) {
+      await pause(outboxRetryDelayMs(attempt));
+      // The next opening takes in what was missed.
+      if (!sessionForProject(projectId)) break;
+      await follow(projectId, async () => {
+        await catchUpFromConfirmed(sync, projectId);
+        behind.delete(projectId);
+      }).catch((error) => pageLogger.warn("[ProjectSyncCoordinator] Still behind the cloud", error));
+    }
+    behind.delete(projectId);
+    worker.caughtUp(projectId);
+  }
+
+  async function followOthers(projectId: string, take: () => Promise<void>): Promise<void> {
+    try {
+      await follow(projectId, take);
+    } catch (error) {
+      void catchUpUntilItWorks(projectId);
+      throw error;
+    }
+  }
+
   async function kickDrain(projectId: string): Promise<void> {
     try {
       if (await isCloudDrainEnabled(projectId)) await worker.drainProject(projectId);
@@ -92,7 +128,7 @@ function openCoordinator(cloud: SyncCloud) {
   cloud.onConnectionLost((projectId) => worker.connectionLost(projectId));
   cloud.onRevision(({ projectId, revision }) => {
     worker.connectionMade(projectId);
-    follow(projectId, () => followCloudRevision(sync, projectId, revision)).catch((error) =>
+    followOthers(projectId, () => followCloudRevision(sync, projectId, revision)).catch((error) =>
       pageLogger.warn("[ProjectSyncCoordinator] Could not catch up with the cloud", error),
     );
   });
@@ -131,7 +167,8 @@ function openCoordinator(cloud: SyncCloud) {
       }
     },
 
-    handleRealtimeEvent: (event: ProjectSyncEvent) => follow(event.projectId, () => takeRealtimeEvent(sync, event)),
+    handleRealtimeEvent: (event: ProjectSyncEvent) =>
+      followOthers(event.projectId, () => takeRealtimeEvent(sync, event)),
     handleRealtimeReject: (rejection: RealtimeRejection) =>
       follow(rejection.projectId, () => takeRealtimeReject(sync, rejection)),
     catchUpFromConfirmed: (projectId: string) => catchUpFromConfirmed(sync, projectId),

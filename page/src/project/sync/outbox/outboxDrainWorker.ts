@@ -95,6 +95,8 @@ export class OutboxDrainWorker {
   readonly #unreachableTries = new Map<string, number>();
   /** How often in a row the live connection, which tells of others' edits, has ended or couldn't be made. */
   readonly #connectionLosses = new Map<string, number>();
+  /** Projects that lack edits of others which are known to be there. */
+  readonly #behindProjects = new Set<string>();
   /**
    * Projects that have been compared with the service since it was last out of reach. It may have come back without its
    * latest edits, and others may have gone on from there: an edit on top would hide that.
@@ -169,6 +171,16 @@ export class OutboxDrainWorker {
 
   connectionMade(projectId: string): void {
     if (this.#connectionLosses.delete(projectId)) this.#emitStatus(projectId);
+  }
+
+  /** Others' edits couldn't be taken in yet, though the service has told of them. */
+  fellBehind(projectId: string): void {
+    this.#behindProjects.add(projectId);
+    this.#emitStatus(projectId);
+  }
+
+  caughtUp(projectId: string): void {
+    if (this.#behindProjects.delete(projectId)) this.#emitStatus(projectId);
   }
 
   scheduleRetryWakeForProject(projectId: string): void {
@@ -396,7 +408,7 @@ export class OutboxDrainWorker {
       // A network without a way to the service looks like any other. One lost request isn't worth a word.
       const tries = pendingCount === 0 ? this.#connectionLosses : this.#unreachableTries;
       if ((tries.get(projectId) ?? 0) > 1) return "offline";
-      return pendingCount === 0 ? "synced" : "syncing";
+      return pendingCount === 0 && !this.#behindProjects.has(projectId) ? "synced" : "syncing";
     };
     this.#statuses.emit({ projectId, status: state(), pendingCount });
   }
