@@ -34,6 +34,13 @@ test("says first what is worst", () => {
       "Playback could not start",
       "The audio engine could not load this song: No.",
     ],
+    [
+      null,
+      { playbackPlanFailure: "ENOSPC: no space left on device, write" },
+      "error",
+      "Playback could not start",
+      "The audio engine could not load this song: your disk is full.",
+    ],
     [null, {}, "idle", "Native engine idle", "Native audio engine diagnostics are not available yet."],
     [
       { rmsOutput: 1, rejectedNoteOnCount: 1 },

@@ -1,4 +1,5 @@
 import type { SidecarDiagnostics } from "@corvane/agent";
+import { saysDiskIsFull } from "@corvane/page/log";
 import { describeCostliestRenders, type RenderCostNames } from "./costliestRenders.ts";
 
 /** The state of the sound in a few words, for the status bar and the transport. */
@@ -39,10 +40,13 @@ export function evaluateEngineHealth(
 ): EngineHealth {
   const { playbackPlanFailure, idleTitle = "Native engine idle", idleDetail, planApplyLagMs = null } = context;
   if (playbackPlanFailure) {
+    const reason = saysDiskIsFull(playbackPlanFailure)
+      ? "your disk is full. Make room on it, then try again."
+      : playbackPlanFailure;
     return {
       tone: "error",
       title: PLAYBACK_START_FAILED_TITLE,
-      detail: `The audio engine could not load this song: ${playbackPlanFailure}`,
+      detail: `The audio engine could not load this song: ${reason}`,
     };
   }
   if (!diagnostics) {
