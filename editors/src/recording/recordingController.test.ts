@@ -15,7 +15,14 @@ import {
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
-import { deleteTrack, redoLastChange, undoLastChange, updateTrack, writeClipScript } from "@corvane/page/project/edit";
+import {
+  deleteTrack,
+  onClipMade,
+  redoLastChange,
+  undoLastChange,
+  updateTrack,
+  writeClipScript,
+} from "@corvane/page/project/edit";
 import { clipSourceNotes, trackProjectedNotes } from "@corvane/page/project/read";
 import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
 import { audioClockNow, getPlaybackControls, readPlayheadBeats, transportStore } from "@corvane/playback/host";
@@ -167,7 +174,10 @@ it("the first take of an empty track is one step to undo, together with its clip
     expect(playedNotes().map(([pitch]) => pitch)).toContain(pitch);
   };
   await record(60);
+  const shown: string[] = [];
+  onTestFinished(onClipMade((clipId) => shown.push(clipId)));
   await record(64);
+  expect(shown).toEqual([getAppView().activeClipId]);
   await undoLastChange();
   expect(playedNotes()).toHaveLength(1);
   await undoLastChange();

@@ -22,12 +22,13 @@ export const placeCursorAt = ({ id, trackId, startBeat: beat }: ClipPlace): void
   selectionStore.getState().setArrangementCursor({ trackId, beat, broughtToClipId: id });
 
 const clipMade = createEventChannel<string>("clipMade");
-/** With the id of a clip that the user has just made and goes on with. */
+/** With the id of a clip that the user has just made, or recorded into, and goes on with. */
 export const onClipMade = clipMade.on;
+export const tellOfMadeClip = clipMade.emit;
 
 export function goOnAtClip(clip: ClipPlace): void {
   placeCursorAt(clip);
-  clipMade.emit(clip.id);
+  tellOfMadeClip(clip.id);
 }
 
 export function isCursorAt({ trackId, startBeat }: Omit<ClipPlace, "id">): boolean {
