@@ -24,5 +24,7 @@ export {
   ensureProjectSamplerInstrumentsOnce,
   formatMissingInstrumentsMessage,
   getProjectSamplerInstrumentStatus,
+  listAwaitedInstruments,
+  waitForAskedInstruments,
   withListedNames,
 } from "./run/samplerReadiness.ts";

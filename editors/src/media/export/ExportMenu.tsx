@@ -12,7 +12,7 @@ import {
 } from "@corvane/page/ui";
 import { instrumentInstallService } from "@corvane/playback/library";
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
-import { getProjectSamplerInstrumentStatus } from "../../transport/index.ts";
+import { listAwaitedInstruments } from "../../transport/index.ts";
 import { ExportDialogContent } from "./ExportDialogContent.tsx";
 import { downloadsText } from "./exportAndTell.ts";
 import { useWorkspaceExport } from "./useWorkspaceExport.ts";
@@ -94,7 +94,7 @@ export function ExportMenu({ isSuppressed = false, onOpen }: ExportMenuProps) {
 
 /** What the running export waits for. */
 function useAwaitedDownloads(isExporting: boolean): string | null {
-  const read = () => (isExporting ? downloadsText(getProjectSamplerInstrumentStatus().installing) : null);
+  const read = () => (isExporting ? downloadsText(listAwaitedInstruments()) : null);
   return useSyncExternalStore(instrumentInstallService.subscribe, read);
 }
 

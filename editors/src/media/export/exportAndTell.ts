@@ -10,7 +10,7 @@ import { getWorkingAppView } from "@corvane/page/project/core";
 import { type PlatformAdapter, sessionStore } from "@corvane/page/session";
 import type { InstrumentDownload } from "@corvane/playback/host";
 import { createStore } from "zustand";
-import { getProjectSamplerInstrumentStatus, withListedNames } from "../../transport/index.ts";
+import { listAwaitedInstruments, withListedNames } from "../../transport/index.ts";
 import { type ExportOutcome, runMixExport, runStemsExport, runTrackBounceExport } from "./exportAudio.ts";
 import { exportFileNotice } from "./exportFileNotice.ts";
 import { exportProjectMidi, MIDI_EXPORT_FAILED_MESSAGE, type SavedMidiFiles } from "./exportMidi.ts";
@@ -67,7 +67,7 @@ export const bounceAndTell = (notify: Notify, trackId: string): Promise<void> =>
 
 /** The export waits for them by itself. */
 async function tellOfDownloads(notify: Notify): Promise<void> {
-  const text = downloadsText(await withListedNames(getProjectSamplerInstrumentStatus().installing));
+  const text = downloadsText(await withListedNames(listAwaitedInstruments()));
   if (text) notify("info", text);
 }
 

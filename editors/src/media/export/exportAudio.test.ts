@@ -1,4 +1,5 @@
 // Over the real store; only the sound and the file are played.
+import { setTimeout as sleep } from "node:timers/promises";
 import { getAppView } from "@corvane/page/appState";
 import {
   openProject,
@@ -9,12 +10,15 @@ import {
   testTrack,
 } from "@corvane/page/project/core/testing";
 import { applyClipUpdate } from "@corvane/page/project/edit";
+import { parameterInteractionSlice } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice, transportStore } from "@corvane/playback/host";
+import { instrumentInstallService } from "@corvane/playback/library";
 import { setSharedMultiTrackPlayer } from "@corvane/playback/plans";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { AudioClipEditQueue } from "../../arrangement/clips/AudioClipEditQueue.ts";
 import { recordingSlice } from "../../recording/recordingSlice.ts";
+import { ensureProjectSamplerInstrumentsOnce, listAwaitedInstruments } from "../../transport/index.ts";
 import { runMixExport } from "./exportAudio.ts";
 import { settleChanges } from "./settleProject.ts";
 
@@ -25,11 +29,12 @@ vi.mock("@corvane/page/project/sync", async (importOriginal) => ({
 }));
 
 /** Answers the export as the main process would. */
-async function openSong(projectId: string, runWithChooser: () => Promise<object>) {
+async function openSong(projectId: string, runWithChooser: () => Promise<object>, presetIds: readonly string[] = []) {
   const page = await openStudioPage();
   onTestFinished(() => page.close());
-  onTestFinished(composeStoreSlices(transportSlice, recordingSlice).bind());
-  await openProject(testProject(projectId, [testTrack(1)], [testClip(11, 1, { ravoscript: "N: C4 @1:1 → 1" })]));
+  onTestFinished(composeStoreSlices(transportSlice, recordingSlice, parameterInteractionSlice).bind());
+  const tracks = [testTrack(1), ...presetIds.map((presetId, at) => testTrack(2 + at, { presetId }))];
+  await openProject(testProject(projectId, tracks, [testClip(11, 1, { ravoscript: "N: C4 @1:1 → 1" })]));
   // Each attempt stops the song, which lets the engine get ready anew.
   const { setPlaybackReadiness } = transportStore.getState();
   const getReady = () => transportStore.getState().playbackReadiness === "idle" && setPlaybackReadiness("ready");
@@ -47,6 +52,31 @@ test("an export that begins again after an edit lets others' changes wait all th
   });
   expect(await runMixExport()).toMatchObject({ status: "cancelled" });
   expect(steps.slice(0, 3)).toEqual(["try", "try", "others go on"]);
+});
+
+test("an export waits for all instruments whose download was asked for, also those that have yet to begin", async () => {
+  const steps: string[] = [];
+  const cancelled = async () => {
+    steps.push("export");
+    return { status: "cancelled" };
+  };
+  await openSong(testId(760_005), cancelled, ["FeltPiano:default", "Trumpet:default"]);
+  const isHere = (id: string) => steps.includes(id);
+  vi.spyOn(instrumentInstallService, "isInstalled").mockImplementation(isHere);
+  vi.spyOn(instrumentInstallService, "verifyDownloadedInstalls").mockResolvedValue();
+  const first = Promise.withResolvers<void>();
+  vi.spyOn(instrumentInstallService, "install").mockImplementation(async (id) => {
+    await first.promise;
+    steps.push(id);
+  });
+  const downloads = ensureProjectSamplerInstrumentsOnce();
+  const exported = runMixExport();
+  expect(listAwaitedInstruments().map(({ instrumentId }) => instrumentId)).toEqual(["FeltPiano", "Trumpet"]);
+  // By then it would have gone ahead.
+  await Promise.race([exported, sleep(1000)]);
+  first.resolve();
+  await Promise.all([downloads, exported]);
+  expect(steps).toEqual(["FeltPiano", "Trumpet", "export"]);
 });
 
 test("who can't export for a sound whose file is gone is told how to save the rest", async () => {

@@ -14,6 +14,7 @@ import { getWorkingGeneration, listProjectClips, listTrackSources } from "@corva
 import { holdOthersChanges } from "@corvane/page/project/sync";
 import { assertSongFits } from "@corvane/playback/plans";
 import { normalizeAudioProjectTempo } from "@corvane/project-ops";
+import { waitForAskedInstruments } from "../../transport/index.ts";
 import { assessAudioExportReadiness, explainUnusableSound } from "./assessAudioExportReadiness.ts";
 import {
   EXPORT_UNAVAILABLE_MESSAGE,
@@ -111,6 +112,7 @@ async function attemptExport(
   let unexplained = "Failed to stop playback before export";
   try {
     assertSongFits(playedSeconds(getWorkingAppView(), listTrackIds?.()), encoding?.sampleRate);
+    await waitForAskedInstruments(listTrackIds?.());
     await settleProject();
     holdOthers(projectId);
     const view = getWorkingAppView();

@@ -22,10 +22,12 @@ interface ProjectSamplerInstruments {
   readonly installing: readonly InstrumentDownload[];
 }
 
-export function listProjectSamplerInstrumentIds(): readonly string[] {
+/** Without "trackIds", those of all tracks. */
+export function listProjectSamplerInstrumentIds(trackIds?: readonly string[]): readonly string[] {
   const { overlays } = readPlaybackStateOwners();
   // Without the clips: it is asked with each step of a download.
   const instrumentIds = listProjectTracks(getWorkingAppView()).flatMap((track) => {
+    if (trackIds && !trackIds.includes(track.id)) return [];
     const { isAudioTrack, instrumentSource, presetId } = playbackTrackRecord(track, overlays.get(track.id));
     const isFromLibrary =
       !isAudioTrack && !instrumentSource.samplerSample && presetId && !isSyntheticPresetId(presetId);
@@ -98,6 +100,19 @@ const ensures = new Map<string, Promise<EnsuredInstruments>>();
 
 export const getPendingSamplerEnsure = (projectId: string): Promise<EnsuredInstruments> | null =>
   ensures.get(projectId || "local") ?? null;
+
+/** What is on its way, and what the user has asked for with it: that is downloaded one after the other. */
+export function listAwaitedInstruments(): readonly InstrumentDownload[] {
+  const { installing, missing } = getProjectSamplerInstrumentStatus();
+  return getPendingSamplerEnsure(getWorkingAppView().projectId) ? [...installing, ...missing] : installing;
+}
+
+/** Ends when all that the user has asked for has had its turn, unless these tracks can play without it. */
+export async function waitForAskedInstruments(trackIds?: readonly string[]): Promise<void> {
+  const pending = getPendingSamplerEnsure(getWorkingAppView().projectId);
+  if (!pending || listProjectSamplerInstrumentIds(trackIds).every(instrumentInstallService.isInstalled)) return;
+  await pending.catch(() => {});
+}
 
 /** Installs what the open project lacks. Whoever asks meanwhile gets the same answer. */
 export function ensureProjectSamplerInstrumentsOnce(): Promise<EnsuredInstruments> {
