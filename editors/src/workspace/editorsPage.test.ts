@@ -268,12 +268,21 @@ it("leaves the keys to what is chosen while a menu is looked at or the start of 
   await probe("undo()");
   await becomes(script, before);
 
-  await clip(SHOWN_CLIP).click();
-  await lookAt(/^Grid/);
-  await page.keyboard.press("Delete");
-  await becomes(script, null);
-  await probe("undo()");
-  await becomes(script, before);
+  const widenTrackList = async () => {
+    const { x, y } = (await page.getByRole("separator", { name: "Resize track list" }).last().boundingBox())!;
+    await page.mouse.move(x + 4, y + 20);
+    await page.mouse.down();
+    await page.mouse.move(x + 24, y + 20, { steps: 2 });
+    await page.mouse.up();
+  };
+  for (const useTool of [() => lookAt(/^Grid/), widenTrackList]) {
+    await clip(SHOWN_CLIP).click();
+    await useTool();
+    await page.keyboard.press("Delete");
+    await becomes(script, null);
+    await probe("undo()");
+    await becomes(script, before);
+  }
 });
 
 it("deletes the clip whose menu was opened last, and copies the track of whose head anything was pressed", async () => {

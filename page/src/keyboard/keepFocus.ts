@@ -13,6 +13,8 @@ interface FocusPlace {
 interface LeftFocus {
   readonly element: Element;
   readonly wasTyping: boolean;
+  /** A list or a slider that the pointer has used: nothing was typed there, and all keys mean what they meant before. */
+  readonly wasPointedAt: boolean;
   readonly wasInDialog: boolean;
   readonly wasInOwn: boolean;
 }
@@ -38,11 +40,12 @@ export function keepFocus(signal: AbortSignal): void {
   places.length = 0;
   let isPointerDown = false;
   let isTyping = false;
+  let isLeavingChoice = false;
   let left: LeftFocus | null = null;
 
   function look() {
     if (!left || !document.hasFocus()) return;
-    const { element, wasTyping, wasInDialog, wasInOwn } = left;
+    const { element, wasTyping, wasPointedAt, wasInDialog, wasInOwn } = left;
     left = null;
     if (wasInOwn && element.isConnected) return;
     const isLost = document.activeElement === null || document.activeElement === document.body;
@@ -57,7 +60,7 @@ export function keepFocus(signal: AbortSignal): void {
     const { activeElement } = document;
     if (!isLost && (!wasInDialog || activeElement?.closest(DIALOG))) return;
     const isSelection = activeElement?.closest(OWN_FOCUS) != null;
-    if (isEditableTarget(activeElement)) return;
+    if (wasPointedAt || isEditableTarget(activeElement)) return;
     heldKeys = isSelection && !wasTyping ? ["Enter"] : ["Enter", "Delete", "Backspace"];
   }
   const listen = <Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void) =>
@@ -80,6 +83,7 @@ export function keepFocus(signal: AbortSignal): void {
     left = {
       element: target,
       wasTyping: isEditableTarget(target),
+      wasPointedAt: isLeavingChoice,
       wasInDialog: target.closest(DIALOG) !== null,
       wasInOwn,
     };
@@ -98,10 +102,14 @@ export function keepFocus(signal: AbortSignal): void {
   const leaveChoice = ({ target }: Event) => {
     // The press may have been on the icon of a button.
     const choice = target instanceof Element ? target.closest<HTMLElement>(CHOICE) : null;
-    if (choice && !isGoingByTab() && !choice.closest(isTyping ? POPUP : DIALOG)) choice.blur();
+    if (!choice || isGoingByTab() || choice.closest(isTyping ? POPUP : DIALOG)) return;
+    isLeavingChoice = true;
+    choice.blur();
+    isLeavingChoice = false;
   };
   window.addEventListener("change", leaveChoice, { signal });
-  // A slider that was pressed where it stands doesn't change.
+  // A slider that was pressed where it stands doesn't change. One that lies over an editor keeps its clicks to itself.
+  listen("click", (event) => event.target instanceof HTMLInputElement && leaveChoice(event));
   window.addEventListener("click", (event) => event.target instanceof HTMLSelectElement || leaveChoice(event), {
     signal,
   });

@@ -300,13 +300,22 @@ test("the keys are the studio's again after a choice from a list that a click ha
 test("the keys are the studio's again after a slider was pulled or pressed, and the slider's after Tab", async () => {
   await page.evaluate(() => {
     document.querySelector("p")!.innerHTML = "<input type=range aria-label=Level max=10 style='width: 200px'>";
+    // As what lies over an editor does.
+    document.querySelector("p")!.onclick = (event) => event.stopPropagation();
   });
   const slider = page.getByRole("slider", { name: "Level" });
   for (const x of [40, 40]) {
     await slider.click({ position: { x, y: 8 } });
     await takeLog();
-    await press("Control+z", "ArrowUp", "Space");
-    expect(await takeLog()).toEqual(["edit.undo key", "notes.move-up key", "transport.play-stop key"]);
+    // The focus is handed back a little later.
+    await page.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done, 20))));
+    await press("Backspace", "Control+z", "ArrowUp", "Space");
+    expect(await takeLog()).toEqual([
+      "edit.delete key",
+      "edit.undo key",
+      "notes.move-up key",
+      "transport.play-stop key",
+    ]);
     expect(await slider.inputValue()).toBe("2");
   }
   await page.locator("input:not([type=range])").first().focus();

@@ -33,6 +33,8 @@ export function ResizeSeparator(props: ResizeSeparatorProps) {
     // biome-ignore lint/a11y/useSemanticElements: a line can't be dragged.
     <div
       role="separator"
+      // Who gives a panel more room goes on with what is chosen.
+      data-tools=""
       aria-label={label}
       aria-orientation={orientation}
       aria-disabled={disabled}
