@@ -219,6 +219,8 @@ test("a clip that is cut in two leaves the placed ones their names", () => {
     const { clips } = applyProjectOperations(before, ops).snapshot;
     const names = clips.filter(({ trackId }) => trackId === second.id).map(({ name }) => name);
     expect(names.sort()).toEqual(["Clip", "Clip 2", "Clip 3", "Fill"]);
+    // Others may be setting a tempo meanwhile.
+    expect(ops.filter(({ type }) => type === "project.update")).toEqual([]);
   }
 });
 

@@ -50,7 +50,7 @@ export function planClipCopies(
 
   const spans = copies.map((copy) => ({ ...copy, lengthBeats: playedBeats(copy.source, tempo) }));
   const slowly =
-    haveOverlaps([...clips, ...joinRounded(spans)]) && planSlowCopies(clips, spans, { tempo, timeSignature });
+    (haveOverlaps(clips) || haveOverlaps(joinRounded(spans))) && planSlowCopies(clips, spans, { tempo, timeSignature });
   if (slowly) return { ops: slowly, intent: { clips: previewClipPatchFromOps(slowly) } };
   for (const { id, source, timeSignature: writtenIn, behind, ...span } of keepTouching(spans)) {
     const { trackId, startBeat } = span;
