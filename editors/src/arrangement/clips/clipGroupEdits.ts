@@ -17,9 +17,9 @@ import {
   findPastePlace,
   moveCursorToStartOf,
   noteUserPlace,
+  openClip,
   type PastePlace,
   pasteClip,
-  placeCursorAt,
   rememberOpenBefore,
   reopenInsteadOf,
   startOfClips,
@@ -162,13 +162,12 @@ async function placeCopies(copies: readonly ClipCopy[]): Promise<void> {
   });
   const submission = submitProjectOps(projectId, ops, intent, { history: { label: "arrangement" } });
   const [first] = copies as [ClipCopy];
-  const { id, trackId } = first;
+  const { trackId } = first;
   // A redo opens another one of them.
   for (const copy of copies) rememberOpenBefore(copy.id, openBefore);
   batchAppViewUpdates(() => {
     selectTrack(trackId);
-    selectionStore.getState().switchClip(id);
-    placeCursorAt(first);
+    openClip(first);
   });
   pickCopies(copies.map((copy) => copy.id));
   const outcome = await submission;

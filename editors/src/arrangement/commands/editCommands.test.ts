@@ -157,7 +157,7 @@ test("clips that are picked together are edited together, each time as one step 
   run("edit.copy");
   shellStore.getState().setSelectedContextArea("tracks");
   await run("edit.paste");
-  shellStore.getState().setSelectedContextArea("arrangement");
+  expect(shellStore.getState().areTracksMeant).toBe(false);
   expect(places()).toEqual([
     [0, 20, 40],
     [16, 36, 56, 64],

@@ -29,7 +29,14 @@ export {
 export { deleteClip } from "./clips/deleteClip.ts";
 export { ensureEditableClip } from "./clips/ensureEditableClip.ts";
 export { beatsToRoomFor, findFreeClipStart } from "./clips/findFreeClipStart.ts";
-export { onClipMade, placeCursorAt, rememberOpenBefore, reopenInsteadOf, tellOfMadeClip } from "./clips/openClip.ts";
+export {
+  onClipMade,
+  openClip,
+  placeCursorAt,
+  rememberOpenBefore,
+  reopenInsteadOf,
+  tellOfMadeClip,
+} from "./clips/openClip.ts";
 export { splitClip } from "./clips/splitClip.ts";
 export { applyClipOpsToList } from "./importing/applyClipOpsToList.ts";
 export {
