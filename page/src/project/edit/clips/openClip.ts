@@ -26,11 +26,6 @@ const clipMade = createEventChannel<string>("clipMade");
 export const onClipMade = clipMade.on;
 export const tellOfMadeClip = clipMade.emit;
 
-export function goOnAtClip(clip: ClipPlace): void {
-  placeCursorAt(clip);
-  tellOfMadeClip(clip.id);
-}
-
 export function isCursorAt({ trackId, startBeat }: Omit<ClipPlace, "id">): boolean {
   const { arrangementCursor } = getAppView();
   return arrangementCursor?.trackId === trackId && arrangementCursor.beat === startBeat;
@@ -39,7 +34,8 @@ export function isCursorAt({ trackId, startBeat }: Omit<ClipPlace, "id">): boole
 /** Opens a clip that the user has made, and puts the arrangement's cursor at its start. */
 export const openClip = (clip: ClipPlace): void =>
   batchAppViewUpdates(() => {
-    goOnAtClip(clip);
+    placeCursorAt(clip);
+    tellOfMadeClip(clip.id);
     activateClip(clip.id);
     // Who has pasted or recorded on a track that was chosen in the list means the clip from now on, and not the track.
     const { areTracksMeant, detailPanelVisible, clipViewVisible, ...shell } = shellStore.getState();

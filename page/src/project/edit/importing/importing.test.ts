@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { getAppView } from "../../../appState/appView.ts";
 import { chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
+import { shellStore } from "../../../appState/shellSlice.ts";
 import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
 import { discardProjectSettingDraft, stageProjectSettingDraft } from "../../core/commands/projectSettingDrafts.ts";
 import { queueProjectMetadataUpdate } from "../../core/commands/queueProjectMetadataUpdate.ts";
@@ -91,6 +92,7 @@ const UNTOUCHED = [
 describe("MIDI parts", () => {
   it("come into a track, with the others on new ones below, and go together", async () => {
     selectionStore.getState().setArrangementCursor({ trackId: VOICE, beat: 100 });
+    shellStore.getState().setSelectedContextArea("tracks");
     const { trackIds, clipId } = await importMidiParts({
       parts: [part("Piano"), part("Bass")],
       destination: { kind: "into-track", trackId: BASS },
@@ -106,6 +108,7 @@ describe("MIDI parts", () => {
     expect([trackIds[0], activeClipId, page.calls]).toEqual([BASS, clipId, ["apply-local-mutation"]]);
     // There the next paste begins.
     expect(arrangementCursor).toMatchObject({ trackId: BASS, beat: 2 });
+    expect(shellStore.getState().areTracksMeant).toBe(false);
     await undoLastChange();
     expect(arrangement()).toEqual(UNTOUCHED);
   });

@@ -2,7 +2,7 @@ import { getAppView } from "../../../appState/appView.ts";
 import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitPlannedProjectMutation } from "../../core/mutations/submitProjectMutation.ts";
-import { goOnAtClip } from "../clips/openClip.ts";
+import { openClip } from "../clips/openClip.ts";
 import { requireOpenProjectId } from "../openEntities.ts";
 import { showTrackWithClip } from "../tracks/trackFocus.ts";
 import { noteUserPlace, type UserPlace } from "../userPlace.ts";
@@ -53,7 +53,7 @@ export async function runImportPlan(
     showTrackWithClip(trackId, clipId);
     // Or the next paste would go to where the cursor was before, and take what lies there.
     const clip = getAppView().entities.clips.get(clipId);
-    if (clip) goOnAtClip(clip);
+    if (clip) openClip(clip);
   }
   return { trackId, clipId, trackIds: [trackId, ...trackIds.filter((id) => id !== trackId)], clipIds };
 }
