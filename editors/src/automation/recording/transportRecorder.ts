@@ -30,7 +30,7 @@ import { laneContext, listWritePassTargets, seedWritePass } from "./writePasses.
 const UNSAVED_MESSAGE = "The recorded automation couldn't be saved. The lane is as it was before.";
 const KEPT_MESSAGE =
   "The recorded automation couldn't be saved. It is kept, and comes back when the project is opened again, unless you change its lane before.";
-const KEPT_IN_PAGE_MESSAGE = `The recorded automation couldn't be saved. ${KEPT_IN_PAGE}`;
+const KEPT_IN_PAGE_MESSAGE = `The recorded automation couldn't be saved. ${KEPT_IN_PAGE} Don't change its lane before.`;
 const UNCERTAIN_MESSAGE =
   "The recorded automation may not have been saved. Its lane will show whether it was as soon as the project can be read again.";
 const FULL_LANE = `The lane is full: it holds ${AUTOMATION_MAX_POINTS_PER_LANE} points.`;
