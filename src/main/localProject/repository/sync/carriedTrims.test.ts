@@ -2,12 +2,12 @@ import type { ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
-import { testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
 
 // One device moves an end of a clip of eight beats while another one cuts, trims or moves it.
 
-const take = testAudioClip(1, { name: "Take", startBeat: 0 });
+const take = testAudioClip(1, { name: "Take", startBeat: 0, asset: testAsset(1, { durationSeconds: 6 }) });
 const verse = testClip({ name: "Verse", lengthBeats: 8 });
 const pieceId = testId(300);
 
@@ -35,6 +35,7 @@ describe.each([verse, take])("an end that is moved while others change the clip:
   it.each<[string, ReturnType<typeof trim>, ((whole: typeof verse) => ProjectOperation)[], number[][]]>([
     ["the front, and they cut it", trim(1, 8), [split], [[1, 4, 1], [4, 8, 4]]], // biome-ignore format: a row
     ["the end, and they cut it", trim(0, 6), [split], [[0, 4, 0], [4, 6, 4]]], // biome-ignore format: a row
+    ["the end outwards, and they cut it", trim(0, 10), [split], [[0, 4, 0], [4, 10, 4]]], // biome-ignore format: a row
     ["the end, and they move that away", trim(0, 6), [split, moveEnd], [[0, 4, 0], [20, 22, 4]]], // biome-ignore format: a row
     ["the end, and they delete that", trim(0, 6), [split, deleteEnd], [[0, 4, 0]]],
     ["the front, and they delete the end", trim(1, 8), [split, deleteEnd], [[1, 4, 1]]],

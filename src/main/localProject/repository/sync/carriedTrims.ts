@@ -47,7 +47,10 @@ export function carryTrimsOver(
     const isCutOff = pieceIds.length > 0 && end >= present.end;
     const { startBeat, ...rest } = placeOf(isCutOff ? begun : withEnd(begun, end, tempo), op.patch.audioState);
     const place = op.patch.startBeat === undefined ? rest : { ...rest, startBeat };
-    const holder = isCutOff && selectById(live.clips, pieceIds).find((piece) => isWithin(end, endsOf(piece)));
+    const pieces = isCutOff ? selectById(live.clips, pieceIds) : [];
+    // Who has drawn it out goes on behind the last of them.
+    const goesOn = (piece: ClipRecord) => is.end > was.end && isSame(endsOf(piece).end, was.end);
+    const holder = pieces.find((piece) => isWithin(end, endsOf(piece)) || goesOn(piece));
     const own = { ...op, patch: { ...op.patch, ...place } };
     if (!holder) return [own];
     const { audioState } = holder;
