@@ -292,6 +292,24 @@ it("keeps a loop as long as it was when its notes are moved a little over its en
   expect(moved).not.toHaveProperty("warnings");
 });
 
+it("keeps also a loop in 6/8 as long as it was that ends with a third of a bar", async () => {
+  await port.applyProjectOperations({
+    operations: [{ type: "project.update", updates: { timeSignature: "6/8" } }],
+    expectedWorkingGeneration: port.getWorkingGeneration(),
+  });
+  const text = ["N: C4 @1:1 → 9", "N: D4 @1:1 → 9", "N: E4 @3:2.556 → 0.667"].join("\n");
+  const written = await run(
+    editRavoscriptToolEntry,
+    [{ op: "replace_all", text }],
+    (await inspect()).data.baseSnapshot,
+  );
+  const lengthOf = () => port.getSnapshot().entities.clips.get(testClip(1).id)!.lengthBeats;
+  expect(lengthOf()).toBe(9);
+  const loosened = [{ op: "humanize", target: { kind: "all" }, seed: 7, timingBeats: 0.05, velocityAmount: 4 }];
+  await run(transformMidiToolEntry, loosened, (written as { baseSnapshot: string }).baseSnapshot);
+  expect(lengthOf()).toBe(9);
+});
+
 it("answers a repeated call from what the first one stored, and no other tool's", async () => {
   const { baseSnapshot } = (await inspect()).data;
   const context = contextOf();

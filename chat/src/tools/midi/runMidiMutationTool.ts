@@ -5,6 +5,7 @@ import {
   normalizeRavoScript,
   normalizeRavoScriptLines,
   SHORTEST_EDITED_PIECE_BEATS,
+  TEXT_ROUNDING_BEATS,
 } from "@corvane/midi-shared";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { lengthAfterScriptEdit } from "@corvane/page/project/read";
@@ -228,8 +229,8 @@ function editWithinClip(tool: MidiEditTool, clip: ClipRecord, operations: readon
     tool === "transform_midi" &&
     operations.every((operation) => isRecord(operation) && RETIMING.has(operation.op as string));
   const end = clip.contentOffsetBeats + clip.lengthBeats;
-  // What was cut off before stays whole: the clip may be drawn out again. Thirds of a beat are written a little too long.
-  const isWhole = endNotesBy(clip.ravoscript, end + 0.001, meter) === clip.ravoscript;
+  // What was cut off before stays whole: the clip may be drawn out again.
+  const isWhole = endNotesBy(clip.ravoscript, end + TEXT_ROUNDING_BEATS, meter) === clip.ravoscript;
   return isRetimed && isWhole ? endNotesBy(edited, end, meter) : edited;
 }
 

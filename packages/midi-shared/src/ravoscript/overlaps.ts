@@ -1,3 +1,4 @@
+import { TEXT_ROUNDING_BEATS } from "./decimalText.ts";
 import type { RavoScriptNote } from "./parser.ts";
 import { normalizeEngineTimingBeats } from "./timingGrid.ts";
 
@@ -9,9 +10,6 @@ export const RAVOSCRIPT_MIN_OVERLAP_TRIM_BEATS = 0.25;
  * half of a hi-hat's notes would be gone when they are humanized, or a roll's when they are made longer.
  */
 export const SHORTEST_EDITED_PIECE_BEATS = 1 / 32;
-
-// Two places and a length, each written with three decimals of a felt beat or a beat, can be off by this much together.
-const WRITTEN_ROUNDING_BEATS = 0.002;
 
 interface Span {
   readonly startBeats: number;
@@ -62,7 +60,7 @@ export function durationBefore(
   if (!(overlap > 0)) return durationBeats;
   const piece = normalizeEngineTimingBeats(nextStart - startBeats);
   // Notes that touched before they were written down may overlap by the rounding: those are never dropped.
-  const touched = piece > 0 && overlap <= WRITTEN_ROUNDING_BEATS;
+  const touched = piece > 0 && overlap <= TEXT_ROUNDING_BEATS;
   return touched || piece >= shortestPiece ? piece : null;
 }
 
