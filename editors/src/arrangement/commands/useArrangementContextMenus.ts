@@ -68,6 +68,7 @@ export function useArrangementContextMenus(
   return {
     handleArrangementContextMenu: useCallback(
       (event, payload) => {
+        if (isInPopup(event)) return;
         const clipId = (payload as ClipMenuPayload | undefined)?.clipId;
         if (clipId) {
           // As after a click: the next keys are meant for it.
@@ -81,6 +82,7 @@ export function useArrangementContextMenus(
     ),
     handleTracksContextMenu: useCallback(
       (event, trackId) => {
+        if (isInPopup(event)) return;
         // As with the track's other menu, the next keys are meant for it.
         if (trackId) {
           resolveGestureTrackIds(trackId);
@@ -92,3 +94,6 @@ export function useArrangementContextMenus(
     ),
   };
 }
+
+/** What is pressed in a menu or picker that was opened from here arrives here too. */
+const isInPopup = ({ currentTarget, target }: MouseEvent) => !currentTarget.contains(target as Node);

@@ -186,6 +186,14 @@ describe("the menus of a track", () => {
     await menuItem("Reset track heights").click();
     await expect.poll(async () => (await header(DRUMS).boundingBox())?.height).toBe(64);
   });
+
+  test("stay closed when something in another menu of the track is clicked with the right button", async () => {
+    await openOptions(RHODES);
+    await menuItem("Rename track").click({ button: "right" });
+    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)));
+    expect(await menuItem("Reset track heights").count()).toBe(0);
+    await page.keyboard.press("Escape");
+  });
 });
 
 describe("a header that is dragged", () => {
