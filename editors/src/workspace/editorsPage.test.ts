@@ -425,6 +425,12 @@ it("normalizes a clip by what its recording really holds", async () => {
   // An undo that is pressed while it is measured means this, and not the gain that was set before.
   await page.evaluate("document.querySelector(\"[aria-label^='Peak Normalize']\").click(), probe.undo()");
   expect(await gain()).toBe(0);
+  // Who writes elsewhere goes on there when another clip is opened meanwhile.
+  await page.evaluate("document.body.appendChild(document.createElement('textarea')).focus()");
+  await probe(`selection().switchClip("${id(303)}")`);
+  await expect.poll(() => page.getByRole("radio", { name: "Trim" }).getAttribute("aria-checked")).toBe("true");
+  expect(await page.evaluate("document.activeElement.localName")).toBe("textarea");
+  await page.evaluate("document.activeElement.remove()");
   const silence = await normalize("silence.wav", 8);
   await page.getByText("No change — the selected source range is silent.").waitFor();
   // Another clip is opened before the answer is there.

@@ -230,9 +230,14 @@ function Handles(props: HandlesProps) {
   const [startX, endX] = [toPixels(window.startSeconds), toPixels(window.endSeconds)];
   const isShown = (x: number) => x >= 0 && x <= width;
   const slipRef = useRef<HTMLSpanElement>(null);
-  // Who has clicked on "Slip" slides the sound with the next arrow key. It would choose another clip instead.
+  const latestMode = useRef(editMode);
+  // Who has clicked on "Slip" slides the sound with the next arrow key. It would choose another clip instead. A clip that is
+  // opened meanwhile takes the focus from nobody.
   useEffect(() => {
-    if (editMode === "slip" && !isGoingByTab()) slipRef.current?.focus({ preventScroll: true, focusVisible: false });
+    const isChosenNow = latestMode.current !== editMode;
+    latestMode.current = editMode;
+    if (!isChosenNow || editMode !== "slip" || isGoingByTab()) return;
+    slipRef.current?.focus({ preventScroll: true, focusVisible: false });
   }, [editMode]);
 
   const handle = (mode: SourceDragMode) => ({
