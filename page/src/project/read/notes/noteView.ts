@@ -79,10 +79,12 @@ function withoutHairs<Note extends NoteValues>(notes: readonly Note[], span: Bea
       startBeats >= span.endBeats - ROUNDING_BEATS || startBeats + durationBeats >= span.endBeats + RINGING_BEATS,
   );
   return notes.filter(({ startBeats, durationBeats }) => {
-    const before = span.endBeats - startBeats;
-    const isEarly = goesOn && before < HAIR_BEATS && before < durationBeats / 2;
+    // Asked in the same way for both parts: a note whose middle lies on the cut would be heard in neither of them.
+    const isMostlyBehind = (edge: number) => startBeats + durationBeats / 2 > edge + ROUNDING_BEATS;
+    const isEarly = goesOn && span.endBeats - startBeats < HAIR_BEATS && isMostlyBehind(span.endBeats);
+    const isCut = startBeats < span.startBeats - ROUNDING_BEATS;
     const after = startBeats + durationBeats - span.startBeats;
-    return !isEarly && !(after < HAIR_BEATS && after <= durationBeats / 2);
+    return !isEarly && !(isCut && after < HAIR_BEATS && !isMostlyBehind(span.startBeats));
   });
 }
 

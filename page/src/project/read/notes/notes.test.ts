@@ -149,6 +149,9 @@ it("strikes a note once where a played clip is cut at a bar, in the part to whic
   ]);
   // Nothing does: whoever played this clip struck its last note there.
   expect(heard(0, early.slice(1))).toEqual([[62, 3.96]]);
+  // Its middle lies on the cut, but for the rounding of the sums.
+  const even = [note(3.955, 0.09, 72), note(6, 1)];
+  expect([heard(0, even), heard(4, even)]).toEqual([[[72, 3.955]], [[60, 6]]]);
 });
 
 it("gives a note its key by pitch and time, and tells equal ones apart", () => {
