@@ -16,7 +16,7 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { type CutOptions, setsWindow, withMovedCuts } from "./carriedCuts.ts";
+import { type CutOptions, contentStart, lengthOf, setsWindow, withMovedCuts } from "./carriedCuts.ts";
 import { leaveTrack } from "./keptWork.ts";
 
 export interface CopyOptions extends CutOptions {
@@ -160,19 +160,29 @@ function withoutEndsOfOthers(
   { piecesOf, placedClips }: CutOptions,
 ): readonly ClipRecord[] {
   if (placedClips.has(createdClipId)) return clips;
+  const { tempo } = live.project;
   const theirs = selectById(live.clips, piecesOf(clipId));
   return clips.map((piece) => {
-    if (piece.id !== createdClipId || piece.asset) return piece;
+    if (piece.id !== createdClipId) return piece;
     const isAt = (beat: number, other: number) => Math.abs(beat - other) < AUDIO_CLIP_BEAT_EPSILON;
-    // In its notes: where both have moved their parts, these lie apart in the song.
-    const startOf = ({ contentOffsetBeats }: ClipRecord) => contentOffsetBeats;
-    const endOf = (each: ClipRecord) => startOf(each) + each.lengthBeats;
+    // In its notes or its sound: where both have moved their parts, these lie apart in the song.
+    const startOf = (each: ClipRecord) => contentStart(each, tempo);
+    const endOf = (each: ClipRecord) => startOf(each) + lengthOf(each, tempo);
     const ends = theirs
       .filter((each) => startOf(piece) < startOf(each) && startOf(each) < endOf(piece))
       .sort((one, other) => startOf(one) - startOf(other));
     const [first] = ends;
-    const isWhole = ends.every((each, index) => isAt(endOf(each), ends[index + 1]?.contentOffsetBeats ?? endOf(piece)));
-    return first && isWhole ? { ...piece, lengthBeats: startOf(first) - startOf(piece) } : piece;
+    const isWhole = ends.every((each, index) => {
+      const next = ends[index + 1];
+      return isAt(endOf(each), next ? startOf(next) : endOf(piece));
+    });
+    if (!first || !isWhole) return piece;
+    const split = splitWindow(piece, piece.startBeat + startOf(first) - startOf(piece), tempo, {
+      minimumPieceBeats: 0,
+    });
+    if (!split.ok) return piece;
+    const { lengthBeats, audioState } = split.left;
+    return { ...piece, lengthBeats, ...(audioState && { audioState }) };
   });
 }
 

@@ -150,7 +150,15 @@ function carryCut(
   const { tempo } = live.project;
   const whole = findClip(live, op.clipId);
   const clip = whole ?? findClip(live, sourceId);
-  if (!clip) return op;
+  if (!clip) {
+    // They may have cut it before that place, and deleted what lay there.
+    const isInside = (each: ClipRecord) => {
+      const behind = position - contentStart(each, tempo);
+      return behind > AUDIO_CLIP_BEAT_EPSILON && behind < lengthOf(each, tempo) - AUDIO_CLIP_BEAT_EPSILON;
+    };
+    const holder = policy === "latest" && selectById(live.clips, others.piecesOf(sourceId)).find(isInside);
+    return holder ? { ...op, clipId: holder.id, splitBeat: originOf(holder, tempo) + position } : op;
+  }
   const piece = whole && policy === "latest" ? pieceAt(live, clip, position, others) : clip;
   const splitBeat = originOf(piece, tempo) + position;
   const clipId = piece === clip ? op.clipId : piece.id;

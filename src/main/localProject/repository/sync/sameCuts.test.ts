@@ -549,3 +549,49 @@ it("takes the same cut for one also when the other device has deleted the front 
   const { parts } = cutBoth(verse, [[writeLate(verse.id)], ltr(verse.id, 2)], apart(theirs));
   expect(parts).toEqual(QUARTERS);
 });
+
+describe.each([verse, take])(
+  "a clip that one device cuts while the other one cuts it and deletes its front: $name",
+  (clip) => {
+    it.each([
+      [
+        [2],
+        [4],
+        [
+          [2, 4],
+          [4, 8],
+        ],
+      ],
+      [
+        [4],
+        [2],
+        [
+          [2, 4],
+          [4, 8],
+        ],
+      ],
+      [
+        [2],
+        [4, 6],
+        [
+          [2, 4],
+          [4, 6],
+          [6, 8],
+        ],
+      ],
+      [
+        [6],
+        [2, 4],
+        [
+          [2, 4],
+          [4, 6],
+          [6, 8],
+        ],
+      ],
+    ])("at %j and %j", (mine, theirs, expected) => {
+      const cuts = cutAt("left to right", ...theirs)(clip.id, 3);
+      const { parts } = cutBoth(clip, [cutAt("left to right", ...mine)(clip.id, 2)], apart([...cuts, remove(clip.id)]));
+      expect(parts).toEqual(expected);
+    });
+  },
+);
