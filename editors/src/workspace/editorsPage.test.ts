@@ -275,7 +275,14 @@ it("leaves the keys to what is chosen while a menu is looked at or the start of 
     await page.mouse.move(x + 24, y + 20, { steps: 2 });
     await page.mouse.up();
   };
-  for (const useTool of [() => lookAt(/^Grid/), widenTrackList]) {
+  const press = (name: string) => () => detail().getByRole("button", { name, exact: true }).click();
+  const tools = [
+    () => lookAt(/^Grid/),
+    widenTrackList,
+    ...["Show note inspector", "Hide note inspector", "Fold", "Hide velocity lane", "Show velocity lane"].map(press),
+    ...["Device", "Stacked", "Mix"].map((view) => () => choose(view)),
+  ];
+  for (const useTool of tools) {
     await clip(SHOWN_CLIP).click();
     await useTool();
     await page.keyboard.press("Delete");
@@ -283,6 +290,7 @@ it("leaves the keys to what is chosen while a menu is looked at or the start of 
     await probe("undo()");
     await becomes(script, before);
   }
+  await choose("Clip");
 });
 
 it("deletes the clip whose menu was opened last, and copies the track of whose head anything was pressed", async () => {

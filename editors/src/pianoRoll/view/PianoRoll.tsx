@@ -234,7 +234,7 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
         {(lane.height > 0 || lane.isResizing) && (
           <div className="lane-edge" style={{ bottom: lane.height - 3 }} onPointerDown={lane.onPointerDown} />
         )}
-        <div className="roll-controls" style={{ bottom: laneSpace }}>
+        <div className="roll-controls" data-tools="" style={{ bottom: laneSpace }}>
           <VerticalOverlayScrollbar
             startInset={TIMELINE_HEADER_HEIGHT}
             viewportSize={visibleHeight}

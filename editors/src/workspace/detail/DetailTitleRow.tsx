@@ -16,7 +16,7 @@ export function DetailTitleRow() {
   const needed = useMeasuredSize(wholeSwitch)?.width;
   const isNarrow = available !== undefined && needed !== undefined && available < needed + NAMES_WIDTH;
   return (
-    <div ref={row} className="detail-title">
+    <div ref={row} className="detail-title" data-tools="">
       <ShownNames />
       <span className="grow" />
       <DetailViewSwitch collapsed={isNarrow} />

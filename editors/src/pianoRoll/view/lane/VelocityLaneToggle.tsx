@@ -23,6 +23,7 @@ export function VelocityLaneToggle({ isOpen, onToggle }: VelocityLaneToggleProps
   return (
     <button
       type="button"
+      data-tools=""
       className="lane-toggle"
       aria-expanded={isOpen}
       aria-label={isOpen ? "Hide velocity lane" : "Show velocity lane"}

@@ -12,6 +12,7 @@ export function FoldToggle({ isFolded, canFold, onToggle }: FoldToggleProps) {
     <div className="roll-corner" data-testid="piano-roll-corner" {...KEEP_PRESSES}>
       <button
         type="button"
+        data-tools=""
         className="btn quiet small"
         data-testid="piano-roll-fold-toggle"
         aria-pressed={isFolded}

@@ -52,6 +52,7 @@ export function PianoRollToolbar(props: PianoRollToolbarProps) {
         icon="sliders-horizontal"
         size="toolbar"
         label={inspectorTitle}
+        data-tools=""
         aria-pressed={isInspectorVisible}
         onClick={props.onToggleInspector}
       />
