@@ -202,18 +202,20 @@ it("ends in time although the host hangs and samples are still to be released", 
   await get("registerProjectSampleAsset", { ...asset, analysisLeaseToken: leaseToken });
   const pid = getAudioSidecarService().host.processId!;
   process.kill(pid, "SIGSTOP");
-  // One wait comes after the other. By the clock, a busy machine would add to them.
+  // What waits beside something else counts once. By the clock, a busy machine would add to it.
   let waitedMs = 0;
   const start = setTimeout;
   const waiting = vi.spyOn(globalThis, "setTimeout").mockImplementation(((
     end: (...args: unknown[]) => void,
     ms = 0,
     ...args: unknown[]
-  ) =>
-    start(() => {
-      waitedMs += ms;
+  ) => {
+    const endsAt = waitedMs + ms;
+    return start(() => {
+      waitedMs = Math.max(waitedMs, endsAt);
       end(...args);
-    }, ms)) as typeof setTimeout);
+    }, ms);
+  }) as typeof setTimeout);
   await shutdownAudioSidecarService();
   waiting.mockRestore();
   // The studio gives ten seconds to this step of its end.
