@@ -752,7 +752,10 @@ it("a sound whose host has ended ends, and is kept; before it has begun, it does
 });
 
 describe("a take is judged by the loop under which it was played, when", () => {
-  /** Strikes a note at each of these beats, counted from the start, and does something else at another. */
+  /**
+   * Strikes a note at each of these beats, counted from the start, and does something else at another. On a busy machine, a
+   * quarter of a beat may be missed: nothing lies nearer to where it would count otherwise.
+   */
   async function play(
     from: number,
     strikes: readonly number[],
@@ -791,7 +794,7 @@ describe("a take is judged by the loop under which it was played, when", () => {
   it("a loop is switched on behind it", async () => {
     const recording = await playFrom(16);
     await recording.start();
-    await play(16, [0.5, 1.5, 3.4], [3.6, () => loop(0, 4)], recording, 4.2);
+    await play(16, [0.5, 1.5, 3.5], [3.7, () => loop(0, 4)], recording, 4.2);
     expect(starts()).toEqual([
       [60, 16.5],
       [61, 17.5],
@@ -827,7 +830,7 @@ describe("a take is judged by the loop under which it was played, when", () => {
     await loop(0, 4);
     recordingStore.setState({ loopRecordMode: "replace" });
     await recording.start();
-    await play(0, [1.5, 5, 10], [11.7, () => loop(0, 4, false)], recording, 11.9);
+    await play(0, [1.5, 5, 10], [11.5, () => loop(0, 4, false)], recording, 11.75);
     expect(starts()).toEqual([
       [62, 2],
       [52, 5],
