@@ -228,10 +228,11 @@ function editWithinClip(tool: MidiEditTool, clip: ClipRecord, operations: readon
   const isRetimed =
     tool === "transform_midi" &&
     operations.every((operation) => isRecord(operation) && RETIMING.has(operation.op as string));
+  if (!isRetimed) return edited;
   const end = clip.contentOffsetBeats + clip.lengthBeats;
   // What was cut off before stays whole: the clip may be drawn out again.
   const isWhole = endNotesBy(clip.ravoscript, end + TEXT_ROUNDING_BEATS, meter) === clip.ravoscript;
-  return isRetimed && isWhole ? endNotesBy(edited, end, meter) : edited;
+  return isWhole ? endNotesBy(edited, end, meter) : edited;
 }
 
 const RETIMING: ReadonlySet<string> = new Set(["humanize", "quantize"]);

@@ -1,7 +1,7 @@
 import type { NoticeAction } from "@corvane/agent";
 import { createEventChannel } from "../../../store/eventChannel.ts";
 
-/** What the user is to know about an undo or a redo. */
+/** What the user is to know of an undo, or of other work that has no view of its own. */
 export interface HistoryNotice {
   readonly type: "info" | "warn" | "error";
   readonly message: string;

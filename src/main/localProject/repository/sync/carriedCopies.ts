@@ -1,6 +1,5 @@
 import type { OperationMetadata } from "@corvane/agent";
 import {
-  AUDIO_CLIP_BEAT_EPSILON,
   type ClipRecord,
   createdIds,
   type EngineProjectSnapshot,
@@ -16,7 +15,7 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { type CutOptions, contentStart, lengthOf, setsWindow, withMovedCuts } from "./carriedCuts.ts";
+import { type CutOptions, contentStart, isAt, lengthOf, setsWindow, withMovedCuts } from "./carriedCuts.ts";
 import { leaveTrack } from "./keptWork.ts";
 
 export interface CopyOptions extends CutOptions {
@@ -164,7 +163,6 @@ function withoutEndsOfOthers(
   const theirs = selectById(live.clips, piecesOf(clipId));
   return clips.map((piece) => {
     if (piece.id !== createdClipId) return piece;
-    const isAt = (beat: number, other: number) => Math.abs(beat - other) < AUDIO_CLIP_BEAT_EPSILON;
     // In its notes or its sound: where both have moved their parts, these lie apart in the song.
     const startOf = (each: ClipRecord) => contentStart(each, tempo);
     const endOf = (each: ClipRecord) => startOf(each) + lengthOf(each, tempo);

@@ -362,7 +362,7 @@ function positionOf(
   return contentStart(left, tempo) + lengthOf(left, tempo);
 }
 
-const isAt = (beat: number, other: number) => Math.abs(beat - other) < AUDIO_CLIP_BEAT_EPSILON;
+export const isAt = (beat: number, other: number) => Math.abs(beat - other) < AUDIO_CLIP_BEAT_EPSILON;
 
 /** A sound that was placed at another tempo has other beats now. */
 export const lengthOf = ({ audioState, lengthBeats }: ClipRecord, tempo: ProjectTempo) =>

@@ -14,7 +14,7 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { contentStart, lengthOf, originOf } from "./carriedCuts.ts";
+import { contentStart, isAt, lengthOf, originOf } from "./carriedCuts.ts";
 import { leaveTrack } from "./keptWork.ts";
 
 /**
@@ -157,8 +157,6 @@ function inPlaceOf(clip: ClipRecord, op: MovesEnd, before: ClipRecord, after: Cl
   if (!isAt(beats(after, before), shown(after, before))) return op;
   return { ...op, patch: { ...op.patch, startBeat: clip.startBeat + shown(after, clip) } };
 }
-
-const isAt = (beat: number, other: number) => Math.abs(beat - other) < 1e-6;
 
 /** Whether it begins earlier or later, with its notes in their place. */
 function hasOtherFront(clip: ClipRecord, earlier: ClipRecord): boolean {

@@ -257,6 +257,19 @@ it.each<[string, (device: SyncedDevice) => void, string[]]>([
 
 const remove = (clipId: string): ProjectOperation => ({ type: "clip.delete", clipId });
 
+/** There it was cut, and here its end was deleted. */
+function openWithDeletedEnd(clip: ClipRecord) {
+  const { here, there } = openDevices(clip);
+  there.edit([split(clip.id, 2, 300)], "latest");
+  there.send();
+  there.receive();
+  here.catchUp();
+  here.edit([remove(testId(300))], "latest");
+  here.send();
+  here.receive();
+  return { here, there };
+}
+
 it.each<[string, (here: SyncedDevice) => void, number[][]]>([
   ["has deleted the end and undone that", (here) => { here.edit([remove(testId(300))], "latest"); here.takeBack("undo"); }, [[0, 0, 8]]], // biome-ignore format: a row
   ["has cut the end again", (here) => here.edit([split(testId(300), 4, 200)], "latest"), [[0, 0, 4], [4, 4, 4]]], // biome-ignore format: a row
@@ -293,14 +306,7 @@ describe.each([verse, take])("an undone cut: $name", (clip) => {
   it.each(["before", "after"])(
     "shows the end once when the other device takes back that it has deleted it, %s the undone cut comes in",
     (order) => {
-      const { here, there } = openDevices(clip);
-      there.edit([split(clip.id, 2, 300)], "latest");
-      there.send();
-      there.receive();
-      here.catchUp();
-      here.edit([remove(testId(300))], "latest");
-      here.send();
-      here.receive();
+      const { here, there } = openWithDeletedEnd(clip);
       there.takeBack("undo");
       if (order === "after") exchange(there, here);
       here.takeBack("undo");
@@ -351,14 +357,7 @@ it.each<[string, ProjectOperation, number]>([
   ["makes the front shorter", shorten(verse.id, 1), 1],
   ["writes in the end", writeLate(testId(300)), 2],
 ])("keeps both parts when a cut is undone while the other device has the deleted end back and %s", (_, edit, front) => {
-  const { here, there } = openDevices(verse);
-  there.edit([split(verse.id, 2, 300)], "latest");
-  there.send();
-  there.receive();
-  here.catchUp();
-  here.edit([remove(testId(300))], "latest");
-  here.send();
-  here.receive();
+  const { here, there } = openWithDeletedEnd(verse);
   here.takeBack("undo");
   here.edit([edit], "latest");
   const { clips } = here.state.workingSnapshot;
