@@ -113,6 +113,10 @@ describe("the page's state of the menu", () => {
     expect(item("edit.cut").enabled).toBe(true);
     await ask("appmenu/state", { ...state, "edit.cut": { enabled: true }, nothing: {} });
     expect(menu.set).toHaveBeenCalledTimes(2);
+
+    // While nobody is signed in.
+    await ask("appmenu/state", { "project.new": { enabled: false } });
+    expect([item("project.new").enabled, item("app.settings").enabled]).toEqual([false, true]);
   });
 
   it("may come before there is a menu", async () => {

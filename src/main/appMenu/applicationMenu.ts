@@ -28,7 +28,7 @@ export function applyApplicationMenuState(published: ApplicationMenuState): void
 }
 
 /** The commands whose state makes a difference. */
-const publishedIds = new Set(MENU_ITEMS.filter(({ stateful, flag }) => stateful || flag).map(({ id }) => id));
+const publishedIds = new Set(MENU_ITEMS.filter(({ stateful, native }) => stateful || !native).map(({ id }) => id));
 
 const knownMenuState = (published: ApplicationMenuState): ApplicationMenuState =>
   Object.fromEntries(Object.entries(published).filter(([id]) => publishedIds.has(id)));

@@ -12,6 +12,8 @@ export interface MenuRow {
   readonly checkbox: boolean;
   /** The page says when it can be used. */
   readonly stateful: boolean;
+  /** Any text field can do it, whatever else the page shows. */
+  readonly native: boolean;
 }
 
 export const MENU_ITEMS: readonly MenuRow[] = COMMAND_IDS.flatMap((id) => menuRow(id, COMMANDS[id])).sort(
@@ -19,8 +21,8 @@ export const MENU_ITEMS: readonly MenuRow[] = COMMAND_IDS.flatMap((id) => menuRo
 );
 
 function menuRow(id: string, command: CommandDefinition): MenuRow[] {
-  const { label, keys, menu, flag = null, checkbox = false, stateful = false } = command;
+  const { label, keys, menu, flag = null, checkbox = false, stateful = false, native } = command;
   if (!menu) return [];
   const accelerator = keys[0]?.replace("Mod", "CmdOrCtrl") ?? null;
-  return [{ id, ...menu, label, accelerator, flag, checkbox, stateful }];
+  return [{ id, ...menu, label, accelerator, flag, checkbox, stateful, native: native !== undefined }];
 }

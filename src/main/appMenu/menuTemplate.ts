@@ -108,7 +108,7 @@ export function commandItems(
       type: checkbox ? "checkbox" : "normal",
       checked: checkbox && state[id]?.checked === true,
       visible: flag === null || state[id]?.visible === true,
-      enabled: !stateful || (id in state && state[id].enabled !== false),
+      enabled: (!stateful || id in state) && state[id]?.enabled !== false,
       // A page that has said nothing yet can't show it either.
       ...(id === "app.about" && Object.keys(state).length === 0 && { role: "about" }),
       click: ({ viaAccelerator }) => sendCommand({ id, viaAccelerator }),

@@ -1,9 +1,9 @@
 import type { NavigateToProject } from "@corvane/page/project/catalog";
 import { useEffect } from "react";
-import { projectNavigation } from "./projectNavigation.ts";
+import { bindProjectNavigation } from "./projectNavigation.ts";
 
 /** While it stands, there is a workspace, and shortcuts work. It shows nothing. */
 export function CommandNavigatorBinding({ navigate }: { navigate: NavigateToProject }): null {
-  useEffect(() => projectNavigation.bind(navigate), [navigate]);
+  useEffect(() => bindProjectNavigation(navigate), [navigate]);
   return null;
 }

@@ -5,23 +5,31 @@ import { onHistoryAvailability } from "@corvane/page/project/core";
 import { sessionStore } from "@corvane/page/session";
 import { commandRegistry } from "./commandRegistry.ts";
 import { isFlagEnabled } from "./isFlagEnabled.ts";
+import { onProjectNavigationChanged, projectNavigation } from "./projectNavigation.ts";
 
 /** What of the commands the main menu has to show. */
 function buildMenuState(commands: Readonly<Record<string, AppCommand>> = commandRegistry): ApplicationMenuState {
-  const shown = Object.values(commands).filter(
-    ({ menu, enabled, checked, flag }) => menu && (enabled || checked || flag),
-  );
   return Object.fromEntries(
-    shown.map(({ id, enabled, checked, flag }) => [
-      id,
-      {
-        ...(flag && { visible: isFlagEnabled(flag) }),
-        ...(enabled && { enabled: enabled() }),
-        ...(checked && { checked: checked() }),
-      },
-    ]),
+    Object.values(commands)
+      .filter(({ menu }) => menu)
+      .map((command) => {
+        const { id, checked, flag, stateful, enabled } = command;
+        const usable = isOutOfReach(command) ? false : stateful && enabled?.();
+        return [
+          id,
+          {
+            ...(flag && { visible: isFlagEnabled(flag) }),
+            ...(usable !== undefined && { enabled: usable }),
+            ...(checked && { checked: checked() }),
+          },
+        ];
+      }),
   );
 }
+
+/** Before the workspace is there, and while nobody is signed in. Only texts can be edited then as well. */
+const isOutOfReach = ({ signedOut, native }: AppCommand): boolean =>
+  !projectNavigation.current() && signedOut !== "allowed" && !native;
 
 /** Playback and a zoom change the page's state in every frame, and hardly ever what the menu shows. */
 const PAUSE_MS = 100;
@@ -56,6 +64,7 @@ export function publishMenuState(): () => void {
     sessionStore.subscribe(publishSoon),
     subscribeAppViewChanges(publishSoon),
     onHistoryAvailability(publishSoon),
+    onProjectNavigationChanged(publishSoon),
   ];
   return () => {
     for (const stop of stops) stop();
