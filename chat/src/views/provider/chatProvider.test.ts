@@ -664,18 +664,19 @@ it("lets a message wait when one that had waited has begun while it was on its w
   await vi.waitFor(() => expect(shown(chatId).slice(2)).toEqual(["slow", "I am thinking about it.", "Hi", "Hello!"]));
 });
 
-it("leaves only what was typed behind a message in the composer, while that was on its way", async () => {
+it("takes a message out of the composer at once, so that what is typed while it is on its way is the next one", async () => {
   const chatId = await storedChat();
   const session = await open(chatId);
-  const sendTypingOn = (message: string, next: string) => {
+  const sendTypingOn = async (message: string, next: string) => {
     const { promise: isBound, resolve: bind } = Promise.withResolvers<boolean>();
     write(chatId, message);
     const sending = send(undefined, { attachments: { ...createMessageAttachments([]), bind: () => isBound } });
-    write(chatId, message + next);
+    expect(draft(chatId)).toBeUndefined();
+    write(chatId, next);
     bind(true);
     return sending;
   };
-  expect([await sendTypingOn("Hi", " And th"), draft(chatId)]).toEqual([true, "And th"]);
+  expect([await sendTypingOn("Hi", "History"), draft(chatId)]).toEqual([true, "History"]);
   await resting(chatId);
   expect(shown(chatId)).toEqual(["Hi", "Hello!"]);
 
@@ -684,7 +685,7 @@ it("leaves only what was typed behind a message in the composer, while that was 
     if (name.endsWith("create-agent-run")) session.stop();
     return call();
   });
-  expect([await sendTypingOn("Hi", "en"), draft(chatId)]).toEqual([false, "en\n\nHi"]);
+  expect([await sendTypingOn("Hi", "Then"), draft(chatId)]).toEqual([false, "Then\n\nHi"]);
 });
 
 it("sends what waits also when the turn before it was itself a waiting message, and was stopped", async () => {

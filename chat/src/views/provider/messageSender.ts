@@ -89,18 +89,14 @@ export function readOutgoingMessage(
   return { chatId, projectId, prompt, attachments, draftRevision };
 }
 
-/** The message leaves the composer, but not what was written there since. Answers whether its text went. */
-export function takeFromComposer({ chatId, prompt, attachments, draftRevision }: OutgoingMessage): boolean {
-  attachments.commit();
-  if (draftRevision === null) return false;
-  const { clearComposerDraftIfRevision, composerDraftsByChatId, setComposerDraft } = chatStore.getState();
-  if (clearComposerDraftIfRevision(chatId, draftRevision)) return true;
-  const draft = composerDraftsByChatId.get(chatId) ?? "";
-  if (!prompt || !draft.startsWith(prompt)) return false;
-  // The next message was begun behind this one, and would ask for the same again.
-  setComposerDraft(chatId, draft.slice(prompt.length).trimStart());
-  return true;
+/** The message leaves the composer, but not what was written there since. */
+export function takeFromComposer(message: OutgoingMessage): void {
+  message.attachments.commit();
+  takeDraft(message);
 }
+
+const takeDraft = ({ chatId, draftRevision }: OutgoingMessage): boolean =>
+  draftRevision !== null && chatStore.getState().clearComposerDraftIfRevision(chatId, draftRevision);
 
 /** Sends what the user writes, what has waited for its turn, and an earlier message that was edited. */
 export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQueue): SendMessage {
@@ -130,12 +126,22 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
     const messageId = edit?.preparedRun.userMessageId ?? options.messageId ?? crypto.randomUUID();
     const { beginSending, endSending } = chatStore.getState();
     beginSending(messageId, { projectId, chatId, text: message.prompt, attachments: message.attachments.data });
+    // At once: whoever goes on typing writes the next message, and not this one anew.
+    const hasTakenDraft = takeDraft(message);
+    let isGone = false;
     try {
-      return await deliver(message, messageId, options, isStillOpen);
+      isGone = await deliver(message, messageId, options, isStillOpen);
+      return isGone;
     } finally {
+      if (hasTakenDraft && !isGone) giveDraftBack(message, isShown(chatId, messageId));
       endSending(messageId);
     }
   };
+
+  function isShown(chatId: string, messageId: string): boolean {
+    const messages = registry.getSession(chatId)?.getSnapshot().messages ?? [];
+    return messages.some(({ id }) => id === messageId);
+  }
 
   async function deliver(
     message: OutgoingMessage,
@@ -225,7 +231,7 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
       return true;
     }
 
-    const hasTakenDraft = takeFromComposer(message);
+    attachments.commit();
     const request: AskRequest = {
       prompt,
       attachments: attachments.parts,
@@ -241,11 +247,11 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
       else await desk.ask(request);
       return true;
     } catch (error) {
-      const isShown = shownMessages().some(({ id }) => id === messageId);
       const isStopped = isAbortError(error) && !edit && !followUp;
-      if (hasTakenDraft) giveDraftBack(message, isShown);
       // Nobody else has the text any more.
-      else if (isStopped && !isShown && message.draftRevision === null) appendToComposerDraft(chatId, prompt);
+      if (isStopped && message.draftRevision === null && !isShown(chatId, messageId)) {
+        appendToComposerDraft(chatId, prompt);
+      }
       attachments.restore({ projectId, chatId }, shownMessages());
       hideUnsent();
       if (isStopped) return false;
