@@ -1,5 +1,6 @@
 import { Icon, IconButton } from "@corvane/page/ui";
 import { useState } from "react";
+import { useAwaitsUser } from "./useAwaitsUser.ts";
 
 interface QueuedFollowUpChipsProps {
   readonly text: string;
@@ -20,6 +21,7 @@ export function QueuedFollowUpChips({
   onSteer,
 }: QueuedFollowUpChipsProps) {
   const [isExpanded, setExpanded] = useState(true);
+  const awaitsUser = useAwaitsUser();
   const isSteering = delivery === "steer";
   const message = isSteering ? "steering message" : "queued message";
   const names = attachmentNames.join(", ");
@@ -55,6 +57,7 @@ export function QueuedFollowUpChips({
               <span className="cut">{names}</span>
             </p>
           )}
+          {awaitsUser && <p className="follow-up-note">The agent reads this once you have chosen above.</p>}
           <div className="follow-up-actions">
             {onSteer && !isSteering && (
               <IconButton

@@ -7,7 +7,11 @@ import { openPanelPage } from "./testing/openPanelPage.ts";
 let opened: Awaited<ReturnType<typeof openPanelPage>>;
 let page: Page;
 beforeAll(async () => {
-  opened = await openPanelPage([{ when: "^user.*slow", text: "Late.", delayMs: 60_000 }, { text: "Hello!" }]);
+  opened = await openPanelPage([
+    { when: "^user.*slow", text: "Late.", delayMs: 60_000 },
+    { when: "^user.*export", toolCalls: [{ name: "request_media_action", input: { action: "export_mix" } }] },
+    { text: "Hello!" },
+  ]);
   page = opened.page;
   // When the other chat is there, this one has been loaded too.
   await button("2").click();
@@ -128,6 +132,18 @@ it("queues what is written meanwhile, gives it back, and stops", async () => {
   expect(await button("Steer queued message").count()).toBe(0);
   await button("Remove steering message").click();
   await button("Cancel generation").click();
+  await button("Send message").waitFor();
+});
+
+it("says that a message waits for the user while the agent does", async () => {
+  await area().fill("export it");
+  await area().press("Enter");
+  await button("Skip").waitFor();
+  await area().fill("Only the bass");
+  await area().press("Enter");
+  await page.getByText("once you have chosen above").waitFor();
+  await button("Skip").click();
+  await messages().getByText("Only the bass").waitFor();
   await button("Send message").waitFor();
 });
 
