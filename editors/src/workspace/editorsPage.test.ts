@@ -67,6 +67,19 @@ it("shares the height between the arrangement and what the panel shows", async (
   await choose("Clip");
 });
 
+it("keeps the arrangement's tools in a window that is too small for all of the devices", async () => {
+  const size = page.viewportSize()!;
+  await page.setViewportSize({ width: size.width, height: 480 });
+  await choose("Device");
+  await becomes(() => heightOf(arrangement()), 188);
+  // As the focus does with what is out of sight.
+  await page.evaluate(`document.querySelector(".rack").lastElementChild.scrollIntoView({ block: "end" })`);
+  expect(await page.locator(".editors-split").evaluate(({ scrollTop }) => scrollTop)).toBe(0);
+  expect(await page.locator(".detail-body").evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(0);
+  await page.setViewportSize(size);
+  await choose("Clip");
+});
+
 it("follows the focus from one of two stacked views to the other, also by key", async () => {
   await choose("Stacked");
   const focused = () => page.locator("[data-detail-section-focused=true]").getAttribute("data-detail-section");
