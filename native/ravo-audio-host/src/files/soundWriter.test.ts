@@ -1,8 +1,9 @@
 import { readdirSync, readFileSync } from "node:fs";
+import { open } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { loadSampleBuffer } from "./loadSample.ts";
-import { createSoundWriter, type SoundWriterOptions, writeSound } from "./soundWriter.ts";
+import { createGrowingSound, createSoundWriter, type SoundWriterOptions, writeSound } from "./soundWriter.ts";
 import { testFolder } from "./testing/soundFiles.ts";
 
 const LEFT = Float32Array.of(0, 0.5, -1, 0.25, 1.5);
@@ -57,5 +58,14 @@ test("until it is finished no file is there, and one that is given up leaves not
   await writer.discard();
   const cancelled = writeSound(path, options(), [[LEFT, RIGHT]], AbortSignal.abort());
   await expect(cancelled).rejects.toMatchObject({ name: "AbortError" });
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test("a sound that finds no room for its heading leaves no empty file behind", async () => {
+  const folder = testFolder();
+  await using file = await open(import.meta.filename);
+  const noRoom = Object.assign(new Error("no space left on device"), { code: "ENOSPC" });
+  vi.spyOn(Object.getPrototypeOf(file), "write").mockRejectedValueOnce(noRoom);
+  await expect(createGrowingSound(join(folder, "take.wav"), options())).rejects.toThrow("no space left");
   expect(readdirSync(folder)).toEqual([]);
 });

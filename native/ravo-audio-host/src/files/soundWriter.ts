@@ -90,7 +90,14 @@ export async function createGrowingSound(path: string, options: SoundWriterOptio
     }
   }
 
-  if (isWav) await writeAt(wavHeading(options, UNKNOWN_BYTES), 0);
+  try {
+    if (isWav) await writeAt(wavHeading(options, UNKNOWN_BYTES), 0);
+  } catch (error) {
+    // A full disk takes an empty file still.
+    await file.close().catch(() => {});
+    await rm(path, { force: true });
+    throw error;
+  }
   return {
     async write(channels, frames = channels[0].length) {
       const start = dataStart + frameCount * frameBytes;
