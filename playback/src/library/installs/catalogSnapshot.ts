@@ -24,8 +24,15 @@ interface CatalogFacts {
 
 /** The list as it was when somebody last asked for a fresh one. */
 export async function getCatalogSnapshot(): Promise<InstrumentCatalogSnapshot | undefined> {
-  await hydrate();
-  return (await installStore.getManifestSnapshot()) ?? refreshCatalogSnapshot();
+  try {
+    await hydrate();
+    return (await installStore.getManifestSnapshot()) ?? (await refreshCatalogSnapshot());
+  } catch (error) {
+    // The browser opens no store on a full disk. The synthesizer's sounds can be chosen all the same.
+    const manifest = await getInstrumentManifest();
+    if (!manifest) throw error;
+    return snapshotOf(manifest, Date.now());
+  }
 }
 
 /** Reads the library's list again. When the library can't be reached, the old one stays. */

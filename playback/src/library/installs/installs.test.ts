@@ -200,6 +200,24 @@ describe("with a library of one's own", () => {
     await page.context().close();
   });
 
+  it("lists the library also while the browser opens no store, as on a full disk, and then what is installed", async () => {
+    const { page } = await open(() => 200);
+    const seen = await page.evaluate(async () => {
+      const { instrumentInstallService: installs } = library;
+      const { open } = IDBFactory.prototype;
+      IDBFactory.prototype.open = () => {
+        throw new DOMException("Internal error opening backing store for indexedDB.open.", "UnknownError");
+      };
+      const list = async () => (await installs.getCatalogSnapshot())?.instruments.map(({ id }) => id);
+      const without = [await list(), installs.isHydrated()];
+      IDBFactory.prototype.open = open;
+      return [...without, await list(), installs.isHydrated()];
+    });
+    const all = ["Odd", "Even", "Prime"];
+    expect(seen).toEqual([all, false, all, true]);
+    await page.context().close();
+  });
+
   it("gives a download up when the library falls silent, so that it can be tried again", async () => {
     let answer: Promise<number> | number = new Promise<number>(() => {});
     const { page, asked } = await open((file) => (file.includes("50") ? answer : 200));

@@ -23,7 +23,7 @@ const UNAVAILABLE: CatalogState = {
   catalogError: "Unable to load instrument catalog.",
 };
 
-/** Nothing tells that the service can be reached again. */
+/** Nothing tells that the service can be reached again, or that there is room on the disk to say what is installed. */
 const RETRY_MS = 10_000;
 
 let state: CatalogState = { rows: [], isHydrated: false, catalogError: null };
@@ -51,7 +51,9 @@ function startWatching(): void {
     instrumentInstallService.subscribe(() => void refreshCatalog()),
     instrumentLibrary.subscribe(() => void refreshCatalog()),
   ];
-  const retries = setInterval(() => state.catalogError && void refreshCatalog(), RETRY_MS);
+  const retries = setInterval(() => {
+    if (state.catalogError || !instrumentInstallService.isHydrated()) void refreshCatalog();
+  }, RETRY_MS);
   stopWatching = () => {
     clearInterval(retries);
     for (const unsubscribe of unsubscribes) unsubscribe();
@@ -81,7 +83,6 @@ async function readUntilCurrent(): Promise<void> {
 }
 
 async function loadCatalog(): Promise<CatalogState> {
-  await instrumentInstallService.hydrate();
   const snapshot = await instrumentInstallService.getCatalogSnapshot();
   if (!snapshot?.instruments.length) return UNAVAILABLE;
   keepInstrumentNames(snapshot.instruments);
