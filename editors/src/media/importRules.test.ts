@@ -52,9 +52,11 @@ it("says that a long file is still being read, and nothing while the user picks 
   expect(told).not.toHaveBeenCalled();
   picked.resolve();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(told).toHaveBeenCalledExactlyOnceWith({ type: "info", message: expect.stringContaining("being read") });
+  const message = expect.stringContaining("being read");
+  expect(told).toHaveBeenCalledExactlyOnceWith({ type: "info", message, until: expect.any(Promise) });
   read.resolve();
   await importing;
+  await told.mock.lastCall![0].until;
 });
 
 it("places files of a kind one after the other, or all of them above each other", () => {

@@ -8,7 +8,7 @@ export interface PlatformAdapter {
   setAuthToken(token: string | null): Promise<void>;
   getInstallationId(): Promise<string | undefined>;
   getClientVersion(): Promise<string | undefined>;
-  notify(level: "info" | "warn" | "error", message: string, action?: NoticeAction): void;
+  notify(level: "info" | "warn" | "error", message: string, action?: NoticeAction, until?: Promise<unknown>): void;
   /** Sends what is still waiting to be synchronised. */
   flushPendingSync(): Promise<void>;
   /** Before the studio ends, it waits for the handler. */

@@ -16,9 +16,9 @@ export const desktopAgentAdapter: PlatformAdapter = {
   },
   getInstallationId: once(async () => desktopBridge()?.getInstallationId()),
   getClientVersion: once(async () => (await desktopBridge()?.getAppVersion())?.trim() || undefined),
-  notify(level, message, action) {
+  notify(level, message, action, until) {
     console[CONSOLE_METHODS[level]](`[ravo-desktop:${level}]`, message);
-    publishNotification(level, message, action);
+    publishNotification(level, message, action, until);
   },
   async flushPendingSync() {
     // Before that, nothing can be waiting.

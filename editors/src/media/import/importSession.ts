@@ -22,8 +22,12 @@ const READING = "The file is being read. A long one takes a while.";
 
 /** For a file that was chosen where nothing shows that it is being read. Answers how to say that it is there. */
 export function tellOfReading(): () => void {
-  const telling = setTimeout(postHistoryNotice, LONGEST_SILENCE_MS, { type: "info", message: READING });
-  return () => clearTimeout(telling);
+  const { promise: until, resolve: end } = Promise.withResolvers<void>();
+  const telling = setTimeout(postHistoryNotice, LONGEST_SILENCE_MS, { type: "info", message: READING, until });
+  return () => {
+    clearTimeout(telling);
+    end();
+  };
 }
 
 /** For an import that begins with a file dialog: nobody waits for a file that the user may never pick. */

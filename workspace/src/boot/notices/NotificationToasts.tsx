@@ -38,12 +38,12 @@ function onVisibilityChange(listener: () => void): () => void {
   return () => document.removeEventListener("visibilitychange", listener);
 }
 
-function Toast({ id, type, message, action, revision }: AppNotification) {
+function Toast({ id, type, message, action, revision, isLasting }: AppNotification) {
   const [isHovered, setHovered] = useState(false);
   const [isFocused, setFocused] = useState(false);
   // Whoever lets a long export run and looks at something else meanwhile still hears how it ended.
   const isUnseen = useSyncExternalStore(onVisibilityChange, () => document.hidden);
-  const isHeld = isHovered || isFocused || isUnseen;
+  const isHeld = isLasting || isHovered || isFocused || isUnseen;
   const { icon, label } = LEVELS[type];
   // Said again, it stays for the whole time again.
   useEffect(() => {

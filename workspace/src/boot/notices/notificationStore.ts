@@ -8,6 +8,8 @@ export interface AppNotification {
   readonly action?: NoticeAction;
   /** Grows each time the same is said again. */
   readonly revision: number;
+  /** It goes by itself, but not before what it tells of is over. */
+  readonly isLasting: boolean;
 }
 
 /** What the user is being told, the oldest first. */
@@ -17,16 +19,33 @@ export const notificationStore = createStore<{ readonly notifications: readonly 
 
 let lastId = 0;
 
-export function publishNotification(type: AppNotification["type"], message: string, action?: NoticeAction): void {
+export function publishNotification(
+  type: AppNotification["type"],
+  message: string,
+  action?: NoticeAction,
+  until?: Promise<unknown>,
+): void {
   const { notifications } = notificationStore.getState();
   const known = notifications.find((each) => each.type === type && each.message === message);
+  const said = { type, message, action, isLasting: until !== undefined };
   if (known) {
-    const again = { ...known, action, revision: known.revision + 1 };
+    const again = { ...said, id: known.id, revision: known.revision + 1 };
     notificationStore.setState({ notifications: notifications.map((each) => (each === known ? again : each)) });
+    dismissAfter(again, until);
     return;
   }
   lastId += 1;
-  notificationStore.setState({ notifications: [...notifications, { id: lastId, type, message, action, revision: 0 }] });
+  const notification = { ...said, id: lastId, revision: 0 };
+  notificationStore.setState({ notifications: [...notifications, notification] });
+  dismissAfter(notification, until);
+}
+
+function dismissAfter(said: AppNotification, until: Promise<unknown> | undefined): void {
+  const dismiss = () => {
+    // Said again meanwhile, it tells of something else that still lasts.
+    if (notificationStore.getState().notifications.includes(said)) dismissNotification(said.id);
+  };
+  until?.then(dismiss, dismiss);
 }
 
 export function dismissNotification(id: number): void {

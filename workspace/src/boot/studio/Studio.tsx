@@ -127,7 +127,10 @@ function markWorkspace(): void {
 
 function useHistoryNotices(): void {
   const { notify } = usePlatformAdapter();
-  useEffect(() => onHistoryNotice(({ type, message, action }) => notify(type, message, action)), [notify]);
+  useEffect(
+    () => onHistoryNotice(({ type, message, action, until }) => notify(type, message, action, until)),
+    [notify],
+  );
 }
 
 function usePlaybackEngine(): void {

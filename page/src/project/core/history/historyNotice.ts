@@ -6,6 +6,8 @@ export interface HistoryNotice {
   readonly type: "info" | "warn" | "error";
   readonly message: string;
   readonly action?: NoticeAction;
+  /** For what is true only for a while: the notice stays until then, and goes. */
+  readonly until?: Promise<unknown>;
 }
 
 const notices = createEventChannel<HistoryNotice>("historyNotice");
