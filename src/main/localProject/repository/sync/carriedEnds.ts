@@ -42,9 +42,7 @@ export function carryEndsOver(
     // Who moves only the front leaves the end, and the clip's place, to the others: they may have undone a cut there.
     const isOnlyFront = setsFront(op) && isAt(endOf(after), endOf(before)) && ops.filter(isAbout(clip)).length === 1;
     if (isOnlyFront) {
-      // Where it was to make room for another clip, it needn't any more once others have moved it.
-      const placed = ops.length === 1 ? inPlaceOf(clip, op, before, after) : op;
-      return withLength(placed, endOf(clip) - after.contentOffsetBeats);
+      return withLength(inPlaceOf(clip, op, before, after), endOf(clip) - after.contentOffsetBeats);
     }
     if (endOf(clip) >= endOf(before)) {
       const next = cutAgain.filter(({ contentOffsetBeats: start }) => endOf(clip) < start && start < endOf(after));

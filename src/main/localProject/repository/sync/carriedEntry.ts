@@ -6,6 +6,7 @@ import { carryEndsOver, endSoundsAtCuts, leaveJoinedSounds } from "./carriedEnds
 import { carryInstrumentsOver, type InstrumentOptions } from "./carriedInstruments.ts";
 import { carryLanesOver } from "./carriedLanes.ts";
 import { carryNotesOver, type FoundClips, findWrittenClips, type WaitingEntry } from "./carriedNotes.ts";
+import { leaveMovedClips } from "./carriedRoom.ts";
 import { carrySettingsOver } from "./carriedSettings.ts";
 import { carryTrimsOver } from "./carriedTrims.ts";
 import { keepWorkOfOthers } from "./keptWork.ts";
@@ -15,6 +16,8 @@ import { onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returne
 interface CarryOptions extends ReturnOptions, CopyOptions, Pick<InstrumentOptions, "met"> {
   /** An entry that insists on its versions ("strict") loses no part without the user being asked. */
   readonly policy: "strict" | "latest";
+  /** Whether other waiting entries have to do with a clip. */
+  readonly isUsed: (clipId: string) => boolean;
 }
 
 /** What is back, or stays, because somebody else has worked in it. */
@@ -33,7 +36,8 @@ export interface CarriedEntry {
 /** A waiting entry as it is to be applied to a project that others have changed since it was made. */
 export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry, options: CarryOptions): CarriedEntry {
   const { metadata } = entry;
-  const copied = withCopiesOfTheirOwn(live, entry.ops, metadata, options);
+  const { room, ops } = leaveMovedClips(live, entry.ops, metadata, options.isUsed);
+  const copied = withCopiesOfTheirOwn(live, ops, metadata, options);
   const shaped = carryEndsOver(live, copied, metadata, options.piecesOf);
   const standing = withoutStandingTracks(live, shaped, metadata, options.deletedHere);
   const kept = keepWorkOfOthers(live, standing, metadata);
@@ -55,7 +59,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const instruments = carryInstrumentsOver(live, { metadata, ops: lanes.ops }, instrumentOptions);
   const goneIds = new Set(instruments.goneLanes.map(({ id }) => id));
   return {
-    ops: fitEffects(live, instruments.ops),
+    ops: [...room, ...fitEffects(live, instruments.ops)],
     foundClips: findWrittenClips(present, notes),
     isSoundLost: instruments.isSoundLost,
     saved: {

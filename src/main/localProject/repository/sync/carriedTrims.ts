@@ -37,8 +37,7 @@ export function carryTrimsOver(
       return [op];
     }
     const [was, is, present] = [earlier, mine, clip].map(endsOf) as [Ends, Ends, Ends];
-    // Where it was to make room for another clip, it needn't any more once others have moved it.
-    const isInPlace = ops.length > 1 || Math.abs(clip.startBeat - earlier.startBeat) < AUDIO_CLIP_BEAT_EPSILON;
+    const isInPlace = Math.abs(clip.startBeat - earlier.startBeat) < AUDIO_CLIP_BEAT_EPSILON;
     if (isInPlace && isSame(was.start, present.start) && isSame(was.end, present.end)) return [op];
 
     const begun = isSame(was.start, is.start) ? clip : withStart(clip, is.start, tempo);

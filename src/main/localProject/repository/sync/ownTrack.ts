@@ -204,7 +204,7 @@ function opsDividingClips(entry: WaitingEntry, waiting: readonly ProjectOperatio
 }
 
 /** Whether it plays the end of what the clip was, of which the front is left. */
-function isEndOf(end: ClipRecord, clip: ClipRecord, front: ClipRecord | undefined): boolean {
+export function isEndOf(end: ClipRecord, clip: ClipRecord, front: ClipRecord | undefined): boolean {
   const endsAt = ({ startBeat, lengthBeats }: ClipRecord) => startBeat + lengthBeats;
   const beginsAt = ({ startBeat, contentOffsetBeats }: ClipRecord) => startBeat - contentOffsetBeats;
   if (front?.trackId !== end.trackId || front.startBeat !== clip.startBeat || endsAt(front) > end.startBeat)

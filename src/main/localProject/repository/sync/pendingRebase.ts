@@ -235,6 +235,7 @@ function tryPending(
         policy,
         laterClips: laterClipsOf(entry),
         piecesOf: piecesUnseenBy(entry),
+        isUsed: (clipId) => pending.some((other) => other !== entry && JSON.stringify(other.ops).includes(clipId)),
       });
       carried.set(entry.id, own);
       const ops = policy === "strict" ? withOtherNotesSeen(snapshot, own.ops, entry.metadata) : own.ops;

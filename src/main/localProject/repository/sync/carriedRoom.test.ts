@@ -1,0 +1,75 @@
+import { buildClearSpanOps, type ProjectOperation } from "@corvane/project-ops";
+import { describe, expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
+import { openTestStore } from "../../testing/openTestStore.ts";
+import { testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+
+// One device puts a clip over a clip of eight beats while another one moves that.
+
+const verse = testClip({ name: "Verse", startBeat: 8, lengthBeats: 8, ravoscript: "N: C4 @1:1 → 1" });
+const take = testAudioClip(1, { name: "Take", startBeat: 8, asset: testAsset(1, { durationSeconds: 60 }) });
+
+describe.each([verse, take])("a clip that others move while another one is put over it: $name", (clip) => {
+  function moveWhileCovered(overBeat: number, overBeats: number, toBeat: number, isUndone = false) {
+    const kind = clip.asset ? "audio" : "midi";
+    const sound = { ...take.audioState!, sourceStartSeconds: 20, sourceDurationSeconds: overBeats / 2 };
+    const over = testClip({
+      ...(clip.asset && { asset: clip.asset, audioState: sound }),
+      id: testId(9),
+      startBeat: 100,
+      lengthBeats: overBeats,
+    });
+    const seed = testSnapshot({ tracks: [testTrack({ trackKind: kind })], clips: [clip, over] }, { tempo: 120 });
+    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    const place = { trackId: clip.trackId, startBeat: overBeat, lengthBeats: overBeats };
+    const room = buildClearSpanOps([clip], place, { tempo: 120, normalize: String, createClipId: () => testId(300) });
+    const move = (clipId: string, startBeat: number): ProjectOperation => ({
+      type: "clip.update",
+      clipId,
+      patch: { startBeat },
+    });
+    here.edit([...room, move(over.id, overBeat)], "latest");
+    if (isUndone) {
+      here.send();
+      here.receive();
+      here.takeBack("undo");
+    }
+    there.catchUp();
+    there.edit([move(clip.id, toBeat)], "latest");
+    for (const device of [there, there, here, here, there]) {
+      device.catchUp();
+      device.send();
+      device.receive();
+      expect(device.isInConflict).toBe(false);
+    }
+    const [parts, others] = [here, there].map(({ state }) =>
+      state.workingSnapshot.clips
+        .filter(({ id }) => id !== over.id)
+        .map(({ startBeat, lengthBeats, contentOffsetBeats, audioState }) => {
+          const shown = audioState ? audioState.sourceStartSeconds * 2 : contentOffsetBeats;
+          return [startBeat, startBeat + lengthBeats, shown];
+        }),
+    );
+    expect(others).toEqual(parts);
+    return parts;
+  }
+
+  it.each([
+    ["the front", 6, 4, 40, [40, 48, 0]],
+    ["the front, where it still is in part", 6, 4, 9, [10, 17, 1]],
+    ["the end", 14, 4, 40, [40, 48, 0]],
+    ["the middle", 10, 4, 40, [40, 48, 0]],
+    ["all of it", 7, 10, 40, [40, 48, 0]],
+  ])("%s", (_, overBeat, overBeats, toBeat, expected) => {
+    expect(moveWhileCovered(overBeat, overBeats, toBeat)).toEqual([expected]);
+  });
+
+  it.each([
+    ["the front", 6, [38, 46, 0]],
+    ["the end", 14, [40, 48, 0]],
+  ])("stays there when that is undone: %s", (_, overBeat, expected) => {
+    expect(moveWhileCovered(overBeat, 4, 40, true)).toEqual([expected]);
+  });
+});

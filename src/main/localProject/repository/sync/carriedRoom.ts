@@ -1,0 +1,86 @@
+import type { OperationMetadata } from "@corvane/agent";
+import {
+  buildClearSpanOps,
+  type ClipRecord,
+  clipsOverlap,
+  type EngineProjectSnapshot,
+  findClip,
+  type ProjectOperation,
+  type ProjectTempo,
+} from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { isAt, originOf } from "./carriedCuts.ts";
+import { isAbout } from "./carriedEnds.ts";
+import { linesOf } from "./carriedNotes.ts";
+import { isEndOf } from "./ownTrack.ts";
+
+interface WithRoom {
+  /** What makes room where it is still needed, to be done first. */
+  readonly room: readonly ProjectOperation[];
+  readonly ops: readonly ProjectOperation[];
+}
+
+/**
+ * A clip was cut or deleted here because another one was put over it, and others have moved it since: it stays where they
+ * have put it, and only what is covered there goes. `isUsed` tells whether other entries have to do with a clip.
+ */
+export function leaveMovedClips(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+  isUsed: (clipId: string) => boolean,
+): WithRoom {
+  const receipt = ops.length > 1 && ops.some(mayMakeRoom) ? readLocalMutationReceipt(metadata) : null;
+  if (!receipt) return { room: [], ops };
+  const { tempo } = live.project;
+  const [before, after] = [receipt.revert.beforeSnapshots.clips, receipt.revert.afterSnapshots.clips];
+  const placed = Object.values(after).filter((clip) => !before[clip.id] || isMoved(before[clip.id]!, clip, tempo));
+  const room: ProjectOperation[] = [];
+  let rest = ops;
+  for (const earlier of Object.values(before)) {
+    const [mine, theirs] = [after[earlier.id], findClip(live, earlier.id)];
+    if (!theirs || !isMoved(earlier, theirs, tempo) || (mine && isMoved(earlier, mine, tempo))) continue;
+    const ends = placed.filter((clip) => isEndOf(clip, earlier, mine));
+    const covering = placed.filter((clip) => !ends.includes(clip) && areOver(clip, earlier));
+    const own = rest.filter(isAbout(earlier));
+    if (covering.length === 0 || own.length === 0 || !own.every(mayMakeRoom)) continue;
+    if (ends.some(({ id }) => isUsed(id)) || (!mine && covering.some((clip) => goesOnIn(clip, earlier)))) continue;
+    rest = rest.filter((op) => !own.includes(op) && !ends.some((end) => isAbout(end)(op) || makes(end)(op)));
+    room.push(...roomIn(theirs, covering, tempo));
+  }
+  return { room, ops: rest };
+}
+
+/** Says nothing of it but its window, or deletes it. */
+function mayMakeRoom(op: ProjectOperation): boolean {
+  if (op.type !== "clip.update") return op.type === "clip.delete";
+  return op.patch.lengthBeats !== undefined && op.patch.ravoscript === undefined && op.patch.trackId === undefined;
+}
+
+const makes = (clip: ClipRecord) => (op: ProjectOperation) => op.type === "clip.create" && op.clip.id === clip.id;
+
+/** Not only cut, with its notes or its sound in their place. */
+const isMoved = (before: ClipRecord, after: ClipRecord, tempo: ProjectTempo) =>
+  before.trackId !== after.trackId || !isAt(originOf(before, tempo), originOf(after, tempo));
+
+const areOver = (clip: ClipRecord, other: ClipRecord) =>
+  clip.trackId === other.trackId && clipsOverlap(clip.startBeat, clip.lengthBeats, other.startBeat, other.lengthBeats);
+
+/** A clip that was joined to another one is deleted for good. */
+function goesOnIn(clip: ClipRecord, { asset, audioState, ravoscript }: ClipRecord): boolean {
+  if (asset && audioState) {
+    const { sourceStartSeconds: start, sourceDurationSeconds: seconds } = clip.audioState ?? audioState;
+    const isShared = clipsOverlap(start, seconds, audioState.sourceStartSeconds, audioState.sourceDurationSeconds);
+    return clip.asset?.assetId === asset.assetId && isShared;
+  }
+  const lines = new Set(linesOf(clip.ravoscript));
+  return linesOf(ravoscript).some((line) => lines.has(line));
+}
+
+/** Where it would have to be cut in two, the user decides. */
+function roomIn(clip: ClipRecord, covering: readonly ClipRecord[], tempo: ProjectTempo): readonly ProjectOperation[] {
+  const [over] = covering.filter((each) => areOver(each, clip));
+  if (!over) return [];
+  const ops = buildClearSpanOps([clip], over, { tempo, normalize: String, createClipId: () => "" });
+  return ops.length === 1 ? ops : [];
+}
