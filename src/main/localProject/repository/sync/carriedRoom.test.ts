@@ -1,4 +1,4 @@
-import { buildClearSpanOps, type ProjectOperation } from "@corvane/project-ops";
+import { buildClearSpanOps, type ProjectOperation, withoutGuardVersion } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
@@ -30,7 +30,7 @@ describe.each([verse, take])("a clip that others move while another one is put o
       clipId,
       patch: { startBeat },
     });
-    here.edit([...room, move(over.id, overBeat)], "latest");
+    here.edit([...room.map(withoutGuardVersion), move(over.id, overBeat)], "latest");
     if (isUndone) {
       here.send();
       here.receive();

@@ -51,6 +51,19 @@ export function leaveMovedClips(
   return { room, ops: rest };
 }
 
+/** Whether others have moved a clip that the waiting operations cut or delete. */
+export function mustLeaveMovedClips(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  operations: readonly ProjectOperation[],
+): boolean {
+  const making = new Set(operations.filter(mayMakeRoom).map((op) => (op as { clipId: string }).clipId));
+  return [...making].some((id) => {
+    const [earlier, clip] = [findClip(before, id), findClip(after, id)];
+    return earlier && clip && earlier !== clip && isMoved(earlier, clip, after.project.tempo);
+  });
+}
+
 /** Says nothing of it but its window, or deletes it. */
 function mayMakeRoom(op: ProjectOperation): boolean {
   if (op.type !== "clip.update") return op.type === "clip.delete";

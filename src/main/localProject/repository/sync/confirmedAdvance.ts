@@ -26,6 +26,7 @@ import { mustCarryInstrumentsOver } from "./carriedInstruments.ts";
 import { mustCarryLanesOver } from "./carriedLanes.ts";
 import { mustCarryNotesOver } from "./carriedNotes.ts";
 import { rememberCarried } from "./carriedReceipts.ts";
+import { mustLeaveMovedClips } from "./carriedRoom.ts";
 import { mustCarrySettingsOver } from "./carriedSettings.ts";
 import { findHiddenNotes } from "./hiddenNotes.ts";
 import { mustKeepWork } from "./keptWork.ts";
@@ -114,6 +115,7 @@ const MUSTS = [
   mustKeepWork,
   mustMoveCuts,
   mustCarryEndsOver,
+  mustLeaveMovedClips,
 ];
 
 /**
