@@ -361,15 +361,16 @@ it("takes in what others have changed during an export once that has ended", asy
 });
 
 it("takes in what others have changed once there is room on the disk, and doesn't call the project synced until then", async () => {
-  const told: ProjectSyncStatus["status"][] = [];
-  onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => told.push(status)));
+  const told: ProjectSyncStatus[] = [];
+  onTestFinished(studio.page.coordinator.worker.onStatus((status) => told.push(status)));
   const taking = vi.spyOn(studio.page.bridge(), "applyRemoteCatchUp");
   onTestFinished(() => taking.mockRestore());
-  taking.mockRejectedValueOnce(new Error("database or disk is full"));
+  const reason = "Your disk is full, so this couldn’t be saved. Make room on it, then try again.";
+  taking.mockRejectedValueOnce(new Error(reason));
   await editElsewhere(addTrack("Theirs"));
   await vi.waitFor(() => expect(onPage()).toEqual(["Theirs"]));
-  expect(told).toContain("syncing");
-  await vi.waitFor(() => expect(told.at(-1)).toBe("synced"));
+  expect(told).toContainEqual({ projectId, status: "syncing", pendingCount: 0, reason });
+  await vi.waitFor(() => expect(told.at(-1)).toEqual({ projectId, status: "synced", pendingCount: 0 }));
 });
 
 /** As a restored backup does. Answers what it has lost. */
@@ -533,6 +534,7 @@ it("says so also of a project that is opened meanwhile", async () => {
   studio.network.set("down");
   for (const _ of ["at once", "a little later"]) await expect(studio.page.boot()).rejects.toThrow();
   expect(told).toHaveBeenLastCalledWith("offline");
+  expect(told).not.toHaveBeenCalledWith("synced");
   studio.network.set("up");
   await studio.page.boot();
   await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith("synced"));

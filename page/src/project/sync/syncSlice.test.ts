@@ -33,7 +33,7 @@ it("shows how the open project stands, and remembers the others for when they ar
   actions.applySyncStateForProject("other");
   expect(shown()).toEqual(["conflict", 2, conflict("other")]);
   actions.applySyncStateForProject("unheard of");
-  expect(shown()).toEqual(["synced", 0, null]);
+  expect(shown()).toEqual(["syncing", 0, null]);
 });
 
 it("keeps saying that there was a conflict until the next report", () => {

@@ -11,10 +11,12 @@ interface ProjectSyncRecord {
   readonly conflictContext: ConflictContext | null;
 }
 
-/** The first five are the open project's. */
+/** The first six are the open project's. */
 interface SyncState {
   projectSyncStatus: ProjectSyncState;
   projectSyncPendingCount: number;
+  /** Why the exchange goes on for so long, where only the user can help. */
+  projectSyncReason: string | null;
   projectAssetSyncSummary: ProjectAssetSyncSummary | null;
   projectAssetTransferProgress: AssetTransferProgress | null;
   projectConflictContext: ConflictContext | null;
@@ -22,7 +24,7 @@ interface SyncState {
   projectSyncByProjectId: ReadonlyMap<string, ProjectSyncRecord>;
 
   /** Of the open project, unless another one is named. */
-  setProjectSyncStatus(status: ProjectSyncState, pendingCount?: number, projectId?: string): void;
+  setProjectSyncStatus(status: ProjectSyncState, pendingCount?: number, projectId?: string, reason?: string): void;
   setProjectAssetSyncSummary(summary: ProjectAssetSyncSummary | null): void;
   setProjectAssetTransferProgress(progress: AssetTransferProgress | null): void;
   /** Of the project that the context's snapshot names, unless another one is named. */
@@ -46,16 +48,21 @@ export const { slice: syncSlice, store: syncStore } = defineStoreSlice<SyncState
   return {
     projectSyncStatus: "synced",
     projectSyncPendingCount: 0,
+    projectSyncReason: null,
     projectAssetSyncSummary: null,
     projectAssetTransferProgress: null,
     projectConflictContext: null,
     projectSyncByProjectId: new Map(),
 
-    setProjectSyncStatus(status, pendingCount = 0, projectId = openProjectId()) {
+    setProjectSyncStatus(status, pendingCount = 0, projectId = openProjectId(), reason) {
       const { projectSyncByProjectId, projectConflictContext } = get();
       const shownContext = projectId === openProjectId() ? projectConflictContext : null;
       const conflictContext = projectSyncByProjectId.get(projectId)?.conflictContext ?? shownContext;
-      const shown = { projectSyncStatus: status, projectSyncPendingCount: pendingCount };
+      const shown = {
+        projectSyncStatus: status,
+        projectSyncPendingCount: pendingCount,
+        projectSyncReason: reason ?? null,
+      };
       report(projectId, { status, pendingCount, conflictContext }, shown);
     },
     setProjectAssetSyncSummary: (projectAssetSyncSummary) => set({ projectAssetSyncSummary }),
@@ -74,8 +81,10 @@ export const { slice: syncSlice, store: syncStore } = defineStoreSlice<SyncState
     applySyncStateForProject(projectId) {
       const record = get().projectSyncByProjectId.get(projectId);
       set({
-        projectSyncStatus: record?.status ?? "synced",
+        // Nobody knows yet: it is about to be brought in step.
+        projectSyncStatus: record?.status ?? "syncing",
         projectSyncPendingCount: record?.pendingCount ?? 0,
+        projectSyncReason: null,
         projectConflictContext: record?.conflictContext ?? null,
       });
     },

@@ -47,8 +47,8 @@ export function followProjectSync(session: ProjectSession, boot: () => Promise<v
     }),
 
     // These tell of every project.
-    coordinator.worker.onStatus(({ projectId: id, status, pendingCount }) => {
-      setProjectSyncStatus(status, pendingCount, id);
+    coordinator.worker.onStatus(({ projectId: id, status, pendingCount, reason }) => {
+      setProjectSyncStatus(status, pendingCount, id, reason);
       if (status === "conflict") {
         run("[ProjectResourceManager] Failed to read a conflict:", showStoredConflict(id, signal));
       }

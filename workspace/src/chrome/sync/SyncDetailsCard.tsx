@@ -145,6 +145,7 @@ function usePublicationContent({
 
 function useSyncContent({ project, presentation, onClose, onResolve }: SyncDetailsCardProps): Content {
   const status = syncStore.use.projectSyncStatus();
+  const reason = syncStore.use.projectSyncReason();
   const conflict = syncStore.use.projectConflictContext();
   const assets = summarizeAssetTransfers(
     syncStore.use.projectAssetSyncSummary(),
@@ -173,7 +174,7 @@ function useSyncContent({ project, presentation, onClose, onResolve }: SyncDetai
     status: presentation.title,
     statusTone: presentation.iconClassName,
     heading: presentation.title,
-    detail: isRetrying ? "Retrying sync…" : presentation.detail,
+    detail: isRetrying ? "Retrying sync…" : (reason ?? presentation.detail),
     more: (
       <>
         {assets && <p>{assets}</p>}

@@ -31,13 +31,14 @@ function ProjectSyncChip({ project, header }: { readonly project: ProjectItem; r
   const card = useSyncCard(header ? "below" : "above");
   const [isResolving, setResolving] = useState(false);
   const { label, icon, iconClassName, spinIcon, showLabel, tooltip } = badge;
+  const reason = syncStore.use.projectSyncReason();
   return (
     <>
       <button
         ref={card.chip}
         type="button"
         className={`status-chip tone ${iconClassName}`}
-        title={tooltip ?? label}
+        title={(mode === "cloud_backed" && reason) || (tooltip ?? label)}
         aria-label={`Project sync: ${label}. Show details`}
         aria-expanded={card.isOpen}
         data-testid={SYNC_CHIP_TEST_ID}

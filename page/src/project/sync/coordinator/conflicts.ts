@@ -4,6 +4,7 @@ import { errorMessageOf } from "../../../log/logText.ts";
 import { ACTIVE_OUTBOX_STATES } from "../../core/store/opQueueEntry.ts";
 import { hasConflictedEntries } from "../outbox/cloudOutbox.ts";
 import type { SyncConflict } from "../outbox/outboxDrainWorker.ts";
+import { saysStoreIsFull } from "../outbox/sendFailure.ts";
 import { cloudSnapshotIfReachable, type ProjectSync } from "./projectSync.ts";
 
 /** Keeps what is known of a conflict for the user, who has to settle it. */
@@ -56,9 +57,9 @@ export async function reportLostCloudCopy(sync: ProjectSync, projectId: string, 
 export async function handleRemoteApplyConflict(sync: ProjectSync, projectId: string, error: unknown): Promise<void> {
   const { cloud, store, worker } = sync;
   const [blamed] = await store.listByProject(projectId, ACTIVE_OUTBOX_STATES);
-  if (!blamed) throw error;
-  const { clientOpId } = blamed;
   const reason = errorMessageOf(error, "The cloud's changes could not be applied");
+  if (!blamed || saysStoreIsFull(reason)) throw error;
+  const { clientOpId } = blamed;
   await store.markConflict(clientOpId, reason);
   sync.resolveEntry(clientOpId, "conflict");
   worker.pauseProject(projectId);

@@ -82,10 +82,10 @@ function openCoordinator(cloud: SyncCloud) {
    * What couldn't be taken in, as on a full disk, is asked for again until it is here: the next edit elsewhere may never
    * come, and the project isn't in step until then.
    */
-  async function catchUpUntilItWorks(projectId: string): Promise<void> {
+  async function catchUpUntilItWorks(projectId: string, cause: unknown): Promise<void> {
     if (behind.has(projectId)) return;
     behind.add(projectId);
-    worker.fellBehind(projectId);
+    worker.fellBehind(projectId, cause);
     for (let attempt = 1; behind.has(projectId); attempt += 1) {
       await pause(outboxRetryDelayMs(attempt));
       // The next opening takes in what was missed.
@@ -103,7 +103,7 @@ function openCoordinator(cloud: SyncCloud) {
     try {
       await follow(projectId, take);
     } catch (error) {
-      void catchUpUntilItWorks(projectId);
+      void catchUpUntilItWorks(projectId, error);
       throw error;
     }
   }

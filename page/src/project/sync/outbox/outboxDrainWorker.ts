@@ -26,7 +26,7 @@ import type { ApplyOpsRequest } from "../realtime/realtimeMessages.ts";
 import { canSendFor, findWaitingEntry, hasDurableBlock, isCloudDrainEnabled } from "./cloudOutbox.ts";
 import { confirmProjectEvent, type EventConfirmation } from "./confirmProjectEvent.ts";
 import { LONGEST_RETRY_DELAY_MS, outboxRetryDelayMs } from "./retryDelay.ts";
-import { isRefusal, isServiceUnreachable, mayHaveBeenAccepted } from "./sendFailure.ts";
+import { isRefusal, isServiceUnreachable, mayHaveBeenAccepted, saysStoreIsFull } from "./sendFailure.ts";
 
 export type ProjectSyncState = "synced" | "offline" | "conflict" | "dead" | "syncing";
 
@@ -35,6 +35,8 @@ export interface ProjectSyncStatus {
   readonly status: ProjectSyncState;
   /** How many edits are still to reach the hosted service. */
   readonly pendingCount: number;
+  /** Why it goes on for so long, where only the user can help. */
+  readonly reason?: string;
 }
 
 export interface EntryResolution {
@@ -102,6 +104,8 @@ export class OutboxDrainWorker {
    * latest edits, and others may have gone on from there: an edit on top would hide that.
    */
   readonly #comparedProjects = new Set<string>();
+  /** What the store said when it had no room for what is sent or taken in, until it has. */
+  readonly #fullDisks = new Map<string, string>();
   /** The entry of each project that has been claimed, until what came of it is stored. */
   readonly #claimedEntries = new Map<string, string>();
   readonly #statuses = createEventChannel<ProjectSyncStatus>("projectSyncStatus");
@@ -165,8 +169,10 @@ export class OutboxDrainWorker {
   /** The service is out of reach, though no edit may be on its way. */
   connectionLost(projectId: string): void {
     this.#comparedProjects.delete(projectId);
-    this.#connectionLosses.set(projectId, (this.#connectionLosses.get(projectId) ?? 0) + 1);
-    this.#emitStatus(projectId);
+    const losses = (this.#connectionLosses.get(projectId) ?? 0) + 1;
+    this.#connectionLosses.set(projectId, losses);
+    // The first one changes nothing, and of a project that couldn't be asked for yet it isn't known whether it is in step.
+    if (losses > 1) this.#emitStatus(projectId);
   }
 
   connectionMade(projectId: string): void {
@@ -174,12 +180,14 @@ export class OutboxDrainWorker {
   }
 
   /** Others' edits couldn't be taken in yet, though the service has told of them. */
-  fellBehind(projectId: string): void {
+  fellBehind(projectId: string, cause: unknown): void {
     this.#behindProjects.add(projectId);
+    this.#noteFullDisk(projectId, cause);
     this.#emitStatus(projectId);
   }
 
   caughtUp(projectId: string): void {
+    this.#fullDisks.delete(projectId);
     if (this.#behindProjects.delete(projectId)) this.#emitStatus(projectId);
   }
 
@@ -205,7 +213,9 @@ export class OutboxDrainWorker {
       await this.#releaseClaimedEntry(projectId);
       await this.#sendEntries(projectId);
     } catch (error) {
-      if (this.#claimedEntries.has(projectId)) {
+      const isDiskFull = this.#noteFullDisk(projectId, error);
+      if (isDiskFull) this.#emitStatus(projectId);
+      if (isDiskFull || this.#claimedEntries.has(projectId)) {
         this.#scheduleNextTry(projectId);
         await this.#releaseClaimedEntry(projectId).catch((fault) =>
           pageLogger.warn("[OutboxDrainWorker] An edit is still held as being sent", fault),
@@ -242,6 +252,7 @@ export class OutboxDrainWorker {
         break;
       }
       this.#claimedEntries.set(projectId, entry.clientOpId);
+      this.#fullDisks.delete(projectId);
       this.#emitStatus(projectId);
       const next = await this.#sendEntry(entry);
       this.#claimedEntries.delete(projectId);
@@ -257,6 +268,7 @@ export class OutboxDrainWorker {
       await this.#ports.catchUp(projectId);
     } catch (error) {
       if (isRefusal(error)) return null;
+      this.#noteFullDisk(projectId, error);
       // An edit that has been refused may wait for a time of its own.
       if (!this.#retryWakeTimers.has(projectId)) this.#scheduleNextTry(projectId);
       return "stop";
@@ -307,6 +319,8 @@ export class OutboxDrainWorker {
       confirmation = await confirmProjectEvent(event);
     }
     if ("message" in confirmation) {
+      // The same edit gets the same answer again.
+      if (this.#noteFullDisk(projectId, confirmation)) return this.#sendAgainLater(entry);
       if (await this.#isSettledByCatchUp(entry)) return "continue";
       await this.#blockEntry({ projectId, clientOpId, snapshot: null, reason: confirmation.message });
       return "stop";
@@ -399,18 +413,28 @@ export class OutboxDrainWorker {
     this.#resolutions.emit({ clientOpId, result: "conflict" });
   }
 
+  #noteFullDisk(projectId: string, error: unknown): boolean {
+    const message = errorMessageOf(error, "");
+    if (!saysStoreIsFull(message)) return false;
+    this.#fullDisks.set(projectId, message);
+    return true;
+  }
+
   #emitStatus(projectId: string): void {
     const { pendingCount, conflictCount, deadCount } = this.#countEntries(projectId);
+    const fullDisk = this.#fullDisks.get(projectId);
     const state = (): ProjectSyncState => {
       if (isOffline()) return "offline";
       if (conflictCount > 0 || this.isPaused(projectId)) return "conflict";
       if (deadCount > 0) return "dead";
       // A network without a way to the service looks like any other. One lost request isn't worth a word.
       const tries = pendingCount === 0 ? this.#connectionLosses : this.#unreachableTries;
-      if ((tries.get(projectId) ?? 0) > 1) return "offline";
+      if (!fullDisk && (tries.get(projectId) ?? 0) > 1) return "offline";
       return pendingCount === 0 && !this.#behindProjects.has(projectId) ? "synced" : "syncing";
     };
-    this.#statuses.emit({ projectId, status: state(), pendingCount });
+    const status = state();
+    const reason = status === "syncing" ? fullDisk : undefined;
+    this.#statuses.emit({ projectId, status, pendingCount, ...(reason && { reason }) });
   }
 
   #countEntries(projectId: string) {

@@ -9,6 +9,9 @@ export function isServiceUnreachable(error: unknown): boolean {
   return status === undefined || PASSING_STATUSES.includes(status);
 }
 
+/** Whether the store on this device had no room: its sentence for the user says so. That is nobody's conflict. */
+export const saysStoreIsFull = (message: string): boolean => message.startsWith("Your disk is full");
+
 /** Whether the hosted service may have taken the edit although it didn't say so. */
 export const mayHaveBeenAccepted = (error: unknown): boolean =>
   error instanceof AgentApiContractError || (describeApiError(error).status ?? 0) >= 500;
