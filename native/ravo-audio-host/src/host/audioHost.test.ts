@@ -225,6 +225,30 @@ test("a take that can't be written to its end says so at once, and keeps what th
   expect(readdirSync(folders.outputs).sort()).toEqual(["folder", "take.wav"]);
 });
 
+test("a take whose card is gone says so, also when that card was lost before", async () => {
+  const cards = new StandInCards(["speakers"]);
+  const { ask, play, folders } = await hostWith(cards);
+  await play(planOf([trackOf(1, [synthNote(60, 0, 600)])]));
+  const loseCard = async () => {
+    cards.isStuck = true;
+    const count = cards.opened.length;
+    await until(() => cards.opened.length > count);
+  };
+  await loseCard();
+  await until(async () => (await ask("diagnostics")).lastError?.code === "device_lost");
+
+  const { takeFilePath } = await ask<StartedTake>("start_input_capture");
+  await until(() => statSync(takeFilePath).size > 20_000);
+  expect(await ask("diagnostics")).toMatchObject({ lastError: { code: "device_lost" } });
+  await loseCard();
+  expect(await ask("diagnostics")).toMatchObject({
+    lastError: { code: "recording_cut", message: "The recording broke off: the sound card is gone." },
+  });
+  const outputFilePath = join(folders.outputs, "take.wav");
+  expect(await ask<StoppedTake>("stop_input_capture", { outputFilePath })).toMatchObject({ isCut: true });
+  expect(await ask("diagnostics")).toMatchObject({ lastError: { code: "device_lost" } });
+});
+
 test("a take that nobody stops is kept, and an interrupted render isn't", async () => {
   const { ask, stop, folders } = await hostWith(new StandInCards(["speakers"]));
   const takes: string[] = [];

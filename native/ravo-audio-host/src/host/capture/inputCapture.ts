@@ -34,18 +34,27 @@ interface Take extends DeviceInput {
 
 /** Records the input, and finds out where on the timeline it belongs. */
 export class InputCapture {
-  /** Why a recording has broken off that hasn't been stopped yet. */
-  lastError: AudioHostError | null = null;
   readonly #device: OutputDevice;
   readonly #engine: EngineLink;
   readonly #folder: string;
   readonly #turns = new Turns();
   #take: Take | null = null;
+  #breakReason: string | null = null;
 
   constructor(device: OutputDevice, engine: EngineLink, folder: string = tmpdir()) {
     this.#device = device;
     this.#engine = engine;
     this.#folder = folder;
+  }
+
+  /** Why a recording has broken off that hasn't been stopped yet. */
+  get lastError(): AudioHostError | null {
+    const take = this.#take;
+    const isLost = take && !take.stopped && !take.isHeard();
+    const reason = this.#breakReason ?? (isLost ? "the sound card is gone" : null);
+    return reason === null
+      ? null
+      : { code: "recording_cut", message: `The recording broke off: ${reason}.`, recoverable: true };
   }
 
   get droppedFrames(): number {
@@ -160,13 +169,12 @@ export class InputCapture {
 
   #forget() {
     this.#take = null;
-    this.lastError = null;
+    this.#breakReason = null;
   }
 
   #report(error: Error) {
-    const reason = unwritableCode(error) === "disk_full" ? "the disk is full" : error.message;
-    this.lastError = { code: "recording_cut", message: `The recording broke off: ${reason}.`, recoverable: true };
-    logError(this.lastError.message);
+    this.#breakReason = unwritableCode(error) === "disk_full" ? "the disk is full" : error.message;
+    logError(`The recording broke off: ${this.#breakReason}.`);
   }
 }
 
