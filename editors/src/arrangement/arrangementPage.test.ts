@@ -8,6 +8,7 @@ import type { createAutomationLane } from "../automation/laneOperations.ts";
 import { songProject } from "../pianoRoll/testing/song.ts";
 import type { recordingStore } from "../recording/recordingSlice.ts";
 import type { arrangementLayoutStore, arrangementStore } from "./index.ts";
+import type { scrollArrangementTo } from "./scroll/saveScroll.ts";
 import { missSounds } from "./testing/missSounds.ts";
 import { type ArrangementPages, openArrangementPages } from "./testing/openArrangementPage.ts";
 
@@ -25,6 +26,7 @@ declare const probe: {
   readonly transport: typeof transportStore;
   readonly recording: typeof recordingStore;
   readonly arrangement: typeof arrangementStore;
+  readonly scrollTo: typeof scrollArrangementTo;
   readonly layouts: typeof arrangementLayoutStore;
   readonly session: typeof sessionStore;
   createTrack(): Promise<unknown>;
@@ -198,6 +200,24 @@ test("a sideways wheel scrolls through time, stops following, and is saved once 
   expect(await page.evaluate(() => probe.transport.getState().followPlayback)).toBe(false);
   await page.evaluate(() => probe.transport.setState({ isPlaying: false }));
   await expect.poll(async () => (await viewport()).arrangementScrollX).toBe(8);
+});
+
+test("goes back to the start also right after the wheel has scrolled, before that is saved", async () => {
+  const [start, scrolled, stored] = await page.evaluate(async () => {
+    const clip = document.querySelector("[data-clip-id]")!;
+    const left = () => Math.round(clip.getBoundingClientRect().left);
+    probe.scrollTo(0);
+    const start = left();
+    const lanes = document.querySelector("[data-testid=arrangement-drop-zone]")!;
+    lanes.dispatchEvent(new WheelEvent("wheel", { deltaX: 100, clientX: 600, bubbles: true, cancelable: true }));
+    await new Promise(requestAnimationFrame);
+    const scrolled = left() - start;
+    probe.scrollTo(0);
+    await new Promise((resume) => setTimeout(resume, 400));
+    return [left() - start, scrolled, probe.arrangement.getState().arrangementScrollX];
+  });
+  expect([start, scrolled, stored]).toEqual([0, -100, 0]);
+  await page.evaluate(() => probe.scrollTo(8));
 });
 
 test("Ctrl with the wheel zooms around the pointer; the rows scroll by themselves", async () => {

@@ -1,4 +1,5 @@
 import { sessionStore } from "@corvane/page/session";
+import { createEventChannel } from "@corvane/page/store";
 import { type ArrangementViewport, arrangementLayoutStore } from "../layout/arrangementLayoutSlice.ts";
 import { arrangementStore } from "../layout/arrangementSlice.ts";
 
@@ -8,6 +9,16 @@ const SCROLL_SAVE_DELAY_MS = 300;
 export function saveScroll(projectId: string, position: Partial<ArrangementViewport>): void {
   if (projectId === sessionStore.getState().projectId) arrangementStore.getState().setArrangementViewport(position);
   else arrangementLayoutStore.getState().setArrangementLayoutView(projectId, position);
+}
+
+const wanted = createEventChannel<number>("arrangementScroll");
+/** The view goes there at once, whatever it was about to save of an earlier scroll. */
+export const onArrangementScrollWanted = wanted.on;
+
+/** For who scrolls the arrangement from elsewhere, to a beat. */
+export function scrollArrangementTo(beat: number): void {
+  wanted.emit(beat);
+  arrangementStore.getState().setArrangementViewport({ arrangementScrollX: beat });
 }
 
 /** Runs a function later. Returns how to cancel that. */

@@ -14,7 +14,13 @@ import {
   displayedBeatsForZoom,
   maxArrangementScrollX,
 } from "../layout/timelineView.ts";
-import { createScrollSaver, inNextFrame, type ScrollSaver, saveScroll } from "./saveScroll.ts";
+import {
+  createScrollSaver,
+  inNextFrame,
+  onArrangementScrollWanted,
+  type ScrollSaver,
+  saveScroll,
+} from "./saveScroll.ts";
 
 /** The song's extent and the stored view. Lengths are in beats. */
 interface ArrangementTimelineRange {
@@ -98,6 +104,15 @@ export function useArrangementScrollX(range: ArrangementTimelineRange): Arrangem
       parts.saver.flush();
     };
   }, [parts, projectId]);
+
+  useLayoutEffect(
+    () =>
+      onArrangementScrollWanted((beat) => {
+        parts.saver.drop();
+        controls.setLocalArrangementScrollX(beat);
+      }),
+    [parts, controls],
+  );
 
   useLayoutEffect(() => {
     if (!isFollowing) return undefined;

@@ -2,7 +2,7 @@ import { useProjectSettingsUpdater } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
 import { getPlaybackControls, transportStore } from "@corvane/playback/host";
 import { useMemo } from "react";
-import { arrangementStore } from "../../arrangement/layout/arrangementSlice.ts";
+import { scrollArrangementTo } from "../../arrangement/scroll/saveScroll.ts";
 import { recordingStore } from "../../recording/index.ts";
 import { playOrStop, toggleRecording } from "./transportCommands.ts";
 
@@ -29,7 +29,7 @@ export function useTransportBarControls(): TransportBarControls {
       handleTogglePlay: playOrStop,
       handleBackToStart() {
         void getPlaybackControls()?.seek(0);
-        arrangementStore.getState().setArrangementViewport({ arrangementScrollX: 0 });
+        scrollArrangementTo(0);
       },
       handleToggleLoop: () => settings?.queueLoopEnabledUpdate(!transportStore.getState().isLooping),
       isRecording: status === "recording",

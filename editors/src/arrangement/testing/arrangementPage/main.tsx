@@ -15,6 +15,7 @@ import {
   arrangementLayoutStore,
   arrangementStore,
 } from "../../index.ts";
+import { scrollArrangementTo } from "../../scroll/saveScroll.ts";
 
 /** What each menu was opened for. */
 const menus: unknown[] = [];
@@ -56,6 +57,7 @@ mountTestPage({
     transport: transportStore,
     recording: recordingStore,
     arrangement: arrangementStore,
+    scrollTo: scrollArrangementTo,
     layouts: arrangementLayoutStore,
     session: sessionStore,
     createTrack: createMidiTrack,
