@@ -13,7 +13,7 @@ export function GeneralSettingsSection({ updates, onManageInstruments }: General
       <SettingsGroup label="Application">
         <SettingsActionRow
           title="Updates"
-          description={`Version ${updates.appVersionLabel}${updates.appVersion ? "." : ""} ${updates.updateStatusLabel}`}
+          description={updates.versionText}
           action={
             <Button disabled={updates.isCheckingUpdates} onClick={updates.handleUpdateAction}>
               {updates.updateButtonLabel}

@@ -17,6 +17,8 @@ export interface UpdateControls {
   readonly noUpdatesFound: boolean;
   readonly updateStatusLabel: string;
   readonly appVersionLabel: string;
+  /** Which version runs, and whether there is another. */
+  readonly versionText: string;
   readonly updateButtonLabel: string;
   readonly handleUpdateAction: () => Promise<void>;
   readonly channel: UpdateChannel | null;
@@ -55,6 +57,8 @@ export function useUpdateControls(): UpdateControls {
     }
   }
 
+  const appVersionLabel = appVersion ?? "Loading…";
+  const statusLabel = updateStatusLabel({ ...update, noUpdatesFound });
   return {
     appVersion,
     availableVersion: update.pendingVersion,
@@ -62,8 +66,9 @@ export function useUpdateControls(): UpdateControls {
     updateError: update.error,
     isCheckingUpdates: status === "CHECKING" || status === "DOWNLOADING" || restarting,
     noUpdatesFound,
-    updateStatusLabel: updateStatusLabel({ ...update, noUpdatesFound }),
-    appVersionLabel: appVersion ?? "Loading…",
+    updateStatusLabel: statusLabel,
+    appVersionLabel,
+    versionText: `Version ${appVersionLabel}${appVersion ? "." : ""} ${statusLabel}`,
     updateButtonLabel: updateButtonLabel(update),
     handleUpdateAction,
     channel,

@@ -77,14 +77,10 @@ function UpdateRecommendedBanner() {
 }
 
 function UpdateActionRow({ updates }: { updates: UpdateControls }) {
-  const { appVersion, appVersionLabel, updateStatusLabel, updateButtonLabel, isCheckingUpdates, handleUpdateAction } =
-    updates;
+  const { versionText, updateButtonLabel, isCheckingUpdates, handleUpdateAction } = updates;
   return (
     <>
-      <span className="label update-version">
-        Version {appVersionLabel}
-        {appVersion && "."} {updateStatusLabel}
-      </span>
+      <span className="label update-version">{versionText}</span>
       <Button disabled={isCheckingUpdates} onClick={() => void handleUpdateAction()}>
         {updateButtonLabel}
       </Button>
