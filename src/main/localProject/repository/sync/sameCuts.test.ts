@@ -502,21 +502,30 @@ it("keeps the end in which one writes after deleting the front, while the other 
   expect(there.state.workingSnapshot.clips[0]?.ravoscript).toContain("E4");
 });
 
-it("keeps what was written in a clip that both have deleted and brought back again", () => {
-  const chorus = testClip({ id: testId(4), name: "Chorus", startBeat: 8 });
-  const { here, there } = openDevices(verse, chorus);
-  here.edit([remove(verse.id)], "latest");
-  here.send();
-  here.receive();
-  there.edit([write(verse.id)], "latest");
-  there.edit([write(chorus.id), remove(verse.id)], "latest");
-  there.takeBack("undo");
-  there.catchUp();
-  here.takeBack("undo");
-  exchange(here, there);
-  const clip = here.state.workingSnapshot.clips.find(({ id }) => id === verse.id);
-  expect(clip?.ravoscript).toContain("D4");
-});
+it.each(["at once", "after more"])(
+  "keeps what was written in a clip that both have deleted and brought back again, %s",
+  (time) => {
+    const chorus = testClip({ id: testId(4), name: "Chorus", startBeat: 8 });
+    const { here, there } = openDevices(verse, chorus);
+    here.edit([remove(verse.id)], "latest");
+    here.send();
+    here.receive();
+    there.edit([write(verse.id)], "latest");
+    there.edit([write(chorus.id), remove(verse.id)], "latest");
+    there.takeBack("undo");
+    there.catchUp();
+    here.takeBack("undo");
+    if (time === "after more") {
+      here.send();
+      here.receive();
+      there.catchUp();
+      here.edit([move(verse.id)], "latest");
+    }
+    exchange(here, there);
+    const clip = here.state.workingSnapshot.clips.find(({ id }) => id === verse.id);
+    expect(clip?.ravoscript).toContain("D4");
+  },
+);
 
 it("keeps what one has written in a piece that the other has cut off as well, and deleted at once", () => {
   const { here, there } = openDevices(verse);

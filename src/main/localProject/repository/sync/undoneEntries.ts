@@ -25,7 +25,7 @@ import { linesOf } from "./carriedNotes.ts";
  * The waiting entries that have come to nothing: a later undo has left all that they touched as it was before them. Sent one
  * after the other, they would take away what others have made of it meanwhile. Of those that were sent without an answer,
  * the service may have the edit and still need the undo. Of the `uncut` pieces, another clip shows all that was there.
- * Nobody else has the notes of a clip that has come back since the `former` snapshot without them.
+ * Nobody else has the notes of a clip that has come back without them, and was without them in the `former` snapshot, too.
  */
 export function findUndoneEntries(
   pending: readonly LocalProjectOperation[],
@@ -37,11 +37,11 @@ export function findUndoneEntries(
   const undone = new Set<string>();
   if (!pending.some(takesBack)) return undone;
   const present = new Set([...entitiesOfProject(confirmed).map(({ id }) => id), ...uncut.keys()]);
-  const known = new Set(former.clips.map(({ id }) => id));
-  const returned = new Map(confirmed.clips.flatMap((clip) => (known.has(clip.id) ? [] : [[clip.id, clip] as const])));
+  const [earlier, there] = [former, confirmed].map(({ clips }) => new Map(clips.map((clip) => [clip.id, clip])));
   const lacksNotes: LacksNotes = (id, entity) => {
-    const [there, own] = [returned.get(id), entity as Partial<ClipRecord> | undefined];
-    return !!there && !new Set(linesOf(own?.ravoscript ?? "")).isSubsetOf(new Set(linesOf(there.ravoscript)));
+    const own = linesOf((entity as Partial<ClipRecord> | undefined)?.ravoscript ?? "");
+    const known = [earlier, there].flatMap((clips) => linesOf(clips!.get(id)?.ravoscript ?? ""));
+    return there!.has(id) && !new Set(own).isSubsetOf(new Set(known));
   };
   let standing: TouchingEntry[] = [];
   for (const entry of pending) {
@@ -148,7 +148,7 @@ interface TouchingEntry {
   readonly after: ReadonlyMap<string, object>;
 }
 
-/** Whether a clip has come back without notes that it has here. */
+/** Whether a clip is without notes that it has here, and that others haven't taken away. */
 type LacksNotes = (id: string, entity: object | undefined) => boolean;
 
 /** Only what a person would notice: an undo needn't write everything as it was stored before. */
