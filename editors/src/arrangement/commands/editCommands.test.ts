@@ -48,7 +48,13 @@ beforeAll(async () => {
 beforeEach(async () => {
   projectNumber += 1;
   await openProject(testProject(testId(projectNumber), [testTrack(1), testTrack(2)], [testClip(11, 1)]));
-  selectionStore.setState({ trackId: BASS, activeClipId: null, arrangementCursor: null, arrangementClipboard: null });
+  selectionStore.setState({
+    trackId: BASS,
+    selectedTrackIds: [BASS],
+    activeClipId: null,
+    arrangementCursor: null,
+    arrangementClipboard: null,
+  });
   shellStore.getState().setSelectedContextArea("arrangement");
   clearClipGroup();
 });
@@ -105,6 +111,9 @@ test("Duplicate means the track in the track list, and the clip in the lanes", a
   shellStore.getState().setSelectedContextArea("tracks");
   await run("edit.duplicate");
   expect(counts()).toEqual([3, 4]);
+  selectionStore.setState({ selectedTrackIds: [BASS, KEYS], trackId: KEYS });
+  await run("edit.duplicate");
+  expect(counts()).toEqual([5, 6]);
 });
 
 test("Insert makes a clip of at most 16 bars at the cursor, or as long as there is room, and opens it", async () => {

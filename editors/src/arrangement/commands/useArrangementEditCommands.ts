@@ -1,7 +1,8 @@
 import type { CommandHandler } from "@corvane/agent";
 import { selectionStore, shellStore } from "@corvane/page/appState";
 import { registerFocusSurface, type SurfaceCommands } from "@corvane/page/keyboard";
-import { duplicateTrack, readCursorPlace } from "@corvane/page/project/edit";
+import { duplicateTracks, readCursorPlace } from "@corvane/page/project/edit";
+import { getSelectedTrackIds } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
 import { useEffect } from "react";
 import { runWaitingAudioClipEdits } from "../clips/AudioClipEditQueue.ts";
@@ -49,7 +50,8 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceC
       const trackId = readTrackId();
       if (trackId && shellStore.getState().areTracksMeant) {
         runWaitingAudioClipEdits();
-        return finish(duplicateTrack(trackId));
+        const selected = getSelectedTrackIds();
+        return finish(duplicateTracks(selected.includes(trackId) ? selected : [trackId]));
       }
       const clipId = readChosenClipId();
       return clipId ? finish(showingCopies(() => duplicateClips(clipId), reveal)) : "pass";

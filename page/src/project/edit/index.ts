@@ -76,7 +76,7 @@ export {
   nextAudioTrackName,
 } from "./tracks/createTrack.ts";
 export { deleteTrack } from "./tracks/deleteTrack.ts";
-export { duplicateTrack } from "./tracks/duplicateTrack.ts";
+export { duplicateTrack, duplicateTracks } from "./tracks/duplicateTrack.ts";
 export { clearRecordArms, setTrackRecordArmed, toggleTrackRecordArm } from "./tracks/recordArming.ts";
 export { setTrackColor, updateTrack } from "./tracks/updateTrack.ts";
 export { isRestoringHistory, redoLastChange, undoLastChange } from "./undoRedo.ts";

@@ -1,5 +1,6 @@
-import type { TrackRecord } from "@corvane/project-ops";
-import { getAppView } from "../../../appState/appView.ts";
+import type { OperationOf, TrackRecord } from "@corvane/project-ops";
+import { type AppView, batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
+import { restoreTrackSelection } from "../../../appState/selectionRepair.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { listTrackClipIds } from "../../read/selectors/projectMembership.ts";
@@ -7,62 +8,92 @@ import { isStillOpen, requireTrack } from "../openEntities.ts";
 import { noteUserPlace } from "../userPlace.ts";
 import { rememberFocusBefore, showTrackWithClip, whileProjectLoads } from "./trackFocus.ts";
 
-/** For each track that is being copied, the latest copy. */
-const latestCopies = new Map<string, Promise<TrackRecord>>();
+/** For the tracks that are being copied together, the latest copies. */
+const latestCopies = new Map<string, Promise<readonly TrackRecord[]>>();
+
+export const duplicateTrack = async (sourceTrackId: string): Promise<TrackRecord> =>
+  (await duplicateTracks([sourceTrackId]))[0]!;
 
 /**
- * Copies a track with its clips and its automation, places the copy below it and selects that, unless the user has gone
- * elsewhere meanwhile. When it is asked for again before that, the next copy comes below this one.
+ * Copies tracks with their clips and their automation, places each copy below its track and selects the copies, unless the
+ * user has gone elsewhere meanwhile. When it is asked for again before that, the next copies come below these ones.
  */
-export function duplicateTrack(sourceTrackId: string): Promise<TrackRecord> {
+export function duplicateTracks(sourceTrackIds: readonly string[]): Promise<readonly TrackRecord[]> {
   const { projectId } = getAppView();
-  const copyBelow = (above?: TrackRecord) => {
+  const copyBelow = (above?: readonly TrackRecord[]) => {
     // If that is a copy of this one, it has the same tracks.
     if (!isStillOpen(projectId)) throw new Error("Another project was opened before the track was copied");
-    return copyTrack(sourceTrackId, above);
+    return copyTracks(sourceTrackIds, above);
   };
-  const earlier = latestCopies.get(sourceTrackId);
-  const copy = earlier ? earlier.then(copyBelow, () => copyBelow()) : copyTrack(sourceTrackId);
-  latestCopies.set(sourceTrackId, copy);
+  const key = sourceTrackIds.join();
+  const earlier = latestCopies.get(key);
+  const copies = earlier ? earlier.then(copyBelow, () => copyBelow()) : copyTracks(sourceTrackIds);
+  latestCopies.set(key, copies);
   const forget = () => {
-    if (latestCopies.get(sourceTrackId) === copy) latestCopies.delete(sourceTrackId);
+    if (latestCopies.get(key) === copies) latestCopies.delete(key);
   };
-  copy.then(forget, forget);
-  return copy;
+  copies.then(forget, forget);
+  return copies;
 }
 
-async function copyTrack(sourceTrackId: string, above?: TrackRecord): Promise<TrackRecord> {
+async function copyTracks(
+  sourceTrackIds: readonly string[],
+  above?: readonly TrackRecord[],
+): Promise<readonly TrackRecord[]> {
   const isStillThere = noteUserPlace();
-  const source = requireTrack(sourceTrackId);
+  const sources = sourceTrackIds.map(requireTrack);
   const view = getAppView();
   const { projectId } = view;
-  const isAwaited = !above || view.trackId === above.id;
-  const newTrackId = crypto.randomUUID();
-  const lanes = Array.from(view.entities.automationLanes.values()).filter(({ trackId }) => trackId === sourceTrackId);
-  const duplicate = {
-    type: "track.duplicate",
-    sourceTrackId,
-    newTrackId,
-    clipIds: newIdsFor(listTrackClipIds(view, sourceTrackId)),
-    ...(lanes.length > 0 && { automationLaneIds: newIdsFor(lanes.map(({ id }) => id)) }),
-    ...(above && { orderIndex: above.orderIndex + 1 }),
-    expectedVersion: source.version,
-  } as const;
+  const isAwaited = !above || above.some(({ id }) => id === view.trackId);
+  const duplicates = sources.map((source, index) => duplicationOf(source, view, above?.[index]));
+  // From the last one up: each copy moves only those down that have been copied already.
+  const ops = duplicates.toSorted((one, other) => placeOf(other, sources) - placeOf(one, sources));
 
   await whileProjectLoads(projectId, async () => {
     const history = { label: "arrangement" } as const;
-    requireAcceptedChange(await submitProjectOps(projectId, [duplicate], {}, { history }));
+    requireAcceptedChange(await submitProjectOps(projectId, ops, {}, { history }));
   });
   const { entities, lists } = getAppView();
-  // It is there, though the user has gone to another project.
-  const copy = isStillOpen(projectId) ? entities.tracks.get(newTrackId) : { ...source, id: newTrackId };
-  if (!copy) throw new Error(`Duplicated track not found: ${newTrackId}`);
+  const copies = duplicates.map(({ newTrackId: id }, index) => {
+    // It is there, though the user has gone to another project.
+    const copy = isStillOpen(projectId) ? entities.tracks.get(id) : { ...sources[index]!, id };
+    if (!copy) throw new Error(`Duplicated track not found: ${id}`);
+    return copy;
+  });
   if (isAwaited && isStillThere()) {
-    rememberFocusBefore(newTrackId, view);
-    showTrackWithClip(newTrackId, lists.clipsByTrack.get(newTrackId)?.[0] ?? null);
+    const shown =
+      copies[
+        Math.max(
+          0,
+          (above ?? sources).findIndex(({ id }) => id === view.trackId),
+        )
+      ]!;
+    rememberFocusBefore(shown.id, view);
+    batchAppViewUpdates(() => {
+      showTrackWithClip(shown.id, lists.clipsByTrack.get(shown.id)?.[0] ?? null);
+      restoreTrackSelection({ selectedTrackIds: copies.map(({ id }) => id), anchorId: shown.id });
+    });
   }
-  return copy;
+  return copies;
 }
+
+type Duplication = OperationOf<"track.duplicate">;
+
+function duplicationOf(source: TrackRecord, view: AppView, above?: TrackRecord): Duplication {
+  const lanes = Array.from(view.entities.automationLanes.values()).filter(({ trackId }) => trackId === source.id);
+  return {
+    type: "track.duplicate",
+    sourceTrackId: source.id,
+    newTrackId: crypto.randomUUID(),
+    clipIds: newIdsFor(listTrackClipIds(view, source.id)),
+    ...(lanes.length > 0 && { automationLaneIds: newIdsFor(lanes.map(({ id }) => id)) }),
+    ...(above && { orderIndex: above.orderIndex + 1 }),
+    expectedVersion: source.version,
+  };
+}
+
+const placeOf = ({ sourceTrackId }: Duplication, sources: readonly TrackRecord[]): number =>
+  sources.find(({ id }) => id === sourceTrackId)!.orderIndex;
 
 const newIdsFor = (ids: readonly string[]): Record<string, string> =>
   Object.fromEntries(ids.map((id) => [id, crypto.randomUUID()]));

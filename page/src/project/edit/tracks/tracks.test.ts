@@ -15,7 +15,7 @@ import { redoLastChange, undoLastChange } from "../undoRedo.ts";
 import { persistTransportStopModes, setTrackAutomationMode } from "./automationModes.ts";
 import { commitNewTrack, createAudioTrack, createFirstTrack, createMidiTrack } from "./createTrack.ts";
 import { deleteTrack } from "./deleteTrack.ts";
-import { duplicateTrack } from "./duplicateTrack.ts";
+import { duplicateTrack, duplicateTracks } from "./duplicateTrack.ts";
 import { clearRecordArms, setTrackRecordArmed, toggleTrackRecordArm } from "./recordArming.ts";
 import { setTrackColor, updateTrack } from "./updateTrack.ts";
 
@@ -157,6 +157,18 @@ describe("new tracks", () => {
     expect(focus()).toMatchObject({ trackId: BASS, activeClipId: null, selectedTrackIds: [BASS] });
     await redoLastChange();
     expect(focus()).toMatchObject({ trackId: copy.id, selectedTrackIds: [copy.id] });
+  });
+
+  it("are copies of all that are selected together, each below its own, in one step", async () => {
+    selectTrack(BASS);
+    restoreTrackSelection({ selectedTrackIds: [LEAD, BASS], anchorId: LEAD });
+    const copies = await duplicateTracks([LEAD, BASS]);
+    expect(trackNames()).toEqual(["Bass", "Bass 2", "Track 3", "Audio 2", "Audio 2 2"]);
+    const ids = copies.map(({ id }) => id);
+    expect(focus()).toMatchObject({ trackId: ids[1], selectedTrackIds: ids });
+    await undoLastChange();
+    expect(trackNames()).toEqual(["Bass", "Track 3", "Audio 2"]);
+    expect(focus()).toMatchObject({ trackId: BASS, selectedTrackIds: [LEAD, BASS] });
   });
 
   it("leave the user on the track that was selected while they were stored", async () => {
