@@ -53,6 +53,15 @@ export function takesKeys({ currentTarget, target }: Pick<Event, "currentTarget"
   return isGoingByTab() || !element.closest("[data-tools]");
 }
 
+/**
+ * What was pressed among the tools gets no arrow keys either: those go to what is chosen. Some of them let a press choose
+ * something of their own, such as a drum's pad, and the arrow keys go on from there.
+ */
+export const leavesArrowKeys = (target: unknown): boolean =>
+  target instanceof Element &&
+  !isGoingByTab() &&
+  target.closest("[data-tools], [data-own-arrows]")?.matches("[data-tools]") === true;
+
 /** For a control that the user is to press next, such as a question's first answer: Enter and Space go to it. */
 export function focusOnPurpose(control: HTMLElement): void {
   control.focus({ focusVisible: true });

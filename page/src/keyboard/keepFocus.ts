@@ -1,5 +1,5 @@
 // Enter makes a clip and Backspace takes one away, wherever the focus is. Where a name was typed, a panel folded or a
-// row deleted a moment ago, nobody means that.
+// row deleted a moment ago, nobody means that. Delete is no key to correct a name with, and means what is chosen.
 
 import { EDITOR, isEditableTarget, isGoingByTab } from "./focusedElement.ts";
 
@@ -61,7 +61,7 @@ export function keepFocus(signal: AbortSignal): void {
     if (!isLost && (!wasInDialog || activeElement?.closest(DIALOG))) return;
     const isSelection = activeElement?.closest(OWN_FOCUS) != null;
     if (wasPointedAt || isEditableTarget(activeElement)) return;
-    heldKeys = isSelection && !wasTyping ? ["Enter"] : ["Enter", "Delete", "Backspace"];
+    heldKeys = isSelection && !wasTyping ? ["Enter"] : ["Enter", "Backspace"];
   }
   const listen = <Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void) =>
     window.addEventListener(type, listener, { capture: true, signal });
@@ -110,9 +110,12 @@ export function keepFocus(signal: AbortSignal): void {
   window.addEventListener("change", leaveChoice, { signal });
   // A slider that was pressed where it stands doesn't change. One that lies over an editor keeps its clicks to itself.
   listen("click", (event) => event.target instanceof HTMLInputElement && leaveChoice(event));
-  window.addEventListener("click", (event) => event.target instanceof HTMLSelectElement || leaveChoice(event), {
-    signal,
-  });
+  window.addEventListener("click", (event) => isOpenList(event.target) || leaveChoice(event), { signal });
+  // Escape closes a list without a change. The list has taken that key, and what comes here is its end.
+  listen(
+    "keyup",
+    (event) => event.target instanceof HTMLSelectElement && !isOpenList(event.target) && leaveChoice(event),
+  );
   for (const type of ["pointerup", "pointercancel"] as const) {
     listen(type, () => {
       isPointerDown = false;
@@ -135,6 +138,10 @@ export function goBackFrom(part: HTMLElement): void {
 
 /** Beside an editor's notes and clips, the arrow keys are for those; elsewhere they go on from one button to the next. */
 const CHOICE = `select, [type=range], ${OWN_FOCUS} [role=radio]`;
+
+/** Browsers that can't tell hand the focus back after a change only. */
+const isOpenList = (target: unknown): boolean =>
+  target instanceof HTMLSelectElement && (!CSS.supports("selector(:open)") || target.matches(":open"));
 
 function placeOf(element: HTMLElement): FocusPlace {
   const path: FocusPlace["path"][number][] = [];

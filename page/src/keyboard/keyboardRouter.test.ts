@@ -56,7 +56,8 @@ function bindCommands() {
     command("app.settings", { keys: ["Mod+,", "X", "nonsense"], scope: "app", typing: "allowed" }),
     command("audio.import", { keys: ["I"], run: failing }),
     command("edit.copy", { keys: ["Mod+C"], native: "copy", surfaces: { arrangement: "" } }),
-    command("edit.delete", { keys: ["Backspace"] }),
+    command("edit.delete", { keys: ["Backspace", "Delete"] }),
+    command("edit.deselect", { keys: ["Escape"] }),
     command("edit.insert", { keys: ["Enter"], repeat: false }),
     command("edit.select-all", { keys: ["Mod+A"], native: "selectAll", run: undefined }),
     command("edit.undo", { keys: ["Mod+Z"], native: "undo", enabled: () => !lines.includes("undone") }),
@@ -239,8 +240,9 @@ test("a focus that is lost goes back, and Enter and Backspace don't become comma
   await page.evaluate(() => document.querySelector("input")!.blur());
   await expect.poll(focusedText).toBe("Mute");
   expect(await enterAndBackspace()).toEqual([]);
-  await press("x", "Enter");
-  expect(await takeLog()).toEqual(["view.show-mix key", "edit.insert key"]);
+  // Nobody corrects a name with that.
+  await press("Delete", "Enter");
+  expect(await takeLog()).toEqual(["edit.delete key", "edit.insert key"]);
 
   await page.evaluate(() => {
     document.querySelector("p")!.innerHTML = "<span><button>Drums</button></span><span><button>Bass</button></span>";
@@ -288,6 +290,13 @@ test("the keys are the studio's again after a choice from a list that a click ha
   await press("Control+z", "ArrowUp", "Space");
   expect(await takeLog()).toEqual(["edit.undo key", "notes.move-up key", "transport.play-stop key"]);
   expect(await list.inputValue()).toBe("3/4");
+  // Also when nothing was chosen.
+  await list.click();
+  await press("Escape");
+  await takeLog();
+  await press("ArrowUp", "Space");
+  expect(await takeLog()).toEqual(["notes.move-up key", "transport.play-stop key"]);
+  expect(await list.inputValue()).toBe("3/4");
   // With Tab it stays, as long as somebody is choosing.
   await page.locator("input").focus();
   await press("Tab", "ArrowDown");
@@ -326,6 +335,37 @@ test("the keys are the studio's again after a slider was pulled or pressed, and 
   // Who sets a level by keyboard hears it meanwhile.
   await press("Space", "Enter");
   expect([await slider.inputValue(), await takeLog()]).toEqual(["3", ["transport.play-stop key"]]);
+});
+
+test("arrow keys pass by what was pressed among the tools, unless that lets one choose with them", async () => {
+  await page.evaluate(() => {
+    document.querySelector("p")!.innerHTML =
+      "<section data-tools><i role=slider tabindex=0>Knob</i> <button data-own-arrows>Pad</button></section>";
+    document.querySelector("section")!.onkeydown = (event) => {
+      log.push(document.activeElement!.textContent!);
+      event.preventDefault();
+    };
+  });
+  const knob = page.getByText("Knob");
+  await knob.click();
+  await press("ArrowUp");
+  await page.getByText("Pad").click();
+  await press("ArrowUp");
+  await page.getByRole("textbox").focus();
+  await press("Tab", "ArrowUp");
+  expect(await takeLog()).toEqual(["notes.move-up key", "Pad", "Knob"]);
+});
+
+test("Escape that closes the field in which it is pressed does no more", async () => {
+  await page.evaluate(() => {
+    const field = document.querySelector("input")!;
+    field.onkeydown = ({ key }) => key === "Escape" && field.remove();
+  });
+  await page.getByRole("textbox").click();
+  await press("Escape");
+  expect(await takeLog()).toEqual([]);
+  await press("Escape");
+  expect(await takeLog()).toEqual(["edit.deselect key"]);
 });
 
 test("an editor's button that goes leaves the focus beside it, and a view that goes leaves it to the next one", async () => {

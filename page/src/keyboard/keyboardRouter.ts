@@ -1,6 +1,6 @@
 import type { AppCommand, CommandSurface } from "@corvane/agent";
 import { decideBinding, isModalOpen } from "./decideBinding.ts";
-import { isEditableTarget, isForFocusedControl, trackFocusSource } from "./focusedElement.ts";
+import { isEditableTarget, isForFocusedControl, leavesArrowKeys, trackFocusSource } from "./focusedElement.ts";
 import { isKeyHeld, keepFocus } from "./keepFocus.ts";
 import { type KeyChord, parseKeyChord } from "./keyChord.ts";
 import { matchesKeyChord } from "./matchKeyChord.ts";
@@ -71,7 +71,7 @@ function handleKeyDownCapture(event: KeyboardEvent) {
 }
 
 function handleKeyDown(event: KeyboardEvent) {
-  if (event.defaultPrevented || isComposing(event)) return;
+  if (event.defaultPrevented || isComposing(event) || hasClosedTarget(event)) return;
   const newest = event.key === "Escape" && escapeHandlers.entries().at(-1);
   if (newest) {
     event.preventDefault();
@@ -147,10 +147,11 @@ function findCandidates(
   scope: KeyboardScope | null,
   isPreempting: boolean,
 ): AppCommand[] {
+  const isArrowLeft = event.key.startsWith("Arrow") && leavesArrowKeys(event.target);
   const priority = (command: AppCommand) =>
     findOverride(command, scope) ? SURFACE_OVERRIDE_PRIORITY : COMMAND_SCOPE_PRIORITY[command.scope];
   return Object.values(bindings)
-    .filter((command) => (command.preempt ?? false) === isPreempting)
+    .filter(({ preempt = false }) => (preempt || isArrowLeft) === isPreempting)
     .filter((command) => chordsOf(command).some((chord) => matchesKeyChord(event, chord, keyboardRouterState.platform)))
     .sort((one, other) => priority(other) - priority(one));
 }
@@ -166,6 +167,9 @@ function chordsOf(command: AppCommand): readonly KeyChord[] {
   parsedChords.set(command, chords);
   return chords;
 }
+
+/** The search that Escape has closed, and that isn't there any more, was what the key was meant for. */
+const hasClosedTarget = ({ target }: KeyboardEvent) => target instanceof Element && !target.isConnected;
 
 /** The keys belong to the character that an input method is putting together. */
 const isComposing = (event: KeyboardEvent) => event.isComposing || event.keyCode === 229;

@@ -55,9 +55,10 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
   };
   const onPointerDown = useGesture(beginDrag);
 
+  const isTakenBack = useRef(false);
   function saveTypedTempo() {
     setTypedText(null);
-    if (hasDrag.current) return;
+    if (hasDrag.current || isTakenBack.current) return;
     const typed = readTypedTempo(text, tempo);
     if (hasFraction(text)) notify("info", `Tempos are whole numbers: this one is ${typed} BPM now.`);
     if (typed !== tempo && projectId) projectSettingsUpdater(projectId).queueTempoUpdate(typed);
@@ -65,6 +66,11 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
 
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
     if (event.key === "Enter") event.currentTarget.blur();
+    if (event.key === "Escape") {
+      isTakenBack.current = true;
+      event.currentTarget.blur();
+      isTakenBack.current = false;
+    }
     const step = KEY_STEPS[event.key];
     if (!step) return;
     event.preventDefault();

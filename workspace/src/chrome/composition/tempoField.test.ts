@@ -37,6 +37,15 @@ it("goes up and down by key, and no further than a tempo can", async () => {
   expect(await field.inputValue()).toBe("20");
 });
 
+it("leaves the field and the tempo on Escape, so that the next keys are for what is chosen", async () => {
+  const page = await pages.open("studio");
+  const field = page.getByRole("textbox", { name: "Tempo in BPM" });
+  await field.fill("95");
+  await field.press("Escape");
+  await expect.poll(() => field.inputValue()).toBe("120");
+  expect(await field.evaluate((element) => element === document.activeElement)).toBe(false);
+});
+
 it("keeps what is being typed when an undo changes the tempo", async () => {
   const page = await pages.open("studio");
   const field = page.getByRole("textbox", { name: "Tempo in BPM" });
