@@ -294,6 +294,12 @@ it("leaves the keys to what is chosen while a menu is looked at or the start of 
     widenTrackList,
     ...["Show note inspector", "Hide note inspector", "Fold", "Hide velocity lane", "Show velocity lane"].map(press),
     ...["Device", "Stacked", "Mix"].map((view) => () => choose(view)),
+    // On its own track, no press chooses another.
+    () => detail().getByRole("slider", { name: "Rhodes volume" }).click(),
+    () => arrangement().getByRole("slider", { name: "Rhodes volume" }).click(),
+    () => lookAt("Rhodes options"),
+    () => choose("Device"),
+    () => detail().getByRole("tab", { name: "Modulation" }).click(),
   ];
   for (const useTool of tools) {
     await clip(SHOWN_CLIP).click();
@@ -379,7 +385,7 @@ it("leaves the arrangement in sight above clip and devices in a small window", a
   await page.setViewportSize({ width, height });
 });
 
-it("keeps the arrow keys on a mixer's button from choosing a clip", async () => {
+it("keeps the arrow keys on a mixer's button that Tab has reached from choosing a clip", async () => {
   const place = async () => {
     const { trackId, activeClipId, arrangementCursor } = await probe<Record<string, unknown>>("selection()");
     return { trackId, activeClipId, arrangementCursor };
@@ -387,6 +393,7 @@ it("keeps the arrow keys on a mixer's button from choosing a clip", async () => 
   await clip(SHOWN_CLIP).click();
   await choose("Mix");
   const before = await place();
+  await page.keyboard.press("Tab");
   await detail().getByRole("button", { name: "mute" }).first().focus();
   // As it is while no clip is open.
   await page.evaluate('probe.shell().setWorkspaceFocusTarget("arrangement")');

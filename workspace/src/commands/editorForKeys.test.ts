@@ -3,11 +3,11 @@ import { editorForKeys } from "./editorForKeys.ts";
 
 const lists = { clipsByTrack: new Map(["full", "sung"].map((id) => [id, ["clip"]])) } as never;
 const entities = { tracks: new Map([["sung", { trackKind: "audio" }]]) } as never;
-const inPanel = (trackId: string, activeClipId: string | null, detailPanelFocusView: "clip" | "device" = "clip") =>
+const inPanel = (trackId: string, activeClipId: string | null, clipViewVisible = true) =>
   editorForKeys(
     "piano-roll",
     { trackId, activeClipId, lists, entities },
-    { clipViewVisible: true, detailPanelFocusView },
+    { clipViewVisible, detailPanelVisible: true },
   );
 
 it("gives the keys to the arrangement while no clip is open, unless the first notes make one", () => {
@@ -18,6 +18,6 @@ it("gives the keys to the arrangement while no clip is open, unless the first no
   ]);
 });
 
-it("gives it those pressed in a sound's editor, but not beside its effects: Delete would take the clip", () => {
-  expect([inPanel("sung", "clip"), inPanel("sung", "clip", "device")]).toEqual(["arrangement", "piano-roll"]);
+it("gives it those for a sound, and all while no notes are shown", () => {
+  expect([inPanel("sung", "clip"), inPanel("full", "clip", false)]).toEqual(["arrangement", "arrangement"]);
 });

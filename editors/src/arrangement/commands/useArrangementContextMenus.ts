@@ -83,11 +83,8 @@ export function useArrangementContextMenus(
     handleTracksContextMenu: useCallback(
       (event, trackId) => {
         if (isInPopup(event)) return;
-        // As with the track's other menu, the next keys are meant for it.
-        if (trackId) {
-          resolveGestureTrackIds(trackId);
-          takeKeys("tracks");
-        }
+        // As with the track's other menu: another track is chosen by it.
+        if (trackId) resolveGestureTrackIds(trackId);
         openAt("tracks", event, trackId);
       },
       [openAt],

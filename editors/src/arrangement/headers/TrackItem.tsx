@@ -1,6 +1,6 @@
 import { shellStore } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
-import { selectTrack } from "@corvane/page/project/read";
+import { getSelectedTrackIds, selectTrack } from "@corvane/page/project/read";
 import { trackAccent, trackFill, trackStyle } from "@corvane/page/theme";
 import { IconButton } from "@corvane/page/ui";
 import { isAudioTrack, type TrackRecord } from "@corvane/project-ops";
@@ -45,7 +45,8 @@ export const TrackItem = memo(function TrackItem(props: TrackItemProps) {
     if (projectId) arrangementLayoutStore.getState().setTrackAutomationVisible(projectId, trackId, !isAutomationShown);
     if (isAutomationShown) stopWritingTrack(trackId);
     else revealAutomation(trackId);
-    selectTrack(trackId);
+    // On the only selected track, a chosen clip stays so.
+    if (getSelectedTrackIds().some((id) => id !== trackId)) selectTrack(trackId);
   }
 
   const volume = (

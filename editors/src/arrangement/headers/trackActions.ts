@@ -7,6 +7,7 @@ import { bounceAndTell, notifySavedMidi } from "../../media/export/exportAndTell
 import { exportTrackMidi } from "../../media/export/exportMidi.ts";
 import { settleNotes } from "../../media/export/settleProject.ts";
 import { runWaitingAudioClipEdits } from "../clips/AudioClipEditQueue.ts";
+import { takeKeys } from "../takeKeys.ts";
 
 /** What both menus of a track offer: its own and the track list's. Nobody waits: the user is told when one fails. */
 export interface TrackActions {
@@ -26,10 +27,14 @@ export function useTrackActions(menu: "TrackItem" | "DawWorkspace"): TrackAction
       });
     return {
       duplicate(trackId) {
+        takeKeys("tracks");
         runWaitingAudioClipEdits();
         tellOfFailure(duplicateTrack(trackId), "warn", "Failed to duplicate track");
       },
-      remove: (trackId) => tellOfFailure(deleteTrack(trackId), "warn", "Failed to delete track"),
+      remove(trackId) {
+        takeKeys("tracks");
+        tellOfFailure(deleteTrack(trackId), "warn", "Failed to delete track");
+      },
       downloadMidi(trackId, trackName) {
         const written = settleNotes()
           .then(() => exportTrackMidi({ state: getWorkingAppView(), trackId, trackName }))

@@ -10,7 +10,6 @@ import { transportStore } from "@corvane/playback/host";
 import {
   type FocusEvent,
   type MouseEvent,
-  type PointerEvent,
   useCallback,
   useEffect,
   useLayoutEffect,
@@ -308,12 +307,8 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
       hairline="end"
     />
   );
-  const inTrackList = {
-    // Faders and the edges of rows keep their presses to themselves.
-    onPointerDownCapture: (event: PointerEvent) =>
-      event.button === 0 && takesKeys(event) && selectContextArea("tracks"),
-    onFocus: (event: FocusEvent) => takesKeys(event) && selectContextArea("tracks"),
-  };
+  /** By Tab. Who presses something there may choose a track with it, and then that is meant. */
+  const noteTrackList = (event: FocusEvent) => takesKeys(event) && selectContextArea("tracks");
   const timeView = { scrollX, displayedBeats, readDisplayedBeats, navigationLimit };
   const hasTracks = rows.length > 0;
   return (
@@ -333,7 +328,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
             className="track-list-tools"
             style={{ width: leading }}
             onContextMenu={(event) => commands.handleTracksContextMenu(event)}
-            {...inTrackList}
+            onFocus={noteTrackList}
           >
             <div>{commands.toolbar}</div>
             {separator}
@@ -357,10 +352,11 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
             // biome-ignore lint/a11y/noStaticElementInteractions: it only notes where the user is.
             <div
               className="track-list"
+              data-tools=""
               style={{ width: leading }}
               onContextMenu={(event) => commands.handleTracksContextMenu(event)}
               ref={followTabIntoList}
-              {...inTrackList}
+              onFocus={noteTrackList}
             >
               <MetersInLine line="down" order={rows}>
                 <VirtualRows {...virtual} source={headerRows}>

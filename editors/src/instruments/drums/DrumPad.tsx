@@ -35,6 +35,7 @@ export function DrumPad(props: DrumPadProps) {
       {...drop.dropProps}
       data-testid={`drum-pad-${note}`}
       data-midi={note}
+      data-own-arrows=""
       data-pad-source={source}
       data-drop-state={drop.state}
       data-selected={isSelected || undefined}

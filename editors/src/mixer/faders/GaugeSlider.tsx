@@ -1,6 +1,5 @@
 // Volume and pan as bars that carry their own value, in a strip and in a track's header.
 import "../mixer.css";
-import { isGoingByTab } from "@corvane/page/keyboard";
 import {
   clampPan,
   DEFAULT_TRACK_VOLUME,
@@ -100,8 +99,6 @@ function GaugeSlider(props: GaugeProps) {
   return (
     <div
       {...dragProps}
-      // Beside the clips, the arrow keys are theirs after a press, as after one on any other control there.
-      onKeyDown={(event) => (!isHeader || isGoingByTab()) && dragProps.onKeyDown(event)}
       role="slider"
       tabIndex={disabled ? -1 : 0}
       className={`gauge gauge-slider ${kind}`}

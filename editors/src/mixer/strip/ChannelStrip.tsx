@@ -1,12 +1,11 @@
 import "../mixer.css";
-import { shellStore } from "@corvane/page/appState";
+import { selectionStore, shellStore } from "@corvane/page/appState";
 import {
   clickSelectTrack,
   DEFAULT_TRACK_VOLUME,
   faderPositionToDbRaw,
   formatDbLabel,
   resolveGestureTrackIds,
-  selectTrack,
   useSelectedTrackIds,
   useTrack,
 } from "@corvane/page/project/read";
@@ -37,7 +36,7 @@ export const ChannelStrip = memo(function ChannelStrip({ trackId }: { trackId: s
   const name = track.name || "Untitled track";
   const readout = readoutDb(formatDbLabel(faderPositionToDbRaw(mixer.displayVolume)));
   function openDevice() {
-    selectTrack(trackId);
+    if (selectionStore.getState().trackId !== trackId) clickSelectTrack(trackId);
     shellStore.getState().showDetailView("device");
   }
   return (

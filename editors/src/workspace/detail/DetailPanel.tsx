@@ -2,7 +2,7 @@ import "../workspace.css";
 import { selectionStore, shellStore } from "@corvane/page/appState";
 import { takesKeys } from "@corvane/page/keyboard";
 import { useTrack } from "@corvane/page/project/read";
-import { type FocusEvent, type KeyboardEvent, memo, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type FocusEvent, memo, type SyntheticEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { AudioEditMode } from "../../arrangement/index.ts";
 import { DeviceView } from "../../effects/index.ts";
 import { MixSection } from "../../mixer/index.ts";
@@ -41,8 +41,7 @@ export function DetailPanel({ onUndo, onRedo }: DetailPanelProps) {
     </DetailSection>
   );
   const devices = (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps keys from others.
-    <div className="detail-devices" style={{ height: DEVICE_SECTION_HEIGHT }} onKeyDown={keepArrowKeys}>
+    <div className="detail-devices" style={{ height: DEVICE_SECTION_HEIGHT }} data-tools="">
       <DetailSection view="device" stacked={isStacked}>
         <Devices />
       </DetailSection>
@@ -55,8 +54,8 @@ export function DetailPanel({ onUndo, onRedo }: DetailPanelProps) {
       className="detail-panel"
       aria-label="Detail Panel"
       data-own-focus=""
-      onPointerDownCapture={(event) => event.button === 0 && takesKeys(event) && takeKeyboardCommands()}
-      onFocusCapture={(event) => takesKeys(event) && takeKeyboardCommands()}
+      onPointerDownCapture={(event) => event.button === 0 && takeKeyboardCommands(event)}
+      onFocusCapture={takeKeyboardCommands}
     >
       <DetailHeader
         onUndo={onUndo}
@@ -67,8 +66,7 @@ export function DetailPanel({ onUndo, onRedo }: DetailPanelProps) {
       />
       <div className="detail-body">
         {hasMix ? (
-          // biome-ignore lint/a11y/noStaticElementInteractions: as above.
-          <section className="detail-section" data-detail-section="mix" onKeyDown={keepArrowKeys}>
+          <section className="detail-section" data-detail-section="mix" data-tools="">
             <MixSection />
           </section>
         ) : (
@@ -101,12 +99,11 @@ function useFocusWithin(view: string) {
   };
 }
 
-/** What a button of the mixer or of a device has no use for would choose a clip, or move notes, elsewhere. */
-function keepArrowKeys(event: KeyboardEvent): void {
-  if (event.key.startsWith("Arrow")) event.stopPropagation();
-}
+/** Neither the devices nor the mixer have anything that the keys could act on: there they go on to mean what is chosen. */
+const WITHOUT_CHOICE = ".detail-devices, [data-detail-section=mix]";
 
-function takeKeyboardCommands(): void {
+function takeKeyboardCommands(event: SyntheticEvent): void {
+  if (!takesKeys(event) || (event.target as Element).closest(WITHOUT_CHOICE)) return;
   const { setWorkspaceFocusTarget, setSelectedContextArea } = shellStore.getState();
   setWorkspaceFocusTarget("piano-roll");
   setSelectedContextArea("piano-roll");

@@ -101,6 +101,7 @@ export function ModMatrixCell(props: ModMatrixCellProps) {
       aria-disabled={disabled || undefined}
       aria-label={shown === null ? name : `${name}, ${formatModDepth(shown)}`}
       data-highlighted={highlighted || undefined}
+      data-own-arrows=""
       className={["mod-cell ring-in", ...state].filter(Boolean).join(" ")}
       onPointerDown={onPointerDown}
       onDoubleClick={disabled ? undefined : props.onClear}

@@ -1,6 +1,7 @@
 // The arrangement over a real project. Its headers and commands are built elsewhere; here they are only names.
 import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
 import { createMidiTrack, deleteClip, undoLastChange } from "@corvane/page/project/edit";
+import { clickSelectTrack } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
 import { mountTestPage } from "@corvane/page/testing/mount";
 import { transportStore } from "@corvane/playback/host";
@@ -39,7 +40,7 @@ const parts: ArrangementParts = {
       height={row.height}
       resizeLayer="header"
     >
-      <button type="button" className="btn quiet">
+      <button type="button" className="btn quiet" onClick={() => clickSelectTrack(track.id)}>
         {track.name}
       </button>
     </ArrangementRowFrame>

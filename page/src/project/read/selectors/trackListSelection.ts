@@ -1,6 +1,7 @@
 import { type AppView, batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
 import { restoreTrackSelection, selectSingleTrack } from "../../../appState/selectionRepair.ts";
-import { selectionStore } from "../../../appState/selectionSlice.ts";
+import { chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
+import { shellStore } from "../../../appState/shellSlice.ts";
 import {
   clickTrackSelection,
   normalizeTrackSelection,
@@ -49,12 +50,34 @@ export function clickSelectTrack(trackId: string, modifiers: SelectionModifiers 
     // Also when it is the same one: a clip of it that was chosen isn't any more.
     selectionStore.getState().switchTrack(focusedTrackId);
   });
+  meanTracks();
 }
 
-/** The tracks that a gesture on this one moves: all that are selected with it. One outside the selection is selected. */
+/**
+ * The tracks that a gesture on this one moves: all that are selected with it. One outside the selection is selected, and
+ * meant by the next keys. Who sets the level of the track on whose clip he works goes on with the clip.
+ */
 export function resolveGestureTrackIds(trackId: string): readonly string[] {
   const selected = getSelectedTrackIds();
-  if (selected.includes(trackId)) return selected;
+  if (selected.includes(trackId)) {
+    if (!isClipMeant()) meanTracks();
+    return selected;
+  }
   selectTrack(trackId);
+  meanTracks();
   return [trackId];
+}
+
+/** Or its notes. */
+function isClipMeant(): boolean {
+  const { areTracksMeant, selectedContextArea } = shellStore.getState();
+  const selection = selectionStore.getState();
+  const clipId = selectedContextArea === "piano-roll" ? selection.activeClipId : chosenClipIdOf(selection);
+  return !areTracksMeant && clipId !== null;
+}
+
+function meanTracks(): void {
+  const { setWorkspaceFocusTarget, setSelectedContextArea } = shellStore.getState();
+  setWorkspaceFocusTarget("arrangement");
+  setSelectedContextArea("tracks");
 }
