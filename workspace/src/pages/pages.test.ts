@@ -9,10 +9,23 @@ import { describeInstrument, instrumentRowState, listInstruments } from "./instr
 import { prepareInstalls } from "./instruments/prepareInstalls.ts";
 import { installStarterPack } from "./instruments/useInstrumentManager.ts";
 import { deriveSampleRateChoices, deviceOptions } from "./settings/audioDeviceChoices.ts";
+import { readAudioIo } from "./settings/useAudioIoSettings.ts";
+
+const stored = {
+  outputDeviceId: null,
+  inputDeviceId: null,
+  recordingOffsetMs: 12,
+  bufferFrames: 512,
+  sampleRate: null,
+};
+const devices = Promise.withResolvers<[]>();
 
 vi.mock("@corvane/playback/host", async (importOriginal) => ({
   ...(await importOriginal<object>()),
   hasAudioHostBridge: () => true,
+  loadAudioIoPreferences: async () => stored,
+  listAudioOutputDevices: () => devices.promise,
+  listAudioInputDevices: () => devices.promise,
 }));
 
 it("downloads starter instruments again whose files are found to be lost", async () => {
@@ -130,4 +143,12 @@ it("shows a device and a rate that aren't there any more, and says so", () => {
     "gone",
     "Box (Default)",
   ]);
+});
+
+it("shows the stored audio settings while the devices are still looked for", async () => {
+  const show = vi.fn();
+  const read = readAudioIo(show);
+  await vi.waitFor(() => expect(show).toHaveBeenCalledExactlyOnceWith(stored));
+  devices.resolve([]);
+  await read;
 });

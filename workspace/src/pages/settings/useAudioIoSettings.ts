@@ -31,15 +31,10 @@ export function useAudioIoSettings() {
   useEffect(() => {
     if (!available) return undefined;
     let isShown = true;
-    Promise.all([
-      listAudioOutputDevices().catch(noDevices),
-      listAudioInputDevices().catch(noDevices),
-      loadAudioIoPreferences().catch(unreadable),
-    ]).then(([outputs, inputs, stored]) => {
+    readAudioIo((stored) => isShown && setPrefs(stored)).then(([outputs, inputs]) => {
       if (!isShown) return;
       setOutputDevices(outputs);
       setInputDevices(inputs);
-      if (stored) setPrefs(stored);
       setLoaded(true);
     });
     return () => {
@@ -65,6 +60,14 @@ export function useAudioIoSettings() {
 
   const isRecording = recordingStore.use.recordingStatus() !== "idle";
   return { available, loaded, outputDevices, inputDevices, prefs, applying, isRecording, updatePrefs };
+}
+
+/** Looking for the devices can take seconds: what is stored is shown before. */
+export function readAudioIo(showPrefs: (stored: AudioIoPreferences) => void) {
+  const reading = loadAudioIoPreferences()
+    .catch(unreadable)
+    .then((stored) => stored && showPrefs(stored));
+  return Promise.all([listAudioOutputDevices().catch(noDevices), listAudioInputDevices().catch(noDevices), reading]);
 }
 
 const isPossible = ({ bufferFrames, sampleRate = null }: AudioIoPatch): boolean =>
