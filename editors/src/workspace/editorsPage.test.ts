@@ -67,6 +67,12 @@ it("shares the height between the arrangement and what the panel shows", async (
   await choose("Clip");
 });
 
+it("says to a screen reader where keys edit notes and clips, and that they are for that", async () => {
+  await page.getByRole("application", { name: "Notes" }).focus();
+  expect(await page.evaluate("document.activeElement.dataset.testid")).toBe("studio-piano-roll");
+  await page.getByRole("application", { name: "Clips" }).locator("[data-clip-id]").first().waitFor();
+});
+
 it("keeps the arrangement's tools in a window that is too small for all of the devices", async () => {
   const size = page.viewportSize()!;
   await page.setViewportSize({ width: size.width, height: 480 });

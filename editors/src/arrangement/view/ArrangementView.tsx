@@ -368,10 +368,12 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
               </div>
             </div>
           )}
-          {/* biome-ignore lint/a11y/noStaticElementInteractions: the menu is what the keyboard opens here. */}
           <div
             ref={lanesViewportRef}
             className="arrangement-lanes"
+            // A screen reader would keep the keys to itself.
+            role="application"
+            aria-label="Clips"
             // Beside its list, a track is reached by its name there.
             tabIndex={isTracksPanelVisible || !hasTracks ? -1 : 0}
             data-own-focus=""

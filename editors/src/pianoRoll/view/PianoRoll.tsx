@@ -283,6 +283,9 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
         data-gesture={gesture.kind}
         data-covered={isCovered}
         data-editor-keys=""
+        // A screen reader would keep the keys to itself.
+        role="application"
+        aria-label="Notes"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys edit notes from here.
         tabIndex={0}
         style={{
