@@ -77,7 +77,10 @@ describe("an error's headline", () => {
     expect(of({ ...unsupported, tool: "read_attachment" }).headline).toBe(message);
     expect(of({ ...unsupported, tool: "edit_tracks" }).headline).toBe("Couldn't edit the tracks");
     const unwritten = { code: "EXPORT_NOT_READY", message: "The project was changed during its export." };
-    expect(of({ ...unwritten, tool: "request_media_action" }).headline).toBe(unwritten.message);
+    const unrecorded = { code: "CAPTURE_ERROR", message: "No MIDI notes were captured." };
+    for (const failure of [unwritten, unrecorded]) {
+      expect(of({ ...failure, tool: "request_media_action" }).headline).toBe(failure.message);
+    }
   });
 });
 
