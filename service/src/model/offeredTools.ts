@@ -70,12 +70,12 @@ function modelFormOf(
   };
 }
 
-/** Some models send an object or a list as text in fields where they shouldn't. */
+/** Some models send an object or a list as text in fields where they shouldn't, or the whole input. */
 export const TOOL_INPUT_REPAIRS = Object.fromEntries(
-  definitionsFor(ALL_FEATURES).flatMap(({ name, provider }) => {
-    const fields = provider?.repairStringifiedFields;
-    return fields ? [[name, (input: unknown) => repairFields(input, fields)]] : [];
-  }),
+  definitionsFor(ALL_FEATURES).map(({ name, provider }) => [
+    name,
+    (input: unknown) => repairFields(parsedObject(input) ?? input, provider?.repairStringifiedFields ?? []),
+  ]),
 );
 
 function repairFields(input: unknown, fields: readonly string[]): unknown {
