@@ -63,14 +63,23 @@ it("asks the model to go on with a reply that broke off", async () => {
   expect(await rolesOf(asked, answered({ status: "success" }))).toEqual(["user", "assistant", "tool"]);
 });
 
-it("says why a call that ended in the middle failed, without its text", async () => {
-  const input = `{"text": "${"N: C4 @1:1 → 1 ".repeat(5000)}`;
-  const errorText = `AI_InvalidToolInputError: Invalid input for tool edit_ravoscript: AI_JSONParseError: JSON parsing failed: Text: ${input}.`;
-  const part = { type: "tool-edit_ravoscript", toolCallId: "c", state: "output-error", input, errorText } as const;
-  const messages = await modelMessagesOf([asked, { id: "a", role: "assistant", parts: [part] }], { turnAudio: [] });
-  const text = JSON.stringify(messages);
-  expect(text).toContain("write less in each call");
-  expect(text).not.toContain("N: C4");
+it("says why a call failed that can't be read, without its text", async () => {
+  const told = async (input: string) => {
+    const tool = { type: "tool-edit_ravoscript", toolCallId: "c" } as const;
+    const text = `AI_InvalidToolInputError: AI_JSONParseError: JSON parsing failed: Text: ${input}.\nError message: `;
+    const errorText = text + (await Promise.try(JSON.parse, input).catch(String));
+    const part = { ...tool, state: "output-error", input, errorText } as const;
+    const messages = await modelMessagesOf([asked, { id: "a", role: "assistant", parts: [part] }], { turnAudio: [] });
+    expect(JSON.stringify(messages)).not.toContain("N: C4");
+    return JSON.stringify(messages);
+  };
+  const notes = "N: C4 @1:1 → 1 ".repeat(5000);
+  for (const cut of [`{"text": "${notes}`, `{"text": "${notes}"`, `{"text": "${notes}",`]) {
+    expect(await told(cut)).toContain("write less in each call");
+  }
+  for (const odd of [`{"text": "${notes}",}`, `\`\`\`json\n{"text": "${notes}"}\n\`\`\``]) {
+    expect(await told(odd)).toContain("isn't valid JSON");
+  }
 });
 
 it("leaves out what was read first when a single turn fills the model", () => {

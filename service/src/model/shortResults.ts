@@ -24,7 +24,7 @@ export function withShortResults(message: UIMessage, takenBack: ReadonlySet<stri
   const parts = message.parts.map((part) => {
     if ("errorText" in part && part.errorText === CANCELLED_TOOL_ERROR_TEXT) return { ...part, errorText: BROKEN_OFF };
     if ("errorText" in part && part.errorText?.includes(UNREADABLE_CALL)) {
-      return { ...part, input: {}, errorText: CUT_CALL };
+      return { ...part, input: {}, errorText: whyUnreadable(part.errorText) };
     }
     return "output" in part && isRecord(part.output) ? { ...part, output: shortResult(part.output, takenBack) } : part;
   });
@@ -39,6 +39,16 @@ const UNREADABLE_CALL = "AI_JSONParseError";
 /** The error itself quotes the whole call, which is mostly too long already. */
 const CUT_CALL =
   "This call ended in the middle, so nothing was done; what you had written is left out here. It was probably too long for one reply: write less in each call, such as eight bars.";
+
+/** Who writes a comma too many would go on with shorter calls that have it as well. */
+function whyUnreadable(errorText: string): string {
+  const [, input = "", fault = ""] = errorText.match(/Text: (.*)\.\nError message: (.*)/s) ?? [];
+  const position = Number(fault.match(/at position (\d+)/)?.[1] ?? 0);
+  const isWhole = fault !== "" && position < input.length && !/Unterminated|Unexpected end/.test(fault);
+  return isWhole
+    ? `This call's input isn't valid JSON, so nothing was done: ${fault}. Write it again as one JSON object, without anything around it.`
+    : CUT_CALL;
+}
 
 function shortResult(result: Record<string, unknown>, takenBack: ReadonlySet<string>): object {
   const { data, changes, operationIds } = result;
