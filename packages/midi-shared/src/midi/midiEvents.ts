@@ -20,6 +20,8 @@ export interface MidiTrack {
   readonly programs: ReadonlyMap<number, number>;
   /** It holds notes with the sustain pedal or bends them, which no clip can. */
   readonly usesPedalOrWheel: boolean;
+  /** It has notes with another program than the first of their channel. */
+  readonly changesProgram: boolean;
   /** Where its last event stands. */
   readonly endTicks: number;
   readonly notes: NoteEvents;
@@ -126,6 +128,8 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
   const velocities = new Uint8Array(mostNotes);
   let noteCount = 0;
   let usesPedalOrWheel = false;
+  const presentPrograms = new Map<number, number>();
+  let changesProgram = false;
 
   let ticks = 0;
   let status = 0;
@@ -158,7 +162,10 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     const second = kind === PROGRAM_CHANGE || kind === CHANNEL_PRESSURE ? 0 : chunk.byte();
     if (channel !== lastChannel) channels.add(channel);
     lastChannel = channel;
-    if (kind === PROGRAM_CHANGE && !programs.has(channel)) programs.set(channel, first);
+    if (kind === PROGRAM_CHANGE) {
+      if (!programs.has(channel)) programs.set(channel, first);
+      presentPrograms.set(channel, first);
+    }
     if (kind === CONTROL_CHANGE && first === SUSTAIN_PEDAL && second >= MIDDLE) usesPedalOrWheel = true;
     if (kind === PITCH_WHEEL && second !== MIDDLE) usesPedalOrWheel = true;
     if (kind > NOTE_ON) continue;
@@ -167,6 +174,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     keys[noteCount] = noteKey(channel, first);
     // A note-on without velocity is a note-off.
     velocities[noteCount] = kind === NOTE_ON ? second : 0;
+    if (velocities[noteCount] > 0) changesProgram ||= presentPrograms.get(channel) !== programs.get(channel);
     noteCount += 1;
   }
   const notes = {
@@ -174,7 +182,8 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     keys: keys.subarray(0, noteCount),
     velocities: velocities.subarray(0, noteCount),
   };
-  return { track: { name, channels, programs, usesPedalOrWheel, endTicks: ticks, notes, tempos, meters }, ended };
+  const used = { usesPedalOrWheel, changesProgram };
+  return { track: { name, channels, programs, ...used, endTicks: ticks, notes, tempos, meters }, ended };
 }
 
 /** One that is cut short becomes a tempo of 0, which counts as invalid later on. */

@@ -30,6 +30,7 @@ export const midiFileFactsSchema = z.object({
   skippedTempoCount: z.number(),
   skippedTimeSignatureCount: z.number(),
   usesPedalOrWheel: z.boolean().optional(),
+  changesProgram: z.boolean().optional(),
 });
 
 export type MidiFileFacts = z.infer<typeof midiFileFactsSchema>;
@@ -71,6 +72,7 @@ export function readMidiFileFacts(bytes: Uint8Array, options: MidiReadOptions = 
     skippedTempoCount: statedTempos.length - tempos.length,
     skippedTimeSignatureCount: statedMeters.length - meterChanges.length,
     usesPedalOrWheel: tracks.some((track) => track.usesPedalOrWheel) || undefined,
+    changesProgram: tracks.some((track) => track.changesProgram) || undefined,
   };
 }
 

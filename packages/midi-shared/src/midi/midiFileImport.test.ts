@@ -46,6 +46,16 @@ test("says whether the file holds or bends notes", async () => {
   expect(await Promise.all(found)).toEqual([true, false, false, true, false]);
 });
 
+test("says whether a part changes its instrument between its notes", async () => {
+  const violin: [number, ...number[]] = [0, 0xc0, 40];
+  const flute = (ticks: number): [number, ...number[]] => [ticks, 0xc0, 73];
+  const [first, second] = [note(0, 480, 60), note(480, 480, 60)];
+  const changes = async (...events: [number, ...number[]][]) =>
+    (await importMidiFileToRavoScript(midiBytes([track(...events)]))).changesProgram ?? false;
+  expect(await changes(violin, ...first, flute(480), ...second)).toBe(true);
+  expect(await changes(violin, ...first, violin, ...second, flute(960))).toBe(false);
+});
+
 test.each<[what: string, events: [number, ...number[]][], bpm: number, timeSignature: string, changesTempo: boolean]>([
   ["nothing stated", [], 120, "4/4", false],
   ["changes after the start", [tempo(240, 90), meter(240, 3, 4)], 120, "4/4", false],

@@ -35,6 +35,8 @@ export interface MidiFileImport extends MidiFileTiming {
   readonly changesMeter: boolean;
   /** The file holds notes with the sustain pedal or bends them. */
   readonly usesPedalOrWheel?: boolean | undefined;
+  /** A part of the file changes its instrument after its first one. */
+  readonly changesProgram?: boolean | undefined;
 }
 
 /** A file's bytes, or the file itself as a page gets it from the user. */
@@ -74,6 +76,7 @@ export function midiFileImportOfFacts(facts: MidiFileFacts): MidiFileImport {
     changesTempo: mainTempo(facts).isLeft,
     changesMeter: hasNotesInOtherMeters(facts),
     usesPedalOrWheel: facts.usesPedalOrWheel,
+    changesProgram: facts.changesProgram,
   };
 }
 

@@ -13,11 +13,12 @@ export function midiImportNotices(
     changesTempo,
     changesMeter,
     usesPedalOrWheel,
+    changesProgram,
     skippedNoteCount,
     tracks,
   }: Pick<
     MidiFileImport,
-    "tempo" | "changesTempo" | "changesMeter" | "usesPedalOrWheel" | "skippedNoteCount" | "tracks"
+    "tempo" | "changesTempo" | "changesMeter" | "usesPedalOrWheel" | "changesProgram" | "skippedNoteCount" | "tracks"
   >,
 ): readonly string[] {
   const isEmpty = skippedNoteCount === 0 && tracks.every(({ noteCount }) => noteCount === 0);
@@ -40,6 +41,9 @@ export function midiImportNotices(
       : []),
     ...(usesPedalOrWheel
       ? [`“${fileName}” uses the sustain pedal or bends notes. Clips can't, so its notes sound without that.`]
+      : []),
+    ...(changesProgram
+      ? [`“${fileName}” changes instruments within a part. A track has one sound, so it plays with the part's first.`]
       : []),
     ...(skippedNoteCount > 0 ? [`${left} left out of “${fileName}”: no clip can hold a note below C0.`] : []),
   ];
