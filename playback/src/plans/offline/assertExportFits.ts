@@ -45,7 +45,7 @@ export function assertExportFits(output: SidecarOfflineOutputSize): void {
         : `an export can last ${formatDurationText(longest)}`;
     const remedy = fitting
       ? `It fits at ${exportSampleRateLabel(fitting)}.`
-      : "Shorten it, or move its end to another project.";
+      : "Shorten it, or duplicate the project and keep one part in each, moved to its start.";
     throw new SongTooLargeError(`This song lasts ${formatDurationText(durationSeconds)}, and ${limit}. ${remedy}`, {
       cause,
     });

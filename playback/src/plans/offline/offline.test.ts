@@ -32,7 +32,7 @@ it("renders as long as the composition is, and a moment at least", async () => {
   const tooLong = (compositionLengthBars: number, sampleRate: number) =>
     buildExportRenderRequest(project, { player, compositionLengthBars, sampleRate }).catch(({ message }) => message);
   expect(await tooLong(301, 48_000)).toBe(
-    "This song lasts 10:02, and an export can last 10:00. Shorten it, or move its end to another project.",
+    "This song lasts 10:02, and an export can last 10:00. Shorten it, or duplicate the project and keep one part in each, moved to its start.",
   );
   const at96 = "and at 96 kHz an export can last 5:47";
   expect(await tooLong(180, 96_000)).toBe(`This song lasts 6:00, ${at96}. It fits at 88.2 kHz.`);
