@@ -78,7 +78,8 @@ describe("an error's headline", () => {
     expect(of({ ...unsupported, tool: "edit_tracks" }).headline).toBe("Couldn't edit the tracks");
     const unwritten = { code: "EXPORT_NOT_READY", message: "The project was changed during its export." };
     const unrecorded = { code: "CAPTURE_ERROR", message: "No MIDI notes were captured." };
-    for (const failure of [unwritten, unrecorded]) {
+    const unread = { code: "PICKER_ERROR", message: "That file is damaged." };
+    for (const failure of [unwritten, unrecorded, unread]) {
       expect(of({ ...failure, tool: "request_media_action" }).headline).toBe(failure.message);
     }
   });

@@ -8,7 +8,7 @@ import {
   type SessionResult,
 } from "./mediaSession.ts";
 import { createMediaWorkflow, type MediaWorkflowHooks } from "./mediaWorkflow.ts";
-import { mediaWorkflowErrorFromCode } from "./mediaWorkflowError.ts";
+import { mediaWorkflowError } from "./mediaWorkflowError.ts";
 
 interface ImportAudioInput extends MediaDestination {
   readonly projectId: string;
@@ -16,7 +16,7 @@ interface ImportAudioInput extends MediaDestination {
 }
 
 export type PickedAudio =
-  | { readonly ok: false }
+  | { readonly ok: false; readonly error: string }
   | { readonly ok: true; readonly cancelled: true }
   | { readonly ok: true; readonly cancelled?: false; readonly importResult: AudioImportResult };
 
@@ -62,7 +62,7 @@ export function createImportAudioWorkflow(input: ImportAudioInput, hooks: Import
       if (!projectId || !trackId) return workflow.fail(invalidInput("projectId and trackId are required"));
       return workflow.runActiveWorkflow(async ({ signal, wait }) => {
         const picked = await wait(hooks.pickAndImport({ projectId, ...(assetId && { assetId }) }, signal));
-        if (!picked.ok) throw mediaWorkflowErrorFromCode("PICKER_ERROR", true);
+        if (!picked.ok) throw mediaWorkflowError("PICKER_ERROR", picked.error, true);
         return picked.cancelled ? workflow.cancel() : commitPicked(picked.importResult);
       }, "PICKER_ERROR");
     },

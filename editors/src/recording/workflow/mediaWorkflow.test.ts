@@ -158,7 +158,11 @@ test("a recording that can't be saved is stopped", async () => {
 test.each<[string, PickedAudio, object]>([
   ["a file", { ok: true, importResult }, { status: "success", data: { kind: "import_audio", clipId: "clip" } }],
   ["nothing", { ok: true, cancelled: true }, { status: "canceled" }],
-  ["what can't be read", { ok: false }, { status: "failure", error: { code: "PICKER_ERROR", retryable: true } }],
+  [
+    "what can't be read",
+    { ok: false, error: "That file is damaged." },
+    { status: "failure", error: { code: "PICKER_ERROR", message: "That file is damaged.", retryable: true } },
+  ],
 ])("an import of %s", async (_, picked, result) => {
   const workflow = createImportAudioWorkflow(target, {
     pickAndImport: async () => picked,

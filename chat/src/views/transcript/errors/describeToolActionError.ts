@@ -34,6 +34,7 @@ export const TOOL_MESSAGE_HEADLINE_CODES: Readonly<Record<string, readonly strin
   MISSING_ASSET: ["request_media_action"],
   COMMIT_ERROR: ["request_media_action"],
   CAPTURE_ERROR: ["request_media_action"],
+  PICKER_ERROR: ["request_media_action"],
 });
 
 export const TOOL_ERROR_HEADLINE_MAX_CHARS = 200;
