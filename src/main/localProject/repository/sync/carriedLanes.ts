@@ -61,7 +61,8 @@ export function carryLanesOver(
     if (types.has("automation.lane.delete") && (!isOther || types.has("automation.lane.create"))) continue;
     if (!isOther && !types.has("automation.lane.create") && !types.has("automation.points.replace")) continue;
 
-    const [base = [], mine = []] = [before[lane.id]?.points, after[lane.id]?.points];
+    const mine = after[lane.id]?.points ?? [];
+    const base = before[lane.id]?.points ?? startWhereDrawn(laneOps, standing);
     const recorded = metadata?.[RECORDED_SPANS_METADATA_KEY] as readonly BeatSpan[] | undefined;
     const points = [...mergePoints(base, mine, standing.points, recorded)];
     const ofPoints = laneOps.filter(({ type }) => type !== "automation.lane.setEnabled");
@@ -70,6 +71,13 @@ export function carryLanesOver(
     if (ofPoints[0]) carried.set(ofPoints[0], [{ type: "automation.points.replace", laneId: standing.id, points }]);
   }
   return { ops: ops.flatMap((op) => carried.get(op) ?? [op]), returned };
+}
+
+/** The one point with which a lane is made has the value that was there: nobody drew it, so theirs on its beat holds. */
+function startWhereDrawn([first]: readonly LaneOperation[], theirs: AutomationLaneRecord) {
+  const points = first?.type === "automation.lane.create" ? first.lane.points : [];
+  const isDrawn = points.length === 1 && theirs.points.some(({ timeBeats }) => timeBeats === points[0]!.timeBeats);
+  return isDrawn ? points : [];
 }
 
 /** Whether the entry has drawn new points in a lane that others have deleted, and what that moves is still there. */

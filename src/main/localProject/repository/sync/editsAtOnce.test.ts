@@ -132,6 +132,19 @@ describe("automation points", () => {
     ]);
   });
 
+  it("of another device stay when a second lane for the same only begins on their beat", () => {
+    const store = openTrack([]);
+    edit(store, "lane", { type: "automation.lane.create", lane: lane(70, [0, 0]) });
+    edit(store, "draw", draw(70, [0, 0], [2, -2]));
+    catchUp(store, { type: "automation.lane.create", lane: lane(71, [0, -6]) });
+    expect(drawn(store)).toEqual([
+      [
+        [0, -6],
+        [2, -2],
+      ],
+    ]);
+  });
+
   it("of a second lane for the same go into the first", () => {
     const store = openTrack([]);
     edit(store, "lane", { type: "automation.lane.create", lane: lane(70, [0, 0]) });
