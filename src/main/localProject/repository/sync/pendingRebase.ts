@@ -42,7 +42,7 @@ import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips } from "./returnedClips.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
-import { findUncutPieces, goOnInUncutClips, shareSamePieces } from "./samePieces.ts";
+import { findUncutPieces, goOnInRecutPieces, goOnInUncutClips, shareSamePieces } from "./samePieces.ts";
 import { leaveShownPieces } from "./shownPieces.ts";
 import { findUndoneEntries, unansweredEntries, withoutEntries } from "./undoneEntries.ts";
 import { unsettledOps } from "./unsettledOps.ts";
@@ -109,6 +109,9 @@ export function rebasePendingOperations(
   let pending = withoutEntries(waiting, undone, options.madeOn ?? former?.confirmedSnapshot ?? confirmed);
   for (const id of undone) giveUpEntry(store, id);
   for (const { id, ops } of new Set(pending).difference(new Set(waiting))) rewriteEntry(store, id, ops);
+  if (former && goOnInRecutPieces(store, confirmed, former.confirmedSnapshot, pending)) {
+    pending = loadPendingOperations(store, projectId);
+  }
   const isJoined = goOnInUncutClips(store, projectId, uncut, pending);
   if (leaveShownPieces(store, confirmed, pending) || isJoined) pending = loadPendingOperations(store, projectId);
   const laterClipsOf = clipsMadeSince(store);

@@ -414,6 +414,24 @@ it("cuts a clip again after an undo also when the answer to the first cut was lo
   ]);
 });
 
+it("goes on in the new piece when others undo a cut that both have made, and make it again", () => {
+  const { here, there } = openDevices(verse);
+  here.edit([split(verse.id, 2, 200)], "latest");
+  here.send();
+  here.receive();
+  here.takeBack("undo");
+  here.edit([split(verse.id, 2, 201)], "latest");
+  there.edit([split(verse.id, 2, 300), split(testId(300), 4, 301)], "latest");
+  there.catchUp();
+  exchange(here);
+  exchange(there, here);
+  expect(partsOf(there)).toEqual([
+    [0, 0, 2],
+    [2, 2, 2],
+    [4, 4, 4],
+  ]);
+});
+
 it("takes the same cut for one also when the clip was made shorter then", () => {
   const { here, there } = openDevices(verse);
   there.edit([split(verse.id, 2, 300)], "latest");

@@ -10,8 +10,9 @@ import {
 } from "@corvane/project-ops";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { findSamePieces, type OthersCuts } from "./carriedCuts.ts";
+import { contentStart, findSamePieces, isAt, type OthersCuts } from "./carriedCuts.ts";
 import { readNotesMade } from "./carriedNotes.ts";
+import { piecesOfOthersSince } from "./cutPieces.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
 import { rewriteEntry } from "./rewrittenEntries.ts";
 
@@ -50,6 +51,33 @@ function goOnInPieces(store: LocalProjectStore, projectId: string, same: Readonl
      WHERE project_id = ? AND status IN ('pending', 'conflict')`,
   );
   for (const [own, theirs] of same) rename.run(own, theirs, own, theirs, projectId);
+}
+
+/** The same where others have undone a cut and made it again: whoever works in the first piece goes on in the new one. */
+export function goOnInRecutPieces(
+  store: LocalProjectStore,
+  confirmed: EngineProjectSnapshot,
+  former: EngineProjectSnapshot,
+  pending: readonly LocalProjectOperation[],
+): boolean {
+  const isUsed = (id: string) => pending.some(({ ops }) => JSON.stringify(ops).includes(id));
+  const gone = former.clips.filter(({ id }) => !findClip(confirmed, id) && isUsed(id));
+  if (gone.length === 0) return false;
+  const { tempo } = confirmed.project;
+  const cuts = piecesOfOthersSince(store, confirmed.projectId, 0);
+  const same = gone.flatMap((piece) => {
+    const source = cuts.find(({ id }) => id === piece.id)?.sourceId;
+    const isSame = (clip: ClipRecord | undefined) =>
+      clip !== undefined &&
+      !findClip(former, clip.id) &&
+      isAt(contentStart(clip, tempo), contentStart(piece, tempo)) &&
+      isAt(clip.startBeat, piece.startBeat);
+    const again = cuts.find(({ id, sourceId }) => sourceId === source && isSame(findClip(confirmed, id)));
+    return again ? [[piece.id, again.id] as const] : [];
+  });
+  for (const [piece, again] of same) store.samePieces.set(piece, again);
+  goOnInPieces(store, confirmed.projectId, new Map(same));
+  return same.length > 0;
 }
 
 interface UncutPiece {
