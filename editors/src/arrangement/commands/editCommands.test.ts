@@ -84,12 +84,12 @@ test("a clip that the link to an unpublished sound chooses is alone", async () =
   await openProject(testProject(projectId, [testTrack(1), testTrack(2)], [testClip(11, 1), testClip(12, 2)]));
   selectionStore.getState().switchClip(testId(11));
   toggleInClipGroup(testId(12));
+  shellStore.getState().setSelectedContextArea("tracks");
   const target = { kind: "clip", assetId: "a", clipId: testId(12), trackId: KEYS, startBeat: 0 } as const;
   const unbind = composeStoreSlices(projectSlice).bind();
   projectStore.setState({ pendingPublicationBlockedFix: { projectId, target } });
   projectStore.getState().consumePendingPublicationBlockedFix(projectId);
   unbind();
-  shellStore.getState().setSelectedContextArea("arrangement");
   await run("edit.delete");
   expect([11, 12].map((id) => getProjectView().clips.has(testId(id)))).toEqual([true, false]);
 });

@@ -65,11 +65,14 @@ const clipFixShown = createEventChannel<void>("clipFixShown");
 export const onClipFixShown = clipFixShown.on;
 
 export function navigateToPublicationFix(target: PublicationFixTarget): void {
-  const { setRightPanelOpen, setRightPanelTab, setWorkspaceFocusTarget } = shellStore.getState();
+  const { setRightPanelOpen, setRightPanelTab, setWorkspaceFocusTarget, setSelectedContextArea } =
+    shellStore.getState();
   setRightPanelOpen(true);
   setRightPanelTab("workspace");
   setWorkspaceFocusTarget("arrangement");
   if (target.kind === "workspace") return;
+  // A track may have been chosen last, and Delete would do nothing.
+  setSelectedContextArea("arrangement");
   const { trackId, clipId, startBeat } = target;
   const { setTrackListSelection, switchTrack, switchClip, setArrangementCursor } = selectionStore.getState();
   setTrackListSelection(singleTrackSelection(trackId));
