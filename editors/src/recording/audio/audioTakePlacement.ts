@@ -45,6 +45,8 @@ export interface AudioTakePlacement extends RecordedClipPlacement {
   readonly sourceDurationSeconds: number;
   /** Next to nothing was played at the take's place. The clip has all sound that there is, and may replace nothing. */
   readonly isStray?: boolean;
+  /** The take went over a loop, and its sound holds whole passes before the one that the clip plays. */
+  readonly hasEarlierPasses?: boolean;
 }
 
 /**
@@ -80,7 +82,7 @@ export function placeAudioTake({
   const wholePasses = Math.floor((playedSeconds - firstPass) / pass + PASS_TOLERANCE);
   if (wholePasses === 0) return { startBeat, sourceOffsetSeconds: offset, sourceDurationSeconds: firstPass };
   const sourceOffsetSeconds = offset + firstPass + (wholePasses - 1) * pass;
-  return { startBeat: loop.startBeats, sourceOffsetSeconds, sourceDurationSeconds: pass };
+  return { startBeat: loop.startBeats, sourceOffsetSeconds, sourceDurationSeconds: pass, hasEarlierPasses: true };
 }
 
 /** The beat up to which the clip's sound was played, whatever tempo was set since. */

@@ -28,6 +28,8 @@ interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLine {}
 const GAPS = "The recording has short gaps: the computer was too busy to take in all of the sound.";
 const STRAY =
   "The recording ended as it began. Its clip has all sound that there is, and lies where the track had room.";
+const EARLIER_PASSES =
+  "The clip plays the last whole pass over the loop. To hear an earlier one, choose Slip in its editor and move the sound there.";
 
 /**
  * Makes the take's clip, and opens it for a user who is still where he was. Answers its track; null when its project has
@@ -71,7 +73,7 @@ export async function commitAudioTake(
       "info",
       "The song went on elsewhere, or at another tempo, during the recording. To get what was recorded later, pull the clip's end.",
     );
-  }
+  } else if (placed.hasEarlierPasses) notify("info", EARLIER_PASSES);
   if (capture.isCut) notify("warn", "The recording broke off: sound that was played later is missing.");
   else if (hasGaps(capture, placement)) notify("warn", GAPS);
   return trackId;

@@ -292,14 +292,14 @@ test("a recorded sound lies where it was played", () => {
   placementTempoBpm = 240;
   expect(take(8, 4, 2)).toEqual([8, 1, 1]);
   placementTempoBpm = undefined;
-  expect(take(0, 0, 7, [0, 4])).toEqual([0, 4, 2]);
+  expect(take(0, 0, 7, [0, 4])).toEqual([0, 4, 2, true]);
   expect(take(2, -2, 4, [0, 4])).toEqual([2, 2, 1]);
   expect(take(0, 0, 1, [0, 4])).toEqual([0, 0, 1]);
   // From before the loop.
-  expect(take(2, 2, 7, [4, 8])).toEqual([4, 5, 2]);
+  expect(take(2, 2, 7, [4, 8])).toEqual([4, 5, 2, true]);
   // The song went on elsewhere: in its first pass, in its third, and just after a capture that began late.
   expect(take(8, 4, 9, null, 3)).toEqual([8, 2, 3]);
-  expect(take(0, 0, 20, [0, 4], 5)).toEqual([0, 2, 2]);
+  expect(take(0, 0, 20, [0, 4], 5)).toEqual([0, 2, 2, true]);
   expect(take(8, 9, 9, null, 3)).toEqual([9, 0, 2.5]);
   // It had done so already while the input opened.
   expect(take(8, 40, 9, null, 3)).toEqual([40, 0, 9]);
