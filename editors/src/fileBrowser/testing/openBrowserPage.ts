@@ -13,8 +13,13 @@ export interface BrowserPage {
 
 /** The file browser in the machine's browser, over real files, the real store and the real audio host. */
 export async function openBrowserPage(theme = "studio"): Promise<BrowserPage> {
-  const { open, folder, studio, close } = await buildStudioPages(join(import.meta.dirname, "browserPage"));
-  const page = await open({ address: `#${theme}`, viewport: { width: 1440, height: 900 } });
+  // The dialog in which a folder is chosen takes the focus.
+  async function showDialog(channel: string) {
+    if (channel === "filebrowser/add-root") await page.evaluate("document.activeElement.blur()");
+  }
+  const source = join(import.meta.dirname, "browserPage");
+  const { open, folder, studio, close } = await buildStudioPages(source, showDialog);
+  const page: Page = await open({ address: `#${theme}`, viewport: { width: 1440, height: 900 } });
   await page.getByRole("main").waitFor({ state: "attached" });
   return { page, folder, pick: (name) => studio.invoke("pick", [name]), close };
 }

@@ -219,15 +219,26 @@ interface NoFoldersProps {
 
 function NoFolders({ browser, onFocusLost }: NoFoldersProps) {
   const { adding, suggestions, addRoot, addSuggestion } = browser;
-  const view = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => {
-    const element = view.current!;
-    return () => {
-      if (element.contains(document.activeElement)) onFocusLost();
-    };
-  }, [onFocusLost]);
+  // The pressed button is off while the user chooses a folder, and loses the focus with that.
+  const isLast = useRef(false);
+  useLayoutEffect(
+    () => () => {
+      if (isLast.current) onFocusLost();
+    },
+    [onFocusLost],
+  );
   return (
-    <div ref={view} className="file-browser-empty scroll" data-testid="file-browser-empty">
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only sees where the focus is.
+    <div
+      className="file-browser-empty scroll"
+      data-testid="file-browser-empty"
+      onFocus={() => {
+        isLast.current = true;
+      }}
+      onBlur={({ relatedTarget }) => {
+        if (relatedTarget) isLast.current = false;
+      }}
+    >
       <div className="empty">
         <h2>Browse your sounds</h2>
         <p>Add a folder to browse your samples and MIDI, then drag files into the arrangement.</p>
