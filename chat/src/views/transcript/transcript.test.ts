@@ -79,7 +79,8 @@ describe("an error's headline", () => {
     const unwritten = { code: "EXPORT_NOT_READY", message: "The project was changed during its export." };
     const unrecorded = { code: "CAPTURE_ERROR", message: "No MIDI notes were captured." };
     const unread = { code: "PICKER_ERROR", message: "That file is damaged." };
-    for (const failure of [unwritten, unrecorded, unread]) {
+    const refused = { code: "PERMISSION_DENIED", message: "Media device permission was denied." };
+    for (const failure of [unwritten, unrecorded, unread, refused]) {
       expect(of({ ...failure, tool: "request_media_action" }).headline).toBe(failure.message);
     }
   });

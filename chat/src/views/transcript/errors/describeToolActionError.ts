@@ -35,6 +35,8 @@ export const TOOL_MESSAGE_HEADLINE_CODES: Readonly<Record<string, readonly strin
   COMMIT_ERROR: ["request_media_action"],
   CAPTURE_ERROR: ["request_media_action"],
   PICKER_ERROR: ["request_media_action"],
+  PERMISSION_DENIED: ["request_media_action"],
+  DEVICE_UNAVAILABLE: ["request_media_action"],
 });
 
 export const TOOL_ERROR_HEADLINE_MAX_CHARS = 200;
