@@ -13,12 +13,14 @@ export const viewCommandBehaviours = {
   "view.show-clip": { run: ({ source }) => void showClip(source) },
   "view.show-device": {
     run({ source }) {
+      shell().showEditors();
       shell().showDetailView("device");
       goOnWithin("device", source);
     },
   },
   "view.show-mix": {
     run({ source }) {
+      shell().showEditors();
       shell().showMixView();
       goOnWithin("mix", source);
     },
@@ -64,7 +66,8 @@ function goOnInEditor(): void {
 
 /** The keys go with it: without a pointer there is no other way from the clips to their notes. */
 function showClip(source: CommandSource): void {
-  const { showDetailView, setWorkspaceFocusTarget, setSelectedContextArea } = shell();
+  const { showEditors, showDetailView, setWorkspaceFocusTarget, setSelectedContextArea } = shell();
+  showEditors();
   showDetailView("clip");
   setWorkspaceFocusTarget("piano-roll");
   setSelectedContextArea("piano-roll");

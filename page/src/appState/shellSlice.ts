@@ -71,6 +71,8 @@ export interface ShellState extends DetailViewVisibility {
   /** Does nothing while the detail panel is hidden. */
   setDetailPanelViewMode(mode: DetailViewMode): void;
   setDetailPanelVisibility(change: Partial<DetailViewVisibility>): void;
+  /** Brings them into view, whatever is shown in their place. */
+  showEditors(): void;
   /** Opens the detail panel for it. */
   showDetailView(view: ShellState["detailPanelFocusView"]): void;
   showMixView(): void;
@@ -173,6 +175,8 @@ export const { slice: shellSlice, store: shellStore } = defineStoreSlice<ShellSt
       set({ ...detailViewVisibility(mode), ...(takesFocus && { detailPanelFocusView: mode }) });
     },
     setDetailPanelVisibility: (change) => set(change),
+    showEditors: () =>
+      set({ activeDesktopPage: "workspace", viewMode: "workspace", rightPanelOpen: true, rightPanelTab: "workspace" }),
     showDetailView: (view) =>
       set({ detailPanelVisible: true, ...detailViewVisibility(view), detailPanelFocusView: view }),
     showMixView: () => set({ detailPanelVisible: true, ...detailViewVisibility("mix") }),
@@ -195,17 +199,11 @@ export const { slice: shellSlice, store: shellStore } = defineStoreSlice<ShellSt
       const isNewest = requestId === undefined || requestId === get().pianoRollFocusRequest?.id;
       if (isNewest) set({ pianoRollFocusRequest: null });
     },
-    requestExportFormat: () =>
-      set({
-        exportFormatRequest: { id: Date.now() },
-        // The format is chosen in the arrangement's toolbar.
-        activeDesktopPage: "workspace",
-        viewMode: "workspace",
-        rightPanelOpen: true,
-        rightPanelTab: "workspace",
-        arrangementViewVisible: true,
-        tracksPanelVisible: true,
-      }),
+    requestExportFormat() {
+      // The format is chosen in the arrangement's toolbar.
+      get().showEditors();
+      set({ exportFormatRequest: { id: Date.now() }, arrangementViewVisible: true, tracksPanelVisible: true });
+    },
     clearExportFormatRequest(requestId) {
       if (requestId === get().exportFormatRequest?.id) set({ exportFormatRequest: null });
     },

@@ -1,4 +1,5 @@
 import type { CommandContext } from "@corvane/agent";
+import { shellSlice, shellStore } from "@corvane/page/appState";
 import { isWindowHeld } from "@corvane/page/desktop";
 import { newProjectNameHost, projectSlice, projectStore } from "@corvane/page/project/catalog";
 import { sessionSlice } from "@corvane/page/session";
@@ -15,6 +16,22 @@ it("has an answer to everything that the main menu offers", () => {
   );
   expect(offered.length).toBeGreaterThan(0);
   expect(offered.filter(({ run }) => !run).map(({ id }) => id)).toEqual([]);
+});
+
+it("brings the editors into view for what is to be shown of them", () => {
+  onTestFinished(composeStoreSlices(shellSlice).bind());
+  const elsewhere = { activeDesktopPage: "settings", viewMode: "falling-notes", rightPanelTab: "diffs" } as const;
+  for (const id of ["view.show-device", "view.show-mix"] as const) {
+    shellStore.setState({ ...elsewhere, rightPanelOpen: false });
+    commandRegistry[id].run!({ source: "ui" } as CommandContext);
+    const { activeDesktopPage, viewMode, rightPanelTab, rightPanelOpen } = shellStore.getState();
+    expect([activeDesktopPage, viewMode, rightPanelTab, rightPanelOpen], id).toEqual([
+      "workspace",
+      "workspace",
+      "workspace",
+      true,
+    ]);
+  }
 });
 
 it("tries only to open a new project again that was made and couldn't be opened", async () => {

@@ -22,6 +22,8 @@ export const toggleFileBrowserCommand: Pick<AppCommand, "enabled" | "checked" | 
 export const searchFileBrowserCommand: Pick<AppCommand, "enabled" | "run"> = {
   enabled: hasFileBrowser,
   run() {
+    // It stands beside the editors.
+    shellStore.getState().showEditors();
     shellStore.getState().setFileBrowserOpen(true);
     focusBrowserSearch();
   },
