@@ -120,6 +120,24 @@ describe("notes that wait to be sent", () => {
     catchUp(store, inFour as ProjectOperation[]);
     expect(beats(store)).toEqual({ meter: "4/4", clips: mine });
   });
+
+  it("stay where they are in others' piece when others change the meter, and the user keeps them after a conflict", () => {
+    const store = openSong();
+    edit(store, "mine", write("N: C4 @1:1 → 1\nN: C4 @2:1 → 1\nN: C4 @2:2 → 1"), newClip(20, ""));
+    catchUp(store, [{ type: "clip.split", clipId, splitBeat: 2, createdClipId: testId(300) }]);
+    const pieces = [
+      [0, 4, 5],
+      [0, 4, 5],
+    ];
+    expect(beats(store)).toEqual({ meter: "4/4", clips: [...pieces, []] });
+    const inThree = [clipId, testId(300)].map((id) => write("N: C4 @1:1 → 1\nN: C4 @2:2 → 1", id));
+    const toThree: ProjectOperation = { type: "project.update", updates: { timeSignature: "3/4" } };
+    const inItsPlace = { id: testId(21), trackId: TRACK_ID, name: "Theirs", startBeat: 20, lengthBeats: 8 };
+    catchUp(store, [toThree, ...inThree, { type: "clip.create", clip: inItsPlace }]);
+    const kept = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key" });
+    expect(kept.status).toBe("resolved");
+    expect(beats(store)).toEqual({ meter: "3/4", clips: [...pieces, [], []] });
+  });
 });
 
 describe("notes that an agent writes in a clip as it has read it", () => {

@@ -17,6 +17,7 @@ import {
   type ProjectOperation,
   TARGET_KIND_ORDER,
   targetsOf,
+  valuesEqual,
 } from "@corvane/project-ops";
 import { reconcileSnapshotAssets } from "../assets/reconcileSnapshotAssets.ts";
 import { GUARD_POLICY_METADATA_KEY } from "../edits/guardPolicy.ts";
@@ -32,6 +33,7 @@ import { inTransaction, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { markOwnOperationConfirmed } from "./acceptedOperations.ts";
 import type { SavedWork } from "./carriedEntry.ts";
+import { findWrittenClips } from "./carriedNotes.ts";
 import { rememberCarried } from "./carriedReceipts.ts";
 import { findHiddenNotes } from "./hiddenNotes.ts";
 import { takesClipBack } from "./keptWork.ts";
@@ -221,7 +223,9 @@ export function settleWhatApplies(
         stored.flatMap(({ ops }) => ops),
       );
       const goOnWith = (ops: readonly ProjectOperation[]) => {
-        rewriteEntry(store, id, ops);
+        // Carried over, they have the others' meter: so must the clips that they are compared with the next time.
+        const isCarried = !valuesEqual(stored.find((each) => each.id === id)?.ops, entry.ops);
+        rewriteEntry(store, id, ops, isCarried ? findWrittenClips(reached, ops) : undefined);
         if (error.saved) saved.push(error.saved);
       };
       const part = partThatApplies(entry, reached);
