@@ -664,6 +664,19 @@ it("lets a message wait when one that had waited has begun while it was on its w
   await vi.waitFor(() => expect(shown(chatId).slice(2)).toEqual(["slow", "I am thinking about it.", "Hi", "Hello!"]));
 });
 
+it("lets a message wait that is sent while the one before it is still on its way", async () => {
+  const chatId = await storedChat();
+  await open(chatId);
+  const { promise: isBound, resolve: bind } = Promise.withResolvers<boolean>();
+  write(chatId, "Hi");
+  const first = send(undefined, { attachments: { ...createMessageAttachments([]), bind: () => isBound } });
+  write(chatId, "And you?");
+  expect([await send(), draft(chatId)]).toEqual([true, undefined]);
+  bind(true);
+  await first;
+  await vi.waitFor(() => expect(shown(chatId)).toEqual(["Hi", "Hello!", "And you?", "Hello!"]));
+});
+
 it("takes a message out of the composer at once, so that what is typed while it is on its way is the next one", async () => {
   const chatId = await storedChat();
   const session = await open(chatId);

@@ -171,7 +171,12 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
     if (hasToWait(message, kind)) return true;
     if (kind !== "direct") return send(message, messageId, options, sessionOf, isStillOpen);
 
-    if (inFlight.has(chatId)) return false;
+    if (inFlight.has(chatId)) {
+      // Pressed twice, or the next message already.
+      if (message.draftRevision === null) return false;
+      followUps().queue(message);
+      return true;
+    }
     inFlight.add(chatId);
     try {
       return await send(message, messageId, options, sessionOf, isStillOpen);
