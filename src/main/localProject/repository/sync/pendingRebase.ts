@@ -102,7 +102,10 @@ export function rebasePendingOperations(
 ): RebasedPendingOperations {
   const { former } = options;
   const waiting = loadPendingOperations(store, projectId);
-  const uncut = former ? findUncutPieces(confirmed, former.confirmedSnapshot) : new Map<string, never>();
+  // Who has undone a cut here and done it again goes on with both parts.
+  const cutAgain = locallyCreatedIds(waiting.flatMap(({ ops }) => ops));
+  const joined = former ? findUncutPieces(confirmed, former.confirmedSnapshot) : [];
+  const uncut = new Map([...joined].filter(([id]) => !cutAgain.has(id)));
   const undone = former
     ? findUndoneEntries(waiting, confirmed, former.confirmedSnapshot, unansweredEntries(store, confirmed), uncut)
     : new Set<string>();

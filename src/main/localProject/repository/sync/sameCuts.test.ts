@@ -414,6 +414,27 @@ it("cuts a clip again after an undo also when the answer to the first cut was lo
   ]);
 });
 
+it("leaves a clip as short as it was made after its cut was undone and done again", () => {
+  const { here, there } = openDevices(verse);
+  here.edit([split(verse.id, 2, 200)], "latest");
+  here.takeBack("undo");
+  here.takeBack("redo");
+  here.edit([{ type: "clip.resize", clipId: testId(200), lengthBeats: 5 }], "latest");
+  here.send();
+  here.receive();
+  here.send();
+  here.loseAnswer();
+  there.catchUp();
+  there.edit([write(verse.id)], "latest");
+  there.send();
+  there.receive();
+  exchange(here);
+  expect(partsOf(here)).toEqual([
+    [0, 0, 2],
+    [2, 2, 5],
+  ]);
+});
+
 it("goes on in the new piece when others undo a cut that both have made, and make it again", () => {
   const { here, there } = openDevices(verse);
   here.edit([split(verse.id, 2, 200)], "latest");
