@@ -96,8 +96,8 @@ function useIsNewToView(chatId: string | null): boolean {
 }
 
 /**
- * The start's field goes with the first message. Who writes on means the agent, so the composer gets the focus, unless the
- * user has clicked elsewhere meanwhile. To be told when the message is shown.
+ * The start's field goes with the first message. Who writes on means the agent, so the composer gets the focus, and what was
+ * written since, unless the user has clicked elsewhere meanwhile. To be told when the message is shown.
  */
 function useFocusAfterStart(isStart: boolean): () => void {
   const [isDue, setDue] = useState(false);
@@ -105,11 +105,14 @@ function useFocusAfterStart(isStart: boolean): () => void {
     if (!isDue) return;
     if (!isStart) {
       setDue(false);
-      const { currentChatId } = chatStore.getState();
-      if (currentChatId) shellStore.getState().requestComposerFocus(currentChatId);
+      const { currentChatId, startPrompt, composerDraftsByChatId, setComposerDraft } = chatStore.getState();
+      if (!currentChatId) return;
+      setComposerDraft(currentChatId, (composerDraftsByChatId.get(currentChatId) ?? "") + startPrompt);
+      setPrompt("");
+      shellStore.getState().requestComposerFocus(currentChatId);
       return;
     }
-    const giveUp = () => setDue(false);
+    const giveUp = ({ target }: PointerEvent) => (target as Element).closest("form") || setDue(false);
     addEventListener("pointerdown", giveUp, { capture: true });
     return () => removeEventListener("pointerdown", giveUp, { capture: true });
   }, [isDue, isStart]);

@@ -223,6 +223,16 @@ it("records into a new project from the start page", async () => {
   expect(new URL(page.url()).search).toBe("?start");
 });
 
+it("keeps what is typed on after the first message of a chat for the next one", async () => {
+  await page.evaluate("history.replaceState(null, '', '/')");
+  await page.reload();
+  await area().fill("Hi");
+  await area().press("Enter");
+  await page.keyboard.type("Then a song");
+  await page.getByText("Hello!").waitFor();
+  expect(await area().inputValue()).toBe("Then a song");
+});
+
 it("says that the agent needs a model, until there is one", async () => {
   await page.route("**/model-presets", (route) => route.fulfill({ status: 404, json: { error: "None" } }));
   await page.reload();

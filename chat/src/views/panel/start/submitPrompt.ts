@@ -27,10 +27,15 @@ export async function submitPrompt(
   if (isPreparing || !canSendComposerMessage(text, currentChips())) return false;
   isPreparing = true;
   const messageId = `bootstrap-user-${crypto.randomUUID()}`;
-  let isFieldEmptied = false;
+  const isFromField = given === prompt;
+  let isSent = false;
   function takeBack(): false {
     onRemoveOptimisticPrompt(messageId);
-    if (isFieldEmptied) onPromptChange((current) => current || prompt);
+    if (isSent && isFromField) {
+      onPromptChange((current) =>
+        current.startsWith(prompt) ? current : [prompt, current].filter(Boolean).join("\n"),
+      );
+    }
     return false;
   }
   try {
@@ -38,15 +43,16 @@ export async function submitPrompt(
     const attachments = composerMessageAttachments(chatStore.getState().currentChatId);
     if (!attachments) return false;
     onOptimisticPrompt(text, messageId);
-    onPromptChange("");
-    isFieldEmptied = true;
+    // Who went on typing has begun the next message.
+    if (isFromField) onPromptChange((current) => (current.startsWith(prompt) ? current.slice(prompt.length) : current));
+    isSent = true;
     isPreparing = false;
     return (await onSendPrompt(text, { messageId, attachments })) || takeBack();
   } catch (error) {
     pageLogger.error("[EmptyComposerView] Failed to submit prompt:", error);
     return takeBack();
   } finally {
-    if (!isFieldEmptied) isPreparing = false;
+    if (!isSent) isPreparing = false;
   }
 }
 
