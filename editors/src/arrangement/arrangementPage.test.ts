@@ -434,6 +434,28 @@ test("a click on a clip opens it also while the view still moves", async () => {
   expect(await activeClipId()).toBe(last);
 });
 
+test("the lanes are drawn for a zoom also when it ends with a press", async () => {
+  await page.evaluate(() => {
+    const { setArrangementViewport } = probe.arrangement.getState();
+    let [bars, isPressed] = [8, false];
+    const stop = () => {
+      isPressed = true;
+    };
+    window.addEventListener("pointerdown", stop, { capture: true, once: true });
+    const zoom = () => {
+      if (isPressed) return;
+      bars = 18 - bars;
+      setArrangementViewport({ arrangementZoomBars: bars, arrangementScrollX: 0 });
+      requestAnimationFrame(zoom);
+    };
+    zoom();
+  });
+  await page.mouse.click(x(20), y(0));
+  const stretches = () =>
+    page.locator(".lane-layer").evaluateAll((lanes) => lanes.map((lane) => getComputedStyle(lane).scale));
+  await expect.poll(async () => (await stretches()).filter((scale) => !["none", "1"].includes(scale))).toEqual([]);
+});
+
 test("a song whose tracks were scrolled down shows them when it is opened again", async () => {
   const short = songProject(id(2000));
   const tracks = Array.from({ length: 40 }, (_, index) => ({

@@ -197,7 +197,8 @@ export function createLaneLayers(
       settle(layer, laid);
       if (performance.now() - begin >= FRAME_BUDGET) return;
     }
-    if (!hasChanged && ![...layers].some((entry) => isDue(...entry))) stop();
+    // A press ends the wait for the view to rest, but not that for the end of a zoom: until then lanes are only scaled.
+    if (!hasChanged && !isZooming() && ![...layers].some((entry) => isDue(...entry))) stop();
   }
 
   function stop() {
