@@ -18,7 +18,7 @@ import { buildAudioClipEditPreview } from "./clips/audioClipEdit.ts";
 import { isDrawnAlike } from "./clips/clipPicture.ts";
 import { fitText } from "./clips/fitText.ts";
 import { ARRANGEMENT_THUMBNAIL, layoutNoteThumbnail } from "./clips/layoutNoteThumbnail.ts";
-import { waveformInset } from "./waveform/drawWaveform.ts";
+import { waveformInset, waveformPath } from "./waveform/drawWaveform.ts";
 import { cachedPeakEntry, loadPeakCacheEntry, parsePeakCacheEntry } from "./waveform/peakCache.ts";
 import { resamplePeaks, slicePeaksForRange } from "./waveform/peaks.ts";
 
@@ -86,6 +86,11 @@ test("peaks are cut and brought to the width of the picture", () => {
     { startX: 1, columnCount: 18 },
     { startX: 8, columnCount: 984 },
   ]);
+  // A clip's picture has none: what is heard at a bar stands below its line.
+  const xs = waveformPath(peaks, 1000, 20, 50)
+    .match(/\d+(?= )/g)!
+    .map(Number);
+  expect([Math.min(...xs), Math.max(...xs)]).toEqual([50, 1050]);
 });
 
 test("the audio editor zooms around what is pointed at", () => {

@@ -41,9 +41,9 @@ export function drawWaveform(context: CanvasRenderingContext2D, peaks: Peaks, lo
   context.globalAlpha = 1;
 }
 
-/** The outline as the path of a picture of that size. */
+/** The outline as the path of a clip's picture of that size, from edge to edge: clips are cut by sight, below the bars. */
 export function waveformPath(peaks: Peaks, width: number, height: number, left = 0, top = 0): string {
-  return outlinePath(peaks, waveformInset(width), height, left, top);
+  return outlinePath(peaks, { startX: 0, columnCount: Math.max(1, Math.round(width)) }, height, left, top);
 }
 
 function outlinePath(peaks: Peaks, { startX, columnCount }: Columns, height: number, left = 0, top = 0): string {
