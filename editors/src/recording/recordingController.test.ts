@@ -560,7 +560,9 @@ it("no sound is thrown away, whatever is known of its place, and gaps before its
   // A beat takes a quarter of a second.
   const counted = await bringBack(8);
   expect(counted).toMatchObject({ clip: { startBeat: 8, audioState: { sourceStartSeconds: 2 } }, told: [isBack] });
-  expect((await bringBack(8, { lastGapSeconds: 3 })).told).toEqual([expect.stringContaining("short gaps"), isBack]);
+  const again = await bringBack(8, { lastGapSeconds: 3 });
+  const replaces = expect.stringContaining(`replaced “${counted.clip!.name}”`);
+  expect(again.told).toEqual([replaces, expect.stringContaining("short gaps"), isBack]);
   const early = await bringBack(500);
   expect(early.clip).toMatchObject({ startBeat: 500, audioState: { sourceStartSeconds: 0 } });
   expect(early.told[0]).toContain("ended as it began");

@@ -13,7 +13,7 @@ import {
   type UserPlace,
 } from "@corvane/page/project/edit";
 import { listTrackClips } from "@corvane/page/project/read";
-import { isAudioTrack } from "@corvane/project-ops";
+import { type ClipRecord, isAudioTrack } from "@corvane/project-ops";
 import { readPeakCacheFromBridge } from "../../arrangement/waveform/peakCache.ts";
 import type { Notify } from "../notify.ts";
 import { isUserElsewhere } from "../takes/userElsewhere.ts";
@@ -28,8 +28,13 @@ interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLine {}
 const GAPS = "The recording has short gaps: the computer was too busy to take in all of the sound.";
 const STRAY =
   "The recording ended as it began. Its clip has all sound that there is, and lies where the track had room.";
-const EARLIER_PASSES =
-  "The clip plays the last whole pass over the loop. To hear an earlier one, choose Slip in its editor and move the sound there.";
+
+/** By hand, nobody slides the sound by just as long as the loop is. */
+const tellEarlierPasses = (passSeconds: number): string =>
+  `The clip plays the last whole pass over the loop. For the one before, open the Inspector in its editor, and take ${Number(passSeconds.toFixed(3))} s off Start.`;
+
+const tellReplaced = ([first, ...more]: readonly ClipRecord[]): string =>
+  `The take has replaced ${more.length > 0 ? `${more.length + 1} clips` : `“${first!.name}”`}. To keep what was there too, copy the take, undo, and paste it on another audio track.`;
 
 /**
  * Makes the take's clip, and opens it for a user who is still where he was. Answers its track; null when its project has
@@ -50,7 +55,8 @@ export async function commitAudioTake(
   const placed = placeAudioTake({ ...take, tempo: clampTempoBpm(take.tempo), durationSeconds });
   const peaks = picture.ok ? picture.entry : null;
   const earliestBeat = loop && placed.startBeat >= loop.startBeats ? loop.startBeats : 0;
-  const clipStarts = listTrackClips(getAppView(), take.trackId).map((clip) => clip.startBeat);
+  const clipsBefore = listTrackClips(getAppView(), take.trackId);
+  const clipStarts = clipsBefore.map((clip) => clip.startBeat);
   const placement = peaks
     ? beginWithFirstHit(placed, { peaks, durationSeconds, tempo, earliestBeat, clipStarts })
     : placed;
@@ -66,6 +72,8 @@ export async function commitAudioTake(
   } catch (cause) {
     throw unsavedTakeError(cause);
   }
+  const { projectId, entities } = getAppView();
+  const replaced = projectId === take.projectId ? clipsBefore.filter(({ id }) => !entities.clips.has(id)) : [];
   await forget(take);
   if (placed.isStray) notify("info", STRAY);
   else if (endSeconds !== null) {
@@ -73,7 +81,8 @@ export async function commitAudioTake(
       "info",
       "The song went on elsewhere, or at another tempo, during the recording. To get what was recorded later, pull the clip's end.",
     );
-  } else if (placed.hasEarlierPasses) notify("info", EARLIER_PASSES);
+  } else if (placed.hasEarlierPasses) notify("info", tellEarlierPasses(placed.sourceDurationSeconds));
+  if (replaced.length > 0) notify("info", tellReplaced(replaced));
   if (capture.isCut) notify("warn", "The recording broke off: sound that was played later is missing.");
   else if (hasGaps(capture, placement)) notify("warn", GAPS);
   return trackId;
