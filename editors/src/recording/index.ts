@@ -1,3 +1,5 @@
+export { createInputWatch, whenInputIsGone } from "./audio/inputWatch.ts";
+export { missingSound } from "./audio/missingSound.ts";
 export { finishRecordingBeforeLeaving } from "./finishRecording.ts";
 export { getMidiInputAccess, hasMidiInputs } from "./midi/midiInputAccess.ts";
 export { midiSlice, midiStore } from "./midi/midiSlice.ts";

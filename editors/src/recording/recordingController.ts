@@ -14,7 +14,6 @@ import {
 import { getSharedMultiTrackPlayer, subscribeEngineRestartEvents } from "@corvane/playback/bridge";
 import {
   audioClockNow,
-  getEngineDiagnostics,
   getPlaybackControls,
   readPlayheadBeats,
   resolvePlayStartPosition,
@@ -31,6 +30,7 @@ import {
 } from "../transport/commands/sharedTransport.ts";
 import { tellWhyNothingPlays } from "../transport/controls/tellWhyNothingPlays.ts";
 import { beatMeantBy } from "./audio/firstHit.ts";
+import { createInputWatch, ENGINE_STOPPED } from "./audio/inputWatch.ts";
 import { createTakeLine, type TakeLine } from "./audio/takeLine.ts";
 import { keepPending } from "./finishRecording.ts";
 import { createLiveNotes } from "./live/liveNotes.ts";
@@ -56,8 +56,7 @@ interface AudioTake {
   readonly startBeat: number;
   readonly followLine: ReturnType<typeof createTakeLine>;
   line: TakeLine;
-  /** The host's trouble that was known before. */
-  knownError: string | null;
+  readonly findTrouble: () => string | null;
 }
 
 /** What has been begun and doesn't record yet. */
@@ -160,7 +159,7 @@ export function createRecordingController(notify: Notify) {
     const marker = resolvePlayStartPosition(transport());
     const expectedBeat = wasPlaying ? pressed.startBeat : isLooping ? marker : beatMeantBy(marker, tempo);
     const line: TakeLine = { loop: readLoop(), endSeconds: null, tempo };
-    const knownError = hostError();
+    const findTrouble = createInputWatch();
     let opening: HistoryGesture | null = null;
     const giveClipUp = () => {
       // The next take may have begun in it.
@@ -206,7 +205,7 @@ export function createRecordingController(notify: Notify) {
     start = null;
     if (isAudio) {
       const followLine = createTakeLine(origin);
-      const take = { handlers: handlers!, trackId, startBeat: origin.startBeat, followLine, line, knownError };
+      const take = { handlers: handlers!, trackId, startBeat: origin.startBeat, followLine, line, findTrouble };
       running = { kind: "audio", projectId, trackIds, take };
       take.handlers.keepTakeLine(line, take.startBeat);
     } else {
@@ -380,13 +379,10 @@ export function createRecordingController(notify: Notify) {
     take.handlers.keepTakeLine(line, take.startBeat);
   }
 
-  /** The host plays on when its input is gone, and would go on recording nothing. */
-  function watchInput(take: AudioTake): void {
-    const error = hostError();
-    // Once it is over, the same trouble is a new one.
-    if (error === null) take.knownError = null;
-    if (error === null || error === take.knownError) return;
-    notify("error", error);
+  function watchInput({ findTrouble }: AudioTake): void {
+    const trouble = findTrouble();
+    if (trouble === null) return;
+    notify("error", trouble);
     stopRecording();
   }
 
@@ -453,8 +449,7 @@ export function createRecordingController(notify: Notify) {
         // The next host records nothing, and only a song that played before the take goes on. What was recorded is kept.
         onExited() {
           if (start?.audio) notify("error", "The audio engine stopped before the take began. Press Record again.");
-          else if (running)
-            notify("warn", "The audio engine stopped, and the take ended with it. What was recorded is kept.");
+          else if (running) notify("warn", ENGINE_STOPPED);
           if (start?.audio || running) stopRecording();
         },
         onRestarted() {},
@@ -485,8 +480,6 @@ function onPresentWay({ startMs }: TakeOrigin): TakeOrigin {
   const beats = Math.min(beat, (timeMs - startMs) / beatMs);
   return { startMs: timeMs - beats * beatMs, startBeat: beat - beats };
 }
-
-const hostError = (): string | null => getEngineDiagnostics()?.lastError?.message ?? null;
 
 /**
  * Shows the clip that the take goes to. A track without clips gets one at once, so that the notes can be seen. Answers

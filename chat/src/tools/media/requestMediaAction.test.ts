@@ -1,6 +1,12 @@
 import { globSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { AudioImportResult, MediaExportRequest, MediaExportResult, ProjectAsset } from "@corvane/agent";
+import type {
+  AudioImportResult,
+  MediaExportRequest,
+  MediaExportResult,
+  ProjectAsset,
+  SidecarDiagnostics,
+} from "@corvane/agent";
 import { requestMediaActionResultDataSchema } from "@corvane/agent-contracts";
 import { countImport, waitForImports } from "@corvane/editors/media";
 import { getLiveNoteSourceHub, recordingSlice } from "@corvane/editors/recording";
@@ -17,8 +23,8 @@ import {
 import { writeClipScript } from "@corvane/page/project/edit";
 import { composeStoreSlices } from "@corvane/page/store";
 import { sleep } from "@corvane/page/time";
-import { transportSlice, transportStore } from "@corvane/playback/host";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { bindEngineDiagnostics, transportSlice, transportStore } from "@corvane/playback/host";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { MutationQueue } from "../../session/mutationQueue.ts";
 import { agentToolExecutor } from "../dispatch/agentToolExecutor.ts";
 import { defaultProjectToolPort } from "../ports/localProjectToolPort.ts";
@@ -276,6 +282,34 @@ it("keeps a running take when the agent is stopped, on the track that was rename
   expect(clipsOf(2)).toEqual(["Hook 4+2", "tone 0+4"]);
   expect(audioRecording.stopCapture).not.toHaveBeenCalled();
   expect(audioRecording.forgetTake).toHaveBeenCalledWith({ requestKey: expect.any(String) });
+});
+
+it("ends a take whose input is gone, and says what of its sound is missing", async () => {
+  const trouble = { lastError: { message: "The speakers are gone." } };
+  onTestFinished(bindEngineDiagnostics(() => trouble as SidecarDiagnostics));
+  const notices: string[] = [];
+  onTestFinished(onHistoryNotice(({ message }) => void notices.push(message)));
+  const record = async (capture: object) => {
+    audioRecording.commitClip.mockImplementationOnce(async () => ({
+      ...(await pickFile()),
+      requestKey: crypto.randomUUID(),
+      capture,
+    }));
+    const { result, press } = ask({ action: "record_audio", trackName: "Voice" });
+    await press("start");
+    return { result, press };
+  };
+  const { result } = await record({ isCut: true });
+  trouble.lastError = { message: "The sound card is gone." };
+  expect(await result).toMatchObject({
+    status: "success",
+    warnings: [{ code: "SOUND_MISSING", message: expect.stringContaining("broke off") }],
+  });
+  expect(notices).toEqual(["The sound card is gone.", expect.stringContaining("broke off")]);
+
+  const busy = await record({ missingFrames: 4800 });
+  await busy.press("stop_accept");
+  expect(await busy.result).toMatchObject({ warnings: [{ message: expect.stringContaining("short gaps") }] });
 });
 
 it("throws a take away only when the user wants it", async () => {

@@ -21,11 +21,11 @@ import { unsavedTakeError } from "../unsavedTake.ts";
 import { type AudioTakePlacement, findPlayedEnd, placeAudioTake } from "./audioTakePlacement.ts";
 import { beginWithFirstHit } from "./firstHit.ts";
 import { forgetTakeLine } from "./keptTakeLine.ts";
+import { missingSound } from "./missingSound.ts";
 import type { TakeLine } from "./takeLine.ts";
 
 interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLine {}
 
-const GAPS = "The recording has short gaps: the computer was too busy to take in all of the sound.";
 const STRAY =
   "The recording ended as it began. Its clip has all sound that there is, and lies where the track had room.";
 
@@ -83,8 +83,8 @@ export async function commitAudioTake(
     );
   } else if (placed.hasEarlierPasses) notify("info", tellEarlierPasses(placed.sourceDurationSeconds));
   if (replaced.length > 0) notify("info", tellReplaced(replaced));
-  if (capture.isCut) notify("warn", "The recording broke off: sound that was played later is missing.");
-  else if (hasGaps(capture, placement)) notify("warn", GAPS);
+  const missing = missingSound(capture, placement.sourceOffsetSeconds);
+  if (missing) notify("warn", missing);
   return trackId;
 }
 
@@ -94,12 +94,6 @@ const findRoom = (trackId: string, { startBeat, sourceDurationSeconds }: AudioTa
     lengthBeats: durationSecondsToBeats(sourceDurationSeconds, tempo),
     existingClips: listTrackClips(getAppView(), trackId),
   });
-
-/** While the bar was counted, they don't matter. */
-const hasGaps = (
-  { missingFrames, lastGapSeconds = Number.POSITIVE_INFINITY }: CommittedTake["capture"],
-  { sourceOffsetSeconds }: AudioTakePlacement,
-): boolean => missingFrames > 0 && lastGapSeconds > sourceOffsetSeconds;
 
 async function findAudioTrack(
   trackId: string,

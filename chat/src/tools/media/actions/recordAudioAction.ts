@@ -6,9 +6,17 @@ import {
   commitAudioCaptureClip,
   startAudioCapture,
 } from "@corvane/editors/media";
-import { createRecordAudioWorkflow, mediaWorkflowError, UNSAVED_TAKE } from "@corvane/editors/recording";
+import {
+  createInputWatch,
+  createRecordAudioWorkflow,
+  mediaWorkflowError,
+  missingSound,
+  UNSAVED_TAKE,
+  whenInputIsGone,
+} from "@corvane/editors/recording";
 import { desktopBridge } from "@corvane/page/desktop";
 import { errorMessageOf, pageLogger } from "@corvane/page/log";
+import { postHistoryNotice } from "@corvane/page/project/core";
 import { findFreeClipStart } from "@corvane/page/project/edit";
 import { buildToolProjectState } from "../../toolProjectState.ts";
 import type { MediaActionContext, MediaActionHandler } from "../requests/mediaAction.ts";
@@ -32,6 +40,7 @@ export function createRecordAudioAction(context: MediaActionContext, input: Reco
   let capture: ReturnType<typeof startAudioCapture> | undefined;
   let take: CommittedTake | undefined;
   let committed: CommittedMediaClip | undefined;
+  let endWatch = () => {};
 
   /** Where the take goes if this page doesn't live to place it: where it covers nothing, however long it gets. */
   function chooseDestination(): TakeDestination {
@@ -54,6 +63,7 @@ export function createRecordAudioAction(context: MediaActionContext, input: Reco
     },
     {
       onPhaseChange: context.notify,
+      cleanup: () => endWatch(),
       requestPermission: checkAudioRecordingAvailable,
       startCapture({ signal }) {
         destination = chooseDestination();
@@ -69,6 +79,7 @@ export function createRecordAudioAction(context: MediaActionContext, input: Reco
       async commitCapture() {
         // The user wants this take. When it can't be saved now, the main process keeps it, unless it is told to stop it.
         capture = undefined;
+        endWatch();
         try {
           take = await commitAudioCaptureClip(destination!);
           return take;
@@ -94,6 +105,11 @@ export function createRecordAudioAction(context: MediaActionContext, input: Reco
           pageLogger.error("[request_media_action] The clip of a recording couldn't be made", error);
           throw mediaWorkflowError("COMMIT_ERROR", UNSAVED_TAKE);
         });
+        const missing = missingSound(take!.capture);
+        if (missing) {
+          committed = { ...committed, warnings: [{ code: "SOUND_MISSING", message: missing }] };
+          postHistoryNotice({ type: "warn", message: missing });
+        }
         await forgetTake(clipId);
         return { clipId };
       },
@@ -106,9 +122,15 @@ export function createRecordAudioAction(context: MediaActionContext, input: Reco
     canceledText: "Recording discarded",
     committedClip: () => committed,
     steps: {
-      start() {
+      async start() {
         target = findMediaTarget(port, target);
-        return workflow.userStartCapture();
+        const findTrouble = createInputWatch();
+        await workflow.userStartCapture();
+        if (workflow.getSnapshot().phase !== "active") return;
+        endWatch = whenInputIsGone(findTrouble, (message) => {
+          postHistoryNotice({ type: "error", message });
+          context.press("stop_accept");
+        });
       },
       stop_accept: workflow.userStopAndAccept,
     },

@@ -24,6 +24,8 @@ export interface MediaActionContext {
   readonly clientOpId: string;
   /** To be called when something has changed that the card shows. */
   readonly notify: () => void;
+  /** For what must go on without the user. */
+  readonly press: (gesture: MediaRequestGesture) => void;
 }
 
 export interface MediaActionFields {

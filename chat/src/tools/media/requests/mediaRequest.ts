@@ -44,7 +44,7 @@ export interface MediaRequest
   cleanup(): unknown;
 }
 
-interface MediaRequestOptions extends Omit<MediaActionContext, "notify"> {
+interface MediaRequestOptions extends Omit<MediaActionContext, "notify" | "press"> {
   readonly input: RequestMediaActionInput;
 }
 
@@ -59,7 +59,8 @@ export function createMediaRequest(options: MediaRequestOptions, createAction: C
   let running: Promise<void> | null = null;
 
   const target = "trackName" in input ? findMediaTarget(port, input) : undefined;
-  const handler = createAction({ ...options, notify: changes.emit }, input);
+  const press = (gesture: MediaRequestGesture) => void handleGesture(gesture);
+  const handler = createAction({ ...options, notify: changes.emit, press }, input);
   const isOver = () => result !== null || ending !== null;
 
   /** The first ending holds. */
@@ -137,6 +138,17 @@ export function createMediaRequest(options: MediaRequestOptions, createAction: C
     }
   }
 
+  async function handleGesture(gesture: MediaRequestGesture): Promise<void> {
+    if (isOver() || !getSnapshot().availableGestures.includes(gesture)) return;
+    if (gesture === "discard") return giveUp("Media request discarded");
+    if (gesture === "cancel") return giveUp("Media request canceled");
+    // A second press of the same button means the first.
+    running ??= perform(gesture).finally(() => {
+      running = null;
+    });
+    await running;
+  }
+
   const problem = mediaTrackKindProblem(port, input);
   if (problem) settle(mediaActionFailure("INVALID_INPUT", problem, false));
 
@@ -151,16 +163,7 @@ export function createMediaRequest(options: MediaRequestOptions, createAction: C
     getSnapshot,
     expire,
     subscribe: changes.on,
-    async handleGesture(gesture) {
-      if (isOver() || !getSnapshot().availableGestures.includes(gesture)) return;
-      if (gesture === "discard") return giveUp("Media request discarded");
-      if (gesture === "cancel") return giveUp("Media request canceled");
-      // A second press of the same button means the first.
-      running ??= perform(gesture).finally(() => {
-        running = null;
-      });
-      await running;
-    },
+    handleGesture,
     cleanup: () => handler.cleanup(),
   };
 }

@@ -27,8 +27,9 @@ export function describeMediaResult(envelope: ToolEnvelope): { readonly summary:
   const clipped = files.some(hasClipped) ? " · clipped" : "";
   const cut = files.some(({ tailWasCut }) => tailWasCut) ? " · tail cut" : "";
   const silent = files.some(({ isSilent }) => isSilent) ? " · silent" : "";
+  const missing = listOf(envelope.warnings).some((each) => recordOf(each)?.code === "SOUND_MISSING");
   return {
-    summary: `${mediaActionLabel(action)} complete${clipped}${cut}${silent}`,
+    summary: `${mediaActionLabel(action)} complete${clipped}${cut}${silent}${missing ? " · sound missing" : ""}`,
     details: details.filter(Boolean).join(" · "),
   };
 }
