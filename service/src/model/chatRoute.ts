@@ -26,7 +26,7 @@ import { condensedTokensOf, createCompactor } from "./compaction.ts";
 import { modelMessagesOf } from "./conversation.ts";
 import { withoutFirstReadings } from "./fullTurn.ts";
 import { describePresets } from "./modelPresets.ts";
-import { createModelWindows } from "./modelWindows.ts";
+import { createModelWindows, isHardlyAnything } from "./modelWindows.ts";
 import { ALL_TOOLS, offeredTools, TOOL_INPUT_REPAIRS } from "./offeredTools.ts";
 import { describeModelFailure } from "./providerErrors.ts";
 import { summarizeConversation, titleOf } from "./smallQuestions.ts";
@@ -96,6 +96,7 @@ export function modelRoutes(
         if (stopped.aborted) return undefined;
         const sent = withoutFirstReadings(messages, window);
         const turnAudio = modelAcceptsAudioInput(chosen.id) ? (asked.turnAudio ?? []) : [];
+        const isLittle = turnAudio.length === 0 && isHardlyAnything(sent);
 
         const answer = streamText({
           model: chosen.model,
@@ -114,7 +115,7 @@ export function modelRoutes(
           onError({ error }) {
             const { code } = describeModelFailure(error);
             console.warn("The model failed:", code);
-            if (code === "CONTEXT_WINDOW_EXCEEDED") windows.refuse(userId, chosen.id, sent);
+            if (code === "CONTEXT_WINDOW_EXCEEDED" && !isLittle) windows.refuse(userId, chosen.id, sent);
           },
         });
         await pipeUIMessageStreamToResponse({
@@ -130,7 +131,7 @@ export function modelRoutes(
               part.type === "start"
                 ? { agentModel: chosen.id, agentEffort: chosen.effort, condensedTokens: condensedTokensOf(messages) }
                 : undefined,
-            onError: (error) => JSON.stringify(failureIn(messages, error)),
+            onError: (error) => JSON.stringify(failureIn(messages, isLittle, error)),
             // Of its own wrong call the model has to hear what was wrong.
             redactToolErrors: false,
             onEnd: ({ messages: whole }) => {
@@ -160,12 +161,20 @@ export function modelRoutes(
 }
 
 /** What came before the newest message is condensed the next time, so the chat can go on. */
-function failureIn(messages: readonly UIMessage[], error: unknown) {
+function failureIn(messages: readonly UIMessage[], isLittle: boolean, error: unknown) {
   const failure = describeModelFailure(error);
+  if (failure.code === "CONTEXT_WINDOW_EXCEEDED" && isLittle) return MODEL_TOO_SMALL;
   const isCondensable = messages.filter((message) => !isCompactionSummaryMessage(message)).length > 1;
   if (failure.code !== "CONTEXT_WINDOW_EXCEEDED" || !isCondensable) return failure;
   return { code: "MODEL_CHAT_TOO_LONG", error: "This chat was too long for the model. It is condensed when you go on" };
 }
+
+/** Mostly one on the user's own machine: its server gives it little room, unless told otherwise. */
+const MODEL_TOO_SMALL = {
+  code: "MODEL_TOO_SMALL",
+  error:
+    "This model has too little room for the studio, even in a new chat. Start its server with a context of 32,000 tokens or more, or choose another model, then try again.",
+};
 
 /** What another studio has asked since is no part of the question. */
 const upTo = ({ id }: UIMessage, messages: readonly UIMessage[]): readonly UIMessage[] =>

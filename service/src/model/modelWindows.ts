@@ -3,6 +3,8 @@ import type { UIMessage } from "ai";
 
 /** Of a conversation that a model has refused, so much is sent the next time. Notes take more than their length says. */
 const SHARE_AFTER_REFUSAL = 0.7;
+/** A conversation of less gives no room when it is condensed, or begun anew. */
+const LITTLE_TOKENS = 2000;
 /** By then the model's own server may run with more room, or the user's account may have more. */
 const REMEMBERED_MS = 24 * 60 * 60 * 1000;
 
@@ -33,3 +35,7 @@ export function createModelWindows(): ModelWindows {
     },
   };
 }
+
+/** What every request takes beside the conversation is too much for a model that refuses even this. */
+export const isHardlyAnything = (messages: readonly UIMessage[]): boolean =>
+  estimateContext({ messages }).historyTokens < LITTLE_TOKENS;
