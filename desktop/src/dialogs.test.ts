@@ -134,6 +134,15 @@ describe("dialogs drawn in the window", () => {
     expect(await chosen).toEqual([join(folder, "drums", "kick.WAV")]);
   });
 
+  it("says so when a folder has only files of other kinds", async () => {
+    const bundles = [{ name: "Bundle", extensions: ["corbundle"] }];
+    const startPath = join(folder, "drums");
+    const chosen = studio.desktop.dialogs.openFiles({ title: "Import", startPath, filters: bundles, kind: "file" });
+    await shows("No file of this kind");
+    await click("Cancel");
+    expect(await chosen).toEqual([]);
+  });
+
   it("takes Select All for the files that are shown, and never for the dialog's own text", async () => {
     const selectAll = async () => {
       const keys = { key: "a", code: "KeyA", modifiers: 2, windowsVirtualKeyCode: 65, commands: ["selectAll"] };

@@ -19,7 +19,7 @@ const LAYOUT = `<h1></h1>
   <nav aria-label="Folder"><button class="quiet" aria-label="Folder above" title="Folder above">${frameIcon("arrow-up", 16)}</button><span class="way"></span>
     <input aria-label="Path" autocomplete="off" hidden><button class="quiet">${frameIcon("plus")}New folder</button></nav>
   <div class="places"></div>
-  <div class="files"><header><span>Name${frameIcon("chevron-up", 12)}</span><span>Size</span><span>Changed</span></header>
+  <div class="files"><header><span>Name${frameIcon("chevron-up", 12)}</span><span>Size</span><span>Changed</span></header><p></p>
     <ul role="listbox" aria-label="Files" tabindex="-1"></ul></div>
   <footer><label>Name <input name="name" autocomplete="off"></label><span class="select"><select aria-label="File type"></select>${frameIcon("chevron-down", 12)}</span><p role="alert"></p>
     <button>Cancel</button><button class="primary"></button></footer>`;
@@ -89,7 +89,13 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
     chosen?.scrollIntoView({ block: "nearest" });
     refresh();
   }
-  const listEntries = () => list.replaceChildren(...listing.entries.filter(isShown).map(rowFor));
+  function listEntries(): void {
+    const shown = listing.entries.filter(isShown);
+    list.replaceChildren(...shown.map(rowFor));
+    const isBare = question.kind.startsWith("file") && shown.length === 0 && listing.entries.length > 0;
+    // An empty list looks as if the user's files were gone.
+    part(".files p").textContent = isBare ? "No file of this kind is here. Another kind can be chosen below." : "";
+  }
   const show = (path: string) =>
     attempt(async () => {
       await open(path);
