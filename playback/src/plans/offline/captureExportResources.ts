@@ -85,7 +85,9 @@ export async function instrumentMissingError(
 ): Promise<Error> {
   const track = tracksById[trackId]?.name ?? trackId;
   const instrument = await instrumentName(presetId);
-  return new Error(`“${instrument}” isn't downloaded, so “${track}” can't be exported. Download it first.`);
+  return new Error(
+    `“${instrument}” isn't downloaded, so “${track}” can't be exported. Download it in the track's list of sounds first.`,
+  );
 }
 
 const captureOscillators = (

@@ -73,7 +73,9 @@ it("names the instrument that an export lacks, and waits for one that is being d
   await vi.waitFor(() => expect(listeners.size).toBe(1));
   record.status = "failed";
   for (const listener of listeners) listener();
-  expect(await result).toBe("“Grand Piano” isn't downloaded, so “Keys” can't be exported. Download it first.");
+  expect(await result).toBe(
+    "“Grand Piano” isn't downloaded, so “Keys” can't be exported. Download it in the track's list of sounds first.",
+  );
   expect(listeners.size).toBe(0);
 });
 
