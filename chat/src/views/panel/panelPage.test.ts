@@ -254,7 +254,13 @@ it("makes the project and the chat for the first message, once", async () => {
   await page.getByText("None", { exact: true }).waitFor();
   await area().press("Enter");
   await page.getByText("Please enter a prompt").waitFor();
-  await area().fill("A song");
+  await page.evaluate("history.replaceState(null, '', '/?start&unwanted')");
+  await area().fill("A so");
+  await area().press("Enter");
+  await expect.poll(() => area().evaluate((field) => field.matches(":focus:enabled"))).toBe(true);
+  await page.keyboard.type("ng");
+  expect(await area().inputValue()).toBe("A song");
+  await page.evaluate("history.replaceState(null, '', '/?start')");
   await area().press("Enter");
   await area().press("Enter");
   await page.getByText("Hello!").waitFor();

@@ -1,3 +1,4 @@
+import { shellStore } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { chatStore } from "../../../state/chatSlice.ts";
 import { composerAttachmentsStore, selectComposerAttachments } from "../../../state/composerAttachmentsSlice.ts";
@@ -39,7 +40,7 @@ export async function submitPrompt(
     return false;
   }
   try {
-    if (!(await ensureProject())) return false;
+    if (!(await prepareProject(ensureProject))) return false;
     const attachments = composerMessageAttachments(chatStore.getState().currentChatId);
     if (!attachments) return false;
     onOptimisticPrompt(text, messageId);
@@ -53,6 +54,20 @@ export async function submitPrompt(
     return takeBack();
   } finally {
     if (!isSent) isPreparing = false;
+  }
+}
+
+/**
+ * The field is off meanwhile, and so loses the focus. Where no project came of it, the next keys would mean the studio: an
+ * "r" would record.
+ */
+async function prepareProject(ensureProject: () => Promise<string>): Promise<string> {
+  let projectId = "";
+  try {
+    projectId = await ensureProject();
+    return projectId;
+  } finally {
+    if (!projectId) shellStore.getState().requestEmptyComposerFocus();
   }
 }
 

@@ -35,6 +35,11 @@ async function openProject(): Promise<void> {
 
 let created = 0;
 async function createAndOpenNewProject(): Promise<void> {
+  if (new URLSearchParams(location.search).has("unwanted")) {
+    // As the dialog that asks for its name: it takes the focus, and can't give it back to a field that is off.
+    (document.activeElement as HTMLElement).blur();
+    return;
+  }
   created += 1;
   document.title = `${created} created`;
   await openProject();
