@@ -24,6 +24,7 @@ import {
   writeClipScript,
 } from "@corvane/page/project/edit";
 import { clipSourceNotes, trackProjectedNotes } from "@corvane/page/project/read";
+import { sessionStore } from "@corvane/page/session";
 import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
 import { audioClockNow, getPlaybackControls, readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { getLoopReplaceMute } from "@corvane/playback/plans";
@@ -348,7 +349,10 @@ it("a take without a track for it doesn't begin, and says so", async () => {
   selectionStore.getState().switchTrack(null);
   controller.startRecording();
   expect(recordingStore.getState().recordingStatus).toBe("idle");
-  expect(notify.mock.calls).toEqual([["info", expect.stringContaining("no track to record on")]]);
+  sessionStore.setState({ projectId: "" });
+  controller.startRecording();
+  const texts = ["no track to record on", "no project to record in"];
+  expect(notify.mock.calls).toEqual(texts.map((text) => ["info", expect.stringContaining(text)]));
 });
 
 it("a take of notes that was asked for isn't made from the microphone", async () => {

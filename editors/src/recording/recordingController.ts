@@ -76,6 +76,8 @@ type Running = { readonly projectId: string; readonly trackIds: readonly string[
 const FOLLOW_MS = 33;
 const TRANSPORT_START_GRACE_MS = 500;
 const NOTICED_WAIT_MS = 1000;
+const NO_TRACK = "There is no track to record on. Add or select one, then press Record again.";
+const NO_PROJECT = "There is no project to record in. Open one, or make a new one, then press Record again.";
 
 export function createRecordingController(notify: Notify) {
   const transport = transportStore.getState;
@@ -135,7 +137,7 @@ export function createRecordingController(notify: Notify) {
     const trackId = (isOther && resolveInputTrackIds(view).find((id) => !isAudioTrack(id))) || primaryId;
     const track = view.entities.tracks.get(trackId ?? "");
     if (!trackId || !track) {
-      notify("info", "There is no track to record on. Add or select one, then press Record again.");
+      notify("info", projectId ? NO_TRACK : NO_PROJECT);
       return abandonStart();
     }
     const handlers = getAudioRecordingHandlers();
