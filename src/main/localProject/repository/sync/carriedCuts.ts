@@ -40,8 +40,8 @@ export interface CutOptions extends OthersCuts {
   readonly policy: "strict" | "latest";
   /** The clips that waiting entries place, copy or delete, or of which they show another part. */
   readonly placedClips: ReadonlySet<string>;
-  /** What they cut off clips. */
-  readonly ownPieces: ReadonlySet<string>;
+  /** Whether it is one that they cut off, or in which they go on since others have made the same. */
+  readonly isOwnPiece: (clipId: string) => boolean;
 }
 
 /**
@@ -242,7 +242,7 @@ function joinedEnd(
   live: EngineProjectSnapshot,
   piece: ClipRecord,
   own: ClipWindow,
-  { ownPieces, ...others }: Omit<CutOptions, "policy" | "placedClips">,
+  { isOwnPiece, ...others }: Omit<CutOptions, "policy" | "placedClips">,
 ): { readonly window: ClipWindow; readonly rest: readonly ClipRecord[] } | undefined {
   const { tempo } = live.project;
   if (!isAt(contentStart({ ...piece, ...own }, tempo), contentStart(piece, tempo))) return undefined;
@@ -250,7 +250,7 @@ function joinedEnd(
   let [last, lengthBeats] = [piece, piece.lengthBeats];
   while (!isAt(lengthBeats, own.lengthBeats)) {
     const next = nextPiece(live, last, piece, others);
-    if (next && ownPieces.has(next.id)) {
+    if (next && isOwnPiece(next.id)) {
       const split = splitWindow(own, own.startBeat + lengthBeats, tempo, { minimumPieceBeats: 0 });
       return split.ok ? { window: split.left, rest } : undefined;
     }

@@ -36,7 +36,7 @@ import { undecidedClips } from "./carriedCopies.ts";
 import { placedIds } from "./carriedCuts.ts";
 import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
 import type { MetInstrument } from "./carriedInstruments.ts";
-import { withOtherNotesSeen } from "./carriedNotes.ts";
+import { readNotesMade, withOtherNotesSeen } from "./carriedNotes.ts";
 import { type PieceOfOthers, piecesIn, piecesOf, piecesOfOthersSince } from "./cutPieces.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
@@ -209,6 +209,7 @@ function tryPending(
   const appliedOps = new Map<string, readonly ProjectOperation[]>();
   const met = new Map<string, MetInstrument>();
   const conflictedOps = unsettledOps(store, projectId, ["conflict"]);
+  const ownPieces = new Set(piecesIn(pending.flatMap(({ ops }) => ops)).map(({ id }) => id));
   const carryOptions = {
     former: former && lastSeen ? { ...former, confirmedSnapshot: lastSeen } : former,
     lostClips: former ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps) : new Set<string>(),
@@ -218,7 +219,7 @@ function tryPending(
       confirmed,
       pending.flatMap(({ ops }) => ops),
     ),
-    ownPieces: new Set(piecesIn(pending.flatMap(({ ops }) => ops)).map(({ id }) => id)),
+    isOwnPiece: (clipId: string) => ownPieces.has(clipId) || pending.some(hasWorkedWith(clipId)),
     met,
   };
   const piecesUnseenBy = piecesCutSince(store, projectId, pending, former);
@@ -279,6 +280,13 @@ function tryPending(
   }
   return { outcome, carried, appliedOps, met, reached, conflictedOps };
 }
+
+const hasWorkedWith =
+  (clipId: string) =>
+  ({ metadata }: LocalProjectOperation) => {
+    const made = readNotesMade(metadata);
+    return made !== undefined && (clipId in made.before || clipId in made.after);
+  };
 
 /**
  * A faster tempo that others have chosen makes sounds longer, and lays them over one another. What was placed among them

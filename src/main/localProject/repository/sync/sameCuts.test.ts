@@ -453,6 +453,25 @@ it("goes on in the new piece when others undo a cut that both have made, and mak
   ]);
 });
 
+it("keeps notes in a piece that both have cut off again when the user has to decide about the first cut", () => {
+  const { here, there } = openDevices(verse);
+  for (const ops of [[split(verse.id, 2, 300), move(testId(300))], [split(testId(300), 42, 301)]]) {
+    there.edit(ops, "latest");
+  }
+  here.edit([split(verse.id, 2, 200), move(testId(200)), write(testId(200))]);
+  here.edit([split(testId(200), 42, 201), writeLate(testId(201))], "latest");
+  exchange(there);
+  here.catchUp();
+  expect(here.isInConflict).toBe(true);
+  there.edit([write(verse.id)], "latest");
+  exchange(there);
+  here.catchUp();
+  here.keepLocal(true);
+  exchange(here, there);
+  const [, , end] = there.state.workingSnapshot.clips;
+  expect(end?.ravoscript).toContain("E4");
+});
+
 it("takes the same cut for one also when the clip was made shorter then", () => {
   const { here, there } = openDevices(verse);
   there.edit([split(verse.id, 2, 300)], "latest");
