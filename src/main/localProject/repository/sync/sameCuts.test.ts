@@ -435,6 +435,19 @@ it("leaves a clip as short as it was made after its cut was undone and done agai
   ]);
 });
 
+it("asks nothing when one undoes what they wrote in a clip that others have cut since, and they undo the cut", () => {
+  const { here, there } = openDevices(verse);
+  here.edit([write(verse.id)], "latest");
+  there.edit([split(verse.id, 4, 300)], "latest");
+  exchange(there);
+  here.catchUp();
+  here.takeBack("undo");
+  there.takeBack("undo");
+  exchange(there, here);
+  expect(partsOf(there)).toEqual([[0, 0, 8]]);
+  expect(there.state.workingSnapshot.clips[0]?.ravoscript).toBe(verse.ravoscript);
+});
+
 it("goes on in the new piece when others undo a cut that both have made, and make it again", () => {
   const { here, there } = openDevices(verse);
   here.edit([split(verse.id, 2, 200)], "latest");

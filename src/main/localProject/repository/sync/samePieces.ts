@@ -149,9 +149,12 @@ function inUncutClips(
       if (hidden) return [leaveTrack(hidden.trackId)];
       return [whole ? { ...resize, clipId, lengthBeats } : op];
     }
-    const id = notesWrittenBy(op)?.clipId;
-    // What was written in a clip, and went along into others' pieces of it, is in the clip all the same.
-    return own && id && !own[id] && uncut.has(id) ? [] : [op];
+    const id = notesWrittenBy(op)?.clipId ?? "";
+    const whole = uncut.get(id);
+    if (!own || !whole) return [op];
+    // What was written in a clip, and went along into others' pieces of it, is in the clip all the same. So is its undo.
+    const isInClip = writesOnlyNotes(op) && own[id]?.ravoscript === own[whole.clipId]?.ravoscript;
+    return !own[id] || isInClip ? [] : [op];
   });
   if (ops.length === 0 || valuesEqual(ops, entry.ops)) return entry;
   rewriteEntry(store, entry.id, ops);
@@ -183,10 +186,7 @@ function hasGrownOver(clip: ClipRecord, piece: ClipRecord, earlier: ClipRecord |
 function isOnlyWritten(pieceId: string, clipId: string, pending: readonly LocalProjectOperation[]): boolean {
   return pending.every(({ ops, metadata }) => {
     const own = ops.filter((op) => JSON.stringify(op).includes(pieceId));
-    const isNotes = (op: ProjectOperation) =>
-      op.type === "clip.content.replace" ||
-      (op.type === "clip.update" && Object.keys(op.patch).every((field) => NOTE_FIELDS.has(field)));
-    return own.length === 0 || (own.every(isNotes) && !JSON.stringify([ops, metadata]).includes(clipId));
+    return own.length === 0 || (own.every(writesOnlyNotes) && !JSON.stringify([ops, metadata]).includes(clipId));
   });
 }
 
@@ -196,6 +196,10 @@ function isDeletedBefore(pieceId: string, clipId: string, pending: readonly Loca
   const deletion = ops.findIndex((op) => op.type === "clip.delete" && op.clipId === clipId);
   return deletion >= 0 && deletion < ops.findIndex((op) => notesWrittenBy(op)?.clipId === pieceId);
 }
+
+const writesOnlyNotes = (op: ProjectOperation) =>
+  op.type === "clip.content.replace" ||
+  (op.type === "clip.update" && Object.keys(op.patch).every((field) => NOTE_FIELDS.has(field)));
 
 const NOTE_FIELDS: ReadonlySet<string> = new Set(["ravoscript", "expectedVersion"]);
 
