@@ -161,8 +161,15 @@ export function mustKeepWork(
   });
 }
 
-/** Whether an undo, also of the agent's work, takes a clip away with the operation, and nothing of it was to go on in another one. */
-export function takesClipBack({ metadata }: WaitingEntry, op: ProjectOperation): boolean {
+/**
+ * Whether an undo, also of the agent's work, takes a clip away with the operation, and nothing of it was to go on in another one
+ * that is missing in the `present` project, or in any when that isn't given.
+ */
+export function takesClipBack(
+  { metadata }: WaitingEntry,
+  op: ProjectOperation,
+  present?: EngineProjectSnapshot,
+): boolean {
   const takesBack = isUndo(metadata) || metadata?.[AGENT_REVERT_METADATA_KEY] !== undefined;
   const receipt = deletesClip(op) && takesBack ? readLocalMutationReceipt(metadata) : null;
   if (!receipt || !deletesClip(op)) return false;
@@ -170,7 +177,8 @@ export function takesClipBack({ metadata }: WaitingEntry, op: ProjectOperation):
   const clip = beforeSnapshots.clips[op.clipId];
   if (!clip) return false;
   const notes = new Set(linesOf(clip.ravoscript));
-  return !Object.values(afterSnapshots.clips).some(({ asset, ravoscript }) =>
+  const others = Object.values(afterSnapshots.clips).filter(({ id }) => !present || !findClip(present, id));
+  return !others.some(({ asset, ravoscript }) =>
     clip.asset ? asset?.assetId === clip.asset.assetId : linesOf(ravoscript).some((line) => notes.has(line)),
   );
 }

@@ -255,7 +255,7 @@ function tryPending(
       appliedOps.set(id, applied.appliedOps);
       return applied;
     },
-    deletesAnyway: takesClipBack,
+    deletesAnyway: (entry: LocalProjectOperation, op: ProjectOperation) => takesClipBack(entry, op, reached),
     conflictedOps,
     storedWorking: standsForItself ? readProjectState(store, projectId)?.workingSnapshot : undefined,
     previousConfirmed,

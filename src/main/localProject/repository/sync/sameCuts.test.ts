@@ -448,6 +448,18 @@ it("asks nothing when one undoes what they wrote in a clip that others have cut 
   expect(there.state.workingSnapshot.clips[0]?.ravoscript).toBe(verse.ravoscript);
 });
 
+it("undoes a cut though another device has deleted a clip that was renamed with it", () => {
+  const chorus = testClip({ id: testId(4), name: "Chorus", startBeat: 8 });
+  const { here, there } = openDevices(verse, chorus);
+  const rename: ProjectOperation = { type: "clip.update", clipId: chorus.id, patch: { name: "Bridge" } };
+  here.edit([split(verse.id, 2, 200), move(testId(200)), rename], "latest");
+  exchange(here, there);
+  there.edit([remove(chorus.id)], "latest");
+  here.takeBack("undo");
+  exchange(there, here);
+  expect(partsOf(here)).toEqual([[0, 0, 8]]);
+});
+
 it("goes on in the new piece when others undo a cut that both have made, and make it again", () => {
   const { here, there } = openDevices(verse);
   here.edit([split(verse.id, 2, 200)], "latest");
