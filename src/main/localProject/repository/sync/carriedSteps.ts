@@ -7,6 +7,7 @@ import {
 } from "@corvane/agent";
 import {
   buildHistoryStepBasis,
+  type ClipRecord,
   type EngineProjectSnapshot,
   type EntitySnapshots,
   type HistoryStepBasis,
@@ -168,7 +169,7 @@ function carriedOver(
   carried: HistoryStepBasis,
   confirmedIds: ReadonlySet<string>,
 ): HistoryStepBasis {
-  const known = inMeterOf(carried, recorded);
+  const known = withSharedPieces(inMeterOf(carried, recorded), carried, confirmedIds);
   const entitiesOf = <Entity>(pick: (side: EntitySnapshots) => ById<Entity>) =>
     entitiesCarriedOver(known, carried, confirmedIds, pick);
   const own = newTracksOf(known, carried);
@@ -184,6 +185,22 @@ function carriedOver(
   };
   const after = side("after");
   return { ...carried, before: side("before"), after: { ...after, tracks: { ...after.tracks, ...own } } };
+}
+
+/** Others have made the same cut: whoever undoes theirs leaves the piece, but for what was done with it along with the cut. */
+function withSharedPieces(
+  recorded: HistoryStepBasis,
+  carried: HistoryStepBasis,
+  confirmedIds: ReadonlySet<string>,
+): HistoryStepBasis {
+  const { before, after } = recorded;
+  const isShortened = ({ id, lengthBeats }: ClipRecord) => (after.clips[id]?.lengthBeats ?? lengthBeats) < lengthBeats;
+  if (!Object.values(before.clips).some(isShortened)) return recorded;
+  const shared = Object.values(carried.before.clips).filter(
+    ({ id }) => !before.clips[id] && after.clips[id] && carried.after.clips[id] && confirmedIds.has(id),
+  );
+  const clips = { ...before.clips, ...Object.fromEntries(indexById(shared)) };
+  return shared.length > 0 ? { ...recorded, before: { ...before, clips } } : recorded;
 }
 
 /**

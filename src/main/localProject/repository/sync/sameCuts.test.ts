@@ -460,6 +460,20 @@ it("undoes a cut though another device has deleted a clip that was renamed with 
   expect(partsOf(here)).toEqual([[0, 0, 8]]);
 });
 
+it("takes a note back that was written in a piece as it was cut off, though another device has the same piece", () => {
+  const { here, there } = openDevices(verse);
+  there.edit([split(verse.id, 2, 300), write(testId(300))], "latest");
+  exchange(there);
+  here.edit([split(verse.id, 2, 200), move(testId(200)), writeLate(testId(200))], "latest");
+  here.catchUp();
+  here.takeBack("undo");
+  exchange(here, there);
+  const [, end, ...others] = there.state.workingSnapshot.clips;
+  expect([end?.startBeat, others]).toEqual([2, []]);
+  expect(end?.ravoscript).toContain("D4");
+  expect(end?.ravoscript).not.toContain("E4");
+});
+
 it("goes on in the new piece when others undo a cut that both have made, and make it again", () => {
   const { here, there } = openDevices(verse);
   here.edit([split(verse.id, 2, 200)], "latest");
