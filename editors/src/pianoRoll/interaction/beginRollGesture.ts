@@ -1,5 +1,5 @@
-import type { Gesture, GesturePress } from "@corvane/page/ui";
-import { nearestNoteInLane, resizeHandleAtPosition } from "../model/gestures/hitTesting.ts";
+import type { Gesture, GesturePoint, GesturePress } from "@corvane/page/ui";
+import { hasCrossedDragThreshold, nearestNoteInLane, resizeHandleAtPosition } from "../model/gestures/hitTesting.ts";
 import { isInVelocityLane, type Point } from "../model/gestures/rollView.ts";
 import { readSelectionModifiers, resolveClickSelection } from "../model/gestures/selectNotes.ts";
 import { beginVelocityDrag, beginVelocityPaint } from "./gestures/changeVelocities.ts";
@@ -61,12 +61,36 @@ function beginSelectGesture(roll: Roll, press: GesturePress, point: Point): Gest
     onSelectionChange(resolveClickSelection(notes, { selectedNoteIds, anchorId }, note.id, modifiers));
     return undefined;
   }
-  if (stem) return beginVelocityDrag(roll, point, stem);
-  const handle = resizeHandleAtPosition(point, note, view);
-  if (handle) return beginResize(roll, point, note.id, handle);
-  if (selectedNoteIds.includes(note.id)) return beginMove(roll, point, selectedNoteIds);
-  onSelectionChange({ selectedNoteIds: [note.id], anchorId: note.id });
-  return beginMove(roll, point, [note.id]);
+  const selectAlone = () => onSelectionChange({ selectedNoteIds: [note.id], anchorId: note.id });
+  const isAmongSelected = selectedNoteIds.includes(note.id);
+  const begin = () => {
+    if (stem) return beginVelocityDrag(roll, point, stem);
+    const handle = resizeHandleAtPosition(point, note, view);
+    if (handle) return beginResize(roll, point, note.id, handle);
+    if (!isAmongSelected) selectAlone();
+    return beginMove(roll, point, isAmongSelected ? selectedNoteIds : [note.id]);
+  };
+  return isAmongSelected && selectedNoteIds.length > 1 ? unlessDragged(roll, point, begin(), selectAlone) : begin();
+}
+
+/** Several selected notes are dragged together. A click means the one that was clicked, also for the next key. */
+function unlessDragged(roll: Roll, grab: Point, gesture: Gesture, onClick: () => void): Gesture {
+  let hasMoved = false;
+  const follow = (point: GesturePoint) => {
+    hasMoved ||= hasCrossedDragThreshold(grab, roll.pointOf(point));
+  };
+  return {
+    ...gesture,
+    move(point) {
+      follow(point);
+      gesture.move(point);
+    },
+    end(point) {
+      follow(point);
+      gesture.end(point);
+      if (!hasMoved) onClick();
+    },
+  };
 }
 
 const isControl = (target: EventTarget | null): boolean =>

@@ -85,6 +85,15 @@ test("notes are moved, copied and pulled, each as one step to undo, and Escape t
   await expectScript("N: C5 @2:1 → 1.5", "N: C5 @2:3 → 1.5 ~60", FIRST[2]!);
 });
 
+test("a click on one of several selected notes selects that one, and Delete leaves the others", async () => {
+  await drag([1, 74], [7.5, 70]);
+  await expectSelected("2 notes");
+  await click(4.5, 72);
+  await expectSelected("1 note");
+  await page.keyboard.press("Delete");
+  await expectScript(...FIRST.slice(1));
+});
+
 test("a press on a note only selects it, and a click on the grid sets the cursor for new notes", async () => {
   await click(4.5, 72);
   await expectSelected("1 note");
