@@ -104,7 +104,8 @@ export function trackFocusSource(signal: AbortSignal): void {
       const hasRing = focused.matches(":focus-visible");
       // A dialog gives it back without a ring to what was clicked, also when Tab was used in it.
       if (!hasRing) pressed ??= focused;
-      focused.toggleAttribute(CLICKED, !hasRing && focused.matches(`${PRESSABLE}, ${EDITOR}`));
+      const isForStudio = focused.matches(`${PRESSABLE}, ${EDITOR}`) || leavesArrowKeys(focused);
+      focused.toggleAttribute(CLICKED, !hasRing && isForStudio);
       isFocusMeant = hasRing && isFocusMovedByKeys() && !focused.contains(pressed);
     },
     options,

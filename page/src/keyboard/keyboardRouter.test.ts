@@ -347,13 +347,16 @@ test("arrow keys pass by what was pressed among the tools, unless that lets one 
     };
   });
   const knob = page.getByText("Knob");
+  // A ring would say that the arrow keys are the knob's.
+  const hasRing = () => knob.evaluate((element) => element.matches(":focus-visible:not([data-clicked])"));
   await knob.click();
   await press("ArrowUp");
+  expect(await hasRing()).toBe(false);
   await page.getByText("Pad").click();
   await press("ArrowUp");
   await page.getByRole("textbox").focus();
   await press("Tab", "ArrowUp");
-  expect(await takeLog()).toEqual(["notes.move-up key", "Pad", "Knob"]);
+  expect([await hasRing(), await takeLog()]).toEqual([true, ["notes.move-up key", "Pad", "Knob"]]);
 });
 
 test("Escape that closes the field in which it is pressed does no more", async () => {

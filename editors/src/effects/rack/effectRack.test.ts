@@ -380,3 +380,39 @@ test("effects are added, moved and removed, and the focus goes to what comes nex
   expect((await stored(page)).eq).toMatchObject({ enabled: true, lowDb: 0 });
   expect(await focusedWithRing()).toEqual([null, false]);
 });
+
+test("a control keeps the focus when undo bypasses its effect", async () => {
+  const bypassed = { enabled: false };
+  const insertOrder = ["delay", "eq", "filter"] as const;
+  const page = await openRack({ insertOrder, delay: bypassed, eq: bypassed, filter: bypassed });
+  const controls = { Delay: ["Delay Time", "Delay Mode Stereo"], EQ: ["Mid EQ gain"], Filter: [/^Filter cutoff/] };
+  for (const [effect, names] of Object.entries(controls)) {
+    for (const name of names) {
+      await page.getByRole("button", { name: `Enable ${effect}` }).click();
+      await page.getByRole("button", { name: `Bypass ${effect}` }).waitFor();
+      const control = page.getByRole(/Mode/.test(`${name}`) ? "button" : "slider", { name });
+      await control.focus();
+      await page.evaluate(() => probe.undo());
+      await page.getByRole("button", { name: `Enable ${effect}` }).waitFor();
+      expect(await control.evaluate((element) => element === document.activeElement), `${name}`).toBe(true);
+    }
+  }
+});
+
+test("a value that was clicked and typed leaves no ring, which would say that the arrow keys are its own", async () => {
+  const page = await openRack({ insertOrder: ["delay"], delay: { enabled } });
+  const time = page.getByRole("slider", { name: "Delay Time" });
+  const hasRing = () => time.evaluate((element) => element.matches(":focus-visible"));
+  const type = async () => {
+    await page.getByRole("spinbutton", { name: "Set Delay Time" }).waitFor();
+    await page.keyboard.type("0.5");
+    await page.keyboard.press("Enter");
+    await expect.poll(() => time.evaluate((element) => element === document.activeElement)).toBe(true);
+  };
+  await time.click();
+  await type();
+  expect(await hasRing()).toBe(false);
+  for (const key of ["Tab", "Shift+Tab", "Enter"]) await page.keyboard.press(key);
+  await type();
+  expect(await hasRing()).toBe(true);
+});

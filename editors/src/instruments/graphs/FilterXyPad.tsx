@@ -83,7 +83,7 @@ export function FilterXyPad(props: FilterXyPadProps) {
       <div
         ref={pad}
         role="slider"
-        tabIndex={interactive ? 0 : undefined}
+        tabIndex={interactive ? 0 : -1}
         aria-label="Filter cutoff and resonance"
         aria-valuemin={FILTER_CUTOFF_MIN_HZ}
         aria-valuemax={FILTER_CUTOFF_MAX_HZ}

@@ -1,5 +1,6 @@
 import "./values.css";
 import { type KeyboardEvent, useRef, useState } from "react";
+import { isGoingByTab } from "../../keyboard/index.ts";
 import { typesDecimalComma } from "../decimalComma.ts";
 
 interface ExactEntryProps {
@@ -35,7 +36,9 @@ export function ExactEntry({ label, value, min, max, step, onCommit, onClose }: 
     event.preventDefault();
     const input = event.currentTarget;
     close(input, event.key === "Enter");
-    input.parentElement?.closest<HTMLElement>("[tabindex]")?.focus({ preventScroll: true });
+    // With a ring only for who has come by keyboard: who has clicked goes on with the studio's keys.
+    const control = input.parentElement?.closest<HTMLElement>("[tabindex]");
+    control?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
   }
   return (
     <input

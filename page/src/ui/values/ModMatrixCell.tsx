@@ -97,7 +97,7 @@ export function ModMatrixCell(props: ModMatrixCellProps) {
     <div
       ref={cell}
       role="gridcell"
-      tabIndex={disabled ? undefined : 0}
+      tabIndex={disabled ? -1 : 0}
       aria-disabled={disabled || undefined}
       aria-label={shown === null ? name : `${name}, ${formatModDepth(shown)}`}
       data-highlighted={highlighted || undefined}

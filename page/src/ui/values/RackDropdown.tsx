@@ -1,6 +1,7 @@
 import "./values.css";
 import { type CSSProperties, type KeyboardEvent, useId, useState } from "react";
 import { isGoingByTab } from "../../keyboard/index.ts";
+import { useKeptFocus } from "../Button.tsx";
 import { Icon } from "../Icon.tsx";
 import { MENU_PANEL_CLASS, MENU_TRAILING_ICON_CLASS, menuItemClassName } from "../menu/menuClasses.ts";
 import { useDismissOnOutsidePress, usePopoverPosition } from "../menu/popupHooks.ts";
@@ -59,20 +60,22 @@ export function RackDropdown<Value extends string | number>(props: RackDropdownP
     else choose(activeIndex);
   }
 
+  const isDisabled = !enabled || options.length === 0;
+  const kept = useKeptFocus({ disabled: isDisabled, onClick: isOpen ? closeAndRestoreFocus : open });
+
   return (
     <>
       <button
         ref={triggerRef}
         type="button"
-        disabled={!enabled || options.length === 0}
+        {...kept}
         aria-haspopup="listbox"
         aria-expanded={isOpen}
         aria-label={`${ariaLabel} ${options[currentIndex]?.label ?? ""}`.trim()}
         aria-description={automationActive ? "Automation active" : undefined}
         className={`scrub choice ring-in ${automationActive ? "automated" : ""}`}
         style={{ "--accent": accent } as CSSProperties}
-        onClick={isOpen ? closeAndRestoreFocus : open}
-        onKeyDown={onButtonKey}
+        onKeyDown={isDisabled ? undefined : onButtonKey}
       >
         <span className="caption cut">{label}</span>{" "}
         <span className="value">

@@ -142,7 +142,8 @@ export function useValueControl(control: ValueControl) {
       // A slider hides what lies inside, which would be the field to type in.
       ...(isActive || !control.isEnabled ? readingProps(control.reading) : { role: "group" }),
       "aria-label": control.reading.label,
-      tabIndex: control.isEnabled ? 0 : undefined,
+      // Undo may disable what has the focus, and the browser would take that away.
+      tabIndex: control.isEnabled ? 0 : -1,
       "aria-disabled": !control.isEnabled || undefined,
       onPointerDown,
       onPointerEnter: ({ currentTarget }: PointerEvent) =>

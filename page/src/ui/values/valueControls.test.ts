@@ -81,7 +81,7 @@ test("a click opens a field to type in, a double click resets, and a disabled va
   await damping.click({ force: true });
   await page.clock.runFor(1000);
   expect([await damping.getAttribute("tabindex"), await page.getByLabel("Set Reverb damping").count()]).toEqual([
-    null,
+    "-1",
     0,
   ]);
 });

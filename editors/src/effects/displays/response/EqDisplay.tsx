@@ -95,7 +95,7 @@ export function EqDisplay(props: EqDisplayProps) {
               cy={y}
               r={9}
               role="slider"
-              tabIndex={enabled ? 0 : undefined}
+              tabIndex={enabled ? 0 : -1}
               aria-label={`${name} EQ gain`}
               aria-orientation="vertical"
               aria-valuemin={-24}

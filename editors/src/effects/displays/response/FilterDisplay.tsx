@@ -109,7 +109,7 @@ export function FilterDisplay(props: FilterDisplayProps) {
     <div
       ref={pad}
       role="slider"
-      tabIndex={enabled ? 0 : undefined}
+      tabIndex={enabled ? 0 : -1}
       aria-label="Filter cutoff and resonance"
       aria-valuemin={CUTOFF_RANGE.lowestHz}
       aria-valuemax={CUTOFF_RANGE.highestHz}

@@ -87,7 +87,7 @@ export function WaveformMorphSlider(props: WaveformMorphSliderProps) {
     <div
       ref={slider}
       role="slider"
-      tabIndex={enabled ? 0 : undefined}
+      tabIndex={enabled ? 0 : -1}
       aria-disabled={!enabled || undefined}
       aria-label={ariaLabel}
       aria-valuemin={0}
