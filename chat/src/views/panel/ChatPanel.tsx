@@ -1,6 +1,8 @@
 import { shellStore } from "@corvane/page/appState";
 import { initializationStore, sessionStore } from "@corvane/page/session";
 import { useEffect, useState } from "react";
+import { useStore } from "zustand";
+import { createStore } from "zustand/vanilla";
 import { useChatContextUsage } from "../../session/contextUsage.ts";
 import { chatStore } from "../../state/chatSlice.ts";
 import { type ChatAttachmentIntake, useChatAttachmentIntake } from "../composer/attachments/useChatAttachmentIntake.ts";
@@ -54,7 +56,7 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
     },
   );
   useDraftOfEmptyChat(isEmpty);
-  const followStart = useFocusAfterStart(isEmpty);
+  useFocusAfterStart(isEmpty);
   const intake = useChatAttachmentIntake();
   const { isDragging, dropProps } = useChatFileDrop(intake.addFiles, { enabled: !isEmpty && !needsModel });
   return (
@@ -66,7 +68,7 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
           onPromptChange={setPrompt}
           onSendPrompt={send}
           onOptimisticPrompt={(text, messageId) => {
-            followStart();
+            setFocusDue(true);
             chat.appendOptimisticUserMessage(text, messageId);
           }}
           onRemoveOptimisticPrompt={chat.removeOptimisticUserMessage}
@@ -95,16 +97,20 @@ function useIsNewToView(chatId: string | null): boolean {
   return chatId !== null && seenKey !== key;
 }
 
+/** Outlives the panel, which is made anew when the message makes a project. */
+const focusAfterStart = createStore(() => ({ isDue: false }));
+const setFocusDue = (isDue: boolean) => focusAfterStart.setState({ isDue });
+
 /**
  * The start's field goes with the first message. Who writes on means the agent, so the composer gets the focus, and what was
- * written since, unless the user has clicked elsewhere meanwhile. To be told when the message is shown.
+ * written since, unless the user has clicked elsewhere meanwhile.
  */
-function useFocusAfterStart(isStart: boolean): () => void {
-  const [isDue, setDue] = useState(false);
+function useFocusAfterStart(isStart: boolean): void {
+  const { isDue } = useStore(focusAfterStart);
   useEffect(() => {
     if (!isDue) return;
     if (!isStart) {
-      setDue(false);
+      setFocusDue(false);
       const { currentChatId, startPrompt, composerDraftsByChatId, setComposerDraft } = chatStore.getState();
       if (!currentChatId) return;
       setComposerDraft(currentChatId, (composerDraftsByChatId.get(currentChatId) ?? "") + startPrompt);
@@ -112,11 +118,10 @@ function useFocusAfterStart(isStart: boolean): () => void {
       shellStore.getState().requestComposerFocus(currentChatId);
       return;
     }
-    const giveUp = ({ target }: PointerEvent) => (target as Element).closest("form") || setDue(false);
+    const giveUp = ({ target }: PointerEvent) => (target as Element).closest("form") || setFocusDue(false);
     addEventListener("pointerdown", giveUp, { capture: true });
     return () => removeEventListener("pointerdown", giveUp, { capture: true });
   }, [isDue, isStart]);
-  return () => setDue(true);
 }
 
 interface PanelComposerProps {

@@ -264,6 +264,7 @@ it("makes the project and the chat for the first message, once", async () => {
   await area().press("Enter");
   await area().press("Enter");
   await page.getByText("Hello!").waitFor();
+  expect(await area().evaluate((field) => field.matches(":focus"))).toBe(true);
   expect(await messages().count()).toBe(2);
   await expect.poll(() => page.title()).toBe("1 created");
   expect(opened.errors).toEqual([]);

@@ -1,6 +1,7 @@
 // The chat panel at its width in the studio, over the real store and service.
 import { recordingCommands } from "@corvane/editors/recording";
 import { ProjectCreationContext } from "@corvane/page/project/catalog";
+import { sessionStore } from "@corvane/page/session";
 import { useModelPresetsRefresh } from "@corvane/page/settings";
 import { testProject } from "@corvane/page/testing/mount";
 import { Button } from "@corvane/page/ui";
@@ -48,6 +49,7 @@ async function createAndOpenNewProject(): Promise<void> {
 function Panel() {
   useModelPresetsRefresh();
   const modelControl = useModelControl();
+  const projectId = sessionStore.use.projectId();
   const { availableChats, switchChat } = useChatContext();
   return (
     <div style={{ display: "flex", flexDirection: "column", height: "100%" }}>
@@ -60,7 +62,8 @@ function Panel() {
           </Button>
         ))}
       </header>
-      <ChatPanel modelControl={modelControl} />
+      {/* Beside a project, the studio shows it in another place. */}
+      <ChatPanel key={projectId && "beside"} modelControl={modelControl} />
     </div>
   );
 }
