@@ -41,7 +41,7 @@ import { cancelGeneration, questionContinuation } from "./chatOperations.ts";
 import { onChatAtRest } from "./chatsAtRest.ts";
 import { createFollowUps, type FollowUps } from "./followUps.ts";
 import { createHistoricalMessageEditor } from "./historicalMessageEdit.ts";
-import { createMessageAttachments } from "./messageAttachments.ts";
+import { composerMessageAttachments, createMessageAttachments } from "./messageAttachments.ts";
 import { type ChatDesk, createMessageSender, type SendMessage } from "./messageSender.ts";
 import { createProjectNavigation, createProjectSwitch } from "./projectSwitch.ts";
 import { persistChatMessages, StoredTranscripts } from "./storedTranscripts.ts";
@@ -675,6 +675,23 @@ it("lets a message wait that is sent while the one before it is still on its way
   bind(true);
   await first;
   await vi.waitFor(() => expect(shown(chatId)).toEqual(["Hi", "Hello!", "And you?", "Hello!"]));
+});
+
+it("sends a file once, though it stands in the composer until its message has gone", async () => {
+  const chatId = await storedChat();
+  await open(chatId);
+  const file = { attachmentId: uuid("a", 1), fileName: "Lead.mid", kind: "midi" } as ChatAttachmentData;
+  composerAttachmentsStore.getState().restoreAttachments({ projectId, chatId }, [file]);
+  const { promise: isBound, resolve: bind } = Promise.withResolvers<boolean>();
+  const press = () => send(undefined, { attachments: { ...composerMessageAttachments(chatId)!, bind: () => isBound } });
+  write(chatId, "slow");
+  const first = press();
+  expect([await press(), waiting(chatId)]).toEqual([false, undefined]);
+  write(chatId, "And you?");
+  expect([await press(), waiting(chatId)]).toMatchObject([true, { text: "And you?", attachments: [] }]);
+  bind(false);
+  expect(await first).toBe(false);
+  expect(composerMessageAttachments(chatId)?.data).toEqual([file]);
 });
 
 it("takes a message out of the composer at once, so that what is typed while it is on its way is the next one", async () => {

@@ -1,6 +1,7 @@
 import { type ChatAttachmentData, chatAttachmentPart } from "@corvane/agent-contracts";
 import type { ChatMessage, ChatMessagePart } from "../../session/chatMessage.ts";
 import { requestChatAttachmentBinding } from "../../state/chatAttachmentsClient.ts";
+import { chatStore } from "../../state/chatSlice.ts";
 import { type ComposerTarget, composerAttachmentsStore } from "../../state/composerAttachmentsSlice.ts";
 import { composerAttachmentsState, readyAttachmentData } from "../../state/composerDecisions.ts";
 import { restoreUnsentAttachments } from "./followUpAttachments.ts";
@@ -31,12 +32,14 @@ export const attachmentIdsOf = (attachments: readonly Pick<ChatAttachmentData, "
 export const attachmentParts = (attachments: readonly ChatAttachmentData[]): ChatMessagePart[] =>
   attachments.map(chatAttachmentPart);
 
-/** What the chat's composer holds. Null when it can't be sent as it is. */
+/** What the chat's composer holds, and isn't on its way already. Null when it can't be sent as it is. */
 export function composerMessageAttachments(chatId: string | null): OutgoingAttachments | null {
   const composer = composerAttachmentsStore.getState();
   const chips = (chatId && composer.composerAttachmentsByChatId.get(chatId)) || [];
   if (composerAttachmentsState(chips) === "blocked") return null;
-  const data = readyAttachmentData(chips);
+  const sending = [...chatStore.getState().sendingByMessageId.values()].flatMap(({ attachments }) => attachments);
+  const sendingIds = attachmentIdsOf(sending);
+  const data = readyAttachmentData(chips).filter(({ attachmentId }) => !sendingIds.includes(attachmentId));
   if (!chatId || data.length === 0) return EMPTY_MESSAGE_ATTACHMENTS;
   const ids = attachmentIdsOf(data);
   return {
