@@ -85,11 +85,13 @@ test("a clip that the link to an unpublished sound chooses is alone", async () =
   selectionStore.getState().switchClip(testId(11));
   toggleInClipGroup(testId(12));
   shellStore.getState().setSelectedContextArea("tracks");
+  shellStore.getState().setViewMode("falling-notes");
   const target = { kind: "clip", assetId: "a", clipId: testId(12), trackId: KEYS, startBeat: 0 } as const;
   const unbind = composeStoreSlices(projectSlice).bind();
   projectStore.setState({ pendingPublicationBlockedFix: { projectId, target } });
   projectStore.getState().consumePendingPublicationBlockedFix(projectId);
   unbind();
+  expect(shellStore.getState().viewMode).toBe("workspace");
   await run("edit.delete");
   expect([11, 12].map((id) => getProjectView().clips.has(testId(id)))).toEqual([true, false]);
 });

@@ -65,10 +65,8 @@ const clipFixShown = createEventChannel<void>("clipFixShown");
 export const onClipFixShown = clipFixShown.on;
 
 export function navigateToPublicationFix(target: PublicationFixTarget): void {
-  const { setRightPanelOpen, setRightPanelTab, setWorkspaceFocusTarget, setSelectedContextArea } =
-    shellStore.getState();
-  setRightPanelOpen(true);
-  setRightPanelTab("workspace");
+  const { showEditors, setWorkspaceFocusTarget, setSelectedContextArea } = shellStore.getState();
+  showEditors();
   setWorkspaceFocusTarget("arrangement");
   if (target.kind === "workspace") return;
   // A track may have been chosen last, and Delete would do nothing.
