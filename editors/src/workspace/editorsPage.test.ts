@@ -318,6 +318,33 @@ it("leaves the keys to what is chosen while a menu is looked at or the start of 
   await choose("Clip");
 });
 
+it("pastes what was copied last: notes into the chosen clip, and a clip where it was clicked", async () => {
+  const [chosen, bass] = [id(404), id(203)];
+  const script = () => probe<string | null>(`view().entities.clips.get("${chosen}")?.ravoscript.trim() ?? null`);
+  const before = await script();
+  await clip(SHOWN_CLIP).click();
+  await page.keyboard.press("Control+c");
+  await clip(bass).click();
+  await choose("Clip");
+  for (const keys of ["Control+a", "Control+c"]) await page.keyboard.press(keys);
+  await clip(chosen).click();
+  await page.keyboard.press("Control+v");
+  await vi.waitFor(async () => expect(await script()).toContain("N: F2 @1:1 → 1.4"));
+  // The keys go on to mean the notes that have just come.
+  await page.keyboard.press("Delete");
+  await becomes(script, before);
+
+  const clipCount = () => probe<number>("view().entities.clips.size");
+  const count = await clipCount();
+  await clip(SHOWN_CLIP).click();
+  await page.keyboard.press("Control+c");
+  await clip(chosen).click();
+  await page.keyboard.press("Control+v");
+  await becomes(clipCount, count + 1);
+  await probe("undo()");
+  await becomes(clipCount, count);
+});
+
 it("deletes the clip whose menu was opened last, and copies the track of whose head anything was pressed", async () => {
   const count = (kind: "clips" | "tracks") => probe<number>(`view().entities.${kind}.size`);
   const selected = () => probe("selection().selectedTrackIds");

@@ -5,6 +5,7 @@ import { duplicateTracks, readCursorPlace } from "@corvane/page/project/edit";
 import { getSelectedTrackIds } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
 import { useEffect } from "react";
+import { findNotesToPaste } from "../../pianoRoll/commands/copiedNotes.ts";
 import { runWaitingAudioClipEdits } from "../clips/AudioClipEditQueue.ts";
 import { readChosenClipId } from "../clips/chosenClip.ts";
 import { clearClipGroup } from "../clips/clipGroup.ts";
@@ -59,7 +60,11 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceC
     "edit.copy": onChosenClip(copyClips),
     "edit.cut": onChosenClip(cutClips),
     "edit.delete": onChosenClip(deleteClips),
-    "edit.paste": () => finish(showingCopies(pasteClips, reveal)),
+    "edit.paste": () => {
+      // Notes go into the chosen clip: an earlier copied one would take its place.
+      const pasteNotes = readChosenClipId() ? findNotesToPaste() : null;
+      return pasteNotes ? pasteNotes() : finish(showingCopies(pasteClips, reveal));
+    },
     "edit.insert": () => {
       const cursor = readCursorPlace();
       return cursor ? finish(createEmptyClip(cursor.trackId, cursor.beat)) : "pass";

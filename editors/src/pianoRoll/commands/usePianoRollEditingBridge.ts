@@ -18,6 +18,7 @@ import {
   shownNoteOrigin,
   useNoteSelectionState,
 } from "../model/selection/noteSelectionState.ts";
+import { offerCopiedNotes, withdrawCopiedNotes } from "./copiedNotes.ts";
 import type { NoteEditUndoGroup } from "./noteEditUndoGroup.ts";
 import { type LastPaste, placePastedNotes } from "./pasteNotes.ts";
 import type { NoteOperations } from "./useNoteOperations.ts";
@@ -35,6 +36,8 @@ export interface EditingBridgeOptions extends NoteEditorOptions {
   readonly onEditBlocked: () => void;
   /** By the keys, to where these are now. */
   readonly onNotesMoved: (notes: readonly NoteValues[]) => void;
+  /** From the clips, whose keys have done something to notes. */
+  readonly takeKeys: () => void;
 }
 
 /** What the keys and the menu do with notes. */
@@ -73,6 +76,7 @@ export function usePianoRollEditingBridge(options: EditingBridgeOptions): Editin
   const moveSelected = useNoteMoves(options);
   const latest = useLatest({ ...options, editing });
   const [commands] = useState(() => createEditingCommands(() => latest.current, lastPaste, moveSelected));
+  useEffect(() => () => withdrawCopiedNotes(commands.pasteFromClips), [commands]);
   usePianoRollKeyboardCommands(commands, options);
   return { editing, ...commands };
 }
@@ -81,7 +85,7 @@ function createEditingCommands(
   read: () => EditingBridgeOptions & { readonly editing: NoteSelectionState },
   lastPaste: { current: LastPaste | null },
   moveSelected: MoveSelectedNotes,
-): NoteCommands & Pick<EditingBridge, "createNote"> {
+): NoteCommands & Pick<EditingBridge, "createNote"> & { pasteFromClips(): Promise<void> } {
   /** Tells that editing is locked, if it is. */
   function isLocked(): boolean {
     const { isEditing, isCovered, onEditBlocked } = read();
@@ -128,7 +132,44 @@ function createEditingCommands(
     if (added && added.clipId === origin?.clipId) return added.end;
     return { pitch: FIRST_CURSOR_PITCH, time: origin?.contentStart ?? 0 };
   }
-  const copy = () => read().editing.copySelected(() => readProjectionSnapshot().notes);
+  function copy(): void {
+    if (readSelectedNotes().notes.length > 0) offerCopiedNotes(pasteFromClips);
+    read().editing.copySelected(() => readProjectionSnapshot().notes);
+  }
+
+  async function paste(): Promise<void> {
+    const { editing, quantization } = read();
+    const { clipboard, clipboardOrigin, cursorPosition } = editing;
+    if (isLocked()) return;
+    if (clipboard.length === 0) {
+      pageLogger.debug("[PianoRollEditingBridge] Paste skipped - clipboard empty");
+      return;
+    }
+    const before = lastPaste.current;
+    try {
+      const { notes, last } = placePastedNotes(
+        { notes: clipboard, origin: clipboardOrigin },
+        {
+          grid: quantization,
+          cursorTime: cursorPosition?.time ?? null,
+          clip: shownNoteOrigin(),
+          there: readProjectionSnapshot().notes,
+          last: before,
+        },
+      );
+      lastPaste.current = last;
+      if (!(await createTogether(notes))) lastPaste.current = before;
+      // The first notes of a track make its clip.
+      else if (last?.clipId === null) lastPaste.current = { ...last, clipId: shownNoteOrigin()?.clipId ?? null };
+    } catch (error) {
+      lastPaste.current = before;
+      pageLogger.error("[PianoRollEditingBridge] Paste failed:", error);
+    }
+  }
+  function pasteFromClips(): Promise<void> {
+    read().takeKeys();
+    return paste();
+  }
 
   async function deleteSelected(): Promise<void> {
     if (!hasSelection() || isLocked()) return;
@@ -159,35 +200,8 @@ function createEditingCommands(
       copy();
       void deleteSelected();
     },
-    async paste() {
-      const { editing, quantization } = read();
-      const { clipboard, clipboardOrigin, cursorPosition } = editing;
-      if (isLocked()) return;
-      if (clipboard.length === 0) {
-        pageLogger.debug("[PianoRollEditingBridge] Paste skipped - clipboard empty");
-        return;
-      }
-      const before = lastPaste.current;
-      try {
-        const { notes, last } = placePastedNotes(
-          { notes: clipboard, origin: clipboardOrigin },
-          {
-            grid: quantization,
-            cursorTime: cursorPosition?.time ?? null,
-            clip: shownNoteOrigin(),
-            there: readProjectionSnapshot().notes,
-            last: before,
-          },
-        );
-        lastPaste.current = last;
-        if (!(await createTogether(notes))) lastPaste.current = before;
-        // The first notes of a track make its clip.
-        else if (last?.clipId === null) lastPaste.current = { ...last, clipId: shownNoteOrigin()?.clipId ?? null };
-      } catch (error) {
-        lastPaste.current = before;
-        pageLogger.error("[PianoRollEditingBridge] Paste failed:", error);
-      }
-    },
+    paste,
+    pasteFromClips,
     duplicate() {
       if (hasSelection()) read().operations.duplicate();
     },

@@ -52,15 +52,17 @@ export function useRollEditing(options: RollEditingOptions) {
   const projected = useProjectedRavoscript({ onMessage, onFirstClip: viewport.keepForNewClip });
   const undoGroup = useNoteEditUndoGroup();
   const operations = useNoteOperations({ ...blocking, onMessage, pipeline, quantization });
+  const takeKeys = () => container.current?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
   const bridge = usePianoRollEditingBridge({
     ...blocking,
     isCovered: options.isCovered,
     onMessage,
     onNotesMoved(notes) {
       // Enter would press the button that the keys came from.
-      container.current?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
+      takeKeys();
       viewport.showNotes(notes);
     },
+    takeKeys,
     projected,
     operations,
     undoGroup,
