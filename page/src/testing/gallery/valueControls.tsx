@@ -38,6 +38,7 @@ export function RackValues() {
   const [log, setLog] = useState<readonly string[]>([]);
   const write = (line: string) => setLog((lines) => [...lines, line]);
   const [attack, setAttack] = useState(0.3);
+  const [mix, setMix] = useState(0.24);
   const [gain, setGain] = useState(0.72);
   const [mode, setMode] = useState(0);
   const common = { accent: trackColorHex(2), enabled: true };
@@ -66,10 +67,10 @@ export function RackValues() {
           {...common}
           label="Mix"
           ariaLabel="Reverb mix"
-          value={0.24}
-          valueLabel="24%"
+          value={mix}
+          valueLabel={`${Math.round(mix * 100)}%`}
           automationActive
-          onChange={() => {}}
+          onChange={setMix}
         />
         <ScrubValueField
           {...common}

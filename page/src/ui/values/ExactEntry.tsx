@@ -9,23 +9,27 @@ interface ExactEntryProps {
   readonly min: number;
   readonly max: number;
   readonly step: number;
+  /** As the value is shown otherwise. */
+  readonly text: string;
   /** A number within the range, other than the one that is there. */
   readonly onCommit: (value: number) => void;
   readonly onClose: () => void;
 }
 
 /** Takes the place of a value while it is typed. Stands in the focusable control that the value belongs to. */
-export function ExactEntry({ label, value, min, max, step, onCommit, onClose }: ExactEntryProps) {
+export function ExactEntry({ label, value, min, max, step, text, onCommit, onClose }: ExactEntryProps) {
   // A share of 0.57 is 56.99999999999999 percent, and a drag ends between all numbers that anybody would type.
   const [shown] = useState(() => Number(value.toPrecision(6)));
   // The field also loses the focus because it closes.
   const isDone = useRef(false);
 
+  /** Who sees 33% types 40 for more of it, and not 0.4: the most there is would be a loud surprise. */
+  const meantBy = (number: number) => (text.endsWith("%") && max <= 1 && Math.abs(number) > 1 ? number / 100 : number);
   function close(input: HTMLInputElement, commits: boolean) {
     if (isDone.current) return;
     isDone.current = true;
     // An empty field, or one with anything but a number in it, has none.
-    const typed = Math.min(max, Math.max(min, input.valueAsNumber));
+    const typed = Math.min(max, Math.max(min, meantBy(input.valueAsNumber)));
     onClose();
     if (commits && Number.isFinite(typed) && typed !== shown) onCommit(typed);
   }

@@ -77,6 +77,7 @@ export function ParamValueControl(props: ParamValueControlProps) {
           min={min}
           max={max}
           step={step ?? (max - min <= 1 ? 0.01 : 1)}
+          text={text}
           onClose={entry.close}
           onCommit={edit}
         />

@@ -92,6 +92,7 @@ export function ScrubValueField(props: ScrubValueFieldProps) {
           min={numericMin}
           max={numericMax}
           step={numericStep}
+          text={valueLabel}
           onClose={entry.close}
           onCommit={(typed) => (onExactValue ? onExactValue(typed) : edit(clamp01(typed)))}
         />

@@ -86,6 +86,16 @@ test("a click opens a field to type in, a double click resets, and a disabled va
   ]);
 });
 
+test("what is shown in percent can be typed in percent, or as its share", async () => {
+  const mix = page.getByRole("slider", { name: "Reverb mix" });
+  for (const [typed, shown] of Object.entries({ "40": "40%", "0.5": "50%", "1": "100%", "150": "100%" })) {
+    await mix.press("Enter");
+    await page.keyboard.type(typed);
+    await page.keyboard.press("Enter");
+    expect(await mix.getAttribute("aria-valuetext")).toBe(shown);
+  }
+});
+
 test("the wheel turns a value and leaves the page where it is", async () => {
   const attack = page.getByRole("slider", { name: "Compressor attack" });
   await page.setViewportSize({ width: 1440, height: 500 });
