@@ -62,7 +62,7 @@ export function carryLanesOver(
     if (!isOther && !types.has("automation.lane.create") && !types.has("automation.points.replace")) continue;
 
     const mine = after[lane.id]?.points ?? [];
-    const base = before[lane.id]?.points ?? startWhereDrawn(laneOps, standing);
+    const base = before[lane.id]?.points ?? startWhereDrawn(mine, standing);
     const recorded = metadata?.[RECORDED_SPANS_METADATA_KEY] as readonly BeatSpan[] | undefined;
     const points = [...mergePoints(base, mine, standing.points, recorded)];
     const ofPoints = laneOps.filter(({ type }) => type !== "automation.lane.setEnabled");
@@ -74,10 +74,9 @@ export function carryLanesOver(
 }
 
 /** The one point with which a lane is made has the value that was there: nobody drew it, so theirs on its beat holds. */
-function startWhereDrawn([first]: readonly LaneOperation[], theirs: AutomationLaneRecord) {
-  const points = first?.type === "automation.lane.create" ? first.lane.points : [];
-  const isDrawn = points.length === 1 && theirs.points.some(({ timeBeats }) => timeBeats === points[0]!.timeBeats);
-  return isDrawn ? points : [];
+function startWhereDrawn(mine: AutomationLaneRecord["points"], theirs: AutomationLaneRecord) {
+  const isDrawn = mine.length === 1 && theirs.points.some(({ timeBeats }) => timeBeats === mine[0]!.timeBeats);
+  return isDrawn ? mine : [];
 }
 
 /** Whether the entry has drawn new points in a lane that others have deleted, and what that moves is still there. */

@@ -143,6 +143,13 @@ describe("automation points", () => {
         [2, -2],
       ],
     ]);
+    catchUp(store, draw(71, [0, -7]));
+    expect(drawn(store)).toEqual([
+      [
+        [0, -7],
+        [2, -2],
+      ],
+    ]);
   });
 
   it("of a second lane for the same go into the first", () => {
