@@ -41,6 +41,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const shaped = carryEndsOver(live, copied, metadata, options.piecesOf);
   const standing = withoutStandingTracks(live, shaped, metadata, options.deletedHere);
   const kept = keepWorkOfOthers(live, standing, metadata);
+  const inTheWay = keepWorkOfOthers(live, room, metadata);
   const clips = returnClipsFor(live, kept.ops, metadata, options);
   const shown = options.former?.workingSnapshot;
   const placed = onLaterTracks(clips.ops, live, shown);
@@ -59,7 +60,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const instruments = carryInstrumentsOver(live, { metadata, ops: lanes.ops }, instrumentOptions);
   const goneIds = new Set(instruments.goneLanes.map(({ id }) => id));
   return {
-    ops: [...room, ...fitEffects(live, instruments.ops)],
+    ops: [...room.filter((op) => inTheWay.ops.includes(op)), ...fitEffects(live, instruments.ops)],
     foundClips: findWrittenClips(present, notes),
     isSoundLost: instruments.isSoundLost,
     saved: {
@@ -67,7 +68,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
       returnedClips: clips.news,
       returnedLanes: lanes.returned,
       keptTracks: kept.tracks,
-      keptClips: kept.clips,
+      keptClips: [...inTheWay.clips, ...kept.clips],
       keptLanes: kept.lanes.filter(({ id }) => !goneIds.has(id)),
       keptEffects: kept.effects,
       goneLanes: instruments.goneLanes,

@@ -73,3 +73,19 @@ describe.each([verse, take])("a clip that others move while another one is put o
     expect(moveWhileCovered(overBeat, 4, 40, true)).toEqual([expected]);
   });
 });
+
+it("asks the user when others have moved a clip and written in it, and it is still covered as a whole", () => {
+  const over = testClip({ id: testId(9), startBeat: 100, lengthBeats: 12 });
+  const { devices } = connectDevices([openTestStore(), openTestStore()], testSnapshot({ clips: [verse, over] }));
+  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  const place: ProjectOperation = { type: "clip.move", clipId: over.id, startBeat: 6 };
+  here.edit([{ type: "clip.delete", clipId: verse.id }, place], "latest");
+  const patch = { startBeat: 9, ravoscript: `${verse.ravoscript}\nN: D4 @1:2 → 1` };
+  there.edit([{ type: "clip.update", clipId: verse.id, patch }], "latest");
+  there.send();
+  there.receive();
+  here.catchUp();
+  expect(here.isInConflict).toBe(true);
+  here.keepLocal(true);
+  expect(here.state.workingSnapshot.clips.some(({ ravoscript }) => ravoscript.includes("D4"))).toBe(true);
+});
