@@ -28,25 +28,33 @@ function originOfPatch({ clipId, patch }: OperationOf<"clip.update">): (readonly
 /** Both parts of a clip would begin at the same beat, had neither been cut. */
 const originKey = (startBeat: number, contentOffsetBeats: number) => (startBeat - contentOffsetBeats).toFixed(6);
 
-export interface PieceOfOthers extends CutPiece {
+export interface ConfirmedPiece extends CutPiece {
   readonly revision: number;
 }
 
 /** What others have cut since a revision, the earlier cuts first. A whole snapshot leaves nothing of them in the log. */
-export function piecesOfOthersSince(
+export const piecesOfOthersSince = (store: LocalProjectStore, projectId: string, revision: number) =>
+  readPieces(store, projectId, revision, "remote");
+
+/** What the service has of all cuts, also those that were made here. */
+export const allConfirmedPieces = (store: LocalProjectStore, projectId: string) =>
+  readPieces(store, projectId, 0, "confirmed");
+
+function readPieces(
   store: LocalProjectStore,
   projectId: string,
   revision: number,
-): readonly PieceOfOthers[] {
+  status: "remote" | "confirmed",
+): readonly ConfirmedPiece[] {
   const query = statement<{ revision: number; ops_json: string }>(
     store,
     `SELECT remote_revision AS revision, ops_json FROM project_operation_log
-     WHERE project_id = ? AND remote_revision > ? AND status = 'remote'
+     WHERE project_id = ? AND remote_revision > ? AND status IN ('remote', ?)
        AND (instr(ops_json, '"clip.split"') > 0 OR instr(ops_json, '"clip.create"') > 0)
      ORDER BY remote_revision`,
   );
   return query
-    .all(projectId, revision)
+    .all(projectId, revision, status)
     .flatMap((row) =>
       piecesIn(JSON.parse(row.ops_json) as ProjectOperation[]).map((piece) => ({ ...piece, revision: row.revision })),
     );

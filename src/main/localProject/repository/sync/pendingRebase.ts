@@ -37,7 +37,7 @@ import { placedIds } from "./carriedCuts.ts";
 import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
 import type { MetInstrument } from "./carriedInstruments.ts";
 import { readNotesMade, withOtherNotesSeen } from "./carriedNotes.ts";
-import { type PieceOfOthers, piecesIn, piecesOf, piecesOfOthersSince } from "./cutPieces.ts";
+import { type ConfirmedPiece, piecesIn, piecesOf, piecesOfOthersSince } from "./cutPieces.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips } from "./returnedClips.ts";
@@ -181,7 +181,7 @@ function piecesCutSince(
   pending: readonly LocalProjectOperation[],
   former: PendingRebaseOptions["former"],
 ): (entry: LocalProjectOperation) => (clipId: string) => readonly string[] {
-  let pieces: readonly PieceOfOthers[] | undefined;
+  let pieces: readonly ConfirmedPiece[] | undefined;
   const ownPieces = piecesIn(pending.flatMap(({ ops }) => ops)).toReversed();
   /** Others have cut a piece that was made here in the clip that it comes from. */
   const sourceOf = (clipId: string) =>
@@ -189,7 +189,7 @@ function piecesCutSince(
   return ({ baseRevision }) =>
     (clipId) => {
       pieces ??= piecesOfOthersSince(store, projectId, Math.min(...pending.map((entry) => entry.baseRevision)));
-      const isUnseen = ({ id, revision }: PieceOfOthers) =>
+      const isUnseen = ({ id, revision }: ConfirmedPiece) =>
         revision > baseRevision || (former !== undefined && !findClip(former.workingSnapshot, id));
       return piecesOf(sourceOf(clipId), pieces.filter(isUnseen));
     };

@@ -511,6 +511,23 @@ it("keeps notes in a piece that both have cut off again when the user has to dec
   expect(end?.ravoscript).toContain("E4");
 });
 
+it("goes on in the new piece when others join a clip that was cut here, and cut it again", () => {
+  const { here, there } = openDevices(verse);
+  here.edit([split(verse.id, 2, 200)], "latest");
+  exchange(here, there);
+  const join: ProjectOperation[] = [remove(testId(200)), { type: "clip.resize", clipId: verse.id, lengthBeats: 8 }];
+  there.edit([...join, split(verse.id, 2, 300)], "latest");
+  there.send();
+  there.receive();
+  here.edit([writeLate(testId(200))], "latest");
+  exchange(here, there);
+  expect(partsOf(there)).toEqual([
+    [0, 0, 2],
+    [2, 2, 6],
+  ]);
+  expect(there.state.workingSnapshot.clips.find(({ id }) => id === testId(300))?.ravoscript).toContain("E4");
+});
+
 it("takes the same cut for one also when the clip was made shorter then", () => {
   const { here, there } = openDevices(verse);
   there.edit([split(verse.id, 2, 300)], "latest");

@@ -12,7 +12,7 @@ import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { contentStart, findSamePieces, isAt, type OthersCuts } from "./carriedCuts.ts";
 import { readNotesMade } from "./carriedNotes.ts";
-import { piecesOfOthersSince } from "./cutPieces.ts";
+import { allConfirmedPieces } from "./cutPieces.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
 import { rewriteEntry } from "./rewrittenEntries.ts";
 
@@ -60,11 +60,12 @@ export function goOnInRecutPieces(
   former: EngineProjectSnapshot,
   pending: readonly LocalProjectOperation[],
 ): boolean {
-  const isUsed = (id: string) => pending.some(({ ops }) => JSON.stringify(ops).includes(id));
-  const gone = former.clips.filter(({ id }) => !findClip(confirmed, id) && isUsed(id));
+  const deleted = former.clips.filter(({ id }) => !findClip(confirmed, id));
+  const waiting = deleted.length > 0 ? JSON.stringify(pending.map(({ ops }) => ops)) : "";
+  const gone = deleted.filter(({ id }) => waiting.includes(id));
   if (gone.length === 0) return false;
   const { tempo } = confirmed.project;
-  const cuts = piecesOfOthersSince(store, confirmed.projectId, 0);
+  const cuts = allConfirmedPieces(store, confirmed.projectId);
   const same = gone.flatMap((piece) => {
     const source = cuts.find(({ id }) => id === piece.id)?.sourceId;
     const isSame = (clip: ClipRecord | undefined) =>
