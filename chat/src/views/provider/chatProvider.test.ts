@@ -692,6 +692,7 @@ it("sends a file once, though it stands in the composer until its message has go
   bind(false);
   expect(await first).toBe(false);
   expect(composerMessageAttachments(chatId)?.data).toEqual([file]);
+  await vi.waitFor(() => expect(shown(chatId)).toEqual(["And you?", "Hello!"]));
 });
 
 it("takes a message out of the composer at once, so that what is typed while it is on its way is the next one", async () => {
