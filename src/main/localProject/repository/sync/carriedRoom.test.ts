@@ -1,9 +1,11 @@
-import { buildClearSpanOps, type ProjectOperation, withoutGuardVersion } from "@corvane/project-ops";
+import { buildClearSpanOps, type OperationOf, type ProjectOperation, withoutGuardVersion } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+
+type ClipPatch = OperationOf<"clip.update">["patch"];
 
 // One device puts a clip over a clip of eight beats while another one moves that.
 
@@ -74,18 +76,25 @@ describe.each([verse, take])("a clip that others move while another one is put o
   });
 });
 
-it("asks the user when others have moved a clip and written in it, and it is still covered as a whole", () => {
+describe("asks the user before a clip goes that others have moved, and that is covered as a whole there", () => {
   const over = testClip({ id: testId(9), startBeat: 100, lengthBeats: 12 });
-  const { devices } = connectDevices([openTestStore(), openTestStore()], testSnapshot({ clips: [verse, over] }));
-  const [here, there] = devices as [SyncedDevice, SyncedDevice];
-  const place: ProjectOperation = { type: "clip.move", clipId: over.id, startBeat: 6 };
-  here.edit([{ type: "clip.delete", clipId: verse.id }, place], "latest");
-  const patch = { startBeat: 9, ravoscript: `${verse.ravoscript}\nN: D4 @1:2 → 1` };
-  there.edit([{ type: "clip.update", clipId: verse.id, patch }], "latest");
-  there.send();
-  there.receive();
-  here.catchUp();
-  expect(here.isInConflict).toBe(true);
-  here.keepLocal(true);
-  expect(here.state.workingSnapshot.clips.some(({ ravoscript }) => ravoscript.includes("D4"))).toBe(true);
+  const notes = `${verse.ravoscript}\nN: D4 @1:2 → 1`;
+  const cut = { startBeat: 12, lengthBeats: 4, contentOffsetBeats: 4 };
+
+  it.each<[string, ProjectOperation, number, ClipPatch]>([
+    ["when they have written in it", { type: "clip.delete", clipId: verse.id }, 6, { startBeat: 9, ravoscript: notes }],
+    ["when only its front was here", { type: "clip.update", clipId: verse.id, patch: cut }, 0, { startBeat: 2 }],
+  ])("%s", (_, makeRoom, startBeat, patch) => {
+    const { devices } = connectDevices([openTestStore(), openTestStore()], testSnapshot({ clips: [verse, over] }));
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    here.edit([makeRoom, { type: "clip.move", clipId: over.id, startBeat }], "latest");
+    there.edit([{ type: "clip.update", clipId: verse.id, patch }], "latest");
+    there.send();
+    there.receive();
+    here.catchUp();
+    expect(here.isInConflict).toBe(true);
+    here.keepLocal(true);
+    const kept = here.state.workingSnapshot.clips.find(({ id }) => id === verse.id);
+    expect(kept).toMatchObject(patch);
+  });
 });

@@ -46,7 +46,7 @@ export function leaveMovedClips(
     if (covering.length === 0 || own.length === 0 || !own.every(mayMakeRoom)) continue;
     if (ends.some(({ id }) => isUsed(id)) || (!mine && covering.some((clip) => goesOnIn(clip, earlier)))) continue;
     rest = rest.filter((op) => !own.includes(op) && !ends.some((end) => isAbout(end)(op) || makes(end)(op)));
-    room.push(...roomIn(theirs, covering, tempo));
+    room.push(...roomIn(theirs, covering, tempo, mine === undefined));
   }
   return { room, ops: rest };
 }
@@ -90,10 +90,15 @@ function goesOnIn(clip: ClipRecord, { asset, audioState, ravoscript }: ClipRecor
   return linesOf(ravoscript).some((line) => lines.has(line));
 }
 
-/** Where it would have to be cut in two, the user decides. */
-function roomIn(clip: ClipRecord, covering: readonly ClipRecord[], tempo: ProjectTempo): readonly ProjectOperation[] {
+/** Where it would have to be cut in two, or to go although only a part of it was to, the user decides. */
+function roomIn(
+  clip: ClipRecord,
+  covering: readonly ClipRecord[],
+  tempo: ProjectTempo,
+  mayGo: boolean,
+): readonly ProjectOperation[] {
   const [over] = covering.filter((each) => areOver(each, clip));
   if (!over) return [];
   const ops = buildClearSpanOps([clip], over, { tempo, normalize: String, createClipId: () => "" });
-  return ops.length === 1 ? ops : [];
+  return ops.length === 1 && (mayGo || ops[0]!.type !== "clip.delete") ? ops : [];
 }
