@@ -15,6 +15,7 @@ import { useChatContext } from "../provider/chatContext.ts";
 import type { SendMessage } from "../provider/messageSender.ts";
 import { ChatMessageList } from "../transcript/list/ChatMessageList.tsx";
 import { EmptyComposerView } from "./start/EmptyComposerView.tsx";
+import { givenBack } from "./start/submitPrompt.ts";
 import { CurrentChatTaskList } from "./tasks/AgentTaskList.tsx";
 import { useChatContextMenu } from "./useChatContextMenu.ts";
 import { type PendingPromptOptions, usePendingPrompt } from "./usePendingPrompt.ts";
@@ -50,8 +51,8 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
       // What can't be sent is there to be sent again.
       send: (text) =>
         void send(text).then(
-          (isSent) => isSent || setPrompt((current) => current || text),
-          () => setPrompt((current) => current || text),
+          (isSent) => isSent || setPrompt(givenBack(text)),
+          () => setPrompt(givenBack(text)),
         ),
     },
   );

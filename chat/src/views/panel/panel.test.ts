@@ -5,6 +5,7 @@ import { expect, it } from "vitest";
 import { modelEffortTriggerLabel, presetLineText } from "../composer/model/modelLabels.ts";
 import { ChatBreadcrumb } from "./ChatBreadcrumb.tsx";
 import { type NewChatSteps, startNewChat } from "./newChat/startNewChat.ts";
+import { givenBack } from "./start/submitPrompt.ts";
 
 function newChatSteps(changes: Partial<NewChatSteps> = {}) {
   const done: string[] = [];
@@ -104,4 +105,9 @@ it("calls no chat new whose title is still on its way", () => {
     renderToStaticMarkup(createElement(ChatBreadcrumb, { projectName: "Song", isTitleAwaited }));
   expect(shown(true)).not.toContain("New Chat");
   expect(shown(false)).toContain("New Chat");
+});
+
+it("gives an unsent message back above what was typed since, and once", () => {
+  const givenBackTo = ["", "History", "Hi "].map(givenBack("Hi"));
+  expect(givenBackTo).toEqual(["Hi", "Hi\nHistory", "Hi "]);
 });

@@ -15,6 +15,10 @@ export interface PromptSubmission {
   readonly onRemoveOptimisticPrompt: (messageId: string) => void;
 }
 
+/** What was typed since stays below it. */
+export const givenBack = (text: string) => (current: string) =>
+  current.trim() === text.trim() ? current : [text, current].filter(Boolean).join("\n");
+
 /** Until the message stands in the chat. The view may be gone and back by then, so it can't keep this. */
 let isPreparing = false;
 
@@ -32,11 +36,7 @@ export async function submitPrompt(
   let isSent = false;
   function takeBack(): false {
     onRemoveOptimisticPrompt(messageId);
-    if (isSent && isFromField) {
-      onPromptChange((current) =>
-        current.startsWith(prompt) ? current : [prompt, current].filter(Boolean).join("\n"),
-      );
-    }
+    if (isSent && isFromField) onPromptChange(givenBack(prompt));
     return false;
   }
   try {
