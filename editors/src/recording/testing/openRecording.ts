@@ -50,12 +50,14 @@ function songPlace(): object {
   const anchor = transport?.getPlaybackAudioAnchor();
   const elapsed = anchor ? audioClockNow() - anchor.audioTimeSeconds : -1;
   processCount += 1;
-  if (!transport || !anchor || elapsed < 0) return { playing: false, processCount };
+  // Its clock runs with the song: by it, the page knows how old this word is once it reads it.
+  const now = { processCount, scheduleClockSeconds: audioClockNow() };
+  if (!transport || !anchor || elapsed < 0) return { playing: false, ...now };
   const beat = anchor.positionBeats + (elapsed * transport.tempo) / 60;
   const { isEnabled, startBeats, endBeats } = transport.loop;
   const transportBeats =
     isEnabled && beat >= endBeats ? startBeats + ((beat - startBeats) % (endBeats - startBeats)) : beat;
-  return { playing: true, transportBeats, processCount };
+  return { playing: true, transportBeats, ...now };
 }
 
 const hostListeners = new Set<(event: object) => void>();
