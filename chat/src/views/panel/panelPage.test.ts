@@ -226,6 +226,8 @@ it("records into a new project from the start page", async () => {
 it("keeps what is typed on after the first message of a chat for the next one", async () => {
   await page.evaluate("history.replaceState(null, '', '/')");
   await page.reload();
+  // Until its messages are there, the chat has another field.
+  await page.getByTestId("studio-empty-chat-drop-zone").waitFor();
   await area().fill("Hi");
   await area().press("Enter");
   await page.keyboard.type("Then a song");
