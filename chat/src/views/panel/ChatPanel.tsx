@@ -72,7 +72,10 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
             setFocusDue(true);
             chat.appendOptimisticUserMessage(text, messageId);
           }}
-          onRemoveOptimisticPrompt={chat.removeOptimisticUserMessage}
+          onRemoveOptimisticPrompt={(messageId) => {
+            setFocusDue(false);
+            chat.removeOptimisticUserMessage(messageId);
+          }}
           modelControl={modelControl}
         />
       ) : (
@@ -119,7 +122,7 @@ function useFocusAfterStart(isStart: boolean): void {
       shellStore.getState().requestComposerFocus(currentChatId);
       return;
     }
-    const giveUp = ({ target }: PointerEvent) => (target as Element).closest("form") || setFocusDue(false);
+    const giveUp = ({ target }: PointerEvent) => (target as Element).closest(".composer-box") || setFocusDue(false);
     addEventListener("pointerdown", giveUp, { capture: true });
     return () => removeEventListener("pointerdown", giveUp, { capture: true });
   }, [isDue, isStart]);

@@ -82,7 +82,10 @@ it("sends the first message of a chat once, with its files, and not while one of
   expect(await messages().count()).toBe(2);
   await messages().first().getByText("Nylon.wav").waitFor();
   expect(await button("Send message").getAttribute("title")).toBe("Send message");
-  expect(await area().evaluate((field: Element) => field === document.activeElement)).toBe(true);
+  expect([
+    await area().inputValue(),
+    await area().evaluate((field: Element) => field === document.activeElement),
+  ]).toEqual(["", true]);
 });
 
 it("sends a message as soon as its file is read, when Enter came before that, also the first one", async () => {

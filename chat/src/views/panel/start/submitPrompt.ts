@@ -42,7 +42,8 @@ export async function submitPrompt(
   try {
     if (!(await prepareProject(ensureProject))) return false;
     const attachments = composerMessageAttachments(chatStore.getState().currentChatId);
-    if (!attachments) return false;
+    // Pressed twice, the files may be all that is left, and they are on their way.
+    if (!attachments || !(text || attachments.data.length > 0)) return false;
     onOptimisticPrompt(text, messageId);
     // Who went on typing has begun the next message.
     if (isFromField) onPromptChange((current) => (current.startsWith(prompt) ? current.slice(prompt.length) : current));
