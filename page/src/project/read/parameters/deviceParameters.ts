@@ -1,6 +1,7 @@
 import {
   buildDeviceDeltaOps,
   carryChange,
+  carrySound,
   deviceChangeOrphansAutomationTarget,
   isSameDevice,
   type ProjectOperation,
@@ -28,7 +29,7 @@ export const deviceParameters: ParameterDomainAdapter<"device"> = {
   applyUpdates: (value, updates) => ({ ...value, ...resolveInstrumentChange(value, updates) }),
   planCommit(track, change, { automationLanes }) {
     const now = trackInstrumentOf(track);
-    const device = deviceWithChange(now, change);
+    const device = deviceWithChange(track, now, change);
     const ops = buildDeviceDeltaOps(track.id, now, device);
     if (ops.length === 0) return NOTHING_TO_WRITE;
     const changed = Object.entries(device).filter(
@@ -70,12 +71,17 @@ function combineDeviceUpdates(older: DeviceUpdates, newer: DeviceUpdates): Devic
 
 /** The device as it is by now, with what was turned at it. Turning a knob never brings an instrument back. */
 function deviceWithChange(
+  track: TrackRecord,
   now: InstrumentOfTrack,
   { before, value }: ParameterChange<InstrumentOfTrack>,
 ): InstrumentOfTrack {
-  const turned = carryChange(before.instrumentSource, value.instrumentSource, now.instrumentSource);
+  const sounds = { before: before.instrumentSource, mine: value.instrumentSource, theirs: now.instrumentSource };
   const isChosen = !isSameDevice(before, value);
-  if (!isChosen && isSameDevice(before, now)) return { ...now, instrumentSource: turned };
+  if (!isChosen && isSameDevice(before, now)) {
+    if (valuesEqual(sounds.before, sounds.theirs)) return { ...now, instrumentSource: sounds.mine };
+    return { ...now, instrumentSource: carrySound(track, sounds) };
+  }
+  const turned = carryChange(sounds.before, sounds.mine, sounds.theirs);
   // Its level and tone are the track's whatever it plays, while a patch, pads and a sample belong to one instrument.
   const device = isChosen ? value : now;
   return { ...device, instrumentSource: { ...device.instrumentSource, ...macrosOf(turned) } };

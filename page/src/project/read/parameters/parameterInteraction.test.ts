@@ -184,6 +184,16 @@ it("sends of an oscillator only what was turned", async () => {
   expect(sent).toEqual([set("fineCents", 12), set("octave", 1)]);
 });
 
+it("leaves the first knob that others turn at a new sound while another one is held", async () => {
+  await open({ presetId: "Sine Wave", deviceKind: "synth" });
+  const generation = beginParameterOverlay(device);
+  const oscA = { ...defaultSynthPatchForPreset("Sine Wave").oscA, octave: 1 };
+  previewParameterInteraction(device, generation, { instrumentSource: { synthPatch: { oscA } } });
+  await others({ type: "device.setParam", trackId: TRACK, path: "instrument.synth.oscA.fineCents", value: 27 });
+  expect(await commitParameterInteraction(device, generation)).toBe("committed");
+  expect(track().instrumentSource?.synthPatch).toMatchObject({ oscA: { octave: 1, fineCents: 27 } });
+});
+
 it("takes the automation of a synthesizer away with it", async () => {
   const lane = (number: number, target: object) =>
     ({ id: testId(number), trackId: TRACK, target, points: [], enabled: true }) as unknown as AutomationLaneRecord;
