@@ -1,6 +1,11 @@
 import { join } from "node:path";
 import type { LocalMutationResult } from "@corvane/agent";
-import type { AutomationLaneRecord, HistoryStepBasis, ProjectOperation } from "@corvane/project-ops";
+import {
+  type AutomationLaneRecord,
+  type HistoryStepBasis,
+  type ProjectOperation,
+  swapStepSides,
+} from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
@@ -95,6 +100,29 @@ describe("an undo", () => {
       restored: 1,
     });
     expect(notes()).toEqual([first, mine, theirs]);
+  });
+
+  it("changes the notes back also in the parts that the agent has cut off since, and there again", () => {
+    const note = (pitch: string, bar: number) => `N: ${pitch} @${bar}:1 → 1`;
+    const clip = testClip({ lengthBeats: 16, ravoscript: [note("C4", 1), note("C4", 3)].join("\n") });
+    const store = openSeededStore("local_only", testSnapshot({ clips: [clip] }));
+    const transposed = [note("D4", 1), note("D4", 3)].join("\n");
+    const done = edit(store, "edit", { type: "clip.content.replace", clipId: clip.id, ravoscript: transposed });
+    const createdClipId = testId(9);
+    edit(store, "cut", { type: "clip.split", clipId: clip.id, splitBeat: 8, createdClipId });
+    const texts = ({ applied }: ReturnType<typeof command>) =>
+      applied?.state.workingSnapshot.clips.map(({ ravoscript }) => ravoscript);
+
+    const restore = (direction: "undo" | "redo", basis: HistoryStepBasis, of: string): ResolvedCommand => ({
+      kind: "history.restore",
+      direction,
+      bases: [basis],
+      clientOpIds: [of],
+    });
+    const undone = command(store, "undo", restore("undo", basisOf(done), "edit"));
+    expect(texts(undone)).toEqual([clip.ravoscript, clip.ravoscript]);
+    const redone = command(store, "redo", restore("redo", swapStepSides(basisOf(undone.applied!)), "undo"));
+    expect(texts(redone)).toEqual([transposed, transposed]);
   });
 
   it("takes its own points out of a lane in which another device draws, and puts them back", () => {

@@ -1,13 +1,14 @@
 import { type HistoryRestoreRequest, mergeNotes, normalizeHistoryMeter } from "@corvane/agent";
 import { type EngineProjectSnapshot, findClip, type HistoryStepBasis, selectById } from "@corvane/project-ops";
+import { readCutsSince } from "../agent/notesInPieces.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { piecesOf, piecesOfOthersSince, showSamePart } from "./cutPieces.ts";
 
 /**
- * The request with the pieces that others have cut off clips since its edits wrote in those: the notes are in the pieces as
- * well, and are to go and come back there, too.
+ * The request with the pieces that others or the agent have cut off clips since its edits wrote in those: the notes are in the
+ * pieces as well, and are to go and come back there, too.
  */
 export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
   store: LocalProjectStore,
@@ -26,10 +27,12 @@ export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
         to.clips[id] && to.clips[id].ravoscript !== ravoscript && !(present && showSamePart(present, from.clips[id]!))
       );
     });
-    const since =
-      cut.length > 0 && isInMeterOf(live, basis) ? revisionOf(store, live.projectId, clientOpIds?.[index]) : null;
-    if (since === null) return withShownNotes(live, basis, isUndo);
-    const pieces = piecesOfOthersSince(store, live.projectId, since);
+    const edit = cut.length > 0 && isInMeterOf(live, basis) && placeOf(store, live.projectId, clientOpIds?.[index]);
+    if (!edit) return withShownNotes(live, basis, isUndo);
+    const pieces = [
+      ...piecesOfOthersSince(store, live.projectId, edit.revision),
+      ...readCutsSince(store, live.projectId, edit.localSequence),
+    ];
     const [left, reached] = [{ ...from.clips }, { ...to.clips }];
     for (const { id, ravoscript } of cut) {
       for (const piece of selectById(live.clips, piecesOf(id, pieces))) {
@@ -81,12 +84,13 @@ function isInMeterOf({ project }: EngineProjectSnapshot, { meter }: HistoryStepB
   return meter?.before === present && meter.after === present;
 }
 
-/** The one at which the service has the edit, or on which it was made. */
-function revisionOf(store: LocalProjectStore, projectId: string, clientOpId: string | undefined): number | null {
-  const query = statement<{ revision: number }>(
+/** Where the log has the edit, and the revision at which the service has it, or on which it was made. */
+function placeOf(store: LocalProjectStore, projectId: string, clientOpId: string | undefined) {
+  const query = statement<{ revision: number; localSequence: number }>(
     store,
-    `SELECT COALESCE(remote_revision, base_revision) AS revision FROM project_operation_log
+    `SELECT COALESCE(remote_revision, base_revision) AS revision, local_sequence AS localSequence
+     FROM project_operation_log
      WHERE id = (SELECT operation_id FROM client_operation_keys WHERE project_id = ? AND client_op_id = ?)`,
   );
-  return query.get(projectId, clientOpId ?? "")?.revision ?? null;
+  return query.get(projectId, clientOpId ?? "");
 }
