@@ -334,15 +334,51 @@ it("pastes what was copied last: notes into the chosen clip, and a clip where it
   await page.keyboard.press("Delete");
   await becomes(script, before);
 
+  // They outlive the piano roll, which comes back for them.
+  await clip(bass).click();
+  await choose("Device");
+  await clip(chosen).click();
+  await page.keyboard.press("Control+v");
+  await vi.waitFor(async () => expect(await script()).toContain("N: F2 @1:1 → 1.4"));
+  await page.keyboard.press("Delete");
+  await becomes(script, before);
+
   const clipCount = () => probe<number>("view().entities.clips.size");
   const count = await clipCount();
   await clip(SHOWN_CLIP).click();
   await page.keyboard.press("Control+c");
+  // Among notes, it could take the place of their own clip.
+  for (const keys of ["Control+Alt+3", "Control+v"]) await page.keyboard.press(keys);
+  await page.getByText("A clip was copied last").waitFor();
   await clip(chosen).click();
   await page.keyboard.press("Control+v");
   await becomes(clipCount, count + 1);
   await probe("undo()");
   await becomes(clipCount, count);
+});
+
+it("deletes what is shown as chosen: the clip, or notes of it", async () => {
+  const script = () => probe<string>(`view().entities.clips.get("${SHOWN_CLIP}")?.ravoscript ?? null`);
+  const before = await script();
+  await choose("Device");
+  await clip(SHOWN_CLIP).click();
+  await choose("Clip");
+  await page.keyboard.press("Delete");
+  await becomes(script, null);
+  await probe("undo()");
+  await becomes(script, before);
+
+  await clip(SHOWN_CLIP).click();
+  await page.keyboard.press("Control+a");
+  for (const view of ["Device", "Clip"]) await choose(view);
+  await page.keyboard.press("Delete");
+  await becomes(script, "");
+  await probe("undo()");
+  await becomes(script, before);
+
+  await page.keyboard.press("Control+a");
+  await clip(SHOWN_CLIP).click();
+  await detail().getByRole("button", { name: "Quantize all" }).waitFor();
 });
 
 it("deletes the clip whose menu was opened last, and copies the track of whose head anything was pressed", async () => {

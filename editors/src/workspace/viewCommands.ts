@@ -2,14 +2,16 @@ import type { AppCommand, CommandId, CommandSource } from "@corvane/agent";
 import { clampNoteZoom } from "@corvane/api-contracts";
 import { compositionStore, selectionStore, shellStore } from "@corvane/page/appState";
 import { giveKeysToEditor, isGoingByTab } from "@corvane/page/keyboard";
+import { selectShownNotes } from "../pianoRoll/commands/shownRoll.ts";
 import { goOnAt } from "./detail/goOnAt.ts";
 
 const shell = shellStore.getState;
 const NOTE_ZOOM_STEP = 0.25;
 const SMALLEST_NOTE_ZOOM = 1e-6;
 
-/** What the commands do that choose what is shown of the editors. */
+/** What the commands do that choose what is shown of the editors, or all that is. */
 export const viewCommandBehaviours = {
+  "edit.select-all": { run: selectShownNotes },
   "view.show-clip": { run: ({ source }) => void showClip(source) },
   "view.show-device": {
     run({ source }) {
@@ -69,6 +71,8 @@ function showClip(source: CommandSource): void {
   const { showEditors, showDetailView, setWorkspaceFocusTarget, setSelectedContextArea } = shell();
   showEditors();
   showDetailView("clip");
+  // Who has clicked on a view's button has chosen nothing in it.
+  if (source === "ui" && !isGoingByTab()) return;
   setWorkspaceFocusTarget("piano-roll");
   setSelectedContextArea("piano-roll");
   giveKeysToEditor();

@@ -22,13 +22,16 @@ import { composeStoreSlices } from "@corvane/page/store";
 import { renamePromptHost } from "@corvane/page/ui";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import { installNoteEditHistoryRefocus } from "../../pianoRoll/commands/refocusAfterHistory.ts";
+import { readProjectionSnapshot } from "../../pianoRoll/model/selection/currentNotes.ts";
 import { editingSlice } from "../../pianoRoll/model/selection/editingSlice.ts";
+import { selectNoteIds } from "../../pianoRoll/model/selection/noteSelectionState.ts";
 import { AudioClipEditQueue } from "../clips/AudioClipEditQueue.ts";
 import { readChosenClipId } from "../clips/chosenClip.ts";
 import { clipContextMenuSections } from "../clips/clipContextMenu.ts";
 import { clearClipGroup, toggleInClipGroup } from "../clips/clipGroup.ts";
 import type { ClipDragPreview } from "../clips/drag/clipDragState.ts";
 import { commitClipDrag } from "../clips/drag/commitClipDrag.ts";
+import { takeKeys } from "../takeKeys.ts";
 import { arrangementEditCommands } from "./useArrangementEditCommands.ts";
 
 const [BASS, KEYS] = [1, 2].map(testId) as [string, string];
@@ -348,8 +351,24 @@ test("a track that was selected gives the keys no clip, though its only one is o
   // Nor has the clip that was chosen before somebody went to the track list.
   selectionStore.getState().switchClip(testId(11));
   shellStore.getState().setSelectedContextArea("tracks");
-  expect(run("edit.delete")).toBe("pass");
+  for (const id of ["edit.copy", "edit.delete"] as const)
+    expect(() => run(id)).toThrow("A track is chosen, and no clip");
   shellStore.getState().setSelectedContextArea("arrangement");
+  await run("edit.delete");
+  expect(counts()).toEqual([2, 0]);
+});
+
+test("a clip stays whose selected notes have given way to another view", async () => {
+  const { setWorkspaceFocusTarget } = shellStore.getState();
+  await applyClipUpdate(testId(11), { ravoscript: "N: C4 @1:1 → 1" });
+  selectionStore.getState().switchClip(testId(11));
+  selectNoteIds(readProjectionSnapshot().notes.map(({ id }) => id));
+  setWorkspaceFocusTarget("piano-roll");
+  for (const id of ["edit.copy", "edit.cut", "edit.duplicate", "edit.delete"] as const) {
+    expect(() => run(id)).toThrow("The selected notes aren't shown");
+  }
+  // With a click on it.
+  takeKeys("arrangement");
   await run("edit.delete");
   expect(counts()).toEqual([2, 0]);
 });

@@ -5,7 +5,8 @@ import { duplicateTracks, readCursorPlace } from "@corvane/page/project/edit";
 import { getSelectedTrackIds } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
 import { useEffect } from "react";
-import { findNotesToPaste } from "../../pianoRoll/commands/copiedNotes.ts";
+import { readCopiedNotes } from "../../pianoRoll/commands/copiedNotes.ts";
+import { pasteNotesInto, requireNoHiddenNotes } from "../../pianoRoll/commands/shownRoll.ts";
 import { runWaitingAudioClipEdits } from "../clips/AudioClipEditQueue.ts";
 import { readChosenClipId } from "../clips/chosenClip.ts";
 import { clearClipGroup } from "../clips/clipGroup.ts";
@@ -54,17 +55,14 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceC
         const selected = getSelectedTrackIds();
         return finish(duplicateTracks(selected.includes(trackId) ? selected : [trackId]));
       }
-      const clipId = readChosenClipId();
-      return clipId ? finish(showingCopies(() => duplicateClips(clipId), reveal)) : "pass";
+      return onChosenClip((clipId) => showingCopies(() => duplicateClips(clipId), reveal))();
     },
     "edit.copy": onChosenClip(copyClips),
     "edit.cut": onChosenClip(cutClips),
     "edit.delete": onChosenClip(deleteClips),
-    "edit.paste": () => {
-      // Notes go into the chosen clip: an earlier copied one would take its place.
-      const pasteNotes = readChosenClipId() ? findNotesToPaste() : null;
-      return pasteNotes ? pasteNotes() : finish(showingCopies(pasteClips, reveal));
-    },
+    // Of notes and clips, those that were copied last.
+    "edit.paste": () =>
+      readCopiedNotes() ? pasteNotesInto(readChosenClipId()) : finish(showingCopies(pasteClips, reveal)),
     "edit.insert": () => {
       const cursor = readCursorPlace();
       return cursor ? finish(createEmptyClip(cursor.trackId, cursor.beat)) : "pass";
@@ -72,12 +70,18 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceC
   };
 }
 
-const onChosenClip =
-  (edit: (clipId: string) => unknown): CommandHandler =>
-  () => {
-    const clipId = readChosenClipId();
-    return clipId ? finish(edit(clipId)) : "pass";
-  };
+const TRACK_MESSAGE = "A track is chosen, and no clip. Duplicate or delete the track in its menu.";
+
+const onChosenClip = (edit: (clipId: string) => unknown) => (): ReturnType<CommandHandler> => {
+  const clipId = readChosenClipId();
+  if (!clipId) {
+    // Nothing would be copied, and the next paste would be of what was copied before.
+    if (getSelectedTrackIds().length > 0 && shellStore.getState().areTracksMeant) throw new Error(TRACK_MESSAGE);
+    return "pass";
+  }
+  requireNoHiddenNotes();
+  return finish(edit(clipId));
+};
 
 /** Ends with the edit, and answers nothing of it: an answer would say how the key goes on. */
 async function finish(edit: unknown): Promise<void> {

@@ -1,22 +1,27 @@
 import { type CopiedClip, getAppView } from "@corvane/page/appState";
+import type { Notes } from "../model/gestures/rollView.ts";
+import { type NoteOrigin, readSelectedNotes, shownNoteOrigin } from "../model/selection/noteSelectionState.ts";
 
-interface CopiedNotes {
-  readonly paste: () => Promise<void>;
+export interface CopiedNotes {
+  readonly notes: Notes;
+  /** Where they come from. */
+  readonly origin: NoteOrigin | null;
+}
+
+interface Copy extends CopiedNotes {
   /** The copied clip that was there before them: as long as it is the same, they were copied last. */
   readonly clipBefore: CopiedClip | null;
 }
 
-let copiedNotes: CopiedNotes | null = null;
+/** It outlives the piano roll, which goes with every look at the devices or the mixer. */
+let copy: Copy | null = null;
 
-/** What pastes the notes is there as long as the piano roll that has copied them. */
-export function offerCopiedNotes(paste: CopiedNotes["paste"]): void {
-  copiedNotes = { paste, clipBefore: getAppView().arrangementClipboard };
+export function copySelectedNotes(): void {
+  const { notes } = readSelectedNotes();
+  if (notes.length === 0) return;
+  copy = { notes, origin: shownNoteOrigin(), clipBefore: getAppView().arrangementClipboard };
 }
 
-export function withdrawCopiedNotes(paste: CopiedNotes["paste"]): void {
-  if (copiedNotes?.paste === paste) copiedNotes = null;
-}
-
-/** Into the clip that is shown. Null when a clip was copied since, which is what is meant then. */
-export const findNotesToPaste = (): CopiedNotes["paste"] | null =>
-  copiedNotes?.clipBefore === getAppView().arrangementClipboard ? (copiedNotes?.paste ?? null) : null;
+/** Null when a clip was copied since, which is what is meant then. */
+export const readCopiedNotes = (): CopiedNotes | null =>
+  copy?.clipBefore === getAppView().arrangementClipboard ? copy : null;

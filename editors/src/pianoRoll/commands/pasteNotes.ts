@@ -1,13 +1,8 @@
 import type { NoteValues } from "@corvane/page/project/read";
 import type { Notes } from "../model/gestures/rollView.ts";
 import { type NoteOrigin, pasteOffsetBetweenClips } from "../model/selection/noteSelectionState.ts";
+import type { CopiedNotes } from "./copiedNotes.ts";
 import { copyOfNote, duplicateStep } from "./noteTransforms.ts";
-
-/** What was copied, and from where. */
-interface CopiedNotes {
-  readonly notes: Notes;
-  readonly origin: NoteOrigin | null;
-}
 
 /** The next paste of the same notes goes behind it. */
 export interface LastPaste {

@@ -1,8 +1,9 @@
 import { DEFAULT_VELOCITY } from "@corvane/midi-shared";
+import { getAppView } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import type { EditorSessionTarget, NoteValues } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { defaultNoteLength } from "../../timeline/grid/gridSnapping.ts";
 import { captureEditorTarget, isStillEdited } from "../model/edit/editableTarget.ts";
 import { clampNotePitch, type MoveSelectedNotes, type NoteStep, useNoteMoves } from "../model/edit/noteMoves.ts";
@@ -18,9 +19,10 @@ import {
   shownNoteOrigin,
   useNoteSelectionState,
 } from "../model/selection/noteSelectionState.ts";
-import { offerCopiedNotes, withdrawCopiedNotes } from "./copiedNotes.ts";
+import { copySelectedNotes, readCopiedNotes } from "./copiedNotes.ts";
 import type { NoteEditUndoGroup } from "./noteEditUndoGroup.ts";
 import { type LastPaste, placePastedNotes } from "./pasteNotes.ts";
+import { shownRoll } from "./shownRoll.ts";
 import type { NoteOperations } from "./useNoteOperations.ts";
 import { usePianoRollKeyboardCommands } from "./usePianoRollKeyboardCommands.ts";
 
@@ -62,10 +64,12 @@ interface EditingBridge extends NoteCommands {
   createNote(note: NoteValues): Promise<void>;
 }
 
+const CLIP_COPIED_MESSAGE = "A clip was copied last. Click in the arrangement where it is to go.";
+
 /** The middle C. */
 const FIRST_CURSOR_PITCH = 60;
 
-/** Holds the piano roll's selection, clipboard and cursor, and lets its keys edit notes. */
+/** Holds the piano roll's selection and cursor, and lets its keys edit notes. */
 export function usePianoRollEditingBridge(options: EditingBridgeOptions): EditingBridge {
   const editing = useNoteSelectionState();
   const { cursorPosition } = editing;
@@ -76,7 +80,7 @@ export function usePianoRollEditingBridge(options: EditingBridgeOptions): Editin
   const moveSelected = useNoteMoves(options);
   const latest = useLatest({ ...options, editing });
   const [commands] = useState(() => createEditingCommands(() => latest.current, lastPaste, moveSelected));
-  useEffect(() => () => withdrawCopiedNotes(commands.pasteFromClips), [commands]);
+  useLayoutEffect(() => shownRoll.bind({ ...commands, takeKeys: () => latest.current.takeKeys() }), [commands, latest]);
   usePianoRollKeyboardCommands(commands, options);
   return { editing, ...commands };
 }
@@ -85,7 +89,7 @@ function createEditingCommands(
   read: () => EditingBridgeOptions & { readonly editing: NoteSelectionState },
   lastPaste: { current: LastPaste | null },
   moveSelected: MoveSelectedNotes,
-): NoteCommands & Pick<EditingBridge, "createNote"> & { pasteFromClips(): Promise<void> } {
+): NoteCommands & Pick<EditingBridge, "createNote"> {
   /** Tells that editing is locked, if it is. */
   function isLocked(): boolean {
     const { isEditing, isCovered, onEditBlocked } = read();
@@ -132,31 +136,25 @@ function createEditingCommands(
     if (added && added.clipId === origin?.clipId) return added.end;
     return { pitch: FIRST_CURSOR_PITCH, time: origin?.contentStart ?? 0 };
   }
-  function copy(): void {
-    if (readSelectedNotes().notes.length > 0) offerCopiedNotes(pasteFromClips);
-    read().editing.copySelected(() => readProjectionSnapshot().notes);
-  }
-
   async function paste(): Promise<void> {
-    const { editing, quantization } = read();
-    const { clipboard, clipboardOrigin, cursorPosition } = editing;
+    const { editing, quantization, onMessage } = read();
+    const { cursorPosition } = editing;
     if (isLocked()) return;
-    if (clipboard.length === 0) {
-      pageLogger.debug("[PianoRollEditingBridge] Paste skipped - clipboard empty");
+    const copied = readCopiedNotes();
+    if (!copied) {
+      // It could take the place of the very clip whose notes are edited.
+      if (getAppView().arrangementClipboard) onMessage?.(CLIP_COPIED_MESSAGE);
       return;
     }
     const before = lastPaste.current;
     try {
-      const { notes, last } = placePastedNotes(
-        { notes: clipboard, origin: clipboardOrigin },
-        {
-          grid: quantization,
-          cursorTime: cursorPosition?.time ?? null,
-          clip: shownNoteOrigin(),
-          there: readProjectionSnapshot().notes,
-          last: before,
-        },
-      );
+      const { notes, last } = placePastedNotes(copied, {
+        grid: quantization,
+        cursorTime: cursorPosition?.time ?? null,
+        clip: shownNoteOrigin(),
+        there: readProjectionSnapshot().notes,
+        last: before,
+      });
       lastPaste.current = last;
       if (!(await createTogether(notes))) lastPaste.current = before;
       // The first notes of a track make its clip.
@@ -165,10 +163,6 @@ function createEditingCommands(
       lastPaste.current = before;
       pageLogger.error("[PianoRollEditingBridge] Paste failed:", error);
     }
-  }
-  function pasteFromClips(): Promise<void> {
-    read().takeKeys();
-    return paste();
   }
 
   async function deleteSelected(): Promise<void> {
@@ -194,14 +188,13 @@ function createEditingCommands(
       read().editing.setCursorPosition(null);
     },
     deleteSelected,
-    copy,
+    copy: copySelectedNotes,
     cut() {
       if (!hasSelection() || isLocked()) return;
-      copy();
+      copySelectedNotes();
       void deleteSelected();
     },
     paste,
-    pasteFromClips,
     duplicate() {
       if (hasSelection()) read().operations.duplicate();
     },

@@ -22,10 +22,6 @@ export interface NoteSelectionState {
   readonly selectionAnchorId: string | null;
   readonly selectionLost: boolean;
   setSelectedNoteIds(ids: readonly string[], options?: SelectNotesOptions): void;
-  readonly clipboard: Notes;
-  /** Where the clipboard's notes come from. */
-  readonly clipboardOrigin: NoteOrigin | null;
-  copySelected(readNotes: () => Notes): void;
   readonly cursorPosition: EditCursor | null;
   setCursorPosition(cursor: EditCursor | null): void;
   /** These two do nothing: an edit is undoable by itself. */
@@ -33,22 +29,16 @@ export interface NoteSelectionState {
   endUndoableAction(): void;
 }
 
-/** What the piano roll has selected and copied. The clipboard and the cursor go with the view. */
+/** What the piano roll has selected. The cursor goes with the view. */
 export function useNoteSelectionState(): NoteSelectionState {
   const selection = editingStore.use.noteSelection();
   const projection = useProjectionSnapshot();
   const { noteIds, anchorId, lost } = resolveNoteSelection(selection, projection);
-  const [copied, setCopied] = useState<{ notes: Notes; origin: NoteOrigin | null }>({ notes: [], origin: null });
   // It belongs to its clip: in another one, its beat may lie outside what is heard.
   const [cursor, setCursor] = useState<{ position: EditCursor; entityId: string } | null>(null);
   const actions = useMemo(
     () => ({
       setSelectedNoteIds: selectNoteIds,
-      copySelected(readNotes: () => Notes) {
-        const selected = new Set(resolveShownSelection().noteIds);
-        const notes = readNotes().filter(({ id }) => selected.has(id));
-        if (notes.length > 0) setCopied({ notes, origin: shownNoteOrigin() });
-      },
       setCursorPosition(position: EditCursor | null) {
         setCursor(position && { position, entityId: readProjectionSnapshot().revision.entityId });
       },
@@ -61,8 +51,6 @@ export function useNoteSelectionState(): NoteSelectionState {
     selectedNoteIds: noteIds,
     selectionAnchorId: anchorId,
     selectionLost: lost,
-    clipboard: copied.notes,
-    clipboardOrigin: copied.origin,
     cursorPosition: cursor?.entityId === projection.revision.entityId ? cursor.position : null,
     ...actions,
   };
