@@ -41,7 +41,7 @@ export {
   PROJECT_CHANGED_MESSAGE,
   runMediaExport,
 } from "./export/mediaExportClient.ts";
-export { buildMixRenderPlan, buildStemRenderPlans } from "./export/renderPlans.ts";
+export { buildMixRenderPlan, buildStemRenderPlans, listMissingExportInstruments } from "./export/renderPlans.ts";
 export { settleChanges } from "./export/settleProject.ts";
 export { tellOfChanges } from "./export/tellOfChanges.ts";
 export { chooseDevices, nearestPreset } from "./import/chooseDevices.ts";

@@ -24,6 +24,7 @@ export {
 } from "./notes/loopReplace.ts";
 export { assertSongFits } from "./offline/assertExportFits.ts";
 export { buildExportRenderRequest, type ExportRenderOptions } from "./offline/buildExportRenderRequest.ts";
+export { listMissingInstruments } from "./offline/listMissingInstruments.ts";
 export type { PlaybackClipRecord, PlaybackProjectSnapshot, PlaybackTrackRecord } from "./playbackProjectSnapshot.ts";
 export { buildPlaybackProjectSnapshot, type PlaybackProjectState } from "./project/buildPlaybackProjectSnapshot.ts";
 export {

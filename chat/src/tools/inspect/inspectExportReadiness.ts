@@ -1,5 +1,6 @@
 import { EXPORT_AUDIO_FORMATS } from "@corvane/agent";
 import { inspectExportReadinessInputSchema } from "@corvane/agent-contracts";
+import { listMissingExportInstruments } from "@corvane/editors/media";
 import { collator } from "@corvane/project-ops";
 import type { z } from "zod";
 import { defineClientTool } from "../clientTool.ts";
@@ -24,16 +25,29 @@ export async function runInspectExportReadiness(
   const isAudio = EXPORT_AUDIO_FORMATS.some((format) => format === formatHint?.trim().toLowerCase());
   const query = { rangeStartBeat, rangeEndBeat, formatHint: isAudio ? "wav" : formatHint };
   return inspectAfterRead(begin, context, {
-    read: () => context.port.getExportReadiness(query),
-    observed: ({ workingGeneration }) => workingGeneration,
-    answer({ projectId, workingGeneration: projectRevision, kind, missingAssetIds, blockers, ...readiness }) {
+    async read() {
+      const readiness = await context.port.getExportReadiness(query);
+      const isSound = readiness.kind === "mix" || readiness.kind === "stems";
+      return { readiness, instruments: isSound ? await listMissingExportInstruments(context.port) : [] };
+    },
+    observed: ({ readiness }) => readiness.workingGeneration,
+    answer({ readiness: { projectId, workingGeneration, kind, ...readiness }, instruments }) {
+      const lacking = instruments.filter(({ isAwaited }) => !isAwaited);
+      const blockers = lacking.map(({ message }) => ({ code: "INSTRUMENT_NOT_DOWNLOADED", message }));
+      const warnings = instruments
+        .filter(({ isAwaited }) => isAwaited)
+        .map(({ displayName }) => ({
+          code: "INSTRUMENT_DOWNLOADING",
+          message: `“${displayName}” is still being downloaded. An export waits for it, and fails if it doesn't arrive.`,
+        }));
       const data = {
-        projectRevision,
+        projectRevision: workingGeneration,
         ...readiness,
-        missingAssetIds: missingAssetIds.toSorted(collator.compare),
-        blockers: sortToolWarnings(blockers),
+        ready: readiness.ready && blockers.length === 0,
+        missingAssetIds: readiness.missingAssetIds.toSorted(collator.compare),
+        blockers: sortToolWarnings([...readiness.blockers, ...blockers]),
       };
-      return successToolResult(data, begin.envelopeBase);
+      return successToolResult(data, begin.envelopeBase, { warnings: sortToolWarnings(warnings) });
     },
     tag: "inspect_export_readiness",
     failure: "Export readiness inspection failed",

@@ -1,7 +1,9 @@
 import { resolveInstrumentPreset } from "@corvane/editors/instruments";
 import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
+import { parameterInteractionSlice } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice } from "@corvane/playback/host";
+import { instrumentInstallService } from "@corvane/playback/library";
 import type { AutomationLaneRecord } from "@corvane/project-ops";
 import { testLane } from "@corvane/project-ops/testing/lane.ts";
 import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
@@ -51,14 +53,15 @@ const content = testSnapshot({
       instrumentId: null,
       instrumentSource: { samplerSample: { asset, label: "My voice", rootMidiNote: 62 } },
     }),
+    testTrack(5, { name: "Keys", presetId: "GrandPiano:default" }),
   ],
-  clips: [testClip(1, { ravoscript: "N: C4 @1:1 → 1" })],
+  clips: [1, 5].map((track) => testClip(track, { trackId: uuid("a", track), ravoscript: "N: C4 @1:1 → 1" })),
   automationLanes: lanes,
 });
 
 let page: Awaited<ReturnType<typeof openStudioPage>>;
 const port = bindProjectToolPort(defaultProjectToolPort, content.projectId);
-const unbindTransport = composeStoreSlices(transportSlice).bind();
+const unbindTransport = composeStoreSlices(transportSlice, parameterInteractionSlice).bind();
 
 beforeAll(async () => {
   page = await openStudioPage();
@@ -113,7 +116,7 @@ it("tells the lanes track by track and the master's last, and what else can be a
       { laneId: uuid("e", 2), targetId: "track.pan", pointCount: 0 },
       { laneId: uuid("e", 3), trackId: null, targetId: "master.gain" },
     ],
-    trackModes: [{ mode: "touch" }, { mode: "read" }, {}, {}],
+    trackModes: [{ mode: "touch" }, { mode: "read" }, {}, {}, {}],
   });
   const { targets } = data as { targets: { targetId: string; trackId: string | null }[] };
   const offeredTo = (track: string | null) =>
@@ -202,6 +205,8 @@ it("lists the instruments by names that can be assigned", async () => {
 });
 
 it("reads the transport, the assets and the export's readiness for one state of the project", async () => {
+  // Node has no database for downloaded instruments.
+  vi.spyOn(instrumentInstallService, "hydrate").mockResolvedValue();
   expect(await runInspectTransport({}, contextOf())).toMatchObject({
     status: "success",
     data: { projectId: content.projectId, recordingStatus: "idle", heardAudio: false },
@@ -218,6 +223,15 @@ it("reads the transport, the assets and the export's readiness for one state of 
     const { data } = await runInspectExportReadiness({ formatHint }, contextOf());
     expect(data).toMatchObject({ formatHintSupported });
   }
+
+  const message = expect.stringMatching(/isn't downloaded, so “Keys” can't be exported/);
+  const missing = { code: "INSTRUMENT_NOT_DOWNLOADED", message };
+  const sound = await runInspectExportReadiness({}, contextOf());
+  expect(sound.data).toMatchObject({ ready: false, blockers: expect.arrayContaining([missing]) });
+  vi.spyOn(instrumentInstallService, "isOnItsWay").mockReturnValue(true);
+  const awaiting = await runInspectExportReadiness({}, contextOf());
+  expect(awaiting.data).toMatchObject({ blockers: expect.not.arrayContaining([missing]) });
+  expect(awaiting.warnings).toMatchObject([{ code: "INSTRUMENT_DOWNLOADING" }]);
 
   const slow = contextOf({
     async getExportReadiness(query) {

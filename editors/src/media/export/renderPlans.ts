@@ -18,10 +18,12 @@ import {
   buildPlaybackProjectSnapshot,
   createSamplePathResolver,
   type ExportRenderOptions,
+  listMissingInstruments,
   type PlaybackProjectSnapshot,
   readSharedMultiTrackPlayer,
 } from "@corvane/playback/plans";
 import type { WorkingGeneration } from "@corvane/project-ops";
+import { listAwaitedInstruments } from "../../transport/index.ts";
 
 export interface ExportProjectPort {
   getSnapshot(): AgentProjectSnapshot;
@@ -74,6 +76,15 @@ export async function buildTrackRenderPlan(
   return oneTrackPlan(song, request, trackId);
 }
 
+/** The instruments that the song's sound lacks here. An export waits for those that are awaited already. */
+export async function listMissingExportInstruments(port: Pick<ExportProjectPort, "getSnapshot">) {
+  const { project, notesByTrack } = playedProject(port.getSnapshot());
+  const missing = await listMissingInstruments(project, notesByTrack);
+  if (missing.length === 0) return [];
+  const awaited = new Set(listAwaitedInstruments().map(({ instrumentId }) => instrumentId));
+  return missing.map((instrument) => ({ ...instrument, isAwaited: awaited.has(instrument.instrumentId) }));
+}
+
 interface Song {
   readonly project: PlaybackProjectSnapshot;
   /** Of tracks without clips, which play a text of their own. */
@@ -92,7 +103,13 @@ function readSong(port: ExportProjectPort, request: RenderPlanRequest, kind: "mi
   }
   const player = readSharedMultiTrackPlayer();
   if (!player) throw new Error(`Playback engine is not ready for ${kind} export`);
+  return {
+    ...playedProject(snapshot),
+    options: { player, ...(hasAudioHostBridge() && { resolveSamplePath: createSamplePathResolver() }) },
+  };
+}
 
+function playedProject(snapshot: AgentProjectSnapshot): Omit<Song, "options"> {
   const project = buildPlaybackProjectSnapshot(snapshot);
   const { trackIds, clipsByTrack, timeSignature } = project;
   const tracks = trackIds.map((id) => ({ id, ravoscript: snapshot.entities.tracks.get(id)?.ravoscript ?? "" }));
@@ -103,7 +120,6 @@ function readSong(port: ExportProjectPort, request: RenderPlanRequest, kind: "mi
       withoutClips.map(({ id, ravoscript }) => [id, projectRavoScriptToNotesWithId(ravoscript, id, timeSignature)]),
     ),
     playingTrackIds: listExportableStemTrackIds({ tracks, clips: Object.values(clipsByTrack).flat() }),
-    options: { player, ...(hasAudioHostBridge() && { resolveSamplePath: createSamplePathResolver() }) },
   };
 }
 

@@ -14,12 +14,7 @@ import type { NotesByTrack } from "../../host/transport/playbackControls.ts";
 import type { ResolveSamplePath } from "../../sampler/hostSamples/hostSamples.ts";
 import type { SampleRegistration } from "../../sampler/hostSamples/sampleRegistration.ts";
 import { buildPlaybackPlanFromProject, playbackPlanRevisionId } from "../build/buildPlaybackPlanFromProject.ts";
-import {
-  type EngineTrackRouting,
-  isSamplerRouting,
-  type RoutingBuilder,
-  routingRequestOf,
-} from "../build/planRouting.ts";
+import { type EngineTrackRouting, type RoutingBuilder, routingRequestOf } from "../build/planRouting.ts";
 import { PlaybackPlanSamplerBufferError } from "../build/playbackPlanSamplerBufferError.ts";
 import { collectNotesByTrack } from "../notes/collectNotesByTrack.ts";
 import { isPlaybackProjectSnapshot, type PlaybackProjectSnapshot } from "../playbackProjectSnapshot.ts";
@@ -36,6 +31,7 @@ import { assertExportFits, DEFAULT_EXPORT_TAIL } from "./assertExportFits.ts";
 import { captureExportResources, instrumentMissingError } from "./captureExportResources.ts";
 import { ExportRoutingBuilder } from "./exportRoutingBuilder.ts";
 import { ExportSampleSpace } from "./exportSampleSpace.ts";
+import { heardSamplers } from "./listMissingInstruments.ts";
 import { buildOfflineSetupBatch } from "./offlineSetupBatch.ts";
 import { renderDurationSeconds } from "./renderDuration.ts";
 
@@ -153,14 +149,14 @@ function unreadyTrackError({ tracksById }: PlaybackProjectSnapshot, cause: Playb
 const writtenNotes = (input: PlaybackProjectState | PlaybackProjectSnapshot): NotesByTrack | undefined =>
   isPlaybackProjectSnapshot(input) || !("audioGeneration" in input) ? undefined : selectNotesByTrack(input);
 
-/** Loads the samplers one after the other. An instrument that nobody hears doesn't hold the export up. */
+/** Loads the samplers one after the other. */
 async function prepareExportSamplerTracks(
   project: PlaybackProjectSnapshot,
   routings: readonly EngineTrackRouting[],
   notesByTrack: NotesByTrack,
   player: ExportPlayer,
 ): Promise<void> {
-  const heard = routings.filter((routing) => isSamplerRouting(routing) && notesByTrack[routing.trackId]?.length);
+  const heard = heardSamplers(routings, notesByTrack);
   for (const { presetId } of heard) await waitWhileInstrumentInstalling(instrumentBaseId(presetId));
   for (const routing of heard) {
     if (missingInstrumentStatus(routing.presetId)) throw await instrumentMissingError(project, routing);

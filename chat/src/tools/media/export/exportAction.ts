@@ -20,6 +20,7 @@ import {
   tellOfChanges,
   waitForImports,
 } from "@corvane/editors/media";
+import { waitForAskedInstruments } from "@corvane/editors/transport";
 import { errorMessageOf } from "@corvane/page/log";
 import { getWorkingAppView, postHistoryNotice } from "@corvane/page/project/core";
 import { holdOthersChanges } from "@corvane/page/project/sync";
@@ -105,6 +106,7 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
 
   async function prepare(): Promise<MediaExportRequest> {
     await waitForImports();
+    if (kind === "mix" || kind === "stems") await waitForAskedInstruments();
     // Who has given the export up meanwhile may be playing again, or recording: that would end now.
     requireWanted();
     await settleChanges(projectId).catch((error) => {
