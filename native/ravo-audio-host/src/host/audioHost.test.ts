@@ -94,6 +94,26 @@ test("another device takes the place of one that is gone, and the music goes on"
   expect(await ask("diagnostics")).toMatchObject({ lastError: null, playing: true });
 });
 
+test("a card that was lost is used again as soon as it is back, and nothing is said to be wrong any more", async () => {
+  const cards = new StandInCards(["speakers", "headphones"]);
+  const { ask, play } = await hostWith(cards);
+  const isLost = async () => (await ask("diagnostics")).lastError?.code === "device_lost";
+  await ask("open_device", { deviceId: "headphones" });
+  await play(planOf([trackOf(1, [synthNote(60, 0, 600)])]));
+  cards.outputs = ["speakers"];
+  cards.isStuck = true;
+  await until(isLost);
+  cards.outputs = ["speakers", "headphones"];
+  await until(async () => !(await isLost()));
+  expect(await ask("diagnostics")).toMatchObject({ deviceId: "headphones", lastError: null, playing: true });
+
+  // This one is back at once.
+  cards.isStuck = true;
+  await until(isLost);
+  await until(async () => !(await isLost()));
+  expect(cards.opened).toEqual(["speakers", "headphones", "speakers", "headphones", "headphones"]);
+});
+
 test("a device of another rate changes the speed of nothing", async () => {
   const cards = new StandInCards(["speakers"]);
   const { ask, send, play } = await hostWith(cards);
@@ -239,14 +259,15 @@ test("a take whose card is gone says so, also when that card was lost before", a
 
   const { takeFilePath } = await ask<StartedTake>("start_input_capture");
   await until(() => statSync(takeFilePath).size > 20_000);
-  expect(await ask("diagnostics")).toMatchObject({ lastError: { code: "device_lost" } });
+  const isCut = async () => (await ask("diagnostics")).lastError?.code === "recording_cut";
+  expect(await isCut()).toBe(false);
   await loseCard();
   expect(await ask("diagnostics")).toMatchObject({
     lastError: { code: "recording_cut", message: "The recording broke off: the sound card is gone." },
   });
   const outputFilePath = join(folders.outputs, "take.wav");
   expect(await ask<StoppedTake>("stop_input_capture", { outputFilePath })).toMatchObject({ isCut: true });
-  expect(await ask("diagnostics")).toMatchObject({ lastError: { code: "device_lost" } });
+  expect(await isCut()).toBe(false);
 });
 
 test("a take that nobody stops is kept, and an interrupted render isn't", async () => {

@@ -1,4 +1,4 @@
-import { setTimeout } from "node:timers/promises";
+import { setTimeout as pause } from "node:timers/promises";
 import {
   type AudioDeviceInfo,
   type AudioHostError,
@@ -26,6 +26,9 @@ const LEAD_MARGIN_SECONDS = 0.005;
 
 /** A card that is gone may never say that it has closed. */
 const MAX_CLOSE_MS = 2000;
+
+/** After a loss, how often to look whether the card is back. */
+const RETURN_CHECK_MS = 2000;
 
 interface Output {
   options: OpenDeviceOptions;
@@ -62,6 +65,7 @@ export class OutputDevice {
   #isRecording = false;
   #output: Output | null = null;
   #endWatch = () => {};
+  #returnTimer: NodeJS.Timeout | undefined;
   /** How often the card was opened and never began to play. */
   #vainTries = 0;
 
@@ -128,6 +132,7 @@ export class OutputDevice {
   }
 
   close(): Promise<void> {
+    clearTimeout(this.#returnTimer);
     return this.#turns.take(() => this.#close());
   }
 
@@ -227,7 +232,7 @@ export class OutputDevice {
     this.#output = null;
     await this.#parts.engine.ask("close", undefined);
     const closed = output.card?.close().catch((error) => logError(`The card can't be closed: ${error.message}`));
-    await Promise.race([closed, setTimeout(MAX_CLOSE_MS, undefined, { ref: false })]);
+    await Promise.race([closed, pause(MAX_CLOSE_MS, undefined, { ref: false })]);
     const { ring } = this.#parts.engine;
     skipSound(ring, framesAhead(ring));
   }
@@ -239,7 +244,28 @@ export class OutputDevice {
       if (lost?.card !== card) return;
       await this.#reopen(lost.options);
       this.#report("device_lost", `"${lost.opened.deviceName}" takes no more sound.`);
+      this.#awaitReturn();
     });
+  }
+
+  /** Nobody may play when the card comes back, and so nobody ask for it. */
+  #awaitReturn() {
+    clearTimeout(this.#returnTimer);
+    const look = () => this.#turns.take(() => this.#takeBack()).catch((error) => logError(String(error)));
+    this.#returnTimer = setTimeout(look, RETURN_CHECK_MS).unref();
+  }
+
+  async #takeBack() {
+    const output = this.#output;
+    if (!output || this.lastError?.code !== "device_lost") return;
+    if (!output.isSubstitute) {
+      this.lastError = null;
+    } else if (!this.#isRecording && (await this.#canImprove(output))) {
+      // Once: a card that is there and can't be opened would interrupt the music again and again.
+      await this.#reopen(output.options);
+    } else {
+      this.#awaitReturn();
+    }
   }
 
   #report(code: string, message: string) {
