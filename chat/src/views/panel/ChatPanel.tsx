@@ -14,6 +14,7 @@ import { useComposerDraft } from "../composer/useComposerDraft.ts";
 import { useChatContext } from "../provider/chatContext.ts";
 import type { SendMessage } from "../provider/messageSender.ts";
 import { ChatMessageList } from "../transcript/list/ChatMessageList.tsx";
+import { AgentNews } from "./AgentNews.tsx";
 import { EmptyComposerView } from "./start/EmptyComposerView.tsx";
 import { givenBack } from "./start/submitPrompt.ts";
 import { CurrentChatTaskList } from "./tasks/AgentTaskList.tsx";
@@ -88,6 +89,7 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
           <PanelComposer modelControl={modelControl} isLoading={isLoading} onSendMessage={send} intake={intake} />
         </>
       )}
+      <AgentNews />
       {isDragging && <AttachmentDropOverlay />}
     </div>
   );

@@ -24,6 +24,8 @@ afterAll(() => opened?.close());
 const area = () => page.getByRole("textbox", { name: "Message" });
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const messages = () => page.locator("[data-chat-message-id]");
+/** For a screen reader alone. */
+const hears = (news: string) => page.getByText(news, { exact: true }).waitFor({ state: "attached" });
 const distanceToEnd = () =>
   page.locator("[data-chat-message-list]").evaluate((list: Element) => {
     return Math.round(list.scrollHeight - list.scrollTop - list.clientHeight);
@@ -136,18 +138,21 @@ it("queues what is written meanwhile, gives it back, and stops", async () => {
   await button("Remove steering message").click();
   await button("Cancel generation").click();
   await button("Send message").waitFor();
+  await hears("The agent has stopped.");
 });
 
 it("says that a message waits for the user while the agent does", async () => {
   await area().fill("export it");
   await area().press("Enter");
   await button("Skip").waitFor();
+  await hears("The agent waits for your answer.");
   await area().fill("Only the bass");
   await area().press("Enter");
   await page.getByText("once you have chosen above").waitFor();
   await button("Skip").click();
   await messages().getByText("Only the bass").waitFor();
   await button("Send message").waitFor();
+  await hears("The agent has answered.");
 });
 
 it("follows the end of the chat until the user scrolls away, and opens another chat at its end", async () => {
