@@ -29,7 +29,7 @@ import {
   subscribeUserPresetLibrary,
 } from "./userPresets/userPresetLibrary.ts";
 import { userPresetLineage } from "./userPresets/userPresetSaving.ts";
-import { userPresetOption } from "./userPresets/useUserPresetLibrary.ts";
+import { userPresetOption, userPresetOptions } from "./userPresets/useUserPresetLibrary.ts";
 
 const [INIT, BASS] = BASIC_SYNTH_OPTIONS;
 const presetId = (number: number) => `00000000-0000-4000-8000-00000000000${number}`;
@@ -44,6 +44,16 @@ const envelope = (number: number, fields: Partial<UserPresetEnvelope> = {}): Use
   updatedAt: "2026-01-01T00:00:00.000Z",
   payload: { patch: DEFAULT_SYNTH_PATCH },
   ...fields,
+});
+
+it("says when presets of the same name were saved", () => {
+  const updatedAt = new Date(2026, 5, 3, 14, 2).toISOString();
+  const options = userPresetOptions([
+    envelope(1, { name: "Bass", updatedAt }),
+    envelope(2, { name: "Bass" }),
+    envelope(3),
+  ]);
+  expect(options.map(({ savedAt }) => savedAt)).toEqual(["Jun 3, 2:02 PM", expect.any(String), undefined]);
 });
 
 it("names an instrument while the catalogue is still being read", () => {

@@ -29,6 +29,8 @@ export interface InstrumentOption {
   readonly isBasicSynth?: boolean;
   readonly isFactoryPreset?: boolean;
   readonly isUserPreset?: boolean;
+  /** Where the name alone doesn't tell it from another. */
+  readonly savedAt?: string;
   readonly factoryCategory?: SynthFactoryPresetCategory;
   readonly installStatus: InstallStatus;
   /** In whole percent, while it installs. */

@@ -59,6 +59,7 @@ export function InstrumentOptionRow(props: InstrumentOptionRowProps) {
         onKeyDown={onRowKeyDown}
       >
         <span className="cut">{label}</span>
+        {option.savedAt && <span className="cut label">{option.savedAt}</span>}
         {installStatus === "installing" && downloadProgress !== undefined && (
           <span className="num">{downloadProgress}%</span>
         )}

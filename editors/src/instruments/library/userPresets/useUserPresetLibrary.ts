@@ -14,13 +14,30 @@ export function useUserPresetLibrary() {
   useEffect(() => void ensureUserPresetLibraryLoaded().catch(reportUnreadableLibrary), []);
   const derived = useMemo(
     () => ({
-      options: envelopes.map(userPresetOption),
+      options: userPresetOptions(envelopes),
       byId: new Map(envelopes.map((envelope) => [envelope.id, envelope])) as ReadonlyMap<string, UserPresetEnvelope>,
       ownedIds: new Set(envelopes.map(({ id }) => id)) as ReadonlySet<string>,
     }),
     [envelopes],
   );
   return { envelopes, ...derived, error, refresh: refreshUserPresetLibrary };
+}
+
+const SAVED_AT = new Intl.DateTimeFormat("en-US", {
+  month: "short",
+  day: "numeric",
+  hour: "numeric",
+  minute: "2-digit",
+});
+
+/** Presets that share a name also say when they were saved. */
+export function userPresetOptions(envelopes: readonly UserPresetEnvelope[]): readonly InstrumentOption[] {
+  const sameNamed = Map.groupBy(envelopes, ({ name }) => name);
+  return envelopes.map((envelope) => {
+    const option = userPresetOption(envelope);
+    const isAlone = sameNamed.get(envelope.name)!.length === 1;
+    return isAlone ? option : { ...option, savedAt: SAVED_AT.format(new Date(envelope.updatedAt)) };
+  });
 }
 
 export const userPresetOption = ({ id, name, category }: UserPresetEnvelope): InstrumentOption => ({
