@@ -49,6 +49,9 @@ interface MeterEvent {
   readonly denominator: number;
 }
 
+/** A piano, which plays until a file asks for something else. */
+const DEFAULT_PROGRAM = 0;
+
 const FIRST_STATUS = 0x80;
 const SYSTEM_EXCLUSIVE = 0xf0;
 const ESCAPE = 0xf7;
@@ -129,6 +132,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
   let noteCount = 0;
   let usesPedalOrWheel = false;
   const presentPrograms = new Map<number, number>();
+  const firstNoteTicks = new Map<number, number>();
   let changesProgram = false;
 
   let ticks = 0;
@@ -163,7 +167,10 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     if (channel !== lastChannel) channels.add(channel);
     lastChannel = channel;
     if (kind === PROGRAM_CHANGE) {
-      if (!programs.has(channel)) programs.set(channel, first);
+      if (!programs.has(channel)) {
+        programs.set(channel, first);
+        if (first !== DEFAULT_PROGRAM && (firstNoteTicks.get(channel) ?? ticks) < ticks) changesProgram = true;
+      }
       presentPrograms.set(channel, first);
     }
     if (kind === CONTROL_CHANGE && first === SUSTAIN_PEDAL && second >= MIDDLE) usesPedalOrWheel = true;
@@ -174,7 +181,10 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     keys[noteCount] = noteKey(channel, first);
     // A note-on without velocity is a note-off.
     velocities[noteCount] = kind === NOTE_ON ? second : 0;
-    if (velocities[noteCount] > 0) changesProgram ||= presentPrograms.get(channel) !== programs.get(channel);
+    if (velocities[noteCount] > 0) {
+      changesProgram ||= presentPrograms.get(channel) !== programs.get(channel);
+      if (!firstNoteTicks.has(channel)) firstNoteTicks.set(channel, ticks);
+    }
     noteCount += 1;
   }
   const notes = {

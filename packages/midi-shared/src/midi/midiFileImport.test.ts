@@ -54,6 +54,9 @@ test("says whether a part changes its instrument between its notes", async () =>
     (await importMidiFileToRavoScript(midiBytes([track(...events)]))).changesProgram ?? false;
   expect(await changes(violin, ...first, flute(480), ...second)).toBe(true);
   expect(await changes(violin, ...first, violin, ...second, flute(960))).toBe(false);
+  // Before a file names an instrument, a piano plays.
+  expect(await changes(...first, flute(480), ...second)).toBe(true);
+  expect(await changes(...first, [480, 0xc0, 0], ...second)).toBe(false);
 });
 
 test.each<[what: string, events: [number, ...number[]][], bpm: number, timeSignature: string, changesTempo: boolean]>([
