@@ -72,7 +72,7 @@ export function SyncConflictRecoveryDialog(props: SyncConflictRecoveryDialogProp
   const { context, onClose } = props;
   const titleId = useId();
   const isBlocked = context.syncBlocked !== undefined;
-  const findings = useCloudFindings(isBlocked);
+  const findings = useCloudFindings(context);
   const { running, error, copy, canForce, run, openCopy } = useConflictRecovery(props);
   const options = OPTIONS.filter(({ action }) => {
     if (findings.isLocalCopyNewer) return action === "duplicate-local";
@@ -219,20 +219,22 @@ interface CloudFindings {
   readonly isLocalCopyNewer: boolean;
 }
 
-const NO_FINDINGS: CloudFindings = { missing: null, isLocalCopyNewer: false };
-
-/** Asks the hosted service about its copy. Without an answer, the dialog says less. */
-function useCloudFindings(isBlocked: boolean): CloudFindings {
+/** Asks the hosted service about its copy. Until it answers, what was found out before holds. */
+function useCloudFindings(context: ConflictContext): CloudFindings {
   const projectId = sessionStore.use.projectId();
-  const [findings, setFindings] = useState(NO_FINDINGS);
+  const isBlocked = context.syncBlocked !== undefined;
+  const isKnownAsLost = isCloudCopyLost(context);
+  const [findings, setFindings] = useState<CloudFindings>({ missing: null, isLocalCopyNewer: isKnownAsLost });
   useEffect(() => {
-    setFindings(NO_FINDINGS);
+    setFindings({ missing: null, isLocalCopyNewer: isKnownAsLost });
     if (!projectId) return;
     let isCurrent = true;
     const add = (found: Partial<CloudFindings>) => isCurrent && setFindings((known) => ({ ...known, ...found }));
     const ignore = () => {};
     const coordinator = getProjectSyncCoordinator();
-    coordinator.isLocalCopyNewer(projectId).then((isLocalCopyNewer) => add({ isLocalCopyNewer }), ignore);
+    coordinator
+      .askForCloudCopy(projectId)
+      .then((copy) => copy !== "unreachable" && add({ isLocalCopyNewer: copy === "outdated" }), ignore);
     if (isBlocked) {
       coordinator
         .previewBlockedRepair(projectId)
@@ -241,7 +243,7 @@ function useCloudFindings(isBlocked: boolean): CloudFindings {
     return () => {
       isCurrent = false;
     };
-  }, [projectId, isBlocked]);
+  }, [projectId, isBlocked, isKnownAsLost]);
   return findings;
 }
 

@@ -18,7 +18,7 @@ import { type BootOptions, bootProject } from "./bootProject.ts";
 import { catchUpFromConfirmed, reconcileByCatchUp } from "./catchUp.ts";
 import { announceConflict, recordConflict } from "./conflicts.ts";
 import { tryConvergentRecover } from "./convergentRecovery.ts";
-import { isLocalCopyNewer } from "./newerLocalCopy.ts";
+import { askForCloudCopy } from "./newerLocalCopy.ts";
 import { cloudSnapshotIfReachable, type ProjectSync } from "./projectSync.ts";
 import { followCloudRevision, takeRealtimeEvent, takeRealtimeReject } from "./realtimeEvents.ts";
 import { previewBlockedRepair, type RepairOptions, repairBlockedProject } from "./repair.ts";
@@ -143,7 +143,7 @@ function openCoordinator(cloud: SyncCloud) {
     whenBooted,
     kickDrain: kick,
     isCloudDrainEnabled,
-    isLocalCopyNewer,
+    askForCloudCopy,
 
     async bootProject(projectId: string, options: BootOptions): Promise<void> {
       try {
