@@ -17,7 +17,7 @@ export async function connectAuthClient(
       console.warn("[auth] The sign-in can't be kept:", reason);
       const text = saysDiskIsFull(reason)
         ? "Your disk is full, so your sign-in can't be kept. Make room on it, then open the studio again."
-        : "This computer has no protected storage for your sign-in: you will sign in again at every start.";
+        : "This computer has no protected storage for your sign-in: you will sign in again at every start, which needs the network.";
       notify("warn", text);
     };
     return createAuthClient({ backendUrl, backendAnonKey, secrets, onNotKept });
