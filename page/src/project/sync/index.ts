@@ -18,5 +18,5 @@ export type {
 export { getPublicationCoordinator, keepRecoveringPublications } from "./publication/publicationCoordinator.ts";
 export { onClipFixShown } from "./publication/publicationFix.ts";
 export { activeProjectPublicationGuidance, publicationStatusDisplay } from "./publication/publicationGuidance.ts";
-export { getProjectRealtimeClient } from "./realtime/realtimeClientHolder.ts";
+export { getProjectRealtimeClient, hurryRealtimeClient } from "./realtime/realtimeClientHolder.ts";
 export { syncSlice, syncStore } from "./syncSlice.ts";

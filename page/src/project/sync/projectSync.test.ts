@@ -112,6 +112,18 @@ describe("an edit that the service doesn't take", () => {
     },
   );
 
+  it("is sent as soon as the connection is back, however long its next try would wait", async () => {
+    studio.network.set("down");
+    await studio.page.edit([addTrack("Bass")]);
+    const end = Date.now() + 70_000;
+    await until(() => Date.now() > end);
+    studio.network.set("up");
+    await vi.waitFor(async () => {
+      studio.page.client.tryNow();
+      expect(await onService()).toEqual(["Bass"]);
+    }, 5000);
+  });
+
   it("is sent again although its refusal can't be stored, and neither can that it waits again", async () => {
     const answers = ["API request failed (500)"];
     refuseEdit = () => answers.pop() ?? null;
@@ -288,9 +300,9 @@ describe("a history that can't be replayed here", () => {
 });
 
 it("offers no way out by the service's copy when that has gone", async () => {
-  expect(await studio.page.coordinator.isLocalCopyNewer(projectId)).toBe(false);
+  expect(await studio.page.coordinator.askForCloudCopy(projectId)).toBe("usable");
   await account.api.deleteProject(projectId);
-  expect(await studio.page.coordinator.isLocalCopyNewer(projectId)).toBe(true);
+  expect(await studio.page.coordinator.askForCloudCopy(projectId)).toBe("outdated");
   for (const action of ["keep-local", "restore-cloud"] as const) {
     const answer = await studio.page.coordinator.resolveConflict(projectId, action, { requestKey: action });
     expect(answer).toEqual({ status: "unavailable", reason: "This device has the newer copy." });
@@ -529,7 +541,7 @@ it("says that the service is out of reach also when nothing waits to be sent", a
 
 it("says so also of a project that is opened meanwhile", async () => {
   const told = vi.fn();
-  onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => told(status)));
+  onTestFinished(studio.page.coordinator.worker.onStatus((said) => said.projectId === projectId && told(said.status)));
   studio.page.client.disconnect();
   studio.network.set("down");
   for (const _ of ["at once", "a little later"]) await expect(studio.page.boot()).rejects.toThrow();

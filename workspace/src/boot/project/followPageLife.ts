@@ -1,5 +1,5 @@
 import { pageLogger } from "@corvane/page/log";
-import { flushAllProjectSync, syncStore } from "@corvane/page/project/sync";
+import { flushAllProjectSync, hurryRealtimeClient, syncStore } from "@corvane/page/project/sync";
 import { type IdleState, resumeSyncAfterIdle } from "./resumeSyncAfterIdle.ts";
 import { untilItWorks } from "./untilItWorks.ts";
 
@@ -26,7 +26,10 @@ export function followPageLife(
     idle.since = Date.now();
     flushPendingSync();
   });
-  listen(window, "focus", resume);
+  listen(window, "focus", () => {
+    hurryRealtimeClient();
+    resume();
+  });
   listen(window, "pagehide", flushPendingSync);
   listen(window, "online", () => {
     const { projectConflictContext: conflict } = syncStore.getState();

@@ -10,7 +10,7 @@ import {
   syncChipMode,
 } from "@corvane/page/project/catalog";
 import { useWorkingGeneration } from "@corvane/page/project/read";
-import { publicationStatusDisplay, syncStore } from "@corvane/page/project/sync";
+import { hurryRealtimeClient, publicationStatusDisplay, syncStore } from "@corvane/page/project/sync";
 import { sessionStore } from "@corvane/page/session";
 import { Icon, ThemedPortal } from "@corvane/page/ui";
 import { useState } from "react";
@@ -44,7 +44,10 @@ function ProjectSyncChip({ project, header }: { readonly project: ProjectItem; r
         data-testid={SYNC_CHIP_TEST_ID}
         data-sync-mode={mode}
         data-project-revision={useWorkingGeneration()}
-        onClick={card.toggle}
+        onClick={() => {
+          hurryRealtimeClient();
+          card.toggle();
+        }}
       >
         <Icon name={icon} size={14} className={spinIcon ? "spin" : ""} />
         {/* In the status bar nothing else says what the icon is about. */}

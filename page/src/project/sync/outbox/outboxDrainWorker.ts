@@ -177,6 +177,8 @@ export class OutboxDrainWorker {
 
   connectionMade(projectId: string): void {
     if (this.#connectionLosses.delete(projectId)) this.#emitStatus(projectId);
+    // What waits for the service has no need to wait for its next try.
+    if (this.#unreachableTries.has(projectId)) this.#drainInBackground(projectId);
   }
 
   /** Others' edits couldn't be taken in yet, though the service has told of them. */

@@ -78,6 +78,12 @@ it("tells of the project and its changes, and comes back by itself however often
   await hears("snapshot 1", "at 1", "event 2", "resync", "snapshot 3", "at 3");
   await edit(3);
   await hears("snapshot 1", "at 1", "event 2", "resync", "snapshot 3", "at 3", "event 4");
+
+  network.set("down");
+  await pass(70);
+  network.set("up");
+  client.tryNow();
+  await vi.waitFor(() => expect(heard.slice(7)).toEqual(["resync", "snapshot 4", "at 4"]), { interval: 20 });
 });
 
 it("leaves it to the caller what follows a first connection that can't be made", async () => {

@@ -64,6 +64,7 @@ export class ProjectRealtimeClient {
   #connecting: Promise<void> | null = null;
   #pendingSnapshot: PendingSnapshot | null = null;
   #reconnectTimer: ReturnType<typeof setTimeout> | undefined;
+  #tryAgain = () => {};
   /** Since the last snapshot. */
   #reconnectAttempts = 0;
   #hasEmittedResyncNeeded = false;
@@ -133,6 +134,14 @@ export class ProjectRealtimeClient {
     this.#projectId = null;
     this.#forgetFailures();
     this.#pendingOps.rejectAll(CONNECTION_CLOSED);
+  }
+
+  /** Somebody looks whether the service is back: the next try waits no longer, and those after it not for long. */
+  tryNow(): void {
+    if (this.#reconnectTimer === undefined) return;
+    clearTimeout(this.#reconnectTimer);
+    this.#forgetFailures();
+    this.#tryAgain();
   }
 
   /** Connects anew at once, with a new session. */
@@ -313,10 +322,11 @@ export class ProjectRealtimeClient {
       this.#hasEmittedResyncNeeded = true;
       this.#resyncs.emit(projectId);
     }
-    this.#reconnectTimer = setTimeout(() => {
+    this.#tryAgain = () => {
       this.#reconnectTimer = undefined;
       this.#reconnect(projectId, { refreshSession }).catch(() => {});
-    }, reconnectDelayMs(this.#reconnectAttempts));
+    };
+    this.#reconnectTimer = setTimeout(this.#tryAgain, reconnectDelayMs(this.#reconnectAttempts));
   }
 
   /** A failure is followed by the next try. */

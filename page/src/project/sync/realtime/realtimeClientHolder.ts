@@ -12,3 +12,6 @@ export function getProjectRealtimeClient(): ProjectRealtimeClient {
   client = made;
   return made;
 }
+
+/** Somebody looks whether the service is back. */
+export const hurryRealtimeClient = (): void => client?.tryNow();
