@@ -22,6 +22,10 @@ export interface CopyOptions extends CutOptions {
   /** See `findLostClips`. */
   readonly lostClips: ReadonlySet<string>;
   readonly undecided: UndecidedClips;
+  /** The tracks and clips that waiting entries delete. */
+  readonly deletedHere: ReadonlySet<string>;
+  /** See `writtenClips`. */
+  readonly written: ReadonlySet<string>;
 }
 
 /** What the entries do that wait for the user to settle a conflict. */
@@ -48,7 +52,7 @@ export function withCopiesOfTheirOwn(
   live: EngineProjectSnapshot,
   given: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
-  { lostClips: returning, undecided, ...cutOptions }: CopyOptions,
+  { lostClips: returning, undecided, deletedHere, written, ...cutOptions }: CopyOptions,
 ): readonly ProjectOperation[] {
   const ops = withMovedCuts(live, given, metadata, cutOptions);
   const made = new Set(ops.flatMap(createdIds));
@@ -68,7 +72,12 @@ export function withCopiesOfTheirOwn(
         return !remade.has(op.sourceClipId) && !isGone(op.sourceClipId) && !isTrackGone(op.trackId);
       case "clip.split": {
         const clip = pieces.get(op.clipId) ?? findClip(live, op.clipId);
-        if (!clip) return !remade.has(op.clipId) && !isGone(op.clipId);
+        if (!clip) {
+          // Nobody wants one part without the other: the end goes with its clip, unless somebody has written in it.
+          const isCutByOthers = selectById(live.clips, cutOptions.piecesOf(op.clipId)).length > 0;
+          const isWanted = isCutByOthers || deletedHere.has(op.clipId) || written.has(op.createdClipId);
+          return !remade.has(op.clipId) && !(isWanted && isGone(op.clipId));
+        }
         // When others have cut it there as well, or before that, its end isn't part of it any more.
         const isCutThere = live.clips.some(
           ({ id, trackId, startBeat }) => id !== clip.id && trackId === clip.trackId && startBeat === op.splitBeat,

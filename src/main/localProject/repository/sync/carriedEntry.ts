@@ -9,6 +9,7 @@ import { carryNotesOver, type FoundClips, findWrittenClips, type WaitingEntry } 
 import { leaveMovedClips } from "./carriedRoom.ts";
 import { carrySettingsOver } from "./carriedSettings.ts";
 import { carryTrimsOver } from "./carriedTrims.ts";
+import { findDeletedPieces } from "./deletedPieces.ts";
 import { keepWorkOfOthers } from "./keptWork.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
 import { onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
@@ -40,7 +41,8 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const copied = withCopiesOfTheirOwn(live, ops, metadata, options);
   const shaped = carryEndsOver(live, copied, metadata, options.piecesOf);
   const standing = withoutStandingTracks(live, shaped, metadata, options.deletedHere);
-  const kept = keepWorkOfOthers(live, standing, metadata);
+  const deleted = findDeletedPieces(live, standing, metadata, options.piecesOf);
+  const kept = keepWorkOfOthers(live, deleted.ops, metadata, deleted.piecesOf);
   const inTheWay = keepWorkOfOthers(live, room, metadata);
   const clips = returnClipsFor(live, kept.ops, metadata, options);
   const shown = options.former?.workingSnapshot;

@@ -34,17 +34,22 @@ interface WithKeptWork extends WithKeptAutomation {
 /**
  * Somebody deletes a clip while another person writes in it, or a track while another person records on it or puts a sample
  * of their own into its instrument. Whoever deleted it never saw that work: only what they saw goes, and the rest stays for the others.
+ * A clip that others have cut since, into itself and `piecesOf` it, goes or stays as a whole.
  */
 export function keepWorkOfOthers(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
+  piecesOf: (clipId: string) => readonly ClipRecord[] = () => [],
 ): WithKeptWork {
   const receipt = ops.some(isDeletion) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return { ops, tracks: [], clips: [], lanes: [], effects: [] };
   const deleted = new Set(receipt.deletedClipIds);
   const seen = deleted.union(new Set(receipt.affectedClipIds));
   const hasNewNotes = newNotesSince(live, metadata, deleted);
+  const isWorkedIn = (clip: ClipRecord) => [clip, ...piecesOf(clip.id)].some(hasNewNotes);
+  const deleteAll = (clips: readonly ClipRecord[]) =>
+    clips.map(({ id }): ProjectOperation => ({ type: "clip.delete", clipId: id }));
   // What is made anew at once was never to go.
   const replaced = new Set(ops.flatMap(createdIds));
   const [tracks, clips]: SavedEntity[][] = [[], []];
@@ -52,7 +57,8 @@ export function keepWorkOfOthers(
   const kept = automation.ops.flatMap((op): readonly ProjectOperation[] => {
     if (deletesClip(op)) {
       const clip = replaced.has(op.clipId) ? undefined : findClip(live, op.clipId);
-      if (!clip || !hasNewNotes(clip)) return [op];
+      if (!clip) return [op];
+      if (!isWorkedIn(clip)) return [op, ...deleteAll(piecesOf(clip.id))];
       clips!.push({ id: clip.id, name: clip.name });
       return [];
     }
@@ -64,12 +70,14 @@ export function keepWorkOfOthers(
     );
     const earlier = receipt.revert.beforeSnapshots.tracks[track.id];
     const isFilled = earlier !== undefined && hasNewSample(earlier, track);
-    if (!isAutomated && !isFilled && present.every((clip) => seen.has(clip.id) && !hasNewNotes(clip))) return [op];
+    const pieces = [...deleted].flatMap((id) => piecesOf(id));
+    const known = new Set([...seen, ...pieces.map(({ id }) => id)]);
+    if (!isAutomated && !isFilled && present.every((clip) => known.has(clip.id) && !hasNewNotes(clip))) return [op];
     tracks!.push({ id: track.id, name: track.name });
     // Automation is of no use without what it moves.
     if (isAutomated) return [leaveTrack(track.id)];
-    const gone = present.filter((clip) => deleted.has(clip.id) && !hasNewNotes(clip));
-    return gone.length > 0 ? gone.map(({ id }) => ({ type: "clip.delete", clipId: id })) : [leaveTrack(track.id)];
+    const gone = present.filter((clip) => deleted.has(clip.id) && !isWorkedIn(clip));
+    return gone.length > 0 ? deleteAll(gone.flatMap((clip) => [clip, ...piecesOf(clip.id)])) : [leaveTrack(track.id)];
   });
   const rest = kept.length > 0 ? kept : ops.slice(0, 1).map((op) => leaveAsItIs(live, op));
   return { ...automation, ops: rest, tracks: tracks!, clips: clips! };

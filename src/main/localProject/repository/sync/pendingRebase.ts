@@ -18,6 +18,7 @@ import {
   type ProjectTempo,
   type RebaseOutcome,
   rebasePendingEntries,
+  selectById,
   TARGET_KIND_ORDER,
   targetsOf,
   valuesEqual,
@@ -40,7 +41,7 @@ import { readNotesMade, withOtherNotesSeen } from "./carriedNotes.ts";
 import { type ConfirmedPiece, piecesIn, piecesOf, piecesOfOthersSince } from "./cutPieces.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
-import { findLostClips } from "./returnedClips.ts";
+import { findLostClips, writtenClips } from "./returnedClips.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
 import { findUncutPieces, goOnInRecutPieces, goOnInUncutClips, shareSamePieces } from "./samePieces.ts";
 import { leaveShownPieces } from "./shownPieces.ts";
@@ -209,12 +210,18 @@ function tryPending(
   const appliedOps = new Map<string, readonly ProjectOperation[]>();
   const met = new Map<string, MetInstrument>();
   const conflictedOps = unsettledOps(store, projectId, ["conflict"]);
+  const piecesUnseenBy = piecesCutSince(store, projectId, pending, former);
+  const isCutByOthers = (clipId: string) =>
+    pending.some((entry) => selectById(confirmed.clips, piecesUnseenBy(entry)(clipId)).length > 0);
   const ownPieces = new Set(piecesIn(pending.flatMap(({ ops }) => ops)).map(({ id }) => id));
   const carryOptions = {
     former: former && lastSeen ? { ...former, confirmedSnapshot: lastSeen } : former,
-    lostClips: former ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps) : new Set<string>(),
+    lostClips: former
+      ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps, isCutByOthers)
+      : new Set<string>(),
     deletedHere: deletedIds(pending.flatMap(({ ops }) => ops)),
     undecided: undecidedClips(conflictedOps),
+    written: writtenClips([...pending, { ops: conflictedOps }]),
     placedClips: placedIds(
       confirmed,
       pending.flatMap(({ ops }) => ops),
@@ -222,7 +229,6 @@ function tryPending(
     isOwnPiece: (clipId: string) => ownPieces.has(clipId) || pending.some(hasWorkedWith(clipId)),
     met,
   };
-  const piecesUnseenBy = piecesCutSince(store, projectId, pending, former);
   const deletedUndecided = deletedIds(conflictedOps);
   let reached = confirmed;
   const isRetimed = former && former.confirmedSnapshot.project.tempo !== confirmed.project.tempo;

@@ -8,6 +8,7 @@ import {
 } from "@corvane/agent";
 import {
   type ClipRecord,
+  clipsOverlap,
   createdIds,
   type EngineProjectSnapshot,
   findClip,
@@ -26,19 +27,33 @@ import {
   setsMeter,
   type WaitingEntry,
 } from "./carriedNotes.ts";
+import { piecesIn } from "./cutPieces.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
 
-/** The clips that others have deleted while waiting entries write notes in them. */
+/** The clips that the entries write notes in, and those that these were cut off. */
+export function writtenClips(pending: readonly WaitingEntry[]): ReadonlySet<string> {
+  // A change of meter writes every clip's text, and no new note.
+  const ops = pending.flatMap((entry) => (entry.ops.some(setsMeter) ? [] : entry.ops));
+  const written = new Set(ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? []));
+  for (const { id, sourceId } of piecesIn(ops).toReversed()) if (written.has(id)) written.add(sourceId);
+  return written;
+}
+
+/**
+ * The clips that others have deleted while waiting entries write notes in them, or in what was cut off them here. For the sake
+ * of such a piece, its clip comes back only where there is still room, and nothing of it if they have left a piece themselves.
+ */
 export function findLostClips(
   confirmed: EngineProjectSnapshot,
   former: EngineProjectSnapshot,
   pending: readonly WaitingEntry[],
   conflictedOps: readonly ProjectOperation[],
+  isCutByOthers: (clipId: string) => boolean,
 ): ReadonlySet<string> {
   // A change of meter writes every clip's text, and no new note.
   const ops = pending.flatMap((entry) => (entry.ops.some(setsMeter) ? [] : entry.ops));
   const present = new Set(confirmed.clips.map(({ id }) => id));
-  const missing = new Set(ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? []).filter((id) => !present.has(id)));
+  const missing = new Set([...writtenClips(pending)].filter((id) => !present.has(id)));
   if (missing.size === 0) return missing;
   // Notes that only went along into others' piece of a clip are still in that.
   const known = pending.map(({ metadata }) => readNotesMade(metadata)?.after);
@@ -54,7 +69,13 @@ export function findLostClips(
   const shown = former.clips.filter(
     ({ id, trackId }) => written.has(id) && !made.has(id) && !deleted.has(id) && !deleted.has(trackId),
   );
-  return new Set(shown.map(({ id }) => id));
+  const isWritten = ({ id }: ClipRecord) => ops.some((op) => notesWrittenBy(op)?.clipId === id);
+  const hasRoom = ({ id, trackId, startBeat, lengthBeats }: ClipRecord) =>
+    !isCutByOthers(id) &&
+    confirmed.clips.every(
+      (clip) => clip.trackId !== trackId || !clipsOverlap(startBeat, lengthBeats, clip.startBeat, clip.lengthBeats),
+    );
+  return new Set(shown.filter((clip) => isWritten(clip) || hasRoom(clip)).map(({ id }) => id));
 }
 
 export interface ReturnOptions {

@@ -1,0 +1,81 @@
+import type { ProjectOperation } from "@corvane/project-ops";
+import { describe, expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
+import { openTestStore } from "../../testing/openTestStore.ts";
+import { TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+
+// One device cuts a clip in two, and the other one deletes it.
+
+const notes = "N: C4 @1:1 → 1";
+const verse = testClip({ name: "Verse", lengthBeats: 8, ravoscript: notes });
+const take = testAudioClip(1, { name: "Take", startBeat: 0 });
+const endId = testId(300);
+const write: ProjectOperation = {
+  type: "clip.update",
+  clipId: endId,
+  patch: { ravoscript: `${notes}\nN: E4 @2:3 → 1` },
+};
+const deleteTrack: ProjectOperation = { type: "track.delete", trackId: TRACK_ID };
+
+function openDevices(clip: typeof verse) {
+  const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
+  const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
+  const [cutter, deleter] = connectDevices([openTestStore(), openTestStore()], seed).devices as [
+    SyncedDevice,
+    SyncedDevice,
+  ];
+  cutter.edit([{ type: "clip.split", clipId: clip.id, splitBeat: 4, createdClipId: endId }], "latest");
+  return { cutter, deleter, deleteClip: { type: "clip.delete", clipId: clip.id } as const };
+}
+
+/** What each device has in the end, the first one having sent all of its edits first. */
+function exchange(...devices: readonly SyncedDevice[]) {
+  for (const device of [...devices, ...devices]) {
+    do {
+      device.catchUp();
+      expect(device.isInConflict).toBe(false);
+      device.send();
+      device.receive();
+    } while (!device.isInStep);
+  }
+  const starts = devices.map(({ state }) => state.workingSnapshot.clips.map(({ startBeat }) => startBeat).sort());
+  expect(starts[0]).toEqual(starts[1]);
+  return starts[0];
+}
+
+describe.each([verse, take])("a clip that one device cuts while the other deletes it: $name", (clip) => {
+  it("is gone, and is back when that is undone", () => {
+    const { cutter, deleter, deleteClip } = openDevices(clip);
+    deleter.edit([deleteClip], "latest");
+    expect(exchange(cutter, deleter)).toEqual([]);
+    deleter.takeBack("undo");
+    expect(exchange(cutter, deleter)).toEqual([0, 4]);
+  });
+
+  it("is gone with its track", () => {
+    const { cutter, deleter } = openDevices(clip);
+    deleter.edit([deleteTrack], "latest");
+    expect(exchange(cutter, deleter)).toEqual([]);
+    expect(cutter.state.workingSnapshot.tracks).toEqual([]);
+  });
+
+  it("is gone also where the cut comes later, and who made that is told", () => {
+    const { cutter, deleter, deleteClip } = openDevices(clip);
+    deleter.edit([deleteClip], "latest");
+    expect(exchange(deleter, cutter)).toEqual([]);
+    expect(cutter.news).toContainEqual(expect.objectContaining({ droppedOperations: [expect.anything()] }));
+    deleter.takeBack("undo");
+    expect(exchange(deleter, cutter)).toEqual([0]);
+  });
+});
+
+it.each([true, false])("stays whole when its end was written in, the cut being sent first: %s", (isCutFirst) => {
+  const { cutter, deleter, deleteClip } = openDevices(verse);
+  cutter.edit([write], "latest");
+  deleter.edit([deleteClip], "latest");
+  expect(isCutFirst ? exchange(cutter, deleter) : exchange(deleter, cutter)).toEqual([0, 4]);
+  const told = isCutFirst ? deleter.news : cutter.news;
+  const key = isCutFirst ? "keptClips" : "returnedClips";
+  expect(told).toContainEqual(expect.objectContaining({ [key]: [{ id: verse.id, name: "Verse" }] }));
+});

@@ -1,0 +1,47 @@
+import type { OperationMetadata } from "@corvane/agent";
+import {
+  AUDIO_CLIP_BEAT_EPSILON,
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  type ProjectOperation,
+  selectById,
+} from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { contentStart, lengthOf } from "./carriedCuts.ts";
+
+export interface DeletedPieces {
+  /** Without the deletions of pieces that an earlier plan has added: others may have joined those since. */
+  readonly ops: readonly ProjectOperation[];
+  /** What others have cut off a clip since the user has deleted all of it. */
+  readonly piecesOf: (clipId: string) => readonly ClipRecord[];
+}
+
+export function findDeletedPieces(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+  piecesOf: (clipId: string) => readonly string[],
+): DeletedPieces {
+  // What is deleted along with another change may go on elsewhere, as when two clips are joined.
+  const isOnlyDeletion = ops.every(({ type }) => type === "clip.delete" || type === "track.delete");
+  const receipt = isOnlyDeletion ? readLocalMutationReceipt(metadata) : null;
+  if (!receipt) return { ops, piecesOf: () => [] };
+  const { clips } = receipt.revert.beforeSnapshots;
+  const { tempo } = live.project;
+  return {
+    ops: ops.filter((op) => op.type !== "clip.delete" || clips[op.clipId]),
+    piecesOf(clipId) {
+      const whole = clips[clipId];
+      if (!whole) return [];
+      const isPart = (piece: ClipRecord) => {
+        const beats = contentStart(piece, tempo) - contentStart(whole, tempo);
+        return (
+          !clips[piece.id] &&
+          beats > -AUDIO_CLIP_BEAT_EPSILON &&
+          beats < lengthOf(whole, tempo) - AUDIO_CLIP_BEAT_EPSILON
+        );
+      };
+      return selectById(live.clips, piecesOf(clipId)).filter(isPart);
+    },
+  };
+}
