@@ -18,7 +18,6 @@ import {
   type ProjectTempo,
   type RebaseOutcome,
   rebasePendingEntries,
-  selectById,
   TARGET_KIND_ORDER,
   targetsOf,
   valuesEqual,
@@ -211,13 +210,12 @@ function tryPending(
   const met = new Map<string, MetInstrument>();
   const conflictedOps = unsettledOps(store, projectId, ["conflict"]);
   const piecesUnseenBy = piecesCutSince(store, projectId, pending, former);
-  const isCutByOthers = (clipId: string) =>
-    pending.some((entry) => selectById(confirmed.clips, piecesUnseenBy(entry)(clipId)).length > 0);
+  const cutSince = (clipId: string) => pending.flatMap((entry) => piecesUnseenBy(entry)(clipId));
   const ownPieces = new Set(piecesIn(pending.flatMap(({ ops }) => ops)).map(({ id }) => id));
   const carryOptions = {
     former: former && lastSeen ? { ...former, confirmedSnapshot: lastSeen } : former,
     lostClips: former
-      ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps, isCutByOthers)
+      ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps, cutSince)
       : new Set<string>(),
     deletedHere: deletedIds(pending.flatMap(({ ops }) => ops)),
     undecided: undecidedClips(conflictedOps),

@@ -16,6 +16,7 @@ import {
   type OperationOf,
   type ProjectOperation,
   recreateMissingOps,
+  selectById,
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
@@ -48,7 +49,7 @@ export function findLostClips(
   former: EngineProjectSnapshot,
   pending: readonly WaitingEntry[],
   conflictedOps: readonly ProjectOperation[],
-  isCutByOthers: (clipId: string) => boolean,
+  piecesOf: (clipId: string) => readonly string[],
 ): ReadonlySet<string> {
   // A change of meter writes every clip's text, and no new note.
   const ops = pending.flatMap((entry) => (entry.ops.some(setsMeter) ? [] : entry.ops));
@@ -71,11 +72,37 @@ export function findLostClips(
   );
   const isWritten = ({ id }: ClipRecord) => ops.some((op) => notesWrittenBy(op)?.clipId === id);
   const hasRoom = ({ id, trackId, startBeat, lengthBeats }: ClipRecord) =>
-    !isCutByOthers(id) &&
+    selectById(confirmed.clips, piecesOf(id)).length === 0 &&
     confirmed.clips.every(
       (clip) => clip.trackId !== trackId || !clipsOverlap(startBeat, lengthBeats, clip.startBeat, clip.lengthBeats),
     );
-  return new Set(shown.filter((clip) => isWritten(clip) || hasRoom(clip)).map(({ id }) => id));
+  return new Set(
+    shown
+      .filter((clip) => (isWritten(clip) ? !isShownAgain(confirmed, clip, pending, piecesOf) : hasRoom(clip)))
+      .map(({ id }) => id),
+  );
+}
+
+/**
+ * Whether the notes only went along into others' piece of a clip, and that shows them again since they have undone their cut.
+ */
+function isShownAgain(
+  confirmed: EngineProjectSnapshot,
+  piece: ClipRecord,
+  pending: readonly WaitingEntry[],
+  piecesOf: (clipId: string) => readonly string[],
+): boolean {
+  const end = ({ contentOffsetBeats, lengthBeats }: ClipRecord) => contentOffsetBeats + lengthBeats;
+  const isShownIn = (clipId: string) => {
+    const clip = piecesOf(clipId).includes(piece.id) && findClip(confirmed, clipId);
+    return clip && clip.contentOffsetBeats <= piece.contentOffsetBeats && end(clip) >= end(piece);
+  };
+  return pending
+    .filter(({ ops }) => ops.some((op) => notesWrittenBy(op)?.clipId === piece.id))
+    .every(({ metadata }) => {
+      const own = readNotesMade(metadata)?.after;
+      return own && !own[piece.id] && Object.keys(own).some(isShownIn);
+    });
 }
 
 export interface ReturnOptions {

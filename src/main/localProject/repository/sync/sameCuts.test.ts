@@ -666,6 +666,23 @@ it.each(["before", "after"])("shows the end again when the front is moved %s oth
   expect(partsOf(there)).toEqual([[1, 1, 7]]);
 });
 
+it("sounds a note once that went along into an end that both have cut off, when the other undoes that cut of a moved clip", () => {
+  const { here, there } = openDevices(verse);
+  here.edit([{ type: "clip.move", clipId: verse.id, startBeat: 20 }], "latest");
+  here.edit([writeLate(verse.id)], "latest");
+  here.edit([split(verse.id, 24, 200)], "latest");
+  there.edit([split(verse.id, 4, 300)], "latest");
+  there.send();
+  there.receive();
+  here.catchUp();
+  here.send();
+  here.receive();
+  there.takeBack("undo");
+  exchange(there, here);
+  expect(partsOf(there)).toEqual([[20, 0, 8]]);
+  expect(there.state.workingSnapshot.clips[0]?.ravoscript).toContain("E4");
+});
+
 it("takes the same cut for one also when the other device has deleted the front then", () => {
   const theirs = [split(verse.id, 2, 300), remove(verse.id)];
   const { parts } = cutBoth(verse, [[writeLate(verse.id)], ltr(verse.id, 2)], apart(theirs));
