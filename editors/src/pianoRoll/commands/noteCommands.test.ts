@@ -80,6 +80,11 @@ test("a paste goes to the cursor, behind the last one, or to its place in anothe
     [19, 20],
     [21, 22],
   ]);
+  // The next bar may be the same already, and so may the other clip.
+  const repeated = { ...place, there: [...notes, ...notesAt([19, 1], [20, 1])] };
+  expect(startsOf(placePastedNotes(copied, repeated))).toEqual([21, 22]);
+  const same = { ...place, clip: { clipId: "verse 2", contentStart: 16 } };
+  expect(startsOf(placePastedNotes(copied, same))).toEqual([19, 20]);
   const chorus = { ...place, clip: { clipId: "chorus", contentStart: 0 } };
   const there = placePastedNotes(copied, { ...chorus, last: first.last });
   expect([startsOf(there), startsOf(placePastedNotes(copied, { ...chorus, last: there.last }))]).toEqual([

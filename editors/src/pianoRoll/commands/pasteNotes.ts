@@ -42,12 +42,13 @@ export function placePastedNotes({ notes, origin }: CopiedNotes, place: PastePla
     : isElsewhere
       ? Math.max(0, base + pasteOffsetBetweenClips(origin, clip ?? { contentStart: 0 }))
       : base + step;
-  return { notes: pasteAt(start), last: { notes, clipId, start } };
+  const placed = placeBehindEqual(pasteAt(start), there, step);
+  return { notes: placed, last: { notes, clipId, start: Math.min(...placed.map(({ startBeats }) => startBeats)) } };
 }
 
 /**
- * Where the very same notes are already, copies would be lost in them, as after Enter or another paste at the cursor.
- * They go behind them, to the first place where they take nothing away: nobody has asked for that one.
+ * Where the very same notes are already, copies would be lost in them, as in a copied clip or a bar that is repeated. They
+ * go behind them, to the first place where they take nothing away: nobody has asked for that one.
  */
 function placeBehindEqual(notes: readonly NoteValues[], there: Notes, step: number): readonly NoteValues[] {
   const taken = new Set(there.map(valuesOf));
