@@ -55,12 +55,13 @@ export function takesKeys({ currentTarget, target }: Pick<Event, "currentTarget"
 
 /**
  * What was pressed among the tools gets no arrow keys either: those go to what is chosen. Some of them let a press choose
- * something of their own, such as a drum's pad, and the arrow keys go on from there.
+ * something of their own, such as a drum's pad, and the arrow keys go on from there. A handle that was pulled chooses what it
+ * is a part of, and would go on changing that unseen.
  */
 export const leavesArrowKeys = (target: unknown): boolean =>
   target instanceof Element &&
   !isGoingByTab() &&
-  target.closest("[data-tools], [data-own-arrows]")?.matches("[data-tools]") === true;
+  target.closest("[data-tools], [data-handle], [data-own-arrows]")?.matches("[data-own-arrows]") === false;
 
 /** For a control that the user is to press next, such as a question's first answer: Enter and Space go to it. */
 export function focusOnPurpose(control: HTMLElement): void {

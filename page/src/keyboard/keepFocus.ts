@@ -1,5 +1,6 @@
 // Enter makes a clip and Backspace takes one away, wherever the focus is. Where a name was typed, a panel folded or a
-// row deleted a moment ago, nobody means that. Delete is no key to correct a name with, and means what is chosen.
+// row deleted a moment ago, nobody means that. A moment later, both keys are for what is chosen again. Delete is no key to
+// correct a name with, and always is.
 
 import { EDITOR, isEditableTarget, isGoingByTab } from "./focusedElement.ts";
 
@@ -27,13 +28,16 @@ const FOCUSABLE = "button, a[href], [tabindex]:not([tabindex='-1'])";
 /** Who has it looks after its focus by itself while its controls are there, and there Delete means what is selected. */
 const OWN_FOCUS = "[data-own-focus]";
 
+const HOLD_MS = 1500;
+
 let heldKeys: readonly string[] = [];
+let heldSince = 0;
 /** Where the focus has been, the newest last. */
 const places: FocusPlace[] = [];
 
 /** Whether a key must not become a command, since the focus has just been handed back. */
-export const isKeyHeld = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean =>
-  !ctrlKey && !altKey && !metaKey && heldKeys.includes(key);
+export const isKeyHeld = ({ key, ctrlKey, altKey, metaKey, repeat }: KeyboardEvent): boolean =>
+  !ctrlKey && !altKey && !metaKey && heldKeys.includes(key) && (repeat || performance.now() - heldSince < HOLD_MS);
 
 /** Hands a focus that was lost back to where it came from, or to the neighbour of what is gone. */
 export function keepFocus(signal: AbortSignal): void {
@@ -62,6 +66,7 @@ export function keepFocus(signal: AbortSignal): void {
     const isSelection = activeElement?.closest(OWN_FOCUS) != null;
     if (wasPointedAt || isEditableTarget(activeElement)) return;
     heldKeys = isSelection && !wasTyping ? ["Enter"] : ["Enter", "Backspace"];
+    heldSince = performance.now();
   }
   const listen = <Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void) =>
     window.addEventListener(type, listener, { capture: true, signal });

@@ -32,7 +32,11 @@ beforeEach(async () => {
   );
   await page.addScriptTag({ content: script });
   await page.evaluate(bindCommands);
+  await setTime(0);
 });
+
+/** In milliseconds. It stands still, however slow the machine is. */
+const setTime = (now: number) => page.evaluate((time) => void Object.assign(performance, { now: () => time }), now);
 
 /** Runs in the page. Every command writes its id and its source into the log. */
 function bindCommands() {
@@ -240,6 +244,8 @@ test("a focus that is lost goes back, and Enter and Backspace don't become comma
   await page.evaluate(() => document.querySelector("input")!.blur());
   await expect.poll(focusedText).toBe("Mute");
   expect(await enterAndBackspace()).toEqual([]);
+  await setTime(2000);
+  expect(await enterAndBackspace()).toEqual(["edit.insert key", "edit.delete key"]);
   // Nobody corrects a name with that.
   await press("Delete", "Enter");
   expect(await takeLog()).toEqual(["edit.delete key", "edit.insert key"]);
@@ -340,12 +346,15 @@ test("the keys are the studio's again after a slider was pulled or pressed, and 
 test("arrow keys pass by what was pressed among the tools, unless that lets one choose with them", async () => {
   await page.evaluate(() => {
     document.querySelector("p")!.innerHTML =
-      "<section data-tools><i role=slider tabindex=0>Knob</i> <button data-own-arrows>Pad</button></section>";
-    document.querySelector("section")!.onkeydown = (event) => {
+      "<section data-tools><i role=slider tabindex=0>Knob</i> <button data-own-arrows>Pad</button></section><b data-handle tabindex=0>Edge</b>";
+    document.querySelector("p")!.onkeydown = (event) => {
       log.push(document.activeElement!.textContent!);
       event.preventDefault();
     };
   });
+  await page.getByText("Edge").click();
+  await press("ArrowUp");
+  expect(await takeLog()).toEqual(["notes.move-up key"]);
   const knob = page.getByText("Knob");
   // A ring would say that the arrow keys are the knob's.
   const hasRing = () => knob.evaluate((element) => element.matches(":focus-visible:not([data-clicked])"));

@@ -172,6 +172,7 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
             type="button"
             className="clip-edge"
             data-edge={edge}
+            data-handle=""
             aria-label={label}
             title={label}
             tabIndex={isAudio && isActive ? 0 : -1}

@@ -87,6 +87,7 @@ export function AudioEdgeTransitions(props: AudioEdgeTransitionsProps) {
       className="edge-transitions"
       aria-label={`Audio edge transitions for ${clip.name}`}
       data-active={isActive || undefined}
+      data-tools=""
     >
       {transitions.fadeIn > 0 && <i className="fade-in-shade" style={{ width: share(transitions.fadeIn) }} />}
       {transitions.fadeOut > 0 && <i className="fade-out-shade" style={{ width: share(transitions.fadeOut) }} />}
