@@ -22,7 +22,7 @@ import { withFreeProjectName } from "../projects/projectRename.ts";
 import { inTransaction } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { withCarriedSteps } from "../sync/carriedSteps.ts";
-import { withPiecesOfOthers } from "../sync/piecesInSteps.ts";
+import { withNotesShownElsewhere, withPiecesOfOthers } from "../sync/piecesInSteps.ts";
 import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
 import { withSamePieces } from "../sync/samePieces.ts";
 import { withoutShownClips } from "../sync/shownPieces.ts";
@@ -154,7 +154,7 @@ function planCommand(
       live.projectId,
       withPiecesOfOthers(store, live, withSamePieces(store, live, command)),
     );
-    const asLeft = withInstrumentsOfOthers(store, live.projectId, carried);
+    const asLeft = withInstrumentsOfOthers(store, live.projectId, withNotesShownElsewhere(live, carried));
     const { step: found, lostCount } = withoutLostClips(store, live, asLeft);
     const { step, shownCount } = withoutShownClips(live, found);
     const plan = planRestoreRequest(step, live);

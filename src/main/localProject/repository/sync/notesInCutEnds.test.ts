@@ -204,3 +204,14 @@ it.each<[string, ProjectOperation[][], object, number?]>([
   }
   for (const { state } of [writer, cutter]) expect(heard(state.workingSnapshot)).toEqual(expected);
 });
+
+it("undoes a cut also when another device has gone on writing in the clip, before it knew of the cut", () => {
+  const [writer, cutter] = openDevices();
+  cutter.edit([split], "latest");
+  writer.edit([write(clip.id, C, D)], "latest");
+  sendAll(writer);
+  writer.edit([write(clip.id, C, D, E)], "latest");
+  for (const device of [cutter, writer, cutter]) sendAll(device);
+  cutter.takeBack("undo");
+  expect(heard(cutter.state.workingSnapshot)).toEqual({ Verse: [0, 6, 7] });
+});

@@ -28,7 +28,7 @@ export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
       );
     });
     const edit = cut.length > 0 && isInMeterOf(live, basis) && placeOf(store, live.projectId, clientOpIds?.[index]);
-    if (!edit) return withShownNotes(live, basis, isUndo);
+    if (!edit) return basis;
     const pieces = [
       ...piecesOfOthersSince(store, live.projectId, edit.revision),
       ...readCutsSince(store, live.projectId, edit.localSequence),
@@ -64,6 +64,14 @@ export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
  * What others have written in a piece since, and the clip that it was cut off has as well, doesn't keep the piece when the cut
  * is undone.
  */
+export function withNotesShownElsewhere<Request extends HistoryRestoreRequest>(
+  live: EngineProjectSnapshot,
+  request: Request,
+): Request {
+  const isUndo = request.direction === "undo";
+  return { ...request, bases: request.bases.map((basis) => withShownNotes(live, basis, isUndo)) };
+}
+
 function withShownNotes(live: EngineProjectSnapshot, basis: HistoryStepBasis, isUndo: boolean): HistoryStepBasis {
   const [from, to] = isUndo ? [basis.after, basis.before] : [basis.before, basis.after];
   const linesIn = (id: string) => linesOf(findClip(live, id)?.ravoscript ?? "");
