@@ -53,7 +53,8 @@ test("an upbeat stays one when only its track changes, and when it is moved far 
   const tracks = new Map(song.tracks.map((track) => [track.id, track]));
   const orderedTrackIds = [...tracks.keys()];
   const upbeat = { ...songClip(402), startBeat: 14.5 };
-  const move = (pointerBeat: number, { row = 3, isFarOut = false } = {}) => {
+  const about = (beat: number) => expect.closeTo(beat);
+  const move = (pointerBeat: number, { row = 3, isFarOut = false, clip = upbeat } = {}) => {
     const snapBeat = (beat: number) => Math.max(0, Math.round(beat / 4) * 4);
     const place = {
       pointerBeat,
@@ -64,10 +65,13 @@ test("an upbeat stays one when only its track changes, and when it is moved far 
       orderedTrackIds,
       tracks,
     };
-    return computeClipDragPreview({ mode: "move", clips: [upbeat], offsetBeats: 0 }, place)[0].placement.startBeat;
+    return computeClipDragPreview({ mode: "move", clips: [clip], offsetBeats: 0 }, place)[0].placement.startBeat;
   };
   expect([move(16), move(16, { row: 1 }), move(19, { row: 1 })]).toEqual([16, 14.5, 20]);
   expect([16, 23, 5, -9].map((beat) => move(beat, { isFarOut: true }))).toEqual([14.5, 22.5, 6.5, 0]);
+  // A take that begins with an early first hit is in time only a touch before the line.
+  const take = { ...songClip(302), startBeat: 15.95 };
+  expect([24.3, 15.9].map((beat) => move(beat, { row: 2, clip: take }))).toEqual([23.95, 15.95].map(about));
 });
 
 test("clips that move together may take each other's places, and cut only what stays", () => {

@@ -3,7 +3,7 @@ import { getAppView, normalizeInstrumentDisplayId } from "@corvane/page/appState
 import { messageOf, pageLogger } from "@corvane/page/log";
 import { registerProjectLifecycleHooks } from "@corvane/page/project/catalog";
 import { beginHistoryGesture, type HistoryGesture, reserveHistoryPlace } from "@corvane/page/project/core";
-import { ensureEditableClip } from "@corvane/page/project/edit";
+import { beatMeantBy, ensureEditableClip } from "@corvane/page/project/edit";
 import {
   getActiveMeter,
   listRecordArmedTrackIds,
@@ -29,7 +29,6 @@ import {
   stopTransportPlayback,
 } from "../transport/commands/sharedTransport.ts";
 import { tellWhyNothingPlays } from "../transport/controls/tellWhyNothingPlays.ts";
-import { beatMeantBy } from "./audio/firstHit.ts";
 import { createInputWatch, ENGINE_STOPPED } from "./audio/inputWatch.ts";
 import { createTakeLine, type TakeLine } from "./audio/takeLine.ts";
 import { keepPending } from "./finishRecording.ts";

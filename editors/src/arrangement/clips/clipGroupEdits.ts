@@ -11,8 +11,10 @@ import { requireAcceptedChange, submitProjectOps } from "@corvane/page/project/c
 import {
   beatsToRoomFor,
   cutClip,
+  cutToSongStart,
   deleteClip,
   duplicateClip,
+  earlyBeats,
   endOfClips,
   findPastePlace,
   moveCursorToStartOf,
@@ -131,15 +133,20 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
       `These clips need ${bottom - top + 1} tracks from here on. Paste them further up, or add tracks below first.`,
     );
   }
-  const wayToRoom = isPointedAt ? 0 : beatsToRoomFor(placed);
+  // An early first hit comes over the end of what lies there, or all would be late for want of room.
+  const inTime = placed.map((copy, index) => ({ ...copy, startBeat: copy.startBeat + earlyBeats(copied[index]!) }));
+  const wayToRoom = isPointedAt ? 0 : beatsToRoomFor(inTime);
   await placeCopies(
-    clips.map(({ copied }, index) => ({
-      id: crypto.randomUUID(),
-      source: copied.clip,
-      timeSignature: copied.timeSignature,
-      trackId: placed[index]!.trackId,
-      startBeat: placed[index]!.startBeat + wayToRoom,
-    })),
+    clips.map(({ copied }, index) => {
+      const startBeat = placed[index]!.startBeat + wayToRoom;
+      return {
+        id: crypto.randomUUID(),
+        source: cutToSongStart(copied.clip, startBeat, view.activeCompositionSettings.tempo),
+        timeSignature: copied.timeSignature,
+        trackId: placed[index]!.trackId,
+        startBeat: Math.max(0, startBeat),
+      };
+    }),
   );
 }
 

@@ -20,6 +20,7 @@ import { applyClipUpdate, redoLastChange, undoLastChange } from "@corvane/page/p
 import { getProjectView, listTrackClips, selectTrack } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { renamePromptHost } from "@corvane/page/ui";
+import { testAsset, testAudioState } from "@corvane/project-ops/testing/audioClips.ts";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import { installNoteEditHistoryRefocus } from "../../pianoRoll/commands/refocusAfterHistory.ts";
 import { readProjectionSnapshot } from "../../pianoRoll/model/selection/currentNotes.ts";
@@ -274,6 +275,45 @@ test("clips that were cut come back where they were, also when the lower one was
   selectionStore.getState().copyClipToArrangementClipboard(testId(14));
   await run("edit.paste");
   expect(places().map((clips) => clips.length)).toEqual([0, 2, 1]);
+});
+
+test("a section with a take that began with an early first hit is copied in time, and leaves what begins behind it", async () => {
+  projectNumber += 1;
+  const early = 0.04;
+  const take = {
+    startBeat: 16 - early,
+    lengthBeats: 8 + early,
+    asset: testAsset,
+    audioState: testAudioState({ sourceStartSeconds: 2, sourceDurationSeconds: (8 + early) / 2 }),
+  };
+  const notes = { startBeat: 16, lengthBeats: 8 };
+  const clips = [testClip(11, 1, notes), testClip(12, 2, take), testClip(13, 1, { startBeat: 40, lengthBeats: 8 })];
+  const tracks = [testTrack(1), testTrack(2, { trackKind: "audio" })];
+  await openProject(testProject(testId(projectNumber), tracks, clips));
+  const starts = (trackId: string) =>
+    listTrackClips(getAppView(), trackId).map((clip) => Number(clip.startBeat.toFixed(6)));
+  const pasteAt = (beat: number) => {
+    selectTrack(BASS);
+    selectionStore.getState().setArrangementCursor({ trackId: BASS, beat });
+    return run("edit.paste");
+  };
+  selectionStore.getState().switchClip(testId(11));
+  toggleInClipGroup(testId(12));
+  run("edit.copy");
+  await pasteAt(32);
+  expect([starts(BASS), starts(KEYS)]).toEqual([
+    [16, 32, 40],
+    [15.96, 31.96],
+  ]);
+  // Right behind them, and where the song begins.
+  await run("edit.duplicate");
+  await pasteAt(0);
+  expect([starts(BASS), starts(KEYS)]).toEqual([
+    [0, 16, 32, 40],
+    [0, 15.96, 31.96, 39.96],
+  ]);
+  const [first] = listTrackClips(getAppView(), KEYS);
+  expect(first!.audioState!.sourceStartSeconds).toBeCloseTo(2 + early / 2);
 });
 
 test("copies that go up for want of tracks below take no place of clips there", async () => {

@@ -1,14 +1,11 @@
 // Who comes in with the count-in plays the first note a touch early. It belongs to the clip, or its attack is lost.
 import type { SampleFilePeaks } from "@corvane/agent";
+import { EARLIEST_HIT_SECONDS } from "@corvane/page/project/edit";
 import type { AudioTakePlacement } from "./audioTakePlacement.ts";
 
-/** Sound that begins earlier is something else. */
-const EARLIEST_SECONDS = 0.1;
 /** Where no clip can begin earlier, the take is moved by so little at most. */
 const MAX_SHIFT_SECONDS = 0.01;
 const HEAD_SECONDS = 0.05;
-/** Of all grids, those of triplets too. */
-const STEPS_PER_BEAT = 24;
 /** As a share of the hit. */
 const SILENCE = 0.1;
 
@@ -29,7 +26,7 @@ export function beginWithFirstHit(take: AudioTakePlacement, options: FirstHitOpt
   const leads = clipStarts
     .map((beat) => ((take.startBeat - beat) * 60) / tempo)
     // Of an earlier take that began with its first hit, nothing but that would be left.
-    .filter((lead) => lead > 0 && lead <= Math.min(EARLIEST_SECONDS, take.sourceOffsetSeconds));
+    .filter((lead) => lead > 0 && lead <= Math.min(EARLIEST_HIT_SECONDS, take.sourceOffsetSeconds));
   const early = Math.max(earlySeconds(take.sourceOffsetSeconds, options), ...leads);
   const sourceOffsetSeconds = take.sourceOffsetSeconds - early;
   const startBeat = take.startBeat - (early * tempo) / 60;
@@ -41,21 +38,12 @@ export function beginWithFirstHit(take: AudioTakePlacement, options: FirstHitOpt
   return isSure && early <= MAX_SHIFT_SECONDS ? { ...take, sourceOffsetSeconds } : take;
 }
 
-/** The next take is counted in to the beat that was meant, although the marker stands where the clip begins. */
-export function beatMeantBy(marker: number, tempo: number): number {
-  const steps = marker * STEPS_PER_BEAT;
-  // Whoever has set it there means just that.
-  if (Math.abs(steps - Math.round(steps)) < 1e-6) return marker;
-  const next = Math.ceil(marker * 2) / 2;
-  return ((next - marker) * 60) / tempo <= EARLIEST_SECONDS ? next : marker;
-}
-
 /** How long before this place in the file a sound began that goes on there; 0 where it had been there all along. */
 function earlySeconds(atSeconds: number, { peaks, durationSeconds }: FirstHitOptions): number {
   const perSecond = peaks.max.length / durationSeconds;
   const loudness = (column: number) => Math.max(Math.abs(peaks.min[column] ?? 0), Math.abs(peaks.max[column] ?? 0));
   const start = Math.floor(atSeconds * perSecond);
-  const earliest = Math.max(0, Math.ceil((atSeconds - EARLIEST_SECONDS) * perSecond));
+  const earliest = Math.max(0, Math.ceil((atSeconds - EARLIEST_HIT_SECONDS) * perSecond));
   const head = Array.from({ length: Math.ceil(HEAD_SECONDS * perSecond) }, (_, index) => loudness(start + index));
   const silence = Math.max(...head, loudness(start - 1)) * SILENCE;
   let first = start;

@@ -1,9 +1,10 @@
 import { testClip } from "@corvane/page/project/core/testing";
+import { beatMeantBy } from "@corvane/page/project/edit";
 import { composeStoreSlices } from "@corvane/page/store";
 import { bindPlayheadClock, transportSlice, transportStore } from "@corvane/playback/host";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, test, vi } from "vitest";
 import { findPlayedEnd, placeAudioTake, resolveRecordedClipPlacement } from "../audio/audioTakePlacement.ts";
-import { beatMeantBy, beginWithFirstHit } from "../audio/firstHit.ts";
+import { beginWithFirstHit } from "../audio/firstHit.ts";
 import { createTakeLine } from "../audio/takeLine.ts";
 import { assembleMidiTake, type MidiTakeAssembly } from "./assembleMidiTake.ts";
 import { createMidiInputRecorder } from "./midiInputRecorder.ts";

@@ -27,6 +27,7 @@ export {
   startOfClips,
 } from "./clips/cursorPlace.ts";
 export { deleteClip } from "./clips/deleteClip.ts";
+export { beatMeantBy, cutToSongStart, EARLIEST_HIT_SECONDS, earlyBeats } from "./clips/earlyHit.ts";
 export { ensureEditableClip } from "./clips/ensureEditableClip.ts";
 export { beatsToRoomFor, findFreeClipStart } from "./clips/findFreeClipStart.ts";
 export {

@@ -1,8 +1,10 @@
 // What a drag makes of clips: pure, from the pointer's place to what is to be written.
 
+import { earlyBeats } from "@corvane/page/project/edit";
 import {
   type ClipRecord,
   isAudioTrack,
+  normalizeAudioProjectTempo,
   type ProjectTempo,
   type TrackRecord,
   trimClipEndToBeat,
@@ -57,11 +59,13 @@ export function computeClipDragPreview(drag: ClipDragRecord, place: ClipDragPlac
  * On the grid. Far out, a clip goes by whole steps instead, and one that is only put on another track stays in time: an
  * upbeat would come late, and nobody would see it.
  */
-function movedStart({ startBeat, ...held }: ClipRecord, beat: number, { trackId, snapBeat, isFarOut }: ClipDragPlace) {
+function movedStart(held: ClipRecord, beat: number, { trackId, snapBeat, isFarOut, tempo }: ClipDragPlace) {
+  const { startBeat } = held;
   const way = beat - startBeat;
   const steps = snapBeat(Math.abs(way));
+  const early = earlyBeats(held, normalizeAudioProjectTempo(tempo));
   const isOnlyLifted = steps === 0 && trackId !== held.trackId;
-  return isFarOut || isOnlyLifted ? startBeat + Math.sign(way) * steps : snapBeat(beat);
+  return isFarOut || isOnlyLifted ? startBeat + Math.sign(way) * steps : snapBeat(beat + early) - early;
 }
 
 /** Clips that move together keep their distances: the first to reach an end of the arrangement stops all. */

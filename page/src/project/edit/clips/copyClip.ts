@@ -13,16 +13,18 @@ import type { NewClip } from "../../core/commands/clipCommands.ts";
 import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
 import { selectProjectView } from "../../read/selectors/projectView.ts";
 import { requireClip } from "../openEntities.ts";
-import { clipNamesOf, finiteBeat, inActiveMeter } from "./clipEditContext.ts";
+import { clipNamesOf, finiteBeat, inActiveMeter, savedTempo } from "./clipEditContext.ts";
 import { endOfClips, findClipAt, isInClip, moveCursorToStartOf, readCursorPlace, startOfClips } from "./cursorPlace.ts";
 import { deleteClip } from "./deleteClip.ts";
+import { cutToSongStart, earlyBeats } from "./earlyHit.ts";
 import { beatsToRoomFor } from "./findFreeClipStart.ts";
 import { insertClip } from "./insertClip.ts";
 
 /** Right behind the clip, whatever lies there. */
 export async function duplicateClip(clipId: string): Promise<ClipRecord> {
   const clip = requireClip(clipId);
-  return insertCopy(clip, { trackId: clip.trackId, startBeat: endOfClips([clip]), ravoscript: clip.ravoscript });
+  const startBeat = endOfClips([clip]) - earlyBeats(clip);
+  return insertCopy(clip, { trackId: clip.trackId, startBeat, ravoscript: clip.ravoscript });
 }
 
 export async function cutClip(clipId: string): Promise<void> {
@@ -52,7 +54,9 @@ export async function pasteClip(place: PastePlace = {}): Promise<ClipRecord | nu
   const wayToRoom = isPointedAt ? 0 : beatsToRoomFor([{ ...clip, ...found }]);
   const meter = getActiveTimeSignature(view);
   const ravoscript = reencodeNotes(clip.ravoscript, normalizeHistoryMeter(timeSignature), meter);
-  return insertCopy(clip, { trackId: found.trackId, startBeat: found.startBeat + wayToRoom, ravoscript });
+  const startBeat = found.startBeat + wayToRoom - earlyBeats(clip);
+  const copy = cutToSongStart(clip, startBeat, savedTempo());
+  return insertCopy(copy, { trackId: found.trackId, startBeat: Math.max(0, startBeat), ravoscript });
 }
 
 /** For the topmost of the copies, and the earliest. */

@@ -2,9 +2,10 @@ import { audioWindowLengthBeats, type ClipRecord } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
 import { type ArrangementCursor, chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
 import { savedTempo, trackClips } from "./clipEditContext.ts";
+import { earlyBeats } from "./earlyHit.ts";
 import { placeCursorAt } from "./openClip.ts";
 
-type ClipSpan = Pick<ClipRecord, "trackId" | "startBeat" | "lengthBeats">;
+type ClipSpan = Span & Pick<ClipRecord, "trackId">;
 
 /**
  * Where a key puts a clip. Somebody who has chosen another track since the cursor was set means that track. A cursor that
@@ -17,7 +18,8 @@ export function readCursorPlace(copied: readonly ClipSpan[] = []): ArrangementCu
   if (!cursor || !entities.tracks.has(cursor.trackId)) return null;
   if (trackId === cursor.trackId || !entities.tracks.has(trackId)) return cursor;
   if (copied.some((clip) => isInClip(cursor, clip))) return { trackId, beat: startOfClips(copied) };
-  return { trackId, beat: findClipAt(cursor)?.startBeat ?? cursor.beat };
+  const clip = findClipAt(cursor);
+  return { trackId, beat: clip ? startOfClips([clip]) : cursor.beat };
 }
 
 export const findClipAt = (cursor: ArrangementCursor): ClipRecord | undefined =>
@@ -42,9 +44,11 @@ export function bringCursorToChosenClip(): void {
 export const isInClip = ({ trackId, beat }: ArrangementCursor, clip: ClipSpan): boolean =>
   clip.trackId === trackId && clip.startBeat <= beat && beat < endOfClips([clip]);
 
-type Span = Pick<ClipRecord, "startBeat" | "lengthBeats">;
+type Span = Pick<ClipRecord, "startBeat" | "lengthBeats"> & Partial<Pick<ClipRecord, "asset">>;
 
-export const startOfClips = (clips: readonly Span[]): number => Math.min(...clips.map(({ startBeat }) => startBeat));
+/** In time, also where a take among them begins with a first hit that came early. */
+export const startOfClips = (clips: readonly Span[]): number =>
+  Math.min(...clips.map((clip) => clip.startBeat + earlyBeats(clip)));
 
 /** Also while another tempo is being stored, and sounds are still shown as long as they were. */
 export function endOfClips(clips: readonly (Span & Partial<Pick<ClipRecord, "audioState">>)[]): number {

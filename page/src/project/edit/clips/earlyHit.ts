@@ -1,0 +1,32 @@
+// Who comes in with the count-in plays the first note a touch early. A take's clip begins with it, just before its beat.
+import { type ClipRecord, type ProjectTempo, sliceWindow } from "@corvane/project-ops";
+import { savedTempo } from "./clipEditContext.ts";
+
+/** Sound that begins earlier is something else. */
+export const EARLIEST_HIT_SECONDS = 0.1;
+/** Of all grids, those of triplets too. */
+const STEPS_PER_BEAT = 24;
+
+/** The beat for which a place just before it stands. */
+export function beatMeantBy(place: number, tempo: number): number {
+  const steps = place * STEPS_PER_BEAT;
+  // Whoever has set it there means just that.
+  if (Math.abs(steps - Math.round(steps)) < 1e-6) return place;
+  const next = Math.ceil(place * 2) / 2;
+  return ((next - place) * 60) / tempo <= EARLIEST_HIT_SECONDS ? next : place;
+}
+
+type Place = Pick<ClipRecord, "startBeat"> & Partial<Pick<ClipRecord, "asset">>;
+
+/** By how much a clip begins before its beat. Wherever it goes, it stays in time only with that. */
+export const earlyBeats = ({ startBeat, asset }: Place, tempo = savedTempo()): number =>
+  asset ? beatMeantBy(startBeat, tempo) - startBeat : 0;
+
+type Window = Pick<ClipRecord, "startBeat" | "lengthBeats" | "contentOffsetBeats" | "audioState">;
+
+/** Without what would lie before the song, for a copy that would begin there. */
+export function cutToSongStart<Clip extends Window>(clip: Clip, startBeat: number, tempo: ProjectTempo): Clip {
+  if (startBeat >= 0) return clip;
+  const range = { startBeats: 0, endBeats: startBeat + clip.lengthBeats };
+  return { ...clip, ...sliceWindow({ ...clip, startBeat }, range, tempo) };
+}
