@@ -96,19 +96,21 @@ export class SyncedDevice {
     this.#keepStep(clientOpId);
   }
 
-  /** Takes back the latest edit made here, or the latest undo. */
-  takeBack(direction: HistoryDirection): void {
+  /** Takes back the latest edit made here, or the latest undo. Answers how much of it was left as it is. */
+  takeBack(direction: HistoryDirection): number {
     const step = this.#steps[direction].pop();
-    if (!step) return;
+    if (!step) return 0;
     const clientOpId = this.#newId();
     const steps = { bases: [step.basis], clientOpIds: [step.clientOpId] };
     const command = { kind: "history.restore", direction, ...steps } as const;
-    const { applied } = applyResolvedCommand(this.#store, { projectId: this.#projectId, clientOpId, command });
-    if (!applied) return;
+    const request = { projectId: this.#projectId, clientOpId, command };
+    const { applied, skipped } = applyResolvedCommand(this.#store, request);
+    if (!applied) return skipped;
     const done = this.#store.historySteps.recall(this.#projectId, clientOpId)!;
     const basis = direction === "undo" ? swapStepSides(done) : done;
     this.#steps[direction === "undo" ? "redo" : "undo"].push({ clientOpId, basis });
     this.edits.push(clientOpId);
+    return skipped;
   }
 
   changeMeter(timeSignature: string): void {

@@ -215,3 +215,14 @@ it("undoes a cut also when another device has gone on writing in the clip, befor
   cutter.takeBack("undo");
   expect(heard(cutter.state.workingSnapshot)).toEqual({ Verse: [0, 6, 7] });
 });
+
+it("says nothing of notes that stayed when others have undone the cut between them and their undo", () => {
+  const [writer, cutter] = openDevices();
+  cutter.edit([split], "latest");
+  writer.edit([write(clip.id, C, D)], "latest");
+  for (const device of [cutter, writer, cutter]) sendAll(device);
+  cutter.takeBack("undo");
+  for (const device of [cutter, writer]) sendAll(device);
+  expect(writer.takeBack("undo")).toBe(0);
+  expect(heard(writer.state.workingSnapshot)).toEqual({ Verse: [0] });
+});

@@ -1,6 +1,7 @@
 import { type HistoryRestoreRequest, mergeNotes, normalizeHistoryMeter } from "@corvane/agent";
 import { type EngineProjectSnapshot, findClip, type HistoryStepBasis, selectById } from "@corvane/project-ops";
 import { readCutsSince } from "../agent/notesInPieces.ts";
+import { withoutClips } from "../edits/lostSounds.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { linesOf } from "./carriedNotes.ts";
@@ -69,7 +70,24 @@ export function withNotesShownElsewhere<Request extends HistoryRestoreRequest>(
   request: Request,
 ): Request {
   const isUndo = request.direction === "undo";
-  return { ...request, bases: request.bases.map((basis) => withShownNotes(live, basis, isUndo)) };
+  const bases = request.bases.map((basis) => withoutJoinedPieces(live, withShownNotes(live, basis, isUndo)));
+  return { ...request, bases };
+}
+
+/** Notes in a piece that others have joined to its clip again go and come back in that: none of them is left. */
+function withoutJoinedPieces(live: EngineProjectSnapshot, basis: HistoryStepBasis): HistoryStepBasis {
+  const { before, after } = basis;
+  const written = (id: string) => {
+    const [earlier, later] = [before, after].map(({ clips }) => new Set(linesOf(clips[id]!.ravoscript)));
+    return earlier!.symmetricDifference(later!);
+  };
+  const [present, gone] = [[], []] as [string[], string[]];
+  for (const id of Object.keys(before.clips)) if (after.clips[id]) (findClip(live, id) ? present : gone).push(id);
+  const isJoined = (notes: ReadonlySet<string>) =>
+    notes.size > 0 && present.some((other) => notes.isSubsetOf(written(other)));
+  const ids = new Set(gone.filter((id) => isJoined(written(id))));
+  if (ids.size === 0) return basis;
+  return { ...basis, before: withoutClips(before, ids), after: withoutClips(after, ids) };
 }
 
 function withShownNotes(live: EngineProjectSnapshot, basis: HistoryStepBasis, isUndo: boolean): HistoryStepBasis {
