@@ -183,7 +183,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     goTo(place) {
       // Moves the focus off the button that was used last, which Enter would press.
       lanesViewportRef.current?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
-      shellStore.getState().setWorkspaceFocusTarget("arrangement");
+      takeKeys("arrangement");
       reveal(place);
     },
   });
