@@ -357,6 +357,23 @@ it("pastes what was copied last: notes into the chosen clip, and a clip where it
   await becomes(clipCount, count);
 });
 
+it("pastes notes on a new track, where they make its first clip", async () => {
+  const trackIds = () => probe<string[]>("view().entities.tracks.keys().toArray()");
+  const before = await trackIds();
+  await clip(id(203)).click();
+  await choose("Clip");
+  for (const keys of ["Control+a", "Control+c"]) await page.keyboard.press(keys);
+  await page.getByRole("button", { name: "New track" }).click();
+  await page.getByRole("menuitem", { name: "MIDI track" }).click();
+  await page.getByText("Draw to make a clip").waitFor();
+  const [added] = (await trackIds()).filter((trackId) => !before.includes(trackId));
+  await page.keyboard.press("Control+v");
+  const first = `view().entities.clips.values().find((clip) => clip.trackId === "${added}")`;
+  await vi.waitFor(async () => expect(await probe(`${first}?.ravoscript`)).toContain("N: F2 @1:1 → 1.4"));
+  for (let step = 0; step < 2; step++) await probe("undo()");
+  await becomes(trackIds, before);
+});
+
 it("deletes what is shown as chosen: the clip, or notes of it", async () => {
   const script = () => probe<string>(`view().entities.clips.get("${SHOWN_CLIP}")?.ravoscript ?? null`);
   const before = await script();

@@ -1,6 +1,7 @@
 // What the keys do with notes while the arrangement has them.
 
 import { getAppView, shellStore } from "@corvane/page/appState";
+import { listTrackClips } from "@corvane/page/project/read";
 import { createCurrentValue } from "@corvane/page/store";
 import { flushSync } from "react-dom";
 import { readSelectedNotes } from "../model/selection/noteSelectionState.ts";
@@ -13,15 +14,23 @@ interface ShownRoll extends Pick<NoteCommands, "paste" | "selectAll"> {
 
 export const shownRoll = createCurrentValue<ShownRoll>();
 
-/** Into the chosen clip, whose notes are shown from then on. */
+/** Into the chosen clip, whose notes are shown from then on. On a new track, they make its first one. */
 export async function pasteNotesInto(clipId: string | null): Promise<void> {
   const clip = getAppView().entities.clips.get(clipId ?? "");
-  if (!clip) throw new Error("Notes were copied last. Choose the clip that they are to go into.");
-  if (clip.audioState) throw new Error("Notes can't go into a recording. Choose a clip with notes for them.");
+  if (!clip && !isNewTrackOpen()) {
+    throw new Error("Notes were copied last. Choose the clip that they are to go into.");
+  }
+  if (clip?.audioState) throw new Error("Notes can't go into a recording. Choose a clip with notes for them.");
   if (!shownRoll.current()) flushSync(() => shellStore.getState().showDetailView("clip"));
   const roll = shownRoll.current();
   roll?.takeKeys();
   await roll?.paste();
+}
+
+function isNewTrackOpen(): boolean {
+  const view = getAppView();
+  const track = view.entities.tracks.get(view.trackId ?? "");
+  return track !== undefined && track.trackKind !== "audio" && listTrackClips(view, track.id).length === 0;
 }
 
 /** There is nothing else that could be selected all together. */
