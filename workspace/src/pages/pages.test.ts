@@ -9,6 +9,7 @@ import { describeInstrument, instrumentRowState, listInstruments } from "./instr
 import { prepareInstalls } from "./instruments/prepareInstalls.ts";
 import { installStarterPack } from "./instruments/useInstrumentManager.ts";
 import { deriveSampleRateChoices, deviceOptions } from "./settings/audioDeviceChoices.ts";
+import { midiInputTexts } from "./settings/midiInputTexts.ts";
 import { readAudioIo } from "./settings/useAudioIoSettings.ts";
 
 const stored = {
@@ -151,4 +152,11 @@ it("shows the stored audio settings while the devices are still looked for", asy
   await vi.waitFor(() => expect(show).toHaveBeenCalledExactlyOnceWith(stored));
   devices.resolve([]);
   await read;
+});
+
+it("tells to allow MIDI only where it is blocked", () => {
+  expect(midiInputTexts(true, true)).toMatchObject({ nothing: "MIDI Blocked" });
+  const { description, nothing } = midiInputTexts(true, false);
+  expect(nothing).toBe("No MIDI");
+  expect(description).not.toContain("Allow");
 });

@@ -1,4 +1,4 @@
-import { midiStore, recordingStore } from "@corvane/editors/recording";
+import { getMidiInputAccess, midiStore, recordingStore } from "@corvane/editors/recording";
 import { reportTransportCommandOutcome, runTransportCommand } from "@corvane/editors/transport";
 import {
   SettingsGroup,
@@ -9,6 +9,7 @@ import {
 } from "@corvane/page/settings";
 import { transportStore } from "@corvane/playback/host";
 import { deviceOptions, ONLY_IN_DESKTOP } from "./audioDeviceChoices.ts";
+import { midiInputTexts } from "./midiInputTexts.ts";
 import { useAudioIoSettings } from "./useAudioIoSettings.ts";
 
 export function RecordingSettingsSection() {
@@ -42,18 +43,15 @@ function MidiInputRow() {
   const inputs = midiStore.use.availableInputs();
   const selectedInputId = midiStore.use.selectedInputId();
   const isDenied = midiStore.use.midiPermissionStatus() === "denied";
+  const { description, tooltip, nothing } = midiInputTexts(isDenied, getMidiInputAccess().permission === "denied");
   const hasInputs = inputs.length > 0;
   return (
     <SettingsSelectRow
       title="MIDI input"
-      description={
-        isDenied
-          ? "Your browser blocks MIDI. Allow it for this page, then reload the page."
-          : "Choose a MIDI controller for live note recording."
-      }
+      description={description}
       select={{
         disabled: isDenied || !hasInputs,
-        title: isDenied ? "MIDI permission blocked" : "MIDI input",
+        title: tooltip,
         value: hasInputs ? (selectedInputId ?? "") : "",
         onChange: ({ target }) => midiStore.getState().selectInput(target.value || null),
       }}
@@ -63,7 +61,7 @@ function MidiInputRow() {
               { value: "", label: "All Inputs" },
               ...inputs.map(({ id, name }) => ({ value: id, label: name || "MIDI Input" })),
             ]
-          : [{ value: "", label: isDenied ? "MIDI Blocked" : "No MIDI" }]
+          : [{ value: "", label: nothing }]
       }
     />
   );
