@@ -157,6 +157,9 @@ describe("dialogs drawn in the window", () => {
     const one = studio.desktop.dialogs.openFiles({ title: "Import", startPath: folder, filters, kind: "file" });
     await shows("take.wav");
     expect(await selectAll()).toBe("");
+    // With Shift, a click marks the names up to it, as if all of these files were chosen.
+    const markNames = "const marked = top.getSelection(); marked.selectAllChildren(dialog.querySelector('ul'))";
+    expect(await inDialog(`${markNames}; return marked.toString()`)).toBe("");
     await click("Cancel");
     expect(await one).toEqual([]);
   });
