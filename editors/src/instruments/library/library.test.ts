@@ -53,7 +53,7 @@ it("says when presets of the same name were saved", () => {
     envelope(2, { name: "Bass" }),
     envelope(3),
   ]);
-  expect(options.map(({ savedAt }) => savedAt)).toEqual(["Jun 3, 2:02 PM", expect.any(String), undefined]);
+  expect(options.map(({ savedAt }) => savedAt)).toEqual(["Jun 3, 2:02:00 PM", expect.any(String), undefined]);
 });
 
 it("names an instrument while the catalogue is still being read", () => {

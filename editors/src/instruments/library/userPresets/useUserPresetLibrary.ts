@@ -28,6 +28,7 @@ const SAVED_AT = new Intl.DateTimeFormat("en-US", {
   day: "numeric",
   hour: "numeric",
   minute: "2-digit",
+  second: "2-digit",
 });
 
 /** Presets that share a name also say when they were saved. */
