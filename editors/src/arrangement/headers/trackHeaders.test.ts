@@ -268,6 +268,11 @@ test("headers that have been scrolled away show the next tracks, and the Tab key
   }
   expect(await focused()).toMatch(/^Part 27/);
 
+  const cut = (await shown()).at(-1)!;
+  await long.getByLabel(`${cut} options`).press("Enter");
+  await long.getByRole("menuitem", { name: "Rename track" }).press("Tab");
+  expect(await long.evaluate(() => document.activeElement?.ariaLabel)).toBe(`Show automation lanes for ${cut}`);
+
   const inView = await shown();
   const newTrack = long.getByRole("button", { name: "New track" });
   await newTrack.focus();

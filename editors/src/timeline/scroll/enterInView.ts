@@ -3,8 +3,9 @@
  * would be scrolled to tracks that nobody has looked for. Answers how to stop.
  */
 export function enterInView(list: HTMLElement, view: Element): () => void {
-  function onKeyDown({ key, target }: KeyboardEvent) {
-    if (key !== "Tab" || list.contains(target as Node)) return;
+  function onKeyDown({ key }: KeyboardEvent) {
+    // Not where the key was pressed: a menu that it closed has handed the focus back, maybe to a track that is cut off.
+    if (key !== "Tab" || list.contains(document.activeElement)) return;
     const seen = view.getBoundingClientRect();
     // What keeps its place while the rest is scrolled covers this much.
     const coveredLeft = seen.left + (Number.parseFloat(getComputedStyle(view).scrollPaddingLeft) || 0);
