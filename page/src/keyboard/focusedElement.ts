@@ -25,6 +25,10 @@ export const EDITOR = "[data-editor-keys]";
 /** On what has the focus from a click alone. The browser draws a ring there with the next key, which is for the studio. */
 const CLICKED = "data-clicked";
 
+/** Whether a ring is drawn there. The browser alone also says so of what was clicked, from the next key on. */
+export const hasFocusRing = (element: Element | null): boolean =>
+  element?.matches(`:focus-visible:not([${CLICKED}])`) === true;
+
 let focused: Element | null = null;
 /** By keyboard, or by `focusOnPurpose`. */
 let isFocusMeant = false;

@@ -4,6 +4,7 @@ export { dispatchCommand } from "./dispatchCommand.ts";
 export {
   focusOnPurpose,
   giveKeysToEditor,
+  hasFocusRing,
   isEditableTarget,
   isFocusMovedByKeys,
   isGoingByTab,

@@ -7,7 +7,7 @@ import {
   useRef,
   useState,
 } from "react";
-import { isGoingByTab } from "../../keyboard/index.ts";
+import { hasFocusRing, isGoingByTab } from "../../keyboard/index.ts";
 import { useEscapeKey } from "../modal/escape.ts";
 import { placeInWindow } from "./contextMenu/placeInWindow.ts";
 import {
@@ -147,7 +147,7 @@ export function useReturnFocus(isOpen: boolean, panelRef: ElementRef): () => voi
   const before = useRef<{ readonly element: Element | null; readonly hasRing: boolean } | null>(null);
   if (isOpen) {
     const { activeElement: element } = document;
-    before.current ??= { element, hasRing: element?.matches(":focus-visible") === true };
+    before.current ??= { element, hasRing: hasFocusRing(element) };
   }
   const [returnFocus] = useState(() => (panel: HTMLElement | null) => {
     const { activeElement } = document;

@@ -52,6 +52,18 @@ test("it works by keyboard alone", async () => {
   expect(await menu().count()).toBe(0);
 });
 
+test("what was clicked gets the focus back without a ring, also from a menu that keys have opened", async () => {
+  await openTracksMenu();
+  await page.keyboard.press("Escape");
+  await area("tracks").evaluate((tracks) => tracks.insertAdjacentHTML("beforeend", "<button>Clip</button>"));
+  await page.getByRole("button", { name: "Clip" }).click();
+  await page.keyboard.press("Shift+F10");
+  await page.locator("[data-testid=workspace-context-menu][data-positioned=true]").waitFor();
+  await page.keyboard.press("Escape");
+  const hasRing = () => page.evaluate(() => document.activeElement!.matches(":focus-visible:not([data-clicked])"));
+  expect([await focused(), await hasRing()]).toEqual(["Clip", false]);
+});
+
 test("submenus follow the pointer, and an item that does nothing leaves the menu open", async () => {
   await openTracksMenu();
   await item("Does nothing").click();
