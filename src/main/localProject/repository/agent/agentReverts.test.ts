@@ -156,6 +156,27 @@ describe("taking the agent's changes back", () => {
     expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual(Array(2).fill("N: C4 @1:4 → 1"));
   });
 
+  it("names the parts in the place of a clip that is to be whole again, and deletes them when it is forced", () => {
+    const { store, apply, revert } = openSong();
+    const windows = () =>
+      requireProjectState(store, PROJECT_ID).workingSnapshot.clips.map(({ id, startBeat, lengthBeats }) => ({
+        id,
+        startBeat,
+        lengthBeats,
+      }));
+    const before = windows();
+    const [endId, partId] = [testId(60), testId(61)];
+    const { startBeat } = testClip();
+    apply("end", { type: "clip.split", clipId: CLIP_ID, splitBeat: startBeat + 3, createdClipId: endId });
+    apply("cut", { type: "clip.split", clipId: CLIP_ID, splitBeat: startBeat + 1, createdClipId: partId });
+    expect(revert(["end"])).toMatchObject({
+      status: "conflict",
+      affectedEntities: expect.arrayContaining([{ entityType: "clip", entityId: partId }]),
+    });
+    expect(revert(["end"], "force")).toMatchObject({ status: "reverted" });
+    expect(windows()).toEqual(before);
+  });
+
   it("names all pieces that a new clip was cut into since, and deletes them when it is forced", () => {
     const { apply, revert, look } = openSong();
     const before = look();

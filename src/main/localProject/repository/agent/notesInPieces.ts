@@ -50,6 +50,25 @@ export function findPiecesOfNewClips(
   return selectById(clips, [...pieces.difference(new Set(made))]);
 }
 
+/** The parts that were cut off a clip since, and lie where it was before the change: it can't be whole again beside them. */
+export function findPiecesInPlace(
+  { clips }: EngineProjectSnapshot,
+  { inverse, localSequence }: LoggedReceipt,
+  cuts: readonly LoggedCut[],
+): readonly ClipRecord[] {
+  const { beforeSnapshots: before, afterSnapshots: after } = inverse;
+  const since = cuts.filter((cut) => cut.localSequence > localSequence);
+  return Object.values(before.clips).flatMap(({ id, trackId, startBeat, lengthBeats }) =>
+    selectById(clips, piecesOf(id, since)).filter(
+      (piece) =>
+        !after.clips[piece.id] &&
+        piece.trackId === trackId &&
+        piece.startBeat < startBeat + lengthBeats &&
+        piece.startBeat + piece.lengthBeats > startBeat,
+    ),
+  );
+}
+
 /**
  * Takes the notes that a change wrote back also where they have gone since: each piece that is cut off a clip has all of the
  * clip's notes. What was written in a piece itself stays.

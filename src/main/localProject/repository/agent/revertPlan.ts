@@ -8,6 +8,7 @@ import {
 import {
   applyProjectOperations,
   buildGuardedProjectInverse,
+  type ClipRecord,
   computeWorkingSnapshotChange,
   type EngineProjectSnapshot,
   type GuardedInverseConflict,
@@ -17,7 +18,7 @@ import {
 import type { LocalMutationReceipt } from "../../mutationReceipt.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { findEntitiesGoingWithTracks, findGoneEntities } from "./goneEntities.ts";
-import { findPiecesOfNewClips, type LoggedCut, takeBackInPieces } from "./notesInPieces.ts";
+import { findPiecesInPlace, findPiecesOfNewClips, type LoggedCut, takeBackInPieces } from "./notesInPieces.ts";
 import { findReceiptsUndoneByTrackDelete, stageReceiptInverse } from "./stagedInverse.ts";
 import { entitiesOf, entityReference } from "./touchedEntities.ts";
 import { type LoggedReceipt, type UndoneReceipt, withoutUndone } from "./withoutUndone.ts";
@@ -51,43 +52,77 @@ export function planRevert(
     if (!isRevertible(inverse) && !undone.has(reference)) {
       throw notAutomatic(inverse.reason || `Receipt "${reference}" does not support revert`);
     }
-    const staged = refusalsRejected(() => stageReceiptInverse(snapshot, resolved, mode, now));
-    if (staged.status === "conflict") {
-      const { conflicts } = staged;
+    const room = makeRoom(snapshot, resolved, cuts, now);
+    const staged = refusalsRejected(() => stageReceiptInverse(room.snapshot, resolved, mode, now));
+    if (staged.status === "conflict" || (mode === "guarded" && room.pieces.length > 0)) {
+      const conflicts = [...room.pieces, ...(staged.status === "conflict" ? staged.conflicts : [])];
       const others = receipts.slice(receipts.indexOf(resolved));
-      const lost = [...conflicts, ...findOverwritten(snapshot, others, now)];
+      const lost = [...conflicts, ...findOverwritten(snapshot, others, cuts, now)];
       const pieces = others.flatMap((receipt) => findPiecesOfNewClips(snapshot, receipt, cuts, lost));
-      const going = pieces.map(({ id }) => ({ entityType: "clip", entityId: id }) as const);
+      const going = pieces.map(clipReference);
       const affectedEntities = affectedBy(projectId, receipts, live, [...lost, ...going]);
       return { status: "conflict", receiptReference: reference, conflicts, affectedEntities };
     }
     overwritten.push(...staged.overwritten);
     const going = findPiecesOfNewClips(staged.snapshot, resolved, cuts, overwritten);
-    const inPieces = [
-      ...takeBackInPieces(staged.snapshot, resolved, cuts),
-      ...going.map(({ id }): ProjectOperation => ({ type: "clip.delete", clipId: id })),
-    ];
+    const inPieces = [...takeBackInPieces(staged.snapshot, resolved, cuts), ...deletionOf(going)];
     snapshot = inPieces.length > 0 ? applyProjectOperations(staged.snapshot, inPieces).snapshot : staged.snapshot;
-    operations.push(...staged.operations, ...inPieces);
+    operations.push(...room.operations, ...staged.operations, ...inPieces);
   }
   // What goes only with its track is still there when the other inverses are applied, and they may not fit it.
   return { status: "planned", operations: undone.size > 0 ? operationsTo(snapshot, live) : operations };
+}
+
+const clipReference = ({ id }: ClipRecord) => ({ entityType: "clip", entityId: id }) as const;
+const deletionOf = (clips: readonly ClipRecord[]) =>
+  clips.map(({ id }): ProjectOperation => ({ type: "clip.delete", clipId: id }));
+
+interface Room {
+  readonly snapshot: EngineProjectSnapshot;
+  readonly operations: readonly ProjectOperation[];
+  readonly pieces: readonly GuardedInverseConflict[];
+}
+
+/** Without the parts that were cut off clips since, where these can't be as they were beside them, not even by force. */
+function makeRoom(
+  snapshot: EngineProjectSnapshot,
+  resolved: ResolvedReceipt,
+  cuts: readonly LoggedCut[],
+  now: number,
+): Room {
+  const pieces = findPiecesInPlace(snapshot, resolved, cuts);
+  const operations = deletionOf(pieces);
+  const asItIs = { snapshot, operations: [], pieces: [] };
+  if (pieces.length === 0) return asItIs;
+  try {
+    stageReceiptInverse(snapshot, resolved, "force", now);
+    return asItIs;
+  } catch (error) {
+    if (!operationRefusal(error)) throw error;
+  }
+  return {
+    snapshot: applyProjectOperations(snapshot, operations).snapshot,
+    operations,
+    pieces: pieces.map(clipReference),
+  };
 }
 
 /** What of others' later edits goes when the mutations are taken back by force, as far as they can be. */
 function findOverwritten(
   live: EngineProjectSnapshot,
   receipts: readonly ResolvedReceipt[],
+  cuts: readonly LoggedCut[],
   now: number,
 ): readonly GuardedInverseConflict[] {
   const overwritten: GuardedInverseConflict[] = [];
   let snapshot = live;
   for (const receipt of receipts) {
     try {
-      const staged = stageReceiptInverse(snapshot, receipt, "force", now);
+      const room = makeRoom(snapshot, receipt, cuts, now);
+      const staged = stageReceiptInverse(room.snapshot, receipt, "force", now);
       if (staged.status === "conflict") break;
       snapshot = staged.snapshot;
-      overwritten.push(...staged.overwritten);
+      overwritten.push(...room.pieces, ...staged.overwritten);
     } catch (error) {
       if (operationRefusal(error)) break;
       throw error;
