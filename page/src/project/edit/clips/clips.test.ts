@@ -222,6 +222,20 @@ describe("a copy", () => {
     expect(await pasteClip()).toMatchObject({ startBeat: 8 });
   });
 
+  it("of a take that began with an early first hit is in time behind it, and cuts nothing off one that ends anywhere", async () => {
+    const takeUntil = (endBeat: number) =>
+      testClip(13, 3, {
+        startBeat: 3.95,
+        lengthBeats: endBeat - 3.95,
+        asset: { ...asset, assetId: testId(50) },
+        audioState: { ...audioState, sourceStartSeconds: 0, sourceDurationSeconds: (endBeat - 3.95) / 2 },
+      });
+    await open([takeUntil(8)]);
+    expect((await duplicateClip(TAKE)).startBeat).toBeCloseTo(7.95);
+    await open([takeUntil(7.7)]);
+    expect((await duplicateClip(TAKE)).startBeat).toBeCloseTo(7.7);
+  });
+
   it("leaves the cursor where the user has pointed while it was being stored, and so does a clip that is split", async () => {
     const copied = duplicateClip(CHORUS);
     setCursor(BASS, 40);

@@ -16,14 +16,16 @@ import { requireClip } from "../openEntities.ts";
 import { clipNamesOf, finiteBeat, inActiveMeter, savedTempo } from "./clipEditContext.ts";
 import { endOfClips, findClipAt, isInClip, moveCursorToStartOf, readCursorPlace, startOfClips } from "./cursorPlace.ts";
 import { deleteClip } from "./deleteClip.ts";
-import { cutToSongStart, earlyBeats } from "./earlyHit.ts";
+import { cutToSongStart, earlyBeats, isOnGrid } from "./earlyHit.ts";
 import { beatsToRoomFor } from "./findFreeClipStart.ts";
 import { insertClip } from "./insertClip.ts";
 
 /** Right behind the clip, whatever lies there. */
 export async function duplicateClip(clipId: string): Promise<ClipRecord> {
   const clip = requireClip(clipId);
-  const startBeat = endOfClips([clip]) - earlyBeats(clip);
+  const end = endOfClips([clip]);
+  // Behind a take that ends anywhere, no copy is in time: it would only cut the take's end.
+  const startBeat = isOnGrid(end) ? end - earlyBeats(clip) : end;
   return insertCopy(clip, { trackId: clip.trackId, startBeat, ravoscript: clip.ravoscript });
 }
 

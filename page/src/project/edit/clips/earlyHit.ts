@@ -7,11 +7,15 @@ export const EARLIEST_HIT_SECONDS = 0.1;
 /** Of all grids, those of triplets too. */
 const STEPS_PER_BEAT = 24;
 
+export function isOnGrid(beat: number): boolean {
+  const steps = beat * STEPS_PER_BEAT;
+  return Math.abs(steps - Math.round(steps)) < 1e-6;
+}
+
 /** The beat for which a place just before it stands. */
 export function beatMeantBy(place: number, tempo: number): number {
-  const steps = place * STEPS_PER_BEAT;
   // Whoever has set it there means just that.
-  if (Math.abs(steps - Math.round(steps)) < 1e-6) return place;
+  if (isOnGrid(place)) return place;
   const next = Math.ceil(place * 2) / 2;
   return ((next - place) * 60) / tempo <= EARLIEST_HIT_SECONDS ? next : place;
 }
