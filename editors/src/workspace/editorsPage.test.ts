@@ -350,6 +350,8 @@ it("pastes what was copied last: notes into the chosen clip, and a clip where it
   // Among notes, it could take the place of their own clip.
   for (const keys of ["Control+Alt+3", "Control+v"]) await page.keyboard.press(keys);
   await page.getByText("A clip was copied last").waitFor();
+  await page.keyboard.press("Control+c");
+  await page.getByText("Nothing was copied").waitFor();
   await clip(chosen).click();
   await page.keyboard.press("Control+v");
   await becomes(clipCount, count + 1);

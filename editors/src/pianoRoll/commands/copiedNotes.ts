@@ -16,10 +16,12 @@ interface Copy extends CopiedNotes {
 /** It outlives the piano roll, which goes with every look at the devices or the mixer. */
 let copy: Copy | null = null;
 
-export function copySelectedNotes(): void {
+/** False when none is selected: what was copied before stays. */
+export function copySelectedNotes(): boolean {
   const { notes } = readSelectedNotes();
-  if (notes.length === 0) return;
+  if (notes.length === 0) return false;
   copy = { notes, origin: shownNoteOrigin(), clipBefore: getAppView().arrangementClipboard };
+  return true;
 }
 
 /** Null when a clip was copied since, which is what is meant then. */

@@ -64,6 +64,8 @@ interface EditingBridge extends NoteCommands {
   createNote(note: NoteValues): Promise<void>;
 }
 
+/** The next paste would be of what was copied before. */
+const NOTHING_COPIED_MESSAGE = "Nothing was copied: no notes are selected.";
 const CLIP_COPIED_MESSAGE = "A clip was copied last. Click in the arrangement where it is to go.";
 
 /** The middle C. */
@@ -188,7 +190,9 @@ function createEditingCommands(
       read().editing.setCursorPosition(null);
     },
     deleteSelected,
-    copy: copySelectedNotes,
+    copy() {
+      if (!copySelectedNotes()) read().onMessage?.(NOTHING_COPIED_MESSAGE);
+    },
     cut() {
       if (!hasSelection() || isLocked()) return;
       copySelectedNotes();
