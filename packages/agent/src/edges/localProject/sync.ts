@@ -88,6 +88,8 @@ export interface RebasedWork {
   readonly hiddenNotes?: readonly SavedEntity[];
   /** The same the other way round: others have written in a part that was cut off here. */
   readonly hiddenNotesOfOthers?: readonly SavedEntity[];
+  /** Trimmed here past a place where others have cut them since: what was to go is still there. */
+  readonly lostTrims?: readonly SavedEntity[];
   /** New, with clips that were made here where others have put theirs. */
   readonly ownTracks?: readonly SavedEntity[];
 }

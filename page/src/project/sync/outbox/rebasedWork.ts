@@ -24,7 +24,7 @@ export async function reportRebasedWork(
     goneLanes,
     (name) => `Automation of ${name} from another device was deleted: it moved the instrument that you have replaced`,
   );
-  const { hiddenNotes = [], hiddenNotesOfOthers = [] } = saved;
+  const { hiddenNotes = [], hiddenNotesOfOthers = [], lostTrims = [] } = saved;
   tell(
     hiddenNotes,
     (name) =>
@@ -34,6 +34,10 @@ export async function reportRebasedWork(
     hiddenNotesOfOthers,
     (name) =>
       `${name} has new notes from another device in the part that you have cut off. Make the clip longer to see them`,
+  );
+  tell(
+    lostTrims,
+    (name) => `${name} isn't as short as you made it: another device has cut it. Trim the new parts again`,
   );
   tell(ownTracks, (name) => `What you added is on the new track ${name}: another device has used its place`);
 }

@@ -23,7 +23,7 @@ interface CarryOptions extends ReturnOptions, CopyOptions, Pick<InstrumentOption
 
 /** What is back, or stays, because somebody else has worked in it. */
 export type SavedWork = Required<
-  Omit<RebasedWork, "droppedOperations" | "undoneClientOpIds" | "hiddenNotes" | "hiddenNotesOfOthers">
+  Omit<RebasedWork, "droppedOperations" | "undoneClientOpIds" | "hiddenNotes" | "hiddenNotesOfOthers" | "lostTrims">
 >;
 
 export interface CarriedEntry {

@@ -29,6 +29,14 @@ const split = ({ id: clipId }: typeof verse): ProjectOperation => {
 };
 const move = ({ id: clipId }: typeof verse): ProjectOperation => ({ type: "clip.move", clipId, startBeat: 20 });
 const moveEnd = (): ProjectOperation => ({ type: "clip.move", clipId: pieceId, startBeat: 20 });
+const exchange = (...devices: readonly SyncedDevice[]) => {
+  for (const device of devices) {
+    device.catchUp();
+    device.send();
+    device.receive();
+    expect(device.isInConflict).toBe(false);
+  }
+};
 const deleteEnd = (): ProjectOperation => ({ type: "clip.delete", clipId: pieceId });
 
 describe.each([verse, take])("an end that is moved while others change the clip: $name", (clip) => {
@@ -48,12 +56,8 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     const [here, there] = devices as [SyncedDevice, SyncedDevice];
     here.edit([mine(clip)], "latest");
     for (const make of theirs) there.edit([make(clip)], "latest");
-    for (const device of [there, there, here, there]) {
-      device.catchUp();
-      device.send();
-      device.receive();
-      expect(device.isInConflict).toBe(false);
-    }
+    exchange(there, there, here, there);
+    expect(here.news.flatMap(({ lostTrims = [] }) => lostTrims)).toEqual([]);
     for (const { state } of [here, there]) {
       const parts = state.workingSnapshot.clips.map(({ startBeat, lengthBeats, contentOffsetBeats, audioState }) => {
         const shown = audioState ? audioState.sourceStartSeconds * 2 : contentOffsetBeats;
@@ -61,5 +65,22 @@ describe.each([verse, take])("an end that is moved while others change the clip:
       });
       expect(parts).toEqual(expected);
     }
+  });
+
+  it.each<[string, ReturnType<typeof trim>]>([
+    ["front", trim(5, 8)],
+    ["end", trim(0, 3)],
+  ])("says so when others have cut it before the place to which the %s was moved", (_, mine) => {
+    const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
+    const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
+    const [here, there] = connectDevices([openTestStore(), openTestStore()], seed).devices as [
+      SyncedDevice,
+      SyncedDevice,
+    ];
+    here.edit([mine(clip)], "latest");
+    there.edit([split(clip)], "latest");
+    exchange(there, here, there, here);
+    const { id, name } = clip;
+    expect(here.news.flatMap(({ lostTrims = [] }) => lostTrims)).toEqual([{ id, name }]);
   });
 });

@@ -30,6 +30,7 @@ import { mustLeaveMovedClips } from "./carriedRoom.ts";
 import { mustCarrySettingsOver } from "./carriedSettings.ts";
 import { findHiddenNotes } from "./hiddenNotes.ts";
 import { mustKeepWork } from "./keptWork.ts";
+import { findLostTrims } from "./lostTrims.ts";
 import {
   NO_REBASE_NEWS,
   presentNews,
@@ -71,7 +72,11 @@ export function advanceConfirmedSnapshot(
   const { workingSnapshot, failed, isBeside } = carried;
   const isCompared = !failed && !isBeside && workingSnapshot !== confirmedSnapshot;
   const news = isCompared
-    ? { ...carried.news, ...findHiddenNotes(before, confirmedSnapshot, workingSnapshot) }
+    ? {
+        ...carried.news,
+        ...findHiddenNotes(before, confirmedSnapshot, workingSnapshot),
+        lostTrims: findLostTrims(before, workingSnapshot),
+      }
     : carried.news;
   const replayConflict = failed && conflictOfReplay(confirmedSnapshot, failed, defaultReason, now);
   if (failed && replayConflict) persistConflict(store, projectId, replayConflict, failed.operation.id);

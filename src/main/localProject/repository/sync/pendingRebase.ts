@@ -67,6 +67,7 @@ export const NO_REBASE_NEWS: RebaseNews = {
   undoneClientOpIds: [],
   hiddenNotes: [],
   hiddenNotesOfOthers: [],
+  lostTrims: [],
   ...NOTHING_SAVED,
 };
 
