@@ -18,14 +18,14 @@ const write: ProjectOperation = {
 };
 const deleteTrack: ProjectOperation = { type: "track.delete", trackId: TRACK_ID };
 
-function openDevices(clip: typeof verse) {
+function openDevices(clip: typeof verse, ...alongWithCut: ProjectOperation[]) {
   const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
   const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
   const [cutter, deleter] = connectDevices([openTestStore(), openTestStore()], seed).devices as [
     SyncedDevice,
     SyncedDevice,
   ];
-  cutter.edit([{ type: "clip.split", clipId: clip.id, splitBeat: 4, createdClipId: endId }], "latest");
+  cutter.edit([{ type: "clip.split", clipId: clip.id, splitBeat: 4, createdClipId: endId }, ...alongWithCut], "latest");
   return { cutter, deleter, deleteClip: { type: "clip.delete", clipId: clip.id } as const };
 }
 
@@ -70,12 +70,25 @@ describe.each([verse, take])("a clip that one device cuts while the other delete
   });
 });
 
-it.each([true, false])("stays whole when its end was written in, the cut being sent first: %s", (isCutFirst) => {
+it("stays whole when its end was written in", () => {
   const { cutter, deleter, deleteClip } = openDevices(verse);
   cutter.edit([write], "latest");
   deleter.edit([deleteClip], "latest");
-  expect(isCutFirst ? exchange(cutter, deleter) : exchange(deleter, cutter)).toEqual([0, 4]);
-  const told = isCutFirst ? deleter.news : cutter.news;
-  const key = isCutFirst ? "keptClips" : "returnedClips";
-  expect(told).toContainEqual(expect.objectContaining({ [key]: [{ id: verse.id, name: "Verse" }] }));
+  expect(exchange(cutter, deleter)).toEqual([0, 4]);
+  expect(deleter.news).toContainEqual(expect.objectContaining({ keptClips: [{ id: verse.id, name: "Verse" }] }));
+});
+
+it("leaves at least the end that was written in where the deletion was first, also when others have taken its place", () => {
+  const move: ProjectOperation = { type: "clip.move", clipId: endId, startBeat: 20 };
+  const { cutter, deleter, deleteClip } = openDevices(verse, move, write);
+  deleter.edit([deleteClip], "latest");
+  const inItsPlace = { id: testId(400), trackId: TRACK_ID, name: "New", startBeat: 20, lengthBeats: 4 };
+  deleter.edit([{ type: "clip.create", clip: inItsPlace }], "latest");
+  for (const _ of "12") {
+    deleter.send();
+    deleter.receive();
+  }
+  cutter.catchUp();
+  if (cutter.isInConflict && cutter.keepLocal().status === "conflict") cutter.keepLocal(true);
+  expect(cutter.state.workingSnapshot.clips.map(({ ravoscript }) => ravoscript).join()).toContain("E4");
 });

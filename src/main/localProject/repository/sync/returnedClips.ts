@@ -8,7 +8,6 @@ import {
 } from "@corvane/agent";
 import {
   type ClipRecord,
-  clipsOverlap,
   createdIds,
   type EngineProjectSnapshot,
   findClip,
@@ -16,7 +15,6 @@ import {
   type OperationOf,
   type ProjectOperation,
   recreateMissingOps,
-  selectById,
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
@@ -40,10 +38,7 @@ export function writtenClips(pending: readonly WaitingEntry[]): ReadonlySet<stri
   return written;
 }
 
-/**
- * The clips that others have deleted while waiting entries write notes in them, or in what was cut off them here. For the sake
- * of such a piece, its clip comes back only where there is still room, and nothing of it if they have left a piece themselves.
- */
+/** The clips that others have deleted while waiting entries write notes in them. */
 export function findLostClips(
   confirmed: EngineProjectSnapshot,
   former: EngineProjectSnapshot,
@@ -54,7 +49,7 @@ export function findLostClips(
   // A change of meter writes every clip's text, and no new note.
   const ops = pending.flatMap((entry) => (entry.ops.some(setsMeter) ? [] : entry.ops));
   const present = new Set(confirmed.clips.map(({ id }) => id));
-  const missing = new Set([...writtenClips(pending)].filter((id) => !present.has(id)));
+  const missing = new Set(ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? []).filter((id) => !present.has(id)));
   if (missing.size === 0) return missing;
   // Notes that only went along into others' piece of a clip are still in that.
   const known = pending.map(({ metadata }) => readNotesMade(metadata)?.after);
@@ -70,17 +65,7 @@ export function findLostClips(
   const shown = former.clips.filter(
     ({ id, trackId }) => written.has(id) && !made.has(id) && !deleted.has(id) && !deleted.has(trackId),
   );
-  const isWritten = ({ id }: ClipRecord) => ops.some((op) => notesWrittenBy(op)?.clipId === id);
-  const hasRoom = ({ id, trackId, startBeat, lengthBeats }: ClipRecord) =>
-    selectById(confirmed.clips, piecesOf(id)).length === 0 &&
-    confirmed.clips.every(
-      (clip) => clip.trackId !== trackId || !clipsOverlap(startBeat, lengthBeats, clip.startBeat, clip.lengthBeats),
-    );
-  return new Set(
-    shown
-      .filter((clip) => (isWritten(clip) ? !isShownAgain(confirmed, clip, pending, piecesOf) : hasRoom(clip)))
-      .map(({ id }) => id),
-  );
+  return new Set(shown.filter((clip) => !isShownAgain(confirmed, clip, pending, piecesOf)).map(({ id }) => id));
 }
 
 /**
