@@ -197,6 +197,12 @@ it("makes a track for a picked file where none fits, and takes both back with on
   await shows(...UNTOUCHED);
 });
 
+it("says where MIDI is imported to whoever picks it for a sound", async () => {
+  await studio.pick("Duo.mid");
+  await probe("importAudio()");
+  expect(await notices()).toEqual([expect.stringContaining("For MIDI, choose New track")]);
+});
+
 it("says that a picked file wasn't imported when its project was left meanwhile", async () => {
   await studio.pick("tone.wav");
   const { isDone, proceed } = studio.holdAnswer("audio-import/pick-and-import");

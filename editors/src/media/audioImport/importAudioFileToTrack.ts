@@ -78,6 +78,10 @@ async function placeOnNewTrack(
   onSuccess?.(placed);
 }
 
+/** Who looks for all kinds of files in the dialog also finds MIDI there. */
+const NO_AUDIO_FILE =
+  "Unsupported audio format. Choose a WAV, AIFF, FLAC, MP3 or OGG file. For MIDI, choose New track, then Import MIDI.";
+
 const importAudioFile = (place: PlaceSound) => countPickedImport((onPicked) => pickAndPlace(place, onPicked));
 
 async function pickAndPlace(place: PlaceSound, onPicked: () => void): Promise<AudioImportOutcome> {
@@ -95,7 +99,7 @@ async function pickAndPlace(place: PlaceSound, onPicked: () => void): Promise<Au
         onPicked();
       },
     });
-    if (!picked.ok) throw new Error(picked.error);
+    if (!picked.ok) throw new Error(picked.code === "unsupported_format" ? NO_AUDIO_FILE : picked.error);
     if (picked.cancelled) return { status: "cancelled" };
     const { importResult } = picked;
     unplaced = importResult;

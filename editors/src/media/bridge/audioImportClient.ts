@@ -1,4 +1,4 @@
-import type { AudioImportResult } from "@corvane/agent";
+import type { AudioImportResult, MediaFailureCode } from "@corvane/agent";
 import { desktopBridge } from "@corvane/page/desktop";
 import { MEDIA_ERROR_MESSAGES, publicMediaErrorMessage } from "./mediaErrorMessages.ts";
 
@@ -6,6 +6,7 @@ import { MEDIA_ERROR_MESSAGES, publicMediaErrorMessage } from "./mediaErrorMessa
 export interface MediaRequestFailure {
   readonly ok: false;
   readonly error: string;
+  readonly code?: MediaFailureCode;
 }
 
 type PickedAudioFile =
@@ -29,7 +30,7 @@ export async function pickAndImportAudio({ projectId, onPicked }: AudioPick): Pr
   });
   try {
     const picked = await audioImport.pickAndImport({ projectId, assetId });
-    return picked.ok ? picked : { ok: false, error: publicMediaErrorMessage(picked.error, "picker_failed") };
+    return picked.ok ? picked : { ...picked, error: publicMediaErrorMessage(picked.error, "picker_failed") };
   } catch (error) {
     return { ok: false, error: publicMediaErrorMessage(error, "picker_failed") };
   } finally {
