@@ -31,6 +31,7 @@ declare const probe: {
   readonly session: typeof sessionStore;
   createTrack(): Promise<unknown>;
   deleteClip(clipId: string): Promise<unknown>;
+  writeClipScript(clipId: string, script: string): Promise<unknown>;
   undo(): Promise<void>;
   readonly createAutomationLane: typeof createAutomationLane;
 };
@@ -499,13 +500,18 @@ test("a clip that is dragged stays under the pointer when a wheel scrolls the tr
   await expect.poll(place).toMatchObject({ trackId: id(3010), startBeat: 4 });
 });
 
-test("a clip that is brought back out of sight comes into view, unless something is pressed there", async () => {
-  const deleteAndLeave = () =>
-    page.evaluate(async () => {
-      for (const clipId of probe.view().entities.clips.keys()) await probe.deleteClip(clipId);
+test("a clip that an undo changes out of sight comes into view, unless something is pressed there", async () => {
+  const leave = () =>
+    page.evaluate(() => {
       const elsewhere = { arrangementZoomBars: 4, arrangementScrollX: 24, arrangementScrollY: 0 };
       probe.arrangement.getState().setArrangementViewport(elsewhere);
     });
+  const deleteAndLeave = async () => {
+    await page.evaluate(async () => {
+      for (const clipId of probe.view().entities.clips.keys()) await probe.deleteClip(clipId);
+    });
+    await leave();
+  };
   const firstName = page.getByRole("button", { name: "Part 1", exact: true });
   const firstTop = async () => (await firstName.boundingBox())?.y;
   await page.evaluate(() => probe.transport.setState({ loopEnd: 100 }));
@@ -515,6 +521,16 @@ test("a clip that is brought back out of sight comes into view, unless something
   await expect.poll(firstTop).toBeLessThan(HEADER + ROW);
   await page.evaluate(() => probe.undo());
   const shown = { arrangementScrollX: 0, arrangementScrollY: 11 * ROW - 260 + HEADER };
+  await expect.poll(viewport).toMatchObject(shown);
+
+  await page.evaluate(async () => {
+    const [clipId] = probe.view().entities.clips.keys();
+    probe.selection.getState().switchClip(clipId!);
+    await probe.writeClipScript(clipId!, "N: C4 @1:1 → 1");
+  });
+  await leave();
+  await expect.poll(firstTop).toBeLessThan(HEADER + ROW);
+  await page.evaluate(() => probe.undo());
   await expect.poll(viewport).toMatchObject(shown);
 
   await deleteAndLeave();

@@ -111,9 +111,11 @@ function useRevealNewClips(revealOneOf: (clipIds: readonly string[]) => void): v
     const revealSoon = (clipIds: readonly string[]) => afterNextFrame(() => revealOneOf(clipIds));
     const endings = [
       onClipMade((clipId) => revealSoon([clipId])),
-      onHistoryApplied(({ label, createdClipIds, staysOpen }) => {
+      onHistoryApplied(({ label, scope, createdClipIds, staysOpen }) => {
         const { activeClipId } = selectionStore.getState();
         if (label === "arrangement") revealSoon(staysOpen && activeClipId ? [activeClipId] : createdClipIds);
+        // It is opened, and Delete may mean it.
+        if (label === "note-edit" && scope?.clipId) revealSoon([scope.clipId]);
       }),
     ];
     return () => {

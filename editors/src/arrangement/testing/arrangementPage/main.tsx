@@ -1,6 +1,6 @@
 // The arrangement over a real project. Its headers and commands are built elsewhere; here they are only names.
 import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
-import { createMidiTrack, deleteClip, undoLastChange } from "@corvane/page/project/edit";
+import { createMidiTrack, deleteClip, undoLastChange, writeClipScript } from "@corvane/page/project/edit";
 import { clickSelectTrack } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
 import { mountTestPage } from "@corvane/page/testing/mount";
@@ -63,6 +63,7 @@ mountTestPage({
     session: sessionStore,
     createTrack: createMidiTrack,
     deleteClip,
+    writeClipScript,
     undo: () => undoLastChange(),
     createAutomationLane,
   },
