@@ -73,10 +73,18 @@ export function withCopiesOfTheirOwn(
       case "clip.split": {
         const clip = pieces.get(op.clipId) ?? findClip(live, op.clipId);
         if (!clip) {
-          // Nobody wants one part without the other: the end goes with its clip, unless somebody has written in it.
+          if (remade.has(op.clipId)) return false;
+          if (!isGone(op.clipId)) return true;
+          // Nobody wants one part without the other: the end goes with its clip, unless somebody has written in it. What the
+          // agent did can't go without a question.
           const isCutByOthers = selectById(live.clips, cutOptions.piecesOf(op.clipId)).length > 0;
-          const isWanted = isCutByOthers || deletedHere.has(op.clipId) || written.has(op.createdClipId);
-          return !remade.has(op.clipId) && !(isWanted && isGone(op.clipId));
+          const isWanted =
+            cutOptions.policy === "strict" ||
+            isCutByOthers ||
+            deletedHere.has(op.clipId) ||
+            written.has(op.createdClipId);
+          if (!isWanted) made.delete(op.createdClipId);
+          return !isWanted;
         }
         // When others have cut it there as well, or before that, its end isn't part of it any more.
         const isCutThere = live.clips.some(

@@ -18,14 +18,15 @@ const write: ProjectOperation = {
 };
 const deleteTrack: ProjectOperation = { type: "track.delete", trackId: TRACK_ID };
 
-function openDevices(clip: typeof verse, ...alongWithCut: ProjectOperation[]) {
+function openDevices(clip: typeof verse, alongWithCut: ProjectOperation[] = [], by: "user" | "agent" = "user") {
   const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
   const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
   const [cutter, deleter] = connectDevices([openTestStore(), openTestStore()], seed).devices as [
     SyncedDevice,
     SyncedDevice,
   ];
-  cutter.edit([{ type: "clip.split", clipId: clip.id, splitBeat: 4, createdClipId: endId }, ...alongWithCut], "latest");
+  const cut: ProjectOperation = { type: "clip.split", clipId: clip.id, splitBeat: 4, createdClipId: endId };
+  cutter.edit([cut, ...alongWithCut], by === "user" ? "latest" : undefined);
   return { cutter, deleter, deleteClip: { type: "clip.delete", clipId: clip.id } as const };
 }
 
@@ -70,6 +71,19 @@ describe.each([verse, take])("a clip that one device cuts while the other delete
   });
 });
 
+it("leaves the end when the agent has made the cut: what the agent did is never given up without a question", () => {
+  const { cutter, deleter, deleteClip } = openDevices(verse, [], "agent");
+  deleter.edit([deleteClip], "latest");
+  expect(exchange(deleter, cutter)).toEqual([4]);
+});
+
+it("leaves a copy of the end that was made along with the cut", () => {
+  const copy: ProjectOperation = { type: "clip.duplicate", sourceClipId: endId, newClipId: testId(301), startBeat: 20 };
+  const { cutter, deleter, deleteClip } = openDevices(verse, [copy]);
+  deleter.edit([deleteClip], "latest");
+  expect(exchange(deleter, cutter)).toEqual([20]);
+});
+
 it("stays whole when its end was written in", () => {
   const { cutter, deleter, deleteClip } = openDevices(verse);
   cutter.edit([write], "latest");
@@ -80,7 +94,7 @@ it("stays whole when its end was written in", () => {
 
 it("leaves at least the end that was written in where the deletion was first, also when others have taken its place", () => {
   const move: ProjectOperation = { type: "clip.move", clipId: endId, startBeat: 20 };
-  const { cutter, deleter, deleteClip } = openDevices(verse, move, write);
+  const { cutter, deleter, deleteClip } = openDevices(verse, [move, write]);
   deleter.edit([deleteClip], "latest");
   const inItsPlace = { id: testId(400), trackId: TRACK_ID, name: "New", startBeat: 20, lengthBeats: 4 };
   deleter.edit([{ type: "clip.create", clip: inItsPlace }], "latest");
