@@ -226,3 +226,14 @@ it("says nothing of notes that stayed when others have undone the cut between th
   expect(writer.takeBack("undo")).toBe(0);
   expect(heard(writer.state.workingSnapshot)).toEqual({ Verse: [0] });
 });
+
+it("says that something stayed as it is when others have deleted one of two equal clips that were changed alike", () => {
+  const [writer, other] = openDevices();
+  const copyId = testId(80);
+  writer.edit([{ type: "clip.duplicate", sourceClipId: clip.id, newClipId: copyId, startBeat: 20 }], "latest");
+  writer.edit([write(clip.id, D), write(copyId, D)], "latest");
+  for (const device of [writer, other]) sendAll(device);
+  other.edit([{ type: "clip.delete", clipId: copyId }], "latest");
+  for (const device of [other, writer]) sendAll(device);
+  expect(writer.takeBack("undo")).toBe(1);
+});

@@ -22,7 +22,7 @@ import { rewriteEntry } from "./rewrittenEntries.ts";
 // sound twice.
 
 /** The clip that shows all that the piece would, where it would: it begins earlier, since the piece was cut off it. */
-function findShowing({ clips, project }: EngineProjectSnapshot, piece: ClipRecord): ClipRecord | undefined {
+export function findShowing({ clips, project }: EngineProjectSnapshot, piece: ClipRecord): ClipRecord | undefined {
   const { tempo } = project;
   const endOf = (clip: ClipRecord) => clip.startBeat + lengthOf(clip, tempo);
   const origin = originOf(piece, tempo);
