@@ -291,6 +291,22 @@ it("says that a fade is in dB when it goes from 1 to 0", async () => {
   expect((await fadeTo(-70)).data).not.toHaveProperty("warnings");
 });
 
+it("says that a lane has taken the place of a fader that stood elsewhere", async () => {
+  const update = { op: "update", trackName: "Track 3", volumeDb: -3 };
+  await call("edit_tracks", { operations: [update] });
+  const softerBar = (level: number) => {
+    const points = [level, level - 5, level].map((value, bar) => ({ timeBeats: 4 * bar, value, curveToNext: "step" }));
+    const target = { kind: "track", trackId: "Track 3", param: "volume" };
+    const lane = { id: `from${level}`, trackId: "Track 3", target, points };
+    const operations = [{ op: "create_lane", lane }, ...(level ? [{ op: "delete_lane", laneId: "from0" }] : [])];
+    return call("edit_automation", { operations: operations.reverse() });
+  };
+  const warning =
+    'Lane "from0" has taken the place of the fader, which stands at -3 dB: where the level is to be as before, its points have to say -3.';
+  expect(await softerBar(0)).toMatchObject({ data: { warnings: [warning] } });
+  expect((await softerBar(-3)).data).not.toHaveProperty("warnings");
+});
+
 it("says that a clip was put behind a fade-out, where nothing is heard", async () => {
   const points = [0, -70].map((value, index) => ({ timeBeats: 100 + 4 * index, value }));
   const lane = { id: "fade", trackId: null, target: { kind: "master", param: "gain" }, points };

@@ -1,5 +1,5 @@
 import { isLaneEnabled } from "@corvane/editors/automation";
-import { trackDeviceKind } from "@corvane/page/project/read";
+import { faderPositionToDisplayDb, trackDeviceKind } from "@corvane/page/project/read";
 import { resolveTrackSynthPatch } from "@corvane/playback/plans";
 import {
   type AutomationLaneRecord,
@@ -32,6 +32,7 @@ export function unheardValues(operations: readonly ProjectOperation[], after: En
     ...patchOfNoSynth(operation, after),
     ...silentParts(operation, after),
     ...flatFade(operation, after),
+    ...leftFader(operation, after),
     ...looseWheel(operation, after),
   ]);
   return [...new Set(warnings)];
@@ -148,6 +149,24 @@ function flatFade(operation: ProjectOperation, after: EngineProjectSnapshot): st
   const isLevel = target?.kind === "master" || (target?.kind === "track" && target.param === "volume");
   const isAsFactors = points?.every(({ value }) => value >= 0 && value <= 1) && points.some(({ value }) => value > 0);
   return isLevel && isAsFactors ? [`Lane "${id}" is in dB: 0 is the full level, and only -70 is silence.`] : [];
+}
+
+/** A lane takes the place of the fader: one that begins at 0 dB lifts a track that was mixed lower. */
+function leftFader(operation: ProjectOperation, after: EngineProjectSnapshot): string[] {
+  if (operation.type !== "automation.lane.create") return [];
+  const { id, target, points } = operation.lane;
+  const level = faderLevel(target, after);
+  if (!level || points.length === 0 || points.some(({ value }) => Math.abs(value - level) < 0.5)) return [];
+  return [
+    `Lane "${id}" has taken the place of the fader, which stands at ${level} dB: where the level is to be as before, its points have to say ${level}.`,
+  ];
+}
+
+function faderLevel(target: AutomationTarget, project: EngineProjectSnapshot): number | undefined {
+  if (target.kind === "master") return project.project.masterVolumeDb ?? undefined;
+  if (target.kind !== "track" || target.param !== "volume") return undefined;
+  const volume = findTrack(project, target.trackId)?.volume;
+  return volume === undefined ? undefined : (faderPositionToDisplayDb(volume) ?? undefined);
 }
 
 /** The modulation wheel moves only what a synthesizer has connected to it. */
