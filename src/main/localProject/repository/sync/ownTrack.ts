@@ -71,7 +71,7 @@ export function onTracksOfTheirOwn(
   );
   if (displaced.size === 0) return null;
   for (const [index, tracks] of [...known, new Map<string, string>()].entries()) {
-    const { created, own } = withOwnTracks(tracks, [...displaced.values()], reached);
+    const { created, own } = withOwnTracks(tracks, [...displaced.values()], reached, waiting);
     const moved = possible.map((op): ProjectOperation => {
       const trackId = own.get(displaced.get(op)?.id ?? "");
       return trackId && op.type === "clip.create" ? { ...op, clip: { ...op.clip, trackId } } : op;
@@ -86,14 +86,20 @@ export function onTracksOfTheirOwn(
 }
 
 /** Makes those that are missing, each like the one that it stands in for. */
-function withOwnTracks(tracks: OwnTracks, originals: readonly TrackRecord[], reached: EngineProjectSnapshot) {
+function withOwnTracks(
+  tracks: OwnTracks,
+  originals: readonly TrackRecord[],
+  reached: EngineProjectSnapshot,
+  waiting: readonly ProjectOperation[],
+) {
   const own = new Map(tracks);
   const names = trackNames(reached);
   const created = originals.flatMap((track) => {
     if (own.has(track.id)) return [];
     const id = randomUUID();
     own.set(track.id, id);
-    const name = firstAvailableDisplayName(track.name, names);
+    const ownName = nameGivenBy(waiting, track.id) ?? track.name;
+    const name = firstAvailableDisplayName(ownName, [...names, ownName]);
     names.push(name);
     const orderIndex = (track.orderIndex ?? 0) + 1;
     // Only one of the two goes on recording.
@@ -101,6 +107,12 @@ function withOwnTracks(tracks: OwnTracks, originals: readonly TrackRecord[], rea
   });
   return { created, own };
 }
+
+/** What others have called the track is no longer its name once the operations are applied. */
+const nameGivenBy = (operations: readonly ProjectOperation[], trackId: string): string | undefined =>
+  operations
+    .flatMap((op) => (op.type === "track.update" && op.trackId === trackId ? (op.updates.name ?? []) : []))
+    .at(-1);
 
 /** A copy that has no room can hold notes that its original hasn't got, and so can a piece in which the entry writes. */
 function withCopiesAsNewClips({ ops, metadata }: WaitingEntry): readonly ProjectOperation[] {

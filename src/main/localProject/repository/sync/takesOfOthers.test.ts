@@ -512,6 +512,20 @@ it.each<[string, ProjectOperation]>([
   }
 });
 
+it.each(["before", "after"])(
+  "a new track for a clip is named as the user calls the track, who named it %s the clip",
+  (when) => {
+    const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack({ name: "Keys" })], clips: [] }));
+    const rename = (name: string): ProjectOperation => ({ type: "track.update", trackId: TRACK_ID, updates: { name } });
+    if (when === "before") edit(store, "name", rename("Solo"));
+    edit(store, "clip", newClip(60, 0));
+    if (when === "after") edit(store, "name", rename("Solo"));
+    expect(catchUp(store, rename("Piano"), newClip(61, 0))).toHaveProperty("replayConflict");
+    resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key" });
+    expect(present(store).tracks.map(({ name }) => name)).toEqual(["Solo", "Solo 2"]);
+  },
+);
+
 it("what was arranged lies on one new track when another device has filled the whole place meanwhile", () => {
   const store = openSeededStore(
     "cloud_backed",
