@@ -30,6 +30,7 @@ import { AudioClipEditQueue } from "../clips/AudioClipEditQueue.ts";
 import { readChosenClipId } from "../clips/chosenClip.ts";
 import { clipContextMenuSections } from "../clips/clipContextMenu.ts";
 import { clearClipGroup, toggleInClipGroup } from "../clips/clipGroup.ts";
+import { computeClipDragPreview } from "../clips/drag/clipDrag.ts";
 import type { ClipDragPreview } from "../clips/drag/clipDragState.ts";
 import { commitClipDrag } from "../clips/drag/commitClipDrag.ts";
 import { takeKeys } from "../takeKeys.ts";
@@ -491,6 +492,42 @@ test("keys that are pressed before the last edit is stored go on from it", async
   const [chosen, cursor] = [readChosenClipId(), selectionStore.getState().arrangementCursor];
   await insertion;
   expect([readChosenClipId(), selectionStore.getState().arrangementCursor]).toEqual([chosen, cursor]);
+});
+
+test.each([
+  ["with notes", [11, 12]],
+  ["alone", [12]],
+])("a take that began with an early first hit is in time where the song begins, dragged there %s", async (_, held) => {
+  projectNumber += 1;
+  const early = 0.04;
+  const take = {
+    startBeat: 16 - early,
+    lengthBeats: 8 + early,
+    asset: testAsset,
+    audioState: testAudioState({ sourceStartSeconds: 2, sourceDurationSeconds: (8 + early) / 2 }),
+  };
+  const tracks = [testTrack(1), testTrack(2, { trackKind: "audio" })];
+  const notes = testClip(11, 1, { startBeat: 16, lengthBeats: 8 });
+  await openProject(testProject(testId(projectNumber), tracks, [notes, testClip(12, 2, take)]));
+  const read = () => getProjectView().clips.get(testId(12))!;
+  const before = read();
+  const clips = held.map((clip) => getProjectView().clips.get(testId(clip))!);
+  const record = { mode: "move", clips, offsetBeats: 0 } as const;
+  const preview = computeClipDragPreview(record, {
+    pointerBeat: -8,
+    trackId: clips[0]!.trackId,
+    tempo: 120,
+    snapBeat: (beat) => Math.max(0, Math.round(beat)),
+    isFarOut: false,
+    orderedTrackIds: [BASS, KEYS],
+    tracks: getProjectView().tracks,
+  });
+  expect(preview.map(({ placement }) => placement.startBeat)).toEqual(held.map(() => 0));
+  await commitClipDrag(record, preview, {} as never);
+  expect(read()).toMatchObject({ startBeat: 0, lengthBeats: expect.closeTo(8) });
+  expect(read().audioState!.sourceStartSeconds).toBeCloseTo(2 + early / 2);
+  await undoLastChange();
+  expect(read()).toEqual({ ...before, version: read().version });
 });
 
 test("a key right after several clips were dragged goes on from where they are shown", async () => {

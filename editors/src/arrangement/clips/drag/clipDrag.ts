@@ -1,6 +1,6 @@
 // What a drag makes of clips: pure, from the pointer's place to what is to be written.
 
-import { earlyBeats } from "@corvane/page/project/edit";
+import { cutToSongStart, earlyBeats } from "@corvane/page/project/edit";
 import {
   type ClipRecord,
   isAudioTrack,
@@ -68,23 +68,28 @@ function movedStart(held: ClipRecord, beat: number, { trackId, snapBeat, isFarOu
   return isFarOut || isOnlyLifted ? startBeat + Math.sign(way) * steps : snapBeat(beat + early) - early;
 }
 
-/** Clips that move together keep their distances: the first to reach an end of the arrangement stops all. */
+/**
+ * Clips that move together keep their distances: the first to reach an end of the arrangement stops all. Only an early
+ * first hit loses what it has before the song: all others would be late by that.
+ */
 function moveClips(
   clips: readonly [ClipRecord, ...ClipRecord[]],
   startBeat: number,
-  { trackId, orderedTrackIds }: ClipDragPlace,
+  { trackId, orderedTrackIds, tempo }: ClipDragPlace,
 ): ClipDragPreview {
   const [held] = clips;
-  const earliest = Math.min(...clips.map((clip) => clip.startBeat));
+  const savedTempo = normalizeAudioProjectTempo(tempo);
+  const earliest = Math.min(...clips.map((clip) => clip.startBeat + earlyBeats(clip, savedTempo)));
   const beats = Math.max(startBeat - held.startBeat, -earliest);
   const rows = clips.map((clip) => orderedTrackIds.indexOf(clip.trackId));
   const wantedRows = orderedTrackIds.indexOf(trackId) - rows[0]!;
   const movedRows = Math.min(Math.max(wantedRows, -Math.min(...rows)), orderedTrackIds.length - 1 - Math.max(...rows));
   return clips.map((clip, index): DraggedClip => {
-    const { lengthBeats, contentOffsetBeats, audioState } = clip;
+    const startBeat = clip.startBeat + beats;
+    const { lengthBeats, contentOffsetBeats, audioState } = cutToSongStart(clip, startBeat, tempo);
     const place = {
       trackId: orderedTrackIds[rows[index]! + movedRows] ?? clip.trackId,
-      startBeat: clip.startBeat + beats,
+      startBeat: Math.max(0, startBeat),
     };
     return { clip, placement: { ...place, lengthBeats, contentOffsetBeats, audioState } };
   }) as unknown as ClipDragPreview;
@@ -102,7 +107,7 @@ export function assertFitsTrack(clip: ClipRecord, track: TrackRecord | undefined
   );
 }
 
-type PlaceFields = Partial<Omit<ClipPlacement, "audioState">>;
+type PlaceFields = Partial<ClipPlacement>;
 
 export type ClipDragCommit =
   | { readonly kind: "audio-trim"; readonly edge: "start" | "end"; readonly durationDeltaSeconds: number }
@@ -124,7 +129,7 @@ export function resolveClipDragCommit(
   return Object.keys(patch).length > 0 ? { kind: "update", patch } : null;
 }
 
-const PLACE_FIELDS = ["trackId", "startBeat", "lengthBeats", "contentOffsetBeats"] as const;
+const PLACE_FIELDS = ["trackId", "startBeat", "lengthBeats", "contentOffsetBeats", "audioState"] as const;
 
 const changedFields = (before: ClipPlacement, after: ClipPlacement): PlaceFields =>
   Object.fromEntries(
@@ -137,7 +142,7 @@ export function assertUnchangedSince(now: ClipRecord | undefined, before: ClipRe
   const fields =
     commit.kind === "update" ? (Object.keys(commit.patch) as (keyof PlaceFields)[]) : (["startBeat"] as const);
   const isSame =
-    fields.every((field) => now[field] === before[field]) &&
+    fields.every((field) => valuesEqual(now[field], before[field])) &&
     (commit.kind === "update" || valuesEqual(sourceWindowOf(now), sourceWindowOf(before)));
   if (!isSame) throw new Error(`“${before.name}” was changed while you dragged it. It stays as it is now.`);
 }

@@ -1,6 +1,11 @@
 import { batchAppViewUpdates, getAppView, selectionStore } from "@corvane/page/appState";
-import { requireAcceptedChange, submitProjectOps } from "@corvane/page/project/core";
-import { applyClipUpdate, bringCursorToChosenClip, trimAudioClipByDuration } from "@corvane/page/project/edit";
+import { previewClipPatchFromOps, requireAcceptedChange, submitProjectOps } from "@corvane/page/project/core";
+import {
+  applyClipOpsToList,
+  applyClipUpdate,
+  bringCursorToChosenClip,
+  trimAudioClipByDuration,
+} from "@corvane/page/project/edit";
 import { getActiveTimeSignature, getProjectView, listProjectClips, selectTrack } from "@corvane/page/project/read";
 import type { OperationOf, ProjectTempo } from "@corvane/project-ops";
 import type { AudioClipEditQueue } from "../AudioClipEditQueue.ts";
@@ -60,14 +65,27 @@ const onTrack = (operation: OperationOf<"clip.update">, trackId: string): Operat
 async function moveClipsTogether(preview: ClipDragPreview): Promise<void> {
   const moves = preview.map(({ clip, placement: { trackId, startBeat } }) => ({ clipId: clip.id, trackId, startBeat }));
   const view = getAppView();
-  const { ops, intent } = planClipMoves(listProjectClips(view), moves, {
+  const cuts = preview.flatMap(cutWhereItLies);
+  const moved = planClipMoves(applyClipOpsToList(listProjectClips(view), cuts), moves, {
     trackOrder: getProjectView().trackOrder,
     tempo: view.activeCompositionSettings.tempo,
     timeSignature: getActiveTimeSignature(view),
   });
+  const ops = [...cuts, ...moved.ops];
+  const intent = { clips: previewClipPatchFromOps(ops) };
   const outcome = await submitProjectOps(view.projectId, ops, intent, { history: { label: "arrangement" } });
   if (outcome.status !== "accepted") followBack(preview[0].clip.id);
   requireAcceptedChange(outcome);
+}
+
+/** Before it is moved: what it loses would lie before the song. */
+function cutWhereItLies({ clip, placement }: DraggedClip): readonly OperationOf<"clip.update">[] {
+  const { lengthBeats, contentOffsetBeats, audioState } = placement;
+  const cutBeats = clip.lengthBeats - lengthBeats;
+  if (cutBeats <= 0) return [];
+  const startBeat = clip.startBeat + cutBeats;
+  const patch = { startBeat, lengthBeats, contentOffsetBeats, audioState };
+  return [{ type: "clip.update", clipId: clip.id, patch }];
 }
 
 /** A clip that is where it was again, when it is still the open one. */

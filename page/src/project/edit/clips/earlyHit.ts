@@ -20,15 +20,18 @@ export function beatMeantBy(place: number, tempo: number): number {
   return ((next - place) * 60) / tempo <= EARLIEST_HIT_SECONDS ? next : place;
 }
 
-type Place = Pick<ClipRecord, "startBeat"> & Partial<Pick<ClipRecord, "asset">>;
+type Place = Pick<ClipRecord, "startBeat" | "lengthBeats"> & Partial<Pick<ClipRecord, "asset">>;
 
 /** By how much a clip begins before its beat. Wherever it goes, it stays in time only with that. */
-export const earlyBeats = ({ startBeat, asset }: Place, tempo = savedTempo()): number =>
-  asset ? beatMeantBy(startBeat, tempo) - startBeat : 0;
+export function earlyBeats({ startBeat, lengthBeats, asset }: Place, tempo = savedTempo()): number {
+  const early = asset ? beatMeantBy(startBeat, tempo) - startBeat : 0;
+  // One that is over by then isn't meant for the beat.
+  return early < lengthBeats ? early : 0;
+}
 
 type Window = Pick<ClipRecord, "startBeat" | "lengthBeats" | "contentOffsetBeats" | "audioState">;
 
-/** Without what would lie before the song, for a copy that would begin there. */
+/** Without what would lie before the song, for a clip that would begin there. */
 export function cutToSongStart<Clip extends Window>(clip: Clip, startBeat: number, tempo: ProjectTempo): Clip {
   if (startBeat >= 0) return clip;
   const range = { startBeats: 0, endBeats: startBeat + clip.lengthBeats };
