@@ -5,12 +5,22 @@ import { useUserSetting } from "@corvane/page/settings";
 import { getEffectColors, trackStyle, useAgentTheme } from "@corvane/page/theme";
 import { Icon, ThemedPortal } from "@corvane/page/ui";
 import {
+  EFFECT_KIND_LABELS,
   enabledTrackEffectKinds,
   type TrackEffectKind,
   type TrackEffectParams,
   type TrackEffectsUpdate,
 } from "@corvane/sound-catalog";
-import { DndContext, type DragEndEvent, DragOverlay, PointerSensor, useSensor, useSensors } from "@dnd-kit/core";
+import {
+  type Active,
+  DndContext,
+  type DragEndEvent,
+  DragOverlay,
+  type Over,
+  PointerSensor,
+  useSensor,
+  useSensors,
+} from "@dnd-kit/core";
 import { horizontalListSortingStrategy, SortableContext } from "@dnd-kit/sortable";
 import { useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
@@ -33,9 +43,7 @@ interface EffectRackProps extends InstrumentColumnProps {
 }
 
 /** The kit would promise other keys, but Space belongs to the transport. */
-const INSTRUCTIONS = {
-  screenReaderInstructions: { draggable: "Drag with the pointer to reorder, or press the left or right arrow key." },
-};
+const INSTRUCTIONS = { draggable: "Drag with the pointer to reorder, or press the left or right arrow key." };
 
 /** A track's instrument and its effects, in the order in which the sound goes through them. */
 export function EffectRack({ effects, applyEffects, audioTrack = false, ...instrument }: EffectRackProps) {
@@ -44,6 +52,7 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
   const effectAccents = useEffectAccents(colorIndex);
   const [isAdding, setAdding] = useState(false);
   const [removal, setRemoval] = useState<EffectRemoval | null>(null);
+  const [steppedTo, setSteppedTo] = useState("");
   const [draggedKind, setDraggedKind] = useState<TrackEffectKind | null>(null);
   const section = useRef<HTMLElement>(null);
   const addButton = useRef<HTMLButtonElement>(null);
@@ -51,6 +60,25 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
   const visibleOrder = enabledTrackEffectKinds(insertOrder);
   const isEmpty = visibleOrder.length === 0;
   const card = { trackId, effects, insertOrder, deviceKind, applyEffects, effectAccents };
+
+  /** For those who hear the rack: where a card would be dropped, or stays. */
+  const tellPlace = ({
+    active,
+    over,
+  }: {
+    readonly active: Pick<Active, "id">;
+    readonly over?: Pick<Over, "id"> | null;
+  }) => {
+    const kind = active.id as TrackEffectKind;
+    const place = visibleOrder.indexOf((over?.id as TrackEffectKind | undefined) ?? kind) + 1;
+    return `${EFFECT_KIND_LABELS[kind]}, effect ${place} of ${visibleOrder.length}`;
+  };
+  const announcements = {
+    onDragStart: (drag: { readonly active: Active }) => `Picked up ${tellPlace(drag)}.`,
+    onDragOver: (drag: DragEndEvent) => `${tellPlace(drag)}.`,
+    onDragEnd: (drag: DragEndEvent) => `Dropped ${tellPlace(drag)}.`,
+    onDragCancel: ({ active }: DragEndEvent) => `Cancelled. ${tellPlace({ active })}.`,
+  };
 
   const cardOf = (kind: TrackEffectKind | undefined) =>
     section.current?.querySelector(`[data-rack-effect-kind="${kind}"]`);
@@ -61,8 +89,10 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
     if (reordered) applyEffects({ insertOrder: reordered });
   }
   function step(kind: TrackEffectKind, way: 1 | -1) {
-    const reordered = reorderedInserts(insertOrder, kind, visibleOrder[visibleOrder.indexOf(kind) + way]);
+    const neighbour = visibleOrder[visibleOrder.indexOf(kind) + way];
+    const reordered = neighbour && reorderedInserts(insertOrder, kind, neighbour);
     if (!reordered) return;
+    setSteppedTo(`${tellPlace({ active: { id: kind }, over: { id: neighbour } })}.`);
     flushSync(() => applyEffects({ insertOrder: reordered }));
     // A card that is put elsewhere on the page loses the focus.
     cardOf(kind)?.querySelector<HTMLElement>(".drag-handle")?.focus();
@@ -94,7 +124,7 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
         {!audioTrack && <InstrumentColumn {...instrument} />}
         <DndContext
           sensors={sensors}
-          accessibility={INSTRUCTIONS}
+          accessibility={{ screenReaderInstructions: INSTRUCTIONS, announcements }}
           onDragStart={({ active }) => setDraggedKind(active.id as TrackEffectKind)}
           onDragEnd={drop}
           onDragCancel={() => setDraggedKind(null)}
@@ -112,6 +142,9 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
             </DragOverlay>
           </ThemedPortal>
         </DndContext>
+        <span role="status" className="instrument-unseen">
+          {steppedTo}
+        </span>
         <button
           ref={addButton}
           type="button"

@@ -347,9 +347,13 @@ test("effects are added, moved and removed, and the focus goes to what comes nex
   await page.mouse.move(from.x + 30, from.y + 10);
   await page.mouse.down();
   await page.mouse.move(to.x + 60, to.y + 10, { steps: 8 });
+  const isHeard = (text: string) => page.getByRole("status").getByText(text, { exact: true }).waitFor();
+  await isHeard("Chorus, effect 1 of 3.");
   await page.mouse.up();
+  await isHeard("Dropped Chorus, effect 1 of 3.");
   await expect.poll(() => order(page)).toEqual(["chorus", "eq", "limiter", "spectrum"]);
   await grip("EQ").press("ArrowLeft");
+  await isHeard("EQ, effect 1 of 3.");
   await expect.poll(() => order(page)).toEqual(["eq", "chorus", "limiter", "spectrum"]);
   await page.keyboard.press("ArrowLeft");
   await page.keyboard.press("ArrowRight");
