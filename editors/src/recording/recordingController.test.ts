@@ -263,6 +263,17 @@ it("notes that were played just before the page goes are kept", async () => {
   await until(() => listKeptMidiTakes(projectId).length === 0);
 });
 
+it("a start on an empty track leaves no clip there when the page goes", async () => {
+  const { controller, clips } = await openRecording([]);
+  controller.startRecording();
+  await until(isTransportStarting);
+  expect(clips()).toHaveLength(1);
+  window.dispatchEvent(new Event("pagehide"));
+  // Nothing that the page waits for comes any more.
+  expect(clips()).toEqual([]);
+  await vi.waitFor(() => expect(recordingStore.getState().recordingStatus).toBe("idle"));
+});
+
 it("a take never gets into another project, and waits for its own", async () => {
   const { controller, start, notify, projectId } = await openRecording([testClip(11, 1)]);
   transportStore.setState({ countInEnabled: false });

@@ -64,6 +64,8 @@ interface Start {
   readonly trackIds: readonly string[];
   readonly earlyNotes: EarlyNotes;
   audio: AudioRecordingHandlers | null;
+  /** Takes back the clip that was opened for it. */
+  giveClipUp?: () => void;
 }
 
 type Running = { readonly projectId: string; readonly trackIds: readonly string[] } & (
@@ -162,11 +164,7 @@ export function createRecordingController(notify: Notify) {
     const line: TakeLine = { loop: readLoop(), endSeconds: null, tempo };
     const findTrouble = createInputWatch();
     let opening: HistoryGesture | null = null;
-    const giveClipUp = () => {
-      // The next take may have begun in it.
-      if (start || running) return;
-      void removeTakeClip({ clipId: clipUnder(trackId, expectedBeat)?.id ?? null, opening });
-    };
+    const giveClipUp = () => void removeTakeClip({ clipId: clipUnder(trackId, expectedBeat)?.id ?? null, opening });
     if (isAudio) {
       try {
         if (!handlers) throw new Error("Audio recording is only available in Corvane Desktop");
@@ -191,18 +189,20 @@ export function createRecordingController(notify: Notify) {
         notify("error", messageOf(error, "The track can't be recorded"));
         return abandonStart();
       }
-      if (!isCurrent()) return giveClipUp();
+      if (!isCurrent()) {
+        // The next take may have begun in it.
+        if (!start && !running) giveClipUp();
+        return;
+      }
+      start!.giveClipUp = giveClipUp;
       muteReplaced(findReplacedClip(trackId, expectedBeat));
     }
     if (!isCurrent()) return;
 
     const playing = isAudio ? onPresentWay(pressed) : pressed;
     const origin = wasPlaying ? playing : await startTransport(expectedBeat, isCurrent);
-    if (!isCurrent()) return giveClipUp();
-    if (!origin) {
-      abandonStart();
-      return giveClipUp();
-    }
+    if (!isCurrent()) return;
+    if (!origin) return abandonStart();
     start = null;
     if (isAudio) {
       const followLine = createTakeLine(origin);
@@ -266,8 +266,10 @@ export function createRecordingController(notify: Notify) {
 
   /** Nothing of the take remains: it hasn't begun yet. */
   function abandonStart(): void {
-    const audio = start?.audio;
+    const { audio, giveClipUp } = start ?? {};
     start = null;
+    // At once: the page may be about to go.
+    giveClipUp?.();
     audio?.abortAudioRecording().catch((error) => {
       pageLogger.error("[useRecordingController] Failed to abort audio input capture", error);
     });
@@ -429,7 +431,7 @@ export function createRecordingController(notify: Notify) {
     let { isPlaying, monitorEnabled } = transport();
     let knownLoop = readLoop();
     // The page may be gone before the notes are in the project, but they are kept at once. Sound is kept without the page.
-    const endNotes = () => running?.kind === "midi" && stopRecording();
+    const endNotes = () => (running?.kind === "midi" || (start && !start.audio)) && stopRecording();
     window.addEventListener("pagehide", endNotes);
     const endings = [
       () => window.removeEventListener("pagehide", endNotes),
