@@ -152,7 +152,7 @@ it("plays recordings to their end, however long they are", async () => {
   const onComplete = () => endings.push(state().playheadPosition);
   state().setReturnPlayheadOnStop(false);
   await runTransportCommand({ action: "play", startPositionBeats: 2048, onComplete });
-  await vi.waitFor(() => expect(endings).toHaveLength(1), 5000);
+  await vi.waitFor(() => expect(endings).toHaveLength(1));
   expect(endings[0]).toBeGreaterThan(2051);
 });
 

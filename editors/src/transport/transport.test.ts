@@ -87,7 +87,7 @@ it("always ends where the last commands say, in any order and speed", { timeout:
       expect(host().last("set_transport")?.positionBeats, story).toBe(target);
       const region = { enabled: isLooping, startBeats: loopStart, endBeats: loopEnd };
       expect(host().last("set_loop_region"), story).toMatchObject(region);
-    }, 2000);
+    });
     await stopTransportPlayback();
   }
 });

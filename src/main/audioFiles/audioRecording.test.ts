@@ -183,7 +183,7 @@ it("knows where a take began whose audio host broke down after the count-in", as
   await start();
   host.reportTakeStart({ seconds: -2, beat: -4, tempoBpm: 120 });
   const record = files().find((name) => name.endsWith(".json"))!;
-  await vi.waitFor(() => expect(readFileSync(join(folder, record), "utf8")).toContain("takeStart"), 10_000);
+  await vi.waitFor(() => expect(readFileSync(join(folder, record), "utf8")).toContain("takeStart"));
   host.killHost();
   const { capture } = await commit();
   const place = { placementBeat: -4, placementTempoBpm: 120, leadingTrimSeconds: 2 };

@@ -127,14 +127,13 @@ function openSession(change: Partial<AgentChatSessionConfig> = {}): AgentChatSes
 }
 
 const confirmations = getOperationConfirmationRegistry();
-const approval = () => vi.waitUntil(() => confirmations.getSnapshot()[0], { timeout: 30_000 });
+const approval = () => vi.waitUntil(() => confirmations.getSnapshot()[0]);
 const texts = () =>
   session
     .getSnapshot()
     .messages.flatMap(({ parts }) => parts.flatMap((part) => (part.type === "text" ? part.text : [])));
 const openRuns = () => requireLocalProjectBridge().listNonterminalAgentRuns(projectId);
-const settled = () =>
-  vi.waitUntil(async () => !session.isBusy() && (await openRuns()).length === 0, { timeout: 30_000, interval: 20 });
+const settled = () => vi.waitUntil(async () => !session.isBusy() && (await openRuns()).length === 0, { interval: 20 });
 
 /** Each request to the chat is answered by the next reply of the list, then by the service again. */
 function interceptChat(...replies: ((send: () => Promise<Response>) => Promise<Response> | Response)[]): string[] {

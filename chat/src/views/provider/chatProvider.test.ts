@@ -186,11 +186,11 @@ const textsOf = (messages: readonly ChatMessage[]) =>
   messages.flatMap(({ parts }) => parts.flatMap((part) => (part.type === "text" ? part.text : [])));
 const shown = (chatId: string) => textsOf(registry.getSession(chatId)!.getSnapshot().messages);
 const stored = async (chatId: string) => textsOf(await chatStore.getState().loadChatMessages(chatId));
-const resting = (chatId: string) => vi.waitUntil(() => !registry.getSession(chatId)?.isBusy(), { timeout: 30_000 });
+const resting = (chatId: string) => vi.waitUntil(() => !registry.getSession(chatId)?.isBusy());
 const draft = (chatId: string) => chatStore.getState().composerDraftsByChatId.get(chatId);
 const waiting = (chatId: string) => chatStore.getState().queuedFollowUpByChatId.get(chatId);
 const write = (chatId: string, text: string) => chatStore.getState().setComposerDraft(chatId, text);
-const approval = () => vi.waitUntil(() => getOperationConfirmationRegistry().getSnapshot()[0], { timeout: 30_000 });
+const approval = () => vi.waitUntil(() => getOperationConfirmationRegistry().getSnapshot()[0]);
 const fails = (channel: string, isFailing: () => boolean) =>
   page.intercept(async (name, _, call) => {
     if (name.endsWith(channel) && isFailing()) throw new Error("The connection to the store is gone");
@@ -609,7 +609,7 @@ it("sends what was written during a turn when the turn has ended", async () => {
   const text = "First\n\nSecond";
   expect([await send(), await send("Second"), draft(chatId)]).toEqual([true, true, undefined]);
   expect(waiting(chatId)).toMatchObject({ text, delivery: "queue" });
-  await vi.waitUntil(() => shown(chatId).length === 4, { timeout: 30_000 });
+  await vi.waitUntil(() => shown(chatId).length === 4);
   expect(shown(chatId)).toEqual(["slow", "I am thinking about it.", text, "Hello!"]);
 
   await resting(chatId);
@@ -619,9 +619,9 @@ it("sends what was written during a turn when the turn has ended", async () => {
   expect(chatStore.getState().queuedFollowUpByChatId.get(chatId)?.delivery).toBe("steer");
   const release = holdReplies();
   getOperationConfirmationRegistry().approve(stepId, payloadFingerprint);
-  await vi.waitUntil(async () => (await stored(chatId)).includes("On the piano"), { timeout: 10_000 });
+  await vi.waitUntil(async () => (await stored(chatId)).includes("On the piano"));
   release();
-  await vi.waitUntil(() => shown(chatId).length === 7, { timeout: 30_000 });
+  await vi.waitUntil(() => shown(chatId).length === 7);
   expect([shown(chatId).slice(4, 6), chatStore.getState().queuedFollowUpByChatId.size]).toEqual([
     ["waltz", "On the piano"],
     0,
@@ -631,7 +631,7 @@ it("sends what was written during a turn when the turn has ended", async () => {
 it("takes what is written under a question as its answer", async () => {
   const chatId = await storedChat();
   const session = await open(chatId);
-  const asked = () => vi.waitUntil(() => session.getSnapshot().pendingQuestion, { timeout: 30_000 });
+  const asked = () => vi.waitUntil(() => session.getSnapshot().pendingQuestion);
   const answers = () =>
     session
       .getSnapshot()
@@ -1073,7 +1073,7 @@ it("goes on from an earlier message, once, with or without what the agent did si
   const chatId = await storedChat();
   await open(chatId);
   await send("faster");
-  await vi.waitUntil(() => shown(chatId).includes("Done."), { timeout: 30_000 });
+  await vi.waitUntil(() => shown(chatId).includes("Done."));
   await resting(chatId);
   const tempo = async () =>
     (await requireLocalProjectBridge().getProjectState(projectId))?.workingSnapshot.project.tempo;
@@ -1109,7 +1109,7 @@ it("goes on from an earlier message, once, with or without what the agent did si
   await editor.submit(edited, "Hi there");
   expect(editor.state.getState()).toMatchObject({ error: null, editingMessageId: null, isBusy: false });
   expect(requests[0]!.runId).toBe(requests[1]!.runId);
-  await vi.waitUntil(() => shown(chatId).length === 2, { timeout: 30_000 });
+  await vi.waitUntil(() => shown(chatId).length === 2);
   expect([shown(chatId), await tempo()]).toEqual([["Hi there", "Hello!"], 120]);
 
   const idleError = "This chat must be idle before editing a previous message.";

@@ -10,7 +10,7 @@ import {
 } from "../../api/service/testing/index.ts";
 import { memoryStorage } from "../../appState/testing/memoryStorage.ts";
 import { type EditWish, editWishes, makeEdit } from "../sync/testing/generatedEdits.ts";
-import { openSyncStudio, STUDIO_START_TIMEOUT_MS, type SyncStudio } from "../sync/testing/studio.ts";
+import { openSyncStudio, type SyncStudio } from "../sync/testing/studio.ts";
 import type { ProjectChat } from "./projectChats.ts";
 import type { NavigateToProject } from "./projectCreation.ts";
 
@@ -45,7 +45,7 @@ beforeAll(async () => {
   const { syncSlice } = await import("../sync/syncSlice.ts");
   composeStoreSlices(catalog.projectSlice, syncSlice).bind();
   catalog.projectChatsPort.bind({ getState: () => chats });
-}, STUDIO_START_TIMEOUT_MS);
+});
 afterAll(async () => {
   await studio.close();
   await stopServiceProgram(service);

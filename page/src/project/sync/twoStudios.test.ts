@@ -9,7 +9,7 @@ import {
   stopServiceProgram,
 } from "../../api/service/testing/index.ts";
 import { type EditWish, editWishes, makeEdit } from "./testing/generatedEdits.ts";
-import { openSyncStudio, STUDIO_START_TIMEOUT_MS, type SyncStudio } from "./testing/studio.ts";
+import { openSyncStudio, type SyncStudio } from "./testing/studio.ts";
 import type { NetworkState } from "./testing/studioNetwork.ts";
 
 let service: ServiceProgram;
@@ -21,7 +21,7 @@ beforeAll(async () => {
   service = await startServiceProgram();
   account = await signInStudio(service);
   [desk, laptop] = [await openSyncStudio(service), await openSyncStudio(service)];
-}, STUDIO_START_TIMEOUT_MS);
+});
 afterAll(async () => {
   await Promise.all([desk.close(), laptop.close()]);
   await stopServiceProgram(service);

@@ -72,7 +72,7 @@ it("says that nobody knows whether a setting was saved, and shows it once the st
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith({ type: "warn", message: UNSAVED_CHANGE_TEXTS.unknown }));
   expect(transportPort.read().read().tempo).toBe(120);
   isAnswering = true;
-  await vi.waitFor(() => expect(transportPort.read().read().tempo).toBe(90), { timeout: 5000 });
+  await vi.waitFor(() => expect(transportPort.read().read().tempo).toBe(90));
   stop();
   error.mockRestore();
 });

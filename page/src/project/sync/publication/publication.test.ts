@@ -6,7 +6,7 @@ import {
   startServiceProgram,
   stopServiceProgram,
 } from "../../../api/service/testing/index.ts";
-import { openSyncStudio, STUDIO_START_TIMEOUT_MS, type SyncStudio } from "../testing/studio.ts";
+import { openSyncStudio, type SyncStudio } from "../testing/studio.ts";
 import type { ProjectPublicationCoordinator } from "./publicationCoordinator.ts";
 
 let service: ServiceProgram;
@@ -22,7 +22,7 @@ beforeAll(async () => {
   account = await signInStudio(service);
   studio = await openSyncStudio(service);
   publications = studio.page.publications()!;
-}, STUDIO_START_TIMEOUT_MS);
+});
 afterAll(async () => {
   await studio.close();
   await stopServiceProgram(service);
@@ -89,9 +89,9 @@ it("goes on as soon as the service can be reached, also when the network never s
   await expect(publications.startOrResumePublication({ projectId })).rejects.toThrow();
   studio.intercept = null;
   const warnings = vi.mocked(console.warn).mock.calls.length;
-  await vi.waitFor(() => expect(vi.mocked(console.warn).mock.calls.length).toBeGreaterThan(warnings), 10_000);
+  await vi.waitFor(() => expect(vi.mocked(console.warn).mock.calls.length).toBeGreaterThan(warnings));
   studio.network.set("up");
-  await vi.waitFor(() => expect(outcomes).toEqual(["finalized"]), 10_000);
+  await vi.waitFor(() => expect(outcomes).toEqual(["finalized"]));
   expect([await lifecycle(), await published()]).toEqual(["cloud_backed", ["Bass"]]);
 });
 
@@ -128,7 +128,7 @@ it("goes on after the service has failed over a step", async () => {
     return Response.json({ error: "Internal error" }, { status: 500 });
   });
   await expect(publications.startOrResumePublication({ projectId })).rejects.toMatchObject({ status: 500 });
-  await vi.waitFor(() => expect(outcomes).toEqual(["finalized"]), 10_000);
+  await vi.waitFor(() => expect(outcomes).toEqual(["finalized"]));
 });
 
 it("begins anew once the project no longer plays what held it up", async () => {

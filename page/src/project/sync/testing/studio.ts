@@ -18,9 +18,6 @@ export interface SyncStudio {
   close(): Promise<void>;
 }
 
-/** Beginning a studio loads the whole page anew, which takes a while on a busy machine. */
-export const STUDIO_START_TIMEOUT_MS = 60_000;
-
 export async function openSyncStudio(
   service: ServiceProgram,
   { standIn }: Pick<PageSettings, "standIn"> = {},
