@@ -116,6 +116,10 @@ it("says in full why an answer has failed, and tries again from where it stopped
   const brokenOff = { ...message("a", "assistant", text("A waltz is")), metadata: { failure: { text: why } } };
   await show({ messages: [asked, brokenOff, message("v", "user", text("And a tango?"))] });
   await page.getByTestId("earlier-run-error").getByText("The response was interrupted").waitFor();
+  // Refused at once, a reply has begun and says nothing.
+  const empty = { ...message("a", "assistant", { type: "step-start" }), metadata: { failure: { text: "Overloaded" } } };
+  await show({ messages: [asked, empty, message("v", "user", text("And a tango?"))] });
+  await page.getByTestId("earlier-run-error").getByText("Overloaded").waitFor();
   const unanswered = { ...asked, metadata: { failure: { text: "Rate limited by the provider" } } };
   await show({ messages: [unanswered, message("v", "user", text("And a tango?"))] });
   await page.getByTestId("earlier-run-error").getByText("The model is rate limited").waitFor();

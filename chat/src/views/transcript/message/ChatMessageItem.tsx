@@ -99,7 +99,8 @@ function AssistantMessage({ message, isFirst, hasUserRepliedAfter, ...indicators
     usedSuggestions: transcript.usedSuggestions,
     ...indicators,
   });
-  if (entries.length === 0) return null;
+  const hasEarlierFailure = hasUserRepliedAfter && message.metadata?.failure !== undefined;
+  if (entries.length === 0 && !hasEarlierFailure) return null;
   const text = joinedMessageText(message);
   const draw = (entry: MessageEntry) => (
     <Fragment key={messageEntryKey(entry)}>{renderMessagePart(entry, transcript)}</Fragment>
