@@ -1,4 +1,5 @@
 import { compositionStore } from "@corvane/page/appState";
+import { useIsProjectRead } from "@corvane/page/project/read";
 import { formatCommandTitle, IconButton } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
@@ -14,10 +15,11 @@ export function TransportBar({ children }: { children?: ReactNode }) {
   const meter = compositionStore(({ activeCompositionSettings }) => activeCompositionSettings.timeSignature) || "4/4";
   const isPlaying = transportStore.use.isPlaying();
   const [position, showNow] = useShownPosition(meter);
+  const isProjectRead = useIsProjectRead();
   return (
     <div className="transport-bar">
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out as a row of buttons everywhere. */}
-      <div role="group" aria-label="Transport" className="transport-buttons">
+      <div role="group" aria-label="Transport" className="transport-buttons" inert={!isProjectRead}>
         <IconButton
           icon="skip-back"
           label="Back to start"
