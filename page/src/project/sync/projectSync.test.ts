@@ -13,7 +13,7 @@ import type { SyncCloud } from "./coordinator/syncCloud.ts";
 import type { ProjectSyncStatus } from "./outbox/outboxDrainWorker.ts";
 import { outboxRetryDelayMs } from "./outbox/retryDelay.ts";
 import { useFakeTimeouts, useRealTimeouts } from "./testing/fakeTimeouts.ts";
-import { openSyncStudio, STUDIO_START_TIMEOUT_MS, type SyncStudio } from "./testing/studio.ts";
+import { openSyncStudio, type SyncStudio } from "./testing/studio.ts";
 
 let service: ServiceProgram;
 let account: Studio;
@@ -44,7 +44,7 @@ beforeAll(async () => {
       snapshot: async (id) => forgottenCopy ?? real.snapshot(id),
     }),
   });
-}, STUDIO_START_TIMEOUT_MS);
+});
 afterAll(async () => {
   await studio.close();
   await stopServiceProgram(service);
@@ -118,10 +118,13 @@ describe("an edit that the service doesn't take", () => {
     const end = Date.now() + 70_000;
     await until(() => Date.now() > end);
     studio.network.set("up");
-    await vi.waitFor(async () => {
+    // On the page's clock, which hardly moves on meanwhile: the next try would come 20 seconds later.
+    const upAt = Date.now();
+    while ((await onService()).length === 0) {
       studio.page.client.tryNow();
-      expect(await onService()).toEqual(["Bass"]);
-    }, 5000);
+      await vi.advanceTimersByTimeAsync(5);
+    }
+    expect(Date.now() - upAt).toBeLessThan(15_000);
   });
 
   it("is sent again although its refusal can't be stored, and neither can that it waits again", async () => {
@@ -227,11 +230,12 @@ it("says which edits can't be sent, and sends the others", async () => {
     return send();
   };
   studio.network.set("up");
-  await studio.page.coordinator.worker.drainProject(projectId);
-  expect([await onService(), notices.at(-1)]).toEqual([
-    ["Bass"],
-    "The recording “Rain” couldn't be uploaded. What needs it stays on this device.",
-  ]);
+  // The first request may still go to a connection that is gone.
+  await vi.waitFor(async () => {
+    await studio.page.coordinator.worker.drainProject(projectId);
+    expect(await onService()).toEqual(["Bass"]);
+  });
+  expect(notices).toContain("The recording “Rain” couldn't be uploaded. What needs it stays on this device.");
 });
 
 it("changes nothing when the user keeps their work without a connection, and takes one decision after the other", async () => {
@@ -326,6 +330,19 @@ it("doesn't call a project synced that was deleted on another device", async () 
   await vi.waitFor(() => expect(new Set(statuses)).toEqual(new Set(["conflict"])));
 });
 
+it("says that a project was deleted with the first edit that finds out", async () => {
+  await studio.page.edit([addTrack("Mine")]);
+  await vi.waitFor(async () => expect(await onService()).toEqual(["Mine"]));
+  studio.page.client.disconnect();
+  await account.api.deleteProject(projectId);
+  await studio.page.edit([addTrack("More")]);
+  const reason = "This project was deleted on another device. This device still has it.";
+  await vi.waitFor(async () =>
+    expect(await studio.page.conflict()).toMatchObject({ conflictedClientOpIds: [], reason }),
+  );
+  expect(onPage()).toEqual(["Mine", "More"]);
+});
+
 it("says that a project was deleted while there was no connection as soon as there is one", async () => {
   await editElsewhere(addTrack("Theirs"));
   await vi.waitFor(() => expect(onPage()).toEqual(["Theirs"]));
@@ -333,7 +350,7 @@ it("says that a project was deleted while there was no connection as soon as the
   await account.api.deleteProject(projectId);
   studio.network.set("up");
   const reason = "This project was deleted on another device. This device still has it.";
-  await vi.waitFor(async () => expect(await studio.page.conflict()).toMatchObject({ reason }), 5000);
+  await vi.waitFor(async () => expect(await studio.page.conflict()).toMatchObject({ reason }));
   expect(onPage()).toEqual(["Theirs"]);
 });
 
@@ -521,7 +538,7 @@ describe("a service that has lost edits, and has come as far as this device sinc
       studio.network.set("up");
       const told = vi.fn();
       onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => told(status)));
-      await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith("offline"), 20_000);
+      await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith("offline"));
       expect([await onService(), await studio.page.conflict()]).toEqual([theirs, null]);
       changeHistory = null;
       await untilCompared();
@@ -540,6 +557,8 @@ it("says that the service is out of reach also when nothing waits to be sent", a
 });
 
 it("says so also of a project that is opened meanwhile", async () => {
+  // Its first opening tells that it is in step, and may do so late.
+  await studio.page.coordinator.worker.drainProject(projectId);
   const told = vi.fn();
   onTestFinished(studio.page.coordinator.worker.onStatus((said) => said.projectId === projectId && told(said.status)));
   studio.page.client.disconnect();

@@ -1,10 +1,13 @@
 import type { ConflictContext } from "@corvane/agent";
 import { buildEngineProjectSnapshot } from "@corvane/project-ops";
+import { describeApiError } from "../../../api/agentApiError.ts";
+import { getAgentApiService } from "../../../api/agentApiServiceHolder.ts";
 import { errorMessageOf } from "../../../log/logText.ts";
 import { ACTIVE_OUTBOX_STATES } from "../../core/store/opQueueEntry.ts";
 import { hasConflictedEntries } from "../outbox/cloudOutbox.ts";
 import type { SyncConflict } from "../outbox/outboxDrainWorker.ts";
 import { saysStoreIsFull } from "../outbox/sendFailure.ts";
+import { CLOUD_COPY_IS_GONE } from "./newerLocalCopy.ts";
 import { cloudSnapshotIfReachable, type ProjectSync } from "./projectSync.ts";
 
 /** Keeps what is known of a conflict for the user, who has to settle it. */
@@ -51,6 +54,18 @@ export async function reportLostCloudCopy(sync: ProjectSync, projectId: string, 
   const context = { conflictedClientOpIds: [], reason, occurredAt: Date.now() };
   await sync.store.setConflictContext(projectId, context);
   await announceConflict(sync, projectId, context);
+}
+
+/** Whether the service has the project no more, of which it may have told while there was no connection. Then the user hears of it. */
+export async function tellIfCloudCopyIsGone(sync: ProjectSync, projectId: string): Promise<boolean> {
+  try {
+    await getAgentApiService().getProject(projectId);
+    return false;
+  } catch (error) {
+    if (describeApiError(error).status !== 404) return false;
+  }
+  await reportLostCloudCopy(sync, projectId, CLOUD_COPY_IS_GONE);
+  return true;
 }
 
 /** Others' changes can't be taken in. The first edit that waits takes the blame; without one, that is a failure. */

@@ -16,7 +16,7 @@ import { isServiceUnreachable } from "../outbox/sendFailure.ts";
 import type { RealtimeRejection } from "../realtime/realtimeMessages.ts";
 import { type BootOptions, bootProject } from "./bootProject.ts";
 import { catchUpFromConfirmed, reconcileByCatchUp } from "./catchUp.ts";
-import { announceConflict, recordConflict } from "./conflicts.ts";
+import { announceConflict, recordConflict, tellIfCloudCopyIsGone } from "./conflicts.ts";
 import { tryConvergentRecover } from "./convergentRecovery.ts";
 import { askForCloudCopy } from "./newerLocalCopy.ts";
 import { cloudSnapshotIfReachable, type ProjectSync } from "./projectSync.ts";
@@ -195,6 +195,7 @@ function openProjectSync(cloud: SyncCloud): ProjectSync {
     recoverRevisionConflict: (conflict) => tryConvergentRecover(sync, conflict),
     catchUp: (projectId) => catchUpFromConfirmed(sync, projectId),
     reconcileByCatchUp: (projectId) => reconcileByCatchUp(sync, projectId),
+    tellIfGone: (projectId) => tellIfCloudCopyIsGone(sync, projectId),
     announceBlock: (projectId) => announceConflict(sync, projectId),
   });
   const sync: ProjectSync = {

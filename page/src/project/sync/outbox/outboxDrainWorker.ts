@@ -76,6 +76,8 @@ interface OutboxDrainPorts {
   catchUp(projectId: string): Promise<unknown>;
   /** The same, but null when the hosted service can't be asked. */
   reconcileByCatchUp(projectId: string): Promise<{ readonly confirmedClientOpIds: readonly string[] } | null>;
+  /** Whether the hosted service has the project no more. Then that is noted, and holds up what waits. */
+  tellIfGone(projectId: string): Promise<boolean>;
   /** A conflict was found that the store has noted by itself. */
   announceBlock(projectId: string): Promise<void>;
 }
@@ -357,6 +359,12 @@ export class OutboxDrainWorker {
   /** The service has refused the edit, or failed over it. */
   async #handleFailedSend(entry: OpQueueEntry, error: unknown, reason: string): Promise<Next> {
     const { projectId, clientOpId } = entry;
+    // No try could ever succeed.
+    if (describeApiError(error).status === 404 && (await this.#ports.tellIfGone(projectId))) {
+      await this.#ports.store.releaseSyncing(clientOpId);
+      this.#resolutions.emit({ clientOpId, result: "queued" });
+      return "continue";
+    }
     const attemptCount = entry.attemptCount + 1;
     const isLastAttempt = attemptCount >= entry.maxAttempts;
     if ((isLastAttempt || mayHaveBeenAccepted(error)) && (await this.#isSettledByCatchUp(entry))) return "continue";
