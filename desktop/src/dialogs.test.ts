@@ -76,7 +76,7 @@ describe("dialogs drawn in the window", () => {
     await answer;
   });
 
-  it("keeps all keys from the page below, also when the button that was clicked has gone", async () => {
+  it("keeps all keys from the page below, also when the clicked button has gone or the page asks for the focus", async () => {
     await studio.evaluate("void addEventListener('keydown', ({ key }) => { window.lastKey = key; })");
     const chosen = studio.desktop.dialogs.saveFile({ title: "Export", startPath: join(folder, "drums", "mix.wav") });
     await isAt("drums");
@@ -85,6 +85,8 @@ describe("dialogs drawn in the window", () => {
     );
     await shows("take.wav");
     const key = { type: "rawKeyDown", key: "Delete", code: "Delete", windowsVirtualKeyCode: 46 };
+    await debugPage(studio.window.page).ask("Input.dispatchKeyEvent", key);
+    await studio.evaluate(`document.getElementById("pad").focus()`);
     await debugPage(studio.window.page).ask("Input.dispatchKeyEvent", key);
     expect(await studio.evaluate("window.lastKey ?? null")).toBeNull();
     await click("Cancel");
