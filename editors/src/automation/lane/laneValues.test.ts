@@ -101,6 +101,8 @@ test("the curve passes through points beside the grid, and jumps where it should
   expect(curve).toContain("150.00,6.00");
   expect(curve).toEqual(expect.arrayContaining(["299.99,6.00", "300.00,50.00", "400.00,50.00"]));
   expect(laneCurve(view, [], () => 0)).toEqual([]);
+  const jump = laneOf(pan, [4, 1], [4, -1]);
+  expect(laneCurve(view, jump.points, (beat) => sampleAutomationValue(jump, beat))).toContain("0.01,50.00");
 });
 
 test("a moved point leaves those alone that others have changed meanwhile", () => {

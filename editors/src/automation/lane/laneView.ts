@@ -53,7 +53,8 @@ export function laneCurve(
   for (let index = 0; start + index * step < end; index += 1) beats.push(start + index * step);
   // The curve has its corners and jumps at the points, wherever the grid is.
   for (const { timeBeats } of points) {
-    if (timeBeats > start && timeBeats < end) beats.push(timeBeats - BESIDE_BEATS, timeBeats, timeBeats + BESIDE_BEATS);
+    if (timeBeats >= start && timeBeats < end)
+      beats.push(timeBeats - BESIDE_BEATS, timeBeats, timeBeats + BESIDE_BEATS);
   }
   return beats
     .sort((a, b) => a - b)
