@@ -33,6 +33,7 @@ declare const probe: {
   deleteClip(clipId: string): Promise<unknown>;
   writeClipScript(clipId: string, script: string): Promise<unknown>;
   undo(): Promise<void>;
+  pressDelete(): Promise<unknown>;
   readonly createAutomationLane: typeof createAutomationLane;
 };
 
@@ -78,6 +79,26 @@ test("a clip says so while its sound isn't here", async () => {
 
 test("a clip that shows none of its notes says so", async () => {
   await expect.poll(() => page.locator(".clip-label").allTextContents()).toEqual(["Empty"]);
+});
+
+test("a key that is pressed while a clip or track is held doesn't mean the clip that was chosen before", async () => {
+  const title = (clipId: string) => page.locator(`[data-clip-id="${clipId}"] .clip-title-button`);
+  const pressDelete = () => page.evaluate(() => probe.pressDelete().then(String, String));
+  const clips = () => page.evaluate(() => [...probe.view().entities.clips.keys()]);
+  const before = await clips();
+  await title(id(102)).click();
+  for (const held of [page.getByRole("button", { name: "Bass", exact: true }), title(id(203))]) {
+    await held.hover();
+    await page.mouse.down();
+    expect(await pressDelete()).toContain("Let go of the mouse button first.");
+    expect(await clips()).toEqual(before);
+    await page.mouse.up();
+  }
+  await expect.poll(activeClipId).toBe(id(203));
+  await pressDelete();
+  await expect.poll(clips).toEqual(before.filter((clipId) => clipId !== id(203)));
+  await page.evaluate(() => probe.undo());
+  await expect.poll(async () => (await clips()).length).toBe(before.length);
 });
 
 test("a double click on an empty lane makes a clip on the grid and opens it", async () => {

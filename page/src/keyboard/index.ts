@@ -11,6 +11,7 @@ export {
   selectedPageText,
   takesKeys,
 } from "./focusedElement.ts";
+export { isPointerHeld } from "./heldPointer.ts";
 export { goBackFrom } from "./keepFocus.ts";
 export { detectKeyboardPlatform, type KeyboardPlatform } from "./keyboardPlatform.ts";
 export {

@@ -1,6 +1,7 @@
 import type { AppCommand, CommandSurface } from "@corvane/agent";
 import { decideBinding, isModalOpen } from "./decideBinding.ts";
 import { isEditableTarget, isForFocusedControl, leavesArrowKeys, trackFocusSource } from "./focusedElement.ts";
+import { trackHeldPointer } from "./heldPointer.ts";
 import { isKeyHeld, keepFocus } from "./keepFocus.ts";
 import { type KeyChord, parseKeyChord } from "./keyChord.ts";
 import { matchesKeyChord } from "./matchKeyChord.ts";
@@ -63,6 +64,7 @@ export function installKeyboardRouter(): void {
   document.addEventListener("visibilitychange", () => document.hidden && releaseAllHeldKeys(), { signal });
   window.addEventListener("focusin", ({ target }) => rememberEditable(target), { signal });
   keepFocus(signal);
+  trackHeldPointer(signal);
 }
 
 function handleKeyDownCapture(event: KeyboardEvent) {

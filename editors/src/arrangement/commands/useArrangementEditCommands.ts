@@ -1,6 +1,6 @@
 import type { CommandHandler } from "@corvane/agent";
 import { selectionStore, shellStore } from "@corvane/page/appState";
-import { registerFocusSurface, type SurfaceCommands } from "@corvane/page/keyboard";
+import { isPointerHeld, registerFocusSurface, type SurfaceCommands } from "@corvane/page/keyboard";
 import { duplicateTracks, readCursorPlace } from "@corvane/page/project/edit";
 import { getSelectedTrackIds } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
@@ -31,12 +31,13 @@ export function useArrangementEditCommands(host: ArrangementCommandsHost): void 
 export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceCommands<"arrangement"> {
   const { cancelClipDrag, readGridBeats, readTabbedTrackId, reveal, goTo } = host;
   const readTrackId = () => readTabbedTrackId() ?? selectionStore.getState().trackId;
-  const moveCursor = (way: Parameters<typeof moveArrangementCursor>[0]) => () => {
-    const cursor = moveArrangementCursor(way, readGridBeats(), readTrackId());
-    if (!cursor) return "pass";
-    goTo(cursor);
-    return undefined;
-  };
+  const moveCursor = (way: Parameters<typeof moveArrangementCursor>[0]) =>
+    unlessHeld(() => {
+      const cursor = moveArrangementCursor(way, readGridBeats(), readTrackId());
+      if (!cursor) return "pass";
+      goTo(cursor);
+      return undefined;
+    });
   return {
     "notes.move-left": moveCursor("left"),
     "notes.move-right": moveCursor("right"),
@@ -48,7 +49,7 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceC
       selectionStore.getState().switchClip(null);
       return undefined;
     },
-    "edit.duplicate": () => {
+    "edit.duplicate": unlessHeld(() => {
       const trackId = readTrackId();
       if (trackId && shellStore.getState().areTracksMeant) {
         runWaitingAudioClipEdits();
@@ -56,19 +57,30 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceC
         return finish(duplicateTracks(selected.includes(trackId) ? selected : [trackId]));
       }
       return onChosenClip((clipId) => showingCopies(() => duplicateClips(clipId), reveal))();
-    },
-    "edit.copy": onChosenClip(copyClips),
-    "edit.cut": onChosenClip(cutClips),
-    "edit.delete": onChosenClip(deleteClips),
+    }),
+    "edit.copy": unlessHeld(onChosenClip(copyClips)),
+    "edit.cut": unlessHeld(onChosenClip(cutClips)),
+    "edit.delete": unlessHeld(onChosenClip(deleteClips)),
     // Of notes and clips, those that were copied last.
-    "edit.paste": () =>
+    "edit.paste": unlessHeld(() =>
       readCopiedNotes() ? pasteNotesInto(readChosenClipId()) : finish(showingCopies(pasteClips, reveal)),
-    "edit.insert": () => {
+    ),
+    "edit.insert": unlessHeld(() => {
       const cursor = readCursorPlace();
       return cursor ? finish(createEmptyClip(cursor.trackId, cursor.beat)) : "pass";
-    },
+    }),
   };
 }
+
+/** A clip or track is chosen when it is let go. Until then the one before it is, and nobody means that. */
+const unlessHeld =
+  (command: CommandHandler): CommandHandler =>
+  (context) => {
+    if (context.source === "key" && isPointerHeld()) {
+      throw new Error("Let go of the mouse button first. Then the keys are for what you have pressed.");
+    }
+    return command(context);
+  };
 
 const TRACK_MESSAGE = "A track is chosen, and no clip. Duplicate or delete the track in its menu.";
 

@@ -1,4 +1,5 @@
 // The arrangement over a real project. Its headers and commands are built elsewhere; here they are only names.
+import type { CommandContext } from "@corvane/agent";
 import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
 import { createMidiTrack, deleteClip, undoLastChange, writeClipScript } from "@corvane/page/project/edit";
 import { clickSelectTrack } from "@corvane/page/project/read";
@@ -9,6 +10,7 @@ import { createAutomationLane } from "../../../automation/laneOperations.ts";
 import { drawnVoice } from "../../../pianoRoll/testing/song.ts";
 import { recordingStore } from "../../../recording/recordingSlice.ts";
 import { editorsState } from "../../../testing/editorsState.ts";
+import { arrangementEditCommands } from "../../commands/useArrangementEditCommands.ts";
 import {
   type ArrangementParts,
   ArrangementRowFrame,
@@ -20,17 +22,21 @@ import { scrollArrangementTo } from "../../scroll/saveScroll.ts";
 
 /** What each menu was opened for. */
 const menus: unknown[] = [];
+let editCommands: ReturnType<typeof arrangementEditCommands>;
 const parts: ArrangementParts = {
-  useCommands: () => ({
-    toolbar: null,
-    dialog: null,
-    emptyState: () => <p>Start arranging</p>,
-    handleArrangementContextMenu(event, payload) {
-      event.preventDefault();
-      menus.push(payload);
-    },
-    handleTracksContextMenu: (event) => event.preventDefault(),
-  }),
+  useCommands(host) {
+    editCommands = arrangementEditCommands(host);
+    return {
+      toolbar: null,
+      dialog: null,
+      emptyState: () => <p>Start arranging</p>,
+      handleArrangementContextMenu(event, payload) {
+        event.preventDefault();
+        menus.push(payload);
+      },
+      handleTracksContextMenu: (event) => event.preventDefault(),
+    };
+  },
   TrackHeaderRow: ({ track, row, ...props }) => (
     <ArrangementRowFrame
       {...props}
@@ -65,6 +71,7 @@ mountTestPage({
     deleteClip,
     writeClipScript,
     undo: () => undoLastChange(),
+    pressDelete: async () => editCommands["edit.delete"]({ source: "key" } as CommandContext),
     createAutomationLane,
   },
   view: (
