@@ -252,6 +252,7 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
 const UNITS = ["bytes", "kB", "MB", "GB", "TB"];
 
 function sizeText(bytes: number): string {
+  if (bytes === 1) return "1 byte";
   const step = Math.min(UNITS.length - 1, Math.floor(Math.log10(Math.max(1, bytes)) / 3));
   return `${(bytes / 1000 ** step).toFixed(step > 1 ? 1 : 0)} ${UNITS[step]}`;
 }

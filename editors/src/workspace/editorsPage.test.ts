@@ -116,6 +116,11 @@ it("keeps the piano roll as it was drawn while no clip is chosen", async () => {
   expect(await tools.count()).toBe(0);
   await page.evaluate("new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))");
   expect([await heightOf(roll), await page.evaluate("drawn")]).toEqual([height, 0]);
+  // Who clicks there and goes on with a key has still gone nowhere by keyboard.
+  await page.getByText("No clip selected").click();
+  await page.keyboard.press("ArrowDown");
+  const ring = await roll.evaluate(() => getComputedStyle(document.activeElement!, "::after").outlineStyle);
+  expect([await page.evaluate("document.activeElement.ariaLabel"), ring]).toEqual(["Notes", "none"]);
   await clip(SHOWN_CLIP).click();
   await tools.waitFor();
 });

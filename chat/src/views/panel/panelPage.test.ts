@@ -7,11 +7,12 @@ import { openPanelPage } from "./testing/openPanelPage.ts";
 let opened: Awaited<ReturnType<typeof openPanelPage>>;
 let page: Page;
 beforeAll(async () => {
-  opened = await openPanelPage([
+  const lines = [
     { when: "^user.*slow", text: "Late.", delayMs: 60_000 },
     { when: "^user.*export", toolCalls: [{ name: "request_media_action", input: { action: "export_mix" } }] },
     { text: "Hello!" },
-  ]);
+  ];
+  opened = await openPanelPage(lines, { show_recent_projects_on_start: true });
   page = opened.page;
   // When the other chat is there, this one has been loaded too.
   await button("2").click();
@@ -30,6 +31,12 @@ const distanceToEnd = () =>
   page.locator("[data-chat-message-list]").evaluate((list: Element) => {
     return Math.round(list.scrollHeight - list.scrollTop - list.clientHeight);
   });
+
+it("lists recent projects below the greeting, and not as large as that", async () => {
+  const heightOf = async (name: string) => (await page.getByRole("heading", { name }).boundingBox())!.height;
+  expect(await heightOf("Recent projects")).toBeLessThan(24);
+  expect(await heightOf("Welcome")).toBeGreaterThan(40);
+});
 
 it("chooses a model with the keys", async () => {
   await button(/^Model and effort: Balanced/).press("Enter");

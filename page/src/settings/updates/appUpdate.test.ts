@@ -23,6 +23,7 @@ test.each<[string, string, ...ReceivedUpdateEvent[]]>([
   ],
   ["An update is ready. It installs when you quit or restart.", "Restart to update", { status: "READY" }],
   ["Update check failed.", "Check for updates", { status: "ERROR" }],
+  ["The disk is full.", "Check for updates", { status: "ERROR", error: "The disk is full" }],
   [
     "Version 2.1.0 needs macOS a newer version or later. Update macOS to install it.",
     "Check for updates",

@@ -1,4 +1,5 @@
 import type { UpdateChannel } from "@corvane/agent";
+import { withFullStop } from "../../log/messageOf.ts";
 
 export const UPDATE_STATUSES = [
   "IDLE",
@@ -74,7 +75,7 @@ export function updateStatusLabel(update: Omit<UpdateDescription, "restarting">)
     case "READY":
       return `${version ? `Version ${version}` : "An update"} is ready. It installs when you quit or restart.`;
     case "ERROR":
-      return error ?? CHECK_FAILED;
+      return withFullStop(error ?? CHECK_FAILED);
     case "IDLE":
       if (noUpdatesFound) return "No updates found.";
       return canInstall ? "Updates download in the background." : "This build is updated by its package.";

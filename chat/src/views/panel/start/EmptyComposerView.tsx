@@ -12,6 +12,7 @@ import { type FormEvent, type RefObject, useEffect, useRef, useState } from "rea
 import { chatStore } from "../../../state/chatSlice.ts";
 import { composerAttachmentsStore, selectComposerAttachments } from "../../../state/composerAttachmentsSlice.ts";
 import { canSendComposerMessage, sendObstacle } from "../../../state/composerDecisions.ts";
+import { countOf } from "../../cards/resultData.ts";
 import { ComposerAttachMenu } from "../../composer/attachments/ComposerAttachMenu.tsx";
 import { ComposerAttachmentChips } from "../../composer/attachments/ComposerAttachmentChips.tsx";
 import {
@@ -175,7 +176,7 @@ function Greeting() {
   const isKnownUser = projectStore.use.projects().length > 1;
   if (!useUserSetting("show_welcome_header_on_start")) return null;
   return (
-    <h2>
+    <h2 className="chat-greeting">
       Welcome{isKnownUser ? " back" : " to Corvane"}
       {firstName && `, ${firstName}`}
     </h2>
@@ -225,7 +226,7 @@ function RecentProjects() {
           <Icon name="folder" size={14} />
           <span className="cut grow">{name}</span>
           <span className="label num">
-            {trackCount} tracks · {chatCount} chats
+            {countOf(trackCount, "track")} · {countOf(chatCount, "chat")}
           </span>
         </button>
       ))}
