@@ -86,6 +86,22 @@ it("tells of the project and its changes, and comes back by itself however often
   await vi.waitFor(() => expect(heard.slice(7)).toEqual(["resync", "snapshot 4", "at 4"]), { interval: 20 });
 });
 
+it("waits longer for a large project on a slow line, rather than beginning anew each time", async () => {
+  await client.connect(projectId);
+  class SlowSocket extends WebSocket {
+    override addEventListener(type: string, listener: EventListenerOrEventListenerObject): void {
+      const late = (event: Event) => void setTimeout(() => (listener as EventListener)(event), 25_000);
+      super.addEventListener(type, type === "message" ? late : listener);
+    }
+  }
+  vi.stubGlobal("WebSocket", SlowSocket);
+  network.set("down");
+  await edit(1);
+  network.set("up");
+  while (heard.length < 3) await pass(1);
+  expect(heard).toEqual(["snapshot 1", "at 1", "snapshot 2", "at 2"]);
+});
+
 it("leaves it to the caller what follows a first connection that can't be made", async () => {
   network.set("down");
   await expect(client.connect(projectId)).rejects.toThrow("Realtime connection failed");

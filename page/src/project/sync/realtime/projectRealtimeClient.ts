@@ -20,6 +20,8 @@ import { reconnectDelayMs } from "./reconnectDelay.ts";
 const REFRESH_AUTH_CLOSE_CODE = 4001;
 const STUDIO_UPDATE_REQUIRED_CLOSE_CODE = 4426;
 const INITIAL_SNAPSHOT_TIMEOUT_MS = 10_000;
+/** For a line that is there, but slow: as long as any large answer may take. */
+const SLOW_SNAPSHOT_TIMEOUT_MS = 120_000;
 /** After so many tries in a row, whoever follows the project is asked to begin anew. */
 const RESYNC_NEEDED_ATTEMPTS = 5;
 
@@ -38,7 +40,7 @@ interface ProjectRevision {
 /** The wait for a socket to be of use. */
 interface PendingSnapshot {
   readonly socket: WebSocket;
-  readonly timer: ReturnType<typeof setTimeout>;
+  timer: ReturnType<typeof setTimeout>;
   /** Then a failure ends it, and the caller decides what comes next. Any later one is followed by another try. */
   readonly isFirst: boolean;
   resolve(): void;
@@ -238,10 +240,16 @@ export class ProjectRealtimeClient {
     const socket = new WebSocket(address);
     this.#socket = socket;
     const { promise, resolve, reject } = Promise.withResolvers<void>();
-    const timer = setTimeout(() => {
+    const giveUp = () =>
       this.#failConnection(socket, new Error("Realtime connection timed out before initial snapshot arrived."));
-    }, INITIAL_SNAPSHOT_TIMEOUT_MS);
-    this.#pendingSnapshot = { socket, timer, isFirst, resolve, reject };
+    const goOnWaiting = () => {
+      // Somebody waits for a first connection. Any other brings no large project if each try is given up so soon.
+      if (isFirst || socket.readyState !== WebSocket.OPEN) giveUp();
+      else pending.timer = setTimeout(giveUp, SLOW_SNAPSHOT_TIMEOUT_MS - INITIAL_SNAPSHOT_TIMEOUT_MS);
+    };
+    const timer = setTimeout(goOnWaiting, INITIAL_SNAPSHOT_TIMEOUT_MS);
+    const pending: PendingSnapshot = { socket, timer, isFirst, resolve, reject };
+    this.#pendingSnapshot = pending;
 
     // A socket that has been replaced has nothing to say any more.
     const whileCurrent =
