@@ -10,13 +10,14 @@ import {
 import { requireAcceptedChange, submitProjectOps } from "@corvane/page/project/core";
 import {
   beatsToRoomFor,
+  beatsToRoomInTime,
   cutClip,
   cutToSongStart,
   deleteClip,
   duplicateClip,
-  earlyBeats,
   endOfClips,
   findPastePlace,
+  isOnGrid,
   moveCursorToStartOf,
   noteUserPlace,
   openClip,
@@ -84,7 +85,10 @@ export async function deleteClips(clipId: string): Promise<void> {
 export async function duplicateClips(clipId: string): Promise<void> {
   const picked = pickedWith(clipId);
   if (picked.length < 2) return void (await duplicateClip(clipId));
-  const way = endOfClips(picked) - startOfClips(picked);
+  const end = endOfClips(picked);
+  // As behind a single take that ends anywhere: an early first hit would only cut the take's end.
+  const start = isOnGrid(end) ? startOfClips(picked) : Math.min(...picked.map(({ startBeat }) => startBeat));
+  const way = end - start;
   const timeSignature = getActiveTimeSignature(getAppView());
   await placeCopies(
     picked.map((source) => ({
@@ -133,9 +137,8 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
       `These clips need ${bottom - top + 1} tracks from here on. Paste them further up, or add tracks below first.`,
     );
   }
-  // An early first hit comes over the end of what lies there, or all would be late for want of room.
-  const inTime = placed.map((copy, index) => ({ ...copy, startBeat: copy.startBeat + earlyBeats(copied[index]!) }));
-  const wayToRoom = isPointedAt ? 0 : beatsToRoomFor(inTime);
+  const copies = placed.map((copy, index) => ({ source: copied[index]!, placed: copy }));
+  const wayToRoom = isPointedAt ? 0 : beatsToRoomInTime(startBeat, copies);
   await placeCopies(
     clips.map(({ copied }, index) => {
       const startBeat = placed[index]!.startBeat + wayToRoom;

@@ -317,6 +317,30 @@ test("a section with a take that began with an early first hit is copied in time
   expect(first!.audioState!.sourceStartSeconds).toBeCloseTo(2 + early / 2);
 });
 
+test.each(["edit.duplicate", "edit.paste"] as const)(
+  "%s cuts nothing off a take that ends beside the beat, with notes",
+  async (id) => {
+    projectNumber += 1;
+    const take = {
+      startBeat: 3.95,
+      lengthBeats: 4.35,
+      asset: testAsset,
+      audioState: testAudioState({ sourceStartSeconds: 2, sourceDurationSeconds: 4.35 / 2 }),
+    };
+    const tracks = [testTrack(1), testTrack(2, { trackKind: "audio" })];
+    const clips = [testClip(11, 1, { startBeat: 4, lengthBeats: 4 }), testClip(12, 2, take)];
+    await openProject(testProject(testId(projectNumber), tracks, clips));
+    selectionStore.getState().switchClip(testId(11));
+    toggleInClipGroup(testId(12));
+    run("edit.copy");
+    await run(id);
+    const [first, copy] = listTrackClips(getAppView(), KEYS);
+    expect(first!.audioState!.sourceDurationSeconds).toBeCloseTo(4.35 / 2);
+    expect(copy!.startBeat).toBeCloseTo(8.3);
+    expect(listTrackClips(getAppView(), BASS)[1]!.startBeat).toBeCloseTo(8.35);
+  },
+);
+
 test("copies that go up for want of tracks below take no place of clips there", async () => {
   projectNumber += 1;
   const clips = [testClip(11, 1), testClip(12, 2), testClip(13, 1, { startBeat: 20 })];

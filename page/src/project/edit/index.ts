@@ -27,9 +27,9 @@ export {
   startOfClips,
 } from "./clips/cursorPlace.ts";
 export { deleteClip } from "./clips/deleteClip.ts";
-export { beatMeantBy, cutToSongStart, EARLIEST_HIT_SECONDS, earlyBeats } from "./clips/earlyHit.ts";
+export { beatMeantBy, cutToSongStart, EARLIEST_HIT_SECONDS, earlyBeats, isOnGrid } from "./clips/earlyHit.ts";
 export { ensureEditableClip } from "./clips/ensureEditableClip.ts";
-export { beatsToRoomFor, findFreeClipStart } from "./clips/findFreeClipStart.ts";
+export { beatsToRoomFor, beatsToRoomInTime, findFreeClipStart } from "./clips/findFreeClipStart.ts";
 export {
   onClipMade,
   openClip,

@@ -234,6 +234,9 @@ describe("a copy", () => {
     expect((await duplicateClip(TAKE)).startBeat).toBeCloseTo(7.95);
     await open([takeUntil(7.7)]);
     expect((await duplicateClip(TAKE)).startBeat).toBeCloseTo(7.7);
+    await open([takeUntil(7.7)]);
+    selectionStore.getState().copyClipToArrangementClipboard(TAKE);
+    expect((await pasteClip())?.startBeat).toBeCloseTo(7.7);
   });
 
   it("leaves the cursor where the user has pointed while it was being stored, and so does a clip that is split", async () => {

@@ -17,7 +17,7 @@ import { clipNamesOf, finiteBeat, inActiveMeter, savedTempo } from "./clipEditCo
 import { endOfClips, findClipAt, isInClip, moveCursorToStartOf, readCursorPlace, startOfClips } from "./cursorPlace.ts";
 import { deleteClip } from "./deleteClip.ts";
 import { cutToSongStart, earlyBeats, isOnGrid } from "./earlyHit.ts";
-import { beatsToRoomFor } from "./findFreeClipStart.ts";
+import { beatsToRoomInTime } from "./findFreeClipStart.ts";
 import { insertClip } from "./insertClip.ts";
 
 /** Right behind the clip, whatever lies there. */
@@ -53,10 +53,11 @@ export async function pasteClip(place: PastePlace = {}): Promise<ClipRecord | nu
   }
   const open = view.entities.clips.get(view.activeClipId ?? "");
   const { isPointedAt, ...found } = findPastePlace(place, open ? [open] : [], [clip]);
-  const wayToRoom = isPointedAt ? 0 : beatsToRoomFor([{ ...clip, ...found }]);
+  const placed = { ...clip, trackId: found.trackId, startBeat: found.startBeat - earlyBeats(clip) };
+  const wayToRoom = isPointedAt ? 0 : beatsToRoomInTime(found.startBeat, [{ source: clip, placed }]);
   const meter = getActiveTimeSignature(view);
   const ravoscript = reencodeNotes(clip.ravoscript, normalizeHistoryMeter(timeSignature), meter);
-  const startBeat = found.startBeat + wayToRoom - earlyBeats(clip);
+  const startBeat = placed.startBeat + wayToRoom;
   const copy = cutToSongStart(clip, startBeat, savedTempo());
   return insertCopy(copy, { trackId: found.trackId, startBeat: Math.max(0, startBeat), ravoscript });
 }

@@ -1,6 +1,7 @@
 import { type ClipRecord, finiteOr, MIN_CLIP_LENGTH_BEATS } from "@corvane/project-ops";
 import { trackClips } from "./clipEditContext.ts";
 import { endOfClips } from "./cursorPlace.ts";
+import { earlyBeats, isOnGrid } from "./earlyHit.ts";
 
 const MAX_CLIP_BEAT = Number.MAX_SAFE_INTEGER;
 
@@ -47,6 +48,20 @@ export function beatsToRoomFor(clips: readonly PlacedClip[]): number {
     if (further < TOLERANCE_BEATS) return way;
     way += further;
   }
+}
+
+/**
+ * The same for copies of which the first is to be in time at that beat. An early first hit comes over the end of what lies
+ * there, or all would be late for want of room. Behind a take that ends anywhere they can't be in time: it would only cut
+ * the take's end.
+ */
+export function beatsToRoomInTime(
+  beat: number,
+  copies: readonly { readonly source: Parameters<typeof earlyBeats>[0]; readonly placed: PlacedClip }[],
+): number {
+  const inTime = copies.map(({ source, placed }) => ({ ...placed, startBeat: placed.startBeat + earlyBeats(source) }));
+  const way = beatsToRoomFor(inTime);
+  return isOnGrid(beat + way) ? way : beatsToRoomFor(copies.map(({ placed }) => placed));
 }
 
 const playedSpan = (clip: PlacedClip) => ({
