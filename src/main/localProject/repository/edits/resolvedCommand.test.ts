@@ -125,6 +125,31 @@ describe("an undo", () => {
     expect(texts(redone)).toEqual([transposed, transposed]);
   });
 
+  it("moves all parts back of a clip that the agent has cut since, and there again", () => {
+    const clip = testClip({ startBeat: 0, lengthBeats: 16 });
+    const store = openSeededStore("local_only", testSnapshot({ clips: [clip] }));
+    const done = edit(store, "move", { type: "clip.move", clipId: clip.id, startBeat: 8 });
+    edit(store, "cut", { type: "clip.split", clipId: clip.id, splitBeat: 12, createdClipId: testId(9) });
+    const restore = (direction: "undo" | "redo", basis: HistoryStepBasis, of: string): ResolvedCommand => ({
+      kind: "history.restore",
+      direction,
+      bases: [basis],
+      clientOpIds: [of],
+    });
+    const places = () => present(store).clips.map(({ startBeat, lengthBeats }) => [startBeat, lengthBeats]);
+    const undone = command(store, "undo", restore("undo", basisOf(done), "move"));
+    expect(places()).toEqual([
+      [0, 4],
+      [4, 12],
+    ]);
+    expect(undone.skipped).toBe(0);
+    command(store, "redo", restore("redo", swapStepSides(basisOf(undone.applied!)), "undo"));
+    expect(places()).toEqual([
+      [8, 4],
+      [12, 12],
+    ]);
+  });
+
   it("takes its own points out of a lane in which another device draws, and puts them back", () => {
     const lane = { id: testId(6), trackId: TRACK_ID, target: { kind: "track", trackId: TRACK_ID, param: "volume" } };
     const [first, mine, theirs] = [0, 4, 8].map((timeBeats) => ({ timeBeats, value: 0.5 })) as [Point, Point, Point];

@@ -5,6 +5,7 @@ import {
   findClip,
   type HistoryStepBasis,
   selectById,
+  valuesEqual,
 } from "@corvane/project-ops";
 import { readCutsSince } from "../agent/notesInPieces.ts";
 import { withoutClips } from "../edits/lostSounds.ts";
@@ -15,8 +16,8 @@ import { piecesOf, piecesOfOthersSince, showSamePart } from "./cutPieces.ts";
 import { findShowing } from "./shownPieces.ts";
 
 /**
- * The request with the pieces that others or the agent have cut off clips since its edits wrote in those: the notes are in the
- * pieces as well, and are to go and come back there, too.
+ * The request with the pieces that others or the agent have cut off clips since its edits wrote in those or moved them: the
+ * notes are in the pieces as well, and are to go and come back there, too; and all parts are to lie where the clip lay.
  */
 export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
   store: LocalProjectStore,
@@ -26,14 +27,13 @@ export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
   const { bases, clientOpIds, direction } = request;
   const isUndo = direction === "undo";
   /** What the steps that are taken back before leave in the pieces. */
-  const texts = new Map<string, string>();
+  const states = new Map<string, ClipRecord>();
   const withPieces = (basis: HistoryStepBasis, index: number): HistoryStepBasis => {
     const [from, to] = isUndo ? [basis.after, basis.before] : [basis.before, basis.after];
     const cut = Object.values(from.clips).filter(({ id, ravoscript }) => {
-      const present = findClip(live, id);
-      return (
-        to.clips[id] && to.clips[id].ravoscript !== ravoscript && !(present && showSamePart(present, from.clips[id]!))
-      );
+      const [present, left, reached] = [findClip(live, id), from.clips[id]!, to.clips[id]];
+      const isChanged = reached && (reached.ravoscript !== ravoscript || isMove(left, reached));
+      return isChanged && !(present && showSamePart(present, left));
     });
     const edit = cut.length > 0 && isInMeterOf(live, basis) && placeOf(store, live.projectId, clientOpIds?.[index]);
     if (!edit) return basis;
@@ -42,20 +42,19 @@ export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
       ...readCutsSince(store, live.projectId, edit.localSequence),
     ];
     const [left, reached] = [{ ...from.clips }, { ...to.clips }];
-    for (const { id, ravoscript } of cut) {
+    for (const clip of cut) {
+      const { id, ravoscript } = clip;
+      const target = to.clips[id]!;
       for (const piece of selectById(live.clips, piecesOf(id, pieces))) {
         if (from.clips[piece.id] || to.clips[piece.id]) continue;
-        const text = texts.get(piece.id) ?? piece.ravoscript;
-        const restored = mergeNotes(
-          ravoscript,
-          to.clips[id]!.ravoscript,
-          text,
-          normalizeHistoryMeter(live.project.timeSignature),
-        );
-        if (restored === text) continue;
-        texts.set(piece.id, restored);
-        left[piece.id] = { ...piece, ravoscript: text };
-        reached[piece.id] = { ...piece, ravoscript: restored };
+        const state = states.get(piece.id) ?? piece;
+        const meter = normalizeHistoryMeter(live.project.timeSignature);
+        const text = mergeNotes(ravoscript, target.ravoscript, state.ravoscript, meter);
+        const restored = { ...state, ravoscript: text, ...placeBesides(state, clip, target) };
+        if (valuesEqual(restored, state)) continue;
+        states.set(piece.id, restored);
+        left[piece.id] = state;
+        reached[piece.id] = restored;
       }
     }
     const [before, after] = isUndo ? [reached, left] : [left, reached];
@@ -66,6 +65,18 @@ export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
     (isUndo ? inOrder.toReversed() : inOrder).map(([index, basis]) => [index, withPieces(basis, index)]),
   );
   return { ...request, bases: bases.map((_, index) => changed.get(index)!) };
+}
+
+type Place = Pick<ClipRecord, "trackId" | "startBeat">;
+
+const isMove = (from: ClipRecord, to: ClipRecord): boolean =>
+  showSamePart(from, to) && (from.trackId !== to.trackId || from.startBeat !== to.startBeat);
+
+/** Where a piece goes when its clip does; nowhere once it has been taken elsewhere. */
+function placeBesides(piece: ClipRecord, from: ClipRecord, to: ClipRecord): Place | null {
+  const beats = piece.startBeat - from.startBeat;
+  const isBeside = piece.trackId === from.trackId && beats > 0 && beats < from.lengthBeats;
+  return isBeside && isMove(from, to) ? { trackId: to.trackId, startBeat: to.startBeat + beats } : null;
 }
 
 /**
