@@ -567,3 +567,20 @@ test("a clip that an undo changes out of sight comes into view, unless something
   expect(await firstTop()).toBe(top);
   await page.mouse.up();
 });
+
+test("whoever takes back a new track sees the clip that was chosen before it, and the next keys mean that", async () => {
+  const top = { arrangementScrollX: 0, arrangementScrollY: 0 };
+  await page.evaluate((top) => probe.arrangement.getState().setArrangementViewport(top), top);
+  await expect.poll(viewport).toMatchObject(top);
+  await page.mouse.dblclick(x(5), y(0));
+  const chosen = page.locator("[data-clip-id][data-active]");
+  await expect.poll(() => chosen.count()).toBe(1);
+  await page.evaluate(async () => {
+    probe.shell.getState().setSelectedContextArea("tracks");
+    await probe.createTrack();
+  });
+  await expect.poll(async () => (await viewport()).arrangementScrollY).toBeGreaterThan(ROW);
+  await page.evaluate(() => probe.undo());
+  await expect.poll(viewport).toMatchObject(top);
+  await expect.poll(() => chosen.count()).toBe(1);
+});

@@ -62,7 +62,7 @@ export function useRevealPlace(view: RevealView): (place: ArrangementCursor) => 
     },
     [latest, revealTrack],
   );
-  useRevealNewClips(revealOneOf);
+  useRevealNewClips(revealOneOf, revealTrack);
 
   return useCallback(
     ({ trackId, beat }) => {
@@ -106,14 +106,19 @@ function goOnByTabAt(trackId: string): void {
 }
 
 /** The last one, when none can be seen: that is the one that the next keys mean. */
-function useRevealNewClips(revealOneOf: (clipIds: readonly string[]) => void): void {
+function useRevealNewClips(
+  revealOneOf: (clipIds: readonly string[]) => void,
+  revealTrack: (trackId: string) => void,
+): void {
   useEffect(() => {
     const revealSoon = (clipIds: readonly string[]) => afterNextFrame(() => revealOneOf(clipIds));
     const endings = [
       onClipMade((clipId) => revealSoon([clipId])),
       onHistoryApplied(({ label, scope, createdClipIds, staysOpen }) => {
-        const { activeClipId } = selectionStore.getState();
-        if (label === "arrangement") revealSoon(staysOpen && activeClipId ? [activeClipId] : createdClipIds);
+        const { activeClipId, trackId } = selectionStore.getState();
+        const isOnTrack = staysOpen && !activeClipId && createdClipIds.length === 0;
+        if (isOnTrack) afterNextFrame(() => revealTrack(trackId));
+        else if (label === "arrangement") revealSoon(staysOpen && activeClipId ? [activeClipId] : createdClipIds);
         // It is opened, and Delete may mean it.
         if (label === "note-edit" && scope?.clipId) revealSoon([scope.clipId]);
       }),
@@ -121,7 +126,7 @@ function useRevealNewClips(revealOneOf: (clipIds: readonly string[]) => void): v
     return () => {
       for (const end of endings) end();
     };
-  }, [revealOneOf]);
+  }, [revealOneOf, revealTrack]);
 }
 
 const afterNextFrame = (run: () => void) => requestAnimationFrame(() => setTimeout(run));

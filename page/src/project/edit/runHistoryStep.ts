@@ -39,7 +39,10 @@ export interface HistoryApplied {
   readonly scope: HistoryScope | null;
   readonly direction: HistoryDirection;
   readonly createdClipIds: readonly string[];
-  /** The open clip is the one to go on with: it was only changed back, or chosen anew in place of one that is gone. */
+  /**
+   * The open clip is the one to go on with: it was only changed back, or chosen anew in place of one that is gone. Without
+   * one, the selected track is.
+   */
   readonly staysOpen: boolean;
 }
 
@@ -98,9 +101,9 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
       command: { kind: "history.restore", ...request, bases: [...bases] },
       intent: planOptimisticRestore(history.session, request),
       onAdopted(createdClipIds, before) {
-        followTrackHistory(before);
-        const staysOpen =
-          openClip !== undefined && direction === "undo" && (hasChanged(openClip) || reopenAfterUndo(openClip));
+        const isBack = followTrackHistory(before);
+        const isSame = () => openClip !== undefined && (hasChanged(openClip) || reopenAfterUndo(openClip));
+        const staysOpen = isBack || (direction === "undo" && isSame());
         historyApplied.emit({ label: entry.label, scope: entry.scope, direction, createdClipIds, staysOpen });
       },
     });

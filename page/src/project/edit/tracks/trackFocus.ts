@@ -1,7 +1,9 @@
 import { type AppView, batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
 import { projectMetadataPublisher } from "../../../appState/projectMetadataPublisher.ts";
 import { restoreTrackSelection, selectSingleTrack } from "../../../appState/selectionRepair.ts";
-import { focusTrackAndClip, selectionStore } from "../../../appState/selectionSlice.ts";
+import { chosenClipIdOf, focusTrackAndClip, selectionStore } from "../../../appState/selectionSlice.ts";
+import { shellStore } from "../../../appState/shellSlice.ts";
+import { isGoingByTab } from "../../../keyboard/focusedElement.ts";
 import { isStillOpen } from "../openEntities.ts";
 import { noteUserPlace } from "../userPlace.ts";
 
@@ -40,14 +42,20 @@ export function rememberFocusBefore(newTrackId: string, view: AppView): void {
 
 /**
  * Whoever takes back a new track goes on where he was before it, and whoever redoes it is on it again. `before` is what was
- * selected until the undo or redo.
+ * selected until the undo or redo. Answers whether the user is back where he was.
  */
-export function followTrackHistory(before: AppView): void {
+export function followTrackHistory(before: AppView): boolean {
   const { tracks } = getAppView().entities;
   const focus = tracks.has(before.trackId) ? undefined : focusBeforeTrack.get(before.trackId);
-  if (focus && tracks.has(focus.trackId)) restoreTrackFocus(focus);
+  const isBack = focus !== undefined && tracks.has(focus.trackId);
+  if (isBack) {
+    restoreTrackFocus(focus);
+    // The new track was meant. The next Ctrl+D would copy the whole track of the clip that was chosen before.
+    if (chosenClipIdOf(focus) && !isGoingByTab()) shellStore.getState().setSelectedContextArea("arrangement");
+  }
   const broughtBack = [...tracks.keys()].find((id) => !before.entities.tracks.has(id) && focusBeforeTrack.has(id));
   if (broughtBack) showTrackWithClip(broughtBack, null);
+  return isBack;
 }
 
 /** Selects the track alone, and opens the clip. */
