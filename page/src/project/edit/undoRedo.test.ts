@@ -453,7 +453,8 @@ describe("undo and redo", () => {
     expect(name()).toBe("one");
     later.release();
     await undoLastChange();
-    expect([name(), notices]).toEqual(["Clip 11", []]);
+    const overtakenNotice = { type: "info", message: expect.stringContaining("You went on editing") };
+    expect([name(), notices]).toEqual(["Clip 11", [overtakenNotice]]);
   });
 
   it("say that they wait for what is still being saved", async () => {

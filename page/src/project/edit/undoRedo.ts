@@ -81,6 +81,7 @@ function watchLatestEdit(
 /** Who sees nothing happen presses again, and would take back the edit before as well. */
 const LONGEST_SILENCE_MS = 1000;
 const WAITING = "What you did last is still being saved. It is undone as soon as it is there.";
+const OVERTAKEN = "You went on editing before your last Undo could be done, so it was left out.";
 
 /** The sound of a take is saved for seconds. Whoever goes on editing meanwhile waits for it no longer. */
 async function whenSettled(history: UndoHistory, { steps }: HistoryEntry, recordedSteps: number): Promise<void> {
@@ -115,7 +116,12 @@ async function runHistoryDirection(
     if (end === "done") return;
     if (end === "failed") break;
   }
-  if (press.direction === "undo") history.droppedUndos += 1;
+  if (press.direction === "redo") return;
+  history.droppedUndos += 1;
+  const { undo, redo } = history.waiting;
+  // Once for several presses, and not for one that a redo takes back anyway.
+  const isLast = undo === 1 && redo === 0;
+  if (isLast && !isStillWanted(history, press)) postHistoryNotice({ type: "info", message: OVERTAKEN });
 }
 
 /** What an undo had passed over on its way to the entry that was just redone. */
