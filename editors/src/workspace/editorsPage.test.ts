@@ -353,10 +353,13 @@ it("pastes what was copied last: notes into the chosen clip, and a clip where it
   await clip(SHOWN_CLIP).click();
   await page.keyboard.press("Control+c");
   // Among notes, it could take the place of their own clip.
-  for (const keys of ["Control+Alt+3", "Control+v"]) await page.keyboard.press(keys);
-  await page.getByText("A clip was copied last").waitFor();
-  await page.keyboard.press("Control+c");
-  await page.getByText("Nothing was copied").waitFor();
+  await page.keyboard.press("Control+Alt+3");
+  for (const keys of ["Control+c", "Control+x"]) {
+    await page.keyboard.press("Control+v");
+    await page.getByText("A clip was copied last").waitFor();
+    await page.keyboard.press(keys);
+    await page.getByText("Nothing was copied").waitFor();
+  }
   await clip(chosen).click();
   await page.keyboard.press("Control+v");
   await becomes(clipCount, count + 1);

@@ -138,6 +138,9 @@ function createEditingCommands(
     if (added && added.clipId === origin?.clipId) return added.end;
     return { pitch: FIRST_CURSOR_PITCH, time: origin?.contentStart ?? 0 };
   }
+  function copy(): void {
+    if (!copySelectedNotes()) read().onMessage?.(NOTHING_COPIED_MESSAGE);
+  }
   async function paste(): Promise<void> {
     const { editing, quantization, onMessage } = read();
     const { cursorPosition } = editing;
@@ -190,12 +193,10 @@ function createEditingCommands(
       read().editing.setCursorPosition(null);
     },
     deleteSelected,
-    copy() {
-      if (!copySelectedNotes()) read().onMessage?.(NOTHING_COPIED_MESSAGE);
-    },
+    copy,
     cut() {
-      if (!hasSelection() || isLocked()) return;
-      copySelectedNotes();
+      if (hasSelection() && isLocked()) return;
+      copy();
       void deleteSelected();
     },
     paste,
