@@ -291,8 +291,8 @@ it("says that a fade is in dB when it goes from 1 to 0", async () => {
   expect((await fadeTo(-70)).data).not.toHaveProperty("warnings");
 });
 
-it("says that a lane has taken the place of a fader that stood elsewhere", async () => {
-  const update = { op: "update", trackName: "Track 3", volumeDb: -3 };
+it("says that a lane has taken the place of a fader or a pan that stood elsewhere", async () => {
+  const update = { op: "update", trackName: "Track 3", volumeDb: -3, pan: -0.4 };
   await call("edit_tracks", { operations: [update] });
   const softerBar = (level: number) => {
     const points = [level, level - 5, level].map((value, bar) => ({ timeBeats: 4 * bar, value, curveToNext: "step" }));
@@ -302,9 +302,14 @@ it("says that a lane has taken the place of a fader that stood elsewhere", async
     return call("edit_automation", { operations: operations.reverse() });
   };
   const warning =
-    'Lane "from0" has taken the place of the fader, which stands at -3 dB: where the level is to be as before, its points have to say -3.';
+    'Lane "from0" has taken the place of the fader, which stands at -3 dB: where that is to stay, its points have to say -3.';
   expect(await softerBar(0)).toMatchObject({ data: { warnings: [warning] } });
   expect((await softerBar(-3)).data).not.toHaveProperty("warnings");
+
+  const target = { kind: "track", trackId: "Track 3", param: "pan" };
+  const lane = { id: "wide", trackId: "Track 3", target, points: [{ timeBeats: 0, value: 0 }] };
+  const panned = await call("edit_automation", { operations: [{ op: "create_lane", lane }] });
+  expect(panned).toMatchObject({ data: { warnings: [expect.stringContaining("the pan, which stands at -0.4")] } });
 });
 
 it("says that a clip was put behind a fade-out, where nothing is heard", async () => {

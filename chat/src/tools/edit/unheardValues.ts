@@ -32,7 +32,7 @@ export function unheardValues(operations: readonly ProjectOperation[], after: En
     ...patchOfNoSynth(operation, after),
     ...silentParts(operation, after),
     ...flatFade(operation, after),
-    ...leftFader(operation, after),
+    ...leftSetting(operation, after),
     ...looseWheel(operation, after),
   ]);
   return [...new Set(warnings)];
@@ -151,22 +151,24 @@ function flatFade(operation: ProjectOperation, after: EngineProjectSnapshot): st
   return isLevel && isAsFactors ? [`Lane "${id}" is in dB: 0 is the full level, and only -70 is silence.`] : [];
 }
 
-/** A lane takes the place of the fader: one that begins at 0 dB lifts a track that was mixed lower. */
-function leftFader(operation: ProjectOperation, after: EngineProjectSnapshot): string[] {
+/** A lane takes the place of the fader or the pan: one that begins at 0 lifts a track that was mixed lower, or centres it. */
+function leftSetting(operation: ProjectOperation, after: EngineProjectSnapshot): string[] {
   if (operation.type !== "automation.lane.create") return [];
   const { id, target, points } = operation.lane;
-  const level = faderLevel(target, after);
-  if (!level || points.length === 0 || points.some(({ value }) => Math.abs(value - level) < 0.5)) return [];
+  const { name, value, unit, near } = settingOf(target, after) ?? {};
+  if (!value || points.length === 0 || points.some((point) => Math.abs(point.value - value) < near!)) return [];
   return [
-    `Lane "${id}" has taken the place of the fader, which stands at ${level} dB: where the level is to be as before, its points have to say ${level}.`,
+    `Lane "${id}" has taken the place of the ${name}, which stands at ${value}${unit}: where that is to stay, its points have to say ${value}.`,
   ];
 }
 
-function faderLevel(target: AutomationTarget, project: EngineProjectSnapshot): number | undefined {
-  if (target.kind === "master") return project.project.masterVolumeDb ?? undefined;
-  if (target.kind !== "track" || target.param !== "volume") return undefined;
-  const volume = findTrack(project, target.trackId)?.volume;
-  return volume === undefined ? undefined : (faderPositionToDisplayDb(volume) ?? undefined);
+function settingOf(target: AutomationTarget, project: EngineProjectSnapshot) {
+  const fader = (value: number | null | undefined) => ({ name: "fader", value, unit: " dB", near: 0.5 });
+  if (target.kind === "master") return fader(project.project.masterVolumeDb);
+  const track = target.kind === "track" ? findTrack(project, target.trackId) : undefined;
+  if (target.kind !== "track" || !track) return undefined;
+  if (target.param === "pan") return { name: "pan", value: Number((track.pan ?? 0).toFixed(2)), unit: "", near: 0.05 };
+  return fader(track.volume === undefined ? undefined : faderPositionToDisplayDb(track.volume));
 }
 
 /** The modulation wheel moves only what a synthesizer has connected to it. */

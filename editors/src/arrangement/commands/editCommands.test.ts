@@ -37,6 +37,15 @@ import { takeKeys } from "../takeKeys.ts";
 import { arrangementEditCommands } from "./useArrangementEditCommands.ts";
 
 const [BASS, KEYS] = [1, 2].map(testId) as [string, string];
+
+/** Its first hit came so much before the beat. */
+const early = 0.04;
+const earlyTake = {
+  startBeat: 16 - early,
+  lengthBeats: 8 + early,
+  asset: testAsset,
+  audioState: testAudioState({ sourceStartSeconds: 2, sourceDurationSeconds: (8 + early) / 2 }),
+};
 let page: StudioPage;
 let isDragging = false;
 let tabbedTrackId: string | null = null;
@@ -280,15 +289,12 @@ test("clips that were cut come back where they were, also when the lower one was
 
 test("a section with a take that began with an early first hit is copied in time, and leaves what begins behind it", async () => {
   projectNumber += 1;
-  const early = 0.04;
-  const take = {
-    startBeat: 16 - early,
-    lengthBeats: 8 + early,
-    asset: testAsset,
-    audioState: testAudioState({ sourceStartSeconds: 2, sourceDurationSeconds: (8 + early) / 2 }),
-  };
   const notes = { startBeat: 16, lengthBeats: 8 };
-  const clips = [testClip(11, 1, notes), testClip(12, 2, take), testClip(13, 1, { startBeat: 40, lengthBeats: 8 })];
+  const clips = [
+    testClip(11, 1, notes),
+    testClip(12, 2, earlyTake),
+    testClip(13, 1, { startBeat: 40, lengthBeats: 8 }),
+  ];
   const tracks = [testTrack(1), testTrack(2, { trackKind: "audio" })];
   await openProject(testProject(testId(projectNumber), tracks, clips));
   const starts = (trackId: string) =>
@@ -523,16 +529,9 @@ test.each([
   ["alone", [12]],
 ])("a take that began with an early first hit is in time where the song begins, dragged there %s", async (_, held) => {
   projectNumber += 1;
-  const early = 0.04;
-  const take = {
-    startBeat: 16 - early,
-    lengthBeats: 8 + early,
-    asset: testAsset,
-    audioState: testAudioState({ sourceStartSeconds: 2, sourceDurationSeconds: (8 + early) / 2 }),
-  };
   const tracks = [testTrack(1), testTrack(2, { trackKind: "audio" })];
   const notes = testClip(11, 1, { startBeat: 16, lengthBeats: 8 });
-  await openProject(testProject(testId(projectNumber), tracks, [notes, testClip(12, 2, take)]));
+  await openProject(testProject(testId(projectNumber), tracks, [notes, testClip(12, 2, earlyTake)]));
   const read = () => getProjectView().clips.get(testId(12))!;
   const before = read();
   const clips = held.map((clip) => getProjectView().clips.get(testId(clip))!);

@@ -12,12 +12,12 @@ import {
   type TrackEffectsUpdate,
 } from "@corvane/sound-catalog";
 import {
-  type Active,
+  type Announcements,
   DndContext,
   type DragEndEvent,
   DragOverlay,
-  type Over,
   PointerSensor,
+  type UniqueIdentifier,
   useSensor,
   useSensors,
 } from "@dnd-kit/core";
@@ -62,22 +62,13 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
   const card = { trackId, effects, insertOrder, deviceKind, applyEffects, effectAccents };
 
   /** For those who hear the rack: where a card would be dropped, or stays. */
-  const tellPlace = ({
-    active,
-    over,
-  }: {
-    readonly active: Pick<Active, "id">;
-    readonly over?: Pick<Over, "id"> | null;
-  }) => {
-    const kind = active.id as TrackEffectKind;
-    const place = visibleOrder.indexOf((over?.id as TrackEffectKind | undefined) ?? kind) + 1;
-    return `${EFFECT_KIND_LABELS[kind]}, effect ${place} of ${visibleOrder.length}`;
-  };
-  const announcements = {
-    onDragStart: (drag: { readonly active: Active }) => `Picked up ${tellPlace(drag)}.`,
-    onDragOver: (drag: DragEndEvent) => `${tellPlace(drag)}.`,
-    onDragEnd: (drag: DragEndEvent) => `Dropped ${tellPlace(drag)}.`,
-    onDragCancel: ({ active }: DragEndEvent) => `Cancelled. ${tellPlace({ active })}.`,
+  const tellPlace = (kind: UniqueIdentifier, at: UniqueIdentifier = kind) =>
+    `${EFFECT_KIND_LABELS[kind as TrackEffectKind]}, effect ${visibleOrder.indexOf(at as TrackEffectKind) + 1} of ${visibleOrder.length}.`;
+  const announcements: Announcements = {
+    onDragStart: ({ active }) => `Picked up ${tellPlace(active.id)}`,
+    onDragOver: ({ active, over }) => tellPlace(active.id, over?.id),
+    onDragEnd: ({ active, over }) => `Dropped ${tellPlace(active.id, over?.id)}`,
+    onDragCancel: ({ active }) => `Cancelled. ${tellPlace(active.id)}`,
   };
 
   const cardOf = (kind: TrackEffectKind | undefined) =>
@@ -92,7 +83,7 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
     const neighbour = visibleOrder[visibleOrder.indexOf(kind) + way];
     const reordered = neighbour && reorderedInserts(insertOrder, kind, neighbour);
     if (!reordered) return;
-    setSteppedTo(`${tellPlace({ active: { id: kind }, over: { id: neighbour } })}.`);
+    setSteppedTo(tellPlace(kind, neighbour));
     flushSync(() => applyEffects({ insertOrder: reordered }));
     // A card that is put elsewhere on the page loses the focus.
     cardOf(kind)?.querySelector<HTMLElement>(".drag-handle")?.focus();

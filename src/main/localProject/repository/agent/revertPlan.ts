@@ -16,6 +16,7 @@ import {
   type ProjectOperation,
 } from "@corvane/project-ops";
 import type { LocalMutationReceipt } from "../../mutationReceipt.ts";
+import { deletionsOf } from "../sync/keptWork.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { findEntitiesGoingWithTracks, findGoneEntities } from "./goneEntities.ts";
 import { findPiecesInPlace, findPiecesOfNewClips, type LoggedCut, takeBackInPieces } from "./notesInPieces.ts";
@@ -65,7 +66,7 @@ export function planRevert(
     }
     overwritten.push(...staged.overwritten);
     const going = findPiecesOfNewClips(staged.snapshot, resolved, cuts, overwritten);
-    const inPieces = [...takeBackInPieces(staged.snapshot, resolved, cuts), ...deletionOf(going)];
+    const inPieces = [...takeBackInPieces(staged.snapshot, resolved, cuts), ...deletionsOf(going)];
     snapshot = inPieces.length > 0 ? applyProjectOperations(staged.snapshot, inPieces).snapshot : staged.snapshot;
     operations.push(...room.operations, ...staged.operations, ...inPieces);
   }
@@ -74,8 +75,6 @@ export function planRevert(
 }
 
 const clipReference = ({ id }: ClipRecord) => ({ entityType: "clip", entityId: id }) as const;
-const deletionOf = (clips: readonly ClipRecord[]) =>
-  clips.map(({ id }): ProjectOperation => ({ type: "clip.delete", clipId: id }));
 
 interface Room {
   readonly snapshot: EngineProjectSnapshot;
@@ -91,7 +90,7 @@ function makeRoom(
   now: number,
 ): Room {
   const pieces = findPiecesInPlace(snapshot, resolved, cuts);
-  const operations = deletionOf(pieces);
+  const operations = deletionsOf(pieces);
   const asItIs = { snapshot, operations: [], pieces: [] };
   if (pieces.length === 0) return asItIs;
   try {

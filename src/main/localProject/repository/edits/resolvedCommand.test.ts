@@ -43,6 +43,13 @@ const undo = (...results: LocalMutationResult[]): ResolvedCommand => ({
   bases: results.map(basisOf),
 });
 
+const restore = (direction: "undo" | "redo", basis: HistoryStepBasis, of: string): ResolvedCommand => ({
+  kind: "history.restore",
+  direction,
+  bases: [basis],
+  clientOpIds: [of],
+});
+
 describe("an undo", () => {
   it("is one more edit, and answers alike when it is asked again, also after a restart", () => {
     const store = openSeededStore("local_only");
@@ -113,12 +120,6 @@ describe("an undo", () => {
     const texts = ({ applied }: ReturnType<typeof command>) =>
       applied?.state.workingSnapshot.clips.map(({ ravoscript }) => ravoscript);
 
-    const restore = (direction: "undo" | "redo", basis: HistoryStepBasis, of: string): ResolvedCommand => ({
-      kind: "history.restore",
-      direction,
-      bases: [basis],
-      clientOpIds: [of],
-    });
     const undone = command(store, "undo", restore("undo", basisOf(done), "edit"));
     expect(texts(undone)).toEqual([clip.ravoscript, clip.ravoscript]);
     const redone = command(store, "redo", restore("redo", swapStepSides(basisOf(undone.applied!)), "undo"));
@@ -130,12 +131,6 @@ describe("an undo", () => {
     const store = openSeededStore("local_only", testSnapshot({ clips: [clip] }));
     const done = edit(store, "move", { type: "clip.move", clipId: clip.id, startBeat: 8 });
     edit(store, "cut", { type: "clip.split", clipId: clip.id, splitBeat: 12, createdClipId: testId(9) });
-    const restore = (direction: "undo" | "redo", basis: HistoryStepBasis, of: string): ResolvedCommand => ({
-      kind: "history.restore",
-      direction,
-      bases: [basis],
-      clientOpIds: [of],
-    });
     const places = () => present(store).clips.map(({ startBeat, lengthBeats }) => [startBeat, lengthBeats]);
     const undone = command(store, "undo", restore("undo", basisOf(done), "move"));
     expect(places()).toEqual([

@@ -18,7 +18,7 @@ import {
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { applyOpsToSnapshot } from "../replay.ts";
-import { deletedIds, leaveTrack } from "./keptWork.ts";
+import { deletedIds, deletionsOf, leaveTrack } from "./keptWork.ts";
 
 interface Cut {
   readonly op: OperationOf<"clip.split">;
@@ -182,10 +182,7 @@ function goOnIn(
   if (!end || end.rest.length === 0) return [leaveTrack(piece.trackId)];
   const { lengthBeats, audioState } = end.window;
   const patch = { lengthBeats, ...(audioState && { audioState }) };
-  return [
-    ...end.rest.map(({ id }): ProjectOperation => ({ type: "clip.delete", clipId: id })),
-    { type: "clip.update", clipId: piece.id, patch },
-  ];
+  return [...deletionsOf(end.rest), { type: "clip.update", clipId: piece.id, patch }];
 }
 
 /** The clip itself, or the piece of it in which others have left that place of its content. */

@@ -67,10 +67,11 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     }
   });
 
-  it.each<[string, ReturnType<typeof trim>]>([
-    ["front", trim(5, 8)],
-    ["end", trim(0, 3)],
-  ])("says so when others have cut it before the place to which the %s was moved", (_, mine) => {
+  it.each<[string, ReturnType<typeof trim>, isWhole?: true]>([
+    ["its front", trim(5, 8)],
+    ["its end", trim(0, 3)],
+    ["its end, and the service sends the whole project", trim(0, 3), true],
+  ])("says so when others have cut it before the place to which an end was moved: %s", (_, mine, isWhole) => {
     const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
     const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
     const [here, there] = connectDevices([openTestStore(), openTestStore()], seed).devices as [
@@ -79,7 +80,9 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     ];
     here.edit([mine(clip)], "latest");
     there.edit([split(clip)], "latest");
-    exchange(there, here, there, here);
+    exchange(there);
+    if (isWhole) here.reseed(false);
+    exchange(here, there, here);
     const { id, name } = clip;
     expect(here.news.flatMap(({ lostTrims = [] }) => lostTrims)).toEqual([{ id, name }]);
   });

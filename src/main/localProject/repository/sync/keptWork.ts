@@ -31,6 +31,9 @@ interface WithKeptWork extends WithKeptAutomation {
   readonly clips: readonly SavedEntity[];
 }
 
+export const deletionsOf = (clips: readonly ClipRecord[]): readonly ProjectOperation[] =>
+  clips.map(({ id }) => ({ type: "clip.delete", clipId: id }));
+
 /**
  * Somebody deletes a clip while another person writes in it, or a track while another person records on it or puts a sample
  * of their own into its instrument. Whoever deleted it never saw that work: only what they saw goes, and the rest stays for the others.
@@ -48,8 +51,6 @@ export function keepWorkOfOthers(
   const seen = deleted.union(new Set(receipt.affectedClipIds));
   const hasNewNotes = newNotesSince(live, metadata, deleted);
   const isWorkedIn = (clip: ClipRecord) => [clip, ...piecesOf(clip.id)].some(hasNewNotes);
-  const deleteAll = (clips: readonly ClipRecord[]) =>
-    clips.map(({ id }): ProjectOperation => ({ type: "clip.delete", clipId: id }));
   // What is made anew at once was never to go.
   const replaced = new Set(ops.flatMap(createdIds));
   const [tracks, clips]: SavedEntity[][] = [[], []];
@@ -58,7 +59,7 @@ export function keepWorkOfOthers(
     if (deletesClip(op)) {
       const clip = replaced.has(op.clipId) ? undefined : findClip(live, op.clipId);
       if (!clip) return [op];
-      if (!isWorkedIn(clip)) return [op, ...deleteAll(piecesOf(clip.id))];
+      if (!isWorkedIn(clip)) return [op, ...deletionsOf(piecesOf(clip.id))];
       clips!.push({ id: clip.id, name: clip.name });
       return [];
     }
@@ -77,7 +78,7 @@ export function keepWorkOfOthers(
     // Automation is of no use without what it moves.
     if (isAutomated) return [leaveTrack(track.id)];
     const gone = present.filter((clip) => deleted.has(clip.id) && !isWorkedIn(clip));
-    return gone.length > 0 ? deleteAll(gone.flatMap((clip) => [clip, ...piecesOf(clip.id)])) : [leaveTrack(track.id)];
+    return gone.length > 0 ? deletionsOf(gone.flatMap((clip) => [clip, ...piecesOf(clip.id)])) : [leaveTrack(track.id)];
   });
   const rest = kept.length > 0 ? kept : ops.slice(0, 1).map((op) => leaveAsItIs(live, op));
   return { ...automation, ops: rest, tracks: tracks!, clips: clips! };

@@ -79,10 +79,7 @@ function placeBesides(piece: ClipRecord, from: ClipRecord, to: ClipRecord): Plac
   return isBeside && isMove(from, to) ? { trackId: to.trackId, startBeat: to.startBeat + beats } : null;
 }
 
-/**
- * What others have written in a piece since, and the clip that it was cut off has as well, doesn't keep the piece when the cut
- * is undone.
- */
+/** Notes that are in two clips, since one was cut off the other, are taken for what they are: the same. */
 export function withNotesShownElsewhere<Request extends HistoryRestoreRequest>(
   live: EngineProjectSnapshot,
   request: Request,
@@ -112,6 +109,10 @@ function withoutJoinedPieces(live: EngineProjectSnapshot, basis: HistoryStepBasi
   return { ...basis, before: withoutClips(before, ids), after: withoutClips(after, ids) };
 }
 
+/**
+ * What others have written in a piece since, and the clip that it was cut off has as well, doesn't keep the piece when the cut
+ * is undone.
+ */
 function withShownNotes(live: EngineProjectSnapshot, basis: HistoryStepBasis, isUndo: boolean): HistoryStepBasis {
   const [from, to] = isUndo ? [basis.after, basis.before] : [basis.before, basis.after];
   const linesIn = (id: string) => linesOf(findClip(live, id)?.ravoscript ?? "");

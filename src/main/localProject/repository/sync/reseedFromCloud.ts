@@ -5,6 +5,7 @@ import { requireProjectState } from "../projectStateRows.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { discardConflictedOperationsTx, restoreConflictedToPending } from "./conflictedOperations.ts";
+import { findLostTrims } from "./lostTrims.ts";
 import { findMissingFromCloud, recreateMissingFrom } from "./missingFromCloudEntry.ts";
 import { presentNews } from "./pendingRebase.ts";
 import {
@@ -77,6 +78,7 @@ function reseedTx(
   // With the sync block, which no other way of settling a conflict lifts.
   statement(store, "DELETE FROM project_conflicts WHERE project_id = ?").run(projectId);
 
+  const lostTrims = input.pending === "discard" ? [] : findLostTrims(before, state.workingSnapshot);
   const change = computeWorkingSnapshotChange(before.workingSnapshot, state.workingSnapshot, { entityBootstrap: true });
   return {
     status: "applied",
@@ -84,7 +86,7 @@ function reseedTx(
     reapplied,
     recreated,
     discarded,
-    ...presentNews(news),
+    ...presentNews({ ...news, lostTrims }),
   };
 }
 

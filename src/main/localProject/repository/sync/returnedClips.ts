@@ -29,10 +29,13 @@ import {
 import { piecesIn } from "./cutPieces.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
 
+/** A change of meter writes every clip's text, and no new note. */
+const opsWithNewNotes = (pending: readonly WaitingEntry[]) =>
+  pending.flatMap((entry) => (entry.ops.some(setsMeter) ? [] : entry.ops));
+
 /** The clips that the entries write notes in, and those that these were cut off. */
 export function writtenClips(pending: readonly WaitingEntry[]): ReadonlySet<string> {
-  // A change of meter writes every clip's text, and no new note.
-  const ops = pending.flatMap((entry) => (entry.ops.some(setsMeter) ? [] : entry.ops));
+  const ops = opsWithNewNotes(pending);
   const written = new Set(ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? []));
   for (const { id, sourceId } of piecesIn(ops).toReversed()) if (written.has(id)) written.add(sourceId);
   return written;
@@ -46,8 +49,7 @@ export function findLostClips(
   conflictedOps: readonly ProjectOperation[],
   piecesOf: (clipId: string) => readonly string[],
 ): ReadonlySet<string> {
-  // A change of meter writes every clip's text, and no new note.
-  const ops = pending.flatMap((entry) => (entry.ops.some(setsMeter) ? [] : entry.ops));
+  const ops = opsWithNewNotes(pending);
   const present = new Set(confirmed.clips.map(({ id }) => id));
   const missing = new Set(ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? []).filter((id) => !present.has(id)));
   if (missing.size === 0) return missing;
