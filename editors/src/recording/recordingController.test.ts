@@ -309,6 +309,18 @@ it("a start on an empty track that is given up leaves no clip there", async () =
   await vi.waitFor(() => expect(clips()).toEqual([]));
 });
 
+it("a take without notes leaves no clip that is still being stored for the start before it, which was given up", async () => {
+  const { controller, clips, start, projectId } = await openRecording([]);
+  transportStore.setState({ countInEnabled: false });
+  controller.startRecording();
+  expect(clips()).toHaveLength(1);
+  controller.toggleRecording();
+  await start();
+  controller.toggleRecording();
+  await finishRecordingBeforeLeaving(projectId);
+  expect(clips()).toEqual([]);
+});
+
 it("a take that ends before its song was ready says that nothing was recorded", async () => {
   const { controller, notify } = await openRecording([testClip(11, 1)]);
   const { promise: isReady, resolve } = Promise.withResolvers<void>();

@@ -2,12 +2,11 @@
 import { getAppView, normalizeInstrumentDisplayId } from "@corvane/page/appState";
 import { messageOf, pageLogger } from "@corvane/page/log";
 import { registerProjectLifecycleHooks } from "@corvane/page/project/catalog";
-import { beginHistoryGesture, type HistoryGesture, reserveHistoryPlace } from "@corvane/page/project/core";
-import { beatMeantBy, ensureEditableClip } from "@corvane/page/project/edit";
+import { type HistoryGesture, reserveHistoryPlace } from "@corvane/page/project/core";
+import { beatMeantBy } from "@corvane/page/project/edit";
 import {
   getActiveMeter,
   listRecordArmedTrackIds,
-  listTrackClips,
   resolveInputTrackIds,
   resolvePrimaryInputTrackId,
 } from "@corvane/page/project/read";
@@ -45,6 +44,7 @@ import { isTakeRunning, type RecordingStatus, recordingStore } from "./recording
 import { commitMidiTake, removeTakeClip } from "./takes/commitMidiTake.ts";
 import { createEarlyNotes, type EarlyNotes } from "./takes/earlyNotes.ts";
 import { createMidiTake, type FinishedMidiTake, type MidiTake } from "./takes/midiTake.ts";
+import { openTakeClip } from "./takes/openTakeClip.ts";
 import { clipUnder, findReplacedClip, replacedPart } from "./takes/replacedClip.ts";
 import { readLoop, type TakeOrigin } from "./takes/songTrail.ts";
 import { UNSAVED_TAKE, unsavedTakeError } from "./unsavedTake.ts";
@@ -482,23 +482,4 @@ function onPresentWay({ startMs }: TakeOrigin): TakeOrigin {
   const beatMs = 60_000 / transportStore.getState().tempo;
   const beats = Math.min(beat, (timeMs - startMs) / beatMs);
   return { startMs: timeMs - beats * beatMs, startBeat: beat - beats };
-}
-
-/**
- * Shows the clip that the take goes to. A track without clips gets one at once, so that the notes can be seen. Answers
- * what undoes that, for the take to join.
- */
-async function openTakeClip(trackId: string, beat: number): Promise<HistoryGesture | null> {
-  const clip = clipUnder(trackId, beat);
-  if (!clip && listTrackClips(getAppView(), trackId).length > 0) return null;
-  const { absoluteUnitsPerBar } = getActiveMeter(getAppView());
-  const initialStartBeat = Math.floor(beat / absoluteUnitsPerBar) * absoluteUnitsPerBar;
-  const gesture = beginHistoryGesture("note-edit", { clipId: null, trackId });
-  try {
-    await ensureEditableClip(trackId, { reason: "manual", preferredClipId: clip?.id, initialStartBeat, gesture });
-  } finally {
-    // An open one would let every undo wait for the end of the take.
-    gesture.seal();
-  }
-  return gesture;
 }
