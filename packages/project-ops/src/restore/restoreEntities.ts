@@ -45,7 +45,8 @@ export interface KeptEntity {
   readonly reason: string;
 }
 
-const CLIP_IN_THE_WAY = "Other clips are in the place of this clip";
+const clipInTheWay = ({ name }: ClipRecord): string =>
+  `"${name}" can't go back to where it was: other clips are there by now. Move them away, then try again.`;
 
 /**
  * The operations that bring entities back to earlier states, in an order in which the engine takes them all: what
@@ -105,7 +106,7 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
     kept: [
       ...trackRefusals.map(({ id, reason }) => kept("track", id, reason)),
       ...keptTrackIds.map((id) => kept("track", id, "The track holds clips or automation of others")),
-      ...restored.keptIds.filter((id) => !besideClipIds.includes(id)).map((id) => kept("clip", id, CLIP_IN_THE_WAY)),
+      ...blocked.filter(({ id }) => !besideClipIds.includes(id)).map(keptClip),
       ...laneRefusals.map(({ id, reason }) => kept("automation_lane", id, reason)),
     ],
     coveredClipIds: [...new Set([...restored.cutIds, ...restored.overlappingIds])],
@@ -130,7 +131,7 @@ function withPiecesLeft(
   const pieceIds = new Set(pieces.map(({ id }) => id));
   const others = [...wanted.clips].filter(([id]) => !pieceIds.has(id));
   const restore = restoreEntities(live, { ...wanted, clips: new Map(others) });
-  return { ...restore, kept: [...restore.kept, ...pieces.map(({ id }) => kept("clip", id, CLIP_IN_THE_WAY))] };
+  return { ...restore, kept: [...restore.kept, ...pieces.map(keptClip)] };
 }
 
 /** What can't be put back isn't taken away: the lanes stay, and with them what they move. */
@@ -145,6 +146,8 @@ function withLanesLeft(
   const left = refusals.filter(({ id }) => laneIds.includes(id));
   return { ...restore, kept: [...restore.kept, ...left.map(({ id, reason }) => kept("automation_lane", id, reason))] };
 }
+
+const keptClip = (clip: ClipRecord): KeptEntity => kept("clip", clip.id, clipInTheWay(clip));
 
 function kept(entityType: KeptEntity["entityType"], entityId: string, reason: string): KeptEntity {
   return { entityType, entityId, reason };

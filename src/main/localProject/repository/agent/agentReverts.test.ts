@@ -177,6 +177,34 @@ describe("taking the agent's changes back", () => {
     expect(windows()).toEqual(before);
   });
 
+  it("makes a moved clip whole again where a part that was cut off it since is in its old place, when it is forced", () => {
+    const { store, apply, revert, look } = openSong();
+    const lengths = () => requireProjectState(store, PROJECT_ID).workingSnapshot.clips.map((clip) => clip.lengthBeats);
+    const before = [look(), lengths()];
+    const partId = testId(60);
+    apply("move", { type: "clip.move", clipId: CLIP_ID, startBeat: 16 });
+    apply("cut", { type: "clip.split", clipId: CLIP_ID, splitBeat: 18, createdClipId: partId });
+    apply("back", { type: "clip.move", clipId: partId, startBeat: testClip().startBeat });
+    const affectedEntities = [{ entityType: "clip", entityId: partId }];
+    expect(revert(["move"])).toMatchObject({ status: "conflict", affectedEntities });
+    expect(revert(["move"], "force")).toMatchObject({ status: "reverted" });
+    expect([look(), lengths()]).toEqual(before);
+  });
+
+  it("isn't refused since a clip that the same changes have made was moved to the old place of another", () => {
+    const { apply, revert, look } = openSong();
+    const before = look();
+    const partId = testId(60);
+    const { startBeat } = testClip();
+    apply("cut", { type: "clip.split", clipId: CLIP_ID, splitBeat: startBeat + 2, createdClipId: partId });
+    apply("move", { type: "clip.move", clipId: CLIP_ID, startBeat: 16 });
+    apply("user", { type: "clip.move", clipId: partId, startBeat });
+    const affectedEntities = [{ entityType: "clip", entityId: partId }];
+    expect(revert(["move", "cut"])).toMatchObject({ status: "conflict", affectedEntities });
+    expect(revert(["move", "cut"], "force")).toMatchObject({ status: "reverted" });
+    expect(look()).toEqual(before);
+  });
+
   it("names all pieces that a new clip was cut into since, and deletes them when it is forced", () => {
     const { apply, revert, look } = openSong();
     const before = look();

@@ -5,6 +5,7 @@ import {
   type GuardedInverseConflict,
   type ProjectOperation,
   selectById,
+  trimClipEndToBeat,
 } from "@corvane/project-ops";
 import { type Connected, statement } from "../statement.ts";
 import { piecesIn, piecesOf } from "../sync/cutPieces.ts";
@@ -32,6 +33,9 @@ export function readCutsSince(store: Connected, projectId: string, localSequence
     );
 }
 
+export const newClipIds = ({ beforeSnapshots: before, afterSnapshots: after }: LoggedReceipt["inverse"]) =>
+  Object.keys(after.clips).filter((id) => !before.clips[id]);
+
 /**
  * What is there of the clips that a change made beside their first parts: they were cut since. Where the first part isn't
  * among the overwritten ones, it is whole again: then the user has kept the others for something else.
@@ -42,9 +46,8 @@ export function findPiecesOfNewClips(
   cuts: readonly LoggedCut[],
   overwritten: readonly GuardedInverseConflict[],
 ): readonly ClipRecord[] {
-  const { beforeSnapshots: before, afterSnapshots: after } = inverse;
   const since = cuts.filter((cut) => cut.localSequence > localSequence);
-  const made = Object.keys(after.clips).filter((id) => !before.clips[id]);
+  const made = newClipIds(inverse);
   const changed = new Set(overwritten.map(({ entityId }) => entityId));
   const pieces = new Set(made.filter((id) => changed.has(id)).flatMap((id) => piecesOf(id, since)));
   return selectById(clips, [...pieces.difference(new Set(made))]);
@@ -67,6 +70,30 @@ export function findPiecesInPlace(
         piece.startBeat + piece.lengthBeats > startBeat,
     ),
   );
+}
+
+/** Makes clips as long as they were before the change, as far as there is room, where parts that were cut off them since have gone. */
+export function joinCutClips(
+  { project: { tempo }, clips }: EngineProjectSnapshot,
+  { inverse, localSequence }: LoggedReceipt,
+  cuts: readonly LoggedCut[],
+  gone: readonly GuardedInverseConflict[],
+): readonly ProjectOperation[] {
+  const goneIds = new Set(gone.map(({ entityId }) => entityId));
+  const since = cuts.filter((cut) => cut.localSequence > localSequence);
+  const isCut = ({ id }: ClipRecord) => piecesOf(id, since).some((piece) => goneIds.has(piece));
+  return Object.values(inverse.beforeSnapshots.clips)
+    .filter(isCut)
+    .flatMap(({ id, lengthBeats }) =>
+      selectById(clips, [id]).flatMap((clip): ProjectOperation[] => {
+        const isBehind = ({ trackId, startBeat }: ClipRecord) => trackId === clip.trackId && startBeat > clip.startBeat;
+        const starts = clips.filter(isBehind).map(({ startBeat }) => startBeat);
+        const endBeat = Math.min(clip.startBeat + lengthBeats, ...starts);
+        if (endBeat <= clip.startBeat + clip.lengthBeats) return [];
+        const { audioState, ...place } = trimClipEndToBeat(clip, endBeat, tempo, { minimumLengthBeats: 0 });
+        return [{ type: "clip.update", clipId: id, patch: { ...place, ...(audioState && { audioState }) } }];
+      }),
+    );
 }
 
 /**

@@ -12,14 +12,23 @@ import {
   computeWorkingSnapshotChange,
   type EngineProjectSnapshot,
   type GuardedInverseConflict,
+  type GuardedProjectInverse,
   operationRefusal,
   type ProjectOperation,
+  selectById,
 } from "@corvane/project-ops";
 import type { LocalMutationReceipt } from "../../mutationReceipt.ts";
 import { deletionsOf } from "../sync/keptWork.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { findEntitiesGoingWithTracks, findGoneEntities } from "./goneEntities.ts";
-import { findPiecesInPlace, findPiecesOfNewClips, type LoggedCut, takeBackInPieces } from "./notesInPieces.ts";
+import {
+  findPiecesInPlace,
+  findPiecesOfNewClips,
+  joinCutClips,
+  type LoggedCut,
+  newClipIds,
+  takeBackInPieces,
+} from "./notesInPieces.ts";
 import { findReceiptsUndoneByTrackDelete, stageReceiptInverse } from "./stagedInverse.ts";
 import { entitiesOf, entityReference } from "./touchedEntities.ts";
 import { type LoggedReceipt, type UndoneReceipt, withoutUndone } from "./withoutUndone.ts";
@@ -53,20 +62,24 @@ export function planRevert(
     if (!isRevertible(inverse) && !undone.has(reference)) {
       throw notAutomatic(inverse.reason || `Receipt "${reference}" does not support revert`);
     }
-    const room = makeRoom(snapshot, resolved, cuts, now);
+    const others = receipts.slice(receipts.indexOf(resolved));
+    const room = makeRoom(snapshot, others, cuts, now);
     const staged = refusalsRejected(() => stageReceiptInverse(room.snapshot, resolved, mode, now));
     if (staged.status === "conflict" || (mode === "guarded" && room.pieces.length > 0)) {
       const conflicts = [...room.pieces, ...(staged.status === "conflict" ? staged.conflicts : [])];
-      const others = receipts.slice(receipts.indexOf(resolved));
       const lost = [...conflicts, ...findOverwritten(snapshot, others, cuts, now)];
       const pieces = others.flatMap((receipt) => findPiecesOfNewClips(snapshot, receipt, cuts, lost));
       const going = pieces.map(clipReference);
       const affectedEntities = affectedBy(projectId, receipts, live, [...lost, ...going]);
       return { status: "conflict", receiptReference: reference, conflicts, affectedEntities };
     }
-    overwritten.push(...staged.overwritten);
+    overwritten.push(...room.pieces, ...staged.overwritten);
     const going = findPiecesOfNewClips(staged.snapshot, resolved, cuts, overwritten);
-    const inPieces = [...takeBackInPieces(staged.snapshot, resolved, cuts), ...deletionsOf(going)];
+    const inPieces = [
+      ...takeBackInPieces(staged.snapshot, resolved, cuts),
+      ...deletionsOf(going),
+      ...joinCutClips(staged.snapshot, resolved, cuts, room.pieces),
+    ];
     snapshot = inPieces.length > 0 ? applyProjectOperations(staged.snapshot, inPieces).snapshot : staged.snapshot;
     operations.push(...room.operations, ...staged.operations, ...inPieces);
   }
@@ -82,19 +95,23 @@ interface Room {
   readonly pieces: readonly GuardedInverseConflict[];
 }
 
-/** Without the parts that were cut off clips since, where these can't be as they were beside them, not even by force. */
+/**
+ * For taking back the first of the mutations, the newest. Where clips can't be as they were beside what has come there
+ * since, not even by force, these go: the parts that were cut off them, and what the other mutations have made.
+ */
 function makeRoom(
   snapshot: EngineProjectSnapshot,
-  resolved: ResolvedReceipt,
+  [resolved, ...older]: readonly ResolvedReceipt[],
   cuts: readonly LoggedCut[],
   now: number,
 ): Room {
-  const pieces = findPiecesInPlace(snapshot, resolved, cuts);
+  const made = placesClips(resolved!.inverse) ? older.flatMap(({ inverse }) => newClipIds(inverse)) : [];
+  const pieces = [...new Set([...findPiecesInPlace(snapshot, resolved!, cuts), ...selectById(snapshot.clips, made)])];
   const operations = deletionsOf(pieces);
   const asItIs = { snapshot, operations: [], pieces: [] };
   if (pieces.length === 0) return asItIs;
   try {
-    stageReceiptInverse(snapshot, resolved, "force", now);
+    stageReceiptInverse(snapshot, resolved!, "force", now);
     return asItIs;
   } catch (error) {
     if (!operationRefusal(error)) throw error;
@@ -106,6 +123,15 @@ function makeRoom(
   };
 }
 
+function placesClips({ beforeSnapshots: before, afterSnapshots: after }: GuardedProjectInverse): boolean {
+  return Object.values(before.clips).some((clip) => {
+    const later = after.clips[clip.id];
+    return (
+      clip.trackId !== later?.trackId || clip.startBeat !== later.startBeat || clip.lengthBeats !== later.lengthBeats
+    );
+  });
+}
+
 /** What of others' later edits goes when the mutations are taken back by force, as far as they can be. */
 function findOverwritten(
   live: EngineProjectSnapshot,
@@ -115,9 +141,9 @@ function findOverwritten(
 ): readonly GuardedInverseConflict[] {
   const overwritten: GuardedInverseConflict[] = [];
   let snapshot = live;
-  for (const receipt of receipts) {
+  for (const [index, receipt] of receipts.entries()) {
     try {
-      const room = makeRoom(snapshot, receipt, cuts, now);
+      const room = makeRoom(snapshot, receipts.slice(index), cuts, now);
       const staged = stageReceiptInverse(room.snapshot, receipt, "force", now);
       if (staged.status === "conflict") break;
       snapshot = staged.snapshot;
