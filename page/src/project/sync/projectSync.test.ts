@@ -552,8 +552,11 @@ it("says that the service is out of reach also when nothing waits to be sent", a
   onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => told(status)));
   studio.network.set("down");
   await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith("offline"));
+  told.mockClear();
   studio.network.set("up");
   await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith("synced"));
+  // On a slow line it takes long until the project has come.
+  expect(told).toHaveBeenCalledWith("syncing");
 });
 
 it("says so also of a project that is opened meanwhile", async () => {

@@ -125,6 +125,7 @@ function openCoordinator(cloud: SyncCloud) {
   bridge.onAssetTransferProgress(({ projectId, transferState }) => {
     if (transferState === "failed") kick(projectId);
   });
+  cloud.onConnectionOpened((projectId) => worker.connectionOpened(projectId));
   cloud.onConnectionLost((projectId) => worker.connectionLost(projectId));
   cloud.onRevision(({ projectId, revision }) => {
     worker.connectionMade(projectId);

@@ -16,6 +16,8 @@ export interface SyncCloud {
   connect(projectId: string, eventsOnly: boolean): Promise<void>;
   /** Tells how far the service is whenever a connection begins. */
   onRevision(listener: (known: { readonly projectId: string; readonly revision: number }) => void): () => void;
+  /** Tells that a connection begins, before it says how far the service is. */
+  onConnectionOpened(listener: (projectId: string) => void): () => void;
   onConnectionLost(listener: (projectId: string) => void): () => void;
 }
 
@@ -29,6 +31,7 @@ export const defaultSyncCloud: SyncCloud = {
     return eventsOnly ? client.connectForEventsOnly(projectId) : client.connect(projectId);
   },
   onRevision: (listener) => getProjectRealtimeClient().onSnapshotRevision(listener),
+  onConnectionOpened: (listener) => getProjectRealtimeClient().onConnectionOpened(listener),
   onConnectionLost: (listener) => getProjectRealtimeClient().onConnectionLost(listener),
 };
 

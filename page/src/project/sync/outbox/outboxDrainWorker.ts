@@ -99,6 +99,8 @@ export class OutboxDrainWorker {
   readonly #unreachableTries = new Map<string, number>();
   /** How often in a row the live connection, which tells of others' edits, has ended or couldn't be made. */
   readonly #connectionLosses = new Map<string, number>();
+  /** Projects for which the service can be reached again, and hasn't said yet how far it is. */
+  readonly #openingProjects = new Set<string>();
   /** Projects that lack edits of others which are known to be there. */
   readonly #behindProjects = new Set<string>();
   /**
@@ -171,13 +173,21 @@ export class OutboxDrainWorker {
   /** The service is out of reach, though no edit may be on its way. */
   connectionLost(projectId: string): void {
     this.#comparedProjects.delete(projectId);
+    this.#openingProjects.delete(projectId);
     const losses = (this.#connectionLosses.get(projectId) ?? 0) + 1;
     this.#connectionLosses.set(projectId, losses);
     // The first one changes nothing, and of a project that couldn't be asked for yet it isn't known whether it is in step.
     if (losses > 1) this.#emitStatus(projectId);
   }
 
+  connectionOpened(projectId: string): void {
+    if (!this.#connectionLosses.has(projectId)) return;
+    this.#openingProjects.add(projectId);
+    this.#emitStatus(projectId);
+  }
+
   connectionMade(projectId: string): void {
+    this.#openingProjects.delete(projectId);
     if (this.#connectionLosses.delete(projectId)) this.#emitStatus(projectId);
     // What waits for the service has no need to wait for its next try.
     if (this.#unreachableTries.has(projectId)) this.#drainInBackground(projectId);
@@ -439,8 +449,10 @@ export class OutboxDrainWorker {
       if (deadCount > 0) return "dead";
       // A network without a way to the service looks like any other. One lost request isn't worth a word.
       const tries = pendingCount === 0 ? this.#connectionLosses : this.#unreachableTries;
-      if (!fullDisk && (tries.get(projectId) ?? 0) > 1) return "offline";
-      return pendingCount === 0 && !this.#behindProjects.has(projectId) ? "synced" : "syncing";
+      const isOpening = this.#openingProjects.has(projectId);
+      if (!fullDisk && !isOpening && (tries.get(projectId) ?? 0) > 1) return "offline";
+      const isInStep = pendingCount === 0 && !isOpening && !this.#behindProjects.has(projectId);
+      return isInStep ? "synced" : "syncing";
     };
     const status = state();
     const reason = status === "syncing" ? fullDisk : undefined;

@@ -83,6 +83,7 @@ export class ProjectRealtimeClient {
   readonly #presences = createEventChannel<Presence>("realtimePresence");
   readonly #chats = createEventChannel<string>("realtimeChat");
   readonly #resyncs = createEventChannel<string>("realtimeResyncNeeded");
+  readonly #openings = createEventChannel<string>("realtimeConnectionOpened");
   readonly #losses = createEventChannel<string>("realtimeConnectionLost");
 
   readonly onSnapshot = this.#snapshots.on;
@@ -94,6 +95,8 @@ export class ProjectRealtimeClient {
   /** Told the chat in which another studio of the user has written. */
   readonly onChatChanged = this.#chats.on;
   readonly onResyncNeeded = this.#resyncs.on;
+  /** Told the project for which the service can be reached. On a slow line its snapshot comes much later. */
+  readonly onConnectionOpened = this.#openings.on;
   /** Told the project whose connection has ended by itself, and again after each try that doesn't bring it back. */
   readonly onConnectionLost = this.#losses.on;
 
@@ -263,6 +266,7 @@ export class ProjectRealtimeClient {
         logHandshake("ws_open", { projectId, socketReadyState: socket.readyState });
         this.#send({ type: "subscribe", projectId });
         logHandshake("subscribe_sent", { projectId });
+        this.#openings.emit(projectId);
         if (this.#suppressedProjectId === projectId) this.#endPendingSnapshot()?.resolve();
       }),
     );
