@@ -18,6 +18,7 @@ import {
   observedKeys,
 } from "./routerState.ts";
 import { findOverride, runCommandBinding } from "./runCommand.ts";
+import { isForTypedNumber } from "./typedNumber.ts";
 
 // Each of these answers how to take back what it was given.
 
@@ -78,6 +79,8 @@ function handleKeyDown(event: KeyboardEvent) {
   if (newest) {
     event.preventDefault();
     newest.value.onEscape();
+  } else if (isForTypedNumber(event)) {
+    event.preventDefault();
   } else if (isForKeyHandlers(event) && keyHandlers.snapshot().at(-1)?.current.onKeyDown(event)) {
     event.preventDefault();
   } else {
