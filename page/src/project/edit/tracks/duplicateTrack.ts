@@ -68,10 +68,11 @@ async function copyTracks(
           (above ?? sources).findIndex(({ id }) => id === view.trackId),
         )
       ]!;
-    rememberFocusBefore(shown.id, view);
+    const selectedTrackIds = copies.map(({ id }) => id);
+    rememberFocusBefore(shown.id, view, selectedTrackIds);
     batchAppViewUpdates(() => {
       showTrackWithClip(shown.id, lists.clipsByTrack.get(shown.id)?.[0] ?? null);
-      restoreTrackSelection({ selectedTrackIds: copies.map(({ id }) => id), anchorId: shown.id });
+      restoreTrackSelection({ selectedTrackIds, anchorId: shown.id });
     });
   }
   return copies;

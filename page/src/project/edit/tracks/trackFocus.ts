@@ -31,13 +31,18 @@ function restoreTrackFocus(focus: TrackFocus): void {
   });
 }
 
-/** For each track that was made here and selected at once, by its id. */
-const focusBeforeTrack = new Map<string, TrackFocus>();
+interface FocusBefore extends TrackFocus {
+  /** All that were made in one step, and selected together. */
+  readonly newTrackIds: readonly string[];
+}
 
-export function rememberFocusBefore(newTrackId: string, view: AppView): void {
+/** For each track that was made here and selected at once, by its id. */
+const focusBeforeTrack = new Map<string, FocusBefore>();
+
+export function rememberFocusBefore(newTrackId: string, view: AppView, newTrackIds = [newTrackId]): void {
   const { trackId, activeClipId, clipOpenWithTrack, selectedTrackIds, trackSelectionAnchorId } = view;
   const focus = { trackId, activeClipId, clipOpenWithTrack, selectedTrackIds, trackSelectionAnchorId };
-  focusBeforeTrack.set(newTrackId, focus);
+  focusBeforeTrack.set(newTrackId, { ...focus, newTrackIds });
 }
 
 /**
@@ -45,7 +50,8 @@ export function rememberFocusBefore(newTrackId: string, view: AppView): void {
  * selected until the undo or redo. Answers whether the user is back where he was.
  */
 export function followTrackHistory(before: AppView): boolean {
-  const { tracks } = getAppView().entities;
+  const { entities, lists } = getAppView();
+  const { tracks } = entities;
   const focus = tracks.has(before.trackId) ? undefined : focusBeforeTrack.get(before.trackId);
   const isBack = focus !== undefined && tracks.has(focus.trackId);
   if (isBack) {
@@ -54,7 +60,12 @@ export function followTrackHistory(before: AppView): boolean {
     if (chosenClipIdOf(focus) && !isGoingByTab()) shellStore.getState().setSelectedContextArea("arrangement");
   }
   const broughtBack = [...tracks.keys()].find((id) => !before.entities.tracks.has(id) && focusBeforeTrack.has(id));
-  if (broughtBack) showTrackWithClip(broughtBack, null);
+  if (broughtBack) {
+    showTrackWithClip(broughtBack, null);
+    restoreTrackSelection({ selectedTrackIds: focusBeforeTrack.get(broughtBack)!.newTrackIds, anchorId: broughtBack });
+    const hasClips = (lists.clipsByTrack.get(broughtBack) ?? []).length > 0;
+    if (!hasClips) shellStore.getState().setSelectedContextArea("tracks");
+  }
   return isBack;
 }
 

@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import { getAppView } from "../../../appState/appView.ts";
 import { restoreTrackSelection, selectSingleTrack } from "../../../appState/selectionRepair.ts";
 import { chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
+import { shellStore } from "../../../appState/shellSlice.ts";
 import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
 import { onHistoryNotice } from "../../core/history/historyNotice.ts";
 import { currentHistory } from "../../core/history/undoHistory.ts";
@@ -97,8 +98,11 @@ describe("new tracks", () => {
     const { id } = await createMidiTrack();
     await undoLastChange();
     expect(focus()).toEqual(before);
+    shellStore.getState().setSelectedContextArea("arrangement");
     await redoLastChange();
     expect(focus()).toMatchObject({ trackId: id, selectedTrackIds: [id] });
+    // Ctrl+D copies it, as when it was made.
+    expect(shellStore.getState().areTracksMeant).toBe(true);
     // Who has gone on elsewhere stays there.
     selectTrack(KEYS);
     await undoLastChange();
@@ -169,6 +173,8 @@ describe("new tracks", () => {
     await undoLastChange();
     expect(trackNames()).toEqual(["Bass", "Track 3", "Audio 2"]);
     expect(focus()).toMatchObject({ trackId: BASS, selectedTrackIds: [LEAD, BASS] });
+    await redoLastChange();
+    expect(focus()).toMatchObject({ selectedTrackIds: ids });
   });
 
   it("leave the user on the track that was selected while they were stored", async () => {
