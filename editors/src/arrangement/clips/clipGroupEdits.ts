@@ -185,6 +185,12 @@ async function placeCopies(copies: readonly ClipCopy[]): Promise<void> {
   requireAcceptedChange(outcome);
 }
 
+/** The clip itself comes last. */
+export const pickedClipIds = (clipId: string): readonly string[] =>
+  pickedWith(clipId)
+    .map(({ id }) => id)
+    .toReversed();
+
 function pickedWith(clipId: string): readonly ClipRecord[] {
   // A copy has what was just done to its clip.
   runWaitingAudioClipEdits();

@@ -83,6 +83,7 @@ const commands = arrangementEditCommands({
   readGridBeats: () => 4,
   readTabbedTrackId: () => tabbedTrackId,
   reveal: (place) => revealed.push(place),
+  revealClips: () => {},
   goTo: () => {},
 });
 const run = (id: keyof typeof commands) => commands[id]({} as CommandContext);

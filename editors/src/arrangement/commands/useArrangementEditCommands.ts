@@ -16,6 +16,7 @@ import {
   deleteClips,
   duplicateClips,
   pasteClips,
+  pickedClipIds,
   showingCopies,
 } from "../clips/clipGroupEdits.ts";
 import type { ArrangementCommandsHost } from "../view/arrangementParts.ts";
@@ -29,7 +30,7 @@ export function useArrangementEditCommands(host: ArrangementCommandsHost): void 
 }
 
 export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceCommands<"arrangement"> {
-  const { cancelClipDrag, readGridBeats, readTabbedTrackId, reveal, goTo } = host;
+  const { cancelClipDrag, readGridBeats, readTabbedTrackId, reveal, revealClips, goTo } = host;
   const readTrackId = () => readTabbedTrackId() ?? selectionStore.getState().trackId;
   const moveCursor = (way: Parameters<typeof moveArrangementCursor>[0]) =>
     unlessHeld(() => {
@@ -38,6 +39,14 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceC
       goTo(cursor);
       return undefined;
     });
+  /** Whoever has scrolled away from the chosen clip sees what goes. */
+  const removing = (remove: (clipId: string) => Promise<void>) =>
+    unlessHeld(
+      onChosenClip((clipId) => {
+        revealClips(pickedClipIds(clipId));
+        return remove(clipId);
+      }),
+    );
   return {
     "notes.move-left": moveCursor("left"),
     "notes.move-right": moveCursor("right"),
@@ -59,8 +68,8 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceC
       return onChosenClip((clipId) => showingCopies(() => duplicateClips(clipId), reveal))();
     }),
     "edit.copy": unlessHeld(onChosenClip(copyClips)),
-    "edit.cut": unlessHeld(onChosenClip(cutClips)),
-    "edit.delete": unlessHeld(onChosenClip(deleteClips)),
+    "edit.cut": removing(cutClips),
+    "edit.delete": removing(deleteClips),
     // Of notes and clips, those that were copied last.
     "edit.paste": unlessHeld(() =>
       readCopiedNotes() ? pasteNotesInto(readChosenClipId()) : finish(showingCopies(pasteClips, reveal)),

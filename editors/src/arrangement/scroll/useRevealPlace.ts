@@ -3,7 +3,7 @@ import { isGoingByTab } from "@corvane/page/keyboard";
 import { onClipMade, onHistoryApplied } from "@corvane/page/project/edit";
 import { getProjectView } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
-import { useCallback, useEffect, useLayoutEffect, useRef } from "react";
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
 import { focusTrackName } from "../headers/focusTrackName.ts";
 import type { TrackRow } from "../layout/trackRows.ts";
@@ -19,11 +19,15 @@ interface RevealView {
   readonly scrollY: Pick<ArrangementScrollY, "scrollY" | "scrollTo">;
 }
 
-/**
- * Brings a place into view, by as little as it takes. Tracks and clips that somebody has just made or brought back come
- * into view by themselves.
- */
-export function useRevealPlace(view: RevealView): (place: ArrangementCursor) => void {
+interface Reveal {
+  /** By as little as it takes. */
+  place(place: ArrangementCursor): void;
+  /** The last one, when none can be seen and nobody is following the song. */
+  clips(clipIds: readonly string[]): void;
+}
+
+/** Brings things into view. Tracks and clips that somebody has just made or brought back come by themselves. */
+export function useRevealPlace(view: RevealView): Reveal {
   const latest = useLatest(view);
   const revealTrack = useCallback(
     (trackId: string) => {
@@ -64,8 +68,8 @@ export function useRevealPlace(view: RevealView): (place: ArrangementCursor) => 
   );
   useRevealNewClips(revealOneOf, revealTrack);
 
-  return useCallback(
-    ({ trackId, beat }) => {
+  const revealPlace = useCallback(
+    ({ trackId, beat }: ArrangementCursor) => {
       revealTrack(trackId);
       const { scrollX } = latest.current;
       const [start, shown] = [scrollX.arrangementScrollX.get(), scrollX.readDisplayedBeats()];
@@ -73,6 +77,7 @@ export function useRevealPlace(view: RevealView): (place: ArrangementCursor) => 
     },
     [latest, revealTrack],
   );
+  return useMemo(() => ({ place: revealPlace, clips: revealOneOf }), [revealPlace, revealOneOf]);
 }
 
 function useRevealNewTracks(

@@ -1,7 +1,7 @@
 import "./arrangement.css";
 import { clampArrangementVerticalZoom, LAYOUT_ZOOM_TOLERANCE } from "@corvane/api-contracts";
 import { barsToBeats } from "@corvane/midi-shared";
-import { compositionStore, selectionStore, shellStore } from "@corvane/page/appState";
+import { type ArrangementCursor, compositionStore, selectionStore, shellStore } from "@corvane/page/appState";
 import { isGoingByTab, takesKeys } from "@corvane/page/keyboard";
 import { useProjectView, useSelectedTrackIds } from "@corvane/page/project/read";
 import { useAgentTheme } from "@corvane/page/theme";
@@ -20,6 +20,7 @@ import {
 } from "react";
 import { useArrangementFileDrop } from "../../media/index.ts";
 import { MetersInLine } from "../../mixer/index.ts";
+import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
 import { useThemeColors } from "../../timeline/colors/useThemeColors.ts";
 import { arrangementGridBeats, arrangementSnapBeats } from "../../timeline/grid/gridLines.ts";
 import { enterInView } from "../../timeline/scroll/enterInView.ts";
@@ -173,18 +174,20 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     resolveTrackIdFromClientY: pointer.resolveTrackIdFromClientY,
   });
   const reveal = useRevealPlace({ projectId, rows, bodyHeight, scrollX: scroll, scrollY: { scrollY, scrollTo } });
+  const editedPlace = useCallback((place: ArrangementCursor) => isFollowingPlayback() || reveal.place(place), [reveal]);
   const [focusedHeader, setFocusedHeader] = useState<string | null>(null);
   useEffect(() => setFocusedHeader(null), [projectId, isTracksPanelVisible]);
   const commands = parts.useCommands({
     cancelClipDrag: drag.cancelClipDrag,
     readGridBeats: () => gridBeats,
     readTabbedTrackId: () => (isGoingByTab() ? focusedHeader : null),
-    reveal,
+    reveal: editedPlace,
+    revealClips: reveal.clips,
     goTo(place) {
       // Moves the focus off the button that was used last, which Enter would press.
       lanesViewportRef.current?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
       takeKeys("arrangement");
-      reveal(place);
+      reveal.place(place);
     },
   });
   const drop = useArrangementFileDrop({

@@ -26,7 +26,10 @@ export interface ArrangementCommandsHost {
   readonly readGridBeats: () => number;
   /** The track in the list that was reached with Tab. Its ring says that the keys are for it, whichever is selected. */
   readonly readTabbedTrackId: () => string | null;
+  /** For a place that is edited. The view of somebody who follows the song goes on with that. */
   readonly reveal: (place: ArrangementCursor) => void;
+  /** The same for clips: one of them is enough. */
+  readonly revealClips: (clipIds: readonly string[]) => void;
   /** Brings a place into view, and the keyboard's focus to the lanes. */
   readonly goTo: (place: ArrangementCursor) => void;
 }
