@@ -119,11 +119,11 @@ function useRevealNewClips(
     const revealSoon = (clipIds: readonly string[]) => afterNextFrame(() => revealOneOf(clipIds));
     const endings = [
       onClipMade((clipId) => revealSoon([clipId])),
-      onHistoryApplied(({ label, scope, createdClipIds, staysOpen }) => {
+      onHistoryApplied(({ label, scope, shownClipIds, staysOpen }) => {
         const { activeClipId, trackId } = selectionStore.getState();
-        const isOnTrack = staysOpen && !activeClipId && createdClipIds.length === 0;
+        const isOnTrack = staysOpen && !activeClipId && shownClipIds.length === 0;
         if (isOnTrack) afterNextFrame(() => revealTrack(trackId));
-        else if (label === "arrangement") revealSoon(staysOpen && activeClipId ? [activeClipId] : createdClipIds);
+        else if (label === "arrangement") revealSoon(staysOpen && activeClipId ? [activeClipId] : shownClipIds);
         // It is opened, and Delete may mean it.
         if (label === "note-edit" && scope?.clipId) revealSoon([scope.clipId]);
       }),

@@ -1,4 +1,4 @@
-import { chosenClipIdOf, getAppView, selectionStore } from "@corvane/page/appState";
+import { chosenClipIdOf, getAppView, selectionStore, shellStore } from "@corvane/page/appState";
 import {
   openProject,
   openStudioPage,
@@ -8,8 +8,8 @@ import {
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
-import { applyClipUpdate, duplicateClip, undoLastChange } from "@corvane/page/project/edit";
-import { getSelectedTrackIds, selectTrack } from "@corvane/page/project/read";
+import { applyClipUpdate, deleteTrack, duplicateClip, undoLastChange } from "@corvane/page/project/edit";
+import { clickSelectTrack, getSelectedTrackIds, selectTrack } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { beforeAll, expect, test } from "vitest";
 import { createProjectedRavoscript } from "../model/edit/projectedRavoscript.ts";
@@ -44,12 +44,26 @@ test("an undo shows the clip whose notes it changes, with nothing selected", asy
 
 test("an undo of a copy leaves chosen what was copied, not what the copy had taken the place of", async () => {
   const clips = [testClip(11, 1), testClip(12, 1, { startBeat: 4 })];
-  await openProject(testProject(testId(920_002), [testTrack(1)], clips));
+  await openProject(testProject(testId(920_002), [testTrack(1), testTrack(2)], clips));
   selectionStore.getState().switchClip(testId(11));
   await duplicateClip(testId(11));
   await undoLastChange();
   expect(getAppView().entities.clips.size).toBe(2);
   expect(chosenClipIdOf(selectionStore.getState())).toBe(testId(11));
+
+  // Also when a track was chosen meanwhile: the next Ctrl+D would copy the whole track of the clip.
+  await duplicateClip(testId(11));
+  clickSelectTrack(testId(2));
+  await undoLastChange();
+  expect(getAppView().entities.clips.size).toBe(2);
+  expect(chosenClipIdOf(selectionStore.getState())).toBe(testId(11));
+  expect(shellStore.getState().areTracksMeant).toBe(false);
+
+  await deleteTrack(testId(1));
+  shellStore.getState().setSelectedContextArea("arrangement");
+  await undoLastChange();
+  expect(getSelectedTrackIds()).toEqual([testId(1)]);
+  expect(shellStore.getState().areTracksMeant).toBe(true);
 });
 
 test("an undo of a move leaves the moved clip chosen, not what it had taken the place of", async () => {

@@ -28,7 +28,7 @@ import { historyStepOfReplay } from "../core/mutations/mutationOutcome.ts";
 import { type AcceptedCommand, submitResolvedCommand } from "../core/mutations/submitResolvedCommand.ts";
 import { requireLocalProjectBridge } from "../core/store/localProjectBridge.ts";
 import { DEFAULT_TRACK_VOLUME } from "../read/selectors/trackRecords.ts";
-import { reopenAfterUndo } from "./clips/openClip.ts";
+import { findOpenedBeforeUndone, reopenAfterUndo } from "./clips/openClip.ts";
 import { historyText, tellHistory } from "./historyTexts.ts";
 import { planOptimisticRestore } from "./optimisticRestore.ts";
 import { followTrackHistory } from "./tracks/trackFocus.ts";
@@ -38,7 +38,10 @@ export interface HistoryApplied {
   readonly label: HistoryLabel;
   readonly scope: HistoryScope | null;
   readonly direction: HistoryDirection;
-  readonly createdClipIds: readonly string[];
+  /** The clips that it brought back, or the one that was open before copies were made that it took away. */
+  readonly shownClipIds: readonly string[];
+  /** The clips came with their track, and that is meant. */
+  readonly isTrackBack: boolean;
   /**
    * The open clip is the one to go on with: it was only changed back, or chosen anew in place of one that is gone. Without
    * one, the selected track is.
@@ -104,7 +107,12 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
         const isBack = followTrackHistory(before);
         const isSame = () => openClip !== undefined && (hasChanged(openClip) || reopenAfterUndo(openClip));
         const staysOpen = isBack || (direction === "undo" && isSame());
-        historyApplied.emit({ label: entry.label, scope: entry.scope, direction, createdClipIds, staysOpen });
+        const source = direction === "undo" && createdClipIds.length > 0 ? findOpenedBeforeUndone(view) : null;
+        const shownClipIds = source ? [source] : createdClipIds;
+        const { clips } = getAppView().entities;
+        const isTrackBack = shownClipIds.some((id) => !before.entities.tracks.has(clips.get(id)?.trackId ?? ""));
+        const { label, scope } = entry;
+        historyApplied.emit({ label, scope, direction, shownClipIds, isTrackBack, staysOpen });
       },
     });
   let result = await submit(named);

@@ -1,5 +1,5 @@
 import type { ClipRecord } from "@corvane/project-ops";
-import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
+import { type AppView, batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
 import { selectSingleTrack } from "../../../appState/selectionRepair.ts";
 import { chosenClipIdOf, type SelectionState, selectionStore } from "../../../appState/selectionSlice.ts";
 import { shellStore } from "../../../appState/shellSlice.ts";
@@ -77,4 +77,15 @@ export function reopenAfterUndo(undone: ClipPlace): boolean {
   if (!before || getAppView().entities.clips.has(undone.id)) return false;
   reopenInsteadOf(undone, before);
   return true;
+}
+
+/**
+ * For an undo after something else was chosen: the clip that was open when those were made that are gone now. What had given
+ * way to a copy isn't what the next key is meant for.
+ */
+export function findOpenedBeforeUndone(before: AppView): string | null {
+  const { clips } = getAppView().entities;
+  const undone = [...openedBefore.keys()].find((id) => before.entities.clips.has(id) && !clips.has(id));
+  const clipId = openedBefore.get(undone ?? "")?.activeClipId ?? null;
+  return clipId !== null && clips.has(clipId) ? clipId : null;
 }
