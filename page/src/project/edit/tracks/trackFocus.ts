@@ -47,7 +47,7 @@ export function rememberFocusBefore(newTrackId: string, view: AppView, newTrackI
 
 /**
  * Whoever takes back a new track goes on where he was before it, and whoever redoes it is on it again. `before` is what was
- * selected until the undo or redo. Answers whether the user is back where he was.
+ * selected until the undo or redo. Answers whether it has chosen what the next keys are for.
  */
 export function followTrackHistory(before: AppView): boolean {
   const { entities, lists } = getAppView();
@@ -60,13 +60,11 @@ export function followTrackHistory(before: AppView): boolean {
     if (chosenClipIdOf(focus) && !isGoingByTab()) shellStore.getState().setSelectedContextArea("arrangement");
   }
   const broughtBack = [...tracks.keys()].find((id) => !before.entities.tracks.has(id) && focusBeforeTrack.has(id));
-  if (broughtBack) {
-    showTrackWithClip(broughtBack, null);
-    restoreTrackSelection({ selectedTrackIds: focusBeforeTrack.get(broughtBack)!.newTrackIds, anchorId: broughtBack });
-    const hasClips = (lists.clipsByTrack.get(broughtBack) ?? []).length > 0;
-    if (!hasClips) shellStore.getState().setSelectedContextArea("tracks");
-  }
-  return isBack;
+  if (!broughtBack) return isBack;
+  showTrackWithClip(broughtBack, lists.clipsByTrack.get(broughtBack)?.[0] ?? null);
+  restoreTrackSelection({ selectedTrackIds: focusBeforeTrack.get(broughtBack)!.newTrackIds, anchorId: broughtBack });
+  shellStore.getState().setSelectedContextArea("tracks");
+  return true;
 }
 
 /** Selects the track alone, and opens the clip. */
