@@ -1,5 +1,6 @@
 import type { ProviderKeyProvider } from "@corvane/agent-contracts";
 import { PROVIDER_KEY_PROVIDERS } from "@corvane/api-contracts";
+import { Refusal } from "../http/refusal.ts";
 import { type ServiceDatabase, statement } from "../store/openDatabase.ts";
 import { openProtectedStorage, openSealer } from "./secretStorage.ts";
 
@@ -20,6 +21,9 @@ export interface ProviderKeys {
   write(userId: string, provider: ProviderKeyProvider, key: string): Promise<void>;
   remove(userId: string, provider: ProviderKeyProvider): Promise<void>;
 }
+
+const NO_WHOLE_KEY =
+  "This isn't a whole key. Providers show one in full only when it's made: make a new one there, and copy it.";
 
 export function openProviderKeys(db: ServiceDatabase, dataFolder: string): ProviderKeys {
   const storage = openProtectedStorage(dataFolder);
@@ -44,6 +48,8 @@ export function openProviderKeys(db: ServiceDatabase, dataFolder: string): Provi
       return row.sealed === null ? storage.read(nameOf(userId, provider)) : sealer.open(row.sealed);
     },
     async write(userId, provider, key) {
+      // Copied where the provider shows only how it begins and ends, as in "sk-…k7Qd". It couldn't even be sent.
+      if (!/^[!-~]+$/.test(key)) throw new Refusal(400, "INVALID_KEY", NO_WHOLE_KEY);
       const sealed = (await storage.write(nameOf(userId, provider), key)) ? null : sealer.seal(key);
       // A short key would be told whole.
       const last4 = key.length >= 12 ? key.slice(-4) : "";
