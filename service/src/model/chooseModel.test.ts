@@ -86,3 +86,11 @@ test.each([
   const refusal = new APICallError({ message, statusCode, url: "", requestBodyValues: {} });
   expect(describeModelFailure(refusal)).toEqual({ code, error: expect.not.stringContaining(message) });
 });
+
+test.each([
+  ["Request too large for gpt on tokens per min (TPM): Limit 30000, Requested 41234.", "CONTEXT_WINDOW_EXCEEDED"],
+  ["Rate limit reached for gpt on tokens per min (TPM): Limit 30000, Used 20000.", "MODEL_PROVIDER_RATE_LIMIT"],
+])("a pause is asked for only where it helps: %s", (message, code) => {
+  const refusal = new APICallError({ message, statusCode: 429, url: "", requestBodyValues: {} });
+  expect(describeModelFailure(refusal).code).toBe(code);
+});

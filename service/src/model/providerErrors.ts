@@ -7,7 +7,9 @@ interface ModelFailure {
   readonly code: string;
 }
 
-const CONTEXT_FULL = /context.{0,20}(length|window|size)|prompt is too long|too many tokens|maximum.{0,20}tokens/i;
+/** A request that is larger than what a new account may send in a minute is "too large": no pause helps it. */
+const CONTEXT_FULL =
+  /context.{0,20}(length|window|size)|prompt is too long|request too large|too many tokens|maximum.{0,20}tokens/i;
 const NO_CREDIT = /insufficient_quota|quota|billing|credit balance|payment/i;
 const NO_TOOLS = /(not|n't) support.{0,40}\b(tool|function)/i;
 const NO_MODEL = /model.{0,80}(not.{0,5}(found|exist|available|enabled|supported)|does not exist)|model_not_found/i;
