@@ -243,7 +243,10 @@ export class OutputDevice {
       const lost = this.#output;
       if (lost?.card !== card) return;
       await this.#reopen(lost.options);
-      this.#report("device_lost", `"${lost.opened.deviceName}" takes no more sound.`);
+      this.#report(
+        "device_lost",
+        `"${lost.opened.deviceName}" takes no more sound. Connect it again, or choose another output in Settings, Audio.`,
+      );
       this.#awaitReturn();
     });
   }
