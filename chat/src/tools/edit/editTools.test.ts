@@ -575,6 +575,25 @@ it("sets a clip's peak by its source, measured again when the user has edited me
   await expect(stopped).rejects.toThrow("Tool invocation cancelled");
 });
 
+it("says which values a clip couldn't take as they were asked for", async () => {
+  const { name: clipName } = clipOf(4);
+  const edit = (...edits: object[]) => {
+    const audio = { trackName: "Track 2", clipName, expectedVersion: clipOf(4).version };
+    return call("edit_arrangement", { operations: edits.map((each) => ({ ...audio, ...each })) });
+  };
+  const trim = (sourceDurationSeconds: number) => ({ op: "audio_trim_right", sourceDurationSeconds });
+  expect(await edit(trim(500), { op: "audio_set_gain", gainDb: 80 })).toMatchObject({
+    data: {
+      clampedValues: [
+        expect.stringMatching(/sourceDurationSeconds \S+ and not 500: the recording has no more/),
+        expect.stringMatching(/gainDb 24 and not 80/),
+      ],
+    },
+  });
+  const { data } = await edit(trim(2), trim(1), { op: "audio_set_gain", gainDb: -3 });
+  expect(data).not.toHaveProperty("clampedValues");
+});
+
 const installed = { clientContext: { installedPresetIds: ["Sine Wave", "Flute:default"] } };
 const downloads = { clientContext: { agentCanDownloadInstruments: true } };
 const device = (operations: object[], context?: Record<string, unknown>, trackId = SYNTH) =>

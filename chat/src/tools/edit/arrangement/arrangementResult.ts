@@ -11,6 +11,7 @@ import {
 } from "@corvane/project-ops";
 import { audioStateDigest } from "../../results/audioStateDigest.ts";
 import { receiptEntityNames } from "../../results/receiptNames.ts";
+import { clampedValues } from "./clampedValues.ts";
 
 const ARRANGEMENT_RESULT_LIST_LIMIT = 64;
 
@@ -31,6 +32,8 @@ export function arrangementResultExtras(
   const unreachedPeaks = edits.flatMap((edit) =>
     edit.op === "audio_peak_normalize" ? unreachedPeak(edit, after, before) : [],
   );
+  // A repeated call is told how the project is by now, where others may have changed the same.
+  const clamped = after === before ? [] : clampedValues(edits, (edit) => findEdited(edit, after, before).clip);
   return {
     trackNames: limited(trackNames),
     clipNames: limited(clipNames),
@@ -39,6 +42,7 @@ export function arrangementResultExtras(
     crossfadeAdjustments: limited(crossfadeAdjustments),
     ...(edits.some(({ op }) => op === "audio_peak_normalize") && { analyzedAudio: true }),
     ...(unreachedPeaks.length > 0 && { unreachedPeaks }),
+    ...(clamped.length > 0 && { clampedValues: clamped }),
     heardAudio: false,
   };
 }

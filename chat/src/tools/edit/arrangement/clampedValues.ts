@@ -1,0 +1,58 @@
+import type { EditArrangementOperation } from "@corvane/agent-contracts";
+import { AUDIO_CLIP_TIME_EPSILON_SECONDS, type ClipRecord } from "@corvane/project-ops";
+
+type Value =
+  "lengthBeats" | "sourceDurationSeconds" | "sourceStartSeconds" | "gainDb" | "fadeInSeconds" | "fadeOutSeconds";
+
+const END_OF_RECORDING = "the recording has no more";
+const REASONS: Readonly<Record<Value, string>> = {
+  lengthBeats: "no clip is shorter",
+  sourceDurationSeconds: END_OF_RECORDING,
+  sourceStartSeconds: END_OF_RECORDING,
+  gainDb: "a clip's gain goes no further",
+  fadeInSeconds: "the clip is no longer",
+  fadeOutSeconds: "the clip is no longer",
+};
+
+/** What clips couldn't take as it was asked for: each value that the last edit of it has asked for, and what it is. */
+export function clampedValues(
+  edits: readonly EditArrangementOperation[],
+  findClipOf: (edit: EditArrangementOperation) => ClipRecord | undefined,
+): string[] {
+  const asked = new Map<string, { readonly clip: ClipRecord; readonly name: Value; readonly value: number }>();
+  for (const edit of edits) {
+    const clip = findClipOf(edit);
+    if (!clip) continue;
+    // Its parts are shorter on purpose.
+    if (edit.op === "split") for (const name of LENGTHS) asked.delete(`${clip.id} ${name}`);
+    for (const [name, value] of Object.entries(valuesOf(edit)) as [Value, number | undefined][]) {
+      if (value !== undefined) asked.set(`${clip.id} ${name}`, { clip, name, value });
+    }
+  }
+  return [...asked.values()].flatMap(({ clip, name, value }) => {
+    const applied = name === "lengthBeats" ? clip.lengthBeats : clip.audioState?.[name];
+    if (applied === undefined || Math.abs(applied - value) <= AUDIO_CLIP_TIME_EPSILON_SECONDS) return [];
+    return `"${clip.name}" has ${name} ${Number(applied.toFixed(3))} and not ${value}: ${REASONS[name]}.`;
+  });
+}
+
+const LENGTHS = ["lengthBeats", "sourceDurationSeconds", "sourceStartSeconds"] as const;
+
+function valuesOf(edit: EditArrangementOperation): Partial<Record<Value, number | undefined>> {
+  switch (edit.op) {
+    case "create":
+    case "resize":
+      return { lengthBeats: edit.lengthBeats };
+    case "audio_trim_left":
+    case "audio_trim_right":
+      return { sourceDurationSeconds: edit.sourceDurationSeconds };
+    case "audio_slip":
+      return { sourceStartSeconds: edit.sourceStartSeconds };
+    case "audio_set_gain":
+      return { gainDb: edit.gainDb };
+    case "audio_set_fades":
+      return { fadeInSeconds: edit.fadeInSeconds, fadeOutSeconds: edit.fadeOutSeconds };
+    default:
+      return {};
+  }
+}
