@@ -92,10 +92,12 @@ it("shows what a drop would do", async () => {
     { x: 80, y: 66, width: 160, height: 60 },
     { x: 80, y: 130, width: 160, height: 60 },
   ]);
-  // With more tracks than there is room for, the message is still seen.
+  // With more tracks than there is room for, or a longer name, the message is still seen.
   const size = page.viewportSize()!;
-  await page.setViewportSize({ ...size, height: 200 });
-  expect((await page.getByTestId("arrangement-drop-message").boundingBox())!.y).toBeLessThan(200);
+  await page.setViewportSize({ width: 160, height: 200 });
+  const message = (await page.getByTestId("arrangement-drop-message").boundingBox())!;
+  expect(message.y).toBeLessThan(200);
+  expect([message.x > 0, message.x + message.width < 160]).toEqual([true, true]);
   await page.setViewportSize(size);
   await page.keyboard.press("Escape");
   await overlay.waitFor({ state: "detached" });
