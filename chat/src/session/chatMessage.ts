@@ -2,6 +2,18 @@ import { type AgentTask, getToolDefinition, isRealUserMessage, toolNameOfPart } 
 import { isRecord, pickDefined } from "@corvane/sound-catalog";
 import type { UIMessage } from "ai";
 
+/** What the user had selected, and where the playhead stood, when they wrote something. */
+export interface PointedAt {
+  /** How it begins, to tell it from what else the message says. */
+  readonly said: string;
+  readonly trackName?: string;
+  readonly clips?: readonly { readonly trackName?: string; readonly clipName?: string }[];
+  /** Lines of the clip's text. */
+  readonly notes?: readonly string[];
+  readonly moreNotes?: number;
+  readonly playheadBeat: number;
+}
+
 interface ChatMessageMetadata {
   /** Shown for the moment: never sent and never stored. */
   readonly isEphemeralError?: boolean;
@@ -14,6 +26,8 @@ interface ChatMessageMetadata {
   readonly isOptimisticBootstrap?: boolean;
   /** The user wrote it while the agent was at work. */
   readonly isSteerGuidance?: boolean;
+  /** "This" and "here" mean what was chosen then, whenever the agent comes to it. One for each text that it was joined of. */
+  readonly pointedAt?: readonly PointedAt[];
   /** Stands for older messages that were condensed. */
   readonly isCompactionSummary?: boolean;
   /** How much the messages before this reply came to for the model, where they were condensed for it. */

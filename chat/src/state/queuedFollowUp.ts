@@ -1,4 +1,5 @@
 import type { ChatAttachmentData } from "@corvane/agent-contracts";
+import type { PointedAt } from "../session/chatMessage.ts";
 
 /** "steer": goes into the running answer. "queue": is the next turn. */
 export type FollowUpDelivery = "queue" | "steer";
@@ -9,6 +10,7 @@ export interface QueuedFollowUp {
   readonly projectId: string;
   readonly text: string;
   readonly attachments: readonly ChatAttachmentData[];
+  readonly pointedAt?: readonly PointedAt[];
   readonly delivery: FollowUpDelivery;
   readonly queuedAt: number;
 }

@@ -9,6 +9,7 @@ export { runWaitingAudioClipEdits } from "./clips/AudioClipEditQueue.ts";
 export { validateAudioClipEdit } from "./clips/audioClipEdit.ts";
 export { ClipBody } from "./clips/ClipBody.tsx";
 export { clipAppearance } from "./clips/clipAppearance.ts";
+export { readPickedClips } from "./clips/clipGroup.ts";
 export { type ClipDragState, useClipDragState, useLaneClips } from "./clips/drag/clipDragState.ts";
 export { type ClipDragController, useClipDragController } from "./clips/drag/useClipDragController.ts";
 export { layoutNoteThumbnail, type NoteThumbnailOptions } from "./clips/layoutNoteThumbnail.ts";

@@ -14,7 +14,7 @@ export {
 export { usePianoRollLayout } from "./model/layout/usePianoRollLayout.ts";
 export { readProjectionSnapshot } from "./model/selection/currentNotes.ts";
 export { editingSlice } from "./model/selection/editingSlice.ts";
-export { selectNoteIds } from "./model/selection/noteSelectionState.ts";
+export { readSelectedNoteLines, selectNoteIds } from "./model/selection/noteSelectionState.ts";
 export { gridLineColors } from "./view/drawing/drawNoteGrid.ts";
 export { PianoRoll, type PianoRollProps } from "./view/PianoRoll.tsx";
 export { PianoRollToolbar, type PianoRollToolbarData } from "./view/toolbar/PianoRollToolbar.tsx";

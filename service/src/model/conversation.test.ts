@@ -55,6 +55,36 @@ it("tells of a large song only what lies near the selection, and of a small one 
   expect(small).not.toContain("There are");
 });
 
+it("tells of what was selected as each message was written, not of what is selected when it comes to it", async () => {
+  const pointing = (id: string, metadata: object, ...trackNames: string[]): UIMessage => ({
+    id,
+    role: "user",
+    parts: [{ type: "text", text: "Softer" }],
+    metadata: { ...metadata, pointedAt: trackNames.map((trackName) => ({ said: `${trackName}?`, trackName })) },
+  });
+  const song = {
+    availableTracks: [track(1), track(2)],
+    availableClipsByTrack: { "track-2": clipsOf(2, 1, 0) },
+    currentTrackId: "track-2",
+  };
+  const states = async (...messages: UIMessage[]) => {
+    const converted = await modelMessagesOf(messages, { clientContext: song, turnAudio: [] });
+    return converted.map(({ content }) => JSON.parse((content[0] as { text: string }).text.split("\n")[1]!));
+  };
+  const [first, added] = await states(
+    pointing("u", {}, "Part 1"),
+    pointing("s", { isSteerGuidance: true }, "Part 2", "Part 1"),
+  );
+  expect(first.selected).toEqual({ trackName: "Part 1" });
+  expect(JSON.stringify(first.tracks)).not.toContain("isSelected");
+  expect(added).toEqual({
+    selected: [
+      { said: "Part 2?", trackName: "Part 2" },
+      { said: "Part 1?", trackName: "Part 1" },
+    ],
+  });
+});
+
 it("asks the model to go on with a reply that broke off", async () => {
   const begun: UIMessage = { id: "a", role: "assistant", parts: [{ type: "text", text: "I am wri" }] };
   const rolesOf = async (...messages: UIMessage[]) =>

@@ -8,7 +8,7 @@ import {
 import { convertToModelMessages, type FilePart, type ModelMessage, type TextPart, type UIMessage } from "ai";
 import { ALL_TOOLS } from "./offeredTools.ts";
 import { withShortResults } from "./shortResults.ts";
-import { studioStateOf, takenBackOperations } from "./studioState.ts";
+import { selectionOf, studioStateOf, takenBackOperations } from "./studioState.ts";
 
 interface TurnFacts {
   /** What the studio shows, as it was when the turn began. */
@@ -48,7 +48,8 @@ export async function modelMessagesOf(
       },
     });
     const heard = own.map((each) => withSounds(each, sounds));
-    converted.push(...(message === asked ? heard.map((each) => withFacts(each, clientContext)) : heard));
+    const state = message === asked ? clientContext && studioStateOf(clientContext, message) : addedSelection(message);
+    converted.push(...(state ? heard.map((each) => withState(each, state)) : heard));
   }
   const told = converted.filter(({ content }) => content.length > 0);
   // Some models refuse a conversation that ends with their own words, and others take the reply for finished.
@@ -68,17 +69,16 @@ function withSounds(message: ModelMessage, sounds: ReadonlyMap<unknown, FilePart
   return { ...message, content };
 }
 
-function withFacts(message: ModelMessage, clientContext: object | undefined): ModelMessage {
+function withState(message: ModelMessage, state: object): ModelMessage {
   if (message.role !== "user") return message;
   const { content } = message;
   const said = typeof content === "string" ? [{ type: "text", text: content } satisfies TextPart] : content;
-  const state: TextPart[] = clientContext
-    ? [
-        {
-          type: "text",
-          text: `<studio-state>\n${JSON.stringify(studioStateOf(clientContext)).replaceAll("<", "\\u003c")}\n</studio-state>`,
-        },
-      ]
-    : [];
-  return { ...message, content: [...state, ...said] };
+  const text = `<studio-state>\n${JSON.stringify(state).replaceAll("<", "\\u003c")}\n</studio-state>`;
+  return { ...message, content: [{ type: "text", text }, ...said] };
+}
+
+/** What the user added while the turn ran may mean something else by "this" than what began it. */
+function addedSelection(message: UIMessage): object | undefined {
+  const selected = isSteerGuidanceMessage(message) && selectionOf(message);
+  return selected ? { selected } : undefined;
 }

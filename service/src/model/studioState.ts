@@ -1,5 +1,6 @@
 import { midiToNoteName } from "@corvane/midi-shared";
 import { SYNTH_FACTORY_PRESET_CATALOG } from "@corvane/sound-catalog";
+import type { UIMessage } from "ai";
 import { z } from "zod";
 
 /** Instruments can be asked for by these names, and the ids say nothing. */
@@ -50,16 +51,19 @@ type ClientContext = z.infer<typeof clientContextSchema>;
 
 /**
  * What a model is told of the studio with each request: names, places and the ids that tools take. It is read with every
- * call of a turn, so a large song comes down to what lies near the selection.
+ * call of a turn, so a large song comes down to what lies near the selection. What the message's own selection says is
+ * from when it was written; the rest from when it was sent, which may be much later.
  */
-export function studioStateOf(clientContext: object): object {
+export function studioStateOf(clientContext: object, message: Pick<UIMessage, "metadata">): object {
   const { data: context } = clientContextSchema.safeParse(clientContext);
   if (!context) return clientContext;
   const { availableTracks, availableClipsByTrack, currentTrackId, agentTaskList } = context;
   const all = availableTracks.flatMap(({ id }) => availableClipsByTrack[id] ?? []);
   const told = all.length > MAX_CLIPS ? clipsNearSelection(all) : new Set(all);
+  const selected = selectionOf(message);
   return {
     project: settingsOf(context),
+    ...(selected && { selected }),
     tracks: availableTracks.map(({ id, name, instrumentId, deviceKind, trackKind }) => {
       const clips = availableClipsByTrack[id] ?? [];
       const shown = clips.filter((clip) => told.has(clip));
@@ -68,8 +72,10 @@ export function studioStateOf(clientContext: object): object {
         name,
         kind: trackKind === "audio" ? trackKind : deviceKind,
         ...(trackKind !== "audio" && { instrumentId: SYNTH_SOUND_NAMES.get(instrumentId) ?? instrumentId }),
-        ...(id === currentTrackId && { isSelected: true }),
-        ...((shown.length > 0 || clips.length === 0) && { clips: shown.map(placeOf) }),
+        ...(!selected && id === currentTrackId && { isSelected: true }),
+        ...((shown.length > 0 || clips.length === 0) && {
+          clips: shown.map((clip) => placeOf(clip, !selected && clip.isSelected)),
+        }),
       };
     }),
     ...(told.size < all.length && {
@@ -80,6 +86,16 @@ export function studioStateOf(clientContext: object): object {
     agentCanDownloadInstruments: context.agentCanDownloadInstruments,
     installedPresetIds: context.installedPresetIds?.map((id) => id.replace(/:default$/, "")),
   };
+}
+
+const messageMetadataSchema = z.object({ pointedAt: z.array(z.looseObject({ said: z.string() })).min(1) });
+
+/** What the user had selected as they wrote the message; a list where it was joined of several. */
+export function selectionOf({ metadata }: Pick<UIMessage, "metadata">): object | undefined {
+  const { data } = messageMetadataSchema.safeParse(metadata);
+  if (!data) return undefined;
+  const [{ said: _, ...selection } = {}, ...others] = data.pointedAt;
+  return others.length === 0 ? selection : data.pointedAt;
 }
 
 /** The agent's changes that are no longer in the project, by the ids that their results hold. */
@@ -96,7 +112,7 @@ const settingsOf = ({ project: { name, tempo, key, scale, timeSignature } }: Cli
   ...(scale !== "Any" && { scale }),
 });
 
-const placeOf = ({ name, startBeat, lengthBeats, isSelected }: Clip) => ({
+const placeOf = ({ name, startBeat, lengthBeats }: Clip, isSelected = false) => ({
   name,
   startBeat,
   lengthBeats,

@@ -290,7 +290,7 @@ export class AgentChatSession {
 
   async #startTurn(request: AskRequest, prepared: ChatRunHandle | null): Promise<void> {
     const core = this.#core;
-    const { prompt, attachments = [], chatId = this.chatId, clientContext } = request;
+    const { prompt, attachments = [], chatId = this.chatId, clientContext, pointedAt } = request;
     const { modelRequest = core.config.getModelRequest() } = request;
     const persistenceMode = request.persistenceMode ?? core.config.persistenceMode ?? "server";
     if (!core.reserveStream(core.turn.token + 1)) throw new Error("Maximum concurrent agent generations reached");
@@ -315,7 +315,8 @@ export class AgentChatSession {
       this.#runs.begin(run);
       core.authError = null;
       const parts = textMessageParts(prompt, attachments);
-      core.messages = withUserMessage(core.messages, { id: userMessageId, role: "user", parts });
+      const metadata = pointedAt && { metadata: { pointedAt } };
+      core.messages = withUserMessage(core.messages, { id: userMessageId, role: "user", parts, ...metadata });
       core.appendEvent("turn_started", { prompt });
       await Promise.race([
         Promise.all([

@@ -2,7 +2,7 @@ import type { ReplaceTaskList } from "../../tools/coordination/taskListWriter.ts
 import type { ProjectToolPort } from "../../tools/ports/projectToolPort.ts";
 import type { ContinuationOptions } from "../../tools/questions/agentQuestionCoordinator.ts";
 import type { AgentRunRecorder } from "../../tools/runs/agentRunRecorder.ts";
-import type { ChatMessage, ChatMessagePart } from "../chatMessage.ts";
+import type { ChatMessage, ChatMessagePart, PointedAt } from "../chatMessage.ts";
 import type { ModelRequest } from "../modelRequest.ts";
 import type { MutationQueue } from "../mutationQueue.ts";
 import type { PrepareListening } from "../turnAudio.ts";
@@ -70,6 +70,7 @@ interface UserMessageActivity extends ChatOfProject {
 export interface AskRequest {
   readonly prompt: string;
   readonly attachments?: readonly ChatMessagePart[];
+  readonly pointedAt?: readonly PointedAt[];
   readonly chatId?: string;
   readonly messageId?: string;
   readonly clientContext?: unknown;

@@ -1,6 +1,6 @@
 import { pageLogger } from "@corvane/page/log";
 import { errorMessage } from "@corvane/sound-catalog";
-import { type ChatMessage, type ChatMessagePart, textMessageParts } from "../chatMessage.ts";
+import { type ChatMessage, type ChatMessagePart, type PointedAt, textMessageParts } from "../chatMessage.ts";
 import type { AuthRecovery } from "./authRecovery.ts";
 import type { RunLedger } from "./runLedger.ts";
 import type { SessionCore } from "./sessionCore.ts";
@@ -19,6 +19,7 @@ export interface SteerMessage {
   readonly messageId?: string;
   readonly text: string;
   readonly attachments?: readonly ChatMessagePart[];
+  readonly pointedAt?: readonly PointedAt[];
 }
 
 interface PendingSteer extends Required<SteerMessage> {
@@ -60,7 +61,7 @@ export class Steering {
 
   /** False when there is no turn that the message could reach. */
   request(
-    { messageId = crypto.randomUUID(), text, attachments = [] }: SteerMessage,
+    { messageId = crypto.randomUUID(), text, attachments = [], pointedAt = [] }: SteerMessage,
     handlers: SteerHandlers = {},
   ): boolean {
     const { core, isAsking } = this.#parts;
@@ -68,7 +69,7 @@ export class Steering {
     if (!said && attachments.length === 0) return false;
     if (core.turn.isStopped || core.turn.run?.terminalRequested) return false;
     if (!core.turn.runId && !isAsking()) return false;
-    this.#pending = { text: said, attachments, messageId, handlers };
+    this.#pending = { text: said, attachments, pointedAt, messageId, handlers };
     core.notify();
     this.inject();
     return true;
@@ -116,7 +117,7 @@ export class Steering {
     if (this.#delivery?.isReceived) this.#delivery = null;
   }
 
-  async #deliver({ text, attachments, messageId, handlers }: PendingSteer): Promise<void> {
+  async #deliver({ text, attachments, pointedAt, messageId, handlers }: PendingSteer): Promise<void> {
     const { core, requests, runs, listener, auth, advance } = this.#parts;
     const { token } = core.turn;
     const delivery: SteerDelivery = { messageId, handlers, isReceived: false };
@@ -125,7 +126,8 @@ export class Steering {
     try {
       runs.addUserMessage(messageId);
       const parts = textMessageParts(text, attachments);
-      const message: ChatMessage = { id: messageId, role: "user", parts, metadata: { isSteerGuidance: true } };
+      const metadata = { isSteerGuidance: true, ...(pointedAt.length > 0 && { pointedAt }) };
+      const message: ChatMessage = { id: messageId, role: "user", parts, metadata };
       core.messages = [...core.messages, message];
       handlers.onInjected?.();
       const modelRequest = core.config.getModelRequest();

@@ -1,6 +1,7 @@
 // What the user writes and reads in a chat, over the real store, the local service and a scripted model.
 import type { ChatAttachmentData } from "@corvane/agent-contracts";
 import { automationRecordingSlice } from "@corvane/editors/automation";
+import { editingSlice } from "@corvane/editors/pianoRoll";
 import { recordingSlice } from "@corvane/editors/recording";
 import { createAgentApiService, getAgentApiService } from "@corvane/page/api";
 import {
@@ -12,6 +13,7 @@ import {
   startServiceProgram,
   stopServiceProgram,
 } from "@corvane/page/api/service/testing";
+import { selectionStore } from "@corvane/page/appState";
 import { modelPresetsSlice } from "@corvane/page/models";
 import { projectSlice, projectStore } from "@corvane/page/project/catalog";
 import { onHistoryNotice, requireLocalProjectBridge } from "@corvane/page/project/core";
@@ -65,7 +67,7 @@ let settings = USER_SETTINGS_DEFAULTS;
 let unfollow = () => {};
 const unbind = composeStoreSlices(
   ...[chatSlice, chatActivitySlice, composerAttachmentsSlice, transportSlice],
-  ...[projectSlice, modelPresetsSlice, syncSlice, recordingSlice, automationRecordingSlice],
+  ...[projectSlice, modelPresetsSlice, syncSlice, recordingSlice, automationRecordingSlice, editingSlice],
 ).bind();
 
 beforeAll(async () => {
@@ -607,9 +609,18 @@ it("sends what was written during a turn when the turn has ended", async () => {
   await vi.waitUntil(() => shown(chatId).length === 1);
   write(chatId, "First");
   const text = "First\n\nSecond";
-  expect([await send(), await send("Second"), draft(chatId)]).toEqual([true, true, undefined]);
+  const { id, name } = testTrack(1);
+  selectionStore.setState({ trackId: id });
+  expect(await send()).toBe(true);
+  selectionStore.setState({ trackId: "" });
+  expect([await send("Second"), draft(chatId)]).toEqual([true, undefined]);
   expect(waiting(chatId)).toMatchObject({ text, delivery: "queue" });
+  selectionStore.setState({ trackId: id });
   await vi.waitUntil(() => shown(chatId).length === 4);
+  expect(registry.getSession(chatId)!.getSnapshot().messages[2]!.metadata?.pointedAt).toEqual([
+    { said: "First", trackName: name, playheadBeat: 0 },
+    { said: "Second", playheadBeat: 0 },
+  ]);
   expect(shown(chatId)).toEqual(["slow", "I am thinking about it.", text, "Hello!"]);
 
   await resting(chatId);
@@ -656,7 +667,7 @@ it("lets a message wait when one that had waited has begun while it was on its w
   write(chatId, "Hi");
   const sent = send(undefined, { attachments: { ...createMessageAttachments([]), bind: () => isBound } });
   const attachments = createMessageAttachments([]);
-  followUps.queue({ chatId, projectId, prompt: "slow", attachments, draftRevision: null });
+  followUps.queue({ chatId, projectId, prompt: "slow", attachments, pointedAt: [], draftRevision: null });
   void followUps.start(chatId);
   await vi.waitUntil(() => registry.getSession(chatId)!.isBusy());
   bind(true);
@@ -877,6 +888,7 @@ it("says why a message couldn't be sent, also one that had waited, and keeps bot
     projectId,
     prompt: "Next",
     attachments: createMessageAttachments([]),
+    pointedAt: [],
     draftRevision: null,
   });
   await followUps.start(chatId);

@@ -1,6 +1,6 @@
 import { CHAT_ATTACHMENT_MAX_PER_MESSAGE } from "@corvane/agent-contracts";
 import { sessionStore } from "@corvane/page/session";
-import { errorMessage } from "@corvane/sound-catalog";
+import { errorMessage, pickDefined } from "@corvane/sound-catalog";
 import type { ChatMessage } from "../../session/chatMessage.ts";
 import { chatStore } from "../../state/chatSlice.ts";
 import { type FollowUpDelivery, type QueuedFollowUp, withFollowUpDelivery } from "../../state/queuedFollowUp.ts";
@@ -44,7 +44,7 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
     registry.getSession(chatId)?.getSnapshot().messages ?? [];
 
   function enqueue(message: OutgoingMessage, delivery: FollowUpDelivery): QueuedFollowUp {
-    const { chatId, projectId, prompt, attachments } = message;
+    const { chatId, projectId, prompt, attachments, pointedAt } = message;
     registry.getSession(chatId)?.clearPendingSteer();
     // What waits already is still to be sent, and a chat sends one message at a time.
     const waiting = followUpOf(chatId);
@@ -54,6 +54,7 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
       id: crypto.randomUUID(),
       projectId,
       text,
+      pointedAt: [...(waiting?.pointedAt ?? []), ...pointedAt],
       delivery,
       queuedAt: waiting?.queuedAt ?? Date.now(),
       attachments: files.slice(0, CHAT_ATTACHMENT_MAX_PER_MESSAGE),
@@ -71,10 +72,10 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
     const isBound = await bindFollowUpAttachments(chatId, followUp, messagesOf(chatId), { queued: true });
     if (!isBound || followUpOf(chatId)?.id !== followUp.id) return "gone";
     const session = registry.getSession(chatId);
-    const { id: messageId, projectId, text, attachments } = followUp;
+    const { id: messageId, projectId, text, attachments, pointedAt = [] } = followUp;
     const clear = () => chats().updateQueuedFollowUpIfId(chatId, messageId, null);
     const isAccepted = session?.requestSteer(
-      { messageId, text, attachments: attachmentParts(attachments) },
+      { messageId, text, attachments: attachmentParts(attachments), pointedAt },
       {
         onInjected() {
           chats().beginSending(messageId, { projectId, chatId, text, attachments });
@@ -137,7 +138,7 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
     const taken = chats().takeQueuedFollowUp(chatId);
     if (!taken) return;
     const { followUp, restoreRevision } = taken;
-    const { projectId, text, attachments, queuedAt } = followUp;
+    const { projectId, text, attachments, pointedAt, queuedAt } = followUp;
     const session = registry.getSession(chatId);
     const messageId = crypto.randomUUID();
     chats().beginSending(messageId, { projectId, chatId, text, attachments });
@@ -151,6 +152,7 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
         messageId,
         drainQueuedFollowUp: { chatId, projectId },
         attachments: createMessageAttachments(attachmentParts(attachments), attachments),
+        ...pickDefined({ pointedAt }),
       });
       isSent = true;
       trackChatEvent("agent_followup_started", projectId, { chatId, waitMs: Math.max(0, Date.now() - queuedAt) });
@@ -183,10 +185,10 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
     },
     start,
 
-    async steer(text, { attachments } = {}) {
+    async steer(text, options = {}) {
       const chatId = chats().currentChatId;
       const { projectId } = sessionStore.getState();
-      const message = chatId && projectId ? readOutgoingMessage(text, { chatId, projectId }, attachments) : null;
+      const message = chatId && projectId ? readOutgoingMessage(text, { chatId, projectId }, options) : null;
       if (!message) return;
       if (answerQuestion(message)) return;
       if (isChatBusy(registry, message.chatId)) await steerOrQueue(message.chatId, enqueue(message, "steer"));

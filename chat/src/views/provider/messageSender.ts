@@ -3,7 +3,7 @@ import { messageOf, pageLogger } from "@corvane/page/log";
 import { postHistoryNotice } from "@corvane/page/project/core";
 import { sessionStore } from "@corvane/page/session";
 import type { UserSettings } from "@corvane/page/settings";
-import type { ChatMessage } from "../../session/chatMessage.ts";
+import type { ChatMessage, PointedAt } from "../../session/chatMessage.ts";
 import { estimateChatContextUsage, estimateMessagesTokens } from "../../session/contextUsage.ts";
 import { isAbortError } from "../../session/errorKinds.ts";
 import type { AgentChatSession } from "../../session/turn/agentChatSession.ts";
@@ -17,10 +17,13 @@ import { persistenceModeOf } from "./chatLookup.ts";
 import { appendToComposerDraft } from "./followUpAttachments.ts";
 import type { HistoricalEdit } from "./historicalMessageEdit.ts";
 import { EMPTY_MESSAGE_ATTACHMENTS, type OutgoingAttachments } from "./messageAttachments.ts";
+import { readPointedAt } from "./readPointedAt.ts";
 import type { StoredTranscripts } from "./storedTranscripts.ts";
 
 export interface SendOptions {
   readonly attachments?: OutgoingAttachments;
+  /** Of a message that was written earlier. */
+  readonly pointedAt?: readonly PointedAt[];
   readonly messageId?: string;
   /** The edit of an earlier message, which the store has carried out already. */
   readonly preparedHistoricalMessage?: HistoricalEdit & { readonly preparedRun: PreparedRun };
@@ -51,6 +54,7 @@ export interface OutgoingMessage {
   readonly projectId: string;
   readonly prompt: string;
   readonly attachments: OutgoingAttachments;
+  readonly pointedAt: readonly PointedAt[];
   /** The revision of the draft that the prompt was; null when it was no draft. */
   readonly draftRevision: number | null;
 }
@@ -79,14 +83,14 @@ export const isChatBusy = (registry: ChatSessionRegistry, chatId: string): boole
 export function readOutgoingMessage(
   text: unknown,
   { chatId, projectId }: Pick<OutgoingMessage, "chatId" | "projectId">,
-  attachments: OutgoingAttachments = EMPTY_MESSAGE_ATTACHMENTS,
+  { attachments = EMPTY_MESSAGE_ATTACHMENTS, pointedAt }: Pick<SendOptions, "attachments" | "pointedAt"> = {},
 ): OutgoingMessage | null {
   const { composerDraftsByChatId, composerDraftRevisionsByChatId } = chatStore.getState();
   const isDraft = typeof text !== "string";
   const prompt = isDraft ? (composerDraftsByChatId.get(chatId) ?? "") : text;
   if (!prompt.trim() && attachments.parts.length === 0) return null;
   const draftRevision = isDraft ? (composerDraftRevisionsByChatId.get(chatId) ?? 0) : null;
-  return { chatId, projectId, prompt, attachments, draftRevision };
+  return { chatId, projectId, prompt, attachments, pointedAt: pointedAt ?? [readPointedAt(prompt)], draftRevision };
 }
 
 /** The message leaves the composer, but not what was written there since. */
@@ -121,7 +125,7 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
       return true;
     };
     isStillOpen();
-    const message = readOutgoingMessage(text, { chatId, projectId }, options.attachments);
+    const message = readOutgoingMessage(text, { chatId, projectId }, options);
     if (!message) return false;
     const messageId = edit?.preparedRun.userMessageId ?? options.messageId ?? crypto.randomUUID();
     const { beginSending, endSending } = chatStore.getState();
@@ -208,7 +212,7 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
     isStillOpen: () => boolean,
   ): Promise<boolean> {
     const { preparedHistoricalMessage: edit, drainQueuedFollowUp: followUp } = options;
-    const { chatId, projectId, prompt, attachments } = message;
+    const { chatId, projectId, prompt, attachments, pointedAt } = message;
     const shownMessages = (): readonly ChatMessage[] => sessionOf()?.getSnapshot().messages ?? [];
     /** The start view reaches only the open chat, and the user may have left this one. */
     const hideUnsent = () => sessionOf()?.setMessages(withoutOptimisticMessage(messageId));
@@ -240,6 +244,7 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
     const request: AskRequest = {
       prompt,
       attachments: attachments.parts,
+      pointedAt,
       chatId,
       clientContext,
       modelRequest,

@@ -61,6 +61,13 @@ export function toggleInClipGroup(clipId: string): void {
   store.setState({ group: { ids, sources: null } });
 }
 
+/** The clip that is shown, and what is picked with it. */
+export function readPickedClips(): readonly ClipRecord[] {
+  const { activeClipId, entities } = getAppView();
+  const shown = activeClipId && entities.clips.get(activeClipId);
+  return shown ? clipsPickedWith(shown) : [];
+}
+
 /** The clip, and what is picked with it. One outside the group goes alone. */
 export function clipsPickedWith(clip: ClipRecord, chosenClipId = readChosenClipId()): readonly ClipRecord[] {
   const ids = whileChosen(store.getState().group, chosenClipId);

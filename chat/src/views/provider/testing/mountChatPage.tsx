@@ -1,4 +1,5 @@
 import { automationRecordingSlice } from "@corvane/editors/automation";
+import { editingSlice } from "@corvane/editors/pianoRoll";
 import { recordingSlice } from "@corvane/editors/recording";
 import { pageBuildSettings } from "@corvane/page/desktop";
 import { projectSlice, projectStore } from "@corvane/page/project/catalog";
@@ -30,7 +31,7 @@ export function mountChatPage({ open, view, probe = {} }: ChatPage): void {
   mountTestPage({
     slices: [
       ...[syncSlice, projectSlice, chatSlice, chatActivitySlice, composerAttachmentsSlice],
-      ...[transportSlice, recordingSlice, automationRecordingSlice],
+      ...[transportSlice, recordingSlice, automationRecordingSlice, editingSlice],
     ],
     transport: { read: transportStore.getState, apply: transportStore.setState },
     startProjectClient() {

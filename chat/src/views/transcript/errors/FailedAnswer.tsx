@@ -2,6 +2,7 @@ import { isRealUserMessage } from "@corvane/agent-contracts";
 import { shellStore } from "@corvane/page/appState";
 import { pageLogger, withFullStop } from "@corvane/page/log";
 import { Button, Icon } from "@corvane/page/ui";
+import { pickDefined } from "@corvane/sound-catalog";
 import {
   type ChatMessage,
   isChatToolPart,
@@ -44,6 +45,7 @@ export function FailedAnswer({ error: { headline, reason }, metadata }: FailedAn
         ? onSendMessage(joinedMessageText(asked), {
             messageId: asked.id,
             attachments: createMessageAttachments(asked.parts.filter(({ type }) => type !== "text")),
+            ...pickDefined({ pointedAt: asked.metadata?.pointedAt }),
           })
         : onSendMessage("Go on");
     sending.catch((error) => pageLogger.error("[FailedAnswer] The request could not be sent again:", error));

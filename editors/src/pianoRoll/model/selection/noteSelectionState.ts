@@ -63,6 +63,15 @@ export function readSelectedNotes(): { readonly notes: Notes; readonly lost: boo
   return { notes: readProjectionSnapshot().notes.filter(({ id }) => selected.has(id)), lost };
 }
 
+/** As the text of the shown clip has them, in the order in which they sound. */
+export function readSelectedNoteLines(): readonly string[] {
+  const lines = readProjectionSnapshot().revision.source.split("\n");
+  const { notes } = readSelectedNotes();
+  return notes
+    .toSorted((a, b) => a.startBeats - b.startBeats)
+    .flatMap(({ occurrence }) => lines[occurrence.line] ?? []);
+}
+
 const resolveShownSelection = () =>
   resolveNoteSelection(editingStore.getState().noteSelection, readProjectionSnapshot());
 

@@ -1,0 +1,26 @@
+import { readPickedClips } from "@corvane/editors/arrangement";
+import { readSelectedNoteLines } from "@corvane/editors/pianoRoll";
+import { getAppView } from "@corvane/page/appState";
+import { readPlayheadBeats } from "@corvane/playback/host";
+import type { PointedAt } from "../../session/chatMessage.ts";
+
+const SAID_LENGTH = 60;
+/** Each is read with every call of the turn. */
+const MAX_NOTES = 64;
+
+/** What "this", "these" and "here" mean in a text that the user sends now. */
+export function readPointedAt(text: string): PointedAt {
+  const { entities, trackId } = getAppView();
+  const nameOf = (id: string) => entities.tracks.get(id)?.name;
+  const trackName = nameOf(trackId);
+  const clips = readPickedClips().map((clip) => ({ trackName: nameOf(clip.trackId), clipName: clip.name }));
+  const notes = readSelectedNoteLines();
+  return {
+    said: text.trim().slice(0, SAID_LENGTH),
+    ...(trackName && { trackName }),
+    ...(clips.length > 0 && { clips }),
+    ...(notes.length > 0 && { notes: notes.slice(0, MAX_NOTES) }),
+    ...(notes.length > MAX_NOTES && { moreNotes: notes.length - MAX_NOTES }),
+    playheadBeat: Math.round(100 * readPlayheadBeats()) / 100,
+  };
+}
