@@ -71,11 +71,12 @@ it("tells of what was selected as each message was written, not of what is selec
     const converted = await modelMessagesOf(messages, { clientContext: song, turnAudio: [] });
     return converted.map(({ content }) => JSON.parse((content[0] as { text: string }).text.split("\n")[1]!));
   };
-  const [first, added] = await states(
+  const [stopped, first, added] = await states(
+    pointing("o", {}, "Part 2"),
     pointing("u", {}, "Part 1"),
     pointing("s", { isSteerGuidance: true }, "Part 2", "Part 1"),
   );
-  expect(first.selected).toEqual({ trackName: "Part 1" });
+  expect([stopped, first.selected]).toEqual([{ selected: { trackName: "Part 2" } }, { trackName: "Part 1" }]);
   expect(JSON.stringify(first.tracks)).not.toContain("isSelected");
   expect(added).toEqual({
     selected: [

@@ -48,7 +48,7 @@ export async function modelMessagesOf(
       },
     });
     const heard = own.map((each) => withSounds(each, sounds));
-    const state = message === asked ? clientContext && studioStateOf(clientContext, message) : addedSelection(message);
+    const state = message === asked && clientContext ? studioStateOf(clientContext, message) : selectionAlone(message);
     converted.push(...(state ? heard.map((each) => withState(each, state)) : heard));
   }
   const told = converted.filter(({ content }) => content.length > 0);
@@ -77,8 +77,8 @@ function withState(message: ModelMessage, state: object): ModelMessage {
   return { ...message, content: [{ type: "text", text }, ...said] };
 }
 
-/** What the user added while the turn ran may mean something else by "this" than what began it. */
-function addedSelection(message: UIMessage): object | undefined {
-  const selected = isSteerGuidanceMessage(message) && selectionOf(message);
-  return selected ? { selected } : undefined;
+/** Each message means its own by "this", also when the agent comes back to one whose turn was stopped. */
+function selectionAlone(message: UIMessage): object | undefined {
+  const selected = selectionOf(message);
+  return selected && { selected };
 }
