@@ -120,6 +120,12 @@ test("Escape ends a drag first, and only then closes the clip", () => {
   expect(activeClipId()).toBeNull();
 });
 
+test("Copy and Cut say so when no clip is chosen: the next paste would be of something older", () => {
+  selectionStore.getState().copyClipToArrangementClipboard(testId(11));
+  for (const id of ["edit.copy", "edit.cut"] as const) expect(() => run(id)).toThrow("Nothing was copied");
+  expect(run("edit.delete")).toBe("pass");
+});
+
 test("Duplicate means the track in the track list, and the clip in the lanes", async () => {
   selectionStore.getState().switchClip(testId(11));
   await run("edit.duplicate");

@@ -67,8 +67,8 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceC
       }
       return onChosenClip((clipId) => showingCopies(() => duplicateClips(clipId), reveal))();
     }),
-    "edit.copy": unlessHeld(onChosenClip(copyClips)),
-    "edit.cut": removing(cutClips),
+    "edit.copy": unlessHeld(requireChosen(onChosenClip(copyClips))),
+    "edit.cut": requireChosen(removing(cutClips)),
     "edit.delete": removing(deleteClips),
     // Of notes and clips, those that were copied last.
     "edit.paste": unlessHeld(() =>
@@ -103,6 +103,16 @@ const onChosenClip = (edit: (clipId: string) => unknown) => (): ReturnType<Comma
   requireNoHiddenNotes();
   return finish(edit(clipId));
 };
+
+/** Whoever copies nothing would paste what was copied before that. */
+const requireChosen =
+  (command: CommandHandler): CommandHandler =>
+  (context) => {
+    const outcome = command(context);
+    const isCopyLeft = selectionStore.getState().arrangementClipboard !== null || readCopiedNotes();
+    if (outcome === "pass" && isCopyLeft) throw new Error("Nothing was copied: no clip is chosen.");
+    return outcome;
+  };
 
 /** Ends with the edit, and answers nothing of it: an answer would say how the key goes on. */
 async function finish(edit: unknown): Promise<void> {
