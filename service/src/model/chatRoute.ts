@@ -169,11 +169,14 @@ function failureIn(messages: readonly UIMessage[], isLittle: boolean, error: unk
   return { code: "MODEL_CHAT_TOO_LONG", error: "This chat was too long for the model. It is condensed when you go on" };
 }
 
-/** Mostly one on the user's own machine: its server gives it little room, unless told otherwise. */
+/**
+ * Mostly one on the user's own machine: its server gives it little room, unless told otherwise. Or the provider takes little
+ * in a minute of a new account.
+ */
 const MODEL_TOO_SMALL = {
   code: "MODEL_TOO_SMALL",
   error:
-    "This model has too little room for the studio, even in a new chat. Start its server with a context of 32,000 tokens or more, or choose another model, then try again.",
+    "This model has too little room for the studio, even in a new chat. Choose another one, or give it more room: on your own server a context of 32,000 tokens, at a provider a higher limit for your account.",
 };
 
 /** What another studio has asked since is no part of the question. */
