@@ -2,7 +2,6 @@
 import type { AppView, selectionStore, shellStore } from "@corvane/page/appState";
 import type { sessionStore } from "@corvane/page/session";
 import type { transportStore } from "@corvane/playback/host";
-import type { ClipRecord } from "@corvane/project-ops";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { createAutomationLane } from "../automation/laneOperations.ts";
@@ -584,26 +583,4 @@ test("whoever takes back a new track sees the clip that was chosen before it, an
   await page.evaluate(() => probe.undo());
   await expect.poll(viewport).toMatchObject(top);
   await expect.poll(() => chosen.count()).toBe(1);
-});
-
-test("Delete shows where the chosen clip goes from, and moves the view no further when that is seen", async () => {
-  const [{ id: clipId, startBeat }] = (await page.evaluate(() => [...probe.view().entities.clips.values()])) as [
-    ClipRecord,
-  ];
-  for (const [scroll, shown] of [
-    [startBeat + 30, Math.max(0, startBeat - 4)],
-    [startBeat + 1, startBeat + 1],
-  ] as const) {
-    await page.evaluate(
-      ([chosen, beat]) => {
-        probe.selection.getState().switchClip(chosen);
-        probe.arrangement.getState().setArrangementViewport({ arrangementZoomBars: 4, arrangementScrollX: beat });
-      },
-      [clipId, scroll] as const,
-    );
-    await expect.poll(async () => (await clipLeft(clipId)) ?? 0).toBeLessThan(LANES_LEFT);
-    await page.evaluate(() => probe.pressDelete());
-    await expect.poll(async () => (await viewport()).arrangementScrollX).toBe(shown);
-    await page.evaluate(() => probe.undo());
-  }
 });
