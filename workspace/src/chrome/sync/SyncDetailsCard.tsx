@@ -14,6 +14,7 @@ import { Button, usePlatformAdapter } from "@corvane/page/ui";
 import { type ReactNode, type RefObject, useState } from "react";
 import type { CardPlace } from "../status/placeFloatingCard.ts";
 import { StatusDetailsCard, type StatusDetailsCardProps } from "../status/StatusDetailsCard.tsx";
+import { publicationTexts } from "./publicationTexts.ts";
 import { cancelPublicationWithNotices, publishProjectWithNotices } from "./publishProjectWithNotices.ts";
 import { usePendingChatSync } from "./usePendingChatSync.ts";
 
@@ -100,8 +101,7 @@ function usePublicationContent({
       status: "Local only",
       statusTone: "accent",
       heading: "Sync to cloud",
-      detail:
-        "This project is stored on this device only. Publish to the cloud to back up your work and open it on other devices.",
+      detail: publicationTexts().offer,
       actions: (
         <Button
           size="toolbar"

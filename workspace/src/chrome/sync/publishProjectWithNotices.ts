@@ -2,6 +2,7 @@ import { pageLogger, serviceMessageOf, withoutIds } from "@corvane/page/log";
 import { isUnpublishedLifecycle, projectChats, projectStore } from "@corvane/page/project/catalog";
 import { hasLocalProjectBridge } from "@corvane/page/project/core";
 import type { AuthContextValue, PlatformAdapter } from "@corvane/page/session";
+import { publicationTexts } from "./publicationTexts.ts";
 
 type PublishStart = "unavailable" | "needs-sign-in" | "started";
 
@@ -30,7 +31,7 @@ export async function publishProjectWithNotices({
     if (result.outcome === "upload_required" || result.outcome === "prepared") {
       notify("info", "Publishing project. Uploads will continue in the background.");
     } else if (result.outcome === "finalized" || result.outcome === "recovered_finalized") {
-      notify("info", "Project published to the cloud.");
+      notify("info", publicationTexts().done);
       const lifecycle = lifecycleOf(projectId);
       if (lifecycle !== undefined && !isUnpublishedLifecycle(lifecycle)) {
         await projectChats().loadChatsForProject(projectId, { force: true });

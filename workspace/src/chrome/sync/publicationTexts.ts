@@ -1,0 +1,25 @@
+import { pageBuildSettings } from "@corvane/page/desktop";
+
+interface PublicationTexts {
+  /** What a project that isn't published lacks. */
+  readonly offer: string;
+  readonly done: string;
+}
+
+const AT_HOSTED_SERVICE: PublicationTexts = {
+  offer:
+    "This project is stored on this device only. Publish to the cloud to back up your work and open it on other devices.",
+  done: "Project published to the cloud.",
+};
+
+/** What is published there lies on the same disk, and would be lost with it. */
+const AT_OWN_SERVICE: PublicationTexts = {
+  offer:
+    "This project is stored on this device only. Your service runs here, too, so publishing is no backup. For one, ask the agent for a project bundle, and keep it elsewhere.",
+  done: "Project published to the service on this computer. That is no backup.",
+};
+
+export function publicationTexts(serviceBaseUrl = pageBuildSettings.serviceBaseUrl): PublicationTexts {
+  const host = URL.parse(serviceBaseUrl)?.hostname ?? "";
+  return /^(localhost|127\.[\d.]+|\[::1\])$/.test(host) ? AT_OWN_SERVICE : AT_HOSTED_SERVICE;
+}
