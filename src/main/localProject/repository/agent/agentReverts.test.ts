@@ -44,9 +44,9 @@ const createTrack: ProjectOperation = {
 };
 
 /** A project with a bass that has a clip, and a lead. */
-function openSong() {
-  const tracks = [testTrack({ name: "Bass" }), testTrack({ id: LEAD_ID, name: "Lead", orderIndex: 1 })];
-  const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips: [testClip()] }));
+function openSong(bass: Parameters<typeof testTrack>[0] = {}, clip = testClip()) {
+  const tracks = [testTrack({ name: "Bass", ...bass }), testTrack({ id: LEAD_ID, name: "Lead", orderIndex: 1 })];
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips: [clip] }));
   return {
     store,
     apply: (clientOpId: string, ...ops: readonly ProjectOperation[]) =>
@@ -177,14 +177,21 @@ describe("taking the agent's changes back", () => {
     expect(windows()).toEqual(before);
   });
 
-  it("makes a moved clip whole again where a part that was cut off it since is in its old place, when it is forced", () => {
-    const { store, apply, revert, look } = openSong();
-    const lengths = () => requireProjectState(store, PROJECT_ID).workingSnapshot.clips.map((clip) => clip.lengthBeats);
+  it.each([
+    ["clip", testClip()],
+    ["recording", testAudioClip(9)],
+  ])("makes a moved %s whole again where a part cut off it since is in its old place, when it is forced", (_, clip) => {
+    const { store, apply, revert, look } = openSong(clip.audioState ? { trackKind: "audio" } : {}, clip);
+    const lengths = () =>
+      requireProjectState(store, PROJECT_ID).workingSnapshot.clips.map(({ lengthBeats, audioState }) => [
+        lengthBeats,
+        audioState ?? null,
+      ]);
     const before = [look(), lengths()];
     const partId = testId(60);
     apply("move", { type: "clip.move", clipId: CLIP_ID, startBeat: 16 });
     apply("cut", { type: "clip.split", clipId: CLIP_ID, splitBeat: 18, createdClipId: partId });
-    apply("back", { type: "clip.move", clipId: partId, startBeat: testClip().startBeat });
+    apply("back", { type: "clip.move", clipId: partId, startBeat: clip.startBeat });
     const affectedEntities = [{ entityType: "clip", entityId: partId }];
     expect(revert(["move"])).toMatchObject({ status: "conflict", affectedEntities });
     expect(revert(["move"], "force")).toMatchObject({ status: "reverted" });
