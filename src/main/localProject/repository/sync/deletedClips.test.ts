@@ -161,18 +161,19 @@ describe("notes that another device has written in what was deleted here", () =>
 describe("a copy stays when another device deletes", () => {
   const copyId = testId(60);
   const inCopy: ProjectOperation = { type: "clip.update", clipId: copyId, patch: { ravoscript: `${C}\n${D}` } };
-  it.each<[string, ProjectOperation]>([
-    ["the clip", { type: "clip.duplicate", sourceClipId: clip.id, newClipId: copyId, startBeat: 16, name: "Copy" }],
+  it.each<[string, ProjectOperation, rest: object]>([
+    ["the clip", { type: "clip.duplicate", sourceClipId: clip.id, newClipId: copyId, startBeat: 16, name: "Copy" }, {}],
     [
-      "the clip that it was cut from",
+      "the clip that it was cut from, and brings that back",
       { type: "clip.split", clipId: clip.id, splitBeat: 2, createdClipId: copyId, rightClipName: "Copy" },
+      { Verse: [C] },
     ],
-  ])("%s", (_, copying) => {
+  ])("%s", (_, copying, rest) => {
     const store = openSong();
     edit(store, "copy", copying);
     edit(store, "write", inCopy);
     expect(catchUp(store, deleteClip)).not.toHaveProperty("droppedOperations");
-    expect(notes(store)).toEqual({ Other: [], Copy: [C, D] });
+    expect(notes(store)).toEqual({ Other: [], Copy: [C, D], ...rest });
   });
 
   it.each<[string, ProjectOperation]>([

@@ -92,6 +92,25 @@ it("stays whole when its end was written in", () => {
   expect(deleter.news).toContainEqual(expect.objectContaining({ keptClips: [{ id: verse.id, name: "Verse" }] }));
 });
 
+it.each<[string, ProjectOperation[], ProjectOperation]>([
+  ["the cut", [], { type: "clip.delete", clipId: verse.id }],
+  ["the cut along with that", [write], { type: "clip.delete", clipId: verse.id }],
+  ["the cut, and the deletion is of the track", [], deleteTrack],
+])(
+  "is back as a whole when its end was written in and the deletion was first: after %s",
+  (_, alongWithCut, deletion) => {
+    const { cutter, deleter } = openDevices(verse, alongWithCut);
+    if (alongWithCut.length === 0) cutter.edit([write], "latest");
+    deleter.edit([deletion], "latest");
+    expect(exchange(deleter, cutter)).toEqual([0, 4]);
+    expect(cutter.news).toContainEqual(expect.objectContaining({ returnedClips: [{ id: verse.id, name: "Verse" }] }));
+    expect(deleter.state.workingSnapshot.clips.map(({ ravoscript }) => ravoscript)).toEqual([
+      notes,
+      `${notes}\nN: E4 @2:3 → 1`,
+    ]);
+  },
+);
+
 it("leaves at least the end that was written in where the deletion was first, also when others have taken its place", () => {
   const move: ProjectOperation = { type: "clip.move", clipId: endId, startBeat: 20 };
   const { cutter, deleter, deleteClip } = openDevices(verse, [move, write]);

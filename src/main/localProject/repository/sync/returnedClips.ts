@@ -41,7 +41,7 @@ export function writtenClips(pending: readonly WaitingEntry[]): ReadonlySet<stri
   return written;
 }
 
-/** The clips that others have deleted while waiting entries write notes in them. */
+/** The clips that others have deleted while waiting entries write notes in them, or in what they cut off them. */
 export function findLostClips(
   confirmed: EngineProjectSnapshot,
   former: EngineProjectSnapshot,
@@ -62,6 +62,10 @@ export function findLostClips(
       }),
     ),
   );
+  // Whoever cuts a clip and writes in its end means to keep all of it.
+  for (const { id, sourceId } of piecesIn(ops).toReversed()) {
+    if (written.has(id) && piecesOf(sourceId).length === 0) written.add(sourceId);
+  }
   const deleted = deletedIds(ops);
   const made = locallyCreatedIds([...ops, ...conflictedOps]);
   const shown = former.clips.filter(
@@ -84,12 +88,12 @@ function isShownAgain(
     const clip = piecesOf(clipId).includes(piece.id) && findClip(confirmed, clipId);
     return clip && clip.contentOffsetBeats <= piece.contentOffsetBeats && end(clip) >= end(piece);
   };
-  return pending
-    .filter(({ ops }) => ops.some((op) => notesWrittenBy(op)?.clipId === piece.id))
-    .every(({ metadata }) => {
-      const own = readNotesMade(metadata)?.after;
-      return own && !own[piece.id] && Object.keys(own).some(isShownIn);
-    });
+  const writing = pending.filter(({ ops }) => ops.some((op) => notesWrittenBy(op)?.clipId === piece.id));
+  const areShown = writing.every(({ metadata }) => {
+    const own = readNotesMade(metadata)?.after;
+    return own && !own[piece.id] && Object.keys(own).some(isShownIn);
+  });
+  return writing.length > 0 && areShown;
 }
 
 export interface ReturnOptions {
