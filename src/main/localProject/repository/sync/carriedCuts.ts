@@ -223,11 +223,13 @@ function nextPiece(
     isAt(contentStart(each, tempo), contentEnd) &&
     each.lengthBeats > AUDIO_CLIP_BEAT_EPSILON;
   const isBehind = (each: ClipRecord) => each.trackId === piece.trackId && isAt(each.startBeat, end);
-  // They may have moved it since, and written in it.
+  // They may have moved it since, and written in it. Only where the log doesn't tell of what they made it does its text.
   return (
     live.clips.find((each) => goesOn(each) && isBehind(each) && (laterClips.has(each.id) || isNew(each))) ??
     selectById(live.clips, piecesOf(clip.id)).find(goesOn) ??
-    live.clips.find((each) => goesOn(each) && isNew(each) && each.ravoscript === clip.ravoscript)
+    live.clips.find(
+      (each) => goesOn(each) && isNew(each) && !laterClips.has(each.id) && each.ravoscript === clip.ravoscript,
+    )
   );
 }
 

@@ -414,6 +414,26 @@ it("cuts a clip again after an undo also when the answer to the first cut was lo
   ]);
 });
 
+it("cuts a clip again after an undo, and not another one that the other device has cut at the same beat of its notes", () => {
+  const chorus = testClip({ id: testId(4), name: "Chorus", startBeat: 8, lengthBeats: 8 });
+  const { here, there } = openDevices(testClip({ lengthBeats: 8 }), chorus);
+  there.edit([split(chorus.id, 10, 300)], "latest");
+  here.edit([split(verse.id, 2, 200)], "latest");
+  here.takeBack("undo");
+  here.send();
+  here.edit(cutAt("left to right", 2, 4)(verse.id, 4), "latest");
+  here.edit([remove(chorus.id)], "latest");
+  there.catchUp();
+  there.send();
+  here.receive();
+  exchange(here, there);
+  expect(partsOf(there)).toEqual([
+    [0, 0, 2],
+    [2, 2, 2],
+    [4, 4, 4],
+  ]);
+});
+
 it("leaves a clip as short as it was made after its cut was undone and done again", () => {
   const { here, there } = openDevices(verse);
   here.edit([split(verse.id, 2, 200)], "latest");
