@@ -14,7 +14,7 @@ import { keepWorkOfOthers } from "./keptWork.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
 import { onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
 
-interface CarryOptions extends ReturnOptions, CopyOptions, Pick<InstrumentOptions, "met"> {
+export interface CarryOptions extends ReturnOptions, CopyOptions, Pick<InstrumentOptions, "met"> {
   /** An entry that insists on its versions ("strict") loses no part without the user being asked. */
   readonly policy: "strict" | "latest";
   /** Whether other waiting entries have to do with a clip. */

@@ -34,7 +34,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { idsMadeByOthersSince } from "./acceptedOperations.ts";
 import { undecidedClips } from "./carriedCopies.ts";
 import { placedIds } from "./carriedCuts.ts";
-import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
+import { type CarriedEntry, type CarryOptions, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
 import type { MetInstrument } from "./carriedInstruments.ts";
 import { readNotesMade, withOtherNotesSeen } from "./carriedNotes.ts";
 import { type ConfirmedPiece, piecesIn, piecesOf, piecesOfOthersSince } from "./cutPieces.ts";
@@ -128,7 +128,7 @@ export function rebasePendingOperations(
   );
   if (isShared) pending = loadPendingOperations(store, projectId);
   const undoneClientOpIds = waiting.flatMap(({ id, clientOpId = id }) => (undone.has(id) ? clientOpId : []));
-  const attempt = tryPending(store, projectId, confirmed, pending, laterClipsOf, options);
+  const attempt = tryPending(store, projectId, confirmed, pending, laterClipsOf, uncut, options);
   const { outcome, carried, appliedOps, met, reached, conflictedOps } = attempt;
   const { dropped, conflict, halt } = outcome;
   if (former) rememberReplacedInstruments(store, confirmed, former.workingSnapshot, met);
@@ -203,6 +203,7 @@ function tryPending(
   confirmed: EngineProjectSnapshot,
   pending: readonly LocalProjectOperation[],
   laterClipsOf: ReturnType<typeof clipsMadeSince>,
+  uncut: CarryOptions["uncut"],
   { previousConfirmed, allowDrops = true, former, lastSeen }: PendingRebaseOptions,
 ) {
   const standsForItself = readReplayBasis(store, projectId) === "stored_snapshot";
@@ -219,6 +220,7 @@ function tryPending(
       ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps, cutSince)
       : new Set<string>(),
     deletedHere: deletedIds(pending.flatMap(({ ops }) => ops)),
+    uncut,
     undecided: undecidedClips(conflictedOps),
     written: writtenClips([...pending, { ops: conflictedOps }]),
     placedClips: placedIds(

@@ -103,6 +103,8 @@ export interface ReturnOptions {
   readonly lostClips: ReadonlySet<string>;
   /** The tracks and clips that waiting entries delete. */
   readonly deletedHere: ReadonlySet<string>;
+  /** See `findUncutPieces`. */
+  readonly uncut: ReadonlyMap<string, { readonly clipId: string }>;
 }
 
 interface WithReturnedClips {
@@ -120,7 +122,7 @@ export function returnClipsFor(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
-  { former, lostClips, deletedHere }: ReturnOptions,
+  { former, lostClips, deletedHere, uncut }: ReturnOptions,
 ): WithReturnedClips {
   const deleted = new Set(ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : [])));
   const creations = ops.filter((op) => op.type === "clip.create").map(({ clip }) => clip.id);
@@ -151,11 +153,26 @@ export function returnClipsFor(
   const missing = [...new Set(needed.map(({ id }) => id))].filter((id) => !made.has(id) && !findClip(live, id));
   const returning = missing.flatMap((id) => findFormer(id) ?? []);
   const ids = { tracks: [], clips: missing, automationLanes: [] };
-  const back = recreateMissingOps({ tracks: [], clips: returning }, ids);
+  const back = returning.flatMap(
+    (clip) =>
+      cutOffAgain(clip, findClip(live, uncut.get(clip.id)?.clipId ?? "")) ??
+      recreateMissingOps({ tracks: [], clips: [clip] }, ids),
+  );
   const [first] = creations;
   const rest = standing.length > 0 || !first ? standing : [leaveTrack(findClip(live, first)!.trackId)];
   const news = returning.map(({ id, name }) => ({ id, name }));
   return { ops: [...back, ...rest], clips, news };
+}
+
+/** Others have undone the cut that made the piece: made anew, it would lie over its clip, or sound twice. */
+function cutOffAgain(piece: ClipRecord, whole: ClipRecord | undefined): readonly ProjectOperation[] | undefined {
+  const beats = whole ? piece.contentOffsetBeats - whole.contentOffsetBeats : 0;
+  if (!whole || beats <= 0 || beats + piece.lengthBeats !== whole.lengthBeats) return undefined;
+  const { id, name, trackId, startBeat } = piece;
+  const splitBeat = whole.startBeat + beats;
+  const cut = { type: "clip.split", clipId: whole.id, splitBeat, createdClipId: id, rightClipName: name } as const;
+  const isInPlace = trackId === whole.trackId && startBeat === splitBeat;
+  return isInPlace ? [cut] : [cut, { type: "clip.update", clipId: id, patch: { trackId, startBeat } }];
 }
 
 /** Its deletion here has been taken back, and somebody else's notes have brought it back before. */

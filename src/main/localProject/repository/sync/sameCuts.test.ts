@@ -703,6 +703,22 @@ it("sounds a note once that went along into an end that both have cut off, when 
   expect(there.state.workingSnapshot.clips[0]?.ravoscript).toContain("E4");
 });
 
+it("leaves a clip cut when one has moved its end and written there, while the other undoes that cut", () => {
+  const { here, there } = openDevices(verse);
+  there.edit([split(verse.id, 2, 300)], "latest");
+  there.send();
+  there.receive();
+  here.edit([split(verse.id, 2, 200), move(testId(200))], "latest");
+  here.edit([writeLate(testId(200))], "latest");
+  here.catchUp();
+  there.takeBack("undo");
+  exchange(there, here);
+  expect(partsOf(there)).toEqual([
+    [0, 0, 2],
+    [40, 2, 6],
+  ]);
+});
+
 it("takes the same cut for one also when the other device has deleted the front then", () => {
   const theirs = [split(verse.id, 2, 300), remove(verse.id)];
   const { parts } = cutBoth(verse, [[writeLate(verse.id)], ltr(verse.id, 2)], apart(theirs));
