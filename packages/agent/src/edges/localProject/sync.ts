@@ -90,6 +90,8 @@ export interface RebasedWork {
   readonly hiddenNotesOfOthers?: readonly SavedEntity[];
   /** Trimmed here past a place where others have cut them since: what was to go is still there. */
   readonly lostTrims?: readonly SavedEntity[];
+  /** Cut here in a part that others have trimmed off since: they aren't cut there. */
+  readonly lostCuts?: readonly SavedEntity[];
   /** New, with clips that were made here where others have put theirs. */
   readonly ownTracks?: readonly SavedEntity[];
 }

@@ -24,7 +24,7 @@ export async function reportRebasedWork(
     goneLanes,
     (name) => `Automation of ${name} from another device was deleted: it moved the instrument that you have replaced`,
   );
-  const { hiddenNotes = [], hiddenNotesOfOthers = [], lostTrims = [] } = saved;
+  const { hiddenNotes = [], hiddenNotesOfOthers = [], lostTrims = [], lostCuts = [] } = saved;
   tell(
     hiddenNotes,
     (name) =>
@@ -39,6 +39,7 @@ export async function reportRebasedWork(
     lostTrims,
     (name) => `${name} isn't as short as you made it: another device has cut it. Trim the new parts again`,
   );
+  tell(lostCuts, (name) => `Your cut in ${name} is gone: another device has made the clip shorter there`);
   tell(ownTracks, (name) => `What you added is on the new track ${name}: another device has used its place`);
 }
 

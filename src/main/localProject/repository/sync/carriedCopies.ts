@@ -15,7 +15,7 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { type CutOptions, contentStart, isAt, lengthOf, setsWindow, withMovedCuts } from "./carriedCuts.ts";
+import { type CutOptions, contentStart, isAt, lengthOf, setsWindow } from "./carriedCuts.ts";
 import { leaveTrack } from "./keptWork.ts";
 
 export interface CopyOptions extends CutOptions {
@@ -50,11 +50,10 @@ export function undecidedClips(conflictedOps: readonly ProjectOperation[]): Unde
  */
 export function withCopiesOfTheirOwn(
   live: EngineProjectSnapshot,
-  given: readonly ProjectOperation[],
+  ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
   { lostClips: returning, undecided, deletedHere, written, ...cutOptions }: CopyOptions,
 ): readonly ProjectOperation[] {
-  const ops = withMovedCuts(live, given, metadata, cutOptions);
   const made = new Set(ops.flatMap(createdIds));
   const reshaped = new Set(undecided.reshaped);
   /** Copies that are made of what they held: so are those that were made of them. */

@@ -1,6 +1,7 @@
 import type { RebasedWork } from "@corvane/agent";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { type CopyOptions, withCopiesOfTheirOwn } from "./carriedCopies.ts";
+import { withMovedCuts } from "./carriedCuts.ts";
 import { fitEffects } from "./carriedEffects.ts";
 import { carryEndsOver, endSoundsAtCuts, leaveJoinedSounds } from "./carriedEnds.ts";
 import { carryInstrumentsOver, type InstrumentOptions } from "./carriedInstruments.ts";
@@ -11,10 +12,11 @@ import { carrySettingsOver } from "./carriedSettings.ts";
 import { carryTrimsOver } from "./carriedTrims.ts";
 import { findDeletedPieces } from "./deletedPieces.ts";
 import { keepWorkOfOthers } from "./keptWork.ts";
+import { type LostCutOptions, leaveLostCuts } from "./lostCuts.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
 import { onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
 
-export interface CarryOptions extends ReturnOptions, CopyOptions, Pick<InstrumentOptions, "met"> {
+export interface CarryOptions extends ReturnOptions, CopyOptions, LostCutOptions, Pick<InstrumentOptions, "met"> {
   /** An entry that insists on its versions ("strict") loses no part without the user being asked. */
   readonly policy: "strict" | "latest";
   /** Whether other waiting entries have to do with a clip. */
@@ -38,7 +40,8 @@ export interface CarriedEntry {
 export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry, options: CarryOptions): CarriedEntry {
   const { metadata } = entry;
   const { room, ops } = leaveMovedClips(live, entry.ops, metadata, options.isUsed);
-  const copied = withCopiesOfTheirOwn(live, ops, metadata, options);
+  const cut = leaveLostCuts(live, withMovedCuts(live, ops, metadata, options), options);
+  const copied = withCopiesOfTheirOwn(live, cut.ops, metadata, options);
   const shaped = carryEndsOver(live, copied, metadata, options.piecesOf);
   const standing = withoutStandingTracks(live, shaped, metadata, options.deletedHere);
   const deleted = findDeletedPieces(live, standing, metadata, options.piecesOf);
@@ -75,6 +78,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
       keptEffects: kept.effects,
       goneLanes: instruments.goneLanes,
       ownTracks: instruments.ownTracks,
+      lostCuts: cut.lostCuts,
     },
   };
 }

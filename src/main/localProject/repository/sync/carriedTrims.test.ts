@@ -38,6 +38,13 @@ const exchange = (...devices: readonly SyncedDevice[]) => {
   }
 };
 const deleteEnd = (): ProjectOperation => ({ type: "clip.delete", clipId: pieceId });
+const deleteFront = ({ id: clipId }: typeof verse): ProjectOperation => ({ type: "clip.delete", clipId });
+/** From and to which beat of the song each part lies, and at which of the clip's beats it begins. */
+const partsOf = ({ state }: SyncedDevice) =>
+  state.workingSnapshot.clips.map(({ startBeat, lengthBeats, contentOffsetBeats, audioState }) => {
+    const shown = audioState ? audioState.sourceStartSeconds * 2 : contentOffsetBeats;
+    return [startBeat, startBeat + lengthBeats, shown];
+  });
 
 describe.each([verse, take])("an end that is moved while others change the clip: $name", (clip) => {
   it.each<[string, ReturnType<typeof trim>, ((whole: typeof verse) => ProjectOperation)[], number[][]]>([
@@ -58,13 +65,7 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     for (const make of theirs) there.edit([make(clip)], "latest");
     exchange(there, there, here, there);
     expect(here.news.flatMap(({ lostTrims = [] }) => lostTrims)).toEqual([]);
-    for (const { state } of [here, there]) {
-      const parts = state.workingSnapshot.clips.map(({ startBeat, lengthBeats, contentOffsetBeats, audioState }) => {
-        const shown = audioState ? audioState.sourceStartSeconds * 2 : contentOffsetBeats;
-        return [startBeat, startBeat + lengthBeats, shown];
-      });
-      expect(parts).toEqual(expected);
-    }
+    for (const device of [here, there]) expect(partsOf(device)).toEqual(expected);
   });
 
   it.each<[string, ReturnType<typeof trim>, isWhole?: true]>([
@@ -86,4 +87,29 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     const { id, name } = clip;
     expect(here.news.flatMap(({ lostTrims = [] }) => lostTrims)).toEqual([{ id, name }]);
   });
+
+  it.each<
+    [string, ReturnType<typeof trim>, ((whole: typeof verse) => ProjectOperation)[], number[][], isLost?: boolean]
+  >([
+    ["the end", trim(0, 3), [split], [[0, 3, 0]]],
+    ["the front", trim(5, 8), [split], [[5, 8, 5]]],
+    ["the front, which was deleted here", trim(5, 8), [split, deleteFront], [[5, 8, 5]]],
+    ["the end, which was moved here", trim(0, 3), [split, moveEnd], [[0, 3, 0], [20, 24, 4]], false], // biome-ignore format: a row
+  ])(
+    "brings a part back that others have trimmed off only when more was done with it than cutting it off, and says so: %s",
+    (_, theirs, mine, expected, isLost = true) => {
+      const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
+      const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
+      const [here, there] = connectDevices([openTestStore(), openTestStore()], seed).devices as [
+        SyncedDevice,
+        SyncedDevice,
+      ];
+      there.edit([theirs(clip)], "latest");
+      for (const make of mine) here.edit([make(clip)], "latest");
+      exchange(there, here, here, there);
+      expect(partsOf(there)).toEqual(expected);
+      const { id, name } = clip;
+      expect(here.news.flatMap(({ lostCuts = [] }) => lostCuts)).toEqual(isLost ? [{ id, name }] : []);
+    },
+  );
 });

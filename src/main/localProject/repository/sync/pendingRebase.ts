@@ -39,6 +39,7 @@ import type { MetInstrument } from "./carriedInstruments.ts";
 import { readNotesMade, withOtherNotesSeen } from "./carriedNotes.ts";
 import { type ConfirmedPiece, piecesIn, piecesOf, piecesOfOthersSince } from "./cutPieces.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
+import { usedClips } from "./lostCuts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips, writtenClips } from "./returnedClips.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
@@ -60,6 +61,7 @@ const NOTHING_SAVED: SavedWork = {
   keptEffects: [],
   goneLanes: [],
   ownTracks: [],
+  lostCuts: [],
 };
 
 export const NO_REBASE_NEWS: RebaseNews = {
@@ -223,6 +225,8 @@ function tryPending(
     uncut,
     undecided: undecidedClips(conflictedOps),
     written: writtenClips([...pending, { ops: conflictedOps }]),
+    used: usedClips([...pending.flatMap(({ ops }) => ops), ...conflictedOps]),
+    lostFronts: new Set<string>(),
     placedClips: placedIds(
       confirmed,
       pending.flatMap(({ ops }) => ops),

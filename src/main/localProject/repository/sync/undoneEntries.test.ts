@@ -128,9 +128,8 @@ it("asks nothing when another device shortens a clip that was cut, replaced by i
   const { version: expectedVersion } = present(store).clips.find(({ id }) => id === clipId)!;
   const ops = [updateClip({ startBeat: 20, expectedVersion })];
   applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "drag", ops });
-  expect(catchUp(store, { type: "clip.resize", clipId, lengthBeats: 1 })).not.toHaveProperty("replayConflict");
-  expect(present(store).clips).toMatchObject([
-    { id: clipId, startBeat: 20, lengthBeats: 1 },
-    { id: testId(61), startBeat: 2, lengthBeats: 2 },
-  ]);
+  const outcome = catchUp(store, { type: "clip.resize", clipId, lengthBeats: 1 });
+  expect(outcome).not.toHaveProperty("replayConflict");
+  expect(outcome).toMatchObject({ lostCuts: [{ id: clipId }] });
+  expect(present(store).clips).toMatchObject([{ id: clipId, startBeat: 20, lengthBeats: 1 }]);
 });

@@ -1,0 +1,80 @@
+import type { SavedEntity } from "@corvane/agent";
+import {
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  findClip,
+  MIN_CLIP_LENGTH_BEATS,
+  type ProjectOperation,
+  splitWindow,
+  targetsOf,
+} from "@corvane/project-ops";
+import type { CopyOptions } from "./carriedCopies.ts";
+import { setsWindow } from "./carriedCuts.ts";
+import { piecesIn } from "./cutPieces.ts";
+import { leaveTrack } from "./keptWork.ts";
+
+/** The clips with which the operations do more than cut or delete them, and those that these were cut off. */
+export function usedClips(ops: readonly ProjectOperation[]): ReadonlySet<string> {
+  const used = new Set(ops.flatMap((op) => (CUTTING.has(op.type) ? [] : targetsOf(op).map(({ id }) => id))));
+  for (const { id, sourceId } of piecesIn(ops).toReversed()) if (used.has(id)) used.add(sourceId);
+  return used;
+}
+
+export interface LostCutOptions extends Pick<CopyOptions, "policy" | "undecided" | "deletedHere"> {
+  /** See `usedClips`. */
+  readonly used: ReadonlySet<string>;
+  /** The clips of which others have trimmed off all that lay before such a cut, for the entries after it. */
+  readonly lostFronts: Set<string>;
+}
+
+const CUTTING: ReadonlySet<ProjectOperation["type"]> = new Set(["clip.split", "clip.delete"]);
+
+interface WithoutLostCuts {
+  readonly ops: readonly ProjectOperation[];
+  readonly lostCuts: readonly SavedEntity[];
+}
+
+/**
+ * Others have trimmed off the part in which a clip was cut here. It doesn't come back for the cut alone, but does when something
+ * was done with it here.
+ */
+export function leaveLostCuts(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  { policy, undecided, deletedHere, used, lostFronts }: LostCutOptions,
+): WithoutLostCuts {
+  if (policy === "strict" || !ops.some(({ type }) => CUTTING.has(type))) return { ops, lostCuts: [] };
+  const lostCuts: SavedEntity[] = [];
+  const lost = new Set<string>();
+  const reshaped = new Set(undecided.reshaped);
+  const pieces = new Map<string, ClipRecord>();
+  const rest = ops.filter((op) => {
+    if (setsWindow(op)) for (const { id } of targetsOf(op)) reshaped.add(id);
+    // What is left of the clip is the end, which was to stay.
+    if (op.type === "clip.delete") return !lostFronts.has(op.clipId);
+    if (op.type !== "clip.split") return true;
+    const { clipId, createdClipId, splitBeat } = op;
+    const clip = pieces.get(clipId) ?? findClip(live, clipId);
+    if (lost.has(clipId)) lost.add(createdClipId);
+    if (!clip || reshaped.has(clipId)) return !lost.has(clipId);
+    const minimumPieceBeats = clip.audioState ? 0 : MIN_CLIP_LENGTH_BEATS;
+    const split = splitWindow(clip, splitBeat, live.project.tempo, { minimumPieceBeats });
+    if (split.ok) {
+      pieces.set(clipId, { ...clip, ...split.left });
+      pieces.set(createdClipId, { ...clip, ...split.right, id: createdClipId });
+      return true;
+    }
+    const isCutThere = live.clips.some(
+      ({ id, trackId, startBeat }) => id !== clipId && trackId === clip.trackId && startBeat === splitBeat,
+    );
+    const isInFront = splitBeat <= clip.startBeat;
+    const isNeeded = isInFront ? used.has(clipId) : deletedHere.has(clipId);
+    if (isCutThere || isNeeded || used.has(createdClipId) || deletedHere.has(createdClipId)) return true;
+    if (isInFront) lostFronts.add(clipId);
+    lost.add(createdClipId);
+    lostCuts.push({ id: clip.id, name: clip.name });
+    return false;
+  });
+  const [track] = live.tracks;
+  return { ops: rest.length > 0 || !track ? rest : [leaveTrack(track.id)], lostCuts };
+}
