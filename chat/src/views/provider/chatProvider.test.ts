@@ -1084,7 +1084,9 @@ it("goes on from an earlier message, once, with or without what the agent did si
   });
   const chatId = await storedChat();
   await open(chatId);
+  selectionStore.setState({ trackId: testTrack(1).id });
   await send("faster");
+  selectionStore.setState({ trackId: "" });
   await vi.waitUntil(() => shown(chatId).includes("Done."));
   await resting(chatId);
   const tempo = async () =>
@@ -1123,6 +1125,9 @@ it("goes on from an earlier message, once, with or without what the agent did si
   expect(requests[0]!.runId).toBe(requests[1]!.runId);
   await vi.waitUntil(() => shown(chatId).length === 2);
   expect([shown(chatId), await tempo()]).toEqual([["Hi there", "Hello!"], 120]);
+  expect(registry.getSession(chatId)!.getSnapshot().messages[0]!.metadata?.pointedAt).toMatchObject([
+    { trackName: testTrack(1).name },
+  ]);
 
   const idleError = "This chat must be idle before editing a previous message.";
   await resting(chatId);

@@ -6,8 +6,9 @@ import { refreshAfterRevert } from "@corvane/page/project/edit";
 import { getProjectSyncCoordinator } from "@corvane/page/project/sync";
 import { sessionStore } from "@corvane/page/session";
 import { HISTORICAL_MESSAGE_EDIT_KEY, type UserSettings, type UserSettingsPatch } from "@corvane/page/settings";
+import { pickDefined } from "@corvane/sound-catalog";
 import { createStore, type StoreApi } from "zustand/vanilla";
-import type { ChatMessagePart } from "../../session/chatMessage.ts";
+import type { ChatMessagePart, PointedAt } from "../../session/chatMessage.ts";
 import type { AgentChatSession } from "../../session/turn/agentChatSession.ts";
 import type { PreparedRun } from "../../session/turn/agentChatSessionConfig.ts";
 import type { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
@@ -31,6 +32,8 @@ export interface HistoricalEdit {
   readonly targetUserMessageId: string;
   readonly replacementText: string;
   readonly attachments: readonly ChatMessagePart[];
+  /** It goes back to that moment, and means the same by "this". */
+  readonly pointedAt?: readonly PointedAt[];
   readonly newUserMessageId: string;
   readonly runId: string;
   readonly clientOpId: string;
@@ -208,6 +211,7 @@ function newHistoricalEdit(session: AgentChatSession, messageId: string, replace
     targetUserMessageId: messageId,
     replacementText,
     attachments: chatAttachmentPartsWithAssetOf(message) as ChatMessagePart[],
+    ...pickDefined({ pointedAt: message?.metadata?.pointedAt }),
     newUserMessageId: crypto.randomUUID(),
     runId: crypto.randomUUID(),
     clientOpId: crypto.randomUUID(),

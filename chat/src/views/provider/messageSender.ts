@@ -3,6 +3,7 @@ import { messageOf, pageLogger } from "@corvane/page/log";
 import { postHistoryNotice } from "@corvane/page/project/core";
 import { sessionStore } from "@corvane/page/session";
 import type { UserSettings } from "@corvane/page/settings";
+import { pickDefined } from "@corvane/sound-catalog";
 import type { ChatMessage, PointedAt } from "../../session/chatMessage.ts";
 import { estimateChatContextUsage, estimateMessagesTokens } from "../../session/contextUsage.ts";
 import { isAbortError } from "../../session/errorKinds.ts";
@@ -125,7 +126,8 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
       return true;
     };
     isStillOpen();
-    const message = readOutgoingMessage(text, { chatId, projectId }, options);
+    const earlier = pickDefined({ pointedAt: edit?.pointedAt });
+    const message = readOutgoingMessage(text, { chatId, projectId }, { ...earlier, ...options });
     if (!message) return false;
     const messageId = edit?.preparedRun.userMessageId ?? options.messageId ?? crypto.randomUUID();
     const { beginSending, endSending } = chatStore.getState();
