@@ -54,7 +54,7 @@ function storeProjectList({ get, set }: ProjectAccess, list: readonly ProjectIte
 
 /** As it is now, after a project was deleted. */
 export async function reloadProjectList(access: ProjectAccess): Promise<void> {
-  const list = hasLocalProjectBridge() ? await itemsOf(await listOwnEntries()) : await listServiceProjects();
+  const list = hasLocalProjectBridge() ? await itemsOf(await listOwnEntries(access)) : await listServiceProjects();
   storeProjectList(access, list);
 }
 
@@ -64,7 +64,7 @@ export async function loadProjects(access: ProjectAccess): Promise<void> {
   const userId = getAuthenticatedUserId();
   try {
     const { list, entries } = hasLocalProjectBridge()
-      ? await loadLocalFirst()
+      ? await loadLocalFirst(access)
       : { list: await listServiceProjects(), entries: [] };
     // Somebody else may have signed in meanwhile, who has a list of their own.
     if (getAuthenticatedUserId() === userId) {
@@ -83,24 +83,38 @@ interface LoadedCatalog {
   readonly entries: readonly CatalogEntry[];
 }
 
-async function loadLocalFirst(): Promise<LoadedCatalog> {
+async function loadLocalFirst(access: ProjectAccess): Promise<LoadedCatalog> {
   try {
     const service = getAgentApiService();
     await retryCloudDeletes().catch((error) =>
       pageLogger.warn("[ProjectSlice] Pending cloud delete retry failed", error),
     );
     const { projects: listed } = await service.listProjects();
-    const entries = (await mergeCloudProjectList(listed)).filter(belongsToSignedInUser);
+    const own = (await mergeCloudProjectList(listed)).filter(belongsToSignedInUser);
+    access.set({ goneProjectIds: findGone(own, listed) });
+    const entries = withoutGone(access, own);
     return { entries, list: await itemsOf(entries, listed) };
   } catch (error) {
     pageLogger.warn("[ProjectSlice] Cloud project list unavailable; using local catalog", error);
-    const entries = await listOwnEntries();
+    const entries = await listOwnEntries(access);
     return { entries, list: await itemsOf(entries) };
   }
 }
 
 /** Several people may use one device, each with projects of their own. */
-const listOwnEntries = async (): Promise<CatalogEntry[]> => (await listCatalogProjects()).filter(belongsToSignedInUser);
+const listOwnEntries = async (access: ProjectAccess): Promise<CatalogEntry[]> =>
+  withoutGone(access, (await listCatalogProjects()).filter(belongsToSignedInUser));
+
+const withoutGone = ({ get }: ProjectAccess, entries: readonly CatalogEntry[]): CatalogEntry[] =>
+  entries.filter(({ projectId }) => !get().goneProjectIds.has(projectId));
+
+/** Deleted on another device. What this one has of a project stays in the list: it may be all that is left of it. */
+function findGone(entries: readonly CatalogEntry[], listed: readonly { readonly id: string }[]): ReadonlySet<string> {
+  const present = new Set(listed.map(({ id }) => id));
+  const isGone = ({ projectId, lifecycle, trackCount }: CatalogEntry) =>
+    lifecycle === "cloud_backed" && trackCount === undefined && !present.has(projectId);
+  return new Set(entries.filter(isGone).map(({ projectId }) => projectId));
+}
 
 const itemsOf = async (
   entries: readonly CatalogEntry[],

@@ -139,6 +139,19 @@ it("deletes at the service later, unless somebody has gone on with the project s
   expect(studio.page.notices.at(-1)).toContain('"Changed" was changed on another device');
 });
 
+it("lists what was deleted on another device only where it is still there", async () => {
+  const here = await publishNew("Opened");
+  const { project } = await account.api.bootstrapProject("Never opened");
+  await projects().loadProjects();
+  expect(listed()).toEqual(expect.arrayContaining([here, project.id]));
+  for (const id of [here, project.id]) await account.api.deleteProject(id);
+  await projects().loadProjects();
+  expect([listed().includes(here), listed().includes(project.id)]).toEqual([true, false]);
+  studio.network.set("down");
+  await projects().loadProjects();
+  expect(listed()).not.toContain(project.id);
+});
+
 it("brings a project back that couldn't be deleted", async () => {
   const { id } = await projects().createProject("Kept");
   await open(id);

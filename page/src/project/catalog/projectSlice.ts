@@ -18,6 +18,7 @@ export const { slice: projectSlice, store: projectStore } = defineStoreSlice<Pro
     return {
       projects: [],
       projectsLoadedForUserId: null,
+      goneProjectIds: new Set(),
       projectPublicationInFlight: new Map(),
       pendingPublicationBlockedFix: null,
 

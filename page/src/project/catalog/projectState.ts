@@ -27,6 +27,8 @@ export interface ProjectState {
   /** In the order in which they are shown. */
   projects: readonly ProjectItem[];
   projectsLoadedForUserId: string | null;
+  /** Never opened on this device, and no longer at the service when it was last asked: there is nothing to open. */
+  goneProjectIds: ReadonlySet<string>;
   /** By project: whether it is being published at this moment. */
   projectPublicationInFlight: ReadonlyMap<string, boolean>;
   /** Where to go once the project is ready. */
