@@ -70,7 +70,10 @@ export interface SavedEntity {
 /** What became of waiting edits when others' changes came in between. What there is none of is absent. */
 export interface RebasedWork {
   readonly droppedOperations?: readonly DroppedOperation[];
-  /** Edits that were undone again before the hosted service got them, and whose place others have taken. */
+  /**
+   * Edits that were undone again before the hosted service got them, and whose place others have taken; and those of a
+   * returned track, which has them already.
+   */
   readonly undoneClientOpIds?: readonly string[];
   /** Deleted on another device, and back because of work in them here. */
   readonly returnedTracks?: readonly SavedEntity[];

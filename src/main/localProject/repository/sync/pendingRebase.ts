@@ -129,7 +129,7 @@ export function rebasePendingOperations(
     (entry) => ({ former, laterClips: laterClipsOf(entry), piecesOf: piecesUnseenBy(entry) }),
   );
   if (isShared) pending = loadPendingOperations(store, projectId);
-  const undoneClientOpIds = waiting.flatMap(({ id, clientOpId = id }) => (undone.has(id) ? clientOpId : []));
+  const undoneClientOpIds = waiting.filter(({ id }) => undone.has(id)).map(idOf);
   const attempt = tryPending(store, projectId, confirmed, pending, laterClipsOf, uncut, options);
   const { outcome, carried, appliedOps, met, reached, conflictedOps } = attempt;
   const { dropped, conflict, halt } = outcome;
@@ -146,24 +146,37 @@ export function rebasePendingOperations(
     if (!own || !ops || gone.has(entry) || valuesEqual(ops, entry.ops)) continue;
     rewriteEntry(store, entry.id, ops, own.foundClips);
     saved.push(own.saved);
-    if (own.isSoundLost) lostSounds.push({ clientOpId: entry.clientOpId ?? entry.id, entityKinds: ["instrument"] });
+    if (own.isSoundLost) lostSounds.push({ clientOpId: idOf(entry), entityKinds: ["instrument"] });
     addOperationAssetDependencies(store, entry.id, projectId, extractAssetIdsFromOps(ops), Date.now());
   }
   // Nobody has deleted a track that the service hasn't got yet.
   const undecided = locallyCreatedIds(conflictedOps);
   const isTold = ({ id }: SavedEntity) => !undecided.has(id);
+  const { kept = [], lost = [] } = Object.groupBy(dropped, ({ entry }) =>
+    isBackWith(saved, entry.ops) ? "kept" : "lost",
+  );
   const news: RebaseNews = {
     ...NO_REBASE_NEWS,
     ...allSaved(saved, isTold),
     droppedOperations: [
-      ...dropped.map(({ entry, entityKinds }) => ({ clientOpId: entry.clientOpId ?? entry.id, entityKinds })),
+      ...lost.map(({ entry, entityKinds }) => ({ clientOpId: idOf(entry), entityKinds })),
       ...lostSounds,
     ],
-    undoneClientOpIds,
+    undoneClientOpIds: [...undoneClientOpIds, ...kept.map(({ entry }) => idOf(entry))],
   };
   const savedByStopped = allSaved([carried.get(stoppedAt ?? "")?.saved ?? NOTHING_SAVED], isTold);
   return { news, reached, savedByStopped, ...(conflict && { conflict }), ...(halt && { halt }) };
 }
+
+const idOf = ({ id, clientOpId = id }: LocalProjectOperation): string => clientOpId;
+
+/** A track comes back as it was last seen here: armed for the take that it comes back for, and with its new effects. */
+function isBackWith(saved: readonly SavedWork[], ops: readonly ProjectOperation[]): boolean {
+  const returned = new Set(saved.flatMap(({ returnedTracks }) => returnedTracks.map(({ id }) => id)));
+  return ops.every((op) => SETTINGS_OF_TRACKS.test(op.type) && "trackId" in op && returned.has(op.trackId ?? ""));
+}
+
+const SETTINGS_OF_TRACKS = /^(track\.update|effect\..+|device\..+)$/;
 
 /** The clips that others have made since an entry was that cuts some. */
 function clipsMadeSince(store: LocalProjectStore): (entry: LocalProjectOperation) => ReadonlySet<string> {

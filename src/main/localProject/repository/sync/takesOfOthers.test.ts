@@ -45,6 +45,9 @@ describe("a take on a track that another device has deleted", () => {
     ];
     const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips: [testAudioClip(8)] }));
     knowSound(store);
+    // The track is back with both.
+    edit(store, "arm", { type: "track.update", trackId: TRACK_ID, updates: { recordArmed: true } });
+    edit(store, "effect", { type: "effect.add", trackId: TRACK_ID, kind: "reverb", effectInstanceId: "reverb" });
     // Recording makes room for itself first.
     edit(store, "take", { type: "clip.delete", clipId }, takeAt(2));
     edit(store, "name", { type: "clip.update", clipId: testId(60), patch: { name: "Best" } });
@@ -56,7 +59,9 @@ describe("a take on a track that another device has deleted", () => {
     expect(outcome.returnedTracks).toEqual([{ id: TRACK_ID, name: "Voice 2" }]);
     expect(outcome).not.toHaveProperty("droppedOperations");
     const { tracks: standing, clips } = present(store);
-    expect(standing.map(({ name, trackKind }) => [name, trackKind])).toContainEqual(["Voice 2", "audio"]);
+    const voice = standing.find(({ id }) => id === TRACK_ID);
+    expect(voice).toMatchObject({ name: "Voice 2", trackKind: "audio", recordArmed: true });
+    expect(voice?.effects?.insertOrder).toEqual(["reverb"]);
     expect(clips).toMatchObject([{ name: "Best", trackId: TRACK_ID }]);
     expect(sentTypes(store, "take")).toEqual(["track.create", "clip.create"]);
   });
