@@ -253,7 +253,10 @@ it("lets the newest choice for a sound win, whatever arrives last", () => {
   ]);
 });
 
-it("tells whoever drops a project bundle how to open it", () => {
+it("tells whoever drops files why some are left out, and what to do", () => {
   expect(skippedFilesMessage(["Song.corbundle"])).toContain("File, Import Project…");
   expect(skippedFilesMessage(["Song.zip"])).toBe("“Song.zip” can't be imported here, so it was skipped.");
+  expect(skippedFilesMessage(["Song.zip", "voice.wav"])).toBe(
+    "“voice.wav” couldn't be read. Make sure that your disk has room, then try again. “Song.zip” can't be imported here, so it was skipped.",
+  );
 });

@@ -58,9 +58,21 @@ export function readDroppedImportFiles(transfer: DataTransfer, pathOf: (file: Fi
 }
 
 export function skippedFilesMessage(names: readonly string[]): string | null {
-  const [first] = names;
+  // These could be imported: the studio couldn't get hold of them. A browser of the user's own hands over a copy.
+  const unread = names.filter(classifyFileBrowserFileName);
+  const unknown = names.filter((name) => !unread.includes(name));
+  return [unreadFilesMessage(unread), unknownFilesMessage(unknown)].filter(Boolean).join(" ") || null;
+}
+
+function unreadFilesMessage({ length, 0: first }: readonly string[]): string | null {
+  if (length === 0) return null;
+  const subject = length > 1 ? `${length} files` : `“${first}”`;
+  return `${subject} couldn't be read. Make sure that your disk has room, then try again.`;
+}
+
+function unknownFilesMessage({ length, 0: first }: readonly string[]): string | null {
   if (first === undefined) return null;
-  if (names.length > 1) return `${names.length} files can't be imported here, so they were skipped.`;
+  if (length > 1) return `${length} files can't be imported here, so they were skipped.`;
   return /\.corbundle$/i.test(first)
     ? `“${first}” is a whole project. Choose File, Import Project… to open it.`
     : `“${first}” can't be imported here, so it was skipped.`;
