@@ -176,6 +176,9 @@ it("says once what isn't heard", async () => {
   const failure = { trackId: "a", presetId: "Piano:default", instrumentId: "Piano", attemptCount: 1, error: null };
   for (const trackId of ["a", "a", "b"]) player.instrumentLoadFailureHandler!({ ...failure, trackId });
   expect(notify.mock.calls.map(([level]) => level)).toEqual(["warn", "warn"]);
+  const error = new Error("ENOSPC: no space left on device, write");
+  player.instrumentLoadFailureHandler!({ ...failure, trackId: "c", error });
+  expect(notify).toHaveBeenLastCalledWith("warn", expect.stringContaining("your disk is full"));
 });
 
 it("tells the engine only of controls that have moved, and plays no note whose key is up again", async () => {

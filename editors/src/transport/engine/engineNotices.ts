@@ -1,4 +1,5 @@
 import { getAppView } from "@corvane/page/appState";
+import { saysDiskIsFull } from "@corvane/page/log";
 import { onAssetUnavailable } from "@corvane/page/project/read";
 import type { PlatformAdapter } from "@corvane/page/session";
 import type { InstrumentLoadFailure, MultiTrackPlayer } from "@corvane/playback/bridge";
@@ -22,7 +23,11 @@ export function showEngineNotices(player: MultiTrackPlayer, notify: PlatformAdap
     // The user is asked whether to download it.
     if (failure.error instanceof InstrumentNotInstalledError) return;
     if (!isLoadFailureNew(instrumentLoadFailureNoticeKey(failure))) return;
-    const { instrumentId, attemptCount } = failure;
+    const { instrumentId, attemptCount, error } = failure;
+    if (error instanceof Error && saysDiskIsFull(error.message)) {
+      warn("An instrument can't be loaded: your disk is full. Make room on it, then try again.");
+      return;
+    }
     warn(
       `Failed to load ${instrumentId} after ${attemptCount} attempts. Please try switching instruments or retrying.`,
     );

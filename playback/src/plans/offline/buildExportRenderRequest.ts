@@ -138,9 +138,10 @@ export async function buildExportRenderRequest(
 
 function unreadyTrackError({ tracksById }: PlaybackProjectSnapshot, cause: PlaybackPlanSamplerBufferError): Error {
   const name = tracksById[cause.trackId]?.name ?? cause.trackId;
-  const isLoading = cause.reason === "sampler_node_missing" || cause.reason === "instrument_not_loaded";
-  const reason = isLoading
-    ? "its instrument is still being loaded. Try again in a moment."
+  // The export has waited until it was loaded.
+  const hasFailed = cause.reason === "sampler_node_missing" || cause.reason === "instrument_not_loaded";
+  const reason = hasFailed
+    ? "its instrument couldn't be loaded. Make sure that your disk has room, then try again."
     : "its instrument lacks the sample for one of the notes.";
   return new Error(`“${name}” can't be exported: ${reason}`, { cause });
 }

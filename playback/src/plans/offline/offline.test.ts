@@ -1,9 +1,10 @@
 import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { DEFAULT_SYNTH_PATCH } from "@corvane/sound-catalog";
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, expect, it, onTestFinished, vi } from "vitest";
 import { instrumentInstallService } from "../../library/index.ts";
 import { curatedSynthSampleSource } from "../../sampler/synth/curatedSynthSamples.ts";
 import { buildPlaybackProjectSnapshot } from "../project/buildPlaybackProjectSnapshot.ts";
+import { createSamplePathResolver } from "../samplePaths/createSamplePathResolver.ts";
 import { notesAt, playerOf } from "../testing/plannedSong.ts";
 import { ownedState, projectState } from "../testing/projectState.ts";
 import { buildExportRenderRequest } from "./buildExportRenderRequest.ts";
@@ -79,6 +80,17 @@ it("names the instrument that an export lacks, and waits for one that is being d
   expect(listeners.size).toBe(0);
 });
 
+it("says that an instrument couldn't be loaded, and doesn't ask for patience", async () => {
+  const track = testTrack(1, { name: "Drums", presetId: "StandardKit1:default" });
+  const clip = testClip(1, { trackId: uuid("a", 1), ravoscript: notesAt("1:1") });
+  const project = buildPlaybackProjectSnapshot(projectState([track], [clip]), ownedState());
+  vi.spyOn(instrumentInstallService, "getInstallRecord").mockReturnValue({ status: "installed" } as never);
+  vi.spyOn(instrumentInstallService, "isInstalled").mockReturnValue(true);
+  await expect(buildExportRenderRequest(project, { player })).rejects.toThrow(
+    "“Drums” can't be exported: its instrument couldn't be loaded. Make sure that your disk has room, then try again.",
+  );
+});
+
 it("names the track whose synthesizer lacks a sample", async () => {
   const oscA = { ...DEFAULT_SYNTH_PATCH.oscA, enabled: true, source: curatedSynthSampleSource("kick-transient") };
   const instrumentSource = { synthPatch: { ...DEFAULT_SYNTH_PATCH, oscA } };
@@ -88,6 +100,23 @@ it("names the track whose synthesizer lacks a sample", async () => {
   await expect(buildExportRenderRequest(project, { player })).rejects.toThrow(
     "A sample of the synthesizer on “Lead” isn't on this computer, so it can't be exported.",
   );
+});
+
+it("tells a full disk from a sample that isn't there", async () => {
+  onTestFinished(() => void vi.unstubAllGlobals());
+  vi.stubGlobal("caches", { open: async () => ({ match: async () => new Response("sound") }) });
+  const write = vi.fn();
+  const reply = async ({ bytes }: { bytes?: Uint8Array }) => ({
+    ok: false,
+    error: { message: bytes ? write() : "miss" },
+  });
+  vi.stubGlobal("corvaneDesktop", { audioSidecar: { materializeInstrumentSampleCache: reply } });
+  const resolve = createSamplePathResolver();
+  const sample = { bufferKey: "C4", sampleUrl: "/instruments/Piano/C4.ogg", instrumentId: "Piano", presetId: "Piano" };
+  write.mockReturnValueOnce('Failed to materialize instrument sample "C4": ENOSPC: no space left on device, write');
+  await expect(resolve(sample)).rejects.toThrow(/^ENOSPC: no space left/);
+  write.mockReturnValueOnce("Instrument sample bytes must be non-empty");
+  expect(await resolve(sample)).toBeUndefined();
 });
 
 it("gives each sample of an export one buffer, for whatever plays it", async () => {

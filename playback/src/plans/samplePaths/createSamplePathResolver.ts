@@ -1,4 +1,5 @@
 import { desktopBridge } from "@corvane/page/desktop";
+import { saysDiskIsFull } from "@corvane/page/log";
 import { getSynthCuratedSource, SYNTH_CURATED_SOURCE_CATALOG, type SynthCuratedSource } from "@corvane/sound-catalog";
 import { relativeSamplePath } from "../../library/manifest/instrumentAddresses.ts";
 import { cachedSampleResponse } from "../../library/samples/sampleCache.ts";
@@ -19,7 +20,11 @@ export function createSamplePathResolver(): ResolveSamplePath {
     const bytes = await (await cachedSampleResponse(path))?.bytes();
     if (!bytes) return undefined;
     const written = await materialize({ relativeSamplePath: path, bytes });
-    return written.ok ? written.data.absolutePath : undefined;
+    if (written.ok) return written.data.absolutePath;
+    // The sample would only seem to be missing, and nobody would know what to do about it.
+    const reason = written.error.message.replace(/^.*?(?=(?:ENOSPC|EDQUOT): )/, "");
+    if (saysDiskIsFull(reason)) throw new Error(reason);
+    return undefined;
   };
 }
 
