@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import {
@@ -161,6 +161,8 @@ test("over a socket, only who knows the token is served", async () => {
   expect((await client.get("version")).backendMode).toBe("native");
   socket.end();
   expect(await exitOf(child)).toBe(0);
+  // A studio that was killed can't remove it.
+  expect(existsSync(path)).toBe(false);
 });
 
 test("a socket in a folder that others control is refused", async () => {

@@ -1,4 +1,5 @@
 import { timingSafeEqual } from "node:crypto";
+import { rmSync } from "node:fs";
 import { chmod, lstat, mkdir } from "node:fs/promises";
 import { createServer, type Socket } from "node:net";
 import { dirname } from "node:path";
@@ -21,7 +22,10 @@ export async function listen(place: string, token: string, onConnection: (socket
     server.once("error", reject);
     server.listen(isPipe ? WINDOWS_PIPES + place : place, resolve);
   });
-  if (!isPipe) await chmod(place, 0o600);
+  if (isPipe) return;
+  // The studio removes it, too, unless it was killed.
+  process.once("exit", () => rmSync(place, { force: true }));
+  await chmod(place, 0o600);
 }
 
 /** Makes sure that nobody else can write to the folder: they could replace the socket by one of their own. */
