@@ -275,6 +275,16 @@ it("keeps short notes that an edit lets reach into the next one of their pitch",
   expect(script()).toEqual(["N: C4 @1:1.1 → 1", "N: F4 @1:1 → 1"]);
 });
 
+it("says so when notes can't be added, since their track's first clip was refused", async () => {
+  await open("", []);
+  const message = "The disk is full.";
+  page.intercept(async () => ({ ok: false, error: { code: "INVALID_REQUEST", message, issues: [] } }));
+  await createNotes([{ pitch: 60 }]);
+  page.intercept(null);
+  expect(onStale.mock.calls).toEqual([[message]]);
+  expect(getAppView().entities.clips.size).toBe(0);
+});
+
 it("edits in the project's meter, and in a clip that isn't open as one step of a gesture", async () => {
   await open("N: C4 @1:1 → 1");
   compositionStore.getState().setCompositionSettings({ timeSignature: "3/4" });

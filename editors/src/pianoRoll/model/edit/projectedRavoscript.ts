@@ -2,7 +2,7 @@
 
 import { DEFAULT_VELOCITY } from "@corvane/midi-shared";
 import { getAppView, selectionStore } from "@corvane/page/appState";
-import { pageLogger } from "@corvane/page/log";
+import { messageOf, pageLogger } from "@corvane/page/log";
 import type { HistoryGesture } from "@corvane/page/project/core";
 import { trackManualMidiEdit } from "@corvane/page/project/edit";
 import {
@@ -76,7 +76,7 @@ export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => ()
     giveUpClip: (() => void) | undefined,
     history?: HistoryGesture,
   ): Promise<readonly CreatedNote[]> {
-    const target = await editableClipOrNull(edited, history);
+    const target = await editableClipOrNull(edited, tell, history);
     if (!target) {
       giveUpClip?.();
       return notes.map(provisionalNote);
@@ -119,12 +119,14 @@ export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => ()
 
 async function editableClipOrNull(
   edited: EditorSessionTarget | null,
+  tell: TellUser,
   history?: HistoryGesture,
 ): Promise<EditorSessionTarget | null> {
   try {
     return await captureEditableClip(history, edited);
   } catch (error) {
     pageLogger.warn("[useProjectedRavoscript] Unable to resolve editable clip for note creation", error);
+    tell(messageOf(error, "The notes couldn't be added, since their clip couldn't be saved."));
     return null;
   }
 }
