@@ -33,6 +33,7 @@ declare const probe: {
   deleteClip(clipId: string): Promise<unknown>;
   writeClipScript(clipId: string, script: string): Promise<unknown>;
   undo(): Promise<void>;
+  redo(): Promise<void>;
   pressDelete(): Promise<unknown>;
   readonly createAutomationLane: typeof createAutomationLane;
 };
@@ -539,10 +540,13 @@ test("a clip that an undo changes out of sight comes into view, unless something
   // The last scroll is stored a little later, and would undo the next one.
   await expect.poll(async () => (await viewport()).arrangementScrollY).toBeGreaterThan(0);
   await deleteAndLeave();
-  await expect.poll(firstTop).toBeLessThan(HEADER + ROW);
-  await page.evaluate(() => probe.undo());
   const shown = { arrangementScrollX: 0, arrangementScrollY: 11 * ROW - 260 + HEADER };
-  await expect.poll(viewport).toMatchObject(shown);
+  for (const step of ["undo", "redo", "undo"] as const) {
+    await leave();
+    await expect.poll(firstTop).toBeLessThan(HEADER + ROW);
+    await page.evaluate((name) => probe[name](), step);
+    await expect.poll(viewport).toMatchObject(shown);
+  }
 
   await page.evaluate(async () => {
     const [clipId] = probe.view().entities.clips.keys();
@@ -583,4 +587,27 @@ test("whoever takes back a new track sees the clip that was chosen before it, an
   await page.evaluate(() => probe.undo());
   await expect.poll(viewport).toMatchObject(top);
   await expect.poll(() => chosen.count()).toBe(1);
+});
+
+test("Delete shows where the chosen clip goes from, and moves the view no further when that is seen", async () => {
+  const { id: clipId, startBeat } = await page.evaluate(() => {
+    probe.arrangement.getState().setArrangementViewport({ arrangementZoomBars: 4 });
+    return probe.view().entities.clips.get(probe.selection.getState().activeClipId!)!;
+  });
+  for (const [scroll, shown] of [
+    [startBeat + 30, Math.max(0, startBeat - 4)],
+    [startBeat + 1, startBeat + 1],
+  ] as const) {
+    await page.evaluate(
+      async ([chosen, beat]) => {
+        probe.selection.getState().switchClip(chosen);
+        probe.scrollTo(beat);
+        await probe.pressDelete();
+      },
+      [clipId, scroll] as const,
+    );
+    await expect.poll(async () => (await viewport()).arrangementScrollX).toBe(shown);
+    await page.evaluate(() => probe.undo());
+    await expect.poll(() => clipLeft(clipId)).toBe(LANES_LEFT + (startBeat - shown) * 4 * BEAT);
+  }
 });

@@ -3,6 +3,7 @@ import { isGoingByTab } from "@corvane/page/keyboard";
 import { onClipMade, onHistoryApplied } from "@corvane/page/project/edit";
 import { getProjectView } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
+import type { ClipRecord } from "@corvane/project-ops";
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
 import { focusTrackName } from "../headers/focusTrackName.ts";
@@ -43,17 +44,16 @@ export function useRevealPlace(view: RevealView): Reveal {
   useRevealNewTracks(view, revealTrack);
 
   const revealOneOf = useCallback(
-    (clipIds: readonly string[]) => {
+    (clips: readonly ClipRecord[]) => {
       const { rows, bodyHeight, scrollX, scrollY } = latest.current;
       const [top, start, shown] = [
         scrollY.scrollY.get(),
         scrollX.arrangementScrollX.get(),
         scrollX.readDisplayedBeats(),
       ];
-      const places = clipIds.flatMap((clipId) => {
-        const clip = getProjectView().clips.get(clipId);
-        const row = rows.find(({ trackId }) => trackId === clip?.trackId);
-        if (!clip || !row) return [];
+      const places = clips.flatMap((clip) => {
+        const row = rows.find(({ trackId }) => trackId === clip.trackId);
+        if (!row) return [];
         const isRowSeen = row.bottom > top && row.top < top + bodyHeight;
         const isTimeSeen = clip.startBeat < start + shown && clip.startBeat + clip.lengthBeats > start;
         return [{ clip, isRowSeen, isTimeSeen }];
@@ -77,7 +77,10 @@ export function useRevealPlace(view: RevealView): Reveal {
     },
     [latest, revealTrack],
   );
-  return useMemo(() => ({ place: revealPlace, clips: revealOneOf }), [revealPlace, revealOneOf]);
+  return useMemo(
+    () => ({ place: revealPlace, clips: (clipIds) => revealOneOf(findClips(clipIds)) }),
+    [revealPlace, revealOneOf],
+  );
 }
 
 function useRevealNewTracks(
@@ -112,18 +115,19 @@ function goOnByTabAt(trackId: string): void {
 
 /** The last one, when none can be seen: that is the one that the next keys mean. */
 function useRevealNewClips(
-  revealOneOf: (clipIds: readonly string[]) => void,
+  revealOneOf: (clips: readonly ClipRecord[]) => void,
   revealTrack: (trackId: string) => void,
 ): void {
   useEffect(() => {
-    const revealSoon = (clipIds: readonly string[]) => afterNextFrame(() => revealOneOf(clipIds));
+    const revealSoon = (clipIds: readonly string[]) => afterNextFrame(() => revealOneOf(findClips(clipIds)));
     const endings = [
       onClipMade((clipId) => revealSoon([clipId])),
-      onHistoryApplied(({ label, scope, shownClipIds, staysOpen }) => {
+      onHistoryApplied(({ label, scope, shownClipIds, changedClips, staysOpen }) => {
         const { activeClipId, trackId } = selectionStore.getState();
-        const isOnTrack = staysOpen && !activeClipId && shownClipIds.length === 0;
-        if (isOnTrack) afterNextFrame(() => revealTrack(trackId));
-        else if (label === "arrangement") revealSoon(staysOpen && activeClipId ? [activeClipId] : shownClipIds);
+        const meantIds = staysOpen && activeClipId ? [activeClipId] : shownClipIds;
+        if (label === "arrangement" && meantIds.length > 0) revealSoon(meantIds);
+        else if (label === "arrangement" && changedClips.length > 0) afterNextFrame(() => revealOneOf(changedClips));
+        else if (staysOpen && meantIds.length === 0) afterNextFrame(() => revealTrack(trackId));
         // It is opened, and Delete may mean it.
         if (label === "note-edit" && scope?.clipId) revealSoon([scope.clipId]);
       }),
@@ -133,6 +137,8 @@ function useRevealNewClips(
     };
   }, [revealOneOf, revealTrack]);
 }
+
+const findClips = (clipIds: readonly string[]) => clipIds.flatMap((clipId) => getProjectView().clips.get(clipId) ?? []);
 
 const afterNextFrame = (run: () => void) => requestAnimationFrame(() => setTimeout(run));
 

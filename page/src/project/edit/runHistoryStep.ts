@@ -7,7 +7,7 @@ import {
   mutationGivenUp,
 } from "@corvane/agent";
 import { type ClipRecord, type HistoryStepBasis, swapStepSides } from "@corvane/project-ops";
-import { getAppView } from "../../appState/appView.ts";
+import { type AppView, getAppView } from "../../appState/appView.ts";
 import { messageOf } from "../../log/messageOf.ts";
 import { createEventChannel } from "../../store/eventChannel.ts";
 import { publishHistoryAvailability } from "../core/history/historyAvailability.ts";
@@ -40,6 +40,8 @@ export interface HistoryApplied {
   readonly direction: HistoryDirection;
   /** The clips that it brought back, or the one that was open before copies were made that it took away. */
   readonly shownClipIds: readonly string[];
+  /** What else it changed, or took away: whoever has scrolled away would see nothing happen. */
+  readonly changedClips: readonly ClipRecord[];
   /** The clips came with their track, and that is meant. */
   readonly isTrackBack: boolean;
   /**
@@ -112,7 +114,8 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
         const { clips } = getAppView().entities;
         const isTrackBack = shownClipIds.some((id) => !before.entities.tracks.has(clips.get(id)?.trackId ?? ""));
         const { label, scope } = entry;
-        historyApplied.emit({ label, scope, direction, shownClipIds, isTrackBack, staysOpen });
+        const changedClips = findChangedClips(view);
+        historyApplied.emit({ label, scope, direction, shownClipIds, changedClips, isTrackBack, staysOpen });
       },
     });
   let result = await submit(named);
@@ -131,6 +134,13 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
 function hasChanged(clip: ClipRecord): boolean {
   const current = getAppView().entities.clips.get(clip.id);
   return current !== undefined && current !== clip;
+}
+
+/** As they are now, or as they were before they went. Those that went with their track have no place any more. */
+function findChangedClips(before: AppView): ClipRecord[] {
+  const { clips, tracks } = getAppView().entities;
+  const changed = [...before.entities.clips.values()].filter((clip) => clips.get(clip.id) !== clip);
+  return changed.map((clip) => clips.get(clip.id) ?? clip).filter(({ trackId }) => tracks.has(trackId));
 }
 
 function refuse(history: UndoHistory, entry: HistoryEntry, direction: HistoryDirection, error: unknown): StepEnd {

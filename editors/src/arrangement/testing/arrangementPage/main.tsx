@@ -1,7 +1,13 @@
 // The arrangement over a real project. Its headers and commands are built elsewhere; here they are only names.
 import type { CommandContext } from "@corvane/agent";
 import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
-import { createMidiTrack, deleteClip, undoLastChange, writeClipScript } from "@corvane/page/project/edit";
+import {
+  createMidiTrack,
+  deleteClip,
+  redoLastChange,
+  undoLastChange,
+  writeClipScript,
+} from "@corvane/page/project/edit";
 import { clickSelectTrack } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
 import { mountTestPage } from "@corvane/page/testing/mount";
@@ -71,6 +77,7 @@ mountTestPage({
     deleteClip,
     writeClipScript,
     undo: () => undoLastChange(),
+    redo: () => redoLastChange(),
     pressDelete: async () => editCommands["edit.delete"]({ source: "key" } as CommandContext),
     createAutomationLane,
   },
