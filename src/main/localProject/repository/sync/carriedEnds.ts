@@ -136,9 +136,9 @@ export function leaveJoinedSounds(
 const startIn = (clip: ClipRecord, piece: ClipRecord, tempo: ProjectTempo) =>
   clip.startBeat + contentStart(piece, tempo) - contentStart(clip, tempo);
 
-type MovesEnd = OperationOf<"clip.resize" | "clip.update" | "clip.content.replace">;
+export type MovesEnd = OperationOf<"clip.resize" | "clip.update" | "clip.content.replace">;
 
-function movesEnd(op: ProjectOperation): op is MovesEnd {
+export function movesEnd(op: ProjectOperation): op is MovesEnd {
   if (op.type === "clip.update") return op.patch.lengthBeats !== undefined;
   return op.type === "clip.resize" || (op.type === "clip.content.replace" && op.lengthBeats !== undefined);
 }

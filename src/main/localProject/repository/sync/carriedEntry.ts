@@ -11,6 +11,7 @@ import { leaveMovedClips } from "./carriedRoom.ts";
 import { carrySettingsOver } from "./carriedSettings.ts";
 import { carryTrimsOver } from "./carriedTrims.ts";
 import { findDeletedPieces } from "./deletedPieces.ts";
+import { joinNotesOfOthers } from "./joinedNotes.ts";
 import { keepWorkOfOthers } from "./keptWork.ts";
 import { type LostCutOptions, leaveLostCuts } from "./lostCuts.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
@@ -45,7 +46,8 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const shaped = carryEndsOver(live, copied, metadata, options.piecesOf);
   const standing = withoutStandingTracks(live, shaped, metadata, options.deletedHere);
   const deleted = findDeletedPieces(live, standing, metadata, options.piecesOf);
-  const kept = keepWorkOfOthers(live, deleted.ops, metadata, deleted.piecesOf);
+  const joinedNotes = joinNotesOfOthers(live, deleted.ops, metadata);
+  const kept = keepWorkOfOthers(joinedNotes.live, joinedNotes.ops, metadata, deleted.piecesOf);
   const inTheWay = keepWorkOfOthers(live, room, metadata);
   const clips = returnClipsFor(live, kept.ops, metadata, options);
   const shown = options.former?.workingSnapshot;
@@ -53,7 +55,8 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const back = returnTracksFor({ ops: placed, metadata }, live, options.former);
   const tracks = options.policy === "strict" && back.lostCount > 0 ? { ops: placed, tracks: [] } : back;
   // What comes back has its former notes already when the entry's own are written.
-  const present = clips.clips.length > 0 ? { ...live, clips: [...live.clips, ...clips.clips] } : live;
+  const written = joinedNotes.live;
+  const present = clips.clips.length > 0 ? { ...written, clips: [...written.clips, ...clips.clips] } : written;
   const notes = carryNotesOver(present, { metadata, ops: tracks.ops }, options.piecesOf);
   const set = carrySettingsOver(live, { metadata, ops: notes });
   const trimmed = carryTrimsOver(live, set, metadata, options.piecesOf);

@@ -216,6 +216,20 @@ it("undoes a cut also when another device has gone on writing in the clip, befor
   expect(heard(cutter.state.workingSnapshot)).toEqual({ Verse: [0, 6, 7] });
 });
 
+it("puts notes that others write in the end into the whole clip when the cut was undone before they came", () => {
+  const [writer, cutter] = openDevices();
+  cutter.edit([split], "latest");
+  for (const device of [cutter, writer]) sendAll(device);
+  writer.edit([write(endId, C, D)], "latest");
+  sendAll(writer);
+  cutter.takeBack("undo");
+  for (const device of [cutter, writer]) sendAll(device);
+  for (const { isInConflict, state } of [cutter, writer]) {
+    expect(isInConflict).toBe(false);
+    expect(heard(state.workingSnapshot)).toEqual(WRITTEN);
+  }
+});
+
 it("says nothing of notes that stayed when others have undone the cut between them and their undo", () => {
   const [writer, cutter] = openDevices();
   cutter.edit([split], "latest");

@@ -170,7 +170,7 @@ function asResize(op: ProjectOperation): OperationOf<"clip.resize"> | undefined 
   return isOnlyLength ? { type: "clip.resize", clipId: op.clipId, lengthBeats } : undefined;
 }
 
-function hasGrownOver(clip: ClipRecord, piece: ClipRecord, earlier: ClipRecord | undefined): boolean {
+export function hasGrownOver(clip: ClipRecord, piece: ClipRecord, earlier: ClipRecord | undefined): boolean {
   const endOf = ({ startBeat, lengthBeats }: ClipRecord) => startBeat + lengthBeats;
   const originOf = ({ startBeat, contentOffsetBeats }: ClipRecord) => startBeat - contentOffsetBeats;
   return (
