@@ -14,14 +14,14 @@ import { isSameSecret } from "./secrets.ts";
 import { beginSession, endSession, refreshSession } from "./sessions.ts";
 import type { ForUsers } from "./signedIn.ts";
 import { sendSignInPage } from "./signInPage.ts";
-import { localAccount, profileOf } from "./users.ts";
+import { localAccount, ownAccount, profileOf } from "./users.ts";
 
 const HANDSHAKE = "/api/desktop-login/handshake";
 const WRONG_PASSWORD_MS = 1000;
 
 const secret = z.string().min(1).max(512);
-/** The studio may name the account that its projects belong to. */
-const localBody = z.object({ userId: uuidSchema.optional() });
+/** The studio names the account that its projects belong to, or else all who own any. */
+const localBody = z.object({ userId: uuidSchema.optional(), owners: z.array(z.string()).optional() });
 
 interface AccountSettings {
   readonly ownerKey: string;
@@ -70,16 +70,15 @@ export function accountRoutes(
     route(
       "POST /local/session",
       forOwner(async ({ request }) => {
-        const { userId } = await readJson(request, localBody);
-        const { refresh_token, user } = beginSession(db, localAccount(db, userId));
+        const account = ownAccount(db, await readJson(request, localBody));
+        const { refresh_token, user } = beginSession(db, account);
         return { refresh_token, user };
       }),
     ),
     route(
       "POST /local/confirmation",
       forOwner(async ({ request }) => {
-        const { userId } = await readJson(request, localBody);
-        return { key: keys.issue(localAccount(db, userId).id) };
+        return { key: keys.issue(ownAccount(db, await readJson(request, localBody)).id) };
       }),
     ),
     // Nobody else can read the file while the service works on it.

@@ -18,6 +18,17 @@ export function localAccount(db: ServiceDatabase, knownId?: string): AuthUser {
   return { id, email: LOCAL_EMAIL };
 }
 
+interface Ownership {
+  readonly userId?: string | undefined;
+  readonly owners?: readonly string[] | undefined;
+}
+
+/** Among the owners may be accounts of another service, whose projects aren't shown here. */
+export function ownAccount(db: ServiceDatabase, { userId, owners = [] }: Ownership): AuthUser {
+  const isKnown = statement(db, "SELECT id FROM users WHERE id = ?");
+  return localAccount(db, userId ?? owners.find((id) => isKnown.get(id)));
+}
+
 /** Null for a user who has told nothing of themselves. */
 export function profileOf(db: ServiceDatabase, userId: string): ProfileRow | null {
   return statement<ProfileRow>(db, "SELECT full_name, avatar_url FROM profiles WHERE id = ?").get(userId) ?? null;

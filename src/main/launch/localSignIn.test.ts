@@ -7,7 +7,13 @@ it("waits for a service that is slow to begin, and lets only who is signed in si
   const askAsOwner = vi.fn(async () => session).mockRejectedValueOnce(new Error("The service doesn't answer."));
   const preferences = new Map<string, unknown>();
   let isRunning = true;
-  const start = () => createLocalSignIn({ askAsOwner, isRunning: () => isRunning }, async () => preferences);
+  const service = { askAsOwner, isRunning: () => isRunning };
+  const start = () =>
+    createLocalSignIn(
+      service,
+      async () => preferences,
+      async () => [],
+    );
 
   const first = start();
   expect(JSON.parse((await first.read(REFRESH_TOKEN))!)).toEqual(session);

@@ -1,5 +1,5 @@
-import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
+import { getLocalProjectRepository } from "../localProject/index.ts";
 import type { PreferenceStore } from "../userPreferences/preferenceStore.ts";
 import { getStore } from "./installationId.ts";
 import { AUTH_TOKEN, REFRESH_TOKEN, type SignInSecrets } from "./signInSecrets.ts";
@@ -28,6 +28,7 @@ interface LocalServiceOwner {
 export function createLocalSignIn(
   service: LocalServiceOwner,
   openStore: () => Promise<PreferenceStore> = getStore,
+  listOwners: ListOwners = listProjectOwners,
 ): SignInSecrets {
   let accessToken: string | null = null;
   /** Whether the page has made use of the session that it was given last. */
@@ -36,12 +37,13 @@ export function createLocalSignIn(
   async function beginSession(): Promise<string | undefined> {
     const store = await openStore();
     if (store.get(IS_SIGNED_OUT) === true) return undefined;
-    const userId = localUserId(store);
     for (const giveUpAt = performance.now() + PATIENCE_MS; ; await pause(ASK_AGAIN_MS)) {
       try {
-        const session = JSON.stringify(await service.askAsOwner("/local/session", { userId }));
+        const session = await service.askAsOwner("/local/session", await ownAccount(store, listOwners));
+        const { user } = session as { user: { id: string } };
+        if (store.get(USER_ID) !== user.id) store.set(USER_ID, user.id);
         isInUse = false;
-        return session;
+        return JSON.stringify(session);
       } catch (error) {
         if (performance.now() < giveUpAt) continue;
         console.warn("[auth] The studio's own service gave no session:", (error as Error).message);
@@ -69,13 +71,22 @@ export function createLocalSignIn(
   };
 }
 
-/** The projects on this computer belong to this account, also when the service's data are lost. */
-function localUserId(store: PreferenceStore): string {
-  const known = store.get(USER_ID);
-  if (typeof known === "string") return known;
-  const id = randomUUID();
-  store.set(USER_ID, id);
-  return id;
+type ListOwners = () => Promise<string[]>;
+
+/**
+ * The projects on this computer belong to one account, also when the service's data are lost. While it isn't known, or no
+ * more since the preferences were damaged, the service finds it among the projects' owners: with a new account they would
+ * all be gone from the list.
+ */
+async function ownAccount(store: PreferenceStore, listOwners: ListOwners): Promise<object> {
+  const userId = store.get(USER_ID);
+  return typeof userId === "string" ? { userId } : { owners: await listOwners() };
+}
+
+/** Whose project was opened last comes first. */
+async function listProjectOwners(): Promise<string[]> {
+  const projects = await getLocalProjectRepository().listCatalogProjects({ includeArchived: true });
+  return [...new Set(projects.flatMap(({ ownerUserId }) => ownerUserId ?? []))];
 }
 
 interface OwnSignIn {
@@ -92,14 +103,15 @@ export async function withConfirmationKey(
   address: string,
   own: OwnSignIn,
   openStore: () => Promise<PreferenceStore> = getStore,
+  listOwners: ListOwners = listProjectOwners,
 ): Promise<string> {
   const { localService: service } = own;
   if (!service || address !== own.signInPage) return address;
   own.signInPage = null;
   const url = new URL(address);
   if (url.origin !== new URL(service.address()).origin || !url.pathname.startsWith("/desktop-login/")) return address;
-  const userId = localUserId(await openStore());
-  const { key } = (await service.askAsOwner("/local/confirmation", { userId })) as { key: string };
+  const account = await ownAccount(await openStore(), listOwners);
+  const { key } = (await service.askAsOwner("/local/confirmation", account)) as { key: string };
   url.hash = `key=${encodeURIComponent(key)}`;
   return url.href;
 }

@@ -21,8 +21,10 @@ it("signs the user in from the start, and no more after a sign-out", async () =>
   const service = createLocalService(PROGRAM, folder);
   const preferences = new Map<string, unknown>();
   const openStore = async () => preferences;
+  const owners: string[] = [];
+  const start = () => createLocalSignIn(service, openStore, async () => owners);
   service.start(() => {});
-  const signIn = createLocalSignIn(service, openStore);
+  const signIn = start();
 
   const first = JSON.parse((await signIn.read(REFRESH_TOKEN))!);
   const renewed = await fetch(`${service.address()}/auth/refresh`, {
@@ -45,9 +47,27 @@ it("signs the user in from the start, and no more after a sign-out", async () =>
 
   await signIn.write(REFRESH_TOKEN, "renewed");
   await signIn.write(REFRESH_TOKEN, null);
-  expect(await createLocalSignIn(service, openStore).read(REFRESH_TOKEN)).toBeUndefined();
+  expect(await start().read(REFRESH_TOKEN)).toBeUndefined();
   await signIn.write(REFRESH_TOKEN, "signed in again");
-  expect(JSON.parse((await createLocalSignIn(service, openStore).read(REFRESH_TOKEN))!).user).toEqual(first.user);
+  expect(JSON.parse((await start().read(REFRESH_TOKEN))!).user).toEqual(first.user);
+  await service.stop();
+});
+
+it("finds the account again that the projects belong to, when the preferences that name it are lost", async () => {
+  const service = createLocalService(PROGRAM, folder);
+  service.start(() => {});
+  const userId = randomUUID();
+  await service.askAsOwner("/local/session", { userId });
+  const ofAnotherService = randomUUID();
+  const preferences = new Map<string, unknown>();
+  const signIn = createLocalSignIn(
+    service,
+    async () => preferences,
+    async () => [ofAnotherService, userId],
+  );
+
+  expect(JSON.parse((await signIn.read(REFRESH_TOKEN))!).user.id).toBe(userId);
+  expect([...preferences.values()]).toEqual([userId]);
   await service.stop();
 });
 
