@@ -120,10 +120,14 @@ test("Escape ends a drag first, and only then closes the clip", () => {
   expect(activeClipId()).toBeNull();
 });
 
-test("Copy and Cut say so when no clip is chosen: the next paste would be of something older", () => {
+test("Copy and Cut say so when no clip is chosen, and the next paste isn't of something older", async () => {
   selectionStore.getState().copyClipToArrangementClipboard(testId(11));
   for (const id of ["edit.copy", "edit.cut"] as const) expect(() => run(id)).toThrow("Nothing was copied");
   expect(run("edit.delete")).toBe("pass");
+  expect(() => run("edit.paste")).toThrow("Nothing was copied last");
+  expect(counts()).toEqual([2, 1]);
+  await run("edit.paste");
+  expect(counts()).toEqual([2, 2]);
 });
 
 test("Duplicate means the track in the track list, and the clip in the lanes", async () => {

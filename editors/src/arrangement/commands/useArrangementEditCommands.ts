@@ -5,7 +5,12 @@ import { duplicateTracks, readCursorPlace } from "@corvane/page/project/edit";
 import { getSelectedTrackIds } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
 import { useEffect } from "react";
-import { readCopiedNotes } from "../../pianoRoll/commands/copiedNotes.ts";
+import {
+  FAILED_COPY_MESSAGE,
+  noteFailedCopy,
+  readCopiedNotes,
+  takeFailedCopy,
+} from "../../pianoRoll/commands/copiedNotes.ts";
 import { pasteNotesInto, requireNoHiddenNotes } from "../../pianoRoll/commands/shownRoll.ts";
 import { runWaitingAudioClipEdits } from "../clips/AudioClipEditQueue.ts";
 import { readChosenClipId } from "../clips/chosenClip.ts";
@@ -71,9 +76,10 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceC
     "edit.cut": requireChosen(removing(cutClips)),
     "edit.delete": removing(deleteClips),
     // Of notes and clips, those that were copied last.
-    "edit.paste": unlessHeld(() =>
-      readCopiedNotes() ? pasteNotesInto(readChosenClipId()) : finish(showingCopies(pasteClips, reveal)),
-    ),
+    "edit.paste": unlessHeld(() => {
+      if (takeFailedCopy()) throw new Error(FAILED_COPY_MESSAGE);
+      return readCopiedNotes() ? pasteNotesInto(readChosenClipId()) : finish(showingCopies(pasteClips, reveal));
+    }),
     "edit.insert": unlessHeld(() => {
       const cursor = readCursorPlace();
       return cursor ? finish(createEmptyClip(cursor.trackId, cursor.beat)) : "pass";
@@ -108,6 +114,7 @@ const onChosenClip = (edit: (clipId: string) => unknown) => (): ReturnType<Comma
 const requireChosen =
   (command: CommandHandler): CommandHandler =>
   (context) => {
+    noteFailedCopy();
     const outcome = command(context);
     const isCopyLeft = selectionStore.getState().arrangementClipboard !== null || readCopiedNotes();
     if (outcome === "pass" && isCopyLeft) throw new Error("Nothing was copied: no clip is chosen.");

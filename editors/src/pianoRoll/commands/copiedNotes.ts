@@ -27,3 +27,21 @@ export function copySelectedNotes(): boolean {
 /** Null when a clip was copied since, which is what is meant then. */
 export const readCopiedNotes = (): CopiedNotes | null =>
   copy?.clipBefore === getAppView().arrangementClipboard ? copy : null;
+
+const readLastCopy = () => readCopiedNotes() ?? getAppView().arrangementClipboard;
+
+/** What had been copied when somebody tried to copy something else, and nothing was chosen. */
+let passedOver: ReturnType<typeof readLastCopy> = null;
+
+export function noteFailedCopy(): void {
+  passedOver = readLastCopy();
+}
+
+export const FAILED_COPY_MESSAGE = "Nothing was copied last. Paste once more for what was copied before that.";
+
+/** True once after a copy that failed: the paste behind it is meant for something else than what it would bring. */
+export function takeFailedCopy(): boolean {
+  const isFailed = passedOver !== null && passedOver === readLastCopy();
+  passedOver = null;
+  return isFailed;
+}

@@ -19,7 +19,13 @@ import {
   shownNoteOrigin,
   useNoteSelectionState,
 } from "../model/selection/noteSelectionState.ts";
-import { copySelectedNotes, readCopiedNotes } from "./copiedNotes.ts";
+import {
+  copySelectedNotes,
+  FAILED_COPY_MESSAGE,
+  noteFailedCopy,
+  readCopiedNotes,
+  takeFailedCopy,
+} from "./copiedNotes.ts";
 import type { NoteEditUndoGroup } from "./noteEditUndoGroup.ts";
 import { type LastPaste, placePastedNotes } from "./pasteNotes.ts";
 import { shownRoll } from "./shownRoll.ts";
@@ -139,12 +145,18 @@ function createEditingCommands(
     return { pitch: FIRST_CURSOR_PITCH, time: origin?.contentStart ?? 0 };
   }
   function copy(): void {
-    if (!copySelectedNotes()) read().onMessage?.(NOTHING_COPIED_MESSAGE);
+    if (copySelectedNotes()) return;
+    noteFailedCopy();
+    read().onMessage?.(NOTHING_COPIED_MESSAGE);
   }
   async function paste(): Promise<void> {
     const { editing, quantization, onMessage } = read();
     const { cursorPosition } = editing;
     if (isLocked()) return;
+    if (takeFailedCopy()) {
+      onMessage?.(FAILED_COPY_MESSAGE);
+      return;
+    }
     const copied = readCopiedNotes();
     if (!copied) {
       // It could take the place of the very clip whose notes are edited.
