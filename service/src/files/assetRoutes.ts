@@ -101,20 +101,29 @@ export function assetRoutes(db: ServiceDatabase, files: StoredFiles, forUsers: F
       };
     }),
     ...tusRoutes(db, files, forUsers),
-    route("GET /files/:projectId/:assetId", async ({ params, query, response }) => {
+    route("GET /files/:projectId/:assetId", async ({ request, params, query, response }) => {
       const asset = findAsset(db, params.projectId, params.assetId);
       const expires = query.get("expires") ?? "";
       const isAllowed = asset && isSameSecret(query.get("signature") ?? "", sign(asset, expires));
       if (!isAllowed || Number(expires) < Date.now()) throw notFound("This file");
-      response.writeHead(200, {
+      const length = asset.byte_length;
+      const start = continuedAt(request.headers.range, length);
+      response.writeHead(start > 0 ? 206 : 200, {
         "Content-Type": "application/octet-stream",
-        "Content-Length": asset.byte_length,
+        "Content-Length": length - start,
         "X-Content-Type-Options": "nosniff",
+        ...(start > 0 && { "Content-Range": `bytes ${start}-${length - 1}/${length}` }),
       });
-      await pipeline(createReadStream(files.pathOf(asset)), response);
+      await pipeline(createReadStream(files.pathOf(asset), { start }), response);
       return undefined;
     }),
   ];
+}
+
+/** Where an interrupted download goes on. Any other range is answered with the whole file. */
+function continuedAt(range: string | undefined, length: number): number {
+  const start = Number(range?.match(/^bytes=(\d+)-$/)?.[1] ?? 0);
+  return start < length ? start : 0;
 }
 
 const factsOf = ({ facts }: AssetRow): AssetFacts => JSON.parse(facts);

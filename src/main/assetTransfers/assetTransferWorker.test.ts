@@ -224,6 +224,28 @@ it("doesn't blame an upload that gets further with each connection", async () =>
   expect(transferOf(take.assetId)).toMatchObject({ state: "completed", attempt_count: 0 });
 });
 
+it("goes on with a download where the line broke, also when it never holds for the whole file", async () => {
+  const { line } = service;
+  const [desk, laptop] = [openDevice(), openDevice()];
+  const { id } = await service.createProject();
+  for (const { addProject } of [desk, laptop]) await addProject(id);
+  const content = randomBytes(6 * 1024 * 1024);
+  const take = await desk.importSound(id, content);
+  await desk.worker.tick();
+  adopt(laptop.repo, take);
+  onTestFinished(() => line.mend());
+  line.answeredBytesPerConnection = 2 * 1024 * 1024;
+  for (let hour = 1; laptop.transferOf(take.assetId).state === "pending" && hour < 40; hour++) {
+    // Others arrive in between.
+    if (hour % 2 === 0) await laptop.importSound(id, randomBytes(10_000));
+    await laptop.worker.tick(Date.now() + hour * HOUR);
+  }
+  expect(laptop.transferOf(take.assetId)).toMatchObject({ state: "completed", attempt_count: 0 });
+  const arrived = (await laptop.repo.getProjectAsset(id, take.assetId))!;
+  expect(content.equals(readFileSync(laptop.pathOf(arrived)))).toBe(true);
+  expect(readdirSync(join(laptop.repo.getProjectsBaseDir(), id, "temp"))).toEqual([]);
+});
+
 it("keeps a download for as long as the disk is full, and takes up one that was given up when somebody asks", async () => {
   const { repo, apiClient, worker, addProject, transferOf } = openDevice();
   const { id: projectId } = await service.createProject();

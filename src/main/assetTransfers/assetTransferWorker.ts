@@ -227,6 +227,7 @@ export class AssetTransferWorker {
     signal: AbortSignal,
   ): Promise<"completed" | "failed" | "gone"> {
     const { id, projectId } = transfer;
+    let hasAdvanced = false;
     try {
       const { finalRelativePath, generatedProvenance, objectKey } = await downloadAsset({
         transfer,
@@ -235,6 +236,9 @@ export class AssetTransferWorker {
         signal,
         onPlaced: (tempPath, finalPath) => repo.prepareAssetDownload(id, tempPath, finalPath, Date.now()),
         onProgress: (bytesTransferred) => this.#reportProgress(repo, transfer, bytesTransferred),
+        onAdvanced: () => {
+          hasAdvanced = true;
+        },
       });
       this.#tellCompletion(
         transfer,
@@ -242,17 +246,17 @@ export class AssetTransferWorker {
       );
       return "completed";
     } catch (error) {
-      this.#handleTransferError(repo, transfer, error);
+      this.#handleTransferError(repo, transfer, error, hasAdvanced);
       return [404, 410].includes(getErrorStatus(error)) ? "gone" : "failed";
     }
   }
 
-  /** An upload that has advanced goes on there: however often the line breaks, it arrives in the end. */
+  /** One that has advanced goes on there: however often the line breaks, it arrives in the end. */
   #handleTransferError(
     repo: SqliteLocalProjectRepository,
     transfer: ClaimedAssetTransfer,
     error: unknown,
-    hasAdvanced = false,
+    hasAdvanced: boolean,
   ): void {
     // The next start takes it up again. Ending the studio is no failure of the transfer's.
     if (this.#isStopped) return;

@@ -53,8 +53,10 @@ async function openLine(port: number) {
     missingFrames: 0,
     /** Cuts the line once so many bytes have been sent. */
     cutAfter: Number.POSITIVE_INFINITY,
-    /** What one connection carries before it breaks. */
+    /** What one connection carries to the service before it breaks. */
     bytesPerConnection: Number.POSITIVE_INFINITY,
+    /** What one connection brings from there before it breaks. */
+    answeredBytesPerConnection: Number.POSITIVE_INFINITY,
     cut() {
       line.isCut = true;
       line.cutAfter = Number.POSITIVE_INFINITY;
@@ -64,6 +66,7 @@ async function openLine(port: number) {
       line.isCut = false;
       line.sentBytes = 0;
       line.bytesPerConnection = Number.POSITIVE_INFINITY;
+      line.answeredBytesPerConnection = Number.POSITIVE_INFINITY;
     },
     close() {
       server.close();
@@ -91,6 +94,9 @@ async function openLine(port: number) {
       line.sentBytes += length;
       if (line.sentBytes > line.cutAfter) line.cut();
       if (near.bytesRead > line.bytesPerConnection) near.destroy();
+    });
+    far.on("data", () => {
+      if (near.bytesWritten > line.answeredBytesPerConnection) near.destroy();
     });
     near.pipe(far);
     far.pipe(near);
