@@ -23,8 +23,8 @@ export function clampedValues(
   for (const edit of edits) {
     const clip = findClipOf(edit);
     if (!clip) continue;
-    // Its parts are shorter on purpose.
-    if (edit.op === "split") for (const name of LENGTHS) asked.delete(`${clip.id} ${name}`);
+    // The clip is shorter on purpose, and its new part has the fade-out.
+    if (edit.op === "split") for (const name of CHANGED_BY_SPLIT) asked.delete(`${clip.id} ${name}`);
     for (const [name, value] of Object.entries(valuesOf(edit)) as [Value, number | undefined][]) {
       if (value !== undefined) asked.set(`${clip.id} ${name}`, { clip, name, value });
     }
@@ -36,7 +36,7 @@ export function clampedValues(
   });
 }
 
-const LENGTHS = ["lengthBeats", "sourceDurationSeconds", "sourceStartSeconds"] as const;
+const CHANGED_BY_SPLIT = ["lengthBeats", "sourceDurationSeconds", "sourceStartSeconds", "fadeOutSeconds"] as const;
 
 function valuesOf(edit: EditArrangementOperation): Partial<Record<Value, number | undefined>> {
   switch (edit.op) {
