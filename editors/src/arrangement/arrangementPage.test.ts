@@ -74,6 +74,8 @@ test("a clip says so while its sound isn't here", async () => {
     { assetId: assetIds[1]!, remoteState: "missing" },
   ]);
   await expect.poll(() => texts.allTextContents()).toEqual(["Not here yet", "Sound missing"]);
+  await missSounds(page, [{ assetId: assetIds[0]!, remoteState: "available", isGivenUp: true }]);
+  await expect.poll(() => texts.allTextContents()).toEqual(["Sound missing"]);
   await missSounds(page, []);
   await expect.poll(() => texts.count()).toBe(0);
 });

@@ -107,6 +107,8 @@ export function assetRoutes(db: ServiceDatabase, files: StoredFiles, forUsers: F
       const isAllowed = asset && isSameSecret(query.get("signature") ?? "", sign(asset, expires));
       if (!isAllowed || Number(expires) < Date.now()) throw notFound("This file");
       const length = asset.byte_length;
+      // Otherwise the answer would break off, and the studio would take that for its line's fault for ever.
+      if ((await files.sizeOf(asset)) !== length) throw notFound("This file");
       const start = continuedAt(request.headers.range, length);
       response.writeHead(start > 0 ? 206 : 200, {
         "Content-Type": "application/octet-stream",

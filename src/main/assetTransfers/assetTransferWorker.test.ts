@@ -280,6 +280,8 @@ it("keeps a download for as long as the disk is full, and takes up one that was 
   rmSync(assets, { recursive: true });
   repo.store.db.exec("UPDATE project_assets SET local_state = 'missing'");
   repo.store.db.exec("UPDATE asset_transfers SET state = 'failed', attempt_count = 8");
+  expect(await repo.getProjectAsset(projectId, sound.assetId)).toMatchObject({ isGivenUp: true });
+  expect(await repo.listProjectAssets(projectId)).toMatchObject([{ isGivenUp: true }]);
   expect(await worker.downloadNow(projectId, sound.assetId, 5000)).toBe("completed");
   expect(transferOf(sound.assetId)).toMatchObject({ state: "completed", attempt_count: 0 });
 });

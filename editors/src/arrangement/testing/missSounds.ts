@@ -3,7 +3,11 @@ import type { Page } from "playwright-core";
 /** The user comes back to the studio, which misses the files of these sounds by then. */
 export async function missSounds(
   page: Page,
-  sounds: readonly { readonly assetId: string; readonly remoteState: "available" | "missing" }[],
+  sounds: readonly {
+    readonly assetId: string;
+    readonly remoteState: "available" | "missing";
+    readonly isGivenUp?: true;
+  }[],
 ): Promise<void> {
   await page.evaluate((missing) => {
     const { localProject } = globalThis.corvaneDesktop!;

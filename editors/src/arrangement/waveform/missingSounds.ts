@@ -4,7 +4,7 @@ import type { ClipRecord } from "@corvane/project-ops";
 import { useEffect, useRef } from "react";
 import { createStore, useStore } from "zustand";
 
-/** Neither can be heard. "awaited": the hosted service has its file, which comes by itself. "gone": nobody has it. */
+/** Neither can be heard. "awaited": the hosted service has its file, which comes by itself. "gone": it won't come. */
 export type MissingSound = "awaited" | "gone";
 type MissingSounds = ReadonlyMap<string, MissingSound>;
 
@@ -15,7 +15,7 @@ const missingSoundsStore = createStore(() => ({ missing: NONE }));
 export const useMissingSounds = (): MissingSounds => useStore(missingSoundsStore, ({ missing }) => missing);
 
 /**
- * Looks for them when the project opens, when a sound has arrived and when the user comes back to the studio. Also after each
+ * Looks for them when the project opens, when a sound has arrived or was given up, and when the user comes back to the studio. Also after each
  * change of the clips, while any is missing, since an undo may have brought a file back, and when others have put a new sound
  * into the song.
  */
@@ -28,11 +28,17 @@ export function useMissingSoundsLookout(
     let isOpen = true;
     const look = () => lookForMissingSounds(projectId, () => isOpen);
     look();
-    const stopListening = getLocalProjectBridge()?.onAssetTransferComplete(look);
+    const bridge = getLocalProjectBridge();
+    const stops = [
+      bridge?.onAssetTransferComplete(look),
+      bridge?.onAssetTransferProgress(({ transferState }) => {
+        if (transferState === "failed") look();
+      }),
+    ];
     window.addEventListener("focus", look);
     return () => {
       isOpen = false;
-      stopListening?.();
+      for (const stop of stops) stop?.();
       window.removeEventListener("focus", look);
       missingSoundsStore.setState({ missing: NONE });
     };
@@ -56,7 +62,9 @@ async function lookForMissingSounds(projectId: string, isWanted: () => boolean):
     const found: MissingSounds = new Map(
       assets
         .filter(({ localState }) => localState !== "present")
-        .map(({ assetId, remoteState }) => [assetId, remoteState === "available" ? "awaited" : "gone"]),
+        .map(({ assetId, remoteState, isGivenUp }) => {
+          return [assetId, remoteState === "available" && !isGivenUp ? "awaited" : "gone"];
+        }),
     );
     const { missing } = missingSoundsStore.getState();
     const isSame = found.size === missing.size && [...found].every(([id, state]) => missing.get(id) === state);

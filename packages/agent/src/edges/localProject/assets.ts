@@ -36,6 +36,8 @@ export interface ProjectAsset {
   readonly remoteStorageKey?: string;
   readonly localState: AssetLocalState;
   readonly remoteState: AssetRemoteState;
+  /** The hosted service has never given its file, however often it was asked. The next start asks again. */
+  readonly isGivenUp?: true;
   readonly localGcAfter?: number;
   readonly remoteGcAfter?: number;
   readonly createdAt: number;

@@ -159,6 +159,7 @@ it("tells from a record whether the file is here or can come", () => {
     "pending",
     "unavailable",
   ]);
+  expect(assetPlayability({ localState: "missing", remoteState: "available", isGivenUp: true })).toBe("unavailable");
   expect([state("invalid", "available"), assetPlayability(null)]).toEqual(["unavailable", "unavailable"]);
 });
 

@@ -33,10 +33,10 @@ export function forgetAssetPlayability(): void {
 
 /** Whether the file is here, as the store has it. */
 export function assetPlayability(
-  asset: Pick<ProjectAsset, "localState" | "remoteState"> | null | undefined,
+  asset: Pick<ProjectAsset, "localState" | "remoteState" | "isGivenUp"> | null | undefined,
 ): "present" | "pending" | "unavailable" {
   if (asset?.localState === "present") return "present";
-  const canCome = ["available", "uploading", "upload_pending"].includes(asset?.remoteState ?? "");
+  const canCome = !asset?.isGivenUp && ["available", "uploading", "upload_pending"].includes(asset?.remoteState ?? "");
   return asset?.localState === "missing" && canCome ? "pending" : "unavailable";
 }
 

@@ -113,3 +113,17 @@ it("gives a sound its lost or damaged file back when the same one is imported ag
   await importCollectedAsset(store, { ...recordTake(), assetId: "again" });
   expect([lost, damaged].map((path) => readFileSync(path!, "utf8"))).toEqual(["la la la", "la la la"]);
 });
+
+it("gives a sound that never came from another device the file that is imported here", async () => {
+  const store = openSeededStore("cloud_backed");
+  await importCollectedAsset(store, { ...recordTake(), assetId: "awaited" });
+  for (const path of filesOf(store)) rmSync(path);
+  store.db.exec(`UPDATE project_assets SET local_state = 'missing', remote_state = 'available', local_relative_path = NULL;
+    UPDATE asset_transfers SET direction = 'download', state = 'failed'`);
+  expect(listProjectAssets(store, PROJECT_ID)).toMatchObject([{ isGivenUp: true }]);
+  await importCollectedAsset(store, { ...recordTake(), assetId: "again" });
+  const [awaited] = listProjectAssets(store, PROJECT_ID);
+  expect(awaited).toMatchObject({ assetId: "awaited", localState: "present" });
+  expect(filesOf(store).some((path) => path.endsWith(awaited!.localRelativePath!))).toBe(true);
+  expect(getProjectAssetSyncSummary(store, PROJECT_ID)).toMatchObject({ failedTransferCount: 0 });
+});

@@ -6,21 +6,35 @@ import { queueDownloadTx } from "./assetDownloads.ts";
 import { findAssetRow, readChangedAsset, requireAssetRow, withReadableProvenance } from "./assetRows.ts";
 import { completeUploadTx } from "./assetUploads.ts";
 
+const IS_GIVEN_UP = `asset.local_state <> 'present' AND EXISTS (SELECT 1 FROM asset_transfers AS transfer
+  WHERE transfer.project_id = asset.project_id AND transfer.asset_id = asset.asset_id
+    AND transfer.direction = 'download' AND transfer.state = 'failed')`;
+type ToldAssetRow = ProjectAssetRow & { readonly is_given_up: 0 | 1 };
+
+const toldAsset = (row: ToldAssetRow): ProjectAsset => ({
+  ...rowToProjectAsset(row),
+  ...(row.is_given_up && { isGivenUp: true }),
+});
+
 export function getProjectAsset(store: LocalProjectStore, projectId: string, assetId: string): ProjectAsset | null {
-  const row = findAssetRow(store, projectId, assetId);
-  return row ? rowToProjectAsset(row) : null;
+  const query = statement<ToldAssetRow>(
+    store,
+    `SELECT *, ${IS_GIVEN_UP} AS is_given_up FROM project_assets AS asset WHERE project_id = ? AND asset_id = ?`,
+  );
+  const row = query.get(projectId, assetId);
+  return row ? toldAsset(row) : null;
 }
 
 /** The oldest first. */
 export function listProjectAssets(store: LocalProjectStore, projectId: string): ListedProjectAsset[] {
-  const query = statement<ProjectAssetRow & { readonly is_attached: 0 | 1 }>(
+  const query = statement<ToldAssetRow & { readonly is_attached: 0 | 1 }>(
     store,
-    `SELECT *, EXISTS (SELECT 1 FROM chat_attachments AS hold
+    `SELECT *, ${IS_GIVEN_UP} AS is_given_up, EXISTS (SELECT 1 FROM chat_attachments AS hold
          WHERE hold.project_id = asset.project_id AND hold.asset_id = asset.asset_id) AS is_attached
      FROM project_assets AS asset WHERE project_id = ? ORDER BY created_at, asset_id`,
   );
   return withReadableProvenance(query.all(projectId)).map((row) => ({
-    ...rowToProjectAsset(row),
+    ...toldAsset(row),
     ...(row.is_attached && { chatAttachment: true }),
   }));
 }
