@@ -22,7 +22,7 @@ import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts"
 import { selectTrack } from "../../read/selectors/trackListSelection.ts";
 import { clearSpanOps } from "../clips/clearSpanOps.ts";
 import { clipNamesOf, savedTempo } from "../clips/clipEditContext.ts";
-import { activateClip, isActiveClip, openClip, reopenInsteadOf } from "../clips/openClip.ts";
+import { activateClip, isActiveClip, openClip, rememberOpenBefore, reopenInsteadOf } from "../clips/openClip.ts";
 import { placeClipOps } from "../clips/overlappingSounds.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
 import { type ImportedAudio, toClipAssetReference } from "./importedContent.ts";
@@ -95,7 +95,10 @@ export async function commitRecordedAudioClip({
   const history = { label: "arrangement", gesture } as const;
   const ops = kind === "take" ? placeTakeOps(clip, endBeat) : [clipCreateOp(clip)];
   const submission = submitProjectOps(projectId, ops, { clips: previewClipPatchFromOps(ops) }, { requestKey, history });
-  if (!inBackground) openClip(clip);
+  if (!inBackground) {
+    if (!openBefore.entities.clips.has(clipId)) rememberOpenBefore(clipId, openBefore);
+    openClip(clip);
+  }
   try {
     requireAcceptedChange(await submission);
   } catch (error) {

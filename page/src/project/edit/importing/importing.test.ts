@@ -332,3 +332,20 @@ it("an imported file goes only where there is room, and leaves chosen what was",
   await undoLastChange();
   expect([arrangement()[1], currentHistory()?.undo]).toEqual([["Voice", SONG], []]);
 });
+
+it("whoever undoes an import or a take is back at the clip that was chosen before it", async () => {
+  const destinations = [{ kind: "new-track" }, { kind: "into-track", trackId: BASS }] as const;
+  const edits = [
+    ...destinations.map((destination) => () => importMidiParts({ parts: [part("Piano")], destination, timing: null })),
+    () => commitRecordedAudioClip({ kind: "file", trackId: VOICE, importResult: recording(4) }),
+    () => commitRecordedAudioClip({ kind: "take", trackId: VOICE, importResult: recording(4) }),
+  ];
+  for (const edit of edits) {
+    selectTrack(BASS);
+    selectionStore.getState().switchClip(CHORUS);
+    await edit();
+    expect(chosenClipIdOf(getAppView())).not.toBe(CHORUS);
+    await undoLastChange();
+    expect(getAppView()).toMatchObject({ trackId: BASS, activeClipId: CHORUS });
+  }
+});
