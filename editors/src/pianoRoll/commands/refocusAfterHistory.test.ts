@@ -64,6 +64,7 @@ test("an undo of a copy leaves chosen what was copied, not what the copy had tak
   await undoLastChange();
   expect(getSelectedTrackIds()).toEqual([testId(1)]);
   expect(shellStore.getState().areTracksMeant).toBe(true);
+  expect(chosenClipIdOf(selectionStore.getState())).toBeNull();
 });
 
 test("an undo of a move leaves the moved clip chosen, not what it had taken the place of", async () => {

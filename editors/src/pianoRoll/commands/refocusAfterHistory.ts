@@ -18,6 +18,8 @@ export const installNoteEditHistoryRefocus = (): (() => void) =>
       const { trackId, switchClip } = selectionStore.getState();
       if (trackId !== clip.trackId) selectTrack(clip.trackId);
       switchClip(clip.id);
+      // It is open, but the track is chosen, also when a copy of that is made and taken back.
+      if (isTrackBack) selectionStore.setState({ clipOpenWithTrack: clip.id });
       // Otherwise Ctrl+D would copy the whole track of a clip, or Delete take any clip of a track.
       const { areTracksMeant, setSelectedContextArea } = shellStore.getState();
       if (areTracksMeant !== isTrackBack) setSelectedContextArea(isTrackBack ? "tracks" : "arrangement");

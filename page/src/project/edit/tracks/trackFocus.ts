@@ -67,10 +67,11 @@ export function followTrackHistory(before: AppView): boolean {
   return true;
 }
 
-/** Selects the track alone, and opens the clip. */
+/** Selects the track alone, and opens the clip. Nobody has chosen that: what comes next is meant for the track. */
 export function showTrackWithClip(trackId: string, activeClipId: string | null): void {
   batchAppViewUpdates(() => {
     focusTrackAndClip(getAppView(), { trackId, activeClipId });
+    selectionStore.setState({ clipOpenWithTrack: selectionStore.getState().activeClipId });
     selectSingleTrack(trackId);
   });
 }

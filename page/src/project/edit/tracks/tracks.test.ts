@@ -161,6 +161,11 @@ describe("new tracks", () => {
     expect(focus()).toMatchObject({ trackId: BASS, activeClipId: null, selectedTrackIds: [BASS] });
     await redoLastChange();
     expect(focus()).toMatchObject({ trackId: copy.id, selectedTrackIds: [copy.id] });
+    await duplicateTrack(copy.id);
+    await undoLastChange();
+    // Its first clip is open, but nobody has chosen that: the next Ctrl+D is for the track.
+    expect(focus()).toMatchObject({ trackId: copy.id, activeClipId: expect.any(String) });
+    expect(chosenClipIdOf(selectionStore.getState())).toBeNull();
   });
 
   it("are copies of all that are selected together, each below its own, in one step", async () => {
