@@ -18,6 +18,7 @@ import {
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { applyOpsToSnapshot } from "../replay.ts";
+import { linesOf } from "./carriedNotes.ts";
 import { deletedIds, deletionsOf, leaveTrack } from "./keptWork.ts";
 
 interface Cut {
@@ -92,6 +93,10 @@ export function findSamePieces(
   for (const entry of entries) {
     const { ops, metadata } = entry;
     for (const id of deletedIds(ops)) gone.add(id);
+    for (const op of ops) {
+      const piece = op.type === "clip.create" && !findClip(confirmed, op.clip.id) && findAgain(confirmed, op.clip);
+      if (piece && !gone.has(piece.id)) same.set(op.clip.id, piece.id);
+    }
     const receipt = ops.some(isSplit) ? readLocalMutationReceipt(metadata) : null;
     if (!receipt) continue;
     const cuts = ops.filter(isSplit).map((op) => ({ op, sourceId: op.clipId }));
@@ -111,6 +116,22 @@ export function findSamePieces(
     }
   }
   return same;
+}
+
+/**
+ * A piece is made of what it held when others have deleted the same one. They may have taken that back since.
+ */
+function findAgain({ clips }: EngineProjectSnapshot, made: OperationOf<"clip.create">["clip"]): ClipRecord | undefined {
+  if (!made.contentOffsetBeats || made.asset) return undefined;
+  const lines = new Set(linesOf(made.ravoscript ?? ""));
+  return clips.find(
+    (clip) =>
+      clip.trackId === made.trackId &&
+      clip.startBeat === made.startBeat &&
+      clip.lengthBeats === made.lengthBeats &&
+      clip.contentOffsetBeats === made.contentOffsetBeats &&
+      new Set(linesOf(clip.ravoscript)).isSubsetOf(lines),
+  );
 }
 
 type Positioned = Cut & { readonly position: number };

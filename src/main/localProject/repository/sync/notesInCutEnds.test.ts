@@ -230,6 +230,23 @@ it("puts notes that others write in the end into the whole clip when the cut was
   }
 });
 
+it("goes on in an end that another device had cut off and deleted, too, and has brought back since", () => {
+  const [writer, cutter] = openDevices();
+  cutter.edit([split], "latest");
+  cutter.edit([deleteEnd], "latest");
+  writer.edit([write(clip.id, C, D)], "latest");
+  writer.edit([{ ...split, createdClipId: testId(61) }], "latest");
+  writer.edit([{ type: "clip.delete", clipId: clip.id }], "latest");
+  sendAll(cutter);
+  writer.catchUp();
+  cutter.takeBack("undo");
+  for (const device of [cutter, writer, cutter]) sendAll(device);
+  for (const { isInConflict, state } of [cutter, writer]) {
+    expect(isInConflict).toBe(false);
+    expect(heard(state.workingSnapshot)).toEqual({ End: [6] });
+  }
+});
+
 it("says nothing of notes that stayed when others have undone the cut between them and their undo", () => {
   const [writer, cutter] = openDevices();
   cutter.edit([split], "latest");

@@ -141,7 +141,8 @@ export function returnClipsFor(
   const standing = ops.flatMap((op) => {
     if (op.type !== "clip.create" || deleted.has(op.clip.id)) return [op];
     const isStanding = findClip(live, op.clip.id) !== undefined;
-    if (!isReturning(op.clip)) return isStanding && isResolvedCommand(metadata) ? notesOf(op) : [op];
+    const isPiece = !!op.clip.contentOffsetBeats && !op.clip.asset;
+    if (!isReturning(op.clip)) return isStanding && (isPiece || isResolvedCommand(metadata)) ? notesOf(op) : [op];
     if (isStanding) return [];
     // It keeps the place that it was given when it came back.
     // Whoever takes their own deletion back has its last notes, which the others may not have got yet.
@@ -175,7 +176,7 @@ function cutOffAgain(piece: ClipRecord, whole: ClipRecord | undefined): readonly
   return isInPlace ? [cut] : [cut, { type: "clip.update", clipId: id, patch: { trackId, startBeat } }];
 }
 
-/** Its deletion here has been taken back, and somebody else's notes have brought it back before. */
+/** Somebody else has brought it back before: their notes have, or they have taken back that they had deleted the same piece. */
 function notesOf({ clip: { id, ravoscript } }: OperationOf<"clip.create">): readonly ProjectOperation[] {
   return ravoscript ? [{ type: "clip.update", clipId: id, patch: { ravoscript } }] : [];
 }
