@@ -14,6 +14,7 @@ import {
   indexById,
   type ProjectMutationResult,
   swapStepSides,
+  valuesEqual,
 } from "@corvane/project-ops";
 import { changedEntityIds, retimedClips } from "../../mutationReceipt.ts";
 import { applyOpsToSnapshot, pinSnapshotRevision } from "../replay.ts";
@@ -231,6 +232,8 @@ function entitiesCarriedOver<Entity>(
     if (!earlier && !later) return { id, before, after: before && after };
     // It does nothing any more to what is there still, or what others have made as well.
     if (later && !before && !after && confirmedIds.has(id)) return { id, before, after };
+    // It had to leave a piece, and has taken its notes out of that.
+    if (earlier && !later && before && after && !valuesEqual(before, after)) return { id, before, after };
     const isAlike = !earlier === !before && !later === !after && (!earlier || confirmedIds.has(id));
     return isAlike ? { id, before, after } : { id, before: earlier, after: later };
   });

@@ -61,7 +61,7 @@ export function keepWorkOfOthers(
       if (!clip) return [op];
       if (!isWorkedIn(clip)) return [op, ...deletionsOf(piecesOf(clip.id))];
       clips!.push({ id: clip.id, name: clip.name });
-      return [];
+      return withoutUndoneNotes(live, clip, metadata);
     }
     const track = deletesTrack(op) && findTrack(live, op.trackId);
     if (!track) return [op];
@@ -82,6 +82,31 @@ export function keepWorkOfOthers(
   });
   const rest = kept.length > 0 ? kept : ops.slice(0, 1).map((op) => leaveAsItIs(live, op));
   return { ...automation, ops: rest, tracks: tracks!, clips: clips! };
+}
+
+/**
+ * An undo has to leave a piece in which others have written. What was written there along with the cut goes all the same: all
+ * else of it is in the clip that is whole again.
+ */
+function withoutUndoneNotes(
+  live: EngineProjectSnapshot,
+  { id, ravoscript }: ClipRecord,
+  metadata: OperationMetadata | undefined,
+): readonly ProjectOperation[] {
+  const made = isUndo(metadata) ? readNotesMade(metadata) : undefined;
+  const piece = made?.before[id];
+  if (!piece || made?.meter.before !== normalizeHistoryMeter(live.project.timeSignature)) return [];
+  const endOf = ({ contentOffsetBeats, lengthBeats }: ClipRecord) => contentOffsetBeats + lengthBeats;
+  const isWhole = (clip: ClipRecord) => {
+    const cut = made.before[clip.id];
+    return cut && endOf(cut) <= piece.contentOffsetBeats && endOf(clip) >= endOf(piece);
+  };
+  const left = Object.values(made.after);
+  const staying = new Set(left.flatMap((clip) => linesOf(clip.ravoscript)));
+  const undone = linesOf(piece.ravoscript).filter((line) => !staying.has(line));
+  if (undone.length === 0 || !left.some(isWhole)) return [];
+  const rest = linesOf(ravoscript).filter((line) => !undone.includes(line));
+  return [{ type: "clip.update", clipId: id, patch: { ravoscript: rest.join("\n") } }];
 }
 
 /** An entry that has nothing left to do still has to do something: the service takes no empty one. */

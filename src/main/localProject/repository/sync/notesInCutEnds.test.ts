@@ -247,6 +247,19 @@ it("goes on in an end that another device had cut off and deleted, too, and has 
   }
 });
 
+it("undoes notes that were written along with a cut also where the piece stays for others, and writes them again", () => {
+  const [writer, cutter] = openDevices();
+  cutter.edit([split, move, write(endId, C, D)], "latest");
+  for (const device of [cutter, writer]) sendAll(device);
+  writer.edit([write(endId, C, D, E)], "latest");
+  sendAll(writer);
+  cutter.takeBack("undo");
+  sendAll(cutter);
+  expect(heard(cutter.state.workingSnapshot)).toEqual({ Verse: [0], End: [43] });
+  cutter.takeBack("redo");
+  expect(heard(cutter.state.workingSnapshot)).toEqual({ Verse: [0], End: [42, 43] });
+});
+
 it("says nothing of notes that stayed when others have undone the cut between them and their undo", () => {
   const [writer, cutter] = openDevices();
   cutter.edit([split], "latest");
