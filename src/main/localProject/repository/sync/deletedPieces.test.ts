@@ -111,6 +111,17 @@ it.each<[string, ProjectOperation[], ProjectOperation]>([
   },
 );
 
+it("is back as a whole, too, when the other device had cut it elsewhere before it deleted all parts", () => {
+  const { cutter, deleter, deleteClip } = openDevices(verse);
+  cutter.edit([write], "latest");
+  const partId = testId(301);
+  deleter.edit([{ type: "clip.split", clipId: verse.id, splitBeat: 2, createdClipId: partId }], "latest");
+  deleter.edit([deleteClip, { type: "clip.delete", clipId: partId }], "latest");
+  expect(exchange(deleter, cutter)).toEqual([0, 4]);
+  expect(deleter.state.workingSnapshot.clips.map(({ lengthBeats }) => lengthBeats)).toEqual([4, 4]);
+  expect(cutter.news).toContainEqual(expect.objectContaining({ returnedClips: [{ id: verse.id, name: "Verse" }] }));
+});
+
 it("leaves at least the end that was written in where the deletion was first, also when others have taken its place", () => {
   const move: ProjectOperation = { type: "clip.move", clipId: endId, startBeat: 20 };
   const { cutter, deleter, deleteClip } = openDevices(verse, [move, write]);

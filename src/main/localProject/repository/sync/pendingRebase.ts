@@ -41,7 +41,7 @@ import { type ConfirmedPiece, piecesIn, piecesOf, piecesOfOthersSince } from "./
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { usedClips } from "./lostCuts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
-import { findLostClips, writtenClips } from "./returnedClips.ts";
+import { findLostClips, withWholeClips, writtenClips } from "./returnedClips.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
 import { findUncutPieces, goOnInRecutPieces, goOnInUncutClips, shareSamePieces } from "./samePieces.ts";
 import { leaveShownPieces } from "./shownPieces.ts";
@@ -229,11 +229,18 @@ function tryPending(
   const piecesUnseenBy = piecesCutSince(store, projectId, pending, former);
   const cutSince = (clipId: string) => pending.flatMap((entry) => piecesUnseenBy(entry)(clipId));
   const ownPieces = new Set(piecesIn(pending.flatMap(({ ops }) => ops)).map(({ id }) => id));
+  const lostClips = former
+    ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps, cutSince)
+    : new Set<string>();
+  const seen = former && lastSeen;
   const carryOptions = {
-    former: former && lastSeen ? { ...former, confirmedSnapshot: lastSeen } : former,
-    lostClips: former
-      ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps, cutSince)
-      : new Set<string>(),
+    former: seen
+      ? {
+          ...former,
+          confirmedSnapshot: withWholeClips(seen, former.confirmedSnapshot, confirmed, lostClips, cutSince),
+        }
+      : former,
+    lostClips,
     deletedHere: deletedIds(pending.flatMap(({ ops }) => ops)),
     uncut,
     undecided: undecidedClips(conflictedOps),

@@ -8,6 +8,7 @@ import {
 } from "@corvane/agent";
 import {
   type ClipRecord,
+  clipsOverlap,
   createdIds,
   type EngineProjectSnapshot,
   findClip,
@@ -64,7 +65,7 @@ export function findLostClips(
   );
   // Whoever cuts a clip and writes in its end means to keep all of it.
   for (const { id, sourceId } of piecesIn(ops).toReversed()) {
-    if (written.has(id) && piecesOf(sourceId).length === 0) written.add(sourceId);
+    if (written.has(id) && !piecesOf(sourceId).some((pieceId) => present.has(pieceId))) written.add(sourceId);
   }
   const deleted = deletedIds(ops);
   const made = locallyCreatedIds([...ops, ...conflictedOps]);
@@ -73,6 +74,37 @@ export function findLostClips(
   );
   return new Set(shown.filter((clip) => !isShownAgain(confirmed, clip, pending, piecesOf)).map(({ id }) => id));
 }
+
+/**
+ * The last state of what others have deleted, with the whole of the lost clips that they had cut before and of which they have
+ * deleted all parts: who writes in such a clip has seen that.
+ */
+export function withWholeClips(
+  lastSeen: EngineProjectSnapshot,
+  former: EngineProjectSnapshot,
+  confirmed: EngineProjectSnapshot,
+  lostClips: ReadonlySet<string>,
+  piecesOf: (clipId: string) => readonly string[],
+): EngineProjectSnapshot {
+  if (lostClips.size === 0) return lastSeen;
+  const clips = lastSeen.clips.map((clip) => {
+    const whole = lostClips.has(clip.id) ? findClip(former, clip.id) : undefined;
+    if (!whole || clip.asset || !isBeginningOf(clip, whole)) return clip;
+    const pieces = piecesOf(clip.id);
+    const isInTheWay = ({ id, trackId, startBeat, lengthBeats }: ClipRecord) =>
+      pieces.includes(id) ||
+      (trackId === clip.trackId && clipsOverlap(startBeat, lengthBeats, whole.startBeat, whole.lengthBeats));
+    const isBack = pieces.length > 0 && !confirmed.clips.some(isInTheWay);
+    return isBack ? { ...clip, lengthBeats: whole.lengthBeats } : clip;
+  });
+  return { ...lastSeen, clips };
+}
+
+const isBeginningOf = (clip: ClipRecord, whole: ClipRecord): boolean =>
+  clip.trackId === whole.trackId &&
+  clip.startBeat === whole.startBeat &&
+  clip.contentOffsetBeats === whole.contentOffsetBeats &&
+  clip.lengthBeats < whole.lengthBeats;
 
 /**
  * Whether the notes only went along into others' piece of a clip, and that shows them again since they have undone their cut.
