@@ -6,8 +6,10 @@ import type { UIMessage } from "ai";
 export interface PointedAt {
   /** How it begins, to tell it from what else the message says. */
   readonly said: string;
+  /** The ids say which are meant, also when another track has their name by now. */
+  readonly trackId?: string;
   readonly trackName?: string;
-  readonly clips?: readonly { readonly trackName?: string; readonly clipName?: string }[];
+  readonly clips?: readonly { readonly clipId?: string; readonly trackName?: string; readonly clipName?: string }[];
   /** Lines of the clip's text. */
   readonly notes?: readonly string[];
   readonly moreNotes?: number;

@@ -86,6 +86,45 @@ it("tells of what was selected as each message was written, not of what is selec
   });
 });
 
+it("means the same track and clip by what was selected when another one has the name by now", async () => {
+  const clips = clipsOf(1, 1);
+  const song = { availableTracks: [track(1), track(2)], availableClipsByTrack: { "track-1": clips } };
+  const pointing = (id: string, metadata: object): UIMessage => ({
+    id,
+    role: "user",
+    parts: [{ type: "text", text: "Softer" }],
+    metadata: {
+      ...metadata,
+      pointedAt: [
+        {
+          said: "Softer",
+          trackId: "track-1",
+          trackName: "Part 2",
+          clips: [
+            { clipId: clips[0]!.id, trackName: "Part 2", clipName: "Verse" },
+            { clipId: "gone", trackName: "Part 2", clipName: "Chorus" },
+          ],
+        },
+      ],
+    },
+  });
+  const messages = [pointing("o", {}), pointing("u", {}), pointing("s", { isSteerGuidance: true })];
+  const converted = await modelMessagesOf(messages, { clientContext: song, turnAudio: [] });
+  const selections = converted.map(
+    ({ content }) => JSON.parse((content[0] as { text: string }).text.split("\n")[1]!).selected,
+  );
+  const gone = { trackName: "Part 2", clipName: "Chorus" };
+  const now = {
+    trackName: "Part 1",
+    clips: [
+      { trackName: "Part 1", clipName: "Part 1, 1" },
+      { ...gone, isDeleted: true },
+    ],
+  };
+  const justWritten = { trackName: "Part 2", clips: [{ trackName: "Part 2", clipName: "Verse" }, gone] };
+  expect(selections).toEqual([now, now, justWritten]);
+});
+
 it("asks the model to go on with a reply that broke off", async () => {
   const begun: UIMessage = { id: "a", role: "assistant", parts: [{ type: "text", text: "I am wri" }] };
   const rolesOf = async (...messages: UIMessage[]) =>

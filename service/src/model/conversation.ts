@@ -8,7 +8,7 @@ import {
 import { convertToModelMessages, type FilePart, type ModelMessage, type TextPart, type UIMessage } from "ai";
 import { ALL_TOOLS } from "./offeredTools.ts";
 import { withShortResults } from "./shortResults.ts";
-import { selectionOf, studioStateOf, takenBackOperations } from "./studioState.ts";
+import { selectionOf, songNamesOf, studioStateOf, takenBackOperations } from "./studioState.ts";
 
 interface TurnFacts {
   /** What the studio shows, as it was when the turn began. */
@@ -29,9 +29,11 @@ export async function modelMessagesOf(
     (message) => message.role === "user" && !isSteerGuidanceMessage(message) && !isCompactionSummaryMessage(message),
   );
   const takenBack = takenBackOperations(clientContext);
+  const names = clientContext && songNamesOf(clientContext);
+  const askedAt = asked ? messages.indexOf(asked) : -1;
   const sounds = new Map<unknown, FilePart>();
   const converted: ModelMessage[] = [];
-  for (const message of messages) {
+  for (const [index, message] of messages.entries()) {
     // What the service itself tells the model comes from nobody else.
     if (message.role === "system") continue;
     const own = await convertToModelMessages([withShortResults(message, takenBack)], {
@@ -48,7 +50,11 @@ export async function modelMessagesOf(
       },
     });
     const heard = own.map((each) => withSounds(each, sounds));
-    const state = message === asked && clientContext ? studioStateOf(clientContext, message) : selectionAlone(message);
+    // Each message means its own by "this", also when the agent comes back to one whose turn was stopped. What was written
+    // while the turn goes on has newer names than the studio's state.
+    const selected = selectionOf(message, index <= askedAt ? names : undefined);
+    const state =
+      message === asked && clientContext ? studioStateOf(clientContext, selected) : selected && { selected };
     converted.push(...(state ? heard.map((each) => withState(each, state)) : heard));
   }
   const told = converted.filter(({ content }) => content.length > 0);
@@ -75,10 +81,4 @@ function withState(message: ModelMessage, state: object): ModelMessage {
   const said = typeof content === "string" ? [{ type: "text", text: content } satisfies TextPart] : content;
   const text = `<studio-state>\n${JSON.stringify(state).replaceAll("<", "\\u003c")}\n</studio-state>`;
   return { ...message, content: [{ type: "text", text }, ...said] };
-}
-
-/** Each message means its own by "this", also when the agent comes back to one whose turn was stopped. */
-function selectionAlone(message: UIMessage): object | undefined {
-  const selected = selectionOf(message);
-  return selected && { selected };
 }

@@ -13,6 +13,7 @@ const MAX_CLIPS = 200;
 const CLIPS_NEAR_SELECTION = 60;
 
 const clipSchema = z.object({
+  id: z.string().optional(),
   name: z.string().optional(),
   startBeat: z.number().default(0),
   lengthBeats: z.number().optional(),
@@ -54,13 +55,12 @@ type ClientContext = z.infer<typeof clientContextSchema>;
  * call of a turn, so a large song comes down to what lies near the selection. What the message's own selection says is
  * from when it was written; the rest from when it was sent, which may be much later.
  */
-export function studioStateOf(clientContext: object, message: Pick<UIMessage, "metadata">): object {
+export function studioStateOf(clientContext: object, selected?: object): object {
   const { data: context } = clientContextSchema.safeParse(clientContext);
   if (!context) return clientContext;
   const { availableTracks, availableClipsByTrack, currentTrackId, agentTaskList } = context;
   const all = availableTracks.flatMap(({ id }) => availableClipsByTrack[id] ?? []);
   const told = all.length > MAX_CLIPS ? clipsNearSelection(all) : new Set(all);
-  const selected = selectionOf(message);
   return {
     project: settingsOf(context),
     ...(selected && { selected }),
@@ -88,14 +88,46 @@ export function studioStateOf(clientContext: object, message: Pick<UIMessage, "m
   };
 }
 
-const messageMetadataSchema = z.object({ pointedAt: z.array(z.looseObject({ said: z.string() })).min(1) });
+const pointedAtSchema = z.looseObject({
+  said: z.string(),
+  trackId: z.string().optional(),
+  clips: z.array(z.looseObject({ clipId: z.string().optional() })).optional(),
+});
+const messageMetadataSchema = z.object({ pointedAt: z.array(pointedAtSchema).min(1) });
 
-/** What the user had selected as they wrote the message; a list where it was joined of several. */
-export function selectionOf({ metadata }: Pick<UIMessage, "metadata">): object | undefined {
+/** What tracks and clips are called, by their ids. */
+type SongNames = ReadonlyMap<string, { readonly trackName?: string; readonly clipName?: string }>;
+
+export function songNamesOf(clientContext: object): SongNames | undefined {
+  const { data: context } = clientContextSchema.safeParse(clientContext);
+  return (
+    context &&
+    new Map(
+      context.availableTracks.flatMap(({ id: trackId, name: trackName }) => [
+        [trackId, { trackName }],
+        ...(context.availableClipsByTrack[trackId] ?? []).flatMap(({ id, name: clipName }) =>
+          id ? [[id, { trackName, clipName }] as const] : [],
+        ),
+      ]),
+    )
+  );
+}
+
+/**
+ * What the user had selected as they wrote the message; a list where it was joined of several. With the names of a later
+ * time, it has these: another track may have taken the one that was read then.
+ */
+export function selectionOf({ metadata }: Pick<UIMessage, "metadata">, names?: SongNames): object | undefined {
   const { data } = messageMetadataSchema.safeParse(metadata);
   if (!data) return undefined;
-  const [{ said: _, ...selection } = {}, ...others] = data.pointedAt;
-  return others.length === 0 ? selection : data.pointedAt;
+  const named = (id: string | undefined) => names && id && (names.get(id) ?? { isDeleted: true });
+  const selections = data.pointedAt.map(({ trackId, clips, ...own }) => ({
+    ...own,
+    ...named(trackId),
+    ...(clips && { clips: clips.map(({ clipId, ...clip }) => ({ ...clip, ...named(clipId) })) }),
+  }));
+  const [{ said: _, ...selection } = {}, ...others] = selections;
+  return others.length === 0 ? selection : selections;
 }
 
 /** The agent's changes that are no longer in the project, by the ids that their results hold. */

@@ -618,7 +618,7 @@ it("sends what was written during a turn when the turn has ended", async () => {
   selectionStore.setState({ trackId: id });
   await vi.waitUntil(() => shown(chatId).length === 4);
   expect(registry.getSession(chatId)!.getSnapshot().messages[2]!.metadata?.pointedAt).toEqual([
-    { said: "First", trackName: name, playheadBeat: 0 },
+    { said: "First", trackId: id, trackName: name, playheadBeat: 0 },
     { said: "Second", playheadBeat: 0 },
   ]);
   expect(shown(chatId)).toEqual(["slow", "I am thinking about it.", text, "Hello!"]);

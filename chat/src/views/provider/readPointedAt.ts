@@ -13,11 +13,15 @@ export function readPointedAt(text: string): PointedAt {
   const { entities, trackId } = getAppView();
   const nameOf = (id: string) => entities.tracks.get(id)?.name;
   const trackName = nameOf(trackId);
-  const clips = readPickedClips().map((clip) => ({ trackName: nameOf(clip.trackId), clipName: clip.name }));
+  const clips = readPickedClips().map(({ id, trackId: of, name }) => ({
+    clipId: id,
+    trackName: nameOf(of),
+    clipName: name,
+  }));
   const notes = readSelectedNoteLines();
   return {
     said: text.trim().slice(0, SAID_LENGTH),
-    ...(trackName && { trackName }),
+    ...(trackName && { trackId, trackName }),
     ...(clips.length > 0 && { clips }),
     ...(notes.length > 0 && { notes: notes.slice(0, MAX_NOTES) }),
     ...(notes.length > MAX_NOTES && { moreNotes: notes.length - MAX_NOTES }),
