@@ -180,8 +180,11 @@ function findPlace(places: readonly FocusPlace[], lost: Element, wasTyping: bool
 /** A field makes way for the name that was typed in it, a row for the next one, else the one before. */
 function neighboursOf({ each, parent, index }: FocusPlace["path"][number], element: Element): readonly Element[] {
   const children = shownChildren(parent);
+  // Of a long list only the rows in view are there, and others by now. The next one has taken the place of what is gone.
+  const order = readingOrder(each);
+  const before = order > 0 ? children.filter((child) => readingOrder(child) < order).length : index;
   // Others may have gone with it: an import that is undone takes many tracks along.
-  const [next, previous] = [children[index], children[Math.min(index, children.length) - 1]];
+  const [next, previous] = [children[before], children[Math.min(before, children.length) - 1]];
   if (each === element) return next && element.matches("input") ? [next] : [];
   return [next, previous].filter((row) => row !== undefined && row.classList[0] === each.classList[0]);
 }

@@ -270,6 +270,23 @@ test("a focus that is lost goes back, and Enter and Backspace don't become comma
   await expect.poll(focusedText).toBe("Bass");
   await press("ArrowUp");
   expect(await takeLog()).toEqual(["notes.move-up key", "notes.move-up key"]);
+
+  // Of a long list only some rows are there, and others by the time when one has gone.
+  await page.evaluate(() => {
+    const rows = ["Drums", "Bass", "Keys", "Lead"];
+    document.querySelector("p")!.innerHTML = rows
+      .map((name, index) => `<span style="reading-order: ${index + 5}"><button>${name}</button></span>`)
+      .join("");
+  });
+  await page.getByRole("button", { name: "Bass" }).click();
+  await page.evaluate(() => {
+    const [drums, bass, keys, lead] = document.querySelectorAll<HTMLElement>("p span");
+    drums!.remove();
+    bass!.remove();
+    keys!.style.setProperty("reading-order", "6");
+    lead!.style.setProperty("reading-order", "7");
+  });
+  await expect.poll(focusedText).toBe("Keys");
 });
 
 test("the keys are the studio's again after Enter in a field that was reached with Tab", async () => {
