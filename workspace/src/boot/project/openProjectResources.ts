@@ -56,7 +56,10 @@ export function openProjectResources(projectId: string): () => void {
       booted.catch((error) =>
         pageLogger.error("[ProjectResourceManager] Background sync boot failed after local hydration:", error),
       );
-    } else await booted;
+    } else {
+      await booted;
+      if (!signal.aborted && isLostProject(session)) throw new Error("The store has nothing of this project.");
+    }
 
     const steps = [
       () => selectDefaultTrack(getAppView(), projectId),
@@ -90,6 +93,15 @@ export function openProjectResources(projectId: string): () => void {
     flushPendingSync();
     getProjectRealtimeClient().disconnect();
   };
+}
+
+/**
+ * A restored copy of the store may list a project without its contents. Nobody else has them, and whoever waited for them
+ * would see it being opened for ever.
+ */
+export function isLostProject(session: ProjectSession, projects = projectStore.getState().projects): boolean {
+  const project = projects.find(({ id }) => id === session.projectId);
+  return project?.lifecycle === "local_only" && acceptedSessionState(session) === null;
 }
 
 /** Nothing will ever come of a project that the service refuses, unless this device has it, or has got it since. */
