@@ -1,3 +1,4 @@
+import { serializePitchNote } from "@corvane/midi-shared";
 import { projectRavoScriptToNotesWithId } from "@corvane/page/project/read";
 import { expect, test } from "vitest";
 import { formatValueRange, parseBeatInput, parsePitchInput, parseVelocityInput } from "../inspector/noteFieldText.ts";
@@ -40,6 +41,17 @@ test("notes are quantised and change their length", () => {
     return changed(buildLegatoOperations(notes.slice(0, 1), notes));
   };
   expect([legato(2), legato(0.1)]).toEqual([[[0, 1.999]], []]);
+});
+
+test.each([
+  ["6/8", 0.5],
+  ["4/4", 1 / 3],
+])("copies of copies stay in time in %s, although places are rounded as they are written", (meter, grid) => {
+  const written = (note: Parameters<typeof serializePitchNote>[0]) =>
+    projectRavoScriptToNotesWithId(serializePitchNote(note, meter), "clip", meter);
+  let notes = written({ pitch: 60, startBeats: grid, durationBeats: grid });
+  for (let copy = 0; copy < 24; copy++) notes = written(buildDuplicateOperations(notes, grid)[0]!.note);
+  expect(Math.abs(notes[0]!.startBeats - 25 * grid)).toBeLessThan(0.001);
 });
 
 test("copies stand behind the notes, and a humanised note stays near", () => {

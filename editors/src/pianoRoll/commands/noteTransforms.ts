@@ -64,10 +64,19 @@ export const buildDuplicateOperations = (notes: Notes, offset: number): readonly
 
 export const copyOfNote = (note: NoteValues, offset: number): NoteValues => ({
   pitch: note.pitch,
-  startBeats: Math.max(0, note.startBeats + offset),
+  startBeats: Math.max(0, meantStart(note.startBeats) + offset),
   durationBeats: note.durationBeats,
   velocity: note.velocity,
 });
+
+/** Every grid, straight or in triplets, lies on these. */
+const FINEST_STEP_BEATS = 1 / 24;
+
+/** Places are written with three decimals. Were each copy to start from that, a phrase would drift from copy to copy. */
+function meantStart(startBeats: number): number {
+  const onStep = roundToGrid(startBeats, FINEST_STEP_BEATS);
+  return Math.abs(onStep - startBeats) < TEXT_ROUNDING_BEATS / 2 ? onStep : startBeats;
+}
 
 interface HumanizeAmounts {
   readonly timingBeats: number;
