@@ -72,7 +72,7 @@ interface EditingBridge extends NoteCommands {
 
 /** The next paste would be of what was copied before. */
 const NOTHING_COPIED_MESSAGE = "Nothing was copied: no notes are selected.";
-const CLIP_COPIED_MESSAGE = "A clip was copied last. Click in the arrangement where it is to go.";
+const CLIP_COPIED_MESSAGE = "A clip was copied last. Click in the lane of a track where it is to go.";
 
 /** The middle C. */
 const FIRST_CURSOR_PITCH = 60;
