@@ -91,16 +91,14 @@ it("opens without a question, comes back to the project, and signs out and in", 
   await first.quit();
 
   const second = start();
-  await second.shows("Deleted elsewhere", "Piano");
+  await second.shows("Untitled 1", "Piano");
+  expect(await second.inPage("document.body.innerText")).not.toContain("Deleted elsewhere");
   expect(await second.inPage(OPEN_PROJECT)).toBe("Untitled 2");
   expect(await second.inPage(`${TEMPO}.value`)).toBe("180");
   await second.press("Play");
   await vi.waitFor(async () => expect(await second.inPage(BEATS)).toBeGreaterThanOrEqual(2));
   await second.press("Stop");
   await vi.waitFor(async () => expect(await second.inPage(POSITION)).toBe("1.1"));
-  await second.press("Actions for Deleted elsewhere");
-  await second.inPage(`document.querySelector("[role=menu] button").click()`);
-  await second.shows("Couldn't reopen your last project.");
   await second.inPage(OPEN_FIRST_PROJECT);
   await second.shows("Track 1");
   await second.inPage(OPEN_ACCOUNT_MENU);
