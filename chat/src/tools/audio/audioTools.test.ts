@@ -214,6 +214,15 @@ it("measures a clip and its track also while another track's instrument isn't th
   expect(track).toMatchObject({ status: "success", data: { evidence: { kind: "track" } } });
 });
 
+it("measures the whole last bar also when a recording ends within it", async () => {
+  const attachmentId = await attach("tone.wav");
+  await call("import_attachment", { attachmentId, trackName: "Voice", startBeat: 20 });
+  const target = { kind: "track", trackName: "Voice" };
+  expect(await call("inspect_audio", { target, range: { startBeat: 20, endBeat: 24 } })).toMatchObject({
+    data: { evidence: { preFx: { level: { samplePeak: { value: expect.closeTo(-6, 1) } } } } },
+  });
+});
+
 it("reads a MIDI attachment, and imports it once", async () => {
   const attachmentId = await attach("song.mid");
   expect(await call("read_attachment", { attachmentId, part: 2 })).toMatchObject({

@@ -109,7 +109,7 @@ function resolveRange(
   };
   const checked = validateAudioEvidenceBeatRange(range);
   if (!checked.ok) throw new AudioAnalysisPortError(checked.error.code, checked.error.message);
-  if (endBeat > Math.max(compositionBeats(project), project.loopEndBeat, lastClipEnd(project))) {
+  if (endBeat > Math.max(compositionBeats(project), project.loopEndBeat, lastBarEnd(project))) {
     throw new AudioAnalysisPortError(
       "AUDIO_RANGE_INVALID",
       "Audio evidence range exceeds the captured project extent.",
@@ -137,3 +137,9 @@ const lastClipEnd = ({ clipsByTrack }: PlaybackProjectSnapshot): number =>
   Object.values(clipsByTrack)
     .flat()
     .reduce((end, { startBeat, lengthBeats }) => Math.max(end, startBeat + lengthBeats), 0);
+
+/** Whole bars are asked for, and a recording ends within one. */
+function lastBarEnd(project: PlaybackProjectSnapshot): number {
+  const { absoluteUnitsPerBar } = resolveMeter(project.timeSignature);
+  return Math.ceil(lastClipEnd(project) / absoluteUnitsPerBar) * absoluteUnitsPerBar;
+}
