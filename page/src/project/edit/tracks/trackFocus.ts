@@ -62,7 +62,9 @@ export function followTrackHistory(before: AppView): boolean {
   const broughtBack = [...tracks.keys()].find((id) => !before.entities.tracks.has(id) && focusBeforeTrack.has(id));
   if (!broughtBack) return isBack;
   showTrackWithClip(broughtBack, lists.clipsByTrack.get(broughtBack)?.[0] ?? null);
-  restoreTrackSelection({ selectedTrackIds: focusBeforeTrack.get(broughtBack)!.newTrackIds, anchorId: broughtBack });
+  const { newTrackIds } = focusBeforeTrack.get(broughtBack)!;
+  const selectedTrackIds = newTrackIds.filter((id) => !before.entities.tracks.has(id));
+  restoreTrackSelection({ selectedTrackIds, anchorId: broughtBack });
   shellStore.getState().setSelectedContextArea("tracks");
   return true;
 }

@@ -180,6 +180,12 @@ describe("new tracks", () => {
     expect(focus()).toMatchObject({ trackId: BASS, selectedTrackIds: [LEAD, BASS] });
     await redoLastChange();
     expect(focus()).toMatchObject({ selectedTrackIds: ids });
+
+    // Only one of them was deleted since: with the other beside it, the next Delete would take both.
+    selectTrack(ids[1]!);
+    await deleteTrack(ids[1]!);
+    await undoLastChange();
+    expect(focus()).toMatchObject({ trackId: ids[1], selectedTrackIds: [ids[1]] });
   });
 
   it("leave the user on the track that was selected while they were stored", async () => {
