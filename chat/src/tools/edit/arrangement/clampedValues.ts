@@ -23,8 +23,7 @@ export function clampedValues(
   for (const edit of edits) {
     const clip = findClipOf(edit);
     if (!clip) continue;
-    // The clip is shorter on purpose, and its new part has the fade-out.
-    if (edit.op === "split") for (const name of CHANGED_BY_SPLIT) asked.delete(`${clip.id} ${name}`);
+    for (const name of ALSO_CHANGED[edit.op] ?? []) asked.delete(`${clip.id} ${name}`);
     for (const [name, value] of Object.entries(valuesOf(edit)) as [Value, number | undefined][]) {
       if (value !== undefined) asked.set(`${clip.id} ${name}`, { clip, name, value });
     }
@@ -36,7 +35,15 @@ export function clampedValues(
   });
 }
 
-const CHANGED_BY_SPLIT = ["lengthBeats", "sourceDurationSeconds", "sourceStartSeconds", "fadeOutSeconds"] as const;
+/** On purpose, whatever an earlier edit has asked for. */
+const ALSO_CHANGED: Partial<Record<EditArrangementOperation["op"], readonly Value[]>> = {
+  // The new part has the fade-out.
+  split: ["lengthBeats", "sourceDurationSeconds", "sourceStartSeconds", "fadeOutSeconds"],
+  audio_trim_left: ["sourceStartSeconds"],
+  // Of a clip that plays backwards.
+  audio_trim_right: ["sourceStartSeconds"],
+  audio_peak_normalize: ["gainDb"],
+};
 
 function valuesOf(edit: EditArrangementOperation): Partial<Record<Value, number | undefined>> {
   switch (edit.op) {
