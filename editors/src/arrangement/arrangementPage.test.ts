@@ -34,7 +34,7 @@ declare const probe: {
   writeClipScript(clipId: string, script: string): Promise<unknown>;
   undo(): Promise<void>;
   redo(): Promise<void>;
-  pressDelete(): Promise<unknown>;
+  press(id: "edit.copy" | "edit.paste" | "edit.delete"): Promise<unknown>;
   readonly createAutomationLane: typeof createAutomationLane;
 };
 
@@ -86,19 +86,24 @@ test("a clip that shows none of its notes says so", async () => {
 
 test("a key that is pressed while a clip or track is held doesn't mean the clip that was chosen before", async () => {
   const title = (clipId: string) => page.locator(`[data-clip-id="${clipId}"] .clip-title-button`);
-  const pressDelete = () => page.evaluate(() => probe.pressDelete().then(String, String));
+  const press = (key: Parameters<typeof probe.press>[0]) =>
+    page.evaluate((name) => probe.press(name).then(String, String), key);
   const clips = () => page.evaluate(() => [...probe.view().entities.clips.keys()]);
   const before = await clips();
   await title(id(102)).click();
+  await press("edit.copy");
   for (const held of [page.getByRole("button", { name: "Bass", exact: true }), title(id(203))]) {
     await held.hover();
     await page.mouse.down();
-    expect(await pressDelete()).toContain("Let go of the mouse button first.");
-    expect(await clips()).toEqual(before);
+    for (const key of ["edit.delete", "edit.copy"] as const) {
+      expect(await press(key)).toContain("Let go of the mouse button first.");
+    }
     await page.mouse.up();
+    expect(await press("edit.paste")).toContain("Nothing was copied last.");
+    expect(await clips()).toEqual(before);
   }
   await expect.poll(activeClipId).toBe(id(203));
-  await pressDelete();
+  await press("edit.delete");
   await expect.poll(clips).toEqual(before.filter((clipId) => clipId !== id(203)));
   await page.evaluate(() => probe.undo());
   await expect.poll(async () => (await clips()).length).toBe(before.length);
@@ -604,7 +609,7 @@ test("Delete shows where the chosen clip goes from, and moves the view no furthe
       async ([chosen, beat]) => {
         probe.selection.getState().switchClip(chosen);
         probe.scrollTo(beat);
-        await probe.pressDelete();
+        await probe.press("edit.delete");
       },
       [clipId, scroll] as const,
     );

@@ -72,7 +72,7 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceC
       }
       return onChosenClip((clipId) => showingCopies(() => duplicateClips(clipId), reveal))();
     }),
-    "edit.copy": unlessHeld(requireChosen(onChosenClip(copyClips))),
+    "edit.copy": requireChosen(unlessHeld(onChosenClip(copyClips))),
     "edit.cut": requireChosen(removing(cutClips)),
     "edit.delete": removing(deleteClips),
     // Of notes and clips, those that were copied last.

@@ -78,7 +78,7 @@ mountTestPage({
     writeClipScript,
     undo: () => undoLastChange(),
     redo: () => redoLastChange(),
-    pressDelete: async () => editCommands["edit.delete"]({ source: "key" } as CommandContext),
+    press: async (id: keyof typeof editCommands) => editCommands[id]({ source: "key" } as CommandContext),
     createAutomationLane,
   },
   view: (
