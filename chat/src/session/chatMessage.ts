@@ -9,6 +9,8 @@ export interface PointedAt {
   /** The ids say which are meant, also when another track has their name by now. */
   readonly trackId?: string;
   readonly trackName?: string;
+  /** Selected together with it. */
+  readonly otherTracks?: readonly { readonly trackId: string; readonly trackName?: string }[];
   readonly clips?: readonly { readonly clipId?: string; readonly trackName?: string; readonly clipName?: string }[];
   /** Lines of the clip's text. */
   readonly notes?: readonly string[];

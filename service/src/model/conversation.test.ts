@@ -100,6 +100,7 @@ it("means the same track and clip by what was selected when another one has the 
           said: "Softer",
           trackId: "track-1",
           trackName: "Part 2",
+          otherTracks: [{ trackId: "track-2", trackName: "Lead" }],
           clips: [
             { clipId: clips[0]!.id, trackName: "Part 2", clipName: "Verse" },
             { clipId: "gone", trackName: "Part 2", clipName: "Chorus" },
@@ -116,12 +117,17 @@ it("means the same track and clip by what was selected when another one has the 
   const gone = { trackName: "Part 2", clipName: "Chorus" };
   const now = {
     trackName: "Part 1",
+    otherTracks: [{ trackName: "Part 2" }],
     clips: [
       { trackName: "Part 1", clipName: "Part 1, 1" },
       { ...gone, isDeleted: true },
     ],
   };
-  const justWritten = { trackName: "Part 2", clips: [{ trackName: "Part 2", clipName: "Verse" }, gone] };
+  const justWritten = {
+    trackName: "Part 2",
+    otherTracks: [{ trackName: "Lead" }],
+    clips: [{ trackName: "Part 2", clipName: "Verse" }, gone],
+  };
   expect(selections).toEqual([now, now, justWritten]);
 });
 

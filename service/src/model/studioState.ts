@@ -91,6 +91,7 @@ export function studioStateOf(clientContext: object, selected?: object): object 
 const pointedAtSchema = z.looseObject({
   said: z.string(),
   trackId: z.string().optional(),
+  otherTracks: z.array(z.looseObject({ trackId: z.string() })).optional(),
   clips: z.array(z.looseObject({ clipId: z.string().optional() })).optional(),
 });
 const messageMetadataSchema = z.object({ pointedAt: z.array(pointedAtSchema).min(1) });
@@ -121,9 +122,10 @@ export function selectionOf({ metadata }: Pick<UIMessage, "metadata">, names?: S
   const { data } = messageMetadataSchema.safeParse(metadata);
   if (!data) return undefined;
   const named = (id: string | undefined) => names && id && (names.get(id) ?? { isDeleted: true });
-  const selections = data.pointedAt.map(({ trackId, clips, ...own }) => ({
+  const selections = data.pointedAt.map(({ trackId, otherTracks, clips, ...own }) => ({
     ...own,
     ...named(trackId),
+    ...(otherTracks && { otherTracks: otherTracks.map(({ trackId: id, ...track }) => ({ ...track, ...named(id) })) }),
     ...(clips && { clips: clips.map(({ clipId, ...clip }) => ({ ...clip, ...named(clipId) })) }),
   }));
   const [{ said: _, ...selection } = {}, ...others] = selections;

@@ -1,6 +1,7 @@
 import { readPickedClips } from "@corvane/editors/arrangement";
 import { readSelectedNoteLines } from "@corvane/editors/pianoRoll";
-import { getAppView } from "@corvane/page/appState";
+import { getAppView, shellStore } from "@corvane/page/appState";
+import { getSelectedTrackIds } from "@corvane/page/project/read";
 import { readPlayheadBeats } from "@corvane/playback/host";
 import type { PointedAt } from "../../session/chatMessage.ts";
 
@@ -13,6 +14,9 @@ export function readPointedAt(text: string): PointedAt {
   const { entities, trackId } = getAppView();
   const nameOf = (id: string) => entities.tracks.get(id)?.name;
   const trackName = nameOf(trackId);
+  // They stay selected while a clip is chosen, and aren't meant then.
+  const selectedIds = shellStore.getState().areTracksMeant ? getSelectedTrackIds() : [];
+  const otherTracks = selectedIds.filter((id) => id !== trackId).map((id) => ({ trackId: id, trackName: nameOf(id) }));
   const clips = readPickedClips().map(({ id, trackId: of, name }) => ({
     clipId: id,
     trackName: nameOf(of),
@@ -22,6 +26,7 @@ export function readPointedAt(text: string): PointedAt {
   return {
     said: text.trim().slice(0, SAID_LENGTH),
     ...(trackName && { trackId, trackName }),
+    ...(otherTracks.length > 0 && { otherTracks }),
     ...(clips.length > 0 && { clips }),
     ...(notes.length > 0 && { notes: notes.slice(0, MAX_NOTES) }),
     ...(notes.length > MAX_NOTES && { moreNotes: notes.length - MAX_NOTES }),

@@ -1,0 +1,34 @@
+import { editingSlice } from "@corvane/editors/pianoRoll";
+import { selectionStore, shellStore } from "@corvane/page/appState";
+import {
+  openProject,
+  openStudioPage,
+  testClip,
+  testId,
+  testProject,
+  testTrack,
+} from "@corvane/page/project/core/testing";
+import { clickSelectTrack } from "@corvane/page/project/read";
+import { composeStoreSlices } from "@corvane/page/store";
+import { transportSlice } from "@corvane/playback/host";
+import { expect, it, onTestFinished } from "vitest";
+import { readPointedAt } from "./readPointedAt.ts";
+
+it("names all tracks that are selected together, unless a clip is meant", async () => {
+  const page = await openStudioPage();
+  onTestFinished(() => page.close());
+  onTestFinished(composeStoreSlices(editingSlice, transportSlice).bind());
+  const tracks = [testTrack(1), testTrack(2), testTrack(3)];
+  await openProject(testProject(testId(950_001), tracks, [testClip(11, 1)]));
+  clickSelectTrack(testId(1));
+  expect(readPointedAt("Softer")).not.toHaveProperty("otherTracks");
+  clickSelectTrack(testId(2), { toggleKey: true });
+  const [{ id, name }] = tracks as [(typeof tracks)[0]];
+  expect(readPointedAt("Softer")).toMatchObject({
+    trackId: testId(2),
+    otherTracks: [{ trackId: id, trackName: name }],
+  });
+  selectionStore.getState().switchClip(testId(11));
+  shellStore.getState().setSelectedContextArea("arrangement");
+  expect(readPointedAt("Softer")).not.toHaveProperty("otherTracks");
+});
