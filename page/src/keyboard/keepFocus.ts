@@ -54,7 +54,8 @@ export function keepFocus(signal: AbortSignal): void {
     if (wasInOwn && element.isConnected) return;
     const isLost = document.activeElement === null || document.activeElement === document.body;
     const near = wasInOwn ? placesAround(places, element) : places;
-    const place = isLost && findPlace(near, element, wasTyping);
+    const same = wasInOwn && !wasTyping && isGoingByTab() ? findSame(places, element) : null;
+    const place = isLost && (same ?? findPlace(near, element, wasTyping));
     // Without a ring, the keys stay the studio's. Who has left a field that is still there is done with it, and means nothing
     // by where the focus goes.
     const isMeant = isGoingByTab() && !(wasTyping && element.isConnected);
@@ -157,9 +158,27 @@ function placeOf(element: HTMLElement): FocusPlace {
   return { element, path };
 }
 
+/** The outermost of what has gone with it. */
+const goneWith = (places: readonly FocusPlace[], lost: Element) =>
+  places.find(({ element }) => element === lost)?.path.find(({ each }) => !each.isConnected);
+
+/**
+ * Another clip or track has an editor of its own, which takes the place of the one before: who has just copied something
+ * there by keyboard goes on at the same control.
+ */
+function findSame(places: readonly FocusPlace[], lost: Element): HTMLElement | null {
+  const gone = goneWith(places, lost);
+  const alike = [...(gone?.parent.children ?? [])].filter((each) => each.classList[0] === gone?.each.classList[0]);
+  // One of several has made way for nothing: the others were there before.
+  if (alike.length !== 1) return null;
+  return listFocusable(alike[0]!).find((each) => isUsable(each) && nameOf(each) === nameOf(lost)) ?? null;
+}
+
+const nameOf = ({ ariaLabel, textContent }: Element): string | null => ariaLabel ?? textContent;
+
 /** Those that shared with the lost one what is still there. From a view that has gone, the keys go to the one in its place. */
 function placesAround(places: readonly FocusPlace[], lost: Element): readonly FocusPlace[] {
-  const gone = places.find(({ element }) => element === lost)?.path.find(({ each }) => !each.isConnected);
+  const gone = goneWith(places, lost);
   return places.filter(({ element, path }) => isUsable(element) && path.some(({ parent }) => parent === gone?.parent));
 }
 

@@ -425,6 +425,15 @@ test("an editor's button that goes leaves the focus beside it, and a view that g
   await press("Backspace", "Enter");
   expect(await takeLog()).toEqual(["edit.delete key", "edit.insert key"]);
 
+  // The same view of something else keeps the focus where it was.
+  await page.locator("input").focus();
+  await press("Tab");
+  expect(await focused()).toBe("Master");
+  await page.locator("section div").evaluate((view) => {
+    view.outerHTML = `<div class="view"><button>View</button><button>Master</button></div>`;
+  });
+  await expect.poll(focused).toBe("Master");
+
   await page.locator("section").evaluate((section) => {
     section.innerHTML =
       "<div data-editor-keys><button data-editor-keys>Verse</button><button data-editor-keys>Clip</button><button>Edge</button></div>";
