@@ -61,7 +61,7 @@ export interface NoteCommands {
   /** Makes a note where the cursor is. */
   insert(): Promise<void>;
   /** Moves the selected notes, or else the cursor. */
-  move(step: NoteStep): void;
+  move(step: NoteStep, isHeld: boolean): void;
 }
 
 interface EditingBridge extends NoteCommands {
@@ -229,10 +229,10 @@ function createEditingCommands(
       const end = { pitch: note.pitch, time: note.startBeats + note.durationBeats };
       added = { clipId: shownNoteOrigin()?.clipId, end };
     },
-    move(step) {
+    move(step, isHeld) {
       if (hasSelection()) {
         if (isLocked()) return;
-        moveSelected(step);
+        moveSelected(step, isHeld);
         read().onNotesMoved(readSelectedNotes().notes);
         return;
       }

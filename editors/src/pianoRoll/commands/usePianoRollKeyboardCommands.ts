@@ -24,7 +24,10 @@ function keyboardCommands(commands: NoteCommands, options: KeyOptions): SurfaceC
     (run: () => unknown): CommandHandler =>
     () =>
       void run();
-  const move = (by: Partial<NoteStep>) => take(() => commands.move({ pitch: 0, beats: 0, ...by }));
+  const move =
+    (by: Partial<NoteStep>): CommandHandler =>
+    ({ isRepeat }) =>
+      void commands.move({ pitch: 0, beats: 0, ...by }, isRepeat);
   const undoInClipView: CommandHandler = () => {
     if (isEditing) return "pass";
     onEditBlocked();

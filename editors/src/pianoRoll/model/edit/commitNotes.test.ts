@@ -222,16 +222,21 @@ it("leaves alone what is selected in the clip that is shown by now", async () =>
   expect([script(), selected().noteIds]).toEqual([[note, "N: E4 @1:1 → 1"], there]);
 });
 
-it("moves notes step by step without harm to those that they pass, as one step to undo", async () => {
+it("moves notes step by step without harm to those that they pass, and a held key as one step to undo", async () => {
   const chord = ["N: C4 @1:1 → 1", "N: E4 @1:1 → 1", "N: G4 @1:1 → 1"];
   await open(chord.join("\n"));
   selectNoteIds([idAt(0)]);
-  for (let step = 0; step < 4; step++) moveSelected({ pitch: 1, beats: 0 });
+  for (let step = 0; step < 4; step++) moveSelected({ pitch: 1, beats: 0 }, step > 0);
   // Just now, the two E are one.
   expect(script()).toHaveLength(2);
-  moveSelected({ pitch: 1, beats: 0 });
+  moveSelected({ pitch: 1, beats: 0 }, true);
   expect(script()).toEqual(["N: F4 @1:1 → 1", ...chord.slice(1)]);
   expect(selected().noteIds).toEqual([idAt(0)]);
+  // The key was held. Pressed anew, it is undone by itself.
+  moveSelected({ pitch: 12, beats: 0 });
+  expect(script()).toContain("N: F5 @1:1 → 1");
+  await undoLastChange();
+  expect(script()).toEqual(["N: F4 @1:1 → 1", ...chord.slice(1)]);
   await undoLastChange();
   expect(script()).toEqual(chord);
 

@@ -42,11 +42,12 @@ function limitNoteStep(
   return { pitch: Math.min(up, Math.max(down, pitch)), beats: Math.max(beats, Math.min(0, -earliest)) };
 }
 
-/** Moves of one selection, one after the other. They are undone as one. */
+/** Moves of one selection, one after the other. */
 interface MoveSeries {
   readonly start: ScriptProjection;
   readonly selection: NoteSelection;
-  readonly gesture: HistoryGesture;
+  /** Each press is undone by itself: an octave too many takes no semitone along that was meant. A held key is one press. */
+  press: HistoryGesture;
   /** How far the notes have come since the start. */
   moved: NoteStep;
   /** What the last move left. Anything else means that somebody has done something in between. */
@@ -54,15 +55,15 @@ interface MoveSeries {
   writtenSelection: NoteSelection;
 }
 
-/** Moves the selected notes. */
-export type MoveSelectedNotes = (step: NoteStep) => void;
+/** Moves the selected notes. "isHeld": by a key that has moved them before and wasn't let go since. */
+export type MoveSelectedNotes = (step: NoteStep, isHeld?: boolean) => void;
 
 export const useNoteMoves = (options: NoteEditorOptions = {}): MoveSelectedNotes =>
   useNoteEditor(createNoteMoves, options);
 
 export function createNoteMoves(tell: TellUser): MoveSelectedNotes {
   let latest: MoveSeries | null = null;
-  return (step) => {
+  return (step, isHeld = false) => {
     const target = captureEditorTarget();
     if (!target) return;
     const shown = readProjectionSnapshot(target);
@@ -76,6 +77,7 @@ export function createNoteMoves(tell: TellUser): MoveSelectedNotes {
       latest.written === shown.activeScript &&
       latest.writtenSelection === noteSelection;
     const series = isContinued ? latest! : beginSeries(target, shown, noteSelection);
+    if (isContinued && !isHeld) series.press = beginNoteEditGesture(target);
     latest = series;
     moveSeries(series, target, step, tell);
   };
@@ -85,7 +87,7 @@ function beginSeries(target: EditorSessionTarget, start: ScriptProjection, selec
   return {
     start,
     selection,
-    gesture: beginNoteEditGesture(target),
+    press: beginNoteEditGesture(target),
     moved: { pitch: 0, beats: 0 },
     written: start.revision.source,
     writtenSelection: selection,
@@ -93,7 +95,7 @@ function beginSeries(target: EditorSessionTarget, start: ScriptProjection, selec
 }
 
 function moveSeries(series: MoveSeries, target: EditorSessionTarget, step: NoteStep, tell: TellUser): void {
-  const { start, selection, gesture, moved } = series;
+  const { start, selection, press, moved } = series;
   const ids = new Set(resolveNoteSelection(selection, start).noteIds);
   const notes = start.notes.filter(({ id }) => ids.has(id));
   const next = limitNoteStep(notes, { pitch: moved.pitch + step.pitch, beats: moved.beats + step.beats });
@@ -104,11 +106,11 @@ function moveSeries(series: MoveSeries, target: EditorSessionTarget, step: NoteS
   }));
   const timeSignature = getActiveTimeSignature(getAppView());
   const outcome = commitActiveScriptEdit(target, (projection) => editNotesByAddress(projection, edits, timeSignature), {
-    history: gesture,
+    history: press,
     from: { projection: start, selection },
   });
-  // What comes later joins it all the same; and while it is open, an undo would wait for it.
-  gesture.seal();
+  // What the held key still does joins it all the same; and while it is open, an undo would wait for it.
+  press.seal();
   if (outcome.kind === "stale") tell(SELECTION_STALE_MESSAGE);
   else series.moved = next;
   if (outcome.kind !== "committed") return;
