@@ -2,6 +2,14 @@ import { type AgentTask, getToolDefinition, isRealUserMessage, toolNameOfPart } 
 import { isRecord, pickDefined } from "@corvane/sound-catalog";
 import type { UIMessage } from "ai";
 
+interface PointedAtClip {
+  readonly clipId?: string;
+  readonly trackName?: string;
+  readonly clipName?: string;
+  /** The track was chosen, and its clip opened with it. */
+  readonly isOnlyShown?: boolean;
+}
+
 /** What the user had selected, and where the playhead stood, when they wrote something. */
 export interface PointedAt {
   /** How it begins, to tell it from what else the message says. */
@@ -11,7 +19,7 @@ export interface PointedAt {
   readonly trackName?: string;
   /** Selected together with it. */
   readonly otherTracks?: readonly { readonly trackId: string; readonly trackName?: string }[];
-  readonly clips?: readonly { readonly clipId?: string; readonly trackName?: string; readonly clipName?: string }[];
+  readonly clips?: readonly PointedAtClip[];
   /** Lines of the clip's text. */
   readonly notes?: readonly string[];
   readonly moreNotes?: number;

@@ -14,7 +14,7 @@ import { transportSlice } from "@corvane/playback/host";
 import { expect, it, onTestFinished } from "vitest";
 import { readPointedAt } from "./readPointedAt.ts";
 
-it("names all tracks that are selected together, unless a clip is meant", async () => {
+it("names all tracks that are selected together, unless a clip is meant, and tells a chosen clip from one that opened with its track", async () => {
   const page = await openStudioPage();
   onTestFinished(() => page.close());
   onTestFinished(composeStoreSlices(editingSlice, transportSlice).bind());
@@ -22,6 +22,7 @@ it("names all tracks that are selected together, unless a clip is meant", async 
   await openProject(testProject(testId(950_001), tracks, [testClip(11, 1)]));
   clickSelectTrack(testId(1));
   expect(readPointedAt("Softer")).not.toHaveProperty("otherTracks");
+  expect(readPointedAt("Softer").clips).toMatchObject([{ clipId: testId(11), isOnlyShown: true }]);
   clickSelectTrack(testId(2), { toggleKey: true });
   const [{ id, name }] = tracks as [(typeof tracks)[0]];
   expect(readPointedAt("Softer")).toMatchObject({
@@ -31,4 +32,5 @@ it("names all tracks that are selected together, unless a clip is meant", async 
   selectionStore.getState().switchClip(testId(11));
   shellStore.getState().setSelectedContextArea("arrangement");
   expect(readPointedAt("Softer")).not.toHaveProperty("otherTracks");
+  expect(readPointedAt("Softer").clips).not.toMatchObject([{ isOnlyShown: true }]);
 });

@@ -1,6 +1,6 @@
 import { readPickedClips } from "@corvane/editors/arrangement";
 import { readSelectedNoteLines } from "@corvane/editors/pianoRoll";
-import { getAppView, shellStore } from "@corvane/page/appState";
+import { chosenClipIdOf, getAppView, shellStore } from "@corvane/page/appState";
 import { getSelectedTrackIds } from "@corvane/page/project/read";
 import { readPlayheadBeats } from "@corvane/playback/host";
 import type { PointedAt } from "../../session/chatMessage.ts";
@@ -11,16 +11,20 @@ const MAX_NOTES = 64;
 
 /** What "this", "these" and "here" mean in a text that the user sends now. */
 export function readPointedAt(text: string): PointedAt {
-  const { entities, trackId } = getAppView();
+  const view = getAppView();
+  const { entities, trackId } = view;
+  const { areTracksMeant } = shellStore.getState();
   const nameOf = (id: string) => entities.tracks.get(id)?.name;
   const trackName = nameOf(trackId);
   // They stay selected while a clip is chosen, and aren't meant then.
-  const selectedIds = shellStore.getState().areTracksMeant ? getSelectedTrackIds() : [];
+  const selectedIds = areTracksMeant ? getSelectedTrackIds() : [];
   const otherTracks = selectedIds.filter((id) => id !== trackId).map((id) => ({ trackId: id, trackName: nameOf(id) }));
+  const isOnlyShown = areTracksMeant || chosenClipIdOf(view) === null;
   const clips = readPickedClips().map(({ id, trackId: of, name }) => ({
     clipId: id,
     trackName: nameOf(of),
     clipName: name,
+    ...(isOnlyShown && { isOnlyShown }),
   }));
   const notes = readSelectedNoteLines();
   return {
