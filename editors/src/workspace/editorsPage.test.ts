@@ -358,7 +358,10 @@ it("pastes what was copied last: notes into the chosen clip, and a clip where it
     await page.keyboard.press("Control+v");
     await page.getByText("A clip was copied last").waitFor();
     await page.keyboard.press(keys);
-    await page.getByText("Nothing was copied").waitFor();
+    await page.getByText("Nothing was copied: no notes").waitFor();
+    // The next paste is meant for what wasn't copied.
+    await page.keyboard.press("Control+v");
+    await page.getByText("Nothing was copied last").waitFor();
   }
   await clip(chosen).click();
   await page.keyboard.press("Control+v");
