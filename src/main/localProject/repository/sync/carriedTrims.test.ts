@@ -27,6 +27,9 @@ const trim =
 const split = ({ id: clipId }: typeof verse): ProjectOperation => {
   return { type: "clip.split", clipId, splitBeat: 4, createdClipId: pieceId };
 };
+const splitEnd = (): ProjectOperation => {
+  return { type: "clip.split", clipId: pieceId, splitBeat: 6, createdClipId: testId(301) };
+};
 const move = ({ id: clipId }: typeof verse): ProjectOperation => ({ type: "clip.move", clipId, startBeat: 20 });
 const moveEnd = (): ProjectOperation => ({ type: "clip.move", clipId: pieceId, startBeat: 20 });
 const exchange = (...devices: readonly SyncedDevice[]) => {
@@ -92,8 +95,12 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     [string, ReturnType<typeof trim>, ((whole: typeof verse) => ProjectOperation)[], number[][], isLost?: boolean]
   >([
     ["the end", trim(0, 3), [split], [[0, 3, 0]]],
+    ["the end, which was cut again here", trim(0, 3), [split, splitEnd], [[0, 3, 0]]],
     ["the front", trim(5, 8), [split], [[5, 8, 5]]],
+    ["the front, and the end was cut again here", trim(5, 8), [split, splitEnd], [[5, 8, 5]]],
     ["the front, which was deleted here", trim(5, 8), [split, deleteFront], [[5, 8, 5]]],
+    ["the front, and only what lay after another cut was kept here", trim(5, 8), [split, splitEnd, deleteFront, deleteEnd], [[5, 8, 5]]], // biome-ignore format: a row
+    ["the front, which alone was kept here", trim(5, 8), [split, deleteEnd], [[5, 8, 5]]],
     ["the end, which was moved here", trim(0, 3), [split, moveEnd], [[0, 3, 0], [20, 24, 4]], false], // biome-ignore format: a row
   ])(
     "brings a part back that others have trimmed off only when more was done with it than cutting it off, and says so: %s",
@@ -110,6 +117,7 @@ describe.each([verse, take])("an end that is moved while others change the clip:
       expect(partsOf(there)).toEqual(expected);
       const { id, name } = clip;
       expect(here.news.flatMap(({ lostCuts = [] }) => lostCuts)).toEqual(isLost ? [{ id, name }] : []);
+      expect(here.news.flatMap(({ droppedOperations = [] }) => droppedOperations)).toEqual([]);
     },
   );
 });

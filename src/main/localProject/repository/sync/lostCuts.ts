@@ -10,8 +10,8 @@ import {
 } from "@corvane/project-ops";
 import type { CopyOptions } from "./carriedCopies.ts";
 import { setsWindow } from "./carriedCuts.ts";
-import { piecesIn } from "./cutPieces.ts";
-import { leaveTrack } from "./keptWork.ts";
+import { piecesIn, piecesOf } from "./cutPieces.ts";
+import { deletedIds, leaveTrack } from "./keptWork.ts";
 
 /** The clips with which the operations do more than cut or delete them, and those that these were cut off. */
 export function usedClips(ops: readonly ProjectOperation[]): ReadonlySet<string> {
@@ -20,11 +20,21 @@ export function usedClips(ops: readonly ProjectOperation[]): ReadonlySet<string>
   return used;
 }
 
+/** The clips that the operations delete along with all that they cut off them. */
+export function clipsDeletedWhole(ops: readonly ProjectOperation[]): ReadonlySet<string> {
+  const [deleted, pieces] = [deletedIds(ops), piecesIn(ops)];
+  return new Set([...deleted].filter((id) => piecesOf(id, pieces).every((piece) => deleted.has(piece))));
+}
+
 export interface LostCutOptions extends Pick<CopyOptions, "policy" | "undecided" | "deletedHere"> {
   /** See `usedClips`. */
   readonly used: ReadonlySet<string>;
+  /** See `clipsDeletedWhole`. */
+  readonly deletedWhole: ReadonlySet<string>;
   /** The clips of which others have trimmed off all that lay before such a cut, for the entries after it. */
   readonly lostFronts: Set<string>;
+  /** What such cuts were to make: the entries after it may cut that again. */
+  readonly lostPieces: Set<string>;
 }
 
 const CUTTING: ReadonlySet<ProjectOperation["type"]> = new Set(["clip.split", "clip.delete"]);
@@ -41,22 +51,25 @@ interface WithoutLostCuts {
 export function leaveLostCuts(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
-  { policy, undecided, deletedHere, used, lostFronts }: LostCutOptions,
+  { policy, undecided, deletedHere, used, deletedWhole, lostFronts, lostPieces }: LostCutOptions,
 ): WithoutLostCuts {
   if (policy === "strict" || !ops.some(({ type }) => CUTTING.has(type))) return { ops, lostCuts: [] };
   const lostCuts: SavedEntity[] = [];
-  const lost = new Set<string>();
   const reshaped = new Set(undecided.reshaped);
   const pieces = new Map<string, ClipRecord>();
+  const isLost = (id: string) => lostPieces.has(id) && !pieces.has(id) && !findClip(live, id);
   const rest = ops.filter((op) => {
     if (setsWindow(op)) for (const { id } of targetsOf(op)) reshaped.add(id);
     // What is left of the clip is the end, which was to stay.
-    if (op.type === "clip.delete") return !lostFronts.has(op.clipId);
+    if (op.type === "clip.delete") return !lostFronts.has(op.clipId) && !isLost(op.clipId);
     if (op.type !== "clip.split") return true;
     const { clipId, createdClipId, splitBeat } = op;
     const clip = pieces.get(clipId) ?? findClip(live, clipId);
-    if (lost.has(clipId)) lost.add(createdClipId);
-    if (!clip || reshaped.has(clipId)) return !lost.has(clipId);
+    if (isLost(clipId)) {
+      lostPieces.add(createdClipId);
+      return false;
+    }
+    if (!clip || reshaped.has(clipId)) return true;
     const minimumPieceBeats = clip.audioState ? 0 : MIN_CLIP_LENGTH_BEATS;
     const split = splitWindow(clip, splitBeat, live.project.tempo, { minimumPieceBeats });
     if (split.ok) {
@@ -68,10 +81,12 @@ export function leaveLostCuts(
       ({ id, trackId, startBeat }) => id !== clipId && trackId === clip.trackId && startBeat === splitBeat,
     );
     const isInFront = splitBeat <= clip.startBeat;
-    const isNeeded = isInFront ? used.has(clipId) : deletedHere.has(clipId);
-    if (isCutThere || isNeeded || used.has(createdClipId) || deletedHere.has(createdClipId)) return true;
+    const isNeeded = isInFront
+      ? used.has(clipId) || deletedWhole.has(clipId)
+      : deletedHere.has(clipId) || deletedHere.has(createdClipId);
+    if (isCutThere || isNeeded || used.has(createdClipId)) return true;
     if (isInFront) lostFronts.add(clipId);
-    lost.add(createdClipId);
+    lostPieces.add(createdClipId);
     lostCuts.push({ id: clip.id, name: clip.name });
     return false;
   });

@@ -39,7 +39,7 @@ import type { MetInstrument } from "./carriedInstruments.ts";
 import { readNotesMade, withOtherNotesSeen } from "./carriedNotes.ts";
 import { type ConfirmedPiece, piecesIn, piecesOf, piecesOfOthersSince } from "./cutPieces.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
-import { usedClips } from "./lostCuts.ts";
+import { clipsDeletedWhole, usedClips } from "./lostCuts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips, withWholeClips, writtenClips } from "./returnedClips.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
@@ -246,7 +246,9 @@ function tryPending(
     undecided: undecidedClips(conflictedOps),
     written: writtenClips([...pending, { ops: conflictedOps }]),
     used: usedClips([...pending.flatMap(({ ops }) => ops), ...conflictedOps]),
+    deletedWhole: clipsDeletedWhole(pending.flatMap(({ ops }) => ops)),
     lostFronts: new Set<string>(),
+    lostPieces: new Set<string>(),
     placedClips: placedIds(
       confirmed,
       pending.flatMap(({ ops }) => ops),
