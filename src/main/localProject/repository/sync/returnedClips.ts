@@ -20,6 +20,7 @@ import {
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
+import { isAt } from "./carriedCuts.ts";
 import {
   FOUND_CLIPS_METADATA_KEY,
   type FoundClips,
@@ -200,11 +201,11 @@ export function returnClipsFor(
 /** Others have undone the cut that made the piece: made anew, it would lie over its clip, or sound twice. */
 function cutOffAgain(piece: ClipRecord, whole: ClipRecord | undefined): readonly ProjectOperation[] | undefined {
   const beats = whole ? piece.contentOffsetBeats - whole.contentOffsetBeats : 0;
-  if (!whole || beats <= 0 || beats + piece.lengthBeats !== whole.lengthBeats) return undefined;
+  if (!whole || beats <= 0 || !isAt(beats + piece.lengthBeats, whole.lengthBeats)) return undefined;
   const { id, name, trackId, startBeat } = piece;
   const splitBeat = whole.startBeat + beats;
   const cut = { type: "clip.split", clipId: whole.id, splitBeat, createdClipId: id, rightClipName: name } as const;
-  const isInPlace = trackId === whole.trackId && startBeat === splitBeat;
+  const isInPlace = trackId === whole.trackId && isAt(startBeat, splitBeat);
   return isInPlace ? [cut] : [cut, { type: "clip.update", clipId: id, patch: { trackId, startBeat } }];
 }
 

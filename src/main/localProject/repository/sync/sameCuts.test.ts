@@ -703,21 +703,29 @@ it("sounds a note once that went along into an end that both have cut off, when 
   expect(there.state.workingSnapshot.clips[0]?.ravoscript).toContain("E4");
 });
 
-it("leaves a clip cut when one has moved its end and written there, while the other undoes that cut", () => {
-  const { here, there } = openDevices(verse);
-  there.edit([split(verse.id, 2, 300)], "latest");
-  there.send();
-  there.receive();
-  here.edit([split(verse.id, 2, 200), move(testId(200))], "latest");
-  here.edit([writeLate(testId(200))], "latest");
-  here.catchUp();
-  there.takeBack("undo");
-  exchange(there, here);
-  expect(partsOf(there)).toEqual([
-    [0, 0, 2],
-    [40, 2, 6],
-  ]);
-});
+it.each([
+  [0, 2],
+  // In triplets, a clip's parts aren't quite as long as the clip.
+  [7 / 6, 5.5],
+])(
+  "leaves a clip cut when one has moved its end and written there, while the other undoes that cut: from %d, at %d",
+  (startBeat, splitBeat) => {
+    const { here, there } = openDevices({ ...verse, startBeat });
+    there.edit([split(verse.id, splitBeat, 300)], "latest");
+    there.send();
+    there.receive();
+    here.edit([split(verse.id, splitBeat, 200), move(testId(200))], "latest");
+    here.edit([writeLate(testId(200))], "latest");
+    here.catchUp();
+    there.takeBack("undo");
+    exchange(there, here);
+    const beats = splitBeat - startBeat;
+    expect(partsOf(there)).toEqual([
+      [startBeat, 0, expect.closeTo(beats)],
+      [40, expect.closeTo(beats), expect.closeTo(8 - beats)],
+    ]);
+  },
+);
 
 it("takes the same cut for one also when the other device has deleted the front then", () => {
   const theirs = [split(verse.id, 2, 300), remove(verse.id)];
