@@ -120,4 +120,23 @@ describe.each([verse, take])("an end that is moved while others change the clip:
       expect(here.news.flatMap(({ droppedOperations = [] }) => droppedOperations)).toEqual([]);
     },
   );
+
+  it("brings a part back that others have trimmed off when the agent has cut it again", () => {
+    const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
+    const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
+    const [here, there] = connectDevices([openTestStore(), openTestStore()], seed).devices as [
+      SyncedDevice,
+      SyncedDevice,
+    ];
+    there.edit([trim(0, 3)(clip)], "latest");
+    here.edit([split(clip)], "latest");
+    // The agent insists on the project that it has seen.
+    here.edit([splitEnd()]);
+    exchange(there, here, here, there);
+    expect(partsOf(there)).toEqual([
+      [0, 3, 0],
+      [4, 6, 4],
+      [6, 8, 6],
+    ]);
+  });
 });

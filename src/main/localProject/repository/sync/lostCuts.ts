@@ -13,10 +13,17 @@ import { setsWindow } from "./carriedCuts.ts";
 import { piecesIn, piecesOf } from "./cutPieces.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
 
-/** The clips with which the operations do more than cut or delete them, and those that these were cut off. */
-export function usedClips(ops: readonly ProjectOperation[]): ReadonlySet<string> {
-  const used = new Set(ops.flatMap((op) => (CUTTING.has(op.type) ? [] : targetsOf(op).map(({ id }) => id))));
-  for (const { id, sourceId } of piecesIn(ops).toReversed()) if (used.has(id)) used.add(sourceId);
+/**
+ * The clips with which the operations do more than cut or delete them, and those that these were cut off. What is done by the
+ * `insisting` ones, such as the agent's, can't go without a question: they use all that they touch.
+ */
+export function usedClips(
+  ops: readonly ProjectOperation[],
+  insisting: readonly ProjectOperation[],
+): ReadonlySet<string> {
+  const using = [...insisting, ...ops.filter(({ type }) => !CUTTING.has(type))];
+  const used = new Set(using.flatMap(targetsOf).map(({ id }) => id));
+  for (const { id, sourceId } of piecesIn([...ops, ...insisting]).toReversed()) if (used.has(id)) used.add(sourceId);
   return used;
 }
 

@@ -233,6 +233,7 @@ function tryPending(
     ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps, cutSince)
     : new Set<string>();
   const seen = former && lastSeen;
+  const insisting = pending.filter((entry) => readEntryGuardPolicy(entry) === "strict");
   const carryOptions = {
     former: seen
       ? {
@@ -245,7 +246,10 @@ function tryPending(
     uncut,
     undecided: undecidedClips(conflictedOps),
     written: writtenClips([...pending, { ops: conflictedOps }]),
-    used: usedClips([...pending.flatMap(({ ops }) => ops), ...conflictedOps]),
+    used: usedClips(
+      pending.flatMap(({ ops }) => ops),
+      [...insisting.flatMap(({ ops }) => ops), ...conflictedOps],
+    ),
     deletedWhole: clipsDeletedWhole(pending.flatMap(({ ops }) => ops)),
     lostFronts: new Set<string>(),
     lostPieces: new Set<string>(),
