@@ -246,6 +246,30 @@ it("goes on with a download where the line broke, also when it never holds for t
   expect(readdirSync(join(laptop.repo.getProjectsBaseDir(), id, "temp"))).toEqual([]);
 });
 
+it("goes on with a download where it stood also when the sign-in has run out meanwhile", async () => {
+  const { line } = service;
+  const [desk, laptop] = [openDevice(), openDevice()];
+  const { id } = await service.createProject();
+  for (const { addProject } of [desk, laptop]) await addProject(id);
+  const take = await desk.importSound(id, randomBytes(6 * 1024 * 1024));
+  await desk.worker.tick();
+  adopt(laptop.repo, take);
+  onTestFinished(() => line.mend());
+  line.answeredBytesPerConnection = 4 * 1024 * 1024;
+  await laptop.worker.tick();
+  line.mend();
+  const progress = () => laptop.told.filter(({ transferState }) => transferState === "active");
+  const reached = progress().at(-1)!.bytesTransferred;
+  laptop.apiClient.setAuthToken("run out");
+  await laptop.worker.tick(Date.now() + HOUR);
+  expect(laptop.transferOf(take.assetId)).toMatchObject({ state: "active" });
+  laptop.told.length = 0;
+  laptop.worker.start();
+  laptop.apiClient.setAuthToken(service.token);
+  await vi.waitFor(() => expect(laptop.transferOf(take.assetId)).toMatchObject({ state: "completed" }), 60_000);
+  expect(progress()[0]?.bytesTransferred).toBeGreaterThan(reached);
+});
+
 it("keeps a download for as long as the disk is full, and takes up one that was given up when somebody asks", async () => {
   const { repo, apiClient, worker, addProject, transferOf } = openDevice();
   const { id: projectId } = await service.createProject();

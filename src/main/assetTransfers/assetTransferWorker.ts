@@ -53,6 +53,8 @@ export class AssetTransferWorker {
   #running: Promise<unknown> | null = null;
   #abortController: AbortController | null = null;
   #isRecovered = false;
+  /** Whether nothing is left of downloads that the studio's end had interrupted. */
+  #isCleanedUp = false;
   #isStopped = false;
   #restsUntil = 0;
   /** Whether the pages show how far the running transfer is. */
@@ -165,6 +167,9 @@ export class AssetTransferWorker {
   async #recover(repo: SqliteLocalProjectRepository, now: number): Promise<void> {
     const interrupted = repo.recoverActiveAssetTransfers(now);
     this.#isRecovered = true;
+    // After that, only a refusal has held them up, such as of a sign-in that had run out: they go on where they stood.
+    if (this.#isCleanedUp) return;
+    this.#isCleanedUp = true;
     for (const { projectId, direction, tempRelativePath } of interrupted) {
       if (direction !== "download" || !tempRelativePath) continue;
       const tempPath = resolvePathWithinRoot(projectRootOf(repo, projectId), tempRelativePath);
