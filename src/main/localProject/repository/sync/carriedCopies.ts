@@ -6,7 +6,6 @@ import {
   findClip,
   findTrack,
   locallyCreatedIds,
-  MIN_CLIP_LENGTH_BEATS,
   type OperationOf,
   type ProjectOperation,
   recreateMissingOps,
@@ -15,7 +14,7 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { type CutOptions, contentStart, isAt, lengthOf, setsWindow } from "./carriedCuts.ts";
+import { type CutOptions, contentStart, cutsOn, isAt, lengthOf, setsWindow } from "./carriedCuts.ts";
 import { leaveTrack } from "./keptWork.ts";
 
 export interface CopyOptions extends CutOptions {
@@ -58,8 +57,7 @@ export function withCopiesOfTheirOwn(
   const reshaped = new Set(undecided.reshaped);
   /** Copies that are made of what they held: so are those that were made of them. */
   const remade = new Set<string>();
-  /** What the entry's own cuts leave of clips as others have them now. */
-  const pieces = new Map<string, ClipRecord>();
+  const cuts = cutsOn(live);
   const isGone = (clipId: string) =>
     ![made, returning, undecided.made].some((ids) => ids.has(clipId)) && !findClip(live, clipId);
   /** Then the copy brings it back, as any new clip does. */
@@ -70,7 +68,7 @@ export function withCopiesOfTheirOwn(
       case "clip.duplicate":
         return !remade.has(op.sourceClipId) && !isGone(op.sourceClipId) && !isTrackGone(op.trackId);
       case "clip.split": {
-        const clip = pieces.get(op.clipId) ?? findClip(live, op.clipId);
+        const clip = cuts.find(op.clipId);
         if (!clip) {
           if (remade.has(op.clipId)) return false;
           if (!isGone(op.clipId)) return true;
@@ -86,16 +84,9 @@ export function withCopiesOfTheirOwn(
           return !isWanted;
         }
         // When others have cut it there as well, or before that, its end isn't part of it any more.
-        const isCutThere = live.clips.some(
-          ({ id, trackId, startBeat }) => id !== clip.id && trackId === clip.trackId && startBeat === op.splitBeat,
-        );
+        const isCutThere = cuts.isCutThere(clip, op);
         if (isCutThere || reshaped.has(clip.id)) return !isCutThere;
-        const minimumPieceBeats = clip.audioState ? 0 : MIN_CLIP_LENGTH_BEATS;
-        const split = splitWindow(clip, op.splitBeat, live.project.tempo, { minimumPieceBeats });
-        if (!split.ok) return false;
-        pieces.set(clip.id, { ...clip, ...split.left });
-        pieces.set(op.createdClipId, { ...clip, ...split.right, id: op.createdClipId });
-        return true;
+        return cuts.cut(clip, op);
       }
       case "track.duplicate": {
         const sources = Object.keys(op.clipIds);

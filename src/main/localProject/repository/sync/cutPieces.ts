@@ -19,6 +19,13 @@ export function piecesIn(ops: readonly ProjectOperation[]): readonly CutPiece[] 
   });
 }
 
+/** The clips, and those that the operations cut them off. */
+export function withSources(clipIds: Iterable<string>, ops: readonly ProjectOperation[]): ReadonlySet<string> {
+  const found = new Set(clipIds);
+  for (const { id, sourceId } of piecesIn(ops).toReversed()) if (found.has(id)) found.add(sourceId);
+  return found;
+}
+
 function originOfPatch({ clipId, patch }: OperationOf<"clip.update">): (readonly [string, string])[] {
   const { startBeat, lengthBeats, contentOffsetBeats } = patch;
   const isWindow = startBeat !== undefined && lengthBeats !== undefined && contentOffsetBeats !== undefined;

@@ -21,7 +21,7 @@ import {
   readNotesMade,
   type WaitingEntry,
 } from "./carriedNotes.ts";
-import { piecesIn, showSamePart } from "./cutPieces.ts";
+import { showSamePart, withSources } from "./cutPieces.ts";
 import { shownLines } from "./hiddenNotes.ts";
 import { hasNewPoints, keepAutomationOfOthers, mustKeepAutomation, type WithKeptAutomation } from "./keptAutomation.ts";
 import { hasNewSample } from "./newSample.ts";
@@ -181,13 +181,11 @@ export function mustKeepWork(
   if (after.tracks.some(isFilled)) return true;
   const known = new Map(before.clips.map((clip) => [clip.id, clip]));
   // Also what was put on a track first that was deleted then.
-  const going = new Set(
-    operations.flatMap((op) => {
-      const ids = targetsOf(op).map(({ id }) => id);
-      return ids.some((id) => deleted.has(id)) ? ids : [];
-    }),
-  );
-  for (const { id, sourceId } of piecesIn(operations).toReversed()) if (going.has(id)) going.add(sourceId);
+  const touched = operations.flatMap((op) => {
+    const ids = targetsOf(op).map(({ id }) => id);
+    return ids.some((id) => deleted.has(id)) ? ids : [];
+  });
+  const going = withSources(touched, operations);
   return after.clips.some((clip) => {
     const earlier = known.get(clip.id);
     if (earlier === clip || !(going.has(clip.id) || deleted.has(clip.trackId))) return false;

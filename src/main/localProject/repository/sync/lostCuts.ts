@@ -1,16 +1,8 @@
 import type { SavedEntity } from "@corvane/agent";
-import {
-  type ClipRecord,
-  type EngineProjectSnapshot,
-  findClip,
-  MIN_CLIP_LENGTH_BEATS,
-  type ProjectOperation,
-  splitWindow,
-  targetsOf,
-} from "@corvane/project-ops";
+import { type EngineProjectSnapshot, type ProjectOperation, targetsOf } from "@corvane/project-ops";
 import type { CopyOptions } from "./carriedCopies.ts";
-import { setsWindow } from "./carriedCuts.ts";
-import { piecesIn, piecesOf } from "./cutPieces.ts";
+import { cutsOn, setsWindow } from "./carriedCuts.ts";
+import { piecesIn, piecesOf, withSources } from "./cutPieces.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
 
 /**
@@ -22,9 +14,8 @@ export function usedClips(
   insisting: readonly ProjectOperation[],
 ): ReadonlySet<string> {
   const using = [...insisting, ...ops.filter(({ type }) => !CUTTING.has(type))];
-  const used = new Set(using.flatMap(targetsOf).map(({ id }) => id));
-  for (const { id, sourceId } of piecesIn([...ops, ...insisting]).toReversed()) if (used.has(id)) used.add(sourceId);
-  return used;
+  const used = using.flatMap(targetsOf).map(({ id }) => id);
+  return withSources(used, [...ops, ...insisting]);
 }
 
 /** The clips that the operations delete along with all that they cut off them. */
@@ -63,35 +54,26 @@ export function leaveLostCuts(
   if (policy === "strict" || !ops.some(({ type }) => CUTTING.has(type))) return { ops, lostCuts: [] };
   const lostCuts: SavedEntity[] = [];
   const reshaped = new Set(undecided.reshaped);
-  const pieces = new Map<string, ClipRecord>();
-  const isLost = (id: string) => lostPieces.has(id) && !pieces.has(id) && !findClip(live, id);
+  const cuts = cutsOn(live);
+  const isLost = (id: string) => lostPieces.has(id) && !cuts.find(id);
   const rest = ops.filter((op) => {
     if (setsWindow(op)) for (const { id } of targetsOf(op)) reshaped.add(id);
     // What is left of the clip is the end, which was to stay.
     if (op.type === "clip.delete") return !lostFronts.has(op.clipId) && !isLost(op.clipId);
     if (op.type !== "clip.split") return true;
     const { clipId, createdClipId, splitBeat } = op;
-    const clip = pieces.get(clipId) ?? findClip(live, clipId);
+    const clip = cuts.find(clipId);
     if (isLost(clipId)) {
       lostPieces.add(createdClipId);
       return false;
     }
     if (!clip || reshaped.has(clipId)) return true;
-    const minimumPieceBeats = clip.audioState ? 0 : MIN_CLIP_LENGTH_BEATS;
-    const split = splitWindow(clip, splitBeat, live.project.tempo, { minimumPieceBeats });
-    if (split.ok) {
-      pieces.set(clipId, { ...clip, ...split.left });
-      pieces.set(createdClipId, { ...clip, ...split.right, id: createdClipId });
-      return true;
-    }
-    const isCutThere = live.clips.some(
-      ({ id, trackId, startBeat }) => id !== clipId && trackId === clip.trackId && startBeat === splitBeat,
-    );
+    if (cuts.cut(clip, op)) return true;
     const isInFront = splitBeat <= clip.startBeat;
     const isNeeded = isInFront
       ? used.has(clipId) || deletedWhole.has(clipId)
       : deletedHere.has(clipId) || deletedHere.has(createdClipId);
-    if (isCutThere || isNeeded || used.has(createdClipId)) return true;
+    if (cuts.isCutThere(clip, op) || isNeeded || used.has(createdClipId)) return true;
     if (isInFront) lostFronts.add(clipId);
     lostPieces.add(createdClipId);
     lostCuts.push({ id: clip.id, name: clip.name });

@@ -28,7 +28,7 @@ import {
   setsMeter,
   type WaitingEntry,
 } from "./carriedNotes.ts";
-import { piecesIn } from "./cutPieces.ts";
+import { piecesIn, withSources } from "./cutPieces.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
 
 /** A change of meter writes every clip's text, and no new note. */
@@ -38,9 +38,8 @@ const opsWithNewNotes = (pending: readonly WaitingEntry[]) =>
 /** The clips that the entries write notes in, and those that these were cut off. */
 export function writtenClips(pending: readonly WaitingEntry[]): ReadonlySet<string> {
   const ops = opsWithNewNotes(pending);
-  const written = new Set(ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? []));
-  for (const { id, sourceId } of piecesIn(ops).toReversed()) if (written.has(id)) written.add(sourceId);
-  return written;
+  const written = ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? []);
+  return withSources(written, ops);
 }
 
 /** The clips that others have deleted while waiting entries write notes in them, or in what they cut off them. */
