@@ -50,6 +50,7 @@ const VIEW_MEMBERS = Object.keys({
   compositionDefaults: true,
   compositionSettingsByProject: true,
   editorTarget: true,
+  pickedClipIds: true,
   projectId: true,
   projectLoading: true,
   projectName: true,

@@ -12,6 +12,7 @@ export {
   visibleAudioWindow,
 } from "./audioClipWindows.ts";
 export { advanceAudioGeneration } from "./audioProjection.ts";
+export { readChosen } from "./chosen.ts";
 export {
   type CompositionPatch,
   type CompositionSettings,

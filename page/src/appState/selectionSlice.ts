@@ -48,6 +48,8 @@ export interface SelectionState {
   activeClipId: string | null;
   /** The active clip when nobody chose it: its track was selected, and the editors show it. */
   clipOpenWithTrack: string | null;
+  /** What is moved, copied and deleted together with the chosen clip, which is one of them; void with any other chosen. */
+  pickedClipIds: ReadonlySet<string>;
   editorTarget: EditorTarget | null;
   selectedTrackIds: readonly string[];
   trackSelectionAnchorId: string | null;
@@ -70,6 +72,7 @@ export const { slice: selectionSlice, store: selectionStore } = defineStoreSlice
     trackId: "",
     activeClipId: null,
     clipOpenWithTrack: null,
+    pickedClipIds: new Set(),
     editorTarget: null,
     selectedTrackIds: [],
     trackSelectionAnchorId: null,

@@ -10,6 +10,7 @@ export {
   isGoingByTab,
   selectedPageText,
   takesKeys,
+  trackFocusSource,
 } from "./focusedElement.ts";
 export { isPointerHeld } from "./heldPointer.ts";
 export { goBackFrom } from "./keepFocus.ts";

@@ -5,6 +5,7 @@ import {
   batchAppViewUpdates,
   type CopiedClip,
   getAppView,
+  readChosen,
   selectionStore,
 } from "@corvane/page/appState";
 import { requireAcceptedChange, submitProjectOps } from "@corvane/page/project/core";
@@ -23,14 +24,13 @@ import {
   openClip,
   type PastePlace,
   pasteClip,
-  rememberOpenBefore,
   reopenInsteadOf,
   startOfClips,
 } from "@corvane/page/project/edit";
 import { getActiveTimeSignature, getProjectView, listProjectClips, selectTrack } from "@corvane/page/project/read";
 import type { ClipRecord } from "@corvane/project-ops";
 import { runWaitingAudioClipEdits } from "./AudioClipEditQueue.ts";
-import { clipsPickedWith, pickCopies } from "./clipGroup.ts";
+import { clipsPickedWith, pickClips } from "./clipGroup.ts";
 import { type ClipCopy, planClipCopies } from "./planClipCopies.ts";
 
 interface CopiedGroup {
@@ -164,24 +164,23 @@ export function showingCopies(place: () => Promise<void>, reveal: (place: Arrang
 
 /** Opens the first copy and picks all, at once: whoever presses the key again goes on from them. */
 async function placeCopies(copies: readonly ClipCopy[]): Promise<void> {
-  const openBefore = getAppView();
-  const { projectId, activeCompositionSettings } = openBefore;
-  const { ops, intent } = planClipCopies(listProjectClips(openBefore), copies, {
+  const view = getAppView();
+  const before = readChosen();
+  const { projectId, activeCompositionSettings } = view;
+  const { ops, intent } = planClipCopies(listProjectClips(view), copies, {
     tempo: activeCompositionSettings.tempo,
-    timeSignature: getActiveTimeSignature(openBefore),
+    timeSignature: getActiveTimeSignature(view),
   });
   const submission = submitProjectOps(projectId, ops, intent, { history: { label: "arrangement" } });
   const [first] = copies as [ClipCopy];
   const { trackId } = first;
-  // A redo opens another one of them.
-  for (const copy of copies) rememberOpenBefore(copy.id, openBefore);
   batchAppViewUpdates(() => {
     selectTrack(trackId);
     openClip(first);
   });
-  pickCopies(copies.map((copy) => copy.id));
+  pickClips(new Set(copies.map(({ id }) => id)));
   const outcome = await submission;
-  if (outcome.status !== "accepted" && getAppView().projectId === projectId) reopenInsteadOf(first, openBefore);
+  if (outcome.status !== "accepted" && getAppView().projectId === projectId) reopenInsteadOf(first, before);
   requireAcceptedChange(outcome);
 }
 

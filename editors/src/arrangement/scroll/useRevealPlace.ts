@@ -122,14 +122,13 @@ function useRevealNewClips(
     const revealSoon = (clipIds: readonly string[]) => afterNextFrame(() => revealOneOf(findClips(clipIds)));
     const endings = [
       onClipMade((clipId) => revealSoon([clipId])),
-      onHistoryApplied(({ label, scope, shownClipIds, changedClips, staysOpen }) => {
-        const { activeClipId, trackId } = selectionStore.getState();
-        const meantIds = staysOpen && activeClipId ? [activeClipId] : shownClipIds;
-        if (label === "arrangement" && meantIds.length > 0) revealSoon(meantIds);
-        else if (label === "arrangement" && changedClips.length > 0) afterNextFrame(() => revealOneOf(changedClips));
-        else if (staysOpen && meantIds.length === 0) afterNextFrame(() => revealTrack(trackId));
+      onHistoryApplied(({ label, scope, shownClips, isOnOtherTrack }) => {
         // It is opened, and Delete may mean it.
         if (label === "note-edit" && scope?.clipId) revealSoon([scope.clipId]);
+        if (label !== "arrangement") return;
+        const { trackId } = selectionStore.getState();
+        if (shownClips.length > 0) afterNextFrame(() => revealOneOf(shownClips));
+        else if (isOnOtherTrack) afterNextFrame(() => revealTrack(trackId));
       }),
     ];
     return () => {

@@ -34,7 +34,6 @@ export {
   onClipMade,
   openClip,
   placeCursorAt,
-  rememberOpenBefore,
   reopenInsteadOf,
   tellOfMadeClip,
 } from "./clips/openClip.ts";

@@ -8,6 +8,7 @@ import {
 } from "@corvane/agent";
 import { type ClipRecord, type HistoryStepBasis, swapStepSides } from "@corvane/project-ops";
 import { type AppView, getAppView } from "../../appState/appView.ts";
+import { chosenClipIdOf } from "../../appState/selectionSlice.ts";
 import { messageOf } from "../../log/messageOf.ts";
 import { createEventChannel } from "../../store/eventChannel.ts";
 import { publishHistoryAvailability } from "../core/history/historyAvailability.ts";
@@ -28,27 +29,19 @@ import { historyStepOfReplay } from "../core/mutations/mutationOutcome.ts";
 import { type AcceptedCommand, submitResolvedCommand } from "../core/mutations/submitResolvedCommand.ts";
 import { requireLocalProjectBridge } from "../core/store/localProjectBridge.ts";
 import { DEFAULT_TRACK_VOLUME } from "../read/selectors/trackRecords.ts";
-import { findOpenedBeforeUndone, reopenAfterUndo } from "./clips/openClip.ts";
+import { chooseAfterHistory } from "./chooseAfterHistory.ts";
 import { historyText, tellHistory } from "./historyTexts.ts";
 import { planOptimisticRestore } from "./optimisticRestore.ts";
-import { followTrackHistory } from "./tracks/trackFocus.ts";
 
 /** An undo or redo that has changed the project. */
 export interface HistoryApplied {
   readonly label: HistoryLabel;
   readonly scope: HistoryScope | null;
   readonly direction: HistoryDirection;
-  /** The clips that it brought back, or the one that was open before copies were made that it took away. */
-  readonly shownClipIds: readonly string[];
-  /** What else it changed, or took away: whoever has scrolled away would see nothing happen. */
-  readonly changedClips: readonly ClipRecord[];
-  /** The clips came with their track, and that is meant. */
-  readonly isTrackBack: boolean;
-  /**
-   * The open clip is the one to go on with: it was only changed back, or chosen anew in place of one that is gone. Without
-   * one, the selected track is.
-   */
-  readonly staysOpen: boolean;
+  /** Where to look: the clip that the next keys mean, if that is another or another one now, or else all that has changed. */
+  readonly shownClips: readonly ClipRecord[];
+  /** Another track is chosen than before. */
+  readonly isOnOtherTrack: boolean;
 }
 
 const historyApplied = createEventChannel<HistoryApplied>("historyApplied");
@@ -98,27 +91,24 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
   entry.pending = prepared;
   const { requestKey, request, named } = prepared;
   const view = getAppView();
-  const openClip = view.entities.clips.get(view.activeClipId ?? "");
   const submit = (bases: AskedRestore["bases"]) =>
     submitResolvedCommand({
       projectId: history.session.projectId,
       requestKey,
       command: { kind: "history.restore", ...request, bases: [...bases] },
       intent: planOptimisticRestore(history.session, request),
-      onAdopted(createdClipIds, before) {
-        const isBack = followTrackHistory(before);
-        const isSame = () => openClip !== undefined && (hasChanged(openClip) || reopenAfterUndo(openClip));
-        const staysOpen = isBack || (direction === "undo" && isSame());
-        const source = direction === "undo" && createdClipIds.length > 0 ? findOpenedBeforeUndone(view) : null;
-        const shownClipIds = source ? [source] : createdClipIds;
-        const { clips } = getAppView().entities;
-        const isTrackBack = shownClipIds.some((id) => !before.entities.tracks.has(clips.get(id)?.trackId ?? ""));
+      onAdopted(before) {
+        if (currentHistory() !== history) return;
+        // Whoever has chosen something while the store was at it means that.
+        if (isSamePlace(before, shown)) chooseAfterHistory(entry, direction, view);
         const { label, scope } = entry;
-        const changedClips = findChangedClips(view);
-        historyApplied.emit({ label, scope, direction, shownClipIds, changedClips, isTrackBack, staysOpen });
+        const isOnOtherTrack = getAppView().trackId !== view.trackId;
+        historyApplied.emit({ label, scope, direction, shownClips: findShownClips(view), isOnOtherTrack });
       },
     });
-  let result = await submit(named);
+  const restoring = submit(named);
+  const shown = getAppView();
+  let result = await restoring;
   if (result.status === "accepted" && result.isStepGone) result = await submit(request.bases);
   if (result.status === "unknown") {
     tellHistory("error", "unknown", direction);
@@ -131,16 +121,19 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
   return settleApplied(history, entry, press, result);
 }
 
-function hasChanged(clip: ClipRecord): boolean {
-  const current = getAppView().entities.clips.get(clip.id);
-  return current !== undefined && current !== clip;
-}
+const isSamePlace = (one: AppView, other: AppView): boolean =>
+  one.trackId === other.trackId && chosenClipIdOf(one) === chosenClipIdOf(other);
 
-/** As they are now, or as they were before they went. Those that went with their track have no place any more. */
-function findChangedClips(before: AppView): ClipRecord[] {
-  const { clips, tracks } = getAppView().entities;
-  const changed = [...before.entities.clips.values()].filter((clip) => clips.get(clip.id) !== clip);
-  return changed.map((clip) => clips.get(clip.id) ?? clip).filter(({ trackId }) => tracks.has(trackId));
+function findShownClips(before: AppView): readonly ClipRecord[] {
+  const { activeClipId, entities } = getAppView();
+  const open = entities.clips.get(activeClipId ?? "");
+  if (open && (activeClipId !== before.activeClipId || before.entities.clips.get(open.id) !== open)) return [open];
+  const changed = [...before.entities.clips.values()].filter((clip) => entities.clips.get(clip.id) !== clip);
+  const added = [...entities.clips.values()].filter(({ id }) => !before.entities.clips.has(id));
+  // As they are now, or as they were before they went. Those that went with their track have no place any more.
+  return [...changed.map((clip) => entities.clips.get(clip.id) ?? clip), ...added].filter(({ trackId }) =>
+    entities.tracks.has(trackId),
+  );
 }
 
 function refuse(history: UndoHistory, entry: HistoryEntry, direction: HistoryDirection, error: unknown): StepEnd {

@@ -16,7 +16,6 @@ export type {
   SyncConflict,
 } from "./outbox/outboxDrainWorker.ts";
 export { getPublicationCoordinator, keepRecoveringPublications } from "./publication/publicationCoordinator.ts";
-export { onClipFixShown } from "./publication/publicationFix.ts";
 export { activeProjectPublicationGuidance, publicationStatusDisplay } from "./publication/publicationGuidance.ts";
 export { getProjectRealtimeClient, hurryRealtimeClient } from "./realtime/realtimeClientHolder.ts";
 export { syncSlice, syncStore } from "./syncSlice.ts";

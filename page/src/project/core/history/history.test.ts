@@ -1,12 +1,14 @@
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { bindEventChannelPolicy } from "../../../store/eventChannel.ts";
 import { endProjectSession, type ProjectSession, startProjectSession } from "../projectSession.ts";
+import { bindPageState } from "../testing/pageState.ts";
 import { getHistoryAvailability, historyScopeMatches, onHistoryAvailability } from "./historyAvailability.ts";
 import { beginHistoryGesture, isNewestGesture, waitForHistoryIdle } from "./historyGesture.ts";
 import { type HistoryOptions, recordHistoryStep } from "./recordHistoryStep.ts";
 import { currentHistory, moveHistoryEntry } from "./undoHistory.ts";
 
 let session: ProjectSession;
+beforeAll(() => bindPageState());
 beforeEach(() => {
   session = startProjectSession("project");
 });

@@ -1,5 +1,6 @@
 import type { KeptStep } from "@corvane/agent";
 import type { HistoryStepBasis } from "@corvane/project-ops";
+import { readChosen } from "../../../appState/chosen.ts";
 import type { ProjectSession } from "../projectSession.ts";
 import { publishHistoryAvailability, recomputeHistoryAvailability } from "./historyAvailability.ts";
 import { gestureStateOf, type HistoryGesture, isGestureActive } from "./historyGesture.ts";
@@ -45,6 +46,11 @@ export function recordHistoryStep(
   const { promise: settled, resolve: complete } = Promise.withResolvers<void>();
   const step: HistoryStep = { requestKey, status: "pending", basis: null, settled };
   entry.steps = [...entry.steps, step];
+  entry.chosenBefore ??= readChosen();
+  // What an edit makes, it chooses at once. Nobody can have chosen anything else by then.
+  queueMicrotask(() => {
+    entry.chosenAfter = readChosen();
+  });
   try {
     publishHistoryAvailability();
   } catch (error) {

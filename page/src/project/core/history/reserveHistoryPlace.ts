@@ -32,7 +32,7 @@ export function reserveHistoryPlace(label: HistoryLabel): HistoryPlace {
   const gesture = beginHistoryGesture(label);
   const settle = session && recordHistoryStep(session, crypto.randomUUID(), { label, gesture });
   const entry = gestureStateOf(gesture)?.entry;
-  if (entry) entry.isReserved = true;
+  if (entry) Object.assign(entry, { isReserved: true, chosenBefore: null });
   // While one is open, every undo waits.
   gesture.seal();
   return {

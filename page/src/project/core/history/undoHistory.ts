@@ -1,5 +1,6 @@
 import type { AskedRestore, HistoryDirection, KeptStep } from "@corvane/agent";
 import type { HistoryStepBasis } from "@corvane/project-ops";
+import { type Chosen, readChosen } from "../../../appState/chosen.ts";
 import { currentProjectSession, onProjectSessionChange, type ProjectSession } from "../projectSession.ts";
 
 /** What the user did, as the menu names it. */
@@ -17,6 +18,10 @@ export interface HistoryEntry {
   readonly scope: HistoryScope | null;
   /** In the order in which they were made. */
   steps: readonly HistoryStep[];
+  /** Until it was made. Null while its changes are still being prepared. */
+  chosenBefore: Chosen | null;
+  /** By the edit itself, or left chosen by it. */
+  chosenAfter: Chosen | null;
   /** How many steps had been recorded before it. */
   readonly madeAt: number;
   pending: PendingRestore | null;
@@ -120,6 +125,8 @@ export function pushUndoEntry(history: UndoHistory, given: NewEntry): HistoryEnt
   const entry: HistoryEntry = {
     ...given,
     steps: [],
+    chosenBefore: null,
+    chosenAfter: null,
     madeAt: history.recordedSteps,
     pending: null,
     replacedRedo: [],
@@ -128,6 +135,12 @@ export function pushUndoEntry(history: UndoHistory, given: NewEntry): HistoryEnt
   // What was to be redone before this edit still is.
   if (history.waiting.redo === 0) replaceRedo(history, entry);
   return entry;
+}
+
+/** For an edit that chooses what it has made only once that is stored. */
+export function noteChosenAfter(requestKey: string): void {
+  const entry = current?.undo.findLast(({ steps }) => steps.some((step) => step.requestKey === requestKey));
+  if (entry) entry.chosenAfter = readChosen();
 }
 
 /** Nothing can be redone past an edit. */

@@ -152,7 +152,7 @@ describe("a copy", () => {
     await redoLastChange();
     switchClip(null);
     await undoLastChange();
-    expect(chosenClipIdOf(getAppView())).toBeNull();
+    expect(chosenClipIdOf(getAppView())).toBe(VERSE);
   });
 
   it("never takes the place of what it was copied from", async () => {

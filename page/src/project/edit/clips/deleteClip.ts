@@ -1,4 +1,5 @@
 import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
+import { readChosen, restoreChosen } from "../../../appState/chosen.ts";
 import { selectionStore } from "../../../appState/selectionSlice.ts";
 import { submitClipDelete } from "../../core/commands/clipCommands.ts";
 import type { HistoryGesture } from "../../core/history/historyGesture.ts";
@@ -12,6 +13,7 @@ export async function deleteClip(clipId: string, gesture?: HistoryGesture): Prom
   const clip = getAppView().entities.clips.get(clipId);
   if (!clip) return;
   const wasActive = isActiveClip(clipId);
+  const before = readChosen();
   let isStillThere = () => false;
   const history = { label: "arrangement", gesture } as const;
   const submission = submitClipDelete(requireOpenProjectId(), clipId, clip.version, { history });
@@ -25,7 +27,7 @@ export async function deleteClip(clipId: string, gesture?: HistoryGesture): Prom
   try {
     requireAcceptedChange(await submission);
   } catch (error) {
-    if (isStillThere()) activateClip(clipId);
+    if (isStillThere()) restoreChosen(before);
     throw error;
   }
 }

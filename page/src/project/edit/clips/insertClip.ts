@@ -1,12 +1,13 @@
 import type { ClipRecord } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
+import { readChosen } from "../../../appState/chosen.ts";
 import { clipCreateOp, type NewClip } from "../../core/commands/clipCommands.ts";
 import { FIRST_VERSION, previewClipPatchFromOps } from "../../core/commands/previewClipPatch.ts";
 import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
-import { openClip, rememberOpenBefore, reopenInsteadOf } from "./openClip.ts";
+import { openClip, reopenInsteadOf } from "./openClip.ts";
 import { placeClipOps } from "./overlappingSounds.ts";
 
 export interface InsertOptions {
@@ -31,16 +32,13 @@ export async function insertClip(
   const history = { label: "arrangement", gesture, scope } as const;
   const ops = placeClipOps(clip, clipCreateOp(clip), { overwrite });
   const clips = { ...previewClipPatchFromOps(ops), [clip.id]: { ...clip, version: FIRST_VERSION } };
-  const openBefore = getAppView();
+  const before = readChosen();
   const submission = submitProjectOps(projectId, ops, { clips }, { requestKey, history });
-  if (!inBackground) {
-    rememberOpenBefore(clip.id, openBefore);
-    openClip(clip);
-  }
+  if (!inBackground) openClip(clip);
   try {
     requireAcceptedChange(await submission);
   } catch (error) {
-    if (!inBackground && isStillOpen(projectId)) reopenInsteadOf(clip, openBefore);
+    if (!inBackground && isStillOpen(projectId)) reopenInsteadOf(clip, before);
     throw error;
   }
   return getAppView().entities.clips.get(clip.id) ?? { ...clip, version: FIRST_VERSION };

@@ -1,12 +1,13 @@
 import { type ClipRecord, clampAudioClipState, firstAvailableDisplayName, splitWindow } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
 import { minimumAudioClipBeats } from "../../../appState/audioClipWindows.ts";
+import { readChosen } from "../../../appState/chosen.ts";
 import { submitClipSplit } from "../../core/commands/clipCommands.ts";
 import { FIRST_VERSION } from "../../core/commands/previewClipPatch.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { requireClip, requireOpenProjectId } from "../openEntities.ts";
 import { activeTempo, clipNamesOf, finiteBeat, SHORTEST_MIDI_CLIP_BEATS } from "./clipEditContext.ts";
-import { openClip, rememberOpenBefore, reopenInsteadOf } from "./openClip.ts";
+import { activateClip, openClip, reopenInsteadOf } from "./openClip.ts";
 
 interface SplitPieces {
   readonly leftClip: ClipRecord;
@@ -26,18 +27,19 @@ export async function splitClip(clipId: string, beat: number): Promise<SplitPiec
     name: firstAvailableDisplayName(clip.name, clipNamesOf(clip.trackId)),
     version: FIRST_VERSION,
   };
+  // In a menu, it may be another than the chosen one.
+  activateClip(clipId);
+  const before = readChosen();
   const submission = submitClipSplit(
     projectId,
     { clipId, expectedVersion: clip.version, splitBeat, left, right: rightClip, rightClipName: rightClip.name },
     { history: { label: "arrangement" } },
   );
-  const openBefore = { trackId: clip.trackId, activeClipId: clipId, clipOpenWithTrack: null };
-  rememberOpenBefore(rightClip.id, openBefore);
   openClip(rightClip);
   try {
     requireAcceptedChange(await submission);
   } catch (error) {
-    reopenInsteadOf(rightClip, openBefore);
+    reopenInsteadOf(rightClip, before);
     throw error;
   }
   const { clips } = getAppView().entities;

@@ -14,6 +14,7 @@ import {
 } from "@corvane/project-ops";
 import { clampTempoBpm } from "../../../api/tempo.ts";
 import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
+import { readChosen } from "../../../appState/chosen.ts";
 import { clipCreateOp, type NewClip } from "../../core/commands/clipCommands.ts";
 import { previewClipPatchFromOps } from "../../core/commands/previewClipPatch.ts";
 import type { HistoryGesture } from "../../core/history/historyGesture.ts";
@@ -22,7 +23,7 @@ import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts"
 import { selectTrack } from "../../read/selectors/trackListSelection.ts";
 import { clearSpanOps } from "../clips/clearSpanOps.ts";
 import { clipNamesOf, savedTempo } from "../clips/clipEditContext.ts";
-import { activateClip, isActiveClip, openClip, rememberOpenBefore, reopenInsteadOf } from "../clips/openClip.ts";
+import { activateClip, isActiveClip, openClip, reopenInsteadOf } from "../clips/openClip.ts";
 import { placeClipOps } from "../clips/overlappingSounds.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
 import { type ImportedAudio, toClipAssetReference } from "./importedContent.ts";
@@ -70,8 +71,9 @@ export async function commitRecordedAudioClip({
   onSuccess,
 }: RecordedAudio): Promise<PlacedAudioClip> {
   const projectId = requireOpenProjectId();
-  const openBefore = getAppView();
-  const track = openBefore.entities.tracks.get(trackId);
+  const before = readChosen();
+  const view = getAppView();
+  const track = view.entities.tracks.get(trackId);
   if (!track || !isAudioTrack(track)) throw new Error("Select an audio track before committing an audio clip");
   const offset = Math.max(0, finiteOr(sourceOffsetSeconds, 0));
   const available = importResult.durationSeconds - offset;
@@ -87,7 +89,7 @@ export async function commitRecordedAudioClip({
     name: firstAvailableDisplayName(importResult.clipName, clipNamesOf(trackId)),
     ravoscript: EMPTY_RAVOSCRIPT,
     startBeat,
-    lengthBeats: durationSecondsToBeats(duration, clampTempoBpm(openBefore.activeCompositionSettings.tempo)),
+    lengthBeats: durationSecondsToBeats(duration, clampTempoBpm(view.activeCompositionSettings.tempo)),
     contentOffsetBeats: 0,
     asset,
     audioState: { ...createAudioClipState(asset), sourceStartSeconds: offset, sourceDurationSeconds: duration },
@@ -95,14 +97,11 @@ export async function commitRecordedAudioClip({
   const history = { label: "arrangement", gesture } as const;
   const ops = kind === "take" ? placeTakeOps(clip, endBeat) : [clipCreateOp(clip)];
   const submission = submitProjectOps(projectId, ops, { clips: previewClipPatchFromOps(ops) }, { requestKey, history });
-  if (!inBackground) {
-    if (!openBefore.entities.clips.has(clipId)) rememberOpenBefore(clipId, openBefore);
-    openClip(clip);
-  }
+  if (!inBackground) openClip(clip);
   try {
     requireAcceptedChange(await submission);
   } catch (error) {
-    if (!inBackground && isStillOpen(projectId)) reopenInsteadOf(clip, openBefore);
+    if (!inBackground && isStillOpen(projectId)) reopenInsteadOf(clip, before);
     throw error;
   }
   if (isActiveClip(clipId)) {

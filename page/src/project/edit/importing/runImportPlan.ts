@@ -1,10 +1,11 @@
 import { getAppView } from "../../../appState/appView.ts";
 import type { HistoryGesture } from "../../core/history/historyGesture.ts";
+import { noteChosenAfter } from "../../core/history/undoHistory.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitPlannedProjectMutation } from "../../core/mutations/submitProjectMutation.ts";
-import { openClip, rememberOpenBefore } from "../clips/openClip.ts";
+import { openClip } from "../clips/openClip.ts";
 import { requireOpenProjectId } from "../openEntities.ts";
-import { rememberFocusBefore, showTrackWithClip } from "../tracks/trackFocus.ts";
+import { showTrackWithClip } from "../tracks/trackFocus.ts";
 import { noteUserPlace, type UserPlace } from "../userPlace.ts";
 import { ImportOpsBuilder, type NewTrackSpec } from "./ImportOpsBuilder.ts";
 import { type ImportBasis, importBasisOf } from "./importBasis.ts";
@@ -37,7 +38,6 @@ export async function runImportPlan(
   { isStillThere = noteUserPlace(), gesture }: ImportOptions = {},
 ): Promise<ImportedClips> {
   const projectId = requireOpenProjectId();
-  const before = getAppView();
   const { outcome, plan: planned } = await submitPlannedProjectMutation(
     projectId,
     (session, accepted) => {
@@ -51,12 +51,11 @@ export async function runImportPlan(
   const { primary, trackIds, clipIds } = planned!;
   const { trackId, clipId } = primary;
   if (isStillThere()) {
-    if (before.entities.tracks.has(trackId)) rememberOpenBefore(clipId, before);
-    else rememberFocusBefore(trackId, before);
     showTrackWithClip(trackId, clipId);
     // Or the next paste would go to where the cursor was before, and take what lies there.
     const clip = getAppView().entities.clips.get(clipId);
     if (clip) openClip(clip);
+    noteChosenAfter(outcome.requestKey);
   }
   return { trackId, clipId, trackIds: [trackId, ...trackIds.filter((id) => id !== trackId)], clipIds };
 }

@@ -1,5 +1,6 @@
 import type { ProjectOperation, TrackKind, TrackRecord } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
+import { readChosen } from "../../../appState/chosen.ts";
 import { pickTrackColorIndex } from "../../../theme/trackColors.ts";
 import type { IntentPatch } from "../../core/changeIntent.ts";
 import type { HistoryGesture } from "../../core/history/historyGesture.ts";
@@ -10,7 +11,7 @@ import { allocateTrackName, type NameFamily } from "../../read/selectors/newTrac
 import { listProjectTracks } from "../../read/selectors/projectMembership.ts";
 import { isStillOpen, requireOpenProjectId } from "../openEntities.ts";
 import { planTrackCreation } from "./planTrackCreation.ts";
-import { moveTrackFocus, rememberFocusBefore, showTrackWithClip, whileProjectLoads } from "./trackFocus.ts";
+import { moveTrackFocus, showTrackWithClip, whileProjectLoads } from "./trackFocus.ts";
 
 // No two names may differ only in their case, so "track 3" counts too.
 const MIDI_TRACKS: NameFamily = { base: "Track", pattern: /^track(?:\s+(\d+))?$/i };
@@ -92,9 +93,8 @@ export async function commitNewTrack({
   inBackground = false,
 }: NewTrack): Promise<TrackRecord> {
   const projectId = requireOpenProjectId();
-  const before = getAppView();
+  const before = readChosen();
   const history = isUndoable ? ({ label: "arrangement", gesture } as const) : undefined;
-  if (!inBackground) rememberFocusBefore(track.id, before);
   await whileProjectLoads(projectId, async () => {
     const submission = submitProjectOps(projectId, ops, intent, { history });
     const goBack = inBackground ? () => {} : moveTrackFocus(before, () => showTrackWithClip(track.id, initialClipId));

@@ -1,4 +1,5 @@
 import { getAppView } from "../../../appState/appView.ts";
+import { readChosen } from "../../../appState/chosen.ts";
 import { reconcileTrackSelection } from "../../../appState/selectionRepair.ts";
 import { focusTrackAndClip } from "../../../appState/selectionSlice.ts";
 import { nextSelectableTrackId } from "../../../appState/trackSelection.ts";
@@ -12,6 +13,7 @@ import { moveTrackFocus, whileProjectLoads } from "./trackFocus.ts";
 export async function deleteTrack(trackId: string): Promise<void> {
   const { version } = requireTrack(trackId);
   const before = getAppView();
+  const chosen = readChosen();
   const { projectId } = before;
   const clips = Object.fromEntries(listTrackClipIds(before, trackId).map((clipId) => [clipId, null]));
 
@@ -27,7 +29,7 @@ export async function deleteTrack(trackId: string): Promise<void> {
     const selected = before.selectedTrackIds.filter((id) => remaining.includes(id));
     // The neighbour, as the keys go on there: the first track may be far out of sight.
     const next = nextSelectableTrackId(trackOrder, trackId, selected.length > 0 ? selected : remaining);
-    const goBack = moveTrackFocus(before, () => {
+    const goBack = moveTrackFocus(chosen, () => {
       if (before.trackId === trackId) focusTrackAndClip(getAppView(), { trackId: next ?? "", activeClipId: null });
       reconcileTrackSelection(remaining, getAppView().trackId || null);
     });

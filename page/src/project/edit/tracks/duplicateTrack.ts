@@ -1,12 +1,13 @@
 import type { OperationOf, TrackRecord } from "@corvane/project-ops";
 import { type AppView, batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
 import { restoreTrackSelection } from "../../../appState/selectionRepair.ts";
+import { noteChosenAfter } from "../../core/history/undoHistory.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { listTrackClipIds } from "../../read/selectors/projectMembership.ts";
 import { isStillOpen, requireTrack } from "../openEntities.ts";
 import { noteUserPlace } from "../userPlace.ts";
-import { rememberFocusBefore, showTrackWithClip, whileProjectLoads } from "./trackFocus.ts";
+import { showTrackWithClip, whileProjectLoads } from "./trackFocus.ts";
 
 /** For the tracks that are being copied together, the latest copies. */
 const latestCopies = new Map<string, Promise<readonly TrackRecord[]>>();
@@ -49,9 +50,11 @@ async function copyTracks(
   // From the last one up: each copy moves only those down that have been copied already.
   const ops = duplicates.toSorted((one, other) => placeOf(other, sources) - placeOf(one, sources));
 
-  await whileProjectLoads(projectId, async () => {
+  const { requestKey } = await whileProjectLoads(projectId, async () => {
     const history = { label: "arrangement" } as const;
-    requireAcceptedChange(await submitProjectOps(projectId, ops, {}, { history }));
+    const outcome = await submitProjectOps(projectId, ops, {}, { history });
+    requireAcceptedChange(outcome);
+    return outcome;
   });
   const { entities, lists } = getAppView();
   const copies = duplicates.map(({ newTrackId: id }, index) => {
@@ -69,11 +72,11 @@ async function copyTracks(
         )
       ]!;
     const selectedTrackIds = copies.map(({ id }) => id);
-    rememberFocusBefore(shown.id, view, selectedTrackIds);
     batchAppViewUpdates(() => {
       showTrackWithClip(shown.id, lists.clipsByTrack.get(shown.id)?.[0] ?? null);
       restoreTrackSelection({ selectedTrackIds, anchorId: shown.id });
     });
+    noteChosenAfter(requestKey);
   }
   return copies;
 }

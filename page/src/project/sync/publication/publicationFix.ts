@@ -2,7 +2,6 @@ import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import { selectionStore } from "../../../appState/selectionSlice.ts";
 import { shellStore } from "../../../appState/shellSlice.ts";
 import { singleTrackSelection } from "../../../appState/trackSelection.ts";
-import { createEventChannel } from "../../../store/eventChannel.ts";
 import type { PublicationIssueCode } from "./publicationAssets.ts";
 import type { PublicationBlock } from "./publicationGuidance.ts";
 import { isLocalIssue, localIssueCodeOfText, primaryPublicationIssueCode } from "./publicationIssueTexts.ts";
@@ -60,10 +59,6 @@ function blockingAsset({
   return assetId && code ? { assetId, code } : null;
 }
 
-const clipFixShown = createEventChannel<void>("clipFixShown");
-/** Tells that the link has chosen a clip: it is meant alone, whatever was picked with it. */
-export const onClipFixShown = clipFixShown.on;
-
 export function navigateToPublicationFix(target: PublicationFixTarget): void {
   const { showEditors, setWorkspaceFocusTarget, setSelectedContextArea } = shellStore.getState();
   showEditors();
@@ -77,5 +72,6 @@ export function navigateToPublicationFix(target: PublicationFixTarget): void {
   switchTrack(trackId);
   switchClip(clipId);
   setArrangementCursor({ trackId, beat: startBeat, broughtToClipId: clipId });
-  clipFixShown.emit();
+  // It is meant alone, whatever was picked with it.
+  selectionStore.setState({ pickedClipIds: new Set() });
 }

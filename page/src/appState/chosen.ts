@@ -1,0 +1,40 @@
+import { batchAppViewUpdates, getAppView } from "./appView.ts";
+import { restoreTrackSelection, selectSingleTrack } from "./selectionRepair.ts";
+import { chosenClipIdOf, focusTrackAndClip, type SelectionState, selectionStore } from "./selectionSlice.ts";
+import { type ShellState, shellStore } from "./shellSlice.ts";
+
+/** What the next keys mean: clips, tracks or nothing. */
+export type Chosen = Pick<
+  SelectionState,
+  "trackId" | "activeClipId" | "clipOpenWithTrack" | "pickedClipIds" | "selectedTrackIds" | "trackSelectionAnchorId"
+> &
+  Pick<ShellState, "areTracksMeant">;
+
+export function readChosen(): Chosen {
+  const { trackId, activeClipId, clipOpenWithTrack, pickedClipIds, selectedTrackIds, trackSelectionAnchorId } =
+    selectionStore.getState();
+  const { areTracksMeant } = shellStore.getState();
+  const clips = { activeClipId, clipOpenWithTrack, pickedClipIds };
+  return { ...clips, trackId, selectedTrackIds, trackSelectionAnchorId, areTracksMeant };
+}
+
+/** As far as it is still there. Nothing else is chosen in place of what isn't. */
+export function restoreChosen(chosen: Chosen): void {
+  const view = getAppView();
+  const clip = view.entities.clips.get(chosen.activeClipId ?? "");
+  const isClipChosen = clip !== undefined && clip.id === chosenClipIdOf(chosen);
+  // It may have been moved since.
+  const trackId = isClipChosen ? clip.trackId : chosen.trackId;
+  if (trackId && !view.entities.tracks.has(trackId)) return;
+  batchAppViewUpdates(() => {
+    focusTrackAndClip(view, { trackId, activeClipId: clip?.id ?? null });
+    const { selectedTrackIds, trackSelectionAnchorId: anchorId, pickedClipIds, areTracksMeant } = chosen;
+    if (trackId === chosen.trackId) restoreTrackSelection({ selectedTrackIds, anchorId });
+    else selectSingleTrack(trackId);
+    const clipOpenWithTrack = isClipChosen ? null : selectionStore.getState().activeClipId;
+    selectionStore.setState({ clipOpenWithTrack, pickedClipIds });
+    const shell = shellStore.getState();
+    if (shell.areTracksMeant !== areTracksMeant)
+      shell.setSelectedContextArea(areTracksMeant ? "tracks" : "arrangement");
+  });
+}
