@@ -266,7 +266,7 @@ it("goes on with a download where it stood also when the sign-in has run out mea
   laptop.told.length = 0;
   laptop.worker.start();
   laptop.apiClient.setAuthToken(service.token);
-  await vi.waitFor(() => expect(laptop.transferOf(take.assetId)).toMatchObject({ state: "completed" }), 60_000);
+  await vi.waitFor(() => expect(laptop.transferOf(take.assetId)).toMatchObject({ state: "completed" }));
   expect(progress()[0]?.bytesTransferred).toBeGreaterThan(reached);
 });
 

@@ -15,9 +15,9 @@ const missingSoundsStore = createStore(() => ({ missing: NONE }));
 export const useMissingSounds = (): MissingSounds => useStore(missingSoundsStore, ({ missing }) => missing);
 
 /**
- * Looks for them when the project opens, when a sound has arrived or was given up, and when the user comes back to the studio. Also after each
- * change of the clips, while any is missing, since an undo may have brought a file back, and when others have put a new sound
- * into the song.
+ * Looks for them when the project opens, when a sound has arrived or was given up, and when the user comes back to the
+ * studio. Also after each change of the clips, while any is missing, since an undo may have brought a file back, and when
+ * others have put a new sound into the song.
  */
 export function useMissingSoundsLookout(
   projectId: string,

@@ -8,11 +8,12 @@ import type { HistoryEntry } from "../core/history/undoHistory.ts";
 import { activateClip } from "./clips/openClip.ts";
 
 /**
- * An undo leads back to what was chosen before the edit, and a redo to what was chosen after it: anything else would be what
- * the next Delete takes. `before` is what there was until the undo or redo.
+ * An undo leads back to what was chosen before the edit, or to what a drag has moved, and a redo to what was chosen after it:
+ * anything else would be what the next Delete takes. `before` is what there was until the undo or redo.
  */
 export function chooseAfterHistory(entry: HistoryEntry, direction: HistoryDirection, before: AppView): void {
   const { label, scope, chosenBefore, chosenAfter } = entry;
+  if (label !== "arrangement" && label !== "note-edit") return;
   const isUndo = direction === "undo";
   const { tracks, clips } = getAppView().entities;
   // A drag chooses what it has moved, which is still there.
@@ -20,7 +21,7 @@ export function chooseAfterHistory(entry: HistoryEntry, direction: HistoryDirect
   const moved = clips.get(movedId ?? "");
   const isMovedBack = moved !== undefined && before.entities.clips.get(moved.id) !== moved;
   const chosen = isUndo && !isMovedBack ? chosenBefore : chosenAfter;
-  if ((label !== "arrangement" && label !== "note-edit") || !chosen) return;
+  if (!chosen) return;
 
   const isTrackGone = [...before.entities.tracks.keys()].some((id) => !tracks.has(id));
   const clipId = chosenClipIdOf(before);

@@ -38,6 +38,7 @@ export interface HistoryApplied {
   readonly label: HistoryLabel;
   readonly scope: HistoryScope | null;
   readonly direction: HistoryDirection;
+  readonly createdClipIds: readonly string[];
   /** Where to look: the clip that the next keys mean, if that is another or another one now, or else all that has changed. */
   readonly shownClips: readonly ClipRecord[];
   /** Another track is chosen than before. */
@@ -97,13 +98,14 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
       requestKey,
       command: { kind: "history.restore", ...request, bases: [...bases] },
       intent: planOptimisticRestore(history.session, request),
-      onAdopted(before) {
+      onAdopted(createdClipIds, before) {
         if (currentHistory() !== history) return;
         // Whoever has chosen something while the store was at it means that.
         if (isSamePlace(before, shown)) chooseAfterHistory(entry, direction, view);
         const { label, scope } = entry;
         const isOnOtherTrack = getAppView().trackId !== view.trackId;
-        historyApplied.emit({ label, scope, direction, shownClips: findShownClips(view), isOnOtherTrack });
+        const shownClips = findShownClips(view, createdClipIds);
+        historyApplied.emit({ label, scope, direction, createdClipIds, shownClips, isOnOtherTrack });
       },
     });
   const restoring = submit(named);
@@ -124,14 +126,14 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
 const isSamePlace = (one: AppView, other: AppView): boolean =>
   one.trackId === other.trackId && chosenClipIdOf(one) === chosenClipIdOf(other);
 
-function findShownClips(before: AppView): readonly ClipRecord[] {
+function findShownClips(before: AppView, createdClipIds: readonly string[]): readonly ClipRecord[] {
   const { activeClipId, entities } = getAppView();
   const open = entities.clips.get(activeClipId ?? "");
   if (open && (activeClipId !== before.activeClipId || before.entities.clips.get(open.id) !== open)) return [open];
   const changed = [...before.entities.clips.values()].filter((clip) => entities.clips.get(clip.id) !== clip);
-  const added = [...entities.clips.values()].filter(({ id }) => !before.entities.clips.has(id));
+  const created = createdClipIds.flatMap((id) => entities.clips.get(id) ?? []);
   // As they are now, or as they were before they went. Those that went with their track have no place any more.
-  return [...changed.map((clip) => entities.clips.get(clip.id) ?? clip), ...added].filter(({ trackId }) =>
+  return [...changed.map((clip) => entities.clips.get(clip.id) ?? clip), ...created].filter(({ trackId }) =>
     entities.tracks.has(trackId),
   );
 }

@@ -29,7 +29,7 @@ interface ResolvedCommandInput {
   readonly intent?: IntentPatch;
   readonly history?: HistoryOptions;
   /** Called when the page has the change, and before it is rendered. `before` is what the page had until then. */
-  readonly onAdopted?: (before: AppView) => void;
+  readonly onAdopted?: (createdClipIds: readonly string[], before: AppView) => void;
 }
 
 export interface AcceptedCommand extends ResolvedCommandTally {
@@ -84,7 +84,7 @@ export async function submitResolvedCommand(input: ResolvedCommandInput): Promis
     }
     const createdClipIds = applied.operation.ops.filter(({ type }) => type.startsWith("clip.")).flatMap(createdIds);
     const before = getAppView();
-    const outcome = await adoptAppliedMutation(session, requestKey, applied, () => onAdopted?.(before));
+    const outcome = await adoptAppliedMutation(session, requestKey, applied, () => onAdopted?.(createdClipIds, before));
     const { step, isStepKept } = outcome;
     return { outcome, result: { ...accepted, applied: true, createdClipIds, step, isStepKept } };
   }

@@ -32,6 +32,11 @@ const splitEnd = (): ProjectOperation => {
 };
 const move = ({ id: clipId }: typeof verse): ProjectOperation => ({ type: "clip.move", clipId, startBeat: 20 });
 const moveEnd = (): ProjectOperation => ({ type: "clip.move", clipId: pieceId, startBeat: 20 });
+function openDevices(clip: typeof verse) {
+  const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
+  const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
+  return connectDevices([openTestStore(), openTestStore()], seed).devices as [SyncedDevice, SyncedDevice];
+}
 const exchange = (...devices: readonly SyncedDevice[]) => {
   for (const device of devices) {
     device.catchUp();
@@ -60,10 +65,7 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     ["the front, and they move the end", trim(1, 8), [trim(0, 6)], [[1, 6, 1]]],
     ["the front, and they move the clip", trim(1, 8), [move], [[21, 28, 1]]],
   ])("%s", (_, mine, theirs, expected) => {
-    const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
-    const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
-    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
-    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    const [here, there] = openDevices(clip);
     here.edit([mine(clip)], "latest");
     for (const make of theirs) there.edit([make(clip)], "latest");
     exchange(there, there, here, there);
@@ -76,12 +78,7 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     ["its end", trim(0, 3)],
     ["its end, and the service sends the whole project", trim(0, 3), true],
   ])("says so when others have cut it before the place to which an end was moved: %s", (_, mine, isWhole) => {
-    const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
-    const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
-    const [here, there] = connectDevices([openTestStore(), openTestStore()], seed).devices as [
-      SyncedDevice,
-      SyncedDevice,
-    ];
+    const [here, there] = openDevices(clip);
     here.edit([mine(clip)], "latest");
     there.edit([split(clip)], "latest");
     exchange(there);
@@ -105,12 +102,7 @@ describe.each([verse, take])("an end that is moved while others change the clip:
   ])(
     "brings a part back that others have trimmed off only when more was done with it than cutting it off, and says so: %s",
     (_, theirs, mine, expected, isLost = true) => {
-      const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
-      const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
-      const [here, there] = connectDevices([openTestStore(), openTestStore()], seed).devices as [
-        SyncedDevice,
-        SyncedDevice,
-      ];
+      const [here, there] = openDevices(clip);
       there.edit([theirs(clip)], "latest");
       for (const make of mine) here.edit([make(clip)], "latest");
       exchange(there, here, here, there);
@@ -122,12 +114,7 @@ describe.each([verse, take])("an end that is moved while others change the clip:
   );
 
   it("brings a part back that others have trimmed off when the agent has cut it again", () => {
-    const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
-    const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
-    const [here, there] = connectDevices([openTestStore(), openTestStore()], seed).devices as [
-      SyncedDevice,
-      SyncedDevice,
-    ];
+    const [here, there] = openDevices(clip);
     there.edit([trim(0, 3)(clip)], "latest");
     here.edit([split(clip)], "latest");
     // The agent insists on the project that it has seen.
