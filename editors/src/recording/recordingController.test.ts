@@ -895,11 +895,12 @@ describe("a pass that replaces the one before leaves", () => {
     const { controller, start } = await openRecording([first, second]);
     const beginMs = await startReplacing(start, 8);
     expect(getLoopReplaceMute()).toEqual({ trackId: testId(1), loopStart: 0, loopEnd: 4 });
-    await at(beginMs, 2);
+    await at(beginMs, 2.5);
     controller.handleLiveNoteOn(60, 90, performance.now());
     await at(beginMs, 3);
     controller.handleLiveNoteOff(60, performance.now());
-    await at(beginMs, 9);
+    // The next pass has begun, and is far from the note also on a busy machine.
+    await at(beginMs, 8.5);
     controller.stopRecording();
     await finishRecordingBeforeLeaving(getAppView().projectId);
     expect(pitches()).toEqual([60, 50]);

@@ -100,6 +100,7 @@ it("opens without a question, comes back to the project, and signs out and in", 
   await second.press("Stop");
   await vi.waitFor(async () => expect(await second.inPage(POSITION)).toBe("1.1"));
   await second.inPage(OPEN_FIRST_PROJECT);
+  await vi.waitFor(async () => expect(await second.inPage(OPEN_PROJECT)).toBe("Untitled 1"));
   await second.shows("Track 1");
   await second.inPage(OPEN_ACCOUNT_MENU);
   await second.press("Sign out");
