@@ -80,7 +80,8 @@ describe("a note", () => {
     const { parts } = readMidiFileFacts(
       midiBytes([track(...events.map((event) => [...event] as [number, ...number[]]))]),
     );
-    expect(unpackedNotes(parts[0]!.notes).map(({ start, length }) => [start, length])).toEqual(expected);
+    const notes = parts.flatMap((part) => unpackedNotes(part.notes));
+    expect(notes.map(({ start, length }) => [start, length])).toEqual(expected);
   });
 
   test("comes by start, then by pitch, with its velocity", () => {
@@ -119,6 +120,17 @@ describe("a part", () => {
       "Church Organ",
       "Church Organ",
       "",
+    ]);
+  });
+
+  test("is an instrument where a track plays several", () => {
+    const programs = [program(0, 1), program(33, 2), program(0, 3), program(0, 10)];
+    const song = track(trackName("Song"), ...programs, ...[2, 10, 3, 1].flatMap((one) => note(0, 480, 36, 100, one)));
+    const { parts } = readMidiFileFacts(midiBytes([track(tempo(0, 100)), song]));
+    expect(parts.map(({ name, instrument, notes }) => [name, instrument, unpackedNotes(notes).length])).toEqual([
+      ["Song", "Acoustic Grand Piano", 2],
+      ["Song", "Electric Bass (Finger)", 1],
+      ["Song", "", 1],
     ]);
   });
 

@@ -1,14 +1,14 @@
 import { GENERAL_MIDI_PROGRAMS } from "./generalMidiPrograms.ts";
 import { channelOfKey, type MidiTrack, type NoteEvents } from "./midiEvents.ts";
 
-/** What one part plays: a track or, in a file that has one track for everything, a channel. */
+/** What one part plays. */
 export interface PartEvents {
   readonly name: Uint8Array | undefined;
   readonly program: number | undefined;
+  /** Also those of other parts. */
   readonly notes: readonly NoteEvents[];
   readonly endTicks: number;
-  /** Absent when all channels belong to the part. */
-  readonly channel?: number;
+  readonly channels: ReadonlySet<number>;
 }
 
 interface MidiPartTrack {
@@ -23,21 +23,29 @@ interface MidiPartTrack {
 export const PERCUSSION_CHANNEL = 10;
 
 /**
- * Channels come in the order in which they first do anything, be it without a note. A channel has one program for all its
- * tracks, such as the two hands of a piano.
+ * In a file that has one track for everything, a channel is a part. In others a track is one, or several when its channels
+ * play different instruments: many programs write a bass or the drums into the piano's track. Parts come in the order in
+ * which their channels first do anything, be it without a note.
  */
 export function partEventGroups(format: number, tracks: readonly MidiTrack[]): PartEvents[] {
+  // Others on its channel may name it, as with the two hands of a piano.
   const programOf = (channel: number) => tracks.find(({ programs }) => programs.has(channel))?.programs.get(channel);
   if (format !== 0) {
-    return tracks.map(({ name, programs, notes, endTicks }) => {
-      const part = { name, notes: [notes], endTicks };
-      return { ...part, program: programs.values().next().value ?? programOf((partChannel(part) ?? 0) - 1) };
+    return tracks.flatMap(({ name, channels, programs, notes, endTicks }) => {
+      const [firstProgram] = programs.values();
+      const program = (channel: number) => programs.get(channel) ?? programOf(channel) ?? firstProgram;
+      const sounds = Map.groupBy(channels, (channel) =>
+        channel + 1 === PERCUSSION_CHANNEL ? "percussion" : program(channel),
+      );
+      return Array.from(sounds.values(), (group) => {
+        return { name, program: program(group[0]!), notes: [notes], endTicks, channels: new Set(group) };
+      });
     });
   }
   const notes = tracks.map((track) => track.notes);
   const endTicks = Math.max(...tracks.map((track) => track.endTicks));
   return Array.from(new Set(tracks.flatMap(({ channels }) => [...channels])), (channel) => {
-    return { name: undefined, program: programOf(channel), notes, endTicks, channel };
+    return { name: undefined, program: programOf(channel), notes, endTicks, channels: new Set([channel]) };
   });
 }
 
@@ -54,11 +62,12 @@ export function midiPartTrack(part: PartEvents): MidiPartTrack {
 }
 
 /** Counted from 1. Of several channels, the one that plays the last note. */
-export function partChannel({ channel, notes }: Pick<PartEvents, "channel" | "notes">): number | null {
-  if (channel !== undefined) return channel + 1;
+function partChannel({ channels, notes }: PartEvents): number | null {
   const lastKey = notes
-    .map(({ keys, velocities }) => keys[velocities.findLastIndex((velocity) => velocity > 0)])
-    .at(-1);
+    .map(({ keys, velocities }) =>
+      keys.findLast((key, index) => velocities[index]! > 0 && channels.has(channelOfKey(key))),
+    )
+    .findLast((key) => key !== undefined);
   return lastKey === undefined ? null : channelOfKey(lastKey) + 1;
 }
 

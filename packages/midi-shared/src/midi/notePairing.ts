@@ -65,13 +65,13 @@ function endTick(events: KeyEvents, start: number): number | undefined {
 }
 
 function forEachNoteEvent(
-  { notes, channel }: PartEvents,
+  { notes, channels }: PartEvents,
   visit: (ticks: number, key: number, velocity: number) => void,
 ) {
   for (const { ticks, keys, velocities } of notes) {
     for (let index = 0; index < keys.length; index += 1) {
       const key = keys[index]!;
-      if (channel === undefined || channelOfKey(key) === channel) visit(ticks[index]!, key, velocities[index]!);
+      if (channels.has(channelOfKey(key))) visit(ticks[index]!, key, velocities[index]!);
     }
   }
 }
