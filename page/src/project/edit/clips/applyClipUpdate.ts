@@ -1,5 +1,5 @@
 import { type ClipRecord, type EntityVersion, finiteOr, nextCopyDisplayName, valuesEqual } from "@corvane/project-ops";
-import { batchAppViewUpdates, getAppView } from "../../../appState/appView.ts";
+import { getAppView } from "../../../appState/appView.ts";
 import { clipUpdateOp } from "../../core/commands/clipCommands.ts";
 import { previewClipPatchFromOps } from "../../core/commands/previewClipPatch.ts";
 import type { HistoryGesture } from "../../core/history/historyGesture.ts";
@@ -9,7 +9,7 @@ import { lengthAfterScriptEdit } from "../../read/notes/clipLength.ts";
 import { getActiveMeter } from "../../read/notes/viewMeter.ts";
 import { requireClip, requireOpenProjectId } from "../openEntities.ts";
 import { clipNamesOf, finiteBeat, inActiveMeter, SHORTEST_MIDI_CLIP_BEATS } from "./clipEditContext.ts";
-import { activateClip, isActiveClip, isCursorAt, placeCursorAt } from "./openClip.ts";
+import { isCursorAt, placeCursorAt } from "./openClip.ts";
 import { placeClipOps } from "./overlappingSounds.ts";
 
 const EDITED_FIELDS = [
@@ -43,12 +43,8 @@ export async function applyClipUpdate(
   const ops = isPlacedAnew ? placeClipOps(next, change, { former: clip, overwrite }) : [change];
   const clips = { ...previewClipPatchFromOps(ops), [clipId]: changes };
   const submission = submitProjectOps(projectId, ops, { clips }, { history: { label: "arrangement", gesture } });
-  batchAppViewUpdates(() => {
-    placeCursorAt(next);
-    showAnew(clipId);
-  });
+  placeCursorAt(next);
   const outcome = await submission;
-  showAnew(clipId);
   if (outcome.status !== "accepted" && isCursorAt(next)) placeCursorAt(clip);
   requireAcceptedChange(outcome);
   return getAppView().entities.clips.get(clipId) ?? next;
@@ -84,9 +80,4 @@ function updatedClip(clip: ClipRecord, update: Omit<ClipUpdate, "version">): Cli
     contentOffsetBeats,
     audioState: update.audioState === undefined ? clip.audioState : update.audioState,
   };
-}
-
-/** The editors look at the open clip again: it may lie on another track now. */
-function showAnew(clipId: string): void {
-  if (isActiveClip(clipId)) activateClip(clipId);
 }

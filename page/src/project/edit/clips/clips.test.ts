@@ -317,8 +317,10 @@ describe("a copy", () => {
     selectTrack(KEYS);
     await duplicateClip(VERSE);
     expect(getSelectedTrackIds()).toEqual([BASS]);
-    const refused = applyClipUpdate(getAppView().activeClipId!, { trackId: VOICE, startBeat: 8 });
+    const copyId = getAppView().activeClipId!;
+    const refused = applyClipUpdate(copyId, { trackId: VOICE, startBeat: 8 });
     selectTrack(VOICE);
+    selectionStore.getState().switchClip(copyId);
     await expect(refused).rejects.toThrow("Cannot transfer clips across track kinds");
     expect([getSelectedTrackIds(), cursor()]).toEqual([[BASS], { trackId: BASS, beat: 4 }]);
   });
