@@ -3,19 +3,19 @@ import { restoreTrackSelection, selectSingleTrack } from "./selectionRepair.ts";
 import { chosenClipIdOf, focusTrackAndClip, type SelectionState, selectionStore } from "./selectionSlice.ts";
 import { type ShellState, shellStore } from "./shellSlice.ts";
 
-/** What the next keys mean: clips, tracks or nothing. */
+/** What the next keys mean: clips, their notes, tracks or nothing. */
 export type Chosen = Pick<
   SelectionState,
   "trackId" | "activeClipId" | "clipOpenWithTrack" | "pickedClipIds" | "selectedTrackIds" | "trackSelectionAnchorId"
 > &
-  Pick<ShellState, "areTracksMeant">;
+  Pick<ShellState, "areTracksMeant" | "workspaceFocusTarget">;
 
 export function readChosen(): Chosen {
   const { trackId, activeClipId, clipOpenWithTrack, pickedClipIds, selectedTrackIds, trackSelectionAnchorId } =
     selectionStore.getState();
-  const { areTracksMeant } = shellStore.getState();
+  const { areTracksMeant, workspaceFocusTarget } = shellStore.getState();
   const clips = { activeClipId, clipOpenWithTrack, pickedClipIds };
-  return { ...clips, trackId, selectedTrackIds, trackSelectionAnchorId, areTracksMeant };
+  return { ...clips, trackId, selectedTrackIds, trackSelectionAnchorId, areTracksMeant, workspaceFocusTarget };
 }
 
 /** As far as it is still there. Nothing else is chosen in place of what isn't. */
@@ -29,12 +29,14 @@ export function restoreChosen(chosen: Chosen): void {
   batchAppViewUpdates(() => {
     focusTrackAndClip(view, { trackId, activeClipId: clip?.id ?? null });
     const { selectedTrackIds, trackSelectionAnchorId: anchorId, pickedClipIds, areTracksMeant } = chosen;
+    const editor = areTracksMeant ? "arrangement" : chosen.workspaceFocusTarget;
     if (trackId === chosen.trackId) restoreTrackSelection({ selectedTrackIds, anchorId });
     else selectSingleTrack(trackId);
     const clipOpenWithTrack = isClipChosen ? null : selectionStore.getState().activeClipId;
     selectionStore.setState({ clipOpenWithTrack, pickedClipIds });
     const shell = shellStore.getState();
-    if (shell.areTracksMeant !== areTracksMeant)
-      shell.setSelectedContextArea(areTracksMeant ? "tracks" : "arrangement");
+    if (shell.areTracksMeant === areTracksMeant && shell.workspaceFocusTarget === editor) return;
+    shell.setWorkspaceFocusTarget(editor);
+    shell.setSelectedContextArea(areTracksMeant ? "tracks" : editor);
   });
 }

@@ -22,12 +22,18 @@ import {
   undoLastChange,
   writeClipScript,
 } from "@corvane/page/project/edit";
-import { clickSelectTrack, getProjectView, getSelectedTrackIds, selectTrack } from "@corvane/page/project/read";
+import {
+  clickSelectTrack,
+  getProjectView,
+  getSelectedTrackIds,
+  type NoteAddress,
+  selectTrack,
+} from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import type { ClipRecord } from "@corvane/project-ops";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { installNoteEditHistoryRefocus } from "../../pianoRoll/commands/refocusAfterHistory.ts";
-import { editingSlice } from "../../pianoRoll/model/selection/editingSlice.ts";
+import { editingSlice, editingStore } from "../../pianoRoll/model/selection/editingSlice.ts";
 import { readChosenClipId } from "../clips/chosenClip.ts";
 import { chooseClip } from "../clips/clipContextMenu.ts";
 import { clearClipGroup, clipsPickedWith, toggleInClipGroup } from "../clips/clipGroup.ts";
@@ -71,6 +77,8 @@ const press = async (id: keyof typeof commands) => void (await commands[id]({} a
 
 /** What Ctrl+D, Delete and the arrow keys would act on now. The track that the editors show comes first, or the open clip. */
 function readMeant({ areTracksMeant }: Pick<ShellState, "areTracksMeant"> = shellStore.getState()): string {
+  if (shellStore.getState().workspaceFocusTarget === "piano-roll")
+    return `notes of ${selectionStore.getState().activeClipId}`;
   const { trackId } = selectionStore.getState();
   const withOthers = (first: string, ids: readonly string[]) =>
     [first, ...ids.filter((id) => id !== first).toSorted()].join(" ");
@@ -136,6 +144,12 @@ function startStory(seed: number) {
     nothing: async () => {
       takeKeys("arrangement");
       await press("edit.deselect");
+    },
+    // With a click into the piano roll.
+    notes: async () => {
+      const { setWorkspaceFocusTarget, setSelectedContextArea } = shellStore.getState();
+      setWorkspaceFocusTarget("piano-roll");
+      setSelectedContextArea("piano-roll");
     },
     cursor: () => press(oneOf(["notes.move-left", "notes.move-right", "notes.move-up", "notes.move-down"] as const)!),
   };
@@ -207,6 +221,8 @@ test.each(SEEDS)(
       } else if (what < 6) {
         const name = oneOf(Object.keys(edits) as (keyof typeof edits)[])!;
         if (name === "delete track") takeKeys("tracks");
+        // It takes a click in the arrangement, or its keys.
+        else if (name !== "notes" && readMeant().startsWith("notes")) takeKeys("arrangement");
         const before = readMeant();
         const clipBefore = readMeant({ areTracksMeant: false });
         const song = readSong();
@@ -302,4 +318,20 @@ test("an undo of a drag chooses the clip that was dragged, and not the one that 
   chooseClip(testId(13));
   await undoLastChange();
   expect([getProjectView().clips.get(testId(12))?.startBeat, readMeant()]).toEqual([8, `clips ${testId(12)}`]);
+});
+
+test("an undo in the arrangement doesn't take the keys from somebody who has selected notes: Delete would take their clip", async () => {
+  await openProject(testProject(testId(950_002), [testTrack(1)], [testClip(11, 1)]));
+  const { choices } = startStory(1);
+  const keysAfterUndo = async (addresses: readonly NoteAddress[]) => {
+    takeKeys("arrangement");
+    chooseClip(testId(11));
+    await applyClipUpdate(testId(11), { startBeat: getProjectView().clips.get(testId(11))!.startBeat + 4 });
+    await choices.notes();
+    editingStore.setState({ noteSelection: { addresses, anchor: null } });
+    await undoLastChange();
+    return readMeant();
+  };
+  expect(await keysAfterUndo([])).toBe(`clips ${testId(11)}`);
+  expect(await keysAfterUndo([{} as NoteAddress])).toBe(`notes of ${testId(11)}`);
 });

@@ -1,3 +1,4 @@
+import { shellStore } from "@corvane/page/appState";
 import { bringCursorToChosenClip, onHistoryApplied } from "@corvane/page/project/edit";
 import { editingStore, NO_TRANSFORMS } from "../model/selection/editingSlice.ts";
 import { EMPTY_NOTE_SELECTION } from "../model/selection/noteSelection.ts";
@@ -10,5 +11,11 @@ export const installNoteEditHistoryRefocus = (): (() => void) =>
   onHistoryApplied(({ label }) => {
     if (label !== "note-edit" && label !== "arrangement") return;
     bringCursorToChosenClip();
+    // Whoever had selected notes, and undid something in the arrangement, doesn't mean their whole clip now.
+    if (editingStore.getState().noteSelection.addresses.length > 0) {
+      const { setWorkspaceFocusTarget, setSelectedContextArea } = shellStore.getState();
+      setWorkspaceFocusTarget("piano-roll");
+      setSelectedContextArea("piano-roll");
+    }
     editingStore.setState({ ephemeralTransforms: NO_TRANSFORMS, noteSelection: EMPTY_NOTE_SELECTION });
   });
