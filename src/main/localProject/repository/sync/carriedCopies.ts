@@ -14,7 +14,7 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { type CutOptions, contentStart, cutsOn, isAt, lengthOf, setsWindow } from "./carriedCuts.ts";
+import { type CutOptions, contentStart, cutsOn, isAt, lengthOf, playSamePart, setsWindow } from "./carriedCuts.ts";
 import { leaveTrack } from "./keptWork.ts";
 
 export interface CopyOptions extends CutOptions {
@@ -63,10 +63,19 @@ export function withCopiesOfTheirOwn(
   /** Then the copy brings it back, as any new clip does. */
   const isTrackGone = (trackId: string | undefined) =>
     trackId !== undefined && ![made, undecided.made].some((ids) => ids.has(trackId)) && !findTrack(live, trackId);
+  const copying = ops.some((op) => copiesIn(op).length > 0) ? readLocalMutationReceipt(metadata) : null;
+  /** Whether others have cut or trimmed an original: the copy would lose what they have taken off that. */
+  const isOfOtherPart = (op: ProjectOperation) =>
+    copiesIn(op).some(([sourceId, copyId]) => {
+      const [source, copy] = [findClip(live, sourceId), copying?.revert.afterSnapshots.clips[copyId]];
+      return source && copy && !playSamePart(source, copy, live.project.tempo);
+    });
   const hasOriginal = (op: ProjectOperation): boolean => {
     switch (op.type) {
       case "clip.duplicate":
-        return !remade.has(op.sourceClipId) && !isGone(op.sourceClipId) && !isTrackGone(op.trackId);
+        return (
+          !remade.has(op.sourceClipId) && !isGone(op.sourceClipId) && !isTrackGone(op.trackId) && !isOfOtherPart(op)
+        );
       case "clip.split": {
         const clip = cuts.find(op.clipId);
         if (!clip) {
@@ -96,7 +105,8 @@ export function withCopiesOfTheirOwn(
         return (
           live.tracks.some(({ id }) => id === op.sourceTrackId) &&
           hasSame(sources, present) &&
-          hasSame(lanes, presentLanes)
+          hasSame(lanes, presentLanes) &&
+          !isOfOtherPart(op)
         );
       }
       default:
@@ -134,6 +144,24 @@ export function withCopiesOfTheirOwn(
   // An entry that has nothing left to do still has to do something: the service takes no empty one.
   const [track] = live.tracks;
   return carried.length > 0 || !track ? carried : [leaveTrack(track.id)];
+}
+
+/** The clips that the operation copies, each with its copy. */
+function copiesIn(op: ProjectOperation): readonly (readonly [sourceId: string, copyId: string])[] {
+  if (op.type === "clip.duplicate") return [[op.sourceClipId, op.newClipId]];
+  return op.type === "track.duplicate" ? Object.entries(op.clipIds) : [];
+}
+
+/** Whether others have cut or trimmed a clip of which the waiting operations make a copy. */
+export function mustKeepCopies(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  operations: readonly ProjectOperation[],
+): boolean {
+  return operations.flatMap(copiesIn).some(([sourceId]) => {
+    const [earlier, clip] = [findClip(before, sourceId), findClip(after, sourceId)];
+    return earlier && clip && earlier !== clip && !playSamePart(earlier, clip, after.project.tempo);
+  });
 }
 
 /**

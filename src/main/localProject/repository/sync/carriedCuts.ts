@@ -411,6 +411,10 @@ export const isAt = (beat: number, other: number) => Math.abs(beat - other) < AU
 export const lengthOf = ({ audioState, lengthBeats }: ClipRecord, tempo: ProjectTempo) =>
   audioState ? audioWindowLengthBeats(audioState, tempo) : lengthBeats;
 
+/** Whether both play the same part of their notes or their sound. */
+export const playSamePart = (clip: ClipRecord, other: ClipRecord, tempo: ProjectTempo): boolean =>
+  isAt(contentStart(clip, tempo), contentStart(other, tempo)) && isAt(lengthOf(clip, tempo), lengthOf(other, tempo));
+
 /** The beat at which its content would begin. */
 export const originOf = (clip: ClipRecord, tempo: ProjectTempo) => clip.startBeat - contentStart(clip, tempo);
 

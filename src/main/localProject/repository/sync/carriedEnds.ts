@@ -44,6 +44,9 @@ export function carryEndsOver(
     if (isOnlyFront) {
       return withLength(inPlaceOf(clip, op, before, after), endOf(clip) - after.contentOffsetBeats);
     }
+    const isOnlyEnd = after.contentOffsetBeats === before.contentOffsetBeats && !setsFront(op);
+    const isBehindOther = isOnlyEnd && after.lengthBeats !== before.lengthBeats && hasOtherFront(clip, before);
+    const inPlace = isBehindOther ? withLength(op, endOf(after) - clip.contentOffsetBeats) : [op];
     if (endOf(clip) >= endOf(before)) {
       const next = cutAgain.filter(({ contentOffsetBeats: start }) => endOf(clip) < start && start < endOf(after));
       if (next.length > 0) {
@@ -52,15 +55,13 @@ export function carryEndsOver(
           Math.min(...next.map(({ contentOffsetBeats }) => contentOffsetBeats)) - clip.contentOffsetBeats,
         );
       }
-      const isOnlyEnd = after.contentOffsetBeats === before.contentOffsetBeats && !setsFront(op);
-      const isMoved = isOnlyEnd && after.lengthBeats !== before.lengthBeats && hasOtherFront(clip, before);
-      return isMoved ? withLength(op, endOf(after) - clip.contentOffsetBeats) : [op];
+      return inPlace;
     }
     const pieceIds = piecesOf(clip.id);
     const pieces = selectById(live.clips, pieceIds);
     // They have deleted the end as well.
     const isGone = pieceIds.length > 0 && endOf(clip) < endOf(after) && endOf(after) < endOf(before);
-    if (pieces.length === 0) return isGone ? withLength(op, endOf(clip) - after.contentOffsetBeats) : [op];
+    if (pieces.length === 0) return isGone ? withLength(op, endOf(clip) - after.contentOffsetBeats) : inPlace;
     const end = endOf(after);
     const last = [clip, ...pieces].reduce((one, other) => (endOf(other) > endOf(one) ? other : one));
     const holder = [clip, ...pieces].find((each) => each.contentOffsetBeats < end && end <= endOf(each)) ?? last;

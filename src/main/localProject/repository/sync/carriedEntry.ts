@@ -6,6 +6,7 @@ import { fitEffects } from "./carriedEffects.ts";
 import { carryEndsOver, endSoundsAtCuts, leaveJoinedSounds } from "./carriedEnds.ts";
 import { carryInstrumentsOver, type InstrumentOptions } from "./carriedInstruments.ts";
 import { carryLanesOver } from "./carriedLanes.ts";
+import { carryMovesOver } from "./carriedMoves.ts";
 import { carryNotesOver, type FoundClips, findWrittenClips, type WaitingEntry } from "./carriedNotes.ts";
 import { leaveMovedClips } from "./carriedRoom.ts";
 import { carrySettingsOver } from "./carriedSettings.ts";
@@ -43,7 +44,8 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const { room, ops } = leaveMovedClips(live, entry.ops, metadata, options.isUsed);
   const cut = leaveLostCuts(live, withMovedCuts(live, ops, metadata, options), options);
   const copied = withCopiesOfTheirOwn(live, cut.ops, metadata, options);
-  const shaped = carryEndsOver(live, copied, metadata, options.piecesOf);
+  const moved = carryMovesOver(live, copied, metadata, options.piecesOf);
+  const shaped = carryEndsOver(live, moved, metadata, options.piecesOf);
   const standing = withoutStandingTracks(live, shaped, metadata, options.deletedHere);
   const deleted = findDeletedPieces(live, standing, metadata, options.piecesOf);
   const joinedNotes = joinNotesOfOthers(live, deleted.ops, metadata);

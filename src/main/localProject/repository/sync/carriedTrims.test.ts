@@ -63,6 +63,7 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     ["the end, and they delete that", trim(0, 6), [split, deleteEnd], [[0, 4, 0]]],
     ["the front, and they delete the end", trim(1, 8), [split, deleteEnd], [[1, 4, 1]]],
     ["the front, and they move the end", trim(1, 8), [trim(0, 6)], [[1, 6, 1]]],
+    ["the end, and they move both", trim(0, 7), [trim(1, 5)], [[1, 7, 1]]],
     ["the front, and they move the clip", trim(1, 8), [move], [[21, 28, 1]]],
   ])("%s", (_, mine, theirs, expected) => {
     const [here, there] = openDevices(clip);

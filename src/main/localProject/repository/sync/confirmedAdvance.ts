@@ -20,10 +20,12 @@ import { takeInCloudName } from "../projects/cloudDiscovery.ts";
 import { hasReplay, moveReplay, type ReplayResult, rebuildWorkingSnapshot, tryReplayPendingOps } from "../replay.ts";
 import { clearReplayBasisWhenSettled, retainsStoredWorkingSnapshot } from "../replayBasis.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { mustKeepCopies } from "./carriedCopies.ts";
 import { mustMoveCuts } from "./carriedCuts.ts";
 import { mustCarryEndsOver } from "./carriedEnds.ts";
 import { mustCarryInstrumentsOver } from "./carriedInstruments.ts";
 import { mustCarryLanesOver } from "./carriedLanes.ts";
+import { mustCarryMovesOver } from "./carriedMoves.ts";
 import { mustCarryNotesOver } from "./carriedNotes.ts";
 import { rememberCarried } from "./carriedReceipts.ts";
 import { mustLeaveMovedClips } from "./carriedRoom.ts";
@@ -120,6 +122,8 @@ const MUSTS = [
   mustKeepWork,
   mustMoveCuts,
   mustCarryEndsOver,
+  mustCarryMovesOver,
+  mustKeepCopies,
   mustLeaveMovedClips,
 ];
 

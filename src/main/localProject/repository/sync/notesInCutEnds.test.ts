@@ -174,7 +174,7 @@ it.each<[string, ProjectOperation[][], object, number?]>([
   [
     "that, in a clip that was moved",
     [[split], [{ type: "clip.delete", clipId: clip.id }]],
-    { Part: [23], End: [6] },
+    { Part: [23], End: [26] },
     20,
   ],
   [

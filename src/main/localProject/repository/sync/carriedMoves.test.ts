@@ -1,0 +1,72 @@
+import type { ProjectOperation } from "@corvane/project-ops";
+import { describe, expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
+import { openTestStore } from "../../testing/openTestStore.ts";
+import { testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+
+// One device moves or copies a clip of eight beats while another one cuts or trims it.
+
+const take = testAudioClip(1, { name: "Take" });
+const verse = testClip({ name: "Verse", lengthBeats: 8 });
+const { id: clipId } = verse;
+
+const cut: ProjectOperation = { type: "clip.split", clipId, splitBeat: 2, createdClipId: testId(60) };
+const deleteFront: ProjectOperation = { type: "clip.delete", clipId };
+const copy = { type: "clip.duplicate", sourceClipId: clipId, newClipId: testId(50), startBeat: 40 } as const;
+const copyTrack: ProjectOperation = {
+  type: "track.duplicate",
+  sourceTrackId: verse.trackId,
+  newTrackId: testId(70),
+  clipIds: { [clipId]: testId(50) },
+};
+
+describe.each([verse, take])("a clip that others cut or trim meanwhile: $name", (clip) => {
+  const { audioState } = clip;
+  const sound = audioState && { audioState: { ...audioState, sourceStartSeconds: 1, sourceDurationSeconds: 3 } };
+  const trimFront: ProjectOperation = {
+    type: "clip.update",
+    clipId,
+    patch: { startBeat: 2, lengthBeats: 6, ...(sound ?? { contentOffsetBeats: 2 }) },
+  };
+
+  /** From and to which beat of the song each part lies, and at which of the clip's beats it begins. */
+  function partsAfter(mine: ProjectOperation, theirs: readonly ProjectOperation[]) {
+    const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
+    const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
+    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    here.edit([mine], "latest");
+    for (const op of theirs) there.edit([op], "latest");
+    for (const device of [there, there, here, there]) {
+      device.catchUp();
+      device.send();
+      device.receive();
+      expect(device.isInConflict).toBe(false);
+    }
+    const [parts, others] = [here, there].map(({ state }) =>
+      state.workingSnapshot.clips
+        .map(({ startBeat, lengthBeats, contentOffsetBeats, audioState: state }) => {
+          return [startBeat, startBeat + lengthBeats, state ? state.sourceStartSeconds * 2 : contentOffsetBeats];
+        })
+        .sort(([one], [other]) => one! - other!),
+    );
+    expect(parts).toEqual(others);
+    return parts;
+  }
+
+  it.each<[string, ProjectOperation[], number, number[][]]>([
+    ["they cut it", [cut], 40, [[40, 42, 0], [42, 48, 2]]], // biome-ignore format: a row
+    ["they cut it, and it is moved by less than its length", [cut], 3, [[3, 5, 0], [5, 11, 2]]], // biome-ignore format: a row
+    ["they cut its front off", [cut, deleteFront], 40, [[42, 48, 2]]],
+    ["they trim its front", [trimFront], 40, [[42, 48, 2]]],
+  ])("moves as a whole, with its notes in their place: %s", (_, theirs, startBeat, expected) => {
+    expect(partsAfter({ type: "clip.move", clipId, startBeat }, theirs)).toEqual(expected);
+  });
+
+  it("leaves a copy of it whole", () => {
+    expect(partsAfter(copy, [cut])).toContainEqual([40, 48, 0]);
+    expect(partsAfter(copy, [trimFront])).toContainEqual([40, 48, 0]);
+    expect(partsAfter(copyTrack, [trimFront])).toContainEqual([0, 8, 0]);
+  });
+});
