@@ -18,6 +18,7 @@ import {
   deleteTrack,
   importTracksAndClips,
   redoLastChange,
+  setTrackColor,
   splitClip,
   undoLastChange,
   writeClipScript,
@@ -173,6 +174,7 @@ function startStory(seed: number) {
     "move another": onAnyClip(({ id }) => applyClipUpdate(id, { startBeat: 4 * below(16) }, { overwrite: true })),
     trim: onClip(({ id }) => applyClipUpdate(id, { lengthBeats: 1 + below(4) }, { overwrite: true })),
     notes: onClip(({ id }) => writeClipScript(id, `N: C${1 + below(6)} @1:1 → 1`)),
+    colour: onAnyTrack((trackId) => setTrackColor(trackId, 1 + below(6))),
     "new track": () => createMidiTrack(),
     "delete track": onAnyTrack((trackId) => {
       takeKeys("tracks");
@@ -249,19 +251,21 @@ test.each(SEEDS)(
         // A held key takes several, as long as nobody could stay on another track in between.
         const count = from.slice(-3).every(({ newTrackIds }) => newTrackIds.length === 0) ? 1 + below(3) : 1;
         const taken = from.splice(-count).reverse();
-        const edit = taken.at(-1);
+        const edit = taken.findLast(({ name }) => name !== "colour") ?? taken.at(-1);
         if (!edit) continue;
         to.push(...taken);
         await Promise.all(taken.map(() => (isUndo ? undoLastChange() : redoLastChange())));
         story.push(`${isUndo ? "undo" : "redo"} ${taken.map(({ name }) => name)}: ${start} => ${readMeant()}`);
-        expect(readSong(), story.slice(-8).join("\n")).toEqual(edit.songs[isUndo ? 0 : 1]);
+        expect(readSong(), story.slice(-8).join("\n")).toEqual(taken.at(-1)!.songs[isUndo ? 0 : 1]);
         const { newTrackIds, before, after } = edit;
         const { clips, tracks } = getProjectView();
         const isGone = (id: string) => id.length === trackId.length && !clips.has(id) && !tracks.has(id);
         // Whoever has gone on elsewhere than on the new track stays there.
         const isElsewhere = isUndo && newTrackIds.length > 0 && !newTrackIds.includes(trackId);
         const stillThere = start.split(" ").filter((word) => !isGone(word));
-        expectMeant(isElsewhere ? stillThere.join(" ") : isUndo ? before : after);
+        // Nobody chooses anything else with a track's colour.
+        const isChosen = taken.some(({ name }) => name !== "colour");
+        expectMeant(!isChosen ? start : isElsewhere ? stillThere.join(" ") : isUndo ? before : after);
       }
     }
   },

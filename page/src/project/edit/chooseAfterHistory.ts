@@ -16,6 +16,8 @@ export function chooseAfterHistory(entry: HistoryEntry, direction: HistoryDirect
   if (label !== "arrangement" && label !== "note-edit") return;
   const isUndo = direction === "undo";
   const { tracks, clips } = getAppView().entities;
+  // With another name, colour or instrument of a track, nothing has changed that could be chosen.
+  if (hasSame(clips, before.entities.clips) && tracks.size === before.entities.tracks.size) return;
   // A drag chooses what it has moved, which is still there.
   const movedId = chosenAfter && chosenClipIdOf(chosenAfter);
   const moved = clips.get(movedId ?? "");
@@ -45,3 +47,6 @@ export function chooseAfterHistory(entry: HistoryEntry, direction: HistoryDirect
     if (notesOf && clips.has(notesOf) && getAppView().activeClipId !== notesOf) activateClip(notesOf);
   });
 }
+
+const hasSame = <Value>(one: ReadonlyMap<string, Value>, other: ReadonlyMap<string, Value>): boolean =>
+  one === other || (one.size === other.size && [...one].every(([id, value]) => other.get(id) === value));
