@@ -42,6 +42,11 @@ const addresses = Object.entries(desktopBridge()?.addresses ?? {}).filter(([, ad
 
 export const pageBuildSettings = Object.freeze({ ...builtSettings, ...Object.fromEntries(addresses) });
 
+/** What is given to such a service stays on this computer. */
+export function isServiceHere(serviceBaseUrl: string = pageBuildSettings.serviceBaseUrl): boolean {
+  return /^(localhost|127\.[\d.]+|\[::1\])$/.test(URL.parse(serviceBaseUrl)?.hostname ?? "");
+}
+
 function text(value: unknown): string {
   return typeof value === "string" ? value.trim() : "";
 }

@@ -1,3 +1,3 @@
-export { pageBuildSettings } from "./buildSettings.ts";
+export { isServiceHere, pageBuildSettings } from "./buildSettings.ts";
 export { desktopBridge } from "./desktopBridge.ts";
 export { holdWindow, isWindowHeld, whenChangesAreStored } from "./windowHold.ts";

@@ -1,4 +1,4 @@
-import { pageBuildSettings } from "@corvane/page/desktop";
+import { isServiceHere } from "@corvane/page/desktop";
 
 interface PublicationTexts {
   /** What a project that isn't published lacks. */
@@ -19,7 +19,5 @@ const AT_OWN_SERVICE: PublicationTexts = {
   done: "Project published to the service on this computer. That is no backup.",
 };
 
-export function publicationTexts(serviceBaseUrl = pageBuildSettings.serviceBaseUrl): PublicationTexts {
-  const host = URL.parse(serviceBaseUrl)?.hostname ?? "";
-  return /^(localhost|127\.[\d.]+|\[::1\])$/.test(host) ? AT_OWN_SERVICE : AT_HOSTED_SERVICE;
-}
+export const publicationTexts = (serviceBaseUrl?: string): PublicationTexts =>
+  isServiceHere(serviceBaseUrl) ? AT_OWN_SERVICE : AT_HOSTED_SERVICE;

@@ -1,5 +1,6 @@
 import { getAgentApiService } from "@corvane/page/api";
 import { shellStore } from "@corvane/page/appState";
+import { isServiceHere } from "@corvane/page/desktop";
 import { messageOf, withFullStop } from "@corvane/page/log";
 import {
   Button,
@@ -31,7 +32,16 @@ export function SupportReportHost() {
   );
 }
 
-const RECEIVED = "Thanks — your feedback has been received.";
+/** A service on this computer has nobody behind it who reads what it gets. */
+const TEXTS = isServiceHere()
+  ? {
+      purpose: "Your service runs on this computer. It keeps what you write with its data, and sends it to nobody.",
+      received: "Your feedback is kept on this computer. It was sent to nobody.",
+    }
+  : {
+      purpose: "Tell us what happened or what would help.",
+      received: "Thanks — your feedback has been received.",
+    };
 
 const unsent = (error: unknown): string =>
   `Your feedback couldn’t be sent. ${withFullStop(messageOf(error, "The service didn’t answer."))} ` +
@@ -70,7 +80,7 @@ export function SupportReportDialog({ open, onClose }: SupportReportDialogProps)
       // Something else may have been written meanwhile.
       if (latest.current.trim() === text) write("");
       if (isShown()) return setProgress({ step: "sent" });
-      notify("info", RECEIVED);
+      notify("info", TEXTS.received);
     } catch (thrown) {
       const error = unsent(thrown);
       if (isShown()) return setProgress({ step: "failed", error });
@@ -84,11 +94,7 @@ export function SupportReportDialog({ open, onClose }: SupportReportDialogProps)
       <ModalBackdrop onClose={close} />
       <ModalViewport>
         <ModalPanel size="lg">
-          <ModalHeader
-            title="Send feedback"
-            titleId="support-report-title"
-            description="Tell us what happened or what would help."
-          />
+          <ModalHeader title="Send feedback" titleId="support-report-title" description={TEXTS.purpose} />
           <ModalBody className="support-report">
             <label className="field">
               <textarea
@@ -108,7 +114,7 @@ export function SupportReportDialog({ open, onClose }: SupportReportDialogProps)
             )}
             {progress.step === "sent" && (
               <p role="status" className="support-report-outcome">
-                {RECEIVED}
+                {TEXTS.received}
               </p>
             )}
             <p className="support-report-note">

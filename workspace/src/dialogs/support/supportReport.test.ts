@@ -57,7 +57,8 @@ test("the dialog sends what the user writes, with what helps to understand it", 
   expect(await dialog.getByRole("textbox", { name: "Feedback" }).inputValue()).toBe(" The loop clicks. ");
   await page.context().setOffline(false);
   await send.click();
-  await dialog.getByText("Thanks — your feedback has been received.").waitFor();
+  // The service runs on this computer.
+  await dialog.getByText("It was sent to nobody.").waitFor();
   expect(await send.isDisabled()).toBe(true);
   await dialog.getByRole("button", { name: "Close", exact: true }).click();
   await dialog.waitFor({ state: "detached" });
@@ -89,8 +90,7 @@ test("the dialog sends what the user writes, with what helps to understand it", 
 });
 
 test("the dialog can be closed while it sends: the text is kept until then, and the end of it is told", async () => {
-  const { token } = await signInStudio(service);
-  const page = await pages.open("studio", prepare, { url: service.url, accessToken: token() });
+  const page = await pages.open("studio", prepare, { url: "https://api.corvane.example", accessToken: "token" });
   const dialog = page.getByRole("dialog", { name: "Send feedback" });
   const text = dialog.getByRole("textbox", { name: "Feedback" });
   const notices = () => page.evaluate(() => (globalThis as unknown as { probe: { notices: string[] } }).probe.notices);
@@ -113,7 +113,7 @@ test("the dialog can be closed while it sends: the text is kept until then, and 
   await open();
   expect(await text.inputValue()).toBe("The loop clicks.");
 
-  await sendAndClose((route) => route.continue());
+  await sendAndClose((route) => route.fulfill({ json: { ok: true }, headers: { "access-control-allow-origin": "*" } }));
   await expect.poll(notices).toEqual(["Thanks — your feedback has been received."]);
   await open();
   expect(await text.inputValue()).toBe("");
