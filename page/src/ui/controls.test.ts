@@ -61,6 +61,21 @@ test("a key after a click shows no ring on the button: the key is for the studio
   expect(await ring()).toBe("solid");
 });
 
+test("a name that is written from right to left is cut at its end", async () => {
+  const isStartSeen = await page.evaluate(() => {
+    const name = document.createElement("p");
+    name.className = "cut";
+    name.style.width = "60px";
+    name.textContent = "גיטרה חשמלית עם הדהוד ארוך";
+    document.body.append(name);
+    const first = document.createRange();
+    first.setStart(name.firstChild!, 0);
+    first.setEnd(name.firstChild!, 1);
+    return first.getBoundingClientRect().right <= name.getBoundingClientRect().right;
+  });
+  expect(isStartSeen).toBe(true);
+});
+
 test("the frame loop runs only while something moves", async () => {
   const frames = async () => Number(await page.getByTestId("playhead").getAttribute("data-frames"));
   await button("Play").click();
