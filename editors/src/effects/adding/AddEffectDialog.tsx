@@ -26,6 +26,8 @@ export function AddEffectDialog({ insertOrder, effectAccents, onClose, onSelect 
   const [typed, setTyped] = useState("");
   const [activeLabel, setActiveLabel] = useState<string>();
   const titleId = useId();
+  const listId = useId();
+  const optionId = ({ label }: AddEffectOption) => `${listId}${label}`;
   const search = useRef<HTMLInputElement>(null);
   const activeRow = useRef<HTMLButtonElement>(null);
 
@@ -64,6 +66,10 @@ export function AddEffectDialog({ insertOrder, effectAccents, onClose, onSelect 
             <Icon name="search" size={14} />
             <input
               ref={search}
+              role="combobox"
+              aria-expanded="true"
+              aria-controls={listId}
+              aria-activedescendant={active && optionId(active)}
               aria-label="Search effects"
               placeholder="Search effects"
               autoComplete="off"
@@ -73,18 +79,22 @@ export function AddEffectDialog({ insertOrder, effectAccents, onClose, onSelect 
             />
           </span>
         </header>
-        <div className="scroll">
+        <div id={listId} role="listbox" aria-label="Effects" className="scroll">
           {groups.length === 0 && <p>No effects match “{query}”.</p>}
           {groups.map(({ name, options }) => (
             <Fragment key={name}>
-              <h3 className="menu-label">{name}</h3>
+              <h3 role="presentation" className="menu-label">
+                {name}
+              </h3>
               {options.map((option) => (
                 <button
                   key={option.label}
                   ref={option === active ? activeRow : undefined}
                   type="button"
+                  role="option"
+                  id={optionId(option)}
                   className="option quiet"
-                  aria-current={option === active || undefined}
+                  aria-selected={option === active}
                   onPointerMove={() => setActiveLabel(option.label)}
                   onClick={() => onSelect(option)}
                 >

@@ -292,7 +292,7 @@ test("a double click adds an effect, and does nothing to what lies below the dia
     return document.title;
   });
   await page.getByRole("button", { name: "Add effect" }).click();
-  await page.getByRole("button", { name: "Echo repeats" }).dblclick();
+  await page.getByRole("option", { name: "Echo repeats" }).dblclick();
   await expect.poll(() => order(page)).toEqual(["filter", "delay"]);
   expect(await page.title()).toBe(title);
   await page.getByTestId("filter-xy").dblclick();
@@ -324,6 +324,11 @@ test("effects are added, moved and removed, and the focus goes to what comes nex
 
   await add.click();
   await page.keyboard.type(" feed  COMB ");
+  // What a screen reader tells while the focus stays in the field.
+  const told = page.getByRole("combobox", { name: "Search effects" }).evaluate((field) => {
+    return document.getElementById(field.getAttribute("aria-activedescendant")!)?.textContent;
+  });
+  expect(await told).toMatch(/^Flanger/);
   await page.keyboard.press("Enter");
   await expect.poll(cards).toEqual(["EQ", "Limiter", "Chorus"]);
   expect((await stored(page)).chorus).toMatchObject({ enabled: true, feedback: 0.7, wet: 0.32 });
