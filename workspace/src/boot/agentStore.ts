@@ -16,6 +16,7 @@ import {
 } from "@corvane/editors/pianoRoll";
 import { finishRecordingBeforeLeaving, midiSlice, recordingSlice, recordingStore } from "@corvane/editors/recording";
 import { getTransportCommandSnapshot, runTransportCommand } from "@corvane/editors/transport";
+import { tellOfUnseenHistory } from "@corvane/editors/workspace";
 import {
   appStorePort,
   arrangementLayoutPort,
@@ -114,6 +115,7 @@ export function bindAgentStore(): void {
   });
   prepareForRestart.bind(() => finishRecordingBeforeLeaving(sessionStore.getState().projectId));
   installNoteEditHistoryRefocus();
+  tellOfUnseenHistory();
   registerProjectLifecycleHooks(unfinishedWork);
   registerProjectLifecycleHooks(arrangementLayoutLifecycle);
   registerProjectLifecycleHooks(pianoRollLayoutLifecycle);

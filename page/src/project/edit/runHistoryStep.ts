@@ -43,6 +43,8 @@ export interface HistoryApplied {
   readonly shownClips: readonly ClipRecord[];
   /** Another track is chosen than before. */
   readonly isOnOtherTrack: boolean;
+  /** What there was until then. */
+  readonly before: AppView;
 }
 
 const historyApplied = createEventChannel<HistoryApplied>("historyApplied");
@@ -105,7 +107,7 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
         const { label, scope } = entry;
         const isOnOtherTrack = getAppView().trackId !== view.trackId;
         const shownClips = findShownClips(view, createdClipIds);
-        historyApplied.emit({ label, scope, direction, createdClipIds, shownClips, isOnOtherTrack });
+        historyApplied.emit({ label, scope, direction, createdClipIds, shownClips, isOnOtherTrack, before: view });
       },
     });
   const restoring = submit(named);
