@@ -339,3 +339,17 @@ test("an undo in the arrangement doesn't take the keys from somebody who has sel
   expect(await keysAfterUndo([])).toBe(`clips ${testId(11)}`);
   expect(await keysAfterUndo([{} as NoteAddress])).toBe(`notes of ${testId(11)}`);
 });
+
+test("an undo that the store refuses leaves chosen what is chosen", async () => {
+  await openProject(
+    testProject(testId(950_003), [testTrack(1)], [testClip(11, 1), testClip(12, 1, { startBeat: 16 })]),
+  );
+  takeKeys("arrangement");
+  chooseClip(testId(11));
+  await press("edit.duplicate");
+  const copy = readMeant();
+  page.intercept(refuse);
+  await undoLastChange();
+  page.intercept(null);
+  expect(readMeant()).toBe(copy);
+});

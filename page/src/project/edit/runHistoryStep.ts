@@ -8,6 +8,7 @@ import {
 } from "@corvane/agent";
 import { type ClipRecord, type HistoryStepBasis, swapStepSides } from "@corvane/project-ops";
 import { type AppView, getAppView } from "../../appState/appView.ts";
+import { readChosen, restoreChosen } from "../../appState/chosen.ts";
 import { chosenClipIdOf } from "../../appState/selectionSlice.ts";
 import { messageOf } from "../../log/messageOf.ts";
 import { createEventChannel } from "../../store/eventChannel.ts";
@@ -94,6 +95,7 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
   entry.pending = prepared;
   const { requestKey, request, named } = prepared;
   const view = getAppView();
+  const chosen = readChosen();
   const submit = (bases: AskedRestore["bases"]) =>
     submitResolvedCommand({
       projectId: history.session.projectId,
@@ -114,6 +116,9 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
   const shown = getAppView();
   let result = await restoring;
   if (result.status === "accepted" && result.isStepGone) result = await submit(request.bases);
+  const isApplied = result.status === "accepted" && result.applied;
+  // What was to go is still there, and chosen again.
+  if (!isApplied && currentHistory() === history && isSamePlace(getAppView(), shown)) restoreChosen(chosen);
   if (result.status === "unknown") {
     tellHistory("error", "unknown", direction);
     return "failed";
