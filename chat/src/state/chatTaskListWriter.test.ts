@@ -1,5 +1,6 @@
-import type { AgentTaskListSnapshot } from "@corvane/agent-contracts";
+import { type AgentTaskListSnapshot, createAgentTaskListSnapshot } from "@corvane/agent-contracts";
 import { expect, it } from "vitest";
+import type { ChatMessage } from "../session/chatMessage.ts";
 import { createChatTaskListWriter } from "./chatTaskListWriter.ts";
 
 it("writes a chat's lists in their order, also after one that was slow or has failed", async () => {
@@ -27,4 +28,27 @@ it("writes a chat's lists in their order, also after one that was slow or has fa
   await settled;
   await writer.settleOpenTasks({ chatId: "a", projectId: "song" });
   expect(written).toEqual(["b: Other in_progress", "a: Second in_progress", "a: Second paused"]);
+});
+
+it("goes back to the list that the messages before had", async () => {
+  const list = (content: string) => createAgentTaskListSnapshot([{ content, status: "in_progress" }]);
+  const planned = (content: string): ChatMessage => {
+    const call = { type: "tool-update_tasks", toolCallId: content, state: "output-available", input: {} } as const;
+    return { id: content, role: "assistant", parts: [{ ...call, output: { status: "success", data: list(content) } }] };
+  };
+  let kept: AgentTaskListSnapshot | undefined;
+  const writer = createChatTaskListWriter({
+    async writeTaskList({ snapshot }) {
+      kept = snapshot;
+    },
+    readTaskList: () => kept,
+  });
+  const chat = { chatId: "a", projectId: "song" };
+  await writer.goBackTo([], chat);
+  expect(kept).toBeUndefined();
+  kept = list("Outro");
+  await writer.goBackTo([planned("Verse"), planned("Intro")], chat);
+  expect(kept.tasks).toEqual([{ content: "Intro", status: "paused" }]);
+  await writer.goBackTo([], chat);
+  expect(kept.tasks).toEqual([]);
 });

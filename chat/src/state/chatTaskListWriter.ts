@@ -1,5 +1,11 @@
-import { type AgentTask, type AgentTaskListSnapshot, createAgentTaskListSnapshot } from "@corvane/agent-contracts";
-import { pauseInProgressTasks } from "../session/chatMessage.ts";
+import {
+  type AgentTask,
+  type AgentTaskListSnapshot,
+  createAgentTaskListSnapshot,
+  parseAgentTaskListSnapshot,
+} from "@corvane/agent-contracts";
+import { isRecord } from "@corvane/sound-catalog";
+import { type ChatMessage, pauseInProgressTasks } from "../session/chatMessage.ts";
 import { MutationQueue } from "../session/mutationQueue.ts";
 import type { ReplaceTaskList } from "../tools/coordination/taskListWriter.ts";
 
@@ -18,6 +24,8 @@ interface ChatTaskListWriter {
   readonly replaceTaskList: ReplaceTaskList;
   /** Marks the tasks in progress as paused. */
   settleOpenTasks(chat: ChatOfProject): Promise<void>;
+  /** Where later messages were taken away: the agent would go on with what it had planned in them. */
+  goBackTo(messages: readonly ChatMessage[], chat: ChatOfProject): Promise<void>;
 }
 
 /** Writes a chat's task lists one after the other: each replaces the one before. */
@@ -37,5 +45,21 @@ export function createChatTaskListWriter({ writeTaskList, readTaskList }: TaskLi
         const paused = pauseInProgressTasks(readTaskList(chat)?.tasks ?? []);
         if (paused) await write(chat, paused);
       }),
+    goBackTo: (messages, chat) =>
+      writes.run(chat.chatId, async () => {
+        const tasks = latestTasksOf(messages);
+        if (readTaskList(chat)) await write(chat, pauseInProgressTasks(tasks) ?? tasks);
+      }),
   };
+}
+
+function latestTasksOf(messages: readonly ChatMessage[]): readonly AgentTask[] {
+  const lists = messages.flatMap(({ parts }) =>
+    parts.map((part) =>
+      part.type === "tool-update_tasks" && "output" in part && isRecord(part.output)
+        ? parseAgentTaskListSnapshot(part.output.data)
+        : undefined,
+    ),
+  );
+  return lists.findLast((list) => list !== undefined)?.tasks ?? [];
 }

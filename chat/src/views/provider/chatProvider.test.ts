@@ -38,8 +38,8 @@ import { comingAttachmentTarget } from "../composer/attachments/useChatAttachmen
 import { setCurrentComposerDraft } from "../composer/useComposerDraft.ts";
 import { ensureProject, preparationFailureIn } from "../panel/start/useEnsureProject.ts";
 import { withOptimisticMessage } from "./bootstrapMessage.ts";
-import { persistenceModeOf } from "./chatLookup.ts";
-import { cancelGeneration, questionContinuation } from "./chatOperations.ts";
+import { persistenceModeOf, readChatTaskList } from "./chatLookup.ts";
+import { cancelGeneration, chatTaskLists, questionContinuation } from "./chatOperations.ts";
 import { onChatAtRest } from "./chatsAtRest.ts";
 import { createFollowUps, type FollowUps } from "./followUps.ts";
 import { createHistoricalMessageEditor } from "./historicalMessageEdit.ts";
@@ -1092,6 +1092,7 @@ it("goes on from an earlier message, once, with or without what the agent did si
   const tempo = async () =>
     (await requireLocalProjectBridge().getProjectState(projectId))?.workingSnapshot.project.tempo;
   expect(await tempo()).toBe(140);
+  await chatTaskLists.replaceTaskList({ chatId, projectId, tasks: [{ content: "Faster still", status: "pending" }] });
 
   const editor = createHistoricalMessageEditor({
     registry,
@@ -1125,6 +1126,7 @@ it("goes on from an earlier message, once, with or without what the agent did si
   expect(requests[0]!.runId).toBe(requests[1]!.runId);
   await vi.waitUntil(() => shown(chatId).length === 2);
   expect([shown(chatId), await tempo()]).toEqual([["Hi there", "Hello!"], 120]);
+  expect(readChatTaskList(chatStore.getState(), chatId, projectId)?.tasks).toEqual([]);
   expect(registry.getSession(chatId)!.getSnapshot().messages[0]!.metadata?.pointedAt).toMatchObject([
     { trackName: testTrack(1).name },
   ]);

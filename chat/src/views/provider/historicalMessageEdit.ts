@@ -15,6 +15,7 @@ import type { ChatSessionRegistry } from "../../state/chatSessionRegistry.ts";
 import { chatStore } from "../../state/chatSlice.ts";
 import { forgetMessageEdit } from "../../state/unsentMessageEdits.ts";
 import { isLocalChat, knownChat } from "./chatLookup.ts";
+import { chatTaskLists } from "./chatOperations.ts";
 import {
   HISTORICAL_EDIT_BUSY,
   HISTORICAL_EDIT_FAILED,
@@ -124,10 +125,12 @@ export function createHistoricalMessageEditor(ports: HistoricalEditPorts): Histo
   }
 
   /** The run exists by now: it must not stay open when nothing is sent. */
-  async function sendPrepared(edit: HistoricalEdit, { run, revert }: PreparedEdit): Promise<boolean> {
+  async function sendPrepared(edit: HistoricalEdit, { run, revert, messages }: PreparedEdit): Promise<boolean> {
     const preparedRun: PreparedRun = { runId: run.runId, userMessageId: run.userMessageId };
     try {
       if (revert) await followRevert(edit, revert.forced);
+      const chat = { chatId: edit.targetChatId, projectId: edit.targetProjectId };
+      await chatTaskLists.goBackTo(messages.filter(isChatMessage), chat);
       await ports.sendPreparedMessage(edit, preparedRun);
       return true;
     } catch (error) {
