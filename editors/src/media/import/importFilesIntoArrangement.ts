@@ -3,7 +3,7 @@ import type { MidiFileImport } from "@corvane/midi-shared";
 import { getAppView } from "@corvane/page/appState";
 import { type HistoryPlace, reserveHistoryPlace } from "@corvane/page/project/core";
 import { type ImportedClips, importTracksAndClips, leftTooEarly, noteUserPlace } from "@corvane/page/project/edit";
-import { midiImportNotices } from "@corvane/page/project/read";
+import { midiImportNotices, otherTemposNotice } from "@corvane/page/project/read";
 import { discardImportedAssets } from "../bridge/audioImportClient.ts";
 import { buildImportPlan, midiContentsOf, type ReadImportFile } from "./buildImportPlan.ts";
 import { decideMidiImportOptions, type MidiImportQuestions } from "./decideMidiImportOptions.ts";
@@ -78,6 +78,7 @@ export async function importFilesIntoArrangement(
     });
     const { tempo } = getAppView().activeCompositionSettings;
     const warnings = [
+      ...otherTemposNotice(tempo, readMidi),
       ...readMidi.flatMap(({ name, midi }) => midiImportNotices(tempo, name, midi)),
       ...Array.from(assets.values(), ({ durationWarning }) => durationWarning ?? []).flat(),
     ];

@@ -48,3 +48,21 @@ export function midiImportNotices(
     ...(skippedNoteCount > 0 ? [`${left} left out of “${fileName}”: no clip can hold a note below C0.`] : []),
   ];
 }
+
+/** Of several files that are imported together, the user has heard only of the first one's tempo. */
+export function otherTemposNotice(
+  projectTempo: number,
+  [first, ...others]: readonly { readonly name: string; readonly midi: Pick<MidiFileImport, "tempo"> }[],
+): readonly string[] {
+  const known = [projectTempo, first && clampTempoBpm(first.midi.tempo)];
+  const [other, ...more] = others.filter(({ midi }) => !known.includes(clampTempoBpm(midi.tempo)));
+  if (!other) return [];
+  const place = `${projectTempo} BPM here: a project has one tempo`;
+  return more.length > 0
+    ? [
+        `${more.length + 1} of the files have other tempos, and play at ${place}. Import each into a project of its own to keep them.`,
+      ]
+    : [
+        `“${other.name}” is at ${clampTempoBpm(other.midi.tempo)} BPM, and plays at ${place}. Import it into a project of its own to keep its tempo.`,
+      ];
+}

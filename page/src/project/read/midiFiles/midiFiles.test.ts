@@ -4,7 +4,7 @@ import { expect, it } from "vitest";
 import { clampTempoBpm } from "../../../api/tempo.ts";
 import { importedTrackBaseName, sanitizeFileBaseName } from "./fileNames.ts";
 import { midiImportLayout, midiImportTrackParts } from "./importLayout.ts";
-import { midiImportNotices } from "./importNotices.ts";
+import { midiImportNotices, otherTemposNotice } from "./importNotices.ts";
 import { notesToMidiFile } from "./notesToMidiFile.ts";
 
 it("writes notes so that they are read again on their beats, at the project's tempo", async () => {
@@ -121,5 +121,22 @@ it("says what of a file a project can't hold", () => {
     "“Song.mid” uses the sustain pedal or bends notes. Clips can't, so its notes sound without that.",
     "“Song.mid” changes instruments within a part. A track has one sound, so it plays with the part's first.",
     "1 note was left out of “Song.mid”: no clip can hold a note below C0.",
+  ]);
+});
+
+it("says which of several MIDI files play at another tempo than their own", () => {
+  const notice = (projectTempo: number, ...tempos: number[]) =>
+    otherTemposNotice(
+      projectTempo,
+      tempos.map((tempo, at) => ({ name: `${at + 1}.mid`, midi: { tempo } })),
+    );
+  expect(notice(150, 150, 149.9)).toEqual([]);
+  // The user has kept the project's tempo.
+  expect(notice(90, 150, 150)).toEqual([]);
+  expect(notice(150, 150, 180)).toEqual([
+    "“2.mid” is at 180 BPM, and plays at 150 BPM here: a project has one tempo. Import it into a project of its own to keep its tempo.",
+  ]);
+  expect(notice(150, 150, 180, 150, 96)).toEqual([
+    "2 of the files have other tempos, and play at 150 BPM here: a project has one tempo. Import each into a project of its own to keep them.",
   ]);
 });
