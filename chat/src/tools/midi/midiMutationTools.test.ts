@@ -88,6 +88,7 @@ const textOf = (number: number) => port.getSnapshot().entities.clips.get(testCli
 
 it("edits the notes as they were read, and hands out the token for the next edit", async () => {
   const { data } = await inspect();
+  expect(data).toMatchObject({ timeSignature: "4/4" });
   const patch = { op: "replace", oldText: "C4", newText: "D4" };
   const patched = await run(editRavoscriptToolEntry, [patch], data.baseSnapshot);
   expect(patched).toMatchObject({
