@@ -12,6 +12,7 @@ import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import { seedProjectState } from "../projectSeed.ts";
 import { getProjectState } from "../projectState.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { markOutboxConflict } from "../sync/outboxReports.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { revertAgentMutations } from "./agentReverts.ts";
 import { listAgentMutationTurns } from "./agentRuns.ts";
@@ -92,6 +93,16 @@ describe("what can be taken back of a turn", () => {
     expect(statuses(store)).toMatchObject({ tempo: "available" });
     store.db.exec("UPDATE project_operation_log SET status = 'tombstoned' WHERE client_op_id = 'tempo'");
     expect(statuses(store)).toEqual({ notes: "available" });
+  });
+
+  it("holds also what is in a sync conflict, which the song still has", () => {
+    const store = openSong();
+    playAgentTurn(store, "run", { changes: { notes: [change({ name: "Verse" })], tempo: [tempo(90)] } });
+    markOutboxConflict(store, "notes", "refused");
+    expect(statuses(store)).toEqual({ notes: "available", tempo: "available" });
+    revert(store, "tempo", "notes");
+    expect(statuses(store)).toEqual({ notes: "reverted", tempo: "reverted" });
+    expect(getProjectState(store, PROJECT_ID)!.workingSnapshot.clips[0]).toMatchObject({ name: testClip().name });
   });
 
   it("is nothing more once the revert of an earlier one has overwritten it", () => {

@@ -8,7 +8,7 @@ import {
 
 /**
  * A project's agent changes that were applied and haven't been dropped since, each with its run, its step, its operation
- * and its entry in the operation log.
+ * and its entry in the operation log. One in a sync conflict counts, too: until that is solved, the song has it.
  */
 export const COMMITTED_AGENT_CHANGES = `
   FROM agent_runs AS run
@@ -18,7 +18,7 @@ export const COMMITTED_AGENT_CHANGES = `
     ON key.project_id = run.project_id AND key.client_op_id = operation.receipt_reference
   JOIN project_operation_log AS log ON log.id = key.operation_id
   WHERE run.project_id = ? AND operation.lifecycle IN ('committed', 'reconciled')
-    AND log.status IN ('pending', 'confirmed')`;
+    AND log.status IN ('pending', 'confirmed', 'conflict')`;
 
 /** Of the changes made while the agent answered one of the messages, or wrote it, the newest first. */
 export function listCommittedReceiptReferences(
