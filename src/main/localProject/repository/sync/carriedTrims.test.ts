@@ -74,6 +74,17 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     for (const device of [here, there]) expect(partsOf(device)).toEqual(expected);
   });
 
+  it.each([
+    ["", []],
+    [" and deleted the front", [deleteFront(clip)]],
+  ])("is that of the clip itself when it was cut here%s, and they have trimmed off all before the cut", (_, after) => {
+    const [here, there] = openDevices(clip);
+    there.edit([trim(4, 8)(clip)], "latest");
+    for (const op of [split(clip), ...after, trim(4, 6)({ ...clip, id: pieceId })]) here.edit([op], "latest");
+    exchange(there, here, here, here, there);
+    for (const device of [here, there]) expect(partsOf(device)).toEqual([[4, 6, 4]]);
+  });
+
   it.each<[string, ReturnType<typeof trim>, isWhole?: true]>([
     ["its front", trim(5, 8)],
     ["its end", trim(0, 3)],

@@ -35,7 +35,7 @@ export interface LostCutOptions extends Pick<CopyOptions, "policy" | "undecided"
   readonly lostPieces: Set<string>;
 }
 
-const CUTTING: ReadonlySet<ProjectOperation["type"]> = new Set(["clip.split", "clip.delete"]);
+export const CUTTING: ReadonlySet<ProjectOperation["type"]> = new Set(["clip.split", "clip.delete"]);
 
 interface WithoutLostCuts {
   readonly ops: readonly ProjectOperation[];

@@ -43,7 +43,13 @@ import { clipsDeletedWhole, usedClips } from "./lostCuts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips, withWholeClips, writtenClips } from "./returnedClips.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
-import { findUncutPieces, goOnInRecutPieces, goOnInUncutClips, shareSamePieces } from "./samePieces.ts";
+import {
+  findUncutPieces,
+  goOnInRecutPieces,
+  goOnInTrimmedClips,
+  goOnInUncutClips,
+  shareSamePieces,
+} from "./samePieces.ts";
 import { leaveShownPieces } from "./shownPieces.ts";
 import { findUndoneEntries, unansweredEntries, withoutEntries } from "./undoneEntries.ts";
 import { unsettledOps } from "./unsettledOps.ts";
@@ -129,6 +135,7 @@ export function rebasePendingOperations(
     (entry) => ({ former, laterClips: laterClipsOf(entry), piecesOf: piecesUnseenBy(entry) }),
   );
   if (isShared) pending = loadPendingOperations(store, projectId);
+  if (goOnInTrimmedClips(store, confirmed, pending)) pending = loadPendingOperations(store, projectId);
   const undoneClientOpIds = waiting.filter(({ id }) => undone.has(id)).map(idOf);
   const attempt = tryPending(store, projectId, confirmed, pending, laterClipsOf, uncut, options);
   const { outcome, carried, appliedOps, met, reached, conflictedOps } = attempt;
