@@ -164,7 +164,12 @@ type Work = (snapshot: EngineProjectSnapshot, which: number) => readonly Project
 
 function working(make: Work, which: number, strict = false): Step {
   return (device) => {
-    const operations = make(device.state.workingSnapshot, which);
+    const { workingSnapshot } = device.state;
+    const operations = make(workingSnapshot, which);
+    // A copy is its maker's own, also when its original is deleted at once and others take back what was in that.
+    const copied = operations.map((op) => op.type === "clip.duplicate" && op.sourceClipId);
+    const clips = workingSnapshot.clips.filter(({ id }) => copied.includes(id));
+    for (const each of marksOf({ ...workingSnapshot, tracks: [], automationLanes: [], clips })) mayStay.add(each);
     if (operations.length > 0) unlessRefused(() => device.edit(operations, strict ? undefined : "latest"));
   };
 }
