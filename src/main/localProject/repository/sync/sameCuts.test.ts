@@ -155,22 +155,25 @@ it("keeps a clip whose front was deleted here when others undo the cut", () => {
   expect(partsOf(here)).toEqual([[0, 0, 8]]);
 });
 
-it("keeps notes that one writes in the end while the other undoes the cut", () => {
-  const { here, there } = openDevices(verse);
-  there.edit(cutAt("left to right", 2)(verse.id, 3), "latest");
-  there.send();
-  there.receive();
-  here.catchUp();
-  const ravoscript = `${verse.ravoscript}\nN: E4 @2:2 → 1`;
-  here.edit([{ type: "clip.update", clipId: testId(300), patch: { ravoscript } }], "latest");
-  there.takeBack("undo");
-  exchange(there, here);
-  expect(partsOf(there)).toEqual([[0, 0, 8]]);
-  expect(there.state.workingSnapshot.clips[0]?.ravoscript).toBe(ravoscript);
-  here.takeBack("undo");
-  exchange(here, there);
-  expect(there.state.workingSnapshot.clips.map((clip) => clip.ravoscript)).toEqual([verse.ravoscript]);
-});
+it.each(["notes", "cut"])(
+  "keeps notes that one writes in the end while the other undoes the cut (first: the %s)",
+  (first) => {
+    const { here, there } = openDevices(verse);
+    there.edit(cutAt("left to right", 2)(verse.id, 3), "latest");
+    there.send();
+    there.receive();
+    here.catchUp();
+    const ravoscript = `${verse.ravoscript}\nN: E4 @2:2 → 1`;
+    here.edit([{ type: "clip.update", clipId: testId(300), patch: { ravoscript } }], "latest");
+    there.takeBack("undo");
+    exchange(...(first === "notes" ? [here, there, here] : [there, here]));
+    expect(partsOf(there)).toEqual([[0, 0, 8]]);
+    expect(there.state.workingSnapshot.clips[0]?.ravoscript).toBe(ravoscript);
+    here.takeBack("undo");
+    exchange(here, there);
+    expect(there.state.workingSnapshot.clips.map((clip) => clip.ravoscript)).toEqual([verse.ravoscript]);
+  },
+);
 
 it.each([4, 8])(
   "puts the end of a piece where the agent has put it while others undo the cut: %d beats",

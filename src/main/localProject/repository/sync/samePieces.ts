@@ -16,10 +16,11 @@ import type { LocalProjectStore } from "../store.ts";
 import { contentStart, findSamePieces, isAt, lengthOf, type OthersCuts } from "./carriedCuts.ts";
 import { isAbout } from "./carriedEnds.ts";
 import { readNotesMade } from "./carriedNotes.ts";
-import { allConfirmedPieces } from "./cutPieces.ts";
+import { allConfirmedPieces, showSamePart } from "./cutPieces.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
 import { CUTTING } from "./lostCuts.ts";
 import { rewriteEntry } from "./rewrittenEntries.ts";
+import { findShowing } from "./shownPieces.ts";
 
 // Where two devices have made the same cut, whoever comes later goes on in the piece of the first.
 
@@ -256,11 +257,23 @@ export function withSamePieces<Request extends HistoryRestoreRequest>(
   live: EngineProjectSnapshot,
   request: Request,
 ): Request {
-  if (store.samePieces.size === 0) return request;
-  const recorded = request.bases.flatMap(({ before, after }) => Object.keys({ ...before.clips, ...after.clips }));
+  const recorded = new Set(
+    request.bases.flatMap(({ before, after }) => Object.keys({ ...before.clips, ...after.clips })),
+  );
+  /** Others have undone the cut: its notes are in the whole clip. */
+  const wholeOf = (id: string) => {
+    const sides = request.bases.flatMap(({ before, after }) => [before.clips[id], after.clips[id]]);
+    const [first] = sides;
+    if (!first || !sides.every((side) => side && side.startBeat === first.startBeat && showSamePart(side, first))) {
+      return undefined;
+    }
+    const latest = request.direction === "undo" ? sides.at(-1)! : first;
+    const whole = findShowing(live, latest);
+    return whole && !recorded.has(whole.id) ? whole.id : undefined;
+  };
   let bases = request.bases;
-  for (const id of new Set(recorded)) {
-    const theirs = findClip(live, id) ? undefined : store.samePieces.get(id);
+  for (const id of recorded) {
+    const theirs = findClip(live, id) ? undefined : (store.samePieces.get(id) ?? wholeOf(id));
     if (theirs) bases = JSON.parse(JSON.stringify(bases).replaceAll(id, theirs));
   }
   return bases === request.bases ? request : { ...request, bases };
