@@ -292,6 +292,14 @@ test("headers that have been scrolled away show the next tracks, and the Tab key
   await long.getByTitle(neighbour!, { exact: true }).focus();
   await long.evaluate(() => probe.undo());
   await expect.poll(focused).toMatch(/^Track 1/);
+
+  // The track beside one that an undo takes away is none that anybody has gone to.
+  await long.getByTitle(neighbour!, { exact: true }).press("Enter");
+  await newTrack.focus();
+  for (const key of ["Enter", "Enter"]) await long.keyboard.press(key);
+  await expect.poll(focused).toMatch(/^Track 2/);
+  await long.evaluate(() => probe.undo());
+  await expect.poll(focused).toMatch(new RegExp(`^${neighbour}`));
 });
 
 test("the lanes of the last track in view come into view when they are opened", async () => {

@@ -127,6 +127,12 @@ function useRevealNewClips(
         if (label === "note-edit" && scope?.clipId) revealSoon([scope.clipId]);
         if (label !== "arrangement") return;
         const { trackId } = selectionStore.getState();
+        if (isFocusedTrackGone()) {
+          afterNextFrame(() => {
+            revealTrack(trackId);
+            afterNextFrame(() => goOnByTabAt(trackId));
+          });
+        }
         if (shownClips.length > 0) afterNextFrame(() => revealOneOf(shownClips));
         else if (isOnOtherTrack) afterNextFrame(() => revealTrack(trackId));
       }),
@@ -135,6 +141,12 @@ function useRevealNewClips(
       for (const end of endings) end();
     };
   }, [revealOneOf, revealTrack]);
+}
+
+/** The undo or redo that has just been told of has taken it away, and its row is about to go. */
+function isFocusedTrackGone(): boolean {
+  const trackId = document.activeElement?.closest<HTMLElement>(".track-header")?.dataset.trackId;
+  return trackId !== undefined && !getProjectView().tracks.has(trackId);
 }
 
 const findClips = (clipIds: readonly string[]) => clipIds.flatMap((clipId) => getProjectView().clips.get(clipId) ?? []);
