@@ -6,15 +6,21 @@ import { type ShellState, shellStore } from "./shellSlice.ts";
 /** What the next keys mean: clips, their notes, tracks or nothing. */
 export type Chosen = Pick<
   SelectionState,
-  "trackId" | "activeClipId" | "clipOpenWithTrack" | "pickedClipIds" | "selectedTrackIds" | "trackSelectionAnchorId"
+  | "trackId"
+  | "activeClipId"
+  | "clipOpenWithTrack"
+  | "pickedClipIds"
+  | "selectedTrackIds"
+  | "trackSelectionAnchorId"
+  | "arrangementCursor"
 > &
   Pick<ShellState, "areTracksMeant" | "workspaceFocusTarget">;
 
 export function readChosen(): Chosen {
-  const { trackId, activeClipId, clipOpenWithTrack, pickedClipIds, selectedTrackIds, trackSelectionAnchorId } =
-    selectionStore.getState();
+  const { trackId, activeClipId, clipOpenWithTrack, pickedClipIds } = selectionStore.getState();
+  const { selectedTrackIds, trackSelectionAnchorId, arrangementCursor } = selectionStore.getState();
   const { areTracksMeant, workspaceFocusTarget } = shellStore.getState();
-  const clips = { activeClipId, clipOpenWithTrack, pickedClipIds };
+  const clips = { activeClipId, clipOpenWithTrack, pickedClipIds, arrangementCursor };
   return { ...clips, trackId, selectedTrackIds, trackSelectionAnchorId, areTracksMeant, workspaceFocusTarget };
 }
 
@@ -34,6 +40,11 @@ export function restoreChosen(chosen: Chosen): void {
     else selectSingleTrack(trackId);
     const clipOpenWithTrack = isClipChosen ? null : selectionStore.getState().activeClipId;
     selectionStore.setState({ clipOpenWithTrack, pickedClipIds });
+    // A copy that is gone had taken it along. Pasted once more, it goes where it went before.
+    const broughtTo = view.arrangementCursor?.broughtToClipId;
+    if (broughtTo && !view.entities.clips.has(broughtTo)) {
+      selectionStore.getState().setArrangementCursor(chosen.arrangementCursor);
+    }
     const shell = shellStore.getState();
     if (shell.areTracksMeant === areTracksMeant && shell.workspaceFocusTarget === editor) return;
     shell.setWorkspaceFocusTarget(editor);

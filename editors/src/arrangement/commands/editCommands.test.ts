@@ -503,6 +503,23 @@ test("after an undo the keys go on at the clip that it has left chosen", async (
   expect(selectionStore.getState().arrangementCursor).toMatchObject({ trackId: KEYS, beat: 4 });
 });
 
+test("a paste that was undone goes to the same place again", async () => {
+  projectNumber += 1;
+  const clips = [testClip(11, 1), testClip(12, 1, { startBeat: 8 })];
+  await openProject(testProject(testId(projectNumber), [testTrack(1)], clips));
+  const starts = () => [...getProjectView().clips.values()].map(({ startBeat }) => startBeat).sort();
+  selectionStore.getState().switchClip(testId(11));
+  await run("edit.copy");
+  selectionStore.getState().switchClip(null);
+  selectionStore.getState().setArrangementCursor({ trackId: BASS, beat: 7 });
+  await run("edit.paste");
+  const pasted = starts();
+  expect(pasted).toContain(7);
+  await undoLastChange();
+  await run("edit.paste");
+  expect(starts()).toEqual(pasted);
+});
+
 test("keys that are pressed before the last edit is stored go on from it", async () => {
   projectNumber += 1;
   await openProject(
