@@ -412,9 +412,14 @@ export function createRecordingController(notify: Notify) {
   function stopByHand(options?: Parameters<typeof stopRecording>[0]): void {
     const isGettingReady = start !== null && !getTransportCommandSnapshot().countInActive;
     const waitedMs = performance.now() - (start?.pressedMs ?? 0);
+    // Record pressed twice at once is a change of mind. Space or Stop may have been meant to begin the take.
+    const isTold = waitedMs > NOTICED_WAIT_MS || options?.stopTransport === true;
     const finished = stopRecording(options);
-    if (isGettingReady && waitedMs > NOTICED_WAIT_MS) {
-      notify("info", "Nothing was recorded: the song was still getting ready.");
+    if (isGettingReady && isTold) {
+      notify(
+        "info",
+        "Nothing was recorded: the song was still getting ready. Press Record again, and it starts by itself.",
+      );
     } else if (finished?.notes.length === 0) {
       notify("info", "No notes came in. Play them on a MIDI keyboard, or on your letter keys in typing mode.");
     }

@@ -514,6 +514,22 @@ it("hands the focus of a track that is undone on to the next one that is shown",
   await becomes(() => page.evaluate("document.activeElement.textContent"), shown[1]);
 });
 
+it("goes on by Tab at the copy of a track, and at the track again when the copy is undone", async () => {
+  const focusedId = () =>
+    page.evaluate(() => document.activeElement?.closest<HTMLElement>(".track-header")?.dataset.trackId);
+  const [track] = await arrangement().locator(".track-header").all();
+  await track!.locator(".track-name").focus();
+  for (const key of ["Tab", "Shift+Tab", "Control+d"]) await page.keyboard.press(key);
+  const selectedId = () => probe("selection().trackId");
+  const trackId = await track!.getAttribute("data-track-id");
+  await vi.waitFor(async () => {
+    expect(await selectedId()).not.toBe(trackId);
+    expect(await focusedId()).toBe(await selectedId());
+  });
+  await probe("undo()");
+  await becomes(focusedId, trackId);
+});
+
 it("normalizes a clip by what its recording really holds", async () => {
   const quiet = tone(1);
   for (let at = 44; at < quiet.length; at += 2) quiet.writeInt16LE(quiet.readInt16LE(at) >> 7, at);

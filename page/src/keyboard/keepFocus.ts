@@ -51,11 +51,12 @@ export function keepFocus(signal: AbortSignal): void {
     if (!left || !document.hasFocus()) return;
     const { element, wasTyping, wasPointedAt, wasInDialog, wasInOwn } = left;
     left = null;
-    if (wasInOwn && element.isConnected) return;
+    if (wasInOwn && isUsable(element as HTMLElement)) return;
     const isLost = document.activeElement === null || document.activeElement === document.body;
     const near = wasInOwn ? placesAround(places, element) : places;
     const same = wasInOwn && !wasTyping && isGoingByTab() ? findSame(places, element) : null;
-    const place = isLost && (same ?? findPlace(near, element, wasTyping));
+    const before = wasInOwn ? findBefore(goneWith(places, element)) : null;
+    const place = isLost && (same ?? findPlace(near, element, wasTyping) ?? before);
     // Without a ring, the keys stay the studio's. Who has left a field that is still there is done with it, and means nothing
     // by where the focus goes.
     const isMeant = isGoingByTab() && !(wasTyping && element.isConnected);
@@ -158,9 +159,11 @@ function placeOf(element: HTMLElement): FocusPlace {
   return { element, path };
 }
 
-/** The outermost of what has gone with it. */
-const goneWith = (places: readonly FocusPlace[], lost: Element) =>
-  places.find(({ element }) => element === lost)?.path.find(({ each }) => !each.isConnected);
+/** The outermost of what has gone with it, or itself when it was only greyed out. */
+function goneWith(places: readonly FocusPlace[], lost: Element): FocusPlace["path"][number] | undefined {
+  const path = places.find(({ element }) => element === lost)?.path;
+  return path?.find(({ each }) => !each.isConnected) ?? path?.at(-1);
+}
 
 /**
  * Another clip or track has an editor of its own, which takes the place of the one before: who has just copied something
@@ -192,9 +195,28 @@ function findPlace(places: readonly FocusPlace[], lost: Element, wasTyping: bool
     const gone = path.find(({ each }) => !each.isConnected);
     const neighbour = gone && neighboursOf(gone, element).flatMap(listFocusable).find(isUsable);
     if (neighbour) return neighbour;
+    // The places before may be anywhere.
+    const before = findBefore(gone ?? path.at(-1));
+    if (before) return before;
   }
   return null;
 }
+
+/** For who goes by Tab, the control in front of what has gone or is greyed out: the next Tab goes to what comes behind it. */
+function findBefore(lost: FocusPlace["path"][number] | undefined): HTMLElement | null {
+  if (!lost || !isGoingByTab()) return null;
+  const { each, parent, index } = lost;
+  const next = each.isConnected ? each : shownChildren(parent)[index];
+  const isBefore = (control: HTMLElement) =>
+    next ? precedes(control, next) : parent.contains(control) || precedes(control, parent);
+  const own = parent.closest(OWN_FOCUS);
+  const controls = listFocusable(own ?? document.body).filter((each) => each.tabIndex >= 0 && isUsable(each));
+  // Nothing is in front of the window's first control.
+  return controls.findLast(isBefore) ?? (own ? null : controls[0]) ?? null;
+}
+
+const precedes = (one: Element, other: Element): boolean =>
+  (other.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_PRECEDING) !== 0;
 
 /** A field makes way for the name that was typed in it, a row for the next one, else the one before. */
 function neighboursOf({ each, parent, index }: FocusPlace["path"][number], element: Element): readonly Element[] {

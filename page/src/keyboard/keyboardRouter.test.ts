@@ -86,6 +86,7 @@ function bindCommands() {
   });
 }
 
+const focusedText = () => page.evaluate(() => document.activeElement?.textContent);
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
@@ -232,7 +233,6 @@ test("arrows, Delete and Enter stay with what was reached by keyboard, unless th
 });
 
 test("a focus that is lost goes back, and Enter and Backspace don't become commands meanwhile", async () => {
-  const focusedText = () => page.evaluate(() => document.activeElement?.textContent);
   const enterAndBackspace = async () => {
     await press("Enter", "Backspace");
     return takeLog();
@@ -288,6 +288,30 @@ test("a focus that is lost goes back, and Enter and Backspace don't become comma
   });
   await expect.poll(focusedText).toBe("Keys");
 });
+
+test.each(["the row goes", "the button is greyed out"])(
+  "Tab goes on from where the focus was lost: %s",
+  async (how) => {
+    await page.evaluate(() => {
+      const row = "<span><button>Gone</button></span>";
+      document.querySelector("p")!.innerHTML =
+        `<button>Far</button><i><button>Before</button>${row}</i><button>After</button>`;
+    });
+    const [far, gone] = [page.getByRole("button", { name: "Far" }), page.getByRole("button", { name: "Gone" })];
+    await press("Tab");
+    await far.focus();
+    await gone.focus();
+    await gone.evaluate((button: HTMLButtonElement, how) => {
+      if (how === "the row goes") return button.parentElement!.remove();
+      // As when a dialog gives the focus back to what has opened it.
+      button.disabled = true;
+      button.blur();
+    }, how);
+    await expect.poll(focusedText).toBe("Before");
+    await press("Tab");
+    expect(await focusedText()).toBe("After");
+  },
+);
 
 test("the keys are the studio's again after Enter in a field that was reached with Tab", async () => {
   await page.evaluate(() => {

@@ -9,9 +9,7 @@ import {
   usePopoverPosition,
   useReturnFocus,
 } from "@corvane/page/ui";
-import { focusTrackName } from "../headers/focusTrackName.ts";
 import { MenuRow } from "../headers/MenuRow.tsx";
-import { takeKeys } from "../takeKeys.ts";
 import type { NewTrackActions } from "./useArrangementNewTrackActions.ts";
 
 const MENU_WIDTH = 180;
@@ -29,19 +27,11 @@ export function NewTrackMenu({ actions, isOpen, onOpenChange }: NewTrackMenuProp
   const close = () => onOpenChange(false);
   const returnFocus = useReturnFocus(isOpen, panelRef);
   useDismissOnOutsidePress(isOpen, close, [triggerRef, panelRef]);
-  /** What comes in is chosen, and the next keys mean it. */
-  const choose = (area: Parameters<typeof takeKeys>[0], action: () => unknown) => () => {
+  const choose = (action: () => unknown) => () => {
     returnFocus();
     close();
-    takeKeys(area);
     void action();
   };
-  const create = (action: NewTrackActions["createMidiTrack"]) =>
-    choose("tracks", async () => {
-      const track = await action();
-      // With a pointer, the keys are the studio's anyway.
-      if (track && triggerRef.current?.matches(":focus-visible")) focusTrackName(track.id);
-    });
   return (
     <>
       <Button
@@ -68,20 +58,20 @@ export function NewTrackMenu({ actions, isOpen, onOpenChange }: NewTrackMenuProp
             style={{ top, left, width: MENU_WIDTH }}
             onKeyDown={handleMenuKeyNavigation}
           >
-            <MenuRow icon="music" label="MIDI track" onSelect={create(actions.createMidiTrack)} />
-            <MenuRow icon="audio-waveform" label="Audio track" onSelect={create(actions.createAudioTrack)} />
+            <MenuRow icon="music" label="MIDI track" onSelect={choose(actions.createMidiTrack)} />
+            <MenuRow icon="audio-waveform" label="Audio track" onSelect={choose(actions.createAudioTrack)} />
             <hr className={MENU_SEPARATOR_CLASS} />
             <MenuRow
               icon="upload"
               label={isAudioImporting ? "Importing audio…" : "Import audio"}
               disabled={isAudioImporting}
-              onSelect={choose("arrangement", actions.importAudio)}
+              onSelect={choose(actions.importAudio)}
             />
             <MenuRow
               icon="upload"
               label={isUploading ? "Importing MIDI…" : "Import MIDI"}
               disabled={isUploading}
-              onSelect={choose("arrangement", actions.importMidi)}
+              onSelect={choose(actions.importMidi)}
             />
           </div>
         </ThemedPortal>

@@ -4,12 +4,16 @@ import { useOptionalUserSettings } from "@corvane/page/settings";
 import { useLatest, usePlatformAdapter } from "@corvane/page/ui";
 import { useEffect, useMemo, useRef } from "react";
 import { chooseDevices, useAudioImport } from "../../media/index.ts";
+import { takeKeys } from "../takeKeys.ts";
 import { useWarning } from "../useWarning.ts";
 import { pickMidiFile } from "./pickMidiFile.ts";
 
 export type NewTrackActions = ReturnType<typeof useArrangementNewTrackActions>;
 
-/** The ways in which tracks come into a project. The toolbar, the menus and the empty project share them. */
+/**
+ * The ways in which tracks come into a project. The toolbar, the menus and the empty project share them. What comes in is
+ * chosen, and the next keys mean it.
+ */
 export function useArrangementNewTrackActions() {
   const warn = useWarning();
   const adapter = usePlatformAdapter();
@@ -48,17 +52,21 @@ export function useArrangementNewTrackActions() {
       audioImportError,
       audioImportWarning,
       async createMidiTrack() {
+        takeKeys("tracks");
         latest.current.upload.clearError();
         return createMidiTrack().catch((error) => latest.current.warn(error, "Failed to create track"));
       },
       async createAudioTrack() {
+        takeKeys("tracks");
         return createAudioTrack().catch((error) => latest.current.warn(error, "Failed to create audio track"));
       },
       async importMidi() {
+        takeKeys("arrangement");
         latest.current.upload.clearError();
         await latest.current.upload.uploadMidi(await pickMidiFile());
       },
       importAudio() {
+        takeKeys("arrangement");
         latest.current.audio.clearError();
         latest.current.audio.clearWarning();
         void latest.current.audio.createAudioTrackAndImport();

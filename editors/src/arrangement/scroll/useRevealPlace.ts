@@ -1,4 +1,4 @@
-import { type ArrangementCursor, selectionStore } from "@corvane/page/appState";
+import { type ArrangementCursor, selectionStore, shellStore } from "@corvane/page/appState";
 import { isGoingByTab } from "@corvane/page/keyboard";
 import { onClipMade, onHistoryApplied } from "@corvane/page/project/edit";
 import { getProjectView } from "@corvane/page/project/read";
@@ -88,29 +88,37 @@ function useRevealNewTracks(
   revealTrack: (trackId: string) => void,
 ): void {
   const selectedId = selectionStore.use.trackId();
-  const known = useRef({ projectId: "", trackIds: new Set<string>(), gone: new Set<string>() });
+  const known = useRef({ projectId: "", trackIds: new Set<string>() });
   useLayoutEffect(() => {
     const trackIds = new Set(rows.map(({ trackId }) => trackId));
     // A project's own tracks may come after it.
     const isOpening = known.current.projectId !== projectId || known.current.trackIds.size === 0;
-    if (isOpening) known.current = { projectId, trackIds: new Set(trackIds), gone: known.current.gone };
-    const { trackIds: seen, gone } = known.current;
-    for (const id of seen) if (!trackIds.has(id) && seen.delete(id)) gone.add(id);
+    if (isOpening) known.current = { projectId, trackIds: new Set(trackIds) };
+    const { trackIds: seen } = known.current;
+    const gone = [...seen].filter((id) => !trackIds.has(id));
+    for (const id of gone) seen.delete(id);
+    // With the track that had it.
+    if (gone.length > 0 && document.activeElement === document.body) goOnByTab();
     if (!trackIds.has(selectedId) || seen.has(selectedId)) return;
     // Tracks that others make stay new until somebody selects them.
     seen.add(selectedId);
-    const isBack = gone.delete(selectedId);
     // Where that leads, all rows are drawn anew: in a frame of their own, or the window stands still for both.
     afterNextFrame(() => {
       revealTrack(selectedId);
-      if (isBack) afterNextFrame(() => goOnByTabAt(selectedId));
+      goOnByTab();
     });
   }, [projectId, rows, selectedId, revealTrack]);
 }
 
-/** When the track went, the focus went to its neighbour. The arrow keys would go on from there. */
-function goOnByTabAt(trackId: string): void {
-  if (isGoingByTab() && document.activeElement?.closest(".track-header")) focusTrackName(trackId);
+/**
+ * The focus is still where a new track was asked for, or at the neighbour of one that has gone. Tab and the arrow keys
+ * would go on from there.
+ */
+function goOnByTab(): void {
+  afterNextFrame(() => {
+    const isMeant = isGoingByTab() && shellStore.getState().areTracksMeant;
+    if (isMeant && document.activeElement?.closest(".arrangement")) focusTrackName(selectionStore.getState().trackId);
+  });
 }
 
 /** The last one, when none can be seen: that is the one that the next keys mean. */

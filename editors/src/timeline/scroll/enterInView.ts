@@ -1,9 +1,10 @@
 /**
  * Tracks are also rendered far out of view. Who comes into their list with Tab goes to one that can be seen: the song
- * would be scrolled to tracks that nobody has looked for. Answers how to stop.
+ * would be scrolled to tracks that nobody has looked for. Who comes back there with Shift goes to the chosen one. Answers
+ * how to stop.
  */
 export function enterInView(list: HTMLElement, view: Element): () => void {
-  function onKeyDown({ key }: KeyboardEvent) {
+  function onKeyDown({ key, shiftKey }: KeyboardEvent) {
     // Not where the key was pressed: a menu that it closed has handed the focus back, maybe to a track that is cut off.
     if (key !== "Tab" || list.contains(document.activeElement)) return;
     const seen = view.getBoundingClientRect();
@@ -16,7 +17,10 @@ export function enterInView(list: HTMLElement, view: Element): () => void {
       return { track, isHidden, isWhole };
     });
     const hasWhole = tracks.some(({ isWhole }) => isWhole);
-    const hidden = tracks.filter((each) => (hasWhole ? !each.isWhole : each.isHidden)).map(({ track }) => track);
+    const shown = tracks.filter((each) => (hasWhole ? each.isWhole : !each.isHidden));
+    const chosen = shiftKey ? shown.filter(({ track }) => track.matches("[data-selected]")) : [];
+    const entered = chosen.length > 0 ? chosen : shown;
+    const hidden = tracks.filter((each) => !entered.includes(each)).map(({ track }) => track);
     for (const track of hidden) track.inert = true;
     // By then the browser has moved the focus.
     setTimeout(() => {

@@ -23,7 +23,8 @@ export function PianoRollPlayheadLayer({ frame, clipWindow, timelineLength }: Pl
     const beat = playheadInClip(state.isPlaying ? readPlayheadBeats(position) : position, clipWindow);
     const x = beat === null ? -1 : pixelXOf(beat, state.isPlaying && state.followPlayback);
     const isShown = x >= PIANO_KEY_COLUMN_WIDTH - 1 && x <= frame.width + 1;
-    line.current!.style.visibility = isShown ? "visible" : "hidden";
+    // Shown as far as the roll's content is: without a clip, all of that is hidden.
+    line.current!.style.visibility = isShown ? "" : "hidden";
     if (isShown) slideTo(line.current!, "right", x);
   }
   const pixelXOf = (playheadBeats: number, followPlayback: boolean) =>
