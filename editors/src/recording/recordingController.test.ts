@@ -335,7 +335,6 @@ it("a take that ends before its song was ready says that nothing was recorded", 
   });
   await writeClipScript(testId(11), "N: D4 @1:1 → 1");
   controller.startRecording();
-  await sleep(1100);
   recordingCommands.current()!.stopRecording({ stopTransport: true });
   expect(notify.mock.calls).toEqual([["info", expect.stringContaining("Nothing was recorded")]]);
 });

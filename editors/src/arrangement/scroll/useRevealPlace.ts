@@ -95,10 +95,7 @@ function useRevealNewTracks(
     const isOpening = known.current.projectId !== projectId || known.current.trackIds.size === 0;
     if (isOpening) known.current = { projectId, trackIds: new Set(trackIds) };
     const { trackIds: seen } = known.current;
-    const gone = [...seen].filter((id) => !trackIds.has(id));
-    for (const id of gone) seen.delete(id);
-    // With the track that had it.
-    if (gone.length > 0 && document.activeElement === document.body) goOnByTab();
+    for (const id of seen) if (!trackIds.has(id)) seen.delete(id);
     if (!trackIds.has(selectedId) || seen.has(selectedId)) return;
     // Tracks that others make stay new until somebody selects them.
     seen.add(selectedId);
@@ -138,7 +135,7 @@ function useRevealNewClips(
         if (isFocusedTrackGone()) {
           afterNextFrame(() => {
             revealTrack(trackId);
-            afterNextFrame(() => goOnByTabAt(trackId));
+            goOnByTab();
           });
         }
         if (shownClips.length > 0) afterNextFrame(() => revealOneOf(shownClips));
