@@ -75,6 +75,18 @@ it("shows a gesture while it runs, writes it once at its end, and keeps its note
   expect(script()?.[0]).toBe("N: C4 @1:1 → 1");
 });
 
+it("tells of a note that an edit moves behind the clip's end, where it falls silent, and only then", async () => {
+  await open("N: C4 @1:4.5 → 0.5");
+  const moveTo = (startBeats: number) =>
+    pipeline.commitOperationsImmediately([{ type: "moveNote", noteId: idAt(0), changes: { startBeats } }]);
+  moveTo(3);
+  expect(onStale).not.toHaveBeenCalled();
+  moveTo(4);
+  expect(onStale).toHaveBeenCalledWith(expect.stringContaining("after the clip's end"));
+  moveTo(5);
+  expect(onStale).toHaveBeenCalledTimes(1);
+});
+
 it("writes nothing for a gesture that is cancelled, or whose notes have changed meanwhile", async () => {
   await open("N: C4 @1:1 → 1\nN: E4 @1:1 → 1");
   selectNoteIds([idAt(0), idAt(1)]);

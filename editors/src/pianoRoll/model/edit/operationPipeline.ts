@@ -21,7 +21,7 @@ import {
 } from "./commitActiveScriptEdit.ts";
 import { captureEditableClip, captureEditorTarget } from "./editableTarget.ts";
 import { appendCreatedNotes, editNotesByAddress, type NoteEdit } from "./editNotesByAddress.ts";
-import { tellOfNotesAfterClipEnd } from "./notesAfterClipEnd.ts";
+import { watchNotesAfterClipEnd } from "./notesAfterClipEnd.ts";
 import { noteAddressesById } from "./scriptProjection.ts";
 import { type NoteEditorOptions, type TellUser, useNoteEditor } from "./useNoteEditor.ts";
 
@@ -98,6 +98,7 @@ export function createOperationPipeline(tell: TellUser): OperationPipeline {
   ): void {
     const timeSignature = getActiveTimeSignature(getAppView());
     const history = beginNoteEditGesture(target);
+    const tellOfNotesAfterEnd = watchNotesAfterClipEnd(target, tell);
     const outcome = commitActiveScriptEdit(
       target,
       (projection) => appendCreatedNotes(editNotesByAddress(projection, edits, timeSignature), created, timeSignature),
@@ -105,7 +106,7 @@ export function createOperationPipeline(tell: TellUser): OperationPipeline {
     );
     history.seal();
     report(outcome, created.length);
-    if (outcome.kind === "committed") tellOfNotesAfterClipEnd(target, created, tell);
+    tellOfNotesAfterEnd();
   }
 
   return {

@@ -18,7 +18,7 @@ import { SELECTION_STALE_MESSAGE } from "../selection/noteSelection.ts";
 import { commitActiveScriptEdit, type ScriptEditOutcome } from "./commitActiveScriptEdit.ts";
 import { captureEditableClip, captureEditorTarget } from "./editableTarget.ts";
 import { appendCreatedNotes, deleteNotesByAddress, emptyScriptEdit } from "./editNotesByAddress.ts";
-import { tellOfNotesAfterClipEnd } from "./notesAfterClipEnd.ts";
+import { watchNotesAfterClipEnd } from "./notesAfterClipEnd.ts";
 import { noteByLine } from "./scriptProjection.ts";
 import { type NoteEditorOptions, type TellUser, useNoteEditor } from "./useNoteEditor.ts";
 
@@ -82,6 +82,7 @@ export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => ()
       return notes.map(provisionalNote);
     }
     const timeSignature = getActiveTimeSignature(getAppView());
+    const tellOfNotesAfterEnd = watchNotesAfterClipEnd(target, tell);
     const outcome = commitActiveScriptEdit(
       target,
       (projection) => appendCreatedNotes(emptyScriptEdit(projection), notes, timeSignature),
@@ -92,7 +93,7 @@ export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => ()
       addedNoteCount: notes.length,
       removedNoteCount: 0,
     });
-    tellOfNotesAfterClipEnd(target, notes, tell);
+    tellOfNotesAfterEnd();
     return findCreatedNotes(target, notes, outcome);
   }
 
