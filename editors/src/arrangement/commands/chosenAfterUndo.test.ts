@@ -174,7 +174,10 @@ function startStory(seed: number) {
     "move another": onAnyClip(({ id }) => applyClipUpdate(id, { startBeat: 4 * below(16) }, { overwrite: true })),
     trim: onClip(({ id }) => applyClipUpdate(id, { lengthBeats: 1 + below(4) }, { overwrite: true })),
     notes: onClip(({ id }) => writeClipScript(id, `N: C${1 + below(6)} @1:1 → 1`)),
-    colour: onAnyTrack((trackId) => setTrackColor(trackId, 1 + below(6))),
+    colour: onAnyTrack((trackId) => {
+      const { colorIndex = 0 } = getProjectView().tracks.get(trackId)!;
+      return setTrackColor(trackId, (colorIndex + 1) % 8);
+    }),
     "new track": () => createMidiTrack(),
     "delete track": onAnyTrack((trackId) => {
       takeKeys("tracks");
