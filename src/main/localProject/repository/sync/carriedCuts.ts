@@ -17,7 +17,7 @@ import {
   targetsOf,
   valuesEqual,
 } from "@corvane/project-ops";
-import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { type LocalMutationReceipt, readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { applyOpsToSnapshot } from "../replay.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { deletedIds, deletionsOf, leaveTrack } from "./keptWork.ts";
@@ -152,6 +152,22 @@ function withPositions(
     const nearest = known.find(({ op }) => op === cut.op) ?? known.find(({ sourceId }) => sourceId === cut.sourceId);
     return nearest ? { ...cut, position: nearest.position + cut.op.splitBeat - nearest.op.splitBeat } : [];
   });
+}
+
+/** The parts that an entry's cut has made of a clip, where that lies by now. */
+export function splitAsRecorded(
+  op: OperationOf<"clip.split">,
+  ops: readonly ProjectOperation[],
+  { beforeSnapshots, afterSnapshots }: LocalMutationReceipt["revert"],
+  tempo: ProjectTempo,
+): { readonly left: ClipRecord; readonly right: ClipRecord } | undefined {
+  const clip = beforeSnapshots.clips[op.clipId];
+  const [cut] = withPositions([{ op, sourceId: op.clipId }], ops, afterSnapshots.clips, tempo);
+  if (!clip || !cut) return undefined;
+  const startBeat = op.splitBeat - cut.position + contentStart(clip, tempo);
+  const whole = { ...clip, startBeat, lengthBeats: lengthOf(clip, tempo) };
+  const split = splitWindow(whole, op.splitBeat, tempo, { minimumPieceBeats: 0 });
+  return split.ok ? { left: { ...whole, ...split.left }, right: { ...whole, ...split.right } } : undefined;
 }
 
 function afterOps(snapshot: EngineProjectSnapshot, ops: readonly ProjectOperation[]): EngineProjectSnapshot {

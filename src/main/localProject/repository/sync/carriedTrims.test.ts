@@ -74,16 +74,35 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     for (const device of [here, there]) expect(partsOf(device)).toEqual(expected);
   });
 
-  it.each([
-    ["", []],
-    [" and deleted the front", [deleteFront(clip)]],
-  ])("is that of the clip itself when it was cut here%s, and they have trimmed off all before the cut", (_, after) => {
-    const [here, there] = openDevices(clip);
-    there.edit([trim(4, 8)(clip)], "latest");
-    for (const op of [split(clip), ...after, trim(4, 6)({ ...clip, id: pieceId })]) here.edit([op], "latest");
-    exchange(there, here, here, here, there);
-    for (const device of [here, there]) expect(partsOf(device)).toEqual([[4, 6, 4]]);
-  });
+  const splitFront: ProjectOperation = {
+    type: "clip.split",
+    clipId: clip.id,
+    splitBeat: 2,
+    createdClipId: testId(301),
+  };
+  it.each<[string, ProjectOperation[], number[][]]>([
+    ["", [{ type: "clip.update", clipId: pieceId, patch: { name: "Chorus" } }], [[4, 8, 4]]],
+    [", and the end trimmed", [trim(4, 6)({ ...clip, id: pieceId })], [[4, 6, 4]]],
+    [", the end trimmed and the front deleted", [trim(4, 6)({ ...clip, id: pieceId }), deleteFront(clip)], [[4, 6, 4]]],
+    [", the end trimmed and the front cut again", [splitFront, trim(4, 6)({ ...clip, id: pieceId })], [[4, 6, 4]]],
+    [", the front moved", [move(clip)], [[4, 8, 4], [20, 24, 0]]], // biome-ignore format: a row
+    [", both parts moved", [move(clip), { ...moveEnd(), startBeat: 30 } as ProjectOperation], [[20, 24, 0], [30, 34, 4]]], // biome-ignore format: a row
+    [", the front moved and deleted", [move(clip), deleteFront(clip)], [[4, 8, 4]]],
+    [", the front moved and the end deleted", [move(clip), deleteEnd()], [[20, 24, 0]]],
+    [", both parts deleted", [deleteFront(clip), deleteEnd()], []],
+  ])(
+    "goes on in the end when it was cut here%s, and they have trimmed off all before the cut",
+    (_, after, expected) => {
+      const [here, there] = openDevices(clip);
+      there.edit([trim(4, 8)(clip)], "latest");
+      for (const op of [split(clip), ...after]) here.edit([op], "latest");
+      exchange(there, here, here, here, here, there);
+      for (const device of [here, there]) expect(partsOf(device).sort(([a], [b]) => a! - b!)).toEqual(expected);
+      for (const _ of [split, ...after]) here.takeBack("undo");
+      exchange(here, here, here, here, here, there);
+      console.log(_, JSON.stringify(partsOf(there)));
+    },
+  );
 
   it.each<[string, ReturnType<typeof trim>, isWhole?: true]>([
     ["its front", trim(5, 8)],

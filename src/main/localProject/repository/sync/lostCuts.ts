@@ -27,8 +27,6 @@ export function clipsDeletedWhole(ops: readonly ProjectOperation[]): ReadonlySet
 export interface LostCutOptions extends Pick<CopyOptions, "policy" | "undecided" | "deletedHere"> {
   /** See `usedClips`. */
   readonly used: ReadonlySet<string>;
-  /** See `clipsDeletedWhole`. */
-  readonly deletedWhole: ReadonlySet<string>;
   /** The clips of which others have trimmed off all that lay before such a cut, for the entries after it. */
   readonly lostFronts: Set<string>;
   /** What such cuts were to make: the entries after it may cut that again. */
@@ -49,7 +47,7 @@ interface WithoutLostCuts {
 export function leaveLostCuts(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
-  { policy, undecided, deletedHere, used, deletedWhole, lostFronts, lostPieces }: LostCutOptions,
+  { policy, undecided, deletedHere, used, lostFronts, lostPieces }: LostCutOptions,
 ): WithoutLostCuts {
   if (policy === "strict" || !ops.some(({ type }) => CUTTING.has(type))) return { ops, lostCuts: [] };
   const lostCuts: SavedEntity[] = [];
@@ -70,9 +68,7 @@ export function leaveLostCuts(
     if (!clip || reshaped.has(clipId)) return true;
     if (cuts.cut(clip, op)) return true;
     const isInFront = splitBeat <= clip.startBeat;
-    const isNeeded = isInFront
-      ? used.has(clipId) || deletedWhole.has(clipId)
-      : deletedHere.has(clipId) || deletedHere.has(createdClipId);
+    const isNeeded = !isInFront && (deletedHere.has(clipId) || deletedHere.has(createdClipId));
     if (cuts.isCutThere(clip, op) || isNeeded || used.has(createdClipId)) return true;
     if (isInFront) lostFronts.add(clipId);
     lostPieces.add(createdClipId);

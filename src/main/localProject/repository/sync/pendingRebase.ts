@@ -39,18 +39,13 @@ import type { MetInstrument } from "./carriedInstruments.ts";
 import { readNotesMade, withOtherNotesSeen } from "./carriedNotes.ts";
 import { type ConfirmedPiece, piecesIn, piecesOf, piecesOfOthersSince } from "./cutPieces.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
-import { clipsDeletedWhole, usedClips } from "./lostCuts.ts";
+import { usedClips } from "./lostCuts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips, withWholeClips, writtenClips } from "./returnedClips.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
-import {
-  findUncutPieces,
-  goOnInRecutPieces,
-  goOnInTrimmedClips,
-  goOnInUncutClips,
-  shareSamePieces,
-} from "./samePieces.ts";
+import { findUncutPieces, goOnInRecutPieces, goOnInUncutClips, shareSamePieces } from "./samePieces.ts";
 import { leaveShownPieces } from "./shownPieces.ts";
+import { goOnInTrimmedClips } from "./trimmedFronts.ts";
 import { findUndoneEntries, unansweredEntries, withoutEntries } from "./undoneEntries.ts";
 import { unsettledOps } from "./unsettledOps.ts";
 
@@ -135,7 +130,7 @@ export function rebasePendingOperations(
     (entry) => ({ former, laterClips: laterClipsOf(entry), piecesOf: piecesUnseenBy(entry) }),
   );
   if (isShared) pending = loadPendingOperations(store, projectId);
-  if (goOnInTrimmedClips(store, confirmed, pending)) pending = loadPendingOperations(store, projectId);
+  pending = goOnInTrimmedClips(store, confirmed, pending);
   const undoneClientOpIds = waiting.filter(({ id }) => undone.has(id)).map(idOf);
   const attempt = tryPending(store, projectId, confirmed, pending, laterClipsOf, uncut, options);
   const { outcome, carried, appliedOps, met, reached, conflictedOps } = attempt;
@@ -257,7 +252,6 @@ function tryPending(
       pending.flatMap(({ ops }) => ops),
       [...insisting.flatMap(({ ops }) => ops), ...conflictedOps],
     ),
-    deletedWhole: clipsDeletedWhole(pending.flatMap(({ ops }) => ops)),
     lostFronts: new Set<string>(),
     lostPieces: new Set<string>(),
     placedClips: placedIds(

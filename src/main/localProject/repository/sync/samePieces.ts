@@ -3,22 +3,17 @@ import {
   type ClipRecord,
   type EngineProjectSnapshot,
   findClip,
-  isDeletion,
   locallyCreatedIds,
   type OperationOf,
   type ProjectOperation,
   valuesEqual,
 } from "@corvane/project-ops";
-import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { readEntryGuardPolicy } from "../edits/guardPolicy.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { contentStart, findSamePieces, isAt, lengthOf, type OthersCuts } from "./carriedCuts.ts";
-import { isAbout } from "./carriedEnds.ts";
+import { contentStart, findSamePieces, isAt, type OthersCuts } from "./carriedCuts.ts";
 import { readNotesMade } from "./carriedNotes.ts";
 import { allConfirmedPieces, showSamePart } from "./cutPieces.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
-import { CUTTING } from "./lostCuts.ts";
 import { rewriteEntry } from "./rewrittenEntries.ts";
 import { findShowing } from "./shownPieces.ts";
 
@@ -49,14 +44,20 @@ export function shareFoundPieces(
   goOnInPieces(store, confirmed.projectId, new Map(found));
 }
 
-function goOnInPieces(store: LocalProjectStore, projectId: string, same: ReadonlyMap<string, string>): void {
+/** In all that waits since a place of the log. */
+export function goOnInPieces(
+  store: LocalProjectStore,
+  projectId: string,
+  same: ReadonlyMap<string, string>,
+  localSequence = 0,
+): void {
   const rename = statement(
     store,
     `UPDATE project_operation_log
      SET ops_json = replace(ops_json, ?, ?), metadata_json = replace(metadata_json, ?, ?)
-     WHERE project_id = ? AND status IN ('pending', 'conflict')`,
+     WHERE project_id = ? AND local_sequence >= ? AND status IN ('pending', 'conflict')`,
   );
-  for (const [own, theirs] of same) rename.run(own, theirs, own, theirs, projectId);
+  for (const [own, theirs] of same) rename.run(own, theirs, own, theirs, projectId, localSequence);
 }
 
 /** The same where others have undone a cut and made it again: whoever works in the first piece goes on in the new one. */
@@ -85,47 +86,6 @@ export function goOnInRecutPieces(
   for (const [piece, again] of same) store.samePieces.set(piece, again);
   goOnInPieces(store, confirmed.projectId, new Map(same));
   return same.length > 0;
-}
-
-/**
- * Others have trimmed off all that lay before a cut that was made here: the end that was cut off is the clip itself by now, and
- * whoever works with it goes on there. Not where more was done with the front than deleting it.
- */
-export function goOnInTrimmedClips(
-  store: LocalProjectStore,
-  confirmed: EngineProjectSnapshot,
-  pending: readonly LocalProjectOperation[],
-): boolean {
-  const { tempo } = confirmed.project;
-  const ops = pending.flatMap((entry) => entry.ops);
-  const same = new Map<string, string>();
-  for (const entry of pending) {
-    const isCut = readEntryGuardPolicy(entry) === "latest" && entry.ops.some(({ type }) => type === "clip.split");
-    const receipt = isCut ? readLocalMutationReceipt(entry.metadata) : null;
-    for (const op of receipt ? entry.ops : []) {
-      const clip = op.type === "clip.split" && findClip(confirmed, op.clipId);
-      const end = clip && receipt?.revert.afterSnapshots.clips[op.createdClipId];
-      if (!clip || !end || findClip(confirmed, end.id) || clip.asset?.assetId !== end.asset?.assetId) continue;
-      const trimmedOff = contentStart(clip, tempo) - contentStart(end, tempo);
-      const isTrimmed = (isAt(trimmedOff, 0) || trimmedOff > 0) && trimmedOff < lengthOf(end, tempo);
-      const later = ops.slice(ops.indexOf(op) + 1);
-      const isUsed = ops.some((each) => !CUTTING.has(each.type) && [clip, end].some((part) => isAbout(part)(each)));
-      const isKept = !later.filter(isAbout(end)).some(isDeletion) && later.filter(isAbout(clip)).every(isDeletion);
-      if (isTrimmed && isUsed && isKept) same.set(end.id, clip.id);
-    }
-  }
-  if (same.size === 0) return false;
-  const fronts = new Set(same.values());
-  for (const entry of pending) {
-    const rest = entry.ops.filter((op) =>
-      op.type === "clip.split" ? !same.has(op.createdClipId) : op.type !== "clip.delete" || !fronts.has(op.clipId),
-    );
-    if (rest.length === entry.ops.length) continue;
-    rewriteEntry(store, entry.id, rest.length > 0 ? rest : [leaveTrack(confirmed.tracks[0]!.id)]);
-  }
-  for (const [end, clip] of same) store.samePieces.set(end, clip);
-  goOnInPieces(store, confirmed.projectId, same);
-  return true;
 }
 
 interface UncutPiece {

@@ -1,0 +1,100 @@
+import { randomUUID } from "node:crypto";
+import type { LocalProjectOperation } from "@corvane/agent";
+import {
+  type ClipRecord,
+  createdIds,
+  type EngineProjectSnapshot,
+  findClip,
+  type OperationOf,
+  type ProjectOperation,
+  recreateMissingOps,
+  targetsOf,
+} from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { readEntryGuardPolicy } from "../edits/guardPolicy.ts";
+import { loadPendingOperations } from "../operationLog.ts";
+import { afterCommit } from "../statement.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { contentStart, isAt, lengthOf, splitAsRecorded } from "./carriedCuts.ts";
+import { isAbout } from "./carriedEnds.ts";
+import { piecesIn, piecesOf } from "./cutPieces.ts";
+import { leaveTrack } from "./keptWork.ts";
+import { clipsDeletedWhole, usedClips } from "./lostCuts.ts";
+import { rewriteEntry } from "./rewrittenEntries.ts";
+import { goOnInPieces } from "./samePieces.ts";
+
+/**
+ * Others have trimmed off all that lay before a cut that was made here: the end that was cut off is the clip itself by now, and
+ * whoever works with it goes on there. The front comes back as a clip of its own where more was done with it than cutting or
+ * deleting it. Answers the waiting entries as they are then.
+ */
+export function goOnInTrimmedClips(
+  store: LocalProjectStore,
+  confirmed: EngineProjectSnapshot,
+  waiting: readonly LocalProjectOperation[],
+): readonly LocalProjectOperation[] {
+  const { projectId, tracks } = confirmed;
+  let pending = waiting;
+  for (;;) {
+    const cut = findTrimmedCut(confirmed, pending);
+    if (!cut) return pending;
+    const { entry, op: split, later, front } = cut;
+    const { clipId, createdClipId } = split;
+    const gone = new Set(front ? [] : [clipId, ...piecesOf(clipId, piecesIn(later))]);
+    const isGone = (op: ProjectOperation) => later.includes(op) && targetsOf(op).some(({ id }) => gone.has(id));
+    const missing = { tracks: [], clips: [clipId], automationLanes: [] };
+    const made = front ? recreateMissingOps({ tracks: [], clips: [front] }, missing) : [];
+    for (const each of pending.slice(pending.indexOf(entry))) {
+      const ops = each.ops.flatMap((op) => (op === split ? made : isGone(op) ? [] : [op]));
+      if (ops.length === each.ops.length && !ops.includes(made[0]!)) continue;
+      rewriteEntry(store, each.id, ops.length > 0 ? ops : [leaveTrack(tracks[0]!.id)]);
+    }
+    const same = new Map([...(front ? [[clipId, randomUUID()] as const] : []), [createdClipId, clipId]]);
+    goOnInPieces(store, projectId, same, entry.localSequence);
+    afterCommit(store, () => store.samePieces.set(createdClipId, clipId));
+    pending = loadPendingOperations(store, projectId);
+  }
+}
+
+interface TrimmedCut {
+  readonly entry: LocalProjectOperation;
+  readonly op: OperationOf<"clip.split">;
+  /** What was done after the cut. */
+  readonly later: readonly ProjectOperation[];
+  /** What lay before it, where that is to come back. */
+  readonly front: ClipRecord | undefined;
+}
+
+function findTrimmedCut(
+  confirmed: EngineProjectSnapshot,
+  pending: readonly LocalProjectOperation[],
+): TrimmedCut | undefined {
+  const { tempo } = confirmed.project;
+  const ops = pending.flatMap((entry) => entry.ops);
+  const insisting = pending.flatMap((entry) => (readEntryGuardPolicy(entry) === "strict" ? entry.ops : []));
+  const [used, deletedWhole] = [usedClips(ops, insisting), clipsDeletedWhole(ops)];
+  for (const entry of pending) {
+    const isCut =
+      !entry.ops.every((op) => insisting.includes(op)) && entry.ops.some(({ type }) => type === "clip.split");
+    const receipt = isCut ? readLocalMutationReceipt(entry.metadata) : null;
+    for (const op of receipt ? entry.ops : []) {
+      if (op.type !== "clip.split") continue;
+      if (!used.has(op.clipId) && !used.has(op.createdClipId) && !deletedWhole.has(op.clipId)) continue;
+      const clip = findClip(confirmed, op.clipId);
+      const parts =
+        clip && !findClip(confirmed, op.createdClipId) && splitAsRecorded(op, entry.ops, receipt!.revert, tempo);
+      if (!parts || clip.asset?.assetId !== parts.right.asset?.assetId) continue;
+      const trimmedOff = contentStart(clip, tempo) - contentStart(parts.right, tempo);
+      if (!(isAt(trimmedOff, 0) || trimmedOff > 0) || trimmedOff >= lengthOf(parts.right, tempo)) continue;
+      const later = ops.slice(ops.indexOf(op) + 1);
+      const deleted = clipsDeletedWhole(later);
+      const isBack = later.some((each) => createdIds(each).includes(clip.id));
+      const isUsed = usedClips(later, []).has(clip.id) || deleted.has(op.createdClipId);
+      const isFrontKept = isBack || (isUsed && !deleted.has(clip.id));
+      // The whole clip is that of others now, and the front another one.
+      if (isFrontKept && entry.ops.slice(0, entry.ops.indexOf(op)).some(isAbout(clip))) continue;
+      return { entry, op, later, front: isFrontKept ? parts.left : undefined };
+    }
+  }
+  return undefined;
+}
