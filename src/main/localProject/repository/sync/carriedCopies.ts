@@ -14,7 +14,8 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { type CutOptions, contentStart, cutsOn, isAt, lengthOf, playSamePart, setsWindow } from "./carriedCuts.ts";
+import { type CutOptions, contentStart, isAt, lengthOf, playSamePart, setsWindow } from "./carriedCuts.ts";
+import { cutsOn } from "./cutPieces.ts";
 import { leaveTrack } from "./keptWork.ts";
 
 export interface CopyOptions extends CutOptions {

@@ -6,7 +6,6 @@ import {
   type ClipWindow,
   type EngineProjectSnapshot,
   findClip,
-  MIN_CLIP_LENGTH_BEATS,
   type OperationOf,
   type ProjectOperation,
   type ProjectTempo,
@@ -327,28 +326,6 @@ export function mustMoveCuts(
     const [formerTempo, tempo] = [before.project.tempo, after.project.tempo];
     return (clip.audioState && formerTempo !== tempo) || originOf(earlier, formerTempo) !== originOf(clip, tempo);
   });
-}
-
-/** What an entry's own cuts leave, one after the other, of clips as others have them now. */
-export function cutsOn(live: EngineProjectSnapshot) {
-  const pieces = new Map<string, ClipRecord>();
-  return {
-    find: (clipId: string) => pieces.get(clipId) ?? findClip(live, clipId),
-    /** Whether others have a clip there that begins where this one is to be cut. */
-    isCutThere: (clip: ClipRecord, { splitBeat }: OperationOf<"clip.split">) =>
-      live.clips.some(
-        ({ id, trackId, startBeat }) => id !== clip.id && trackId === clip.trackId && startBeat === splitBeat,
-      ),
-    /** Whether there is something to cut at that place. */
-    cut(clip: ClipRecord, { splitBeat, createdClipId }: OperationOf<"clip.split">): boolean {
-      const minimumPieceBeats = clip.audioState ? 0 : MIN_CLIP_LENGTH_BEATS;
-      const split = splitWindow(clip, splitBeat, live.project.tempo, { minimumPieceBeats });
-      if (!split.ok) return false;
-      pieces.set(clip.id, { ...clip, ...split.left });
-      pieces.set(createdClipId, { ...clip, ...split.right, id: createdClipId });
-      return true;
-    },
-  };
 }
 
 function isSplit(op: ProjectOperation): op is OperationOf<"clip.split"> {

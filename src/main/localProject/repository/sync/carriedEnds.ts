@@ -1,6 +1,5 @@
 import type { OperationMetadata } from "@corvane/agent";
 import {
-  AUDIO_CLIP_BEAT_EPSILON,
   audioWindowLengthBeats,
   type ClipRecord,
   type EngineProjectSnapshot,
@@ -14,7 +13,7 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { contentStart, isAt, lengthOf, originOf } from "./carriedCuts.ts";
+import { contentStart, isAt } from "./carriedCuts.ts";
 import { leaveTrack } from "./keptWork.ts";
 
 /**
@@ -100,36 +99,6 @@ export function endSoundsAtCuts(
     const [first] = cuts.sort((one, other) => one.lengthBeats - other.lengthBeats);
     if (!first) return op;
     return { ...op, patch: { ...op.patch, lengthBeats: first.lengthBeats, audioState: first.audioState } };
-  });
-}
-
-/** Who makes a recording shorter didn't mean the end that others have joined to it again since: that stays to be heard. */
-export function leaveJoinedSounds(
-  live: EngineProjectSnapshot,
-  former: EngineProjectSnapshot | undefined,
-  ops: readonly ProjectOperation[],
-  deletedHere: ReadonlySet<string>,
-): readonly ProjectOperation[] {
-  const { tempo } = live.project;
-  const endIn = (clip: ClipRecord) => clip.startBeat + lengthOf(clip, tempo);
-  const isUpTo = (beat: number, other: number) => beat < other + AUDIO_CLIP_BEAT_EPSILON;
-  return ops.map((op) => {
-    if (op.type !== "clip.update" || !op.patch.audioState || op.patch.startBeat !== undefined) return op;
-    const [clip, earlier] = [findClip(live, op.clipId), former && findClip(former, op.clipId)];
-    if (!clip?.audioState || !earlier || isUpTo(endIn(clip), endIn(earlier))) return op;
-    const end = endIn({ ...clip, audioState: op.patch.audioState });
-    const isJoined = (piece: ClipRecord) =>
-      piece.trackId === clip.trackId &&
-      piece.asset?.assetId === clip.asset?.assetId &&
-      Math.abs(originOf(piece, tempo) - originOf(clip, tempo)) < AUDIO_CLIP_BEAT_EPSILON &&
-      [end, endIn(earlier)].every((each) => isUpTo(each, piece.startBeat)) &&
-      isUpTo(endIn(piece), endIn(clip)) &&
-      !deletedHere.has(piece.id) &&
-      !findClip(live, piece.id);
-    if (!former!.clips.some(isJoined)) return op;
-    const { sourceStartSeconds, sourceDurationSeconds } = clip.audioState;
-    const audioState = { ...op.patch.audioState, sourceStartSeconds, sourceDurationSeconds };
-    return { ...op, patch: { ...op.patch, lengthBeats: clip.lengthBeats, audioState } };
   });
 }
 

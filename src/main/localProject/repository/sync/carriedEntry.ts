@@ -3,7 +3,7 @@ import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-o
 import { type CopyOptions, withCopiesOfTheirOwn } from "./carriedCopies.ts";
 import { withMovedCuts } from "./carriedCuts.ts";
 import { fitEffects } from "./carriedEffects.ts";
-import { carryEndsOver, endSoundsAtCuts, leaveJoinedSounds } from "./carriedEnds.ts";
+import { carryEndsOver, endSoundsAtCuts } from "./carriedEnds.ts";
 import { carryInstrumentsOver, type InstrumentOptions } from "./carriedInstruments.ts";
 import { carryLanesOver } from "./carriedLanes.ts";
 import { carryMovesOver } from "./carriedMoves.ts";
@@ -63,8 +63,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const set = carrySettingsOver(live, { metadata, ops: notes });
   const trimmed = carryTrimsOver(live, set, metadata, options.piecesOf);
   const settings = endSoundsAtCuts(live, trimmed, options.piecesOf);
-  const joined = leaveJoinedSounds(live, options.former?.confirmedSnapshot, settings, options.deletedHere);
-  const lanes = carryLanesOver(live, { metadata, ops: joined }, options.deletedHere);
+  const lanes = carryLanesOver(live, { metadata, ops: settings }, options.deletedHere);
   const { policy, met } = options;
   const instrumentOptions = { policy, shown, met };
   const instruments = carryInstrumentsOver(live, { metadata, ops: lanes.ops }, instrumentOptions);

@@ -104,6 +104,36 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     },
   );
 
+  const { audioState } = clip;
+  const shorter = audioState && { audioState: { ...audioState, sourceStartSeconds: 2, sourceDurationSeconds: 1 } };
+  const trimEnd: ProjectOperation = { type: "clip.update", clipId: pieceId, patch: { lengthBeats: 2, ...shorter } };
+  it.each<[string, ProjectOperation[], number[][]]>([
+    ["its front was trimmed", [trim(0, 3)(clip), trim(0, 2)(clip)], [[0, 8, 0]]],
+    ["its front was deleted", [deleteFront(clip)], [[4, 8, 4]]],
+    ["its end was trimmed", [trimEnd], [[0, 6, 0]]],
+    ["its end was cut again", [splitEnd()], [[0, 6, 0], [6, 8, 6]]], // biome-ignore format: a row
+  ])("keeps all else of a clip when %s here after a cut that others undo", (_, mine, expected) => {
+    const [here, there] = openDevices(clip);
+    there.edit([split(clip)], "latest");
+    exchange(there, here);
+    for (const op of mine) here.edit([op], "latest");
+    there.takeBack("undo");
+    exchange(there, here, here, there);
+    for (const device of [here, there]) expect(partsOf(device)).toEqual(expected);
+  });
+
+  it("has each part once when a cut is undone, and others have cut before it and moved the end", () => {
+    const [here, there] = openDevices(clip);
+    for (const op of [split(clip), moveEnd()]) there.edit([op], "latest");
+    here.edit([{ type: "clip.split", clipId: clip.id, splitBeat: 6, createdClipId: testId(301) }], "latest");
+    exchange(here);
+    here.takeBack("undo");
+    exchange(there, there, here, there);
+    for (const device of [here, there]) {
+      expect(partsOf(device)).toEqual([[0, 4, 0], [20, 24, 4]]); // biome-ignore format: a row
+    }
+  });
+
   it.each<[string, ReturnType<typeof trim>, isWhole?: true]>([
     ["its front", trim(5, 8)],
     ["its end", trim(0, 3)],

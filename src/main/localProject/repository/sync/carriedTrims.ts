@@ -25,7 +25,7 @@ export function carryTrimsOver(
   metadata: OperationMetadata | undefined,
   piecesOf: (clipId: string) => readonly string[],
 ): readonly ProjectOperation[] {
-  const areTrims = ops.every((op) => op.type === "clip.update") && ops.some((op) => op.patch.audioState);
+  const areTrims = ops.every(isTrimOrDeletion) && ops.some((op) => op.type === "clip.update");
   const receipt = areTrims ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
   const { tempo } = live.project;
@@ -56,6 +56,9 @@ export function carryTrimsOver(
     return [own, { type: "clip.update", clipId: holder.id, patch: placeOf(withEnd(holder, end, tempo), audioState!) }];
   });
 }
+
+/** The undo of a cut deletes the end that the clip gets back. */
+const isTrimOrDeletion = (op: ProjectOperation) => op.type === "clip.update" || op.type === "clip.delete";
 
 const SHORTEST = AUDIO_CLIP_TIME_EPSILON_SECONDS;
 const isSame = (seconds: number, other: number) => Math.abs(seconds - other) < SHORTEST;

@@ -1,4 +1,12 @@
-import type { ClipRecord, OperationOf, ProjectOperation } from "@corvane/project-ops";
+import {
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  findClip,
+  MIN_CLIP_LENGTH_BEATS,
+  type OperationOf,
+  type ProjectOperation,
+  splitWindow,
+} from "@corvane/project-ops";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 
@@ -77,3 +85,25 @@ export function piecesOf(clipId: string, pieces: readonly CutPiece[]): readonly 
 /** Whether both show the same part of their notes. */
 export const showSamePart = (clip: ClipRecord, other: ClipRecord): boolean =>
   clip.contentOffsetBeats === other.contentOffsetBeats && clip.lengthBeats === other.lengthBeats;
+
+/** What an entry's own cuts leave, one after the other, of clips as others have them now. */
+export function cutsOn(live: EngineProjectSnapshot) {
+  const pieces = new Map<string, ClipRecord>();
+  return {
+    find: (clipId: string) => pieces.get(clipId) ?? findClip(live, clipId),
+    /** Whether others have a clip there that begins where this one is to be cut. */
+    isCutThere: (clip: ClipRecord, { splitBeat }: OperationOf<"clip.split">) =>
+      live.clips.some(
+        ({ id, trackId, startBeat }) => id !== clip.id && trackId === clip.trackId && startBeat === splitBeat,
+      ),
+    /** Whether there is something to cut at that place. */
+    cut(clip: ClipRecord, { splitBeat, createdClipId }: OperationOf<"clip.split">): boolean {
+      const minimumPieceBeats = clip.audioState ? 0 : MIN_CLIP_LENGTH_BEATS;
+      const split = splitWindow(clip, splitBeat, live.project.tempo, { minimumPieceBeats });
+      if (!split.ok) return false;
+      pieces.set(clip.id, { ...clip, ...split.left });
+      pieces.set(createdClipId, { ...clip, ...split.right, id: createdClipId });
+      return true;
+    },
+  };
+}

@@ -31,7 +31,7 @@ export function joinNotesOfOthers(
     if (earlier === undefined || earlier === piece.ravoscript) continue;
     const clip = growing.flatMap((op) => {
       const before = findClip(live, op.clipId);
-      return before && hasGrownOver({ ...before, ...windowOf(op) }, piece, before) ? before : [];
+      return before && hasGrownOver({ ...before, ...windowOf(op) }, piece, before, live.project.tempo) ? before : [];
     })[0];
     if (!clip) continue;
     texts.set(clip.id, mergeNotes(earlier, texts.get(clip.id) ?? clip.ravoscript, piece.ravoscript, meter));

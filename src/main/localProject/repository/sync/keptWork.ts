@@ -21,7 +21,7 @@ import {
   readNotesMade,
   type WaitingEntry,
 } from "./carriedNotes.ts";
-import { showSamePart, withSources } from "./cutPieces.ts";
+import { cutsOn, showSamePart, withSources } from "./cutPieces.ts";
 import { shownLines } from "./hiddenNotes.ts";
 import { hasNewPoints, keepAutomationOfOthers, mustKeepAutomation, type WithKeptAutomation } from "./keptAutomation.ts";
 import { hasNewSample } from "./newSample.ts";
@@ -55,9 +55,12 @@ export function keepWorkOfOthers(
   const replaced = new Set(ops.flatMap(createdIds));
   const [tracks, clips]: SavedEntity[][] = [[], []];
   const automation = keepAutomationOfOthers(live, ops, receipt.revert);
+  const cuts = cutsOn(live);
   const kept = automation.ops.flatMap((op): readonly ProjectOperation[] => {
+    const cut = op.type === "clip.split" && cuts.find(op.clipId);
+    if (cut) cuts.cut(cut, op);
     if (deletesClip(op)) {
-      const clip = replaced.has(op.clipId) ? undefined : findClip(live, op.clipId);
+      const clip = replaced.has(op.clipId) ? undefined : cuts.find(op.clipId);
       if (!clip) return [op];
       if (!isWorkedIn(clip)) return [op, ...deletionsOf(piecesOf(clip.id))];
       clips!.push({ id: clip.id, name: clip.name });

@@ -1,8 +1,8 @@
 import type { SavedEntity } from "@corvane/agent";
 import { type EngineProjectSnapshot, type ProjectOperation, targetsOf } from "@corvane/project-ops";
 import type { CopyOptions } from "./carriedCopies.ts";
-import { cutsOn, setsWindow } from "./carriedCuts.ts";
-import { piecesIn, piecesOf, withSources } from "./cutPieces.ts";
+import { setsWindow } from "./carriedCuts.ts";
+import { cutsOn, piecesIn, piecesOf, withSources } from "./cutPieces.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
 
 /**

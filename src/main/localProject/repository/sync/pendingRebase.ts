@@ -119,7 +119,7 @@ export function rebasePendingOperations(
   if (former && goOnInRecutPieces(store, confirmed, former.confirmedSnapshot, pending)) {
     pending = loadPendingOperations(store, projectId);
   }
-  const isJoined = goOnInUncutClips(store, projectId, uncut, pending);
+  const isJoined = goOnInUncutClips(store, confirmed, uncut, pending);
   if (leaveShownPieces(store, confirmed, pending) || isJoined) pending = loadPendingOperations(store, projectId);
   const laterClipsOf = clipsMadeSince(store);
   const piecesUnseenBy = piecesCutSince(store, projectId, pending, former);

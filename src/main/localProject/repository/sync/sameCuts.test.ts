@@ -143,18 +143,6 @@ it("makes the end shorter that others have cut off", () => {
   ]);
 });
 
-it("keeps a clip whose front was deleted here when others undo the cut", () => {
-  const { here, there } = openDevices({ ...verse, ravoscript: "N: C4 @1:4 → 1" });
-  there.edit(cutAt("left to right", 2)(verse.id, 3), "latest");
-  there.send();
-  there.receive();
-  here.catchUp();
-  here.edit([{ type: "clip.delete", clipId: verse.id }], "latest");
-  there.takeBack("undo");
-  exchange(there, here);
-  expect(partsOf(here)).toEqual([[0, 0, 8]]);
-});
-
 it.each(["notes", "cut"])(
   "keeps notes that one writes in the end while the other undoes the cut (first: the %s)",
   (first) => {

@@ -1,16 +1,19 @@
 import { type HistoryRestoreRequest, type LocalProjectOperation, notesWrittenBy } from "@corvane/agent";
 import {
+  audioBeatsToSeconds,
   type ClipRecord,
   type EngineProjectSnapshot,
   findClip,
   locallyCreatedIds,
   type OperationOf,
   type ProjectOperation,
+  type ProjectTempo,
+  trimAudioWindowEnd,
   valuesEqual,
 } from "@corvane/project-ops";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { contentStart, findSamePieces, isAt, type OthersCuts } from "./carriedCuts.ts";
+import { contentStart, findSamePieces, isAt, lengthOf, type OthersCuts, originOf } from "./carriedCuts.ts";
 import { readNotesMade } from "./carriedNotes.ts";
 import { allConfirmedPieces, showSamePart } from "./cutPieces.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
@@ -105,7 +108,8 @@ export function findUncutPieces(
   return new Map(
     former.clips.flatMap((piece) => {
       if (present.has(piece.id)) return [];
-      const clip = confirmed.clips.find((each) => hasGrownOver(each, piece, findClip(former, each.id)));
+      const { tempo } = confirmed.project;
+      const clip = confirmed.clips.find((each) => hasGrownOver(each, piece, findClip(former, each.id), tempo));
       if (!clip) return [];
       const { id: clipId, trackId, startBeat } = clip;
       return [[piece.id, { clipId, trackId, beats: piece.startBeat - startBeat }] as const];
@@ -115,18 +119,19 @@ export function findUncutPieces(
 
 /**
  * What waits to be cut, made shorter or longer, or written in such a piece goes on in the clip. Notes only where nothing else
- * was done with the piece here. Whoever has made the clip shorter in front of the piece didn't mean that: it stays as it is.
+ * was done with the piece here. Whoever has made the clip shorter in front of the piece didn't mean that: it stays as it is. Who
+ * has deleted only what was left of the clip has it cut again.
  */
 export function goOnInUncutClips(
   store: LocalProjectStore,
-  projectId: string,
+  confirmed: EngineProjectSnapshot,
   uncut: ReadonlyMap<string, UncutPiece>,
   pending: readonly LocalProjectOperation[],
 ): boolean {
   if (uncut.size === 0) return false;
   const deleted = deletedIds(pending.flatMap(({ ops }) => ops));
-  const staying = [...uncut].flatMap(([id, piece]) => (deleted.has(id) ? [] : piece));
-  const entries = pending.map((entry) => inUncutClips(store, entry, uncut, staying));
+  const staying = new Map([...uncut].filter(([id]) => !deleted.has(id)));
+  const entries = pending.map((entry) => inUncutClips(store, confirmed, entry, uncut, staying));
   const written = new Set(entries.flatMap(({ ops }) => ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? [])));
   const same = [...uncut].flatMap(([id, { clipId }]) =>
     written.has(id) && isOnlyWritten(id, clipId, entries) && !isDeletedBefore(id, clipId, entries)
@@ -134,28 +139,30 @@ export function goOnInUncutClips(
       : [],
   );
   for (const [piece, clip] of same) store.samePieces.set(piece, clip);
-  goOnInPieces(store, projectId, new Map(same));
+  goOnInPieces(store, confirmed.projectId, new Map(same));
   return same.length > 0 || entries.some((entry, index) => entry !== pending[index]);
 }
 
 function inUncutClips(
   store: LocalProjectStore,
+  confirmed: EngineProjectSnapshot,
   entry: LocalProjectOperation,
   uncut: ReadonlyMap<string, UncutPiece>,
-  staying: readonly UncutPiece[],
+  staying: ReadonlyMap<string, UncutPiece>,
 ): LocalProjectOperation {
   const own = readNotesMade(entry.metadata)?.after;
   const ops = entry.ops.flatMap((op): readonly ProjectOperation[] => {
     if (op.type === "clip.split") return [{ ...op, clipId: uncut.get(op.clipId)?.clipId ?? op.clipId }];
+    if (op.type === "clip.delete") return [...cutsAgain(confirmed, op.clipId, uncut, staying), op];
     const resize = asResize(op);
     if (resize) {
       const whole = uncut.get(resize.clipId);
       const { clipId, lengthBeats } = whole
         ? { clipId: whole.clipId, lengthBeats: whole.beats + resize.lengthBeats }
         : resize;
-      const hidden = staying.find((piece) => piece.clipId === clipId && lengthBeats < piece.beats + 1e-6);
+      const hidden = [...staying.values()].find((piece) => piece.clipId === clipId && lengthBeats < piece.beats + 1e-6);
       if (hidden) return [leaveTrack(hidden.trackId)];
-      return [whole ? { ...resize, clipId, lengthBeats } : op];
+      return [whole ? withEnd(findClip(confirmed, clipId)!, lengthBeats, confirmed.project.tempo) : op];
     }
     const id = notesWrittenBy(op)?.clipId ?? "";
     const whole = uncut.get(id);
@@ -169,25 +176,51 @@ function inUncutClips(
   return { ...entry, ops };
 }
 
-/** An undo sets the length along with the version that it expects. */
+/** The cuts of a clip that others have undone, where one of the pieces is to stay. */
+function cutsAgain(
+  confirmed: EngineProjectSnapshot,
+  clipId: string,
+  uncut: ReadonlyMap<string, UncutPiece>,
+  staying: ReadonlyMap<string, UncutPiece>,
+): readonly ProjectOperation[] {
+  const clip = findClip(confirmed, clipId);
+  const pieces = [...uncut].filter(([, piece]) => piece.clipId === clipId).sort(([, a], [, b]) => b.beats - a.beats);
+  if (!clip || !pieces.some(([id]) => staying.has(id))) return [];
+  return pieces.map(([createdClipId, { beats }]) => {
+    return { type: "clip.split", clipId, splitBeat: clip.startBeat + beats, createdClipId };
+  });
+}
+
+function withEnd(clip: ClipRecord, lengthBeats: number, tempo: ProjectTempo): ProjectOperation {
+  if (!clip.audioState) return { type: "clip.resize", clipId: clip.id, lengthBeats };
+  const seconds = audioBeatsToSeconds(lengthBeats, tempo);
+  const { startBeat, contentOffsetBeats, ...patch } = trimAudioWindowEnd(clip, seconds, tempo);
+  return { type: "clip.update", clipId: clip.id, patch: { ...patch, audioState: patch.audioState! } };
+}
+
+/** An undo sets the length along with the version that it expects, and a recording's end is that of its sound. */
 function asResize(op: ProjectOperation): OperationOf<"clip.resize"> | undefined {
   if (op.type !== "clip.update") return op.type === "clip.resize" ? op : undefined;
-  const { lengthBeats, expectedVersion, ...others } = op.patch;
+  const { lengthBeats, expectedVersion, audioState, ...others } = op.patch;
   const isOnlyLength = lengthBeats !== undefined && Object.keys(others).length === 0;
   return isOnlyLength ? { type: "clip.resize", clipId: op.clipId, lengthBeats } : undefined;
 }
 
-export function hasGrownOver(clip: ClipRecord, piece: ClipRecord, earlier: ClipRecord | undefined): boolean {
-  const endOf = ({ startBeat, lengthBeats }: ClipRecord) => startBeat + lengthBeats;
-  const originOf = ({ startBeat, contentOffsetBeats }: ClipRecord) => startBeat - contentOffsetBeats;
+export function hasGrownOver(
+  clip: ClipRecord,
+  piece: ClipRecord,
+  earlier: ClipRecord | undefined,
+  tempo: ProjectTempo,
+): boolean {
+  const endOf = (each: ClipRecord) => each.startBeat + lengthOf(each, tempo);
+  const isUpTo = (beat: number, other: number) => beat < other || isAt(beat, other);
   return (
     earlier !== undefined &&
-    !clip.asset &&
-    !piece.asset &&
+    clip.asset?.assetId === piece.asset?.assetId &&
     clip.trackId === piece.trackId &&
-    [earlier, clip].every((each) => Math.abs(originOf(each) - originOf(piece)) < 1e-6) &&
-    endOf(earlier) <= piece.startBeat + 1e-6 &&
-    endOf(clip) >= endOf(piece) - 1e-6
+    [earlier, clip].every((each) => isAt(originOf(each, tempo), originOf(piece, tempo))) &&
+    isUpTo(endOf(earlier), piece.startBeat) &&
+    isUpTo(endOf(piece), endOf(clip))
   );
 }
 
