@@ -347,6 +347,7 @@ export {
   type ResolvedCommandOutcome,
   type ResolvedCommandReply,
   type ResolvedCommandTally,
+  type ShownContent,
 } from "./edges/localProject/mutations.ts";
 export type {
   LocalProjectOperation,

@@ -219,6 +219,29 @@ describe("an edit", () => {
   });
 });
 
+it("keeps the notes and points that the store has got from others and the page hasn't shown yet", async () => {
+  const laneId = testId(31);
+  const point = (timeBeats: number) => ({ timeBeats, value: -timeBeats });
+  const target = { kind: "track", trackId: BASS, param: "volume" } as const;
+  const lane = { id: laneId, trackId: BASS, target, points: [point(0)] };
+  await commitProjectMutation({ projectId, ops: [{ type: "automation.lane.create", lane }] });
+
+  const write = (note: string, beat: number): ProjectOperation[] => [
+    { type: "clip.update", clipId: VERSE, patch: { ravoscript: `N: C4 @2:1 → 1\n${note}` } },
+    { type: "automation.points.replace", laneId, points: [point(0), point(beat)] },
+  ];
+  const theirs = { projectId, clientOpId: "theirs", ops: write("N: G4 @1:1 → 1", 4) };
+  await requireLocalProjectBridge().applyLocalMutation(theirs);
+  await commitProjectMutation({ projectId, ops: write("N: E4 @1:2 → 1", 8) });
+  const { clips, automationLanes } = getAppView().entities;
+  expect(clips.get(VERSE)?.ravoscript.split("\n").sort()).toEqual([
+    "N: C4 @2:1 → 1",
+    "N: E4 @1:2 → 1",
+    "N: G4 @1:1 → 1",
+  ]);
+  expect(automationLanes.get(laneId)?.points).toEqual([0, 4, 8].map(point));
+});
+
 describe("notes written while another change is being stored", () => {
   it("stay at their beats when that changes the meter", async () => {
     const script = "N: C4 @2:1 → 1\nN: E4 @2:3 → 1";

@@ -1,5 +1,6 @@
 import type {
   ConfirmedRevision,
+  DeepReadonly,
   GuardedProjectInverse,
   HistoryMeter,
   HistoryStepBasis,
@@ -7,7 +8,7 @@ import type {
   ProjectOperation,
   WorkingGeneration,
 } from "@corvane/project-ops";
-import { isRecord } from "@corvane/sound-catalog";
+import { automationPointSchema, isRecord } from "@corvane/sound-catalog";
 import { z } from "zod";
 import type { KeptStep } from "../../history/keptStep.ts";
 import type { HistoryDefaults } from "../../history/planHistoryRestore.ts";
@@ -18,8 +19,22 @@ import type { LocalProjectOperation } from "./operationLog.ts";
 import type { OutboxEntry } from "./outbox.ts";
 import type { ProjectedOutcome, WithoutState } from "./projectState.ts";
 
+const shownContentSchema = z.object({
+  /** In which the notes are written. */
+  meter: z.string(),
+  /** By clip. */
+  notes: z.record(z.string(), z.string()),
+  /** By automation lane. */
+  points: z.record(z.string(), z.array(automationPointSchema)),
+});
+
+/** What the user had before them of the clips and lanes that an edit writes as a whole. */
+export type ShownContent = DeepReadonly<z.infer<typeof shownContentSchema>>;
+
 const mutationFields = {
   ops: operationsSchema,
+  /** With it, what others have written meanwhile stays. */
+  shown: shownContentSchema.optional(),
   /** A repeated request carries the same one and is applied once. */
   clientOpId: idSchema,
   metadata: metadataSchema.optional(),

@@ -1,4 +1,10 @@
-import { EdgeError, matchEdgeFailure, type OperationMetadata, workingGenerationConflict } from "@corvane/agent";
+import {
+  EdgeError,
+  matchEdgeFailure,
+  type OperationMetadata,
+  type ShownContent,
+  workingGenerationConflict,
+} from "@corvane/agent";
 import type { ProjectOperation, WorkingGeneration } from "@corvane/project-ops";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { renderSessionIntents } from "../adoption/publishProjection.ts";
@@ -14,6 +20,7 @@ import { dropSessionIntent, rereadAfterUncertainty, scheduleReread } from "./sho
 export interface DurableMutation extends OriginatingTool {
   readonly projectId: string;
   readonly ops: readonly ProjectOperation[];
+  readonly shown?: ShownContent;
   /** The changes of one gesture carry the same one: they become one entry on their way to the hosted service. */
   readonly coalesceKey?: string;
   /** What is kept with the change besides, for when it meets others' changes. */
@@ -64,12 +71,13 @@ export const isWorkingGenerationConflict = (error: unknown): boolean =>
   matchEdgeFailure(workingGenerationConflict, error) !== null;
 
 async function durableProjectMutation(mutation: DurableMutation, clientOpId: string): Promise<AppliedMutation> {
-  const { projectId, ops, coalesceKey, expectedWorkingGeneration } = mutation;
+  const { projectId, ops, shown, coalesceKey, expectedWorkingGeneration } = mutation;
   const metadata = { ...mutation.metadata, ...originatingToolMetadata(mutation) };
   const request = {
     projectId,
     ops,
     clientOpId,
+    ...(shown && { shown }),
     ...(Object.keys(metadata).length > 0 && { metadata }),
     ...(expectedWorkingGeneration === undefined ? { guardPolicy: "latest" as const } : { expectedWorkingGeneration }),
   };

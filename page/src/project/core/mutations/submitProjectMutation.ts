@@ -13,7 +13,7 @@ import {
   type ProjectMutationOutcome,
   ProjectSessionChangedError,
 } from "./mutationOutcome.ts";
-import { carryTextsOver, rememberShownTexts } from "./queuedTexts.ts";
+import { rememberShownContent } from "./shownContent.ts";
 import { showIntent } from "./shownIntent.ts";
 import { submitChange } from "./submitChange.ts";
 import { joinWaitingNotes, keepWaitingNotes, takeWaitingNotes, type WaitingNotes } from "./waitingNotes.ts";
@@ -32,10 +32,11 @@ export type ProjectMutationOptions = Omit<ProjectMutationInput, "projectId" | "o
 export async function submitProjectMutation(input: ProjectMutationInput): Promise<ProjectMutationOutcome> {
   const { requestKey = crypto.randomUUID(), intent, history, ...mutation } = input;
   const session = projectSessionFor(input.projectId, getAppView().projectId);
-  const shown = mutation.expectedWorkingGeneration === undefined ? rememberShownTexts(session, mutation.ops) : null;
+  const isForAnyState = mutation.expectedWorkingGeneration === undefined;
+  const shown = isForAnyState ? rememberShownContent(session, mutation.ops) : undefined;
   const edit = { ops: mutation.ops, intent, history, coalesceKey: mutation.coalesceKey, meter: shown?.meter };
   // Who has a key of his own may ask for just this change again.
-  const isJoinable = shown !== null && input.requestKey === undefined;
+  const isJoinable = shown !== undefined && input.requestKey === undefined;
   const joined = isJoinable && joinWaitingNotes(session, edit);
   if (joined) return joined;
 
@@ -44,8 +45,7 @@ export async function submitProjectMutation(input: ProjectMutationInput): Promis
     edit,
     outcome: submitChange({ session, requestKey, intent, history }, async () => {
       const { ops } = takeWaitingNotes(session, waiting);
-      const carried = shown ? carryTextsOver(session, ops, shown) : ops;
-      return { outcome: await runDurableMutation(session, { ...mutation, ops: carried }, requestKey) };
+      return { outcome: await runDurableMutation(session, { ...mutation, ops, shown }, requestKey) };
     }).then(({ outcome }) => outcome),
   };
   if (isJoinable) keepWaitingNotes(session, waiting);

@@ -34,6 +34,7 @@ import { answerRepeatedRequest, type LocalMutationInput } from "./mutationReques
 import { loadOutboxByOperationId } from "./pendingEntry.ts";
 import { type MutationBasis, type PreparedMutation, prepareMutation } from "./preparedMutation.ts";
 import { mutationImpactOf } from "./repeatedMutation.ts";
+import { withWorkOfOthers } from "./workOfOthers.ts";
 
 export interface CoalescedLocalMutationInput extends LocalMutationInput {
   /** Names the gesture's target: the requests of one gesture carry the same one. */
@@ -49,11 +50,12 @@ export const COALESCED_CLIENT_OP_IDS_METADATA_KEY = "__coalescedClientOpIds";
  */
 export function applyCoalescedLocalMutation(
   store: LocalProjectStore,
-  input: CoalescedLocalMutationInput,
+  request: CoalescedLocalMutationInput,
 ): LocalMutationResult {
   return inTransaction(store, () => {
-    const repeated = answerRepeatedRequest(store, input);
+    const repeated = answerRepeatedRequest(store, request);
     if (repeated) return repeated;
+    const input = withWorkOfOthers(store, request);
     const merge = planMerge(store, input);
     return merge ? recordMerge(store, merge, input) : applyNewLocalMutationTx(store, input, input.coalesceKey);
   });

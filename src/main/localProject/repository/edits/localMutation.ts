@@ -14,10 +14,14 @@ import { answerRepeatedRequest, type LocalMutationInput } from "./mutationReques
 import { insertPendingEntry, type PendingEntry } from "./pendingEntry.ts";
 import { type MutationBasis, type PreparedMutation, prepareMutation, readMutationBasis } from "./preparedMutation.ts";
 import { mutationImpactOf } from "./repeatedMutation.ts";
+import { withWorkOfOthers } from "./workOfOthers.ts";
 
 /** Makes one change to a project durable: all of it or, with an error, nothing. */
 export function applyLocalMutation(store: LocalProjectStore, input: LocalMutationInput): LocalMutationResult {
-  return inTransaction(store, () => answerRepeatedRequest(store, input) ?? applyNewLocalMutationTx(store, input));
+  return inTransaction(
+    store,
+    () => answerRepeatedRequest(store, input) ?? applyNewLocalMutationTx(store, withWorkOfOthers(store, input)),
+  );
 }
 
 /**

@@ -1,4 +1,4 @@
-import type { LocalMutationResult, OperationMetadata } from "@corvane/agent";
+import type { LocalMutationResult, OperationMetadata, ShownContent } from "@corvane/agent";
 import { type ProjectOperation, validateOps, type WorkingGeneration } from "@corvane/project-ops";
 import { z } from "zod";
 import { findOperationByClientOpId } from "../operationLog.ts";
@@ -11,6 +11,8 @@ export interface LocalMutationInput {
   /** A repeated request carries the same one and is applied once. */
   readonly clientOpId: string;
   readonly ops: readonly ProjectOperation[];
+  /** From which the operations were made, where they write notes or points. */
+  readonly shown?: ShownContent;
   readonly metadata?: OperationMetadata;
   readonly requiredAssetIds?: readonly string[];
   readonly expectedWorkingGeneration?: WorkingGeneration;
