@@ -39,6 +39,13 @@ beforeAll(async () => {
 });
 afterAll(() => pages?.close());
 
+it("offers a project, and no tracks, while none is open", async () => {
+  const blank = await pages.open();
+  await blank.getByText("No project open").waitFor();
+  expect(await blank.getByRole("button", { name: "New track" }).isDisabled()).toBe(true);
+  await blank.close();
+});
+
 it("shares the height between the arrangement and what the panel shows", async () => {
   const { height } = (await page.locator(".editors-split").boundingBox())!;
   await becomes(() => heightOf(arrangement()), Math.round(height * 0.43));

@@ -1,3 +1,4 @@
+import { sessionStore } from "@corvane/page/session";
 import {
   Button,
   handleMenuKeyNavigation,
@@ -23,6 +24,7 @@ interface NewTrackMenuProps {
 export function NewTrackMenu({ actions, isOpen, onOpenChange }: NewTrackMenuProps) {
   const { isAudioImporting, isUploading } = actions;
   const isImporting = isAudioImporting || isUploading;
+  const hasProject = sessionStore.use.projectId() !== "";
   const { triggerRef, panelRef, top, left } = usePopoverPosition(isOpen, MENU_WIDTH);
   const close = () => onOpenChange(false);
   const returnFocus = useReturnFocus(isOpen, panelRef);
@@ -38,6 +40,7 @@ export function NewTrackMenu({ actions, isOpen, onOpenChange }: NewTrackMenuProp
         ref={triggerRef}
         variant="ghost"
         size="toolbar"
+        disabled={!hasProject}
         icon={isImporting ? undefined : "plus"}
         aria-busy={isImporting}
         aria-haspopup="menu"

@@ -123,7 +123,8 @@ export async function runImportAudioCommand({ notify }: Pick<CommandContext, "no
 
 function requireAudioImport() {
   const session = currentImportSession();
-  if (!session || !desktopBridge()?.audioImport) throw new Error(MEDIA_ERROR_MESSAGES.picker_unavailable);
+  if (!session) throw new Error("No project selected");
+  if (!desktopBridge()?.audioImport) throw new Error(MEDIA_ERROR_MESSAGES.picker_unavailable);
   return session;
 }
 
