@@ -64,6 +64,19 @@ const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
     text: `<p><b>Export</b>, above the tracks, writes the song as a mix, as stems or as MIDI.</p>
       <p>All keys stand on the page <a href="/docs/shortcuts">Keyboard shortcuts</a>.</p>`,
   },
+  {
+    title: "Back up",
+    text: `<p>What is published to a service on this computer is lost with the computer. Ask the agent for a
+      <b>project bundle</b>, and keep that file elsewhere: <b>Import Project…</b> in the File menu reads it.</p>
+      <p>Without the agent, close the studio and copy its data folder, which holds all of your projects. It is
+      <code>~/.local/share/corvane-studio</code> on Linux, <code>~/Library/Application Support/Corvane Studio</code> on
+      macOS, and <code>%APPDATA%\\Corvane Studio</code> on Windows.</p>`,
+  },
+  {
+    title: "Sign in again",
+    text: `<p>After you have signed out, press <b>Sign in with browser</b> in the studio, and <b>Allow this computer</b> on
+      the page that opens. Your projects are still there.</p>`,
+  },
 ];
 
 const idOf = (title: string): string => title.toLowerCase().replaceAll(" ", "-");

@@ -15,7 +15,7 @@ const AT_HOSTED_SERVICE: PublicationTexts = {
 /** What is published there lies on the same disk, and would be lost with it. */
 const AT_OWN_SERVICE: PublicationTexts = {
   offer:
-    "This project is stored on this device only. Your service runs here, too, so publishing is no backup. For one, ask the agent for a project bundle, and keep it elsewhere.",
+    "This project is stored on this device only. Your service runs here, too, so publishing is no backup. For one, ask the agent for a project bundle, or copy the studio's data folder as the user manual says, and keep it elsewhere.",
   done: "Project published to the service on this computer. That is no backup.",
 };
 
