@@ -36,6 +36,17 @@ it("asks for a folder or a file, and trusts only what was picked", async () => {
   await expect(chooser.chooseFile({ defaultFileName: "a..b" })).rejects.toThrow("default export file name is invalid");
 });
 
+it("exports into a folder that the user reaches by a link", async () => {
+  const folder = temporaryDirectory();
+  mkdirSync(join(folder, "disk"));
+  symlinkSync(join(folder, "disk"), join(folder, "Music"));
+  openFiles.mockResolvedValueOnce([join(folder, "Music")]);
+  saveFile.mockResolvedValueOnce(join(folder, "Music", "Song.wav"));
+  for (const picked of [await chooser.chooseDirectory({}), await chooser.chooseFile({ defaultFileName: "a" })]) {
+    await picked!.assertWritable();
+  }
+});
+
 it("refuses links, and folders where a file was asked for", () => {
   const folder = temporaryDirectory();
   mkdirSync(join(folder, "a"));

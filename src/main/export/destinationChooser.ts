@@ -1,5 +1,7 @@
-import { join } from "node:path";
+import { realpath } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import type { DesktopDialogs, FileFilter } from "@corvane/desktop";
+import { statusAt } from "./exactFile.ts";
 import { ExportDestinationError, reportTrustedExportError } from "./exportErrors.ts";
 import { sanitizeExportDisplayName } from "./exportNames.ts";
 import { TrustedExportDestination } from "./trustedExportDestination.ts";
@@ -54,7 +56,7 @@ export async function chooseExportDirectory(
       canCreateFolder: true,
     }),
   );
-  return picked ? TrustedExportDestination.adoptUserSelectedPath(picked, "directory") : null;
+  return picked ? TrustedExportDestination.adoptUserSelectedPath(await behindLink(picked), "directory") : null;
 }
 
 export async function chooseExportFile(
@@ -71,7 +73,15 @@ export async function chooseExportFile(
       filters,
     }),
   );
-  return picked ? TrustedExportDestination.adoptUserSelectedPath(picked, "file") : null;
+  if (!picked) return null;
+  const path = join(await behindLink(dirname(picked)), basename(picked));
+  return TrustedExportDestination.adoptUserSelectedPath(path, "file");
+}
+
+/** A folder of the user's may be a link, such as to another disk. It is followed only here: an export refuses links. */
+async function behindLink(folder: string): Promise<string> {
+  const isLink = (await statusAt(folder))?.isSymbolicLink();
+  return isLink ? realpath(folder).catch(() => folder) : folder;
 }
 
 async function ask<Answer>(context: string, show: () => Promise<Answer>): Promise<Answer> {

@@ -54,6 +54,9 @@ it("imports the file that the user picks, and the one that the studio was opened
     code: "invalid_bundle",
     message: "This file is not a valid Corvane project bundle.",
   });
+  const full = Object.assign(new Error("write"), { code: "ENOSPC" });
+  vi.spyOn(getLocalProjectRepository(), "importLocalProject").mockRejectedValueOnce(full);
+  expect(await ask(pick)).toMatchObject({ status: "failure", message: expect.stringContaining("disk is full") });
 
   noteLaunchArguments(["--flag", filePath]);
   const take = "launch/take-project-file";

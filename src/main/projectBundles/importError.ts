@@ -1,4 +1,5 @@
 import type { ProjectFileImportFailure } from "@corvane/agent";
+import { isDiskFull } from "../localProject/storageFaults.ts";
 
 type ImportFailureCode = ProjectFileImportFailure["code"];
 
@@ -21,7 +22,9 @@ const PUBLIC_MESSAGES: Readonly<Record<ImportFailureCode, string>> = {
   import_failed: "The project bundle could not be imported.",
 };
 
+const DISK_FULL = "The project bundle could not be imported: your disk is full. Make room on it, then try again.";
+
 export function projectBundleImportFailure(error: unknown): ProjectFileImportFailure {
   const code = error instanceof ProjectBundleImportError ? error.code : "import_failed";
-  return { status: "failure", code, message: PUBLIC_MESSAGES[code] };
+  return { status: "failure", code, message: isDiskFull(error) ? DISK_FULL : PUBLIC_MESSAGES[code] };
 }
