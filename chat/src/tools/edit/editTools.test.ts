@@ -639,6 +639,10 @@ it("gives a track another instrument, and judges the later edits by it", async (
   expect(await device([{ op: "assign", instrumentId: "Flutes" }], installed)).toMatchObject(
     refusal(/^Unknown instrument: Flutes\. Try one of: Flute/, "INVALID_INPUT"),
   );
+  // Its next call then learns that this one has to be downloaded first.
+  expect(await device([{ op: "assign", instrumentId: "Pianos" }], installed)).toMatchObject(
+    refusal(/^Unknown instrument: Pianos\. Try one of: Piano/, "INVALID_INPUT"),
+  );
   expect(await device([flute], installed, AUDIO)).toMatchObject(refusal(/^Audio tracks do not support instrument/));
   expect(await device([flute], installed, DRUMS)).toMatchObject({
     status: "success",

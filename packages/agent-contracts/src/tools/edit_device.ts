@@ -27,7 +27,7 @@ const SYNTH_SOUNDS = SYNTH_FACTORY_PRESET_CATALOG.map(({ name }) => name).join("
 
 const MUTATION = `Assign an instrument to a track, or edit its sampler, drum or synth parameters. Call ${TOOL.inspect_device} before you change parameters.
 Send { trackId, operations }. trackId is the track's id in the studio's state, or its name.
-- assign { op, instrumentId, deviceKind? }: instrumentId is one of installedPresetIds in the studio's state, or a sound of the synth: ${SYNTH_SOUNDS}. The instrument catalogue of ${TOOL.inspect_device} (includeInstrumentCatalog) lists all that there are.
+- assign { op, instrumentId, deviceKind? }: instrumentId is one of installedPresetIds in the studio's state, or a sound of the synth: ${SYNTH_SOUNDS}. The instrument catalogue of ${TOOL.inspect_device} (includeInstrumentCatalog) lists all that you can assign. The library may have more, such as organs, strings, winds and brass: the user downloads them under "Manage instruments", or lets you do it with "Let agent download instruments" in the settings.
 - set_param { op, path, value }: path has the form "instrument.<device>.<path>".
 - set_params { op, params }: params maps such paths to values.
 - apply_patch { op, patch }

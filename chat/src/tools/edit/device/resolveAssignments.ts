@@ -93,7 +93,7 @@ async function findPreset(key: string, { clientContext, isCurrent }: AssignmentC
   if (preset.matchedBy !== "fallback") return preset;
   const elsewhere = await resolveInstrumentPreset(key);
   throwIfToolCancelled(isCurrent);
-  if (elsewhere.matchedBy === "fallback") refuse(unknownInstrumentMessage(key, preset.suggestions));
+  if (elsewhere.matchedBy === "fallback") refuse(unknownInstrumentMessage(key, elsewhere.suggestions));
   const others = preset.suggestions?.length ? ` Installed are, among others: ${preset.suggestions.join(", ")}.` : "";
   return refuse(notInstalled(elsewhere.presetName) + others);
 }
