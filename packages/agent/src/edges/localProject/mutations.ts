@@ -12,7 +12,7 @@ import { automationPointSchema, isRecord } from "@corvane/sound-catalog";
 import { z } from "zod";
 import type { KeptStep } from "../../history/keptStep.ts";
 import type { HistoryDefaults } from "../../history/planHistoryRestore.ts";
-import { channel, idSchema, workingGenerationSchema } from "../edge.ts";
+import { channel, confirmedRevisionSchema, idSchema, workingGenerationSchema } from "../edge.ts";
 import { deepCheckOperations, type EdgeInput, metadataSchema, operationsSchema } from "./argumentRules.ts";
 import { mutationGivenUp, workingGenerationConflict } from "./failures.ts";
 import type { LocalProjectOperation } from "./operationLog.ts";
@@ -20,6 +20,8 @@ import type { OutboxEntry } from "./outbox.ts";
 import type { ProjectedOutcome, WithoutState } from "./projectState.ts";
 
 const shownContentSchema = z.object({
+  /** What others had done by then. */
+  revision: confirmedRevisionSchema,
   /** In which the notes are written. */
   meter: z.string(),
   /** By clip. */

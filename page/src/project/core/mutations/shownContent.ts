@@ -2,7 +2,7 @@ import { normalizeHistoryMeter, notesWrittenBy, type ShownContent } from "@corva
 import type { ProjectOperation } from "@corvane/project-ops";
 import { getProjectReplica } from "../../../appState/projectReplica.ts";
 import { sessionMetadata } from "../adoption/projectMetadata.ts";
-import type { ProjectSession } from "../projectSession.ts";
+import { acceptedSessionState, type ProjectSession } from "../projectSession.ts";
 
 /**
  * What the user has before them of the notes and points that the operations write. By the time of their turn the store may
@@ -12,11 +12,12 @@ export function rememberShownContent(
   session: ProjectSession,
   operations: readonly ProjectOperation[],
 ): ShownContent | undefined {
+  const accepted = acceptedSessionState(session);
   const metadata = sessionMetadata(session);
   const written = operations.flatMap((operation) => notesWrittenBy(operation) ?? []);
   const laneIds = operations.flatMap((op) => (op.type === "automation.points.replace" ? op.laneId : []));
   // Whoever sets the meter has written the notes in the new one.
-  if (!metadata || written.length + laneIds.length === 0 || operations.some(setsMeter)) return undefined;
+  if (!accepted || !metadata || written.length + laneIds.length === 0 || operations.some(setsMeter)) return undefined;
   const { clips, automationLanes } = getProjectReplica().entities;
   const notes = written.flatMap(({ clipId }): [string, string][] => {
     const clip = clipId === undefined ? undefined : clips.get(clipId);
@@ -27,6 +28,7 @@ export function rememberShownContent(
     return lane ? [[id, lane.points] as const] : [];
   });
   return {
+    revision: accepted.confirmedRevision,
     meter: normalizeHistoryMeter(metadata.timeSignature),
     notes: Object.fromEntries(notes),
     points: Object.fromEntries(points),

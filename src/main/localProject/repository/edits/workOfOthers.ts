@@ -12,47 +12,59 @@ import { normalizeRavoScript } from "@corvane/midi-shared";
 import { type EngineProjectSnapshot, findAutomationLane, findClip, type ProjectOperation } from "@corvane/project-ops";
 import { requireProjectState } from "../projectStateRows.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { type ConfirmedPiece, piecesOf, piecesOfOthersSince } from "../sync/cutPieces.ts";
 import type { LocalMutationInput } from "./mutationRequest.ts";
 
 /**
  * The request as it is to be applied to the project as it is now. An edit writes all notes of a clip, or all points of a
- * lane. What the agent or another device has put there since the page showed it would be lost, and after a change of
- * meter every note would move.
+ * lane. What the agent or another device has put there since the page showed it would be lost, after a change of meter every
+ * note would move, and what was written behind another device's cut would be heard no more.
  */
 export function withWorkOfOthers<Input extends LocalMutationInput>(store: LocalProjectStore, input: Input): Input {
   const { projectId, shown, ops, metadata } = input;
   if (!shown) return input;
-  const { workingSnapshot } = requireProjectState(store, projectId);
-  const notes = notesMerger(workingSnapshot, shown);
+  const { workingSnapshot, confirmedRevision } = requireProjectState(store, projectId);
+  const isLatest = shown.revision === confirmedRevision;
+  const cuts = isLatest ? [] : piecesOfOthersSince(store, projectId, shown.revision);
+  const notes = notesMerger(workingSnapshot, shown, cuts);
   const points = pointsMerger(workingSnapshot, shown, metadata?.[RECORDED_SPANS_METADATA_KEY] as readonly BeatSpan[]);
-  return { ...input, ops: ops.map((op) => points(notes(op))) };
+  return { ...input, ops: ops.flatMap((op) => notes(points(op))) };
 }
 
 type Shown = NonNullable<LocalMutationInput["shown"]>;
-type Merger = (op: ProjectOperation) => ProjectOperation;
 
-function notesMerger(present: EngineProjectSnapshot, shown: Shown): Merger {
+function notesMerger(present: EngineProjectSnapshot, shown: Shown, cuts: readonly ConfirmedPiece[]) {
   const meter = normalizeHistoryMeter(present.project.timeSignature);
   const inMeter = (text: string) =>
     meter === shown.meter ? text : normalizeRavoScript(reencodeNotes(text, shown.meter, meter), meter);
   // Several operations may write in one clip.
   const base = new Map(Object.entries(shown.notes));
-  const texts = new Map(Array.from(base.keys(), (id) => [id, findClip(present, id)?.ravoscript]));
-  return (op) => {
+  const texts = new Map<string, string>();
+  return (op: ProjectOperation): readonly ProjectOperation[] => {
     const written = notesWrittenBy(op);
-    if (!written) return op;
+    if (!written) return [op];
     const { clipId = "", text } = written;
-    const [before, now] = [base.get(clipId), texts.get(clipId)];
+    const before = base.get(clipId);
     const mine = inMeter(text);
-    const merged = before === undefined || now === undefined ? mine : mergeNotes(inMeter(before), mine, now, meter);
+    function merged(id: string): string | undefined {
+      const now = texts.get(id) ?? findClip(present, id)?.ravoscript;
+      if (before === undefined || now === undefined) return undefined;
+      const result = mergeNotes(inMeter(before), mine, now, meter);
+      texts.set(id, result);
+      return result === now && id !== clipId ? undefined : result;
+    }
+    const inPieces = piecesOf(clipId, cuts).flatMap((id): readonly ProjectOperation[] => {
+      const ravoscript = merged(id);
+      return ravoscript === undefined ? [] : [{ type: "clip.content.replace", clipId: id, ravoscript }];
+    });
+    const carried = merged(clipId) ?? mine;
     base.set(clipId, text);
-    texts.set(clipId, merged);
-    return merged === text ? op : withNotes(op, merged);
+    return [...inPieces, carried === text ? op : withNotes(op, carried)];
   };
 }
 
-function pointsMerger(present: EngineProjectSnapshot, shown: Shown, recorded?: readonly BeatSpan[]): Merger {
-  return (op) => {
+function pointsMerger(present: EngineProjectSnapshot, shown: Shown, recorded?: readonly BeatSpan[]) {
+  return (op: ProjectOperation): ProjectOperation => {
     if (op.type !== "automation.points.replace") return op;
     const [before, now] = [shown.points[op.laneId], findAutomationLane(present, op.laneId)?.points];
     return before && now ? { ...op, points: mergePoints(before, op.points, now, recorded) } : op;

@@ -68,6 +68,18 @@ function beats(store: LocalProjectStore) {
   return { meter: project.timeSignature, clips: clips.map(({ ravoscript }) => startsOf(ravoscript)) };
 }
 
+it("writes notes that were drawn while another device's cut wasn't shown yet also into the part that this cut off", () => {
+  const store = openSong();
+  const { confirmedRevision: revision, workingSnapshot } = getProjectState(store, PROJECT_ID)!;
+  const { ravoscript } = workingSnapshot.clips[0]!;
+  catchUp(store, [{ type: "clip.split", clipId, splitBeat: 2, createdClipId: testId(300) }]);
+  const ops = [write(`${ravoscript}\nN: E4 @1:4 → 1`)];
+  const shown = { revision, meter: "4/4", notes: { [clipId]: ravoscript }, points: {} };
+  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "drawn", ops, shown, guardPolicy: "latest" });
+  const { clips } = getProjectState(store, PROJECT_ID)!.workingSnapshot;
+  expect(clips.map((clip) => clip.ravoscript.includes("E4"))).toEqual([true, true]);
+});
+
 describe("notes that wait to be sent", () => {
   it("don't take away what others have written in the same clip", () => {
     const store = openSong();
