@@ -70,7 +70,8 @@ const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
       <b>project bundle</b>, and keep that file elsewhere: <b>Import Project…</b> in the File menu reads it.</p>
       <p>Without the agent, close the studio and copy its data folder, which holds all of your projects. It is
       <code>~/.local/share/corvane-studio</code> on Linux, <code>~/Library/Application Support/Corvane Studio</code> on
-      macOS, and <code>%APPDATA%\\Corvane Studio</code> on Windows.</p>`,
+      macOS, and <code>%APPDATA%\\Corvane Studio</code> on Windows. Put the
+      copy in its place, and they are back.</p>`,
   },
   {
     title: "Sign in again",
