@@ -41,7 +41,14 @@ export function useRevealPlace(view: RevealView): Reveal {
     },
     [latest],
   );
-  useRevealNewTracks(view, revealTrack);
+  const goOnAtSelectedTrack = useCallback(() => {
+    // Where the selection leads, all rows are drawn anew: in a frame of their own, or the window stands still for both.
+    afterNextFrame(() => {
+      revealTrack(selectionStore.getState().trackId);
+      afterNextFrame(focusSelectedTrack);
+    });
+  }, [revealTrack]);
+  useRevealNewTracks(view, goOnAtSelectedTrack);
 
   const revealOneOf = useCallback(
     (clips: readonly ClipRecord[]) => {
@@ -66,7 +73,7 @@ export function useRevealPlace(view: RevealView): Reveal {
     },
     [latest, revealTrack],
   );
-  useRevealNewClips(revealOneOf, revealTrack);
+  useRevealNewClips(revealOneOf, revealTrack, goOnAtSelectedTrack);
 
   const revealPlace = useCallback(
     ({ trackId, beat }: ArrangementCursor) => {
@@ -85,7 +92,7 @@ export function useRevealPlace(view: RevealView): Reveal {
 
 function useRevealNewTracks(
   { projectId, rows }: Pick<RevealView, "projectId" | "rows">,
-  revealTrack: (trackId: string) => void,
+  goOnAtSelectedTrack: () => void,
 ): void {
   const selectedId = selectionStore.use.trackId();
   const known = useRef({ projectId: "", trackIds: new Set<string>() });
@@ -99,29 +106,24 @@ function useRevealNewTracks(
     if (!trackIds.has(selectedId) || seen.has(selectedId)) return;
     // Tracks that others make stay new until somebody selects them.
     seen.add(selectedId);
-    // Where that leads, all rows are drawn anew: in a frame of their own, or the window stands still for both.
-    afterNextFrame(() => {
-      revealTrack(selectedId);
-      goOnByTab();
-    });
-  }, [projectId, rows, selectedId, revealTrack]);
+    goOnAtSelectedTrack();
+  }, [projectId, rows, selectedId, goOnAtSelectedTrack]);
 }
 
 /**
  * The focus is still where a new track was asked for, or at the neighbour of one that has gone. Tab and the arrow keys
  * would go on from there.
  */
-function goOnByTab(): void {
-  afterNextFrame(() => {
-    const isMeant = isGoingByTab() && shellStore.getState().areTracksMeant;
-    if (isMeant && document.activeElement?.closest(".arrangement")) focusTrackName(selectionStore.getState().trackId);
-  });
+function focusSelectedTrack(): void {
+  const isMeant = isGoingByTab() && shellStore.getState().areTracksMeant;
+  if (isMeant && document.activeElement?.closest(".arrangement")) focusTrackName(selectionStore.getState().trackId);
 }
 
 /** The last one, when none can be seen: that is the one that the next keys mean. */
 function useRevealNewClips(
   revealOneOf: (clips: readonly ClipRecord[]) => void,
   revealTrack: (trackId: string) => void,
+  goOnAtSelectedTrack: () => void,
 ): void {
   useEffect(() => {
     const revealSoon = (clipIds: readonly string[]) => afterNextFrame(() => revealOneOf(findClips(clipIds)));
@@ -131,21 +133,15 @@ function useRevealNewClips(
         // It is opened, and Delete may mean it.
         if (label === "note-edit" && scope?.clipId) revealSoon([scope.clipId]);
         if (label !== "arrangement") return;
-        const { trackId } = selectionStore.getState();
-        if (isFocusedTrackGone()) {
-          afterNextFrame(() => {
-            revealTrack(trackId);
-            goOnByTab();
-          });
-        }
+        if (isFocusedTrackGone()) goOnAtSelectedTrack();
         if (shownClips.length > 0) afterNextFrame(() => revealOneOf(shownClips));
-        else if (isOnOtherTrack) afterNextFrame(() => revealTrack(trackId));
+        else if (isOnOtherTrack) afterNextFrame(() => revealTrack(selectionStore.getState().trackId));
       }),
     ];
     return () => {
       for (const end of endings) end();
     };
-  }, [revealOneOf, revealTrack]);
+  }, [revealOneOf, revealTrack, goOnAtSelectedTrack]);
 }
 
 /** The undo or redo that has just been told of has taken it away, and its row is about to go. */
