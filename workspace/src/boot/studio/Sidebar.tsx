@@ -1,4 +1,5 @@
 import { shellStore } from "@corvane/page/appState";
+import { isGoingByTab } from "@corvane/page/keyboard";
 import { Icon, IconButton } from "@corvane/page/ui";
 import { useWorkspaceContextMenu, WorkspaceContextMenuProvider } from "@corvane/page/ui/menu/contextMenu";
 import { useState } from "react";
@@ -83,10 +84,23 @@ function StudioSidebar({ pageSlot }: SidebarProps) {
 
 const focus = (field: HTMLElement | null) => field?.focus();
 
+/** The open sidebar has one, and the header in its absence. The same key folds the sidebar and unfolds it again. */
 export function SidebarToggle() {
   const { sidebarCollapsed, setSidebarCollapsed } = shellStore();
-  const label = sidebarCollapsed ? "Expand sidebar" : "Collapse sidebar";
+  const toggle = () => {
+    setSidebarCollapsed(!sidebarCollapsed);
+    if (isGoingByTab()) requestAnimationFrame(focusShownToggle);
+  };
   return (
-    <IconButton icon="panel-left" size="toolbar" label={label} onClick={() => setSidebarCollapsed(!sidebarCollapsed)} />
+    <IconButton
+      icon="panel-left"
+      size="toolbar"
+      className="sidebar-toggle"
+      label={sidebarCollapsed ? "Expand sidebar" : "Collapse sidebar"}
+      onClick={toggle}
+    />
   );
 }
+
+/** The folded sidebar's own stays in front of it, unseen. */
+const focusShownToggle = () => [...document.querySelectorAll<HTMLElement>(".sidebar-toggle")].at(-1)?.focus();

@@ -5,9 +5,9 @@ import { shellStore } from "@corvane/page/appState";
 import { ProjectCreationContext } from "@corvane/page/project/catalog";
 import { onHistoryNotice } from "@corvane/page/project/core";
 import { SettingsSidebarSlot, useModelPresetsRefresh } from "@corvane/page/settings";
-import { useEscapeKey, usePlatformAdapter } from "@corvane/page/ui";
+import { useEscapeKey, usePlatformAdapter, useReturnFocus } from "@corvane/page/ui";
 import { WorkspaceContextMenuProvider } from "@corvane/page/ui/menu/contextMenu";
-import { lazy, Suspense, useEffect, useState } from "react";
+import { lazy, Suspense, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { AccountMenu } from "../../chrome/index.ts";
 import { CommandNavigatorBinding, createAndOpenNewProject } from "../../commands/index.ts";
 import { NewAgentProjectPicker } from "../../dialogs/agentProject/NewAgentProjectPicker.tsx";
@@ -49,6 +49,10 @@ export function Studio() {
   usePublishedSidebarOffset(hasSidebar, width);
   useModelPresetsRefresh();
   useEscapeKey(backToWorkspace, { when: isCovered });
+  const pageRef = useRef<HTMLDivElement>(null);
+  useReturnFocus(isCovered, pageRef);
+  // What it covers can't have it.
+  useLayoutEffect(() => pageRef.current?.focus({ preventScroll: true }), [slot]);
   useHistoryNotices();
   usePlaybackEngine();
   useEffect(markWorkspace, []);
@@ -82,7 +86,7 @@ export function Studio() {
         </WorkspaceContextMenuProvider>
         {isCovered && slot && (
           <div
-            ref={takeFocus}
+            ref={pageRef}
             tabIndex={-1}
             role="dialog"
             aria-modal="true"
@@ -116,9 +120,6 @@ export function Studio() {
     </ProjectCreationContext>
   );
 }
-
-/** What it covers can't have it; once it closes, the focus goes back there. */
-const takeFocus = (page: HTMLElement | null): void => page?.focus({ preventScroll: true });
 
 /** For who measures the start: from here on the workspace is seen and takes clicks. */
 function markWorkspace(): void {
