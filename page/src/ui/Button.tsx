@@ -67,8 +67,8 @@ export function useKeptFocus({ disabled = false, onClick, onFocus, onBlur }: Kep
       onFocus?.(event);
     },
     onBlur(event: FocusEvent<HTMLButtonElement>) {
-      // While another window is in front, it is still the one that has it.
-      if (document.activeElement !== event.currentTarget) setHasFocus(false);
+      // What lies above the whole page, such as a file dialog, gives it back here, and can't to what is disabled.
+      if (event.relatedTarget) setHasFocus(false);
       onBlur?.(event);
     },
   };
