@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { DesktopDialogs } from "@corvane/desktop";
 import { beforeEach, expect, it, vi } from "vitest";
 import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
-import { createDialogDestinationChooser } from "./destinationChooser.ts";
+import { behindLinks, createDialogDestinationChooser } from "./destinationChooser.ts";
 import { TrustedExportDestination } from "./trustedExportDestination.ts";
 
 const openFiles = vi.fn<DesktopDialogs["openFiles"]>();
@@ -42,9 +42,9 @@ it("exports into a folder that the user reaches by a link", async () => {
   symlinkSync(join(folder, "disk"), join(folder, "Music"));
   openFiles.mockResolvedValueOnce([join(folder, "Music")]);
   saveFile.mockResolvedValueOnce(join(folder, "Music", "Song.wav"));
-  for (const picked of [await chooser.chooseDirectory({}), await chooser.chooseFile({ defaultFileName: "a" })]) {
-    await picked!.assertWritable();
-  }
+  const following = createDialogDestinationChooser(behindLinks({ openFiles, saveFile }));
+  await (await following.chooseDirectory({}))!.assertWritable();
+  await (await following.chooseFile({ defaultFileName: "a" }))!.assertWritable();
 });
 
 it("refuses links, and folders where a file was asked for", () => {

@@ -30,6 +30,25 @@ export interface ExportDestinationChooser {
 
 type Dialogs = Pick<DesktopDialogs, "openFiles" | "saveFile">;
 
+/**
+ * A folder of the user's may be a link, such as to another disk. These dialogs answer where it leads, since an export
+ * refuses links.
+ */
+export function behindLinks(dialogs: Dialogs): Dialogs {
+  return {
+    openFiles: async (options) => Promise.all((await dialogs.openFiles(options)).map(behindLink)),
+    async saveFile(options) {
+      const path = await dialogs.saveFile(options);
+      return path && join(await behindLink(dirname(path)), basename(path));
+    },
+  };
+}
+
+async function behindLink(folder: string): Promise<string> {
+  const isLink = (await statusAt(folder))?.isSymbolicLink();
+  return isLink ? realpath(folder).catch(() => folder) : folder;
+}
+
 export function createDialogDestinationChooser(dialogs: Dialogs, documentsPath?: string): ExportDestinationChooser {
   return {
     chooseDirectory: (options) => chooseExportDirectory(dialogs, { documentsPath, ...options }),
@@ -56,7 +75,7 @@ export async function chooseExportDirectory(
       canCreateFolder: true,
     }),
   );
-  return picked ? TrustedExportDestination.adoptUserSelectedPath(await behindLink(picked), "directory") : null;
+  return picked ? TrustedExportDestination.adoptUserSelectedPath(picked, "directory") : null;
 }
 
 export async function chooseExportFile(
@@ -73,15 +92,7 @@ export async function chooseExportFile(
       filters,
     }),
   );
-  if (!picked) return null;
-  const path = join(await behindLink(dirname(picked)), basename(picked));
-  return TrustedExportDestination.adoptUserSelectedPath(path, "file");
-}
-
-/** A folder of the user's may be a link, such as to another disk. It is followed only here: an export refuses links. */
-async function behindLink(folder: string): Promise<string> {
-  const isLink = (await statusAt(folder))?.isSymbolicLink();
-  return isLink ? realpath(folder).catch(() => folder) : folder;
+  return picked ? TrustedExportDestination.adoptUserSelectedPath(picked, "file") : null;
 }
 
 async function ask<Answer>(context: string, show: () => Promise<Answer>): Promise<Answer> {

@@ -2,7 +2,7 @@ import { mediaExportEdge, registerPlainEdge } from "@corvane/agent";
 import type { Desktop, DesktopWindow, PageRequest } from "@corvane/desktop";
 import { getAudioSidecarService } from "../audioSidecar/index.ts";
 import { getLocalProjectRepository, getUserDataDirectory } from "../localProject/index.ts";
-import { createDialogDestinationChooser } from "./destinationChooser.ts";
+import { behindLinks, createDialogDestinationChooser } from "./destinationChooser.ts";
 import { openExportFolder } from "./exportedFolders.ts";
 import { exportFailed, MediaExportCoordinator } from "./mediaExportCoordinator.ts";
 import { resolveRavoEncodePathForApp } from "./ravoEncodePath.ts";
@@ -23,7 +23,7 @@ export function registerMediaExportIpc({
 }: MediaExportChannelsOptions): void {
   const coordinator = new MediaExportCoordinator({
     getMainWindow,
-    chooser: createDialogDestinationChooser(dialogs, app.path("documents")),
+    chooser: createDialogDestinationChooser(behindLinks(dialogs), app.path("documents")),
     getSurroundings: () => ({
       repo: getLocalProjectRepository(),
       audioHost: getAudioSidecarService(),
