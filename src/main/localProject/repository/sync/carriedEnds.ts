@@ -33,10 +33,19 @@ export function carryEndsOver(
   const deleted = ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : []));
   /** What others have cut off an end that goes as the clip gets it back. */
   const cutAgain = selectById(live.clips, deleted.flatMap(piecesOf)).filter(({ id }) => !deleted.includes(id));
+  /** An earlier plan has moved the end of others' piece: they may have cut that again since. */
+  const inLaterPiece = (op: OperationOf<"clip.resize">): ProjectOperation => {
+    const source = Object.values(afterSnapshots.clips).find(({ id }) => piecesOf(id).includes(op.clipId));
+    const end = source && endOf(source);
+    const isHolder = (each: ClipRecord) => each.contentOffsetBeats < end! && end! <= endOf(each);
+    const holder = source && selectById(live.clips, piecesOf(source.id)).find(isHolder);
+    return holder ? { ...op, clipId: holder.id, lengthBeats: end! - holder.contentOffsetBeats } : op;
+  };
   const carried = ops.flatMap((op): readonly ProjectOperation[] => {
     if (!movesEnd(op)) return [op];
     const [before, after] = [beforeSnapshots.clips[op.clipId], afterSnapshots.clips[op.clipId]];
     const clip = findClip(live, op.clipId);
+    if (!before && op.type === "clip.resize") return [inLaterPiece(op)];
     if (!before || !after || !clip || clip.asset) return [op];
     // Who moves only the front leaves the end, and the clip's place, to the others: they may have undone a cut there.
     const isOnlyFront = setsFront(op) && isAt(endOf(after), endOf(before)) && ops.filter(isAbout(clip)).length === 1;

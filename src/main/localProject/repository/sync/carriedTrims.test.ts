@@ -110,6 +110,7 @@ describe.each([verse, take])("an end that is moved while others change the clip:
   it.each<[string, ProjectOperation[], number[][]]>([
     ["its front was trimmed", [trim(0, 3)(clip), trim(0, 2)(clip)], [[0, 8, 0]]],
     ["its front was deleted", [deleteFront(clip)], [[4, 8, 4]]],
+    ["its front was deleted and its end trimmed", [deleteFront(clip), trimEnd], [[4, 6, 4]]],
     ["its end was trimmed", [trimEnd], [[0, 6, 0]]],
     ["its end was cut again", [splitEnd()], [[0, 6, 0], [6, 8, 6]]], // biome-ignore format: a row
   ])("keeps all else of a clip when %s here after a cut that others undo", (_, mine, expected) => {
@@ -120,6 +121,34 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     there.takeBack("undo");
     exchange(there, here, here, there);
     for (const device of [here, there]) expect(partsOf(device)).toEqual(expected);
+  });
+
+  it("stays where it was put when others cut its piece again, one cut after the other", () => {
+    const [here, there] = openDevices(clip);
+    here.edit([trim(0, 7)(clip)], "latest");
+    there.edit([split(clip)], "latest");
+    exchange(there);
+    here.catchUp();
+    for (const op of [splitEnd(), { type: "clip.move", clipId: testId(301), startBeat: 20 } as const]) {
+      there.edit([op], "latest");
+    }
+    exchange(there, there, here, there);
+    for (const device of [here, there]) {
+      expect(partsOf(device)).toEqual([[0, 4, 0], [4, 6, 4], [20, 21, 6]]); // biome-ignore format: a row
+    }
+  });
+
+  it("tells a trim of its own that was undone from that of others", () => {
+    const [here, there] = openDevices(clip);
+    here.edit([trim(4, 8)(clip)], "latest");
+    here.takeBack("undo");
+    for (const op of [split(clip), deleteEnd()]) here.edit([op], "latest");
+    here.send();
+    there.edit([{ type: "track.update", trackId: clip.trackId, updates: { name: "Voice" } }], "latest");
+    exchange(there);
+    here.receive();
+    exchange(here, here, here, here, there);
+    for (const device of [here, there]) expect(partsOf(device)).toEqual([[0, 4, 0]]);
   });
 
   it("has each part once when a cut is undone, and others have cut before it and moved the end", () => {

@@ -30,7 +30,10 @@ export function carryTrimsOver(
   if (!receipt) return ops;
   const { tempo } = live.project;
   const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
-  return ops.flatMap((op): readonly ProjectOperation[] => {
+  // An earlier plan may have moved the end of a piece: that is planned anew.
+  const pieces = new Set(ops.flatMap((op) => (op.type === "clip.update" ? piecesOf(op.clipId) : [])));
+  const own = ops.filter((op) => op.type !== "clip.update" || after.clips[op.clipId] || !pieces.has(op.clipId));
+  return own.flatMap((op): readonly ProjectOperation[] => {
     const [earlier, mine] = op.type === "clip.update" ? [before.clips[op.clipId], after.clips[op.clipId]] : [];
     const clip = earlier && findClip(live, earlier.id);
     if (op.type !== "clip.update" || !op.patch.audioState || !mine || !clip || !isTrimmed(earlier, mine, tempo)) {
@@ -46,14 +49,17 @@ export function carryTrimsOver(
     const isCutOff = pieceIds.length > 0 && end >= present.end;
     const { startBeat, ...rest } = placeOf(isCutOff ? begun : withEnd(begun, end, tempo), op.patch.audioState);
     const place = op.patch.startBeat === undefined ? rest : { ...rest, startBeat };
-    const pieces = isCutOff ? selectById(live.clips, pieceIds) : [];
+    const cutOff = isCutOff ? selectById(live.clips, pieceIds) : [];
     // Who has drawn it out goes on behind the last of them.
     const goesOn = (piece: ClipRecord) => is.end > was.end && isSame(endsOf(piece).end, was.end);
-    const holder = pieces.find((piece) => isWithin(end, endsOf(piece)) || goesOn(piece));
-    const own = { ...op, patch: { ...op.patch, ...place } };
-    if (!holder) return [own];
+    const holder = cutOff.find((piece) => isWithin(end, endsOf(piece)) || goesOn(piece));
+    const placed = { ...op, patch: { ...op.patch, ...place } };
+    if (!holder) return [placed];
     const { audioState } = holder;
-    return [own, { type: "clip.update", clipId: holder.id, patch: placeOf(withEnd(holder, end, tempo), audioState!) }];
+    return [
+      placed,
+      { type: "clip.update", clipId: holder.id, patch: placeOf(withEnd(holder, end, tempo), audioState!) },
+    ];
   });
 }
 

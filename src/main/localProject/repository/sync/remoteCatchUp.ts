@@ -8,11 +8,14 @@ import {
   reencodeNotes,
 } from "@corvane/agent";
 import {
+  type ClipRecord,
   type ConfirmedRevision,
   EMPTY_PROJECT_PROJECTION_CHANGE,
   type EngineProjectSnapshot,
+  findClip,
   type ProjectOperation,
   requireConfirmedRevision,
+  selectById,
 } from "@corvane/project-ops";
 import { findOperationByClientOpId, nextLocalSequence } from "../operationLog.ts";
 import { projectedState } from "../projectedOutcome.ts";
@@ -22,6 +25,8 @@ import { applyOpsToSnapshot, pinSnapshotRevision } from "../replay.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { insertSettledEntry, markOwnOperationConfirmed } from "./acceptedOperations.ts";
+import { movesEnd } from "./carriedEnds.ts";
+import { linesOf } from "./carriedNotes.ts";
 import { advanceConfirmedSnapshot } from "./confirmedAdvance.ts";
 import { deletedIds } from "./keptWork.ts";
 import { applyAcceptedOps, assertContiguous, takeInRemoteHistory } from "./remoteHistory.ts";
@@ -64,7 +69,7 @@ export function applyRemoteCatchUpTx(
     if (!isBootstrap(operation)) assertContiguous(revision, operation.revision);
     const applied = applyRemoteOperation(store, projectId, operation, confirmedSnapshot, revision);
     if (applied.isOwn && operation.clientOpId) confirmedClientOpIds.push(operation.clientOpId);
-    lastSeen = withLastClips(lastSeen, confirmedSnapshot, operation.ops);
+    lastSeen = withLastClips(lastSeen, confirmedSnapshot, applied.snapshot, operation.ops);
     confirmedSnapshot = applied.snapshot;
     revision = operation.revision;
     appliedCount += 1;
@@ -108,19 +113,40 @@ function rememberLatestEdit(store: LocalProjectStore, projectId: string, { revis
   insertRemoteOperation(store, projectId, operation, revision);
 }
 
-/** The first snapshot, with the clips that the operations delete as the later one has them: others had changed them before. */
+/**
+ * The first snapshot, with the clips that the operations delete as the later one has them: others had changed them before. Of a
+ * piece that goes as its clip gets all of it back, only the notes that are there `after` that: the others were undone with it.
+ */
 function withLastClips(
   first: EngineProjectSnapshot,
   later: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
 ): EngineProjectSnapshot {
   const deleted = deletedIds(ops);
-  if (deleted.size === 0 || first === later) return first;
+  if (deleted.size === 0) return first;
   const [from, to] = [later, first].map(({ project }) => normalizeHistoryMeter(project.timeSignature));
+  const grown = selectById(
+    after.clips,
+    ops.filter(movesEnd).map(({ clipId }) => clipId),
+  );
+  const endOf = ({ contentOffsetBeats, lengthBeats }: ClipRecord) => contentOffsetBeats + lengthBeats;
+  const notesOf = (piece: ClipRecord): string => {
+    const whole = grown.find((clip) => {
+      const earlier = findClip(later, clip.id);
+      return earlier && endOf(earlier) <= piece.contentOffsetBeats && endOf(clip) >= endOf(piece);
+    });
+    const left = whole && new Set(linesOf(whole.ravoscript));
+    return left
+      ? linesOf(piece.ravoscript)
+          .filter((line) => left.has(line))
+          .join("\n")
+      : piece.ravoscript;
+  };
   const last = new Map(
     later.clips
       .filter(({ id, trackId }) => deleted.has(id) || deleted.has(trackId))
-      .map((clip) => [clip.id, { ...clip, ravoscript: reencodeNotes(clip.ravoscript, from!, to!) }]),
+      .map((clip) => [clip.id, { ...clip, ravoscript: reencodeNotes(notesOf(clip), from!, to!) }]),
   );
   return { ...first, clips: first.clips.map((clip) => last.get(clip.id) ?? clip) };
 }

@@ -143,6 +143,31 @@ it("makes the end shorter that others have cut off", () => {
   ]);
 });
 
+it("brings a piece back without the notes that were undone along with its cut", () => {
+  const { here, there } = openDevices(verse);
+  const cut = (id: string): ProjectOperation[] => [
+    { type: "clip.split", clipId: verse.id, splitBeat: 4, createdClipId: id },
+    { type: "clip.move", clipId: id, startBeat: 60 },
+  ];
+  const write = (clipId: string, ravoscript: string): ProjectOperation => {
+    return { type: "clip.update", clipId, patch: { ravoscript } };
+  };
+  const [piece, other] = [testId(300), testId(400)];
+  here.edit(cut(piece), "latest");
+  here.edit([write(piece, `${verse.ravoscript}\nN: E4 @2:2 → 1`)], "latest");
+  there.edit([...cut(other), write(other, `${verse.ravoscript}\nN: G4 @2:3 → 1`)], "latest");
+  there.takeBack("undo");
+  for (const device of [there, here, there]) {
+    device.catchUp();
+    device.send();
+    device.receive();
+  }
+  exchange(here, there);
+  const notes = there.state.workingSnapshot.clips.map(({ ravoscript }) => ravoscript).join();
+  expect(notes).toContain("E4");
+  expect(notes).not.toContain("G4");
+});
+
 it.each(["notes", "cut"])(
   "keeps notes that one writes in the end while the other undoes the cut (first: the %s)",
   (first) => {

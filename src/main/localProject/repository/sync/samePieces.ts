@@ -130,10 +130,10 @@ export function goOnInUncutClips(
 ): boolean {
   if (uncut.size === 0) return false;
   const deleted = deletedIds(pending.flatMap(({ ops }) => ops));
-  const staying = new Map([...uncut].filter(([id]) => !deleted.has(id)));
-  const entries = pending.map((entry) => inUncutClips(store, confirmed, entry, uncut, staying));
+  const joined = new Map(uncut);
+  const entries = pending.map((entry) => inUncutClips(store, confirmed, entry, joined, deleted));
   const written = new Set(entries.flatMap(({ ops }) => ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? [])));
-  const same = [...uncut].flatMap(([id, { clipId }]) =>
+  const same = [...joined].flatMap(([id, { clipId }]) =>
     written.has(id) && isOnlyWritten(id, clipId, entries) && !isDeletedBefore(id, clipId, entries)
       ? [[id, clipId] as const]
       : [],
@@ -147,20 +147,22 @@ function inUncutClips(
   store: LocalProjectStore,
   confirmed: EngineProjectSnapshot,
   entry: LocalProjectOperation,
-  uncut: ReadonlyMap<string, UncutPiece>,
-  staying: ReadonlyMap<string, UncutPiece>,
+  uncut: Map<string, UncutPiece>,
+  deleted: ReadonlySet<string>,
 ): LocalProjectOperation {
   const own = readNotesMade(entry.metadata)?.after;
   const ops = entry.ops.flatMap((op): readonly ProjectOperation[] => {
     if (op.type === "clip.split") return [{ ...op, clipId: uncut.get(op.clipId)?.clipId ?? op.clipId }];
-    if (op.type === "clip.delete") return [...cutsAgain(confirmed, op.clipId, uncut, staying), op];
+    if (op.type === "clip.delete") return [...cutAgain(confirmed, op.clipId, uncut, deleted), op];
     const resize = asResize(op);
     if (resize) {
       const whole = uncut.get(resize.clipId);
       const { clipId, lengthBeats } = whole
         ? { clipId: whole.clipId, lengthBeats: whole.beats + resize.lengthBeats }
         : resize;
-      const hidden = [...staying.values()].find((piece) => piece.clipId === clipId && lengthBeats < piece.beats + 1e-6);
+      const isHidden = ([id, piece]: readonly [string, UncutPiece]) =>
+        piece.clipId === clipId && !deleted.has(id) && lengthBeats < piece.beats + 1e-6;
+      const [, hidden] = [...uncut].find(isHidden) ?? [];
       if (hidden) return [leaveTrack(hidden.trackId)];
       return [whole ? withEnd(findClip(confirmed, clipId)!, lengthBeats, confirmed.project.tempo) : op];
     }
@@ -176,17 +178,18 @@ function inUncutClips(
   return { ...entry, ops };
 }
 
-/** The cuts of a clip that others have undone, where one of the pieces is to stay. */
-function cutsAgain(
+/** The cuts of a clip that others have undone, where one of the pieces is to stay. From then on they are there again. */
+function cutAgain(
   confirmed: EngineProjectSnapshot,
   clipId: string,
-  uncut: ReadonlyMap<string, UncutPiece>,
-  staying: ReadonlyMap<string, UncutPiece>,
+  uncut: Map<string, UncutPiece>,
+  deleted: ReadonlySet<string>,
 ): readonly ProjectOperation[] {
   const clip = findClip(confirmed, clipId);
   const pieces = [...uncut].filter(([, piece]) => piece.clipId === clipId).sort(([, a], [, b]) => b.beats - a.beats);
-  if (!clip || !pieces.some(([id]) => staying.has(id))) return [];
+  if (!clip || pieces.every(([id]) => deleted.has(id))) return [];
   return pieces.map(([createdClipId, { beats }]) => {
+    uncut.delete(createdClipId);
     return { type: "clip.split", clipId, splitBeat: clip.startBeat + beats, createdClipId };
   });
 }

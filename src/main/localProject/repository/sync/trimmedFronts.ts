@@ -7,6 +7,7 @@ import {
   findClip,
   type OperationOf,
   type ProjectOperation,
+  type ProjectTempo,
   recreateMissingOps,
   targetsOf,
 } from "@corvane/project-ops";
@@ -15,7 +16,7 @@ import { readEntryGuardPolicy } from "../edits/guardPolicy.ts";
 import { loadPendingOperations } from "../operationLog.ts";
 import { afterCommit } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { contentStart, isAt, lengthOf, splitAsRecorded } from "./carriedCuts.ts";
+import { contentStart, isAt, lengthOf, setsWindow, splitAsRecorded } from "./carriedCuts.ts";
 import { isAbout } from "./carriedEnds.ts";
 import { piecesIn, piecesOf } from "./cutPieces.ts";
 import { leaveTrack } from "./keptWork.ts";
@@ -86,6 +87,7 @@ function findTrimmedCut(
       if (!parts || clip.asset?.assetId !== parts.right.asset?.assetId) continue;
       const trimmedOff = contentStart(clip, tempo) - contentStart(parts.right, tempo);
       if (!(isAt(trimmedOff, 0) || trimmedOff > 0) || trimmedOff >= lengthOf(parts.right, tempo)) continue;
+      if (pending.slice(0, pending.indexOf(entry)).some(movesFrontOf(clip.id, tempo))) continue;
       const later = ops.slice(ops.indexOf(op) + 1);
       const deleted = clipsDeletedWhole(later);
       const isBack = later.some((each) => createdIds(each).includes(clip.id));
@@ -98,3 +100,13 @@ function findTrimmedCut(
   }
   return undefined;
 }
+
+/** Then it wasn't others who have trimmed it: the first of two edits may be confirmed while its undo still waits. */
+const movesFrontOf =
+  (clipId: string, tempo: ProjectTempo) =>
+  ({ ops, metadata }: LocalProjectOperation): boolean => {
+    const receipt = ops.some(setsWindow) ? readLocalMutationReceipt(metadata) : null;
+    const sides = [receipt?.revert.beforeSnapshots, receipt?.revert.afterSnapshots];
+    const [before, after] = sides.map((side) => side?.clips[clipId]);
+    return !!before && !!after && !isAt(contentStart(before, tempo), contentStart(after, tempo));
+  };
