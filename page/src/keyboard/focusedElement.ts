@@ -7,9 +7,17 @@ export function isEditableTarget(target: unknown): target is Element {
 }
 
 const WITHOUT_TEXT = "select, [type=range], [type=checkbox], [type=radio]";
+const NUMBER = "[type=number], [inputmode=numeric], [inputmode=decimal]";
 
-/** A list or a slider takes keys as a field does, but the browser has nothing to take back in it. */
-export const hasOwnHistory = (target: unknown): boolean => isEditableTarget(target) && !target.matches(WITHOUT_TEXT);
+/** Since it has the focus. */
+let typedIn: EventTarget | null = null;
+
+/**
+ * A list or a slider takes keys as a field does, but the browser has nothing to take back in it. Nor has it in a number that
+ * was only reached: who has typed one and gone on with Tab takes that back from the next.
+ */
+export const hasOwnHistory = (target: unknown): boolean =>
+  isEditableTarget(target) && !target.matches(WITHOUT_TEXT) && (target === typedIn || !target.matches(NUMBER));
 
 /** What is selected of the page's texts. The browser also tells what is selected in a field that has been left. */
 export function selectedPageText(): string {
@@ -106,6 +114,7 @@ export function trackFocusSource(signal: AbortSignal): void {
       // The window coming back focuses the same element again.
       if (target === focused) return;
       focused = target as Element;
+      typedIn = null;
       const hasRing = focused.matches(":focus-visible");
       // A dialog gives it back without a ring to what was clicked, also when Tab was used in it.
       if (!hasRing) pressed ??= focused;
@@ -120,6 +129,13 @@ export function trackFocusSource(signal: AbortSignal): void {
     ({ key }) => {
       if (key === "Tab") pressed = null;
       if (FOCUS_KEYS.includes(key)) markFocusSource("keyboard");
+    },
+    options,
+  );
+  window.addEventListener(
+    "input",
+    ({ target }) => {
+      typedIn = target;
     },
     options,
   );

@@ -353,6 +353,19 @@ test("the keys are the studio's again after a choice from a list that a click ha
   expect(await takeLog()).toEqual(["edit.undo key"]);
 });
 
+test("an undo in a number takes back what was typed there, or else what was done before", async () => {
+  await page.evaluate(() => {
+    document.querySelector("p")!.innerHTML = "<input type=number value=4>";
+  });
+  const number = page.getByRole("spinbutton");
+  await number.focus();
+  await takeLog();
+  await press("Control+z");
+  expect(await takeLog()).toEqual(["edit.undo key"]);
+  await press("5", "Control+z");
+  expect([await number.inputValue(), await takeLog()]).toEqual(["4", []]);
+});
+
 test("the keys are the studio's again after a slider was pulled or pressed, and the slider's after Tab", async () => {
   await page.evaluate(() => {
     document.querySelector("p")!.innerHTML = "<input type=range aria-label=Level max=10 style='width: 200px'>";
