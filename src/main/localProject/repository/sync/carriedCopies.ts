@@ -14,7 +14,15 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { type CutOptions, contentStart, isAt, lengthOf, playSamePart, setsWindow } from "./carriedCuts.ts";
+import {
+  type CutOptions,
+  contentStart,
+  isAt,
+  lengthOf,
+  playOtherPart,
+  playSamePart,
+  setsWindow,
+} from "./carriedCuts.ts";
 import { cutsOn } from "./cutPieces.ts";
 import { leaveTrack } from "./keptWork.ts";
 
@@ -159,10 +167,8 @@ export function mustKeepCopies(
   after: EngineProjectSnapshot,
   operations: readonly ProjectOperation[],
 ): boolean {
-  return operations.flatMap(copiesIn).some(([sourceId]) => {
-    const [earlier, clip] = [findClip(before, sourceId), findClip(after, sourceId)];
-    return earlier && clip && earlier !== clip && !playSamePart(earlier, clip, after.project.tempo);
-  });
+  const copied = operations.flatMap(copiesIn).map(([sourceId]) => sourceId);
+  return playOtherPart(before, after, copied, operations);
 }
 
 /**

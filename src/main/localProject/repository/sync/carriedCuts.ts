@@ -19,6 +19,7 @@ import {
 import { type LocalMutationReceipt, readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { applyOpsToSnapshot } from "../replay.ts";
 import { linesOf } from "./carriedNotes.ts";
+import { withSources } from "./cutPieces.ts";
 import { deletedIds, deletionsOf, leaveTrack } from "./keptWork.ts";
 
 interface Cut {
@@ -407,6 +408,18 @@ export const lengthOf = ({ audioState, lengthBeats }: ClipRecord, tempo: Project
 /** Whether both play the same part of their notes or their sound. */
 export const playSamePart = (clip: ClipRecord, other: ClipRecord, tempo: ProjectTempo): boolean =>
   isAt(contentStart(clip, tempo), contentStart(other, tempo)) && isAt(lengthOf(clip, tempo), lengthOf(other, tempo));
+
+/** Whether others have cut or trimmed one of the clips, or the clip that the waiting operations cut it off. */
+export const playOtherPart = (
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  clipIds: readonly string[],
+  operations: readonly ProjectOperation[],
+): boolean =>
+  [...withSources(clipIds, operations)].some((id) => {
+    const [earlier, clip] = [findClip(before, id), findClip(after, id)];
+    return earlier && clip && earlier !== clip && !playSamePart(earlier, clip, after.project.tempo);
+  });
 
 /** The beat at which its content would begin. */
 export const originOf = (clip: ClipRecord, tempo: ProjectTempo) => clip.startBeat - contentStart(clip, tempo);

@@ -31,14 +31,14 @@ describe.each([verse, take])("a clip that others cut or trim meanwhile: $name", 
   };
 
   /** From and to which beat of the song each part lies, and at which of the clip's beats it begins. */
-  function partsAfter(mine: ProjectOperation, theirs: readonly ProjectOperation[]) {
+  function partsAfter(mine: readonly ProjectOperation[], theirs: readonly ProjectOperation[]) {
     const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
     const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
     const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
     const [here, there] = devices as [SyncedDevice, SyncedDevice];
-    here.edit([mine], "latest");
+    for (const op of mine) here.edit([op], "latest");
     for (const op of theirs) there.edit([op], "latest");
-    for (const device of [there, there, here, there]) {
+    for (const device of [there, there, ...mine.map(() => here), there]) {
       device.catchUp();
       device.send();
       device.receive();
@@ -61,12 +61,20 @@ describe.each([verse, take])("a clip that others cut or trim meanwhile: $name", 
     ["they cut its front off", [cut, deleteFront], 40, [[42, 48, 2]]],
     ["they trim its front", [trimFront], 40, [[42, 48, 2]]],
   ])("moves as a whole, with its notes in their place: %s", (_, theirs, startBeat, expected) => {
-    expect(partsAfter({ type: "clip.move", clipId, startBeat }, theirs)).toEqual(expected);
+    expect(partsAfter([{ type: "clip.move", clipId, startBeat }], theirs)).toEqual(expected);
   });
 
   it("leaves a copy of it whole", () => {
-    expect(partsAfter(copy, [cut])).toContainEqual([40, 48, 0]);
-    expect(partsAfter(copy, [trimFront])).toContainEqual([40, 48, 0]);
-    expect(partsAfter(copyTrack, [trimFront])).toContainEqual([0, 8, 0]);
+    expect(partsAfter([copy], [cut])).toContainEqual([40, 48, 0]);
+    expect(partsAfter([copy], [trimFront])).toContainEqual([40, 48, 0]);
+    expect(partsAfter([copyTrack], [trimFront])).toContainEqual([0, 8, 0]);
+  });
+
+  it("is moved and copied as a whole also where it was cut off here", () => {
+    const cutHere: ProjectOperation = { type: "clip.split", clipId, splitBeat: 1, createdClipId: testId(80) };
+    const moveEnd: ProjectOperation = { type: "clip.move", clipId: testId(80), startBeat: 20 };
+    const moved = [[0, 1, 0], [20, 21, 1], [21, 27, 2]]; // biome-ignore format: a row
+    expect(partsAfter([cutHere, moveEnd], [cut])).toEqual(moved);
+    expect(partsAfter([cutHere, { ...copy, sourceClipId: testId(80) }], [cut])).toContainEqual([40, 47, 1]);
   });
 });

@@ -8,7 +8,7 @@ import {
   selectById,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { contentStart, isAt, lengthOf, originOf, playSamePart } from "./carriedCuts.ts";
+import { contentStart, isAt, lengthOf, originOf, playOtherPart } from "./carriedCuts.ts";
 import { deletedIds } from "./keptWork.ts";
 
 /**
@@ -85,8 +85,6 @@ export function mustCarryMovesOver(
   after: EngineProjectSnapshot,
   operations: readonly ProjectOperation[],
 ): boolean {
-  return operations.some((op) => {
-    const [earlier, clip] = movesClip(op) ? [findClip(before, op.clipId), findClip(after, op.clipId)] : [];
-    return earlier && clip && earlier !== clip && !playSamePart(earlier, clip, after.project.tempo);
-  });
+  const moved = operations.flatMap((op) => (movesClip(op) ? op.clipId : []));
+  return playOtherPart(before, after, moved, operations);
 }

@@ -100,7 +100,7 @@ describe.each([verse, take])("an end that is moved while others change the clip:
       for (const device of [here, there]) expect(partsOf(device).sort(([a], [b]) => a! - b!)).toEqual(expected);
       for (const _ of [split, ...after]) here.takeBack("undo");
       exchange(here, here, here, here, here, there);
-      console.log(_, JSON.stringify(partsOf(there)));
+      for (const device of [here, there]) expect(partsOf(device)).toContainEqual([4, 8, 4]);
     },
   );
 
