@@ -77,4 +77,9 @@ describe.each([verse, take])("a clip that others cut or trim meanwhile: $name", 
     expect(partsAfter([cutHere, moveEnd], [cut])).toEqual(moved);
     expect(partsAfter([cutHere, { ...copy, sourceClipId: testId(80) }], [cut])).toContainEqual([40, 47, 1]);
   });
+
+  it("stays where it was trimmed off here before the move", () => {
+    const expected = [[0, 2, 0], [40, 46, 2]]; // biome-ignore format: a row
+    expect(partsAfter([trimFront, { type: "clip.move", clipId, startBeat: 40 }], [cut])).toEqual(expected);
+  });
 });

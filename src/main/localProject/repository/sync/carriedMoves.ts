@@ -1,8 +1,8 @@
 import type { OperationMetadata } from "@corvane/agent";
 import {
+  AUDIO_CLIP_BEAT_EPSILON,
   type ClipRecord,
   type EngineProjectSnapshot,
-  findClip,
   type OperationOf,
   type ProjectOperation,
   selectById,
@@ -34,14 +34,23 @@ export function carryMovesOver(
     const isLast = movesClip(op) && op === own.findLast((each) => movesClip(each) && each.clipId === op.clipId);
     const [earlier, mine] = isLast ? [before[op.clipId], after[op.clipId]] : [];
     if (!isLast || !earlier || !mine) return [op];
-    const clip = findClip(live, op.clipId);
+    const isPlayed = (part: ClipRecord) => {
+      const beats = contentStart(part, tempo) - contentStart(mine, tempo);
+      return (
+        beats < lengthOf(mine, tempo) - AUDIO_CLIP_BEAT_EPSILON &&
+        AUDIO_CLIP_BEAT_EPSILON < lengthOf(part, tempo) + beats
+      );
+    };
+    // Who has trimmed its front off meant only what others have cut off it behind that.
+    const clip = selectById(live.clips, [op.clipId]).find(isPlayed);
     const present = clip ?? earlier;
     const [from, to] = [originOf(present, tempo), originOf(mine, tempo)];
-    const isBeside = (piece: ClipRecord) => {
-      const beats = contentStart(piece, tempo) - contentStart(mine, tempo);
-      const isInPlace = piece.trackId === present.trackId && isAt(originOf(piece, tempo), from);
-      return isInPlace && 0 < beats && beats < lengthOf(mine, tempo) && !after[piece.id] && !deleted.has(piece.id);
-    };
+    const isBeside = (piece: ClipRecord) =>
+      piece.trackId === present.trackId &&
+      isAt(originOf(piece, tempo), from) &&
+      isPlayed(piece) &&
+      !after[piece.id] &&
+      !deleted.has(piece.id);
     const along = selectById(live.clips, piecesOf(op.clipId)).filter(isBeside);
     const setsStart = startOf(op) !== undefined;
     const trackId = mine.trackId === earlier.trackId ? undefined : mine.trackId;
