@@ -653,3 +653,24 @@ it("makes a track by a few keys from a clip, past the handles of all the sounds 
   await becomes(trackCount, before + 1);
   await probe("undo()");
 });
+
+it("moves the ring from the notes to the clips, or to a track, when an undo gives them the keys", async () => {
+  const ring = () => page.evaluate(() => document.querySelector(":focus-visible")?.ariaLabel);
+  const goToNotes = async () => {
+    for (const keys of ["Tab", "Control+Alt+3"]) await page.keyboard.press(keys);
+    await becomes(ring, "Notes");
+  };
+  await clip(SHOWN_CLIP).click();
+  await page.keyboard.press("Control+d");
+  await vi.waitFor(async () => expect(await probe("selection().activeClipId")).not.toBe(SHOWN_CLIP));
+  await goToNotes();
+  await probe("undo()");
+  await becomes(ring, "Clips");
+
+  await arrangement().getByText("Rhodes", { exact: true }).click();
+  await page.keyboard.press("Control+d");
+  await vi.waitFor(async () => expect(await probe("selection().trackId")).not.toBe(RHODES));
+  await goToNotes();
+  await probe("undo()");
+  await becomes(() => page.locator(".track-name:focus-visible").textContent(), "Rhodes");
+});

@@ -4,6 +4,7 @@ import { compositionStore, selectionStore, shellStore } from "@corvane/page/appS
 import { giveKeysToEditor, isGoingByTab } from "@corvane/page/keyboard";
 import { selectShownNotes } from "../pianoRoll/commands/shownRoll.ts";
 import { goOnAt } from "./detail/goOnAt.ts";
+import { focusEditor } from "./focusEditor.ts";
 
 const shell = shellStore.getState;
 const NOTE_ZOOM_STEP = 0.25;
@@ -50,14 +51,6 @@ export const viewCommandBehaviours = {
   "view.zoom-note-height-in": { run: () => void zoomNoteHeight(NOTE_ZOOM_STEP) },
   "view.zoom-note-height-out": { run: () => void zoomNoteHeight(-NOTE_ZOOM_STEP) },
 } as const satisfies { readonly [Id in CommandId]?: Pick<AppCommand, "checked" | "run"> };
-
-const EDITORS = {
-  arrangement: ".arrangement-lanes",
-  "piano-roll": '[data-detail-section="clip"] [data-editor-keys]',
-} as const;
-
-const focusEditor = (editor: keyof typeof EDITORS) =>
-  document.querySelector<HTMLElement>(EDITORS[editor])?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
 
 /** What had the focus went with the editors, and Tab would begin at the window's top. */
 function goOnInEditor(): void {

@@ -6,6 +6,7 @@ import { useLatest } from "@corvane/page/ui";
 import type { ClipRecord } from "@corvane/project-ops";
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
+import { isRingInEditor, takeRingAlong } from "../../workspace/focusEditor.ts";
 import { focusTrackName } from "../headers/focusTrackName.ts";
 import type { TrackRow } from "../layout/trackRows.ts";
 import type { ArrangementScrollX } from "./useArrangementScrollX.ts";
@@ -116,7 +117,8 @@ function useRevealNewTracks(
  */
 function focusSelectedTrack(): void {
   const isMeant = isGoingByTab() && shellStore.getState().areTracksMeant;
-  if (isMeant && document.activeElement?.closest(".arrangement")) focusTrackName(selectionStore.getState().trackId);
+  if (!isMeant || !(isRingInEditor() || document.activeElement?.closest(".arrangement"))) return;
+  focusTrackName(selectionStore.getState().trackId);
 }
 
 /** The last one, when none can be seen: that is the one that the next keys mean. */
@@ -130,10 +132,12 @@ function useRevealNewClips(
     const endings = [
       onClipMade((clipId) => revealSoon([clipId])),
       onHistoryApplied(({ label, scope, shownClips, isOnOtherTrack }) => {
+        takeRingAlong();
         // It is opened, and Delete may mean it.
         if (label === "note-edit" && scope?.clipId) revealSoon([scope.clipId]);
         if (label !== "arrangement") return;
-        if (isFocusedTrackGone()) goOnAtSelectedTrack();
+        const isTrackMeant = isRingInEditor() && shellStore.getState().areTracksMeant;
+        if (isFocusedTrackGone() || isTrackMeant) goOnAtSelectedTrack();
         if (shownClips.length > 0) afterNextFrame(() => revealOneOf(shownClips));
         else if (isOnOtherTrack) afterNextFrame(() => revealTrack(selectionStore.getState().trackId));
       }),
