@@ -198,9 +198,8 @@ function withoutEndsOfOthers(
   live: EngineProjectSnapshot,
   { clipId, createdClipId }: OperationOf<"clip.split">,
   clips: readonly ClipRecord[],
-  { piecesOf, placedClips }: CutOptions,
+  { piecesOf }: CutOptions,
 ): readonly ClipRecord[] {
-  if (placedClips.has(createdClipId)) return clips;
   const { tempo } = live.project;
   const theirs = selectById(live.clips, piecesOf(clipId));
   return clips.map((piece) => {

@@ -138,6 +138,20 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     }
   });
 
+  it("has the end once when its front is cut here and moved, and others have cut the end off and trimmed the front", () => {
+    const [here, there] = openDevices(clip);
+    there.edit([split(clip)], "latest");
+    exchange(there);
+    there.edit([trim(0, 2)(clip)], "latest");
+    here.edit([{ type: "clip.split", clipId: clip.id, splitBeat: 2, createdClipId: testId(301) }], "latest");
+    here.catchUp();
+    here.edit([{ type: "clip.move", clipId: testId(301), startBeat: 20 }], "latest");
+    exchange(there, here, here, there);
+    for (const device of [here, there]) {
+      expect(partsOf(device)).toEqual([[0, 2, 0], [4, 8, 4], [20, 22, 2]]); // biome-ignore format: a row
+    }
+  });
+
   it("tells a trim of its own that was undone from that of others", () => {
     const [here, there] = openDevices(clip);
     here.edit([trim(4, 8)(clip)], "latest");
