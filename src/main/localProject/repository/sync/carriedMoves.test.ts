@@ -23,12 +23,12 @@ const copyTrack: ProjectOperation = {
 
 describe.each([verse, take])("a clip that others cut or trim meanwhile: $name", (clip) => {
   const { audioState } = clip;
-  const sound = audioState && { audioState: { ...audioState, sourceStartSeconds: 1, sourceDurationSeconds: 3 } };
-  const trimFront: ProjectOperation = {
-    type: "clip.update",
-    clipId,
-    patch: { startBeat: 2, lengthBeats: 6, ...(sound ?? { contentOffsetBeats: 2 }) },
-  };
+  function trimFrontOf(id: string, beat: number): ProjectOperation {
+    const window = { sourceStartSeconds: beat / 2, sourceDurationSeconds: 4 - beat / 2 };
+    const shown = audioState ? { audioState: { ...audioState, ...window } } : { contentOffsetBeats: beat };
+    return { type: "clip.update", clipId: id, patch: { startBeat: beat, lengthBeats: 8 - beat, ...shown } };
+  }
+  const trimFront = trimFrontOf(clipId, 2);
 
   /** From and to which beat of the song each part lies, and at which of the clip's beats it begins. */
   function partsAfter(mine: readonly ProjectOperation[], theirs: readonly ProjectOperation[]) {
@@ -38,10 +38,11 @@ describe.each([verse, take])("a clip that others cut or trim meanwhile: $name", 
     const [here, there] = devices as [SyncedDevice, SyncedDevice];
     for (const op of mine) here.edit([op], "latest");
     for (const op of theirs) there.edit([op], "latest");
-    for (const device of [there, there, ...mine.map(() => here), there]) {
+    for (const device of [...theirs.map(() => there), ...mine.map(() => here), there]) {
       device.catchUp();
       device.send();
       device.receive();
+      here.catchUp();
       expect(device.isInConflict).toBe(false);
     }
     const [parts, others] = [here, there].map(({ state }) =>
@@ -59,6 +60,7 @@ describe.each([verse, take])("a clip that others cut or trim meanwhile: $name", 
     ["they cut it", [cut], 40, [[40, 42, 0], [42, 48, 2]]], // biome-ignore format: a row
     ["they cut it, and it is moved by less than its length", [cut], 3, [[3, 5, 0], [5, 11, 2]]], // biome-ignore format: a row
     ["they cut its front off", [cut, deleteFront], 40, [[42, 48, 2]]],
+    ["they cut its front off and trim the rest", [cut, deleteFront, trimFrontOf(testId(60), 3)], 40, [[43, 48, 3]]],
     ["they trim its front", [trimFront], 40, [[42, 48, 2]]],
   ])("moves as a whole, with its notes in their place: %s", (_, theirs, startBeat, expected) => {
     expect(partsAfter([{ type: "clip.move", clipId, startBeat }], theirs)).toEqual(expected);

@@ -26,9 +26,16 @@ export function carryMovesOver(
   if (!receipt) return ops;
   const { tempo } = live.project;
   const [before, after] = [receipt.revert.beforeSnapshots.clips, receipt.revert.afterSnapshots.clips];
-  const pieces = new Set(ops.filter(movesClip).flatMap(({ clipId }) => piecesOf(clipId)));
-  // An earlier plan may have moved some of them: those are planned anew.
-  const own = ops.filter((op) => !movesClip(op) || after[op.clipId] || !pieces.has(op.clipId));
+  const moved = new Set(ops.flatMap((op) => (movesClip(op) ? op.clipId : [])));
+  // An earlier plan may have moved what others have cut off a clip, or only that: it is planned anew.
+  const own = ops.flatMap((op): readonly ProjectOperation[] => {
+    if (!movesClip(op) || op.clipId in after) return [op];
+    const source = Object.values(after).find(({ id }) => piecesOf(id).includes(op.clipId));
+    if (!source) return [op];
+    if (moved.has(source.id)) return [];
+    moved.add(source.id);
+    return [{ ...(startOf(op) === undefined ? op : withStart(op, source.startBeat)), clipId: source.id }];
+  });
   const deleted = deletedIds(own);
   return own.flatMap((op): readonly ProjectOperation[] => {
     const isLast = movesClip(op) && op === own.findLast((each) => movesClip(each) && each.clipId === op.clipId);

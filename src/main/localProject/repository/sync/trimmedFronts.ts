@@ -75,8 +75,7 @@ function findTrimmedCut(
   const insisting = pending.flatMap((entry) => (readEntryGuardPolicy(entry) === "strict" ? entry.ops : []));
   const [used, deletedWhole] = [usedClips(ops, insisting), clipsDeletedWhole(ops)];
   for (const entry of pending) {
-    const isCut =
-      !entry.ops.every((op) => insisting.includes(op)) && entry.ops.some(({ type }) => type === "clip.split");
+    const isCut = readEntryGuardPolicy(entry) === "latest" && entry.ops.some(({ type }) => type === "clip.split");
     const receipt = isCut ? readLocalMutationReceipt(entry.metadata) : null;
     for (const op of receipt ? entry.ops : []) {
       if (op.type !== "clip.split") continue;
