@@ -654,7 +654,7 @@ it("makes a track by a few keys from a clip, past the handles of all the sounds 
   await probe("undo()");
 });
 
-it("moves the ring from the notes to the clips, or to a track, when an undo gives them the keys", async () => {
+it("moves the ring between notes, clips and tracks when an undo or a menu gives them the keys", async () => {
   const ring = () => page.evaluate(() => document.querySelector(":focus-visible")?.ariaLabel);
   const goToNotes = async () => {
     for (const keys of ["Tab", "Control+Alt+3"]) await page.keyboard.press(keys);
@@ -666,6 +666,9 @@ it("moves the ring from the notes to the clips, or to a track, when an undo give
   await goToNotes();
   await probe("undo()");
   await becomes(ring, "Clips");
+  // Also when the clip's menu opens them.
+  for (const keys of ["Shift+F10", "Enter"]) await page.keyboard.press(keys);
+  await becomes(ring, "Notes");
 
   await arrangement().getByText("Rhodes", { exact: true }).click();
   await page.keyboard.press("Control+d");

@@ -33,6 +33,8 @@ interface ClipMenuContext {
   readonly reveal: (place: ArrangementCursor) => void;
   /** Makes an empty clip. */
   readonly createClipAt: (trackId: string, beat: number) => void;
+  /** The keys have gone from the clip to its notes. */
+  readonly goOnInNotes: () => void;
 }
 
 /** The arrangement's part of the menu of a right-click. */
@@ -45,13 +47,20 @@ export function clipContextMenuSections(context: ClipMenuContext): readonly Cont
 }
 
 function clipItems(clipId: string, beat: number | null, context: ClipMenuContext): ContextMenuItem[] {
-  const { clips, warn, reveal } = context;
+  const { clips, warn, reveal, goOnInNotes } = context;
   const clip = clips.get(clipId);
   const run = (action: () => Promise<unknown>, failure: string) => () => {
     action().catch((error) => warn(error, failure));
   };
   return [
-    { id: "arrangement-open-clip-view", label: "Open clip view", onSelect: () => openClipView(clipId) },
+    {
+      id: "arrangement-open-clip-view",
+      label: "Open clip view",
+      onSelect() {
+        openClipView(clipId);
+        goOnInNotes();
+      },
+    },
     {
       id: "arrangement-rename",
       label: "Rename clip",

@@ -387,6 +387,7 @@ function chooseFromMenu(clipId: string, wanted: string) {
     reveal: () => {},
     warn: (error) => expect.fail(String(error)),
     createClipAt: () => {},
+    goOnInNotes: () => {},
   });
   menu?.items.find(({ label }) => label === wanted)?.onSelect?.();
 }

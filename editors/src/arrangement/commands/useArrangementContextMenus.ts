@@ -8,6 +8,7 @@ import {
   useWorkspaceContextMenu,
 } from "@corvane/page/ui/menu/contextMenu";
 import { type MouseEvent, useCallback } from "react";
+import { takeRingAlong } from "../../workspace/focusEditor.ts";
 import { type ClipMenuPayload, chooseClip, clipContextMenuSections } from "../clips/clipContextMenu.ts";
 import { useTrackActions } from "../headers/trackActions.ts";
 import { takeKeys } from "../takeKeys.ts";
@@ -40,6 +41,8 @@ export function useArrangementContextMenus(
         createClipAt: (...place) => {
           createEmptyClip(...place).catch((error) => warn(error, "Failed to create clip"));
         },
+        // By then the menu has handed the focus back.
+        goOnInNotes: () => void requestAnimationFrame(takeRingAlong),
       });
     },
     [warn, reveal],
