@@ -4,7 +4,7 @@ import { endStudios, startStudio } from "./testing/startStudio.ts";
 
 afterEach(endStudios);
 
-it("leads who goes by Tab back to where they opened the settings or folded the sidebar", async () => {
+it("leads who goes by Tab back to where they opened the settings or a popup, or folded the sidebar", async () => {
   const started = await startStudio();
   const { page, studio } = started;
   await beginProject(started);
@@ -16,6 +16,13 @@ it("leads who goes by Tab back to where they opened the settings or folded the s
   await button("Recording").focus();
   for (const key of ["Enter", "Tab", "Escape"]) await page.keyboard.press(key);
   await expect.poll(focused).toBe("Loop");
+
+  await studio.getByRole("button", { name: /^Key/ }).focus();
+  for (const key of ["Enter", "Tab", "Tab"]) await page.keyboard.press(key);
+  // Or at the next control, as the browser has it.
+  const isNearKey = () => studio.evaluate(() => document.activeElement?.matches(".comp-key, [type=range]"));
+  await expect.poll(isNearKey).toBe(true);
+  expect(await studio.getByRole("dialog").count()).toBe(0);
 
   await button("Collapse sidebar").focus();
   for (const name of ["Expand sidebar", "Collapse sidebar"]) {

@@ -102,7 +102,7 @@ export function usePopoverPosition(isOpen: boolean, minimumWidth: number) {
   return { triggerRef, panelRef, ...position, reposition };
 }
 
-/** Closes on Escape, on a press outside all the elements, and when Tab leaves a menu. */
+/** Closes on Escape, on a press outside all the elements, and when Tab leaves them. */
 export function useDismissOnOutsidePress(isOpen: boolean, onClose: () => void, elements: readonly ElementRef[]): void {
   useEscapeKey(onClose, { when: isOpen });
   const latest = useRef({ onClose, elements });
@@ -116,9 +116,12 @@ export function useDismissOnOutsidePress(isOpen: boolean, onClose: () => void, e
       if (!isInsideAny(event.target as Element, inside)) latest.current.onClose();
     };
     // Closing hands the focus back to where it was, and from there the browser takes it on.
-    const onTab = ({ key, target }: globalThis.KeyboardEvent) => {
-      const menu = key === "Tab" && (target as Element).closest(MENU_CONTAINER_SELECTOR);
-      if (menu && latest.current.elements.some(({ current }) => current?.contains(menu))) latest.current.onClose();
+    const onTab = ({ key, shiftKey, target }: globalThis.KeyboardEvent) => {
+      const popup = key === "Tab" && (target as Element).closest(`${MENU_CONTAINER_SELECTOR}, .popup`);
+      if (!popup || !latest.current.elements.some(({ current }) => current?.contains(popup))) return;
+      // A menu is one stop. What else lies above the page is at its end, with nothing behind it.
+      const isLeft = popup.matches(MENU_CONTAINER_SELECTOR) || tabStopsOf(popup).at(shiftKey ? 0 : -1) === target;
+      if (isLeft) latest.current.onClose();
     };
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
@@ -127,6 +130,12 @@ export function useDismissOnOutsidePress(isOpen: boolean, onClose: () => void, e
     return () => listening.abort();
   }, [isOpen]);
 }
+
+const TAB_STOP =
+  ":is(a[href], button, input, select, textarea, [tabindex]):not(:disabled, [tabindex='-1'], [aria-hidden='true'])";
+
+export const tabStopsOf = (container: Element): readonly HTMLElement[] =>
+  [...container.querySelectorAll<HTMLElement>(TAB_STOP)].filter((element) => element.checkVisibility());
 
 /** A popup that was opened from inside lies elsewhere on the page, behind all the elements, and counts as inside too. */
 function isInsideAny(target: Element, elements: readonly HTMLElement[]): boolean {

@@ -9,7 +9,7 @@ import {
   useRef,
 } from "react";
 import { IconButton } from "../Button.tsx";
-import { useReturnFocus } from "../menu/popupHooks.ts";
+import { tabStopsOf, useReturnFocus } from "../menu/popupHooks.ts";
 import { useEscapeKey } from "./escape.ts";
 import { ThemedPortal } from "./ThemedPortal.tsx";
 
@@ -71,13 +71,10 @@ function OpenModal({
   );
 }
 
-const FOCUSABLE =
-  ":is(a[href], button, input, select, textarea, [tabindex]):not(:disabled, [tabindex='-1'], [aria-hidden='true'])";
-
 /** Tab goes round within the dialog: nobody can see what is focused behind it. */
 function keepFocusInside(event: KeyboardEvent<HTMLDivElement>) {
   const modal = event.currentTarget;
-  const stops = [...modal.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((element) => element.checkVisibility());
+  const stops = tabStopsOf(modal);
   const from = event.shiftKey ? stops[0] : stops.at(-1);
   const to = event.shiftKey ? stops.at(-1) : stops[0];
   const { activeElement } = document;
