@@ -64,6 +64,7 @@ describe.each([verse, take])("a clip that others cut or trim meanwhile: $name", 
     ["they trim its front", [trimFront], 40, [[42, 48, 2]]],
   ])("moves as a whole, with its notes in their place: %s", (_, theirs, startBeat, expected) => {
     expect(partsAfter([{ type: "clip.move", clipId, startBeat }], theirs)).toEqual(expected);
+    expect(partsAfter([{ type: "clip.update", clipId, patch: { startBeat } }], theirs)).toEqual(expected);
   });
 
   it("leaves a copy of it whole", () => {

@@ -32,7 +32,9 @@ export function carryTrimsOver(
   const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
   // An earlier plan may have moved the end of a piece: that is planned anew.
   const pieces = new Set(ops.flatMap((op) => (op.type === "clip.update" ? piecesOf(op.clipId) : [])));
-  const own = ops.filter((op) => op.type !== "clip.update" || after.clips[op.clipId] || !pieces.has(op.clipId));
+  const isPlanned = (op: ProjectOperation) =>
+    op.type === "clip.update" && op.patch.audioState && !after.clips[op.clipId] && pieces.has(op.clipId);
+  const own = ops.filter((op) => !isPlanned(op));
   return own.flatMap((op): readonly ProjectOperation[] => {
     const [earlier, mine] = op.type === "clip.update" ? [before.clips[op.clipId], after.clips[op.clipId]] : [];
     const clip = earlier && findClip(live, earlier.id);
