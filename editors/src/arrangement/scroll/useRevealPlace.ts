@@ -99,9 +99,13 @@ function useRevealNewTracks(
   const known = useRef({ projectId: "", trackIds: new Set<string>() });
   useLayoutEffect(() => {
     const trackIds = new Set(rows.map(({ trackId }) => trackId));
-    // A project's own tracks may come after it.
-    const isOpening = known.current.projectId !== projectId || known.current.trackIds.size === 0;
-    if (isOpening) known.current = { projectId, trackIds: new Set(trackIds) };
+    const isOpening = known.current.projectId !== projectId;
+    if (isOpening || known.current.trackIds.size === 0) {
+      known.current = { projectId, trackIds };
+      // A project's own tracks may come after it, and lie where they were left. Or this is the first one that is made in it.
+      if (!isOpening) afterNextFrame(() => afterNextFrame(focusSelectedTrack));
+      return;
+    }
     const { trackIds: seen } = known.current;
     for (const id of seen) if (!trackIds.has(id)) seen.delete(id);
     if (!trackIds.has(selectedId) || seen.has(selectedId)) return;
