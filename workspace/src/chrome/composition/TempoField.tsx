@@ -74,7 +74,9 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
     const step = KEY_STEPS[event.key];
     if (!step) return;
     event.preventDefault();
-    setTypedText(String(clampTempoBpm(readTypedTempo(text, tempo) + step)));
+    // As if it were typed: an undo takes that back, and not what was done before.
+    event.currentTarget.select();
+    document.execCommand("insertText", false, String(clampTempoBpm(readTypedTempo(text, tempo) + step)));
   }
 
   return (

@@ -32,6 +32,8 @@ it("goes up and down by key, and no further than a tempo can", async () => {
   const field = page.getByRole("textbox", { name: "Tempo in BPM" });
   await field.press("ArrowUp");
   expect(await field.inputValue()).toBe("121");
+  await field.press("Control+z");
+  expect(await field.inputValue()).toBe("120");
   await field.fill("20");
   await field.press("ArrowDown");
   expect(await field.inputValue()).toBe("20");
