@@ -24,7 +24,8 @@ const MOST_PLACES = 12;
 const DIALOG = "[aria-modal=true]";
 /** What comes and goes has no neighbours that anybody would mean. */
 const POPUP = `${DIALOG}, .popup, [role=menu], [role=listbox]`;
-const FOCUSABLE = "button, a[href], [tabindex]:not([tabindex='-1'])";
+/** A question that has come up meanwhile is answered only by who goes there. */
+const FOCUSABLE = "button:not([data-answer]), a[href], [tabindex]:not([tabindex='-1'])";
 /** Who has it looks after its focus by itself while its controls are there, and there Delete means what is selected. */
 const OWN_FOCUS = "[data-own-focus]";
 

@@ -295,7 +295,7 @@ test.each(["the row goes", "the button is greyed out"])(
     await page.evaluate(() => {
       const row = "<span><button>Gone</button></span>";
       document.querySelector("p")!.innerHTML =
-        `<button>Far</button><i><button>Before</button>${row}</i><button>After</button>`;
+        `<button>Far</button><i><button>Before</button><button data-answer>Approve</button>${row}</i>`;
     });
     const [far, gone] = [page.getByRole("button", { name: "Far" }), page.getByRole("button", { name: "Gone" })];
     await press("Tab");
@@ -309,7 +309,7 @@ test.each(["the row goes", "the button is greyed out"])(
     }, how);
     await expect.poll(focusedText).toBe("Before");
     await press("Tab");
-    expect(await focusedText()).toBe("After");
+    expect(await focusedText()).toBe("Approve");
   },
 );
 

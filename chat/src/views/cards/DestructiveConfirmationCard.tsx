@@ -38,10 +38,12 @@ export function DestructiveConfirmationCard({
       }
       actions={
         <>
-          <Button variant="ghost" onClick={() => onReject(stepId, payloadFingerprint)}>
+          <Button data-answer variant="ghost" onClick={() => onReject(stepId, payloadFingerprint)}>
             Reject
           </Button>
-          <Button onClick={() => onApprove(stepId, payloadFingerprint)}>Approve</Button>
+          <Button data-answer onClick={() => onApprove(stepId, payloadFingerprint)}>
+            Approve
+          </Button>
         </>
       }
     />
