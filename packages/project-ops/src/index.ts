@@ -190,10 +190,12 @@ export { operationRefusal } from "./restore/refusals.ts";
 export { withSoundingLength } from "./restore/restoreClips.ts";
 export { type KeptEntity, restoreEntities } from "./restore/restoreEntities.ts";
 export { atSlowestTempo, backToTempo, canPassSlowestTempo, SLOWEST_TEMPO } from "./restore/slowestTempo.ts";
+export { trackAfter } from "./restore/trackAfter.ts";
 export { buildTrackCreateOps } from "./restore/trackCreateOps.ts";
 export { buildTrackRestoreOps } from "./restore/trackRestoreOps.ts";
 export { sameAsset } from "./sameAsset.ts";
 export { applyProjectOpsRequestSchema, projectOperationSchema, validateOps } from "./schema.ts";
+export { type SharedSettings, settingsWrittenBy, sharedSettingsOf } from "./sharedSettings.ts";
 export { snapshotsEquivalent, workingContentEquivalent } from "./snapshotEquivalence.ts";
 export {
   automationLaneWireSchema,

@@ -1,4 +1,4 @@
-import { entityVersion, type ProjectOperation } from "@corvane/project-ops";
+import { createAudioClipState, entityVersion, type ProjectOperation } from "@corvane/project-ops";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { getAppView } from "../../appState/appView.ts";
 import { bindAudioProjectionSink } from "../../appState/audioProjection.ts";
@@ -240,6 +240,35 @@ it("keeps the notes and points that the store has got from others and the page h
     "N: G4 @1:1 → 1",
   ]);
   expect(automationLanes.get(laneId)?.points).toEqual([0, 4, 8].map(point));
+});
+
+it("keeps the settings that the store has got from others and the page hasn't shown yet", async () => {
+  const asset = { assetId: testId(50), contentHash: "0".repeat(64), byteLength: 9, durationSeconds: 4 };
+  const audioState = createAudioClipState(asset);
+  const delay = { wet: 0.1, feedback: 0.1 };
+  const padsOf = (...keys: number[]) => Object.fromEntries(keys.map((key) => [key, { asset, label: "Hit" }]));
+  const tracks = [
+    testTrack(1, { trackKind: "audio" }),
+    testTrack(2, { instrumentSource: { drumPads: padsOf(36) }, effects: { insertOrder: ["delay"], delay } }),
+  ];
+  projectId = testId(99_999);
+  await openProject(testProject(projectId, tracks, [testClip(11, 1, { lengthBeats: 8, asset, audioState })]));
+
+  const set = (sound: object, pad: number, echo: object): ProjectOperation[] => {
+    const instrumentSource = { drumPads: padsOf(36, pad) };
+    const effects = { insertOrder: ["delay" as const], delay: { ...delay, ...echo } };
+    return [
+      { type: "clip.update", clipId: VERSE, patch: { audioState: { ...audioState, ...sound } } },
+      { type: "track.update", trackId: DRUMS, updates: { instrumentSource, effects } },
+    ];
+  };
+  const theirs = { projectId, clientOpId: "theirs", ops: set({ fadeInSeconds: 1 }, 37, { wet: 0.5 }) };
+  await requireLocalProjectBridge().applyLocalMutation(theirs);
+  await commitProjectMutation({ projectId, ops: set({ gainDb: -3 }, 38, { feedback: 0.5 }) });
+  const { instrumentSource, effects } = getAppView().entities.tracks.get(DRUMS)!;
+  expect(clip(VERSE)?.audioState).toMatchObject({ fadeInSeconds: 1, gainDb: -3 });
+  expect(instrumentSource?.drumPads).toEqual(padsOf(36, 37, 38));
+  expect(effects?.delay).toMatchObject({ wet: 0.5, feedback: 0.5 });
 });
 
 describe("notes written while another change is being stored", () => {

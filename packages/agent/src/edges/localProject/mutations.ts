@@ -6,6 +6,7 @@ import type {
   HistoryStepBasis,
   NormalizedChange,
   ProjectOperation,
+  SharedSettings,
   WorkingGeneration,
 } from "@corvane/project-ops";
 import { automationPointSchema, isRecord } from "@corvane/sound-catalog";
@@ -28,9 +29,11 @@ const shownContentSchema = z.object({
   notes: z.record(z.string(), z.string()),
   /** By automation lane. */
   points: z.record(z.string(), z.array(automationPointSchema)),
+  /** By track or clip. */
+  settings: z.record(z.string(), z.custom<SharedSettings>(isRecord, "expected settings")),
 });
 
-/** What the user had before them of the clips and lanes that an edit writes as a whole. */
+/** What the user had before them of the tracks, clips and lanes of which an edit writes something as a whole. */
 export type ShownContent = DeepReadonly<z.infer<typeof shownContentSchema>>;
 
 const mutationFields = {

@@ -1,12 +1,12 @@
 import { normalizeHistoryMeter, notesWrittenBy, type ShownContent } from "@corvane/agent";
-import type { ProjectOperation } from "@corvane/project-ops";
+import { type ProjectOperation, settingsWrittenBy, sharedSettingsOf } from "@corvane/project-ops";
 import { getProjectReplica } from "../../../appState/projectReplica.ts";
 import { sessionMetadata } from "../adoption/projectMetadata.ts";
 import { acceptedSessionState, type ProjectSession } from "../projectSession.ts";
 
 /**
- * What the user has before them of the notes and points that the operations write. By the time of their turn the store may
- * have others. Undefined when they write none.
+ * What the user has before them of the notes, points and settings that the operations write whole. By the time of their turn
+ * the store may have others. Undefined when they write none.
  */
 export function rememberShownContent(
   session: ProjectSession,
@@ -16,9 +16,11 @@ export function rememberShownContent(
   const metadata = sessionMetadata(session);
   const written = operations.flatMap((operation) => notesWrittenBy(operation) ?? []);
   const laneIds = operations.flatMap((op) => (op.type === "automation.points.replace" ? op.laneId : []));
+  const set = operations.flatMap((operation) => settingsWrittenBy(operation) ?? []);
+  const writesAny = written.length + laneIds.length + set.length > 0;
   // Whoever sets the meter has written the notes in the new one.
-  if (!accepted || !metadata || written.length + laneIds.length === 0 || operations.some(setsMeter)) return undefined;
-  const { clips, automationLanes } = getProjectReplica().entities;
+  if (!accepted || !metadata || !writesAny || operations.some(setsMeter)) return undefined;
+  const { tracks, clips, automationLanes } = getProjectReplica().entities;
   const notes = written.flatMap(({ clipId }): [string, string][] => {
     const clip = clipId === undefined ? undefined : clips.get(clipId);
     return clip ? [[clip.id, clip.ravoscript]] : [];
@@ -27,11 +29,16 @@ export function rememberShownContent(
     const lane = automationLanes.get(id);
     return lane ? [[id, lane.points] as const] : [];
   });
+  const settings = set.flatMap(({ id }) => {
+    const entity = tracks.get(id) ?? clips.get(id);
+    return entity ? [[id, sharedSettingsOf(entity)] as const] : [];
+  });
   return {
     revision: accepted.confirmedRevision,
     meter: normalizeHistoryMeter(metadata.timeSignature),
     notes: Object.fromEntries(notes),
     points: Object.fromEntries(points),
+    settings: Object.fromEntries(settings),
   };
 }
 

@@ -11,7 +11,7 @@ export interface LocalMutationInput {
   /** A repeated request carries the same one and is applied once. */
   readonly clientOpId: string;
   readonly ops: readonly ProjectOperation[];
-  /** From which the operations were made, where they write notes or points. */
+  /** From which the operations were made, where they write notes, points or settings whole. */
   readonly shown?: ShownContent;
   readonly metadata?: OperationMetadata;
   readonly requiredAssetIds?: readonly string[];

@@ -9,16 +9,29 @@ import {
   withNotes,
 } from "@corvane/agent";
 import { normalizeRavoScript } from "@corvane/midi-shared";
-import { type EngineProjectSnapshot, findAutomationLane, findClip, type ProjectOperation } from "@corvane/project-ops";
+import {
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  findAutomationLane,
+  findClip,
+  type ProjectOperation,
+  type SharedSettings,
+  selectById,
+  sharedSettingsOf,
+  trackAfter,
+  valuesEqual,
+} from "@corvane/project-ops";
 import { requireProjectState } from "../projectStateRows.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { withSettingsOfOthers } from "../sync/carriedSettings.ts";
 import { type ConfirmedPiece, piecesOf, piecesOfOthersSince } from "../sync/cutPieces.ts";
 import type { LocalMutationInput } from "./mutationRequest.ts";
 
 /**
- * The request as it is to be applied to the project as it is now. An edit writes all notes of a clip, or all points of a
- * lane. What the agent or another device has put there since the page showed it would be lost, after a change of meter every
- * note would move, and what was written behind another device's cut would be heard no more.
+ * The request as it is to be applied to the project as it is now. An edit writes all notes of a clip, all points of a lane,
+ * or all settings of an instrument or a recording. What the agent or another device has put there since the page showed it
+ * would be lost, after a change of meter every note would move, and what was written behind another device's cut would be
+ * heard no more.
  */
 export function withWorkOfOthers<Input extends LocalMutationInput>(store: LocalProjectStore, input: Input): Input {
   const { projectId, shown, ops, metadata } = input;
@@ -28,7 +41,8 @@ export function withWorkOfOthers<Input extends LocalMutationInput>(store: LocalP
   const cuts = isLatest ? [] : piecesOfOthersSince(store, projectId, shown.revision);
   const notes = notesMerger(workingSnapshot, shown, cuts);
   const points = pointsMerger(workingSnapshot, shown, metadata?.[RECORDED_SPANS_METADATA_KEY] as readonly BeatSpan[]);
-  return { ...input, ops: ops.flatMap((op) => notes(points(op))) };
+  const settings = settingsMerger(workingSnapshot, shown, ops);
+  return { ...input, ops: ops.flatMap((op) => notes(points(settings(op)))) };
 }
 
 type Shown = NonNullable<LocalMutationInput["shown"]>;
@@ -70,3 +84,28 @@ function pointsMerger(present: EngineProjectSnapshot, shown: Shown, recorded?: r
     return before && now ? { ...op, points: mergePoints(before, op.points, now, recorded) } : op;
   };
 }
+
+function settingsMerger(present: EngineProjectSnapshot, shown: Shown, ops: readonly ProjectOperation[]) {
+  /** Those that others have set since, as the user had them. */
+  const outdated = <Entity extends SharedSettings & { readonly id: string }>(entities: readonly Entity[]) =>
+    selectById(entities, Object.keys(shown.settings)).flatMap((entity) => {
+      const settings = sharedSettingsOf(shown.settings[entity.id]!);
+      return valuesEqual(settings, sharedSettingsOf(entity)) ? [] : [{ ...entity, ...settings }];
+    });
+  const [tracks, clips] = [outdated(present.tracks), outdated(present.clips)];
+  const before = { tracks: byId(tracks), clips: byId(clips) };
+  const after = {
+    tracks: byId(tracks.flatMap((track) => trackAfter(track, ops.filter(setsTrack(track.id))) ?? [])),
+    clips: byId(clips.map((clip) => ops.reduce(withPatch, clip))),
+  };
+  return (op: ProjectOperation) => withSettingsOfOthers(present, op, before, after);
+}
+
+const byId = <Entity extends { readonly id: string }>(entities: readonly Entity[]): Readonly<Record<string, Entity>> =>
+  Object.fromEntries(entities.map((entity) => [entity.id, entity]));
+
+const setsTrack = (trackId: string) => (op: ProjectOperation) =>
+  (op.type === "track.update" || op.type.startsWith("device.")) && "trackId" in op && op.trackId === trackId;
+
+const withPatch = (clip: ClipRecord, op: ProjectOperation): ClipRecord =>
+  op.type === "clip.update" && op.clipId === clip.id ? ({ ...clip, ...op.patch } as ClipRecord) : clip;

@@ -74,7 +74,7 @@ it("writes notes that were drawn while another device's cut wasn't shown yet als
   const { ravoscript } = workingSnapshot.clips[0]!;
   catchUp(store, [{ type: "clip.split", clipId, splitBeat: 2, createdClipId: testId(300) }]);
   const ops = [write(`${ravoscript}\nN: E4 @1:4 → 1`)];
-  const shown = { revision, meter: "4/4", notes: { [clipId]: ravoscript }, points: {} };
+  const shown = { revision, meter: "4/4", notes: { [clipId]: ravoscript }, points: {}, settings: {} };
   applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "drawn", ops, shown, guardPolicy: "latest" });
   const { clips } = getProjectState(store, PROJECT_ID)!.workingSnapshot;
   expect(clips.map((clip) => clip.ravoscript.includes("E4"))).toEqual([true, true]);

@@ -2,54 +2,70 @@ import {
   carryChange,
   carrySound,
   type EngineProjectSnapshot,
+  type EntitySnapshots,
   findClip,
   findTrack,
   isSameDevice,
+  type OperationOf,
   type ProjectOperation,
+  type SharedSettings,
+  settingsWrittenBy,
   type TrackRecord,
   valuesEqual,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
 
-/**
- * The entry's operations as they are to be applied to the project as it is now. No operation sets a single drum pad, or the
- * fade of an audio clip: it comes with all that the track or the clip had beside it, which others may have changed since.
- */
+/** The entry's operations as they are to be applied to the project as it is now, with what others have set since. */
 export function carrySettingsOver(
   live: EngineProjectSnapshot,
   { ops, metadata }: WaitingEntry,
 ): readonly ProjectOperation[] {
-  const receipt = ops.some((op) => writtenSettings(op).length > 0) ? readLocalMutationReceipt(metadata) : null;
+  const lastTempoOp = ops.findLast(setsTempo);
+  const receipt = lastTempoOp || ops.some(settingsWrittenBy) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
   const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
   const isTempoLeft = before.project?.tempo === after.project?.tempo;
-  const lastTempoOp = ops.findLast((op) => op.type === "project.update" && op.updates.tempo !== undefined);
-  const sidesOf = (id: string) => [before.tracks[id], after.tracks[id], findTrack(live, id)] as const;
-  return ops.map((op): ProjectOperation => {
-    const carried = <Entity extends object>(earlier?: Entity, mine?: Entity, theirs?: Entity) => {
-      if (!earlier || !mine || !theirs) return {};
-      const fields = writtenSettings(op) as (keyof Entity)[];
-      return Object.fromEntries(fields.map((name) => [name, carryChange(earlier[name], mine[name], theirs[name])]));
-    };
-    if (op.type === "device.clearPatch") {
-      const instrumentSource = carriedSound(undefined, ...sidesOf(op.trackId));
-      return instrumentSource ? { type: "track.update", trackId: op.trackId, updates: { instrumentSource } } : op;
-    }
-    if (op.type === "track.update") {
-      const { updates } = op;
-      const sides = sidesOf(op.trackId);
-      const sound = updates.instrumentSource && carriedSound(updates.instrumentSource, ...sides);
-      return { ...op, updates: { ...updates, ...carried(...sides), ...(sound && { instrumentSource: sound }) } };
-    }
+  return ops.map((op) => {
     // An undo or a recorded sound that needs another tempo for a moment goes back to the one that there is by now.
-    if (op.type === "project.update" && isTempoLeft && op === lastTempoOp) {
-      return { ...op, updates: { ...op.updates, tempo: live.project.tempo ?? null } };
+    if (isTempoLeft && op === lastTempoOp) {
+      return { ...lastTempoOp, updates: { ...lastTempoOp.updates, tempo: live.project.tempo ?? null } };
     }
-    if (op.type !== "clip.update") return op;
-    const { clipId: id, patch } = op;
-    return { ...op, patch: { ...patch, ...carried(before.clips[id], after.clips[id], findClip(live, id)) } };
+    return withSettingsOfOthers(live, op, before, after);
   });
+}
+
+type Entities = Pick<EntitySnapshots, "tracks" | "clips">;
+
+/**
+ * The operation with what others have set since in the fields that it writes whole. It belongs to an edit that led from the
+ * one state to the other.
+ */
+export function withSettingsOfOthers(
+  live: EngineProjectSnapshot,
+  op: ProjectOperation,
+  before: Entities,
+  after: Entities,
+): ProjectOperation {
+  const written = settingsWrittenBy(op);
+  if (!written) return op;
+  const { id, fields } = written;
+  const carried = (earlier?: SharedSettings, mine?: SharedSettings, theirs?: SharedSettings) =>
+    earlier && mine && theirs
+      ? Object.fromEntries(fields.map((name) => [name, carryChange(earlier[name], mine[name], theirs[name])]))
+      : {};
+  if (op.type === "clip.update") {
+    return { ...op, patch: { ...op.patch, ...carried(before.clips[id], after.clips[id], findClip(live, id)) } };
+  }
+  const sides = [before.tracks[id], after.tracks[id], findTrack(live, id)] as const;
+  if (op.type === "device.clearPatch") {
+    const instrumentSource = carriedSound(undefined, ...sides);
+    return instrumentSource ? { type: "track.update", trackId: id, updates: { instrumentSource } } : op;
+  }
+  if (op.type !== "track.update") return op;
+  const { updates } = op;
+  const sound = updates.instrumentSource && carriedSound(updates.instrumentSource, ...sides);
+  return { ...op, updates: { ...updates, ...carried(...sides), ...(sound && { instrumentSource: sound }) } };
 }
 
 /** Nothing where the sound is carried over like other settings. */
@@ -72,24 +88,15 @@ export function mustCarrySettingsOver(
   operations: readonly ProjectOperation[],
 ): boolean {
   return operations.some((op) => {
-    const fields = writtenSettings(op);
-    if (fields.length === 0) return false;
-    if (op.type === "project.update") return before.project.tempo !== after.project.tempo;
-    const [earlier, later] = [before, after].map((snapshot): object | undefined =>
-      op.type === "track.update" || op.type === "device.clearPatch"
-        ? findTrack(snapshot, op.trackId)
-        : findClip(snapshot, (op as { clipId: string }).clipId),
+    if (setsTempo(op)) return before.project.tempo !== after.project.tempo;
+    const written = settingsWrittenBy(op);
+    if (!written) return false;
+    const [earlier, later] = [before, after].map(
+      (snapshot) => findTrack(snapshot, written.id) ?? findClip(snapshot, written.id),
     );
     return earlier !== later;
   });
 }
 
-/** The fields that the operation writes and that aren't only its own: those with several settings in one, and the tempo. */
-function writtenSettings(op: ProjectOperation): readonly string[] {
-  if (op.type === "device.clearPatch") return ["instrumentSource"];
-  if (op.type === "project.update") return op.updates.tempo === undefined ? [] : ["tempo"];
-  const written = op.type === "track.update" ? op.updates : op.type === "clip.update" ? op.patch : {};
-  return ["instrumentSource", "effects", "audioState"].filter((field) => (written as Fields)[field]);
-}
-
-type Fields = Readonly<Record<string, unknown>>;
+const setsTempo = (op: ProjectOperation): op is OperationOf<"project.update"> =>
+  op.type === "project.update" && op.updates.tempo !== undefined;
