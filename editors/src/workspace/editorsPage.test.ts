@@ -536,11 +536,12 @@ it("hands the focus of a track that is undone on to the next one that is shown",
 it("goes on by Tab at the copy of a track, and at the track again when the copy is undone", async () => {
   const focusedId = () =>
     page.evaluate(() => document.activeElement?.closest<HTMLElement>(".track-header")?.dataset.trackId);
-  const [track] = await arrangement().locator(".track-header").all();
+  // Tab alone selects none.
+  const [track] = await arrangement().locator(".track-header:not([data-selected])").all();
+  const trackId = await track!.getAttribute("data-track-id");
   await track!.locator(".track-name").focus();
   for (const key of ["Tab", "Shift+Tab", "Control+d"]) await page.keyboard.press(key);
   const selectedId = () => probe("selection().trackId");
-  const trackId = await track!.getAttribute("data-track-id");
   await vi.waitFor(async () => {
     expect(await selectedId()).not.toBe(trackId);
     expect(await focusedId()).toBe(await selectedId());

@@ -2,7 +2,7 @@ import type { CommandHandler } from "@corvane/agent";
 import { selectionStore, shellStore } from "@corvane/page/appState";
 import { isPointerHeld, registerFocusSurface, type SurfaceCommands } from "@corvane/page/keyboard";
 import { duplicateTracks, readCursorPlace } from "@corvane/page/project/edit";
-import { getSelectedTrackIds } from "@corvane/page/project/read";
+import { getSelectedTrackIds, resolveGestureTrackIds } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
 import { useEffect } from "react";
 import {
@@ -67,8 +67,8 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceC
       const trackId = readTrackId();
       if (trackId && shellStore.getState().areTracksMeant) {
         runWaitingAudioClipEdits();
-        const selected = getSelectedTrackIds();
-        return finish(duplicateTracks(selected.includes(trackId) ? selected : [trackId]));
+        // One that was only reached with Tab is selected first: an undo leads back to it.
+        return finish(duplicateTracks(resolveGestureTrackIds(trackId)));
       }
       return onChosenClip((clipId) => showingCopies(() => duplicateClips(clipId), reveal))();
     }),
