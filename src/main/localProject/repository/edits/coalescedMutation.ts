@@ -55,7 +55,7 @@ export function applyCoalescedLocalMutation(
   return inTransaction(store, () => {
     const repeated = answerRepeatedRequest(store, request);
     if (repeated) return repeated;
-    const input = withWorkOfOthers(store, request);
+    const input = withWorkOfOthers(store, requireProjectState(store, request.projectId), request);
     const merge = planMerge(store, input);
     return merge ? recordMerge(store, merge, input) : applyNewLocalMutationTx(store, input, input.coalesceKey);
   });

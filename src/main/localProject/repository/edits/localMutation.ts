@@ -18,10 +18,7 @@ import { withWorkOfOthers } from "./workOfOthers.ts";
 
 /** Makes one change to a project durable: all of it or, with an error, nothing. */
 export function applyLocalMutation(store: LocalProjectStore, input: LocalMutationInput): LocalMutationResult {
-  return inTransaction(
-    store,
-    () => answerRepeatedRequest(store, input) ?? applyNewLocalMutationTx(store, withWorkOfOthers(store, input)),
-  );
+  return inTransaction(store, () => answerRepeatedRequest(store, input) ?? applyNewLocalMutationTx(store, input));
 }
 
 /**
@@ -35,7 +32,8 @@ export function applyNewLocalMutationTx(
   coalesceKey?: string,
 ): LocalMutationResult {
   const basis = readMutationBasis(store, input.projectId);
-  const ops = backToTempo(input.ops, basis.snapshot.project.tempo);
+  const carried = withWorkOfOthers(store, basis.state, input);
+  const ops = backToTempo(carried.ops, basis.snapshot.project.tempo);
   return applyOnBasisTx(store, basis, { ...input, ops }, coalesceKey);
 }
 

@@ -4,6 +4,7 @@ import {
   mergePoints,
   normalizeHistoryMeter,
   notesWrittenBy,
+  type ProjectState,
   RECORDED_SPANS_METADATA_KEY,
   reencodeNotes,
   withNotes,
@@ -21,7 +22,6 @@ import {
   trackAfter,
   valuesEqual,
 } from "@corvane/project-ops";
-import { requireProjectState } from "../projectStateRows.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { withSettingsOfOthers } from "../sync/carriedSettings.ts";
 import { type ConfirmedPiece, piecesOf, piecesOfOthersSince } from "../sync/cutPieces.ts";
@@ -33,16 +33,20 @@ import type { LocalMutationInput } from "./mutationRequest.ts";
  * would be lost, after a change of meter every note would move, and what was written behind another device's cut would be
  * heard no more.
  */
-export function withWorkOfOthers<Input extends LocalMutationInput>(store: LocalProjectStore, input: Input): Input {
+export function withWorkOfOthers<Input extends LocalMutationInput>(
+  store: LocalProjectStore,
+  { workingSnapshot, confirmedRevision }: ProjectState,
+  input: Input,
+): Input {
   const { projectId, shown, ops, metadata } = input;
   if (!shown) return input;
-  const { workingSnapshot, confirmedRevision } = requireProjectState(store, projectId);
   const isLatest = shown.revision === confirmedRevision;
   const cuts = isLatest ? [] : piecesOfOthersSince(store, projectId, shown.revision);
   const notes = notesMerger(workingSnapshot, shown, cuts);
   const points = pointsMerger(workingSnapshot, shown, metadata?.[RECORDED_SPANS_METADATA_KEY] as readonly BeatSpan[]);
   const settings = settingsMerger(workingSnapshot, shown, ops);
-  return { ...input, ops: ops.flatMap((op) => notes(points(settings(op)))) };
+  // Without what was shown, nothing is merged a second time.
+  return { ...input, ops: ops.flatMap((op) => notes(points(settings(op)))), shown: undefined };
 }
 
 type Shown = NonNullable<LocalMutationInput["shown"]>;
