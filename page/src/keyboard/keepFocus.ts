@@ -211,7 +211,10 @@ function findBefore(lost: FocusPlace["path"][number] | undefined): HTMLElement |
   const isBefore = (control: HTMLElement) =>
     next ? precedes(control, next) : parent.contains(control) || precedes(control, parent);
   const own = parent.closest(OWN_FOCUS);
-  const controls = listFocusable(own ?? document.body).filter((each) => each.tabIndex >= 0 && isUsable(each));
+  // The next arrow key, which was meant for something else, would pull a slider.
+  const controls = listFocusable(own ?? document.body).filter(
+    (each) => each.tabIndex >= 0 && !each.matches("[role=slider], [role=separator]") && isUsable(each),
+  );
   // Nothing is in front of the window's first control.
   return controls.findLast(isBefore) ?? (own ? null : controls[0]) ?? null;
 }

@@ -295,7 +295,7 @@ test.each(["the row goes", "the button is greyed out"])(
     await page.evaluate(() => {
       const row = "<span><button>Gone</button></span>";
       document.querySelector("p")!.innerHTML =
-        `<button>Far</button><i><button>Before</button><button data-answer>Approve</button>${row}</i>`;
+        `<button>Far</button><i><button>Before</button><button data-answer>Approve</button><b class=pan role=slider tabindex=0></b>${row}</i>`;
     });
     const [far, gone] = [page.getByRole("button", { name: "Far" }), page.getByRole("button", { name: "Gone" })];
     await press("Tab");
