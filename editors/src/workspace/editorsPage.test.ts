@@ -46,17 +46,6 @@ it("offers a project, and no tracks, while none is open", async () => {
   await blank.close();
 });
 
-it("goes on by Tab at the first track of a song", async () => {
-  const blank = await pages.open();
-  await blank.evaluate(`probe.open(${JSON.stringify({ ...songProject(id(1001)), tracks: [], clips: [] })})`);
-  const start = blank.getByTestId("arrangement-empty-state").getByRole("button", { name: "New track" });
-  await start.waitFor();
-  await blank.keyboard.press("Tab");
-  await start.press("Enter");
-  await becomes(() => blank.evaluate("document.activeElement.className"), "track-name cut");
-  await blank.close();
-});
-
 it("shares the height between the arrangement and what the panel shows", async () => {
   const { height } = (await page.locator(".editors-split").boundingBox())!;
   await becomes(() => heightOf(arrangement()), Math.round(height * 0.43));
@@ -688,4 +677,16 @@ it("moves the ring between notes, clips and tracks when an undo or a menu gives 
   await goToNotes();
   await probe("undo()");
   await becomes(() => page.locator(".track-name:focus-visible").textContent(), "Rhodes");
+});
+
+// The last one: the engine plays the project that was opened last, whichever page did so.
+it("goes on by Tab at the first track of a song", async () => {
+  const blank = await pages.open();
+  await blank.evaluate(`probe.open(${JSON.stringify({ ...songProject(id(1001)), tracks: [], clips: [] })})`);
+  const start = blank.getByTestId("arrangement-empty-state").getByRole("button", { name: "New track" });
+  await start.waitFor();
+  await blank.keyboard.press("Tab");
+  await start.press("Enter");
+  await becomes(() => blank.evaluate("document.activeElement.className"), "track-name cut");
+  await blank.close();
 });

@@ -1,4 +1,4 @@
-import { afterEach, expect, it } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import { beginProject } from "./testing/musician.ts";
 import { endStudios, startStudio } from "./testing/startStudio.ts";
 
@@ -8,25 +8,35 @@ it("leads who goes by Tab back to where they opened the settings or a popup, or 
   const started = await startStudio();
   const { page, studio } = started;
   await beginProject(started);
-  const button = (name: string) => studio.getByRole("button", { name, exact: true });
+  const focusOn = (name: string | RegExp) => studio.getByRole("button", { name, exact: true }).focus({ timeout: 5000 });
+  const press = async (...keys: readonly string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
   const focused = () => studio.evaluate(() => document.activeElement?.ariaLabel);
+  const becomes = (read: () => Promise<unknown>, value: unknown) => expect.poll(read, { timeout: 5000 }).toBe(value);
 
-  await button("Loop").focus();
-  for (const key of ["Tab", "Shift+Tab", "Control+,"]) await page.keyboard.press(key);
-  await button("Recording").focus();
-  for (const key of ["Enter", "Tab", "Escape"]) await page.keyboard.press(key);
-  await expect.poll(focused).toBe("Loop");
+  // A new project that is still being opened closes the settings, and may take the focus. Then the way is gone once more.
+  await vi.waitFor(async () => {
+    await press("Escape");
+    await focusOn("Loop");
+    await press("Tab", "Shift+Tab", "Control+,");
+    await focusOn("Recording");
+    await press("Enter", "Tab", "Escape");
+    await becomes(focused, "Loop");
+  });
 
-  await studio.getByRole("button", { name: /^Key/ }).focus();
-  for (const key of ["Enter", "Tab", "Tab"]) await page.keyboard.press(key);
   // Or at the next control, as the browser has it.
   const isNearKey = () => studio.evaluate(() => document.activeElement?.matches(".comp-key, [type=range]"));
-  await expect.poll(isNearKey).toBe(true);
-  expect(await studio.getByRole("dialog").count()).toBe(0);
+  await vi.waitFor(async () => {
+    await focusOn(/^Key/);
+    await press("Enter", "Tab", "Tab");
+    await becomes(isNearKey, true);
+    expect(await studio.getByRole("dialog").count()).toBe(0);
+  });
 
-  await button("Collapse sidebar").focus();
+  await focusOn("Collapse sidebar");
   for (const name of ["Expand sidebar", "Collapse sidebar"]) {
-    await page.keyboard.press("Enter");
+    await press("Enter");
     await expect.poll(focused).toBe(name);
   }
 }, 600_000);
