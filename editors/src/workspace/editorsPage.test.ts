@@ -658,7 +658,7 @@ it("makes a track by a few keys from a clip, past the handles of all the sounds 
 it("moves the ring between notes, clips and tracks when an undo or a menu gives them the keys", async () => {
   const ring = () => page.evaluate(() => document.querySelector(":focus-visible")?.ariaLabel);
   const goToNotes = async () => {
-    for (const keys of ["Tab", "Control+Alt+3"]) await page.keyboard.press(keys);
+    await page.keyboard.press("Control+Alt+3");
     await becomes(ring, "Notes");
   };
   await clip(SHOWN_CLIP).click();
@@ -668,12 +668,13 @@ it("moves the ring between notes, clips and tracks when an undo or a menu gives 
   await probe("undo()");
   await becomes(ring, "Clips");
   // Also when the clip's menu opens them.
-  for (const keys of ["Shift+F10", "Enter"]) await page.keyboard.press(keys);
+  for (const keys of ["Shift+F10", "ArrowDown", "Enter"]) await page.keyboard.press(keys);
   await becomes(ring, "Notes");
 
   await arrangement().getByText("Rhodes", { exact: true }).click();
   await page.keyboard.press("Control+d");
   await vi.waitFor(async () => expect(await probe("selection().trackId")).not.toBe(RHODES));
+  await page.keyboard.press("Tab");
   await goToNotes();
   await probe("undo()");
   await becomes(() => page.locator(".track-name:focus-visible").textContent(), "Rhodes");

@@ -1,20 +1,20 @@
 import { shellStore } from "@corvane/page/appState";
-import { isGoingByTab } from "@corvane/page/keyboard";
+import { hasFocusRing, isGoingByTab } from "@corvane/page/keyboard";
 
 const EDITORS = {
   arrangement: ".arrangement-lanes",
   "piano-roll": '[data-detail-section="clip"] [data-editor-keys]',
 } as const;
 
-export const focusEditor = (editor: keyof typeof EDITORS): void =>
-  document.querySelector<HTMLElement>(EDITORS[editor])?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
+export const focusEditor = (editor: keyof typeof EDITORS, focusVisible = isGoingByTab()): void =>
+  document.querySelector<HTMLElement>(EDITORS[editor])?.focus({ preventScroll: true, focusVisible });
 
 /** Whether somebody has come to the clips or to the notes by keyboard, and sees the ring there. */
 export const isRingInEditor = (): boolean =>
-  isGoingByTab() && document.activeElement?.matches(Object.values(EDITORS).join()) === true;
+  document.activeElement?.matches(Object.values(EDITORS).join()) === true && hasFocusRing(document.activeElement);
 
 /** The ring follows the keys from the notes to the clips, or back: Delete would take a whole clip from among its notes. */
 export function takeRingAlong(): void {
   const { areTracksMeant, workspaceFocusTarget } = shellStore.getState();
-  if (isRingInEditor() && !areTracksMeant) focusEditor(workspaceFocusTarget);
+  if (isRingInEditor() && !areTracksMeant) focusEditor(workspaceFocusTarget, true);
 }

@@ -70,8 +70,9 @@ function showClip(source: CommandSource): void {
   setSelectedContextArea("piano-roll");
   giveKeysToEditor();
   if (source === "ui") return;
-  // A fader that had the focus would go on taking the arrow keys.
-  requestAnimationFrame(() => focusEditor("piano-roll"));
+  // A fader that had the focus would go on taking the arrow keys. Only the ring shows that they mean the notes: the clip is
+  // still highlighted.
+  requestAnimationFrame(() => focusEditor("piano-roll", true));
 }
 
 /** Who uses only keys would come there with Tab through the controls of all tracks. */

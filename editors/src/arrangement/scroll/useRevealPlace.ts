@@ -120,9 +120,8 @@ function useRevealNewTracks(
  * would go on from there.
  */
 function focusSelectedTrack(): void {
-  const isMeant = isGoingByTab() && shellStore.getState().areTracksMeant;
-  if (!isMeant || !(isRingInEditor() || document.activeElement?.closest(".arrangement"))) return;
-  focusTrackName(selectionStore.getState().trackId);
+  const isBeside = isRingInEditor() || (isGoingByTab() && document.activeElement?.closest(".arrangement"));
+  if (isBeside && shellStore.getState().areTracksMeant) focusTrackName(selectionStore.getState().trackId);
 }
 
 /** The last one, when none can be seen: that is the one that the next keys mean. */

@@ -34,7 +34,7 @@ export function applyNewLocalMutationTx(
   const basis = readMutationBasis(store, input.projectId);
   const carried = withWorkOfOthers(store, basis.state, input);
   const ops = backToTempo(carried.ops, basis.snapshot.project.tempo);
-  return applyOnBasisTx(store, basis, { ...input, ops }, coalesceKey);
+  return applyOnBasisTx(store, basis, { ...carried, ops }, coalesceKey);
 }
 
 /** The same for operations that were made for this very basis. */
