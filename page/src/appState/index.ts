@@ -41,5 +41,5 @@ export {
   selectionSlice,
   selectionStore,
 } from "./selectionSlice.ts";
-export { type ShellState, shellSlice, shellStore } from "./shellSlice.ts";
+export { type DesktopPage, type ShellState, shellSlice, shellStore } from "./shellSlice.ts";
 export { singleTrackSelection } from "./trackSelection.ts";

@@ -3,7 +3,7 @@ import { type DetailViewMode, type DetailViewVisibility, detailViewVisibility } 
 import { isPersistedPanelSize, type PanelSizes, readPanelLayout, writePanelLayout } from "./panelLayout.ts";
 
 export type ContextArea = "piano-roll" | "arrangement" | "tracks" | "chat" | "app-header";
-type DesktopPage = "workspace" | "settings" | "instruments";
+export type DesktopPage = "workspace" | "settings" | "instruments";
 type ModalId = "support-report" | "about-ravo" | "keyboard-shortcuts" | "welcome-tour";
 
 /** One view's request to another, which acts on it and then clears it by its id. */

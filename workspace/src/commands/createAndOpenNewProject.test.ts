@@ -1,3 +1,5 @@
+import { chatSlice, chatStore } from "@corvane/chat/state";
+import { shellStore } from "@corvane/page/appState";
 import { projectSlice, projectStore } from "@corvane/page/project/catalog";
 import { getLocalProjectBridge } from "@corvane/page/project/core";
 import { openProject, openStudioPage, testId, testProject, testTrack } from "@corvane/page/project/core/testing";
@@ -7,6 +9,7 @@ import { createAndOpenNewProject } from "./createAndOpenNewProject.ts";
 
 it("gives a new project its first track also when the user stays in the one that is open", async () => {
   vi.spyOn(console, "warn").mockReturnValue();
+  vi.stubGlobal("window", new EventTarget());
   const page = await openStudioPage();
   onTestFinished(() => page.close());
   onTestFinished(composeStoreSlices(projectSlice).bind());
@@ -31,4 +34,33 @@ it("gives a new project its first track also when the user stays in the one that
   await openProject(testProject(created, [], []));
   await Promise.resolve(openAgain?.()).catch(() => {});
   expect(await tracksOf(created)).toEqual(["Track 1"]);
+});
+
+it("leaves the focus and the settings to who has gone on while the new project was opened", async () => {
+  const hands = new EventTarget();
+  vi.stubGlobal("window", hands);
+  const page = await openStudioPage();
+  onTestFinished(() => page.close());
+  onTestFinished(composeStoreSlices(projectSlice, chatSlice).bind());
+  projectStore.setState({ createProject: (async () => ({ id: testId(820_003), name: "New" })) as never });
+  chatStore.setState({ createChat: (async () => ({ id: "chat" })) as never, loadChatsForProject: async () => [] });
+  const { setActiveDesktopPage, consumeComposerFocus } = shellStore.getState();
+  const create = async (doMeanwhile: () => void, doThen = () => {}) => {
+    setActiveDesktopPage("instruments");
+    await createAndOpenNewProject({
+      async navigateToProject(_id, _name, afterOpen) {
+        doMeanwhile();
+        await afterOpen?.();
+        doThen();
+        return "completed";
+      },
+      promptForName: async () => ({ action: "skip" }),
+    });
+    return [shellStore.getState().activeDesktopPage, consumeComposerFocus("chat")];
+  };
+  const press = () => hands.dispatchEvent(new Event("keydown"));
+  const openSettings = () => hands.dispatchEvent(new Event("pointerdown")) && setActiveDesktopPage("settings");
+  expect(await create(() => {})).toEqual(["workspace", true]);
+  expect(await create(() => {}, press)).toEqual(["workspace", false]);
+  expect(await create(openSettings)).toEqual(["settings", false]);
 });

@@ -28,18 +28,36 @@ async function createAndOpen(
   wantedName: string | undefined,
   { navigateToProject, onProjectSelected }: Parameters<CreateAndOpenNewProject>[0],
 ): Promise<void> {
+  const { activeDesktopPage, requestComposerFocus, consumeComposerFocus } = shellStore.getState();
+  const press = untilNextPress();
   const { id, name } = await projectStore.getState().createProject(wantedName);
   // An opening that fails can be tried again.
   let contents: ReturnType<typeof createContents> | undefined;
   const outcome = await navigateToProject(id, name, async () => {
     contents ??= createContents(id, createFirstTrack);
     const chatId = await contents;
-    if (chatId) shellStore.getState().requestComposerFocus(chatId);
-    await showNewProject(id, onProjectSelected);
+    if (chatId && !press.aborted) {
+      requestComposerFocus(chatId);
+      press.addEventListener("abort", () => consumeComposerFocus(chatId));
+    }
+    await showNewProject(id, activeDesktopPage, onProjectSelected);
   });
   // The user stays where he was, after all. He finds the new project in the list.
   if (outcome === "cancelled") contents ??= createContents(id, () => addFirstTrack(id));
   await contents;
+}
+
+/**
+ * Ends as the user presses a key or the pointer. What they do first in a new project counts, and the chat must not take the
+ * keys behind it.
+ */
+function untilNextPress(): AbortSignal {
+  const pressing = new AbortController();
+  const { signal } = pressing;
+  // Enter may still be held that has confirmed the name.
+  window.addEventListener("keydown", ({ repeat }) => repeat || pressing.abort(), { capture: true, signal });
+  window.addEventListener("pointerdown", () => pressing.abort(), { capture: true, signal });
+  return signal;
 }
 
 /** Answers the id of its chat. */

@@ -1,3 +1,4 @@
+import { shellStore } from "@corvane/page/appState";
 import { desktopBridge, holdWindow } from "@corvane/page/desktop";
 import { type ProjectCreationOptions, projectStore } from "@corvane/page/project/catalog";
 import { requireAuthenticatedUserId } from "@corvane/page/session";
@@ -16,6 +17,7 @@ export async function importProjectBundle({
 }: ProjectImportOptions): Promise<void> {
   const bundles = importer();
   if (!bundles) throw new Error("Importing a project bundle requires Corvane Studio.");
+  const { activeDesktopPage } = shellStore.getState();
   const release = holdWindow("file");
   const outcome = await bundles.importWithChooser({ ownerUserId: requireAuthenticatedUserId() }).finally(release);
   if (outcome.status === "cancelled") return;
@@ -24,6 +26,6 @@ export async function importProjectBundle({
   const { id, name } = projectStore.getState().adoptImportedProject(outcome.catalog);
   await navigateToProject(id, name, async () => {
     await createFirstChat(id, "Failed to create initial chat for imported project");
-    await showNewProject(id, onProjectSelected);
+    await showNewProject(id, activeDesktopPage, onProjectSelected);
   });
 }

@@ -1,5 +1,5 @@
 import { chatStore } from "@corvane/chat/state";
-import { shellStore } from "@corvane/page/appState";
+import { type DesktopPage, shellStore } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 
 /** A project that gets no chat is opened all the same. Answers the chat's id. */
@@ -13,8 +13,14 @@ export async function createFirstChat(projectId: string, failureText: string): P
   }
 }
 
-export async function showNewProject(projectId: string, onProjectSelected?: () => void): Promise<void> {
+/** `pageBefore` is what was shown when the project was asked for. Who has gone elsewhere meanwhile stays there. */
+export async function showNewProject(
+  projectId: string,
+  pageBefore: DesktopPage,
+  onProjectSelected?: () => void,
+): Promise<void> {
   await chatStore.getState().loadChatsForProject(projectId, { force: true });
-  shellStore.getState().setActiveDesktopPage("workspace");
+  const { activeDesktopPage, setActiveDesktopPage } = shellStore.getState();
+  if (activeDesktopPage === pageBefore) setActiveDesktopPage("workspace");
   onProjectSelected?.();
 }
