@@ -61,7 +61,10 @@ export function keepFocus(signal: AbortSignal): void {
     // Without a ring, the keys stay the studio's. Who has left a field that is still there is done with it, and means nothing
     // by where the focus goes.
     const isMeant = isGoingByTab() && !(wasTyping && element.isConnected);
-    if (place) place.focus({ preventScroll: true, focusVisible: isMeant });
+    if (place) {
+      place.focus({ preventScroll: true, focusVisible: isMeant });
+      if (wasTyping && !wasPointedAt) goBackOnceUsable(element as HTMLElement, place);
+    }
     // The view that has come there means all keys.
     else if (wasInOwn) return;
     const { activeElement } = document;
@@ -134,6 +137,17 @@ export function keepFocus(signal: AbortSignal): void {
     // Who goes on with other keys means the studio again.
     if (!isKeyHeld(event) && !["Shift", "Control", "Alt", "Meta"].includes(event.key)) heldKeys = [];
   });
+}
+
+/** A field may be greyed out only while its value is taken over. Who is where the focus went meanwhile goes on in it. */
+function goBackOnceUsable(field: HTMLElement, place: HTMLElement): void {
+  if (!field.matches(":disabled")) return;
+  const watching = new MutationObserver(() => {
+    if (field.matches(":disabled")) return;
+    watching.disconnect();
+    if (document.activeElement === place) field.focus({ preventScroll: true, focusVisible: isGoingByTab() });
+  });
+  watching.observe(field, { attributeFilter: ["disabled"] });
 }
 
 /** For who leaves a part of the window with a key: Tab goes on from where the focus was before it came there. */

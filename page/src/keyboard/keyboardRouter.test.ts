@@ -353,6 +353,23 @@ test("the keys are the studio's again after a choice from a list that a click ha
   expect(await takeLog()).toEqual(["edit.undo key"]);
 });
 
+test("a field that is greyed out while its value is taken over has the keys again behind it", async () => {
+  await page.evaluate(() => {
+    document.querySelector("p")!.innerHTML = "<select><option>Low</option><option>Safe</option></select>";
+    const list = document.querySelector("select")!;
+    list.onchange = () => {
+      list.disabled = true;
+    };
+  });
+  const list = page.getByRole("combobox");
+  const hasFocus = () => list.evaluate((element) => document.activeElement === element);
+  await page.locator("input").focus();
+  await press("Tab", "ArrowDown");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Solo");
+  await list.evaluate((element) => element.removeAttribute("disabled"));
+  await expect.poll(hasFocus).toBe(true);
+});
+
 test("an undo in a number takes back what was typed there, or else what was done before", async () => {
   await page.evaluate(() => {
     document.querySelector("p")!.innerHTML = "<input type=number value=4>";
