@@ -15,7 +15,7 @@ it("leads who goes by Tab back to where they opened the settings or a popup, or 
   const focused = () => studio.evaluate(() => document.activeElement?.ariaLabel);
   const becomes = (read: () => Promise<unknown>, value: unknown) => expect.poll(read, { timeout: 5000 }).toBe(value);
 
-  // A new project that is still being opened closes the settings, and may take the focus. Then the way is gone once more.
+  // A new project that is still being opened may take the focus. Then the way is gone once more.
   await vi.waitFor(async () => {
     await press("Escape");
     await focusOn("Loop");
@@ -32,6 +32,14 @@ it("leads who goes by Tab back to where they opened the settings or a popup, or 
     await press("Enter", "Tab", "Tab");
     await becomes(isNearKey, true);
     expect(await studio.getByRole("dialog").count()).toBe(0);
+  });
+
+  await vi.waitFor(async () => {
+    await focusOn(/^Project sync/);
+    await press("Enter");
+    await becomes(() => studio.getByRole("dialog").count(), 1);
+    await press("Tab");
+    await becomes(focused, "Select project");
   });
 
   await focusOn("Collapse sidebar");

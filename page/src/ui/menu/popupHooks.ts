@@ -120,8 +120,10 @@ export function useDismissOnOutsidePress(isOpen: boolean, onClose: () => void, e
       const popup = key === "Tab" && (target as Element).closest(`${MENU_CONTAINER_SELECTOR}, .popup`);
       if (!popup || !latest.current.elements.some(({ current }) => current?.contains(popup))) return;
       // A menu is one stop. What else lies above the page is at its end, with nothing behind it.
-      const isLeft = popup.matches(MENU_CONTAINER_SELECTOR) || tabStopsOf(popup).at(shiftKey ? 0 : -1) === target;
-      if (isLeft) latest.current.onClose();
+      const stops = tabStopsOf(popup);
+      // With nothing to press in it, it has the focus itself.
+      const ends: readonly unknown[] = shiftKey ? [popup, stops[0]] : [stops.at(-1) ?? popup];
+      if (popup.matches(MENU_CONTAINER_SELECTOR) || ends.includes(target)) latest.current.onClose();
     };
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };

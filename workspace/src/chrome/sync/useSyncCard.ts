@@ -1,4 +1,4 @@
-import { useDismissOnOutsidePress } from "@corvane/page/ui";
+import { useDismissOnOutsidePress, useReturnFocus } from "@corvane/page/ui";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { type CardPlace, placeFloatingCard } from "../status/placeFloatingCard.ts";
 
@@ -21,10 +21,8 @@ export function useSyncCard(side: "below" | "above") {
   const card = useRef<HTMLDivElement>(null);
   const [isOpen, setOpen] = useState(false);
   const [place, setPlace] = useState<CardPlace>({ left: 0, top: 0 });
-  function close() {
-    setOpen(false);
-    focusSyncChip();
-  }
+  const close = () => setOpen(false);
+  useReturnFocus(isOpen, card);
   useDismissOnOutsidePress(isOpen, close, [chip, card]);
 
   useLayoutEffect(() => {
