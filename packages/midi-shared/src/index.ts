@@ -17,6 +17,7 @@ export { PERCUSSION_CHANNEL } from "./midi/midiPartTrack.ts";
 export { applyRavoScriptPatch, MAX_PATCH_EVENTS } from "./midi/ravoscriptPatch.ts";
 export { applyMidiTransform } from "./midi/transformAdapter.ts";
 export { TEXT_ROUNDING_BEATS } from "./ravoscript/decimalText.ts";
+export { DURATION_REGEX } from "./ravoscript/duration.ts";
 export {
   reencodeLegacySixEightRavoscript,
   reencodeRavoscriptForTimeSignature,
@@ -35,7 +36,7 @@ export {
   resolveRavoScriptNoteOverlaps,
   SHORTEST_EDITED_PIECE_BEATS,
 } from "./ravoscript/overlaps.ts";
-export { DEFAULT_VELOCITY, parseRavoScriptLine, type RavoScriptNote } from "./ravoscript/parser.ts";
+export { DEFAULT_VELOCITY, parseRavoScriptLine, type RavoScriptNote, VELOCITY_REGEX } from "./ravoscript/parser.ts";
 export { serializePitchNote } from "./ravoscript/serializer.ts";
 export { beatsToBarBeatParts, parseTimePosition, readBarBeat, TIME_POSITION_REGEX } from "./ravoscript/timePosition.ts";
 export {

@@ -191,6 +191,23 @@ it("refuses eighths of 6/8 that are counted as beats, and writes the same where 
   expect(await write(["1:1", "1:1.333", "1:2.667"])).toHaveProperty("version");
 });
 
+it("refuses lines of which only a part would be heard", async () => {
+  const write = async (text: string) =>
+    run(editRavoscriptToolEntry, [{ op: "replace_all", text }], (await inspect()).data.baseSnapshot);
+  const refused = [
+    "N: C4 @1:1 → 1\\nN: E4 @1:2 → 1",
+    "N: C4 @1:1 → 1, N: E4 @1:2 → 1",
+    "N: C4 @1:1 → 1 ~0.8",
+    "N: C4 @1:1:240 → 1",
+  ];
+  for (const text of refused) {
+    const message = `Only a part can be read of "${text}".`;
+    expect(await write(text)).toMatchObject({ code: "PATCH_FAILED", message: expect.stringContaining(message) });
+  }
+  expect(textOf(1)).toBe("N: C4 @1:1 → 1");
+  expect(await write("N: D4 @1:1 -> 1/4 ~80 // soft\nN: rest @2:1 → 4")).toHaveProperty("version");
+});
+
 const oneNoteEachBar = (bars: number) => Array.from({ length: bars }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`).join("\n");
 function write(ravoscript: string, lengthBeats = 4) {
   const { id: clipId, version: expectedVersion } = testClip(1);

@@ -30,7 +30,6 @@ import { throwIfToolCancelled } from "../toolCancellation.ts";
 import { buildToolProjectState } from "../toolProjectState.ts";
 import { type BaseSnapshotClaims, verifyBaseSnapshot } from "./baseSnapshots.ts";
 import { editablePart } from "./clipTextWindow.ts";
-import { howEighthsAreCounted, lineThatCountsEighths } from "./compoundBeats.ts";
 import { throwMidiMutationError } from "./midiMutationError.ts";
 import {
   committedMidiResult,
@@ -40,6 +39,7 @@ import {
   SILENT_CHORDS,
   unenrichedMidiResult,
 } from "./midiMutationResults.ts";
+import { whyLineIsMisread } from "./misreadLine.ts";
 
 interface MidiMutationInput {
   readonly trackName: string;
@@ -194,8 +194,8 @@ async function requireFreshSnapshot(token: string, { clip, track, state }: Found
 function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { clip, state }: FoundClip) {
   const meter = state.project.timeSignature?.trim() || "4/4";
   const edited = editWithinClip(tool, clip, operations, meter);
-  const misplaced = lineThatCountsEighths(edited, clip.ravoscript, meter);
-  if (misplaced) throwMidiMutationError(howEighthsAreCounted(meter, misplaced), "PATCH_FAILED");
+  const misread = whyLineIsMisread(edited, clip.ravoscript, meter);
+  if (misread) throwMidiMutationError(misread, "PATCH_FAILED");
   // Notes that the text has left out until now mustn't come back.
   const isWhole = normalizeRavoScript(clip.ravoscript, meter) === clip.ravoscript;
   const { source: after, lineMap } = normalizeRavoScriptLines(
