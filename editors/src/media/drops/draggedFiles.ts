@@ -57,17 +57,37 @@ export function readDroppedImportFiles(transfer: DataTransfer, pathOf: (file: Fi
   return { sources, skipped };
 }
 
+/** Songs with their words, and MIDI files in a frame: their notes are read under the usual name. */
+const MISNAMED_MIDI = /\.(kar|rmi)$/i;
+
 export function skippedFilesMessage(names: readonly string[]): string | null {
   // These could be imported: the studio couldn't get hold of them. A browser of the user's own hands over a copy.
   const unread = names.filter(classifyFileBrowserFileName);
-  const unknown = names.filter((name) => !unread.includes(name));
-  return [unreadFilesMessage(unread), unknownFilesMessage(unknown)].filter(Boolean).join(" ") || null;
+  const misnamed = names.filter((name) => MISNAMED_MIDI.test(name));
+  const unknown = names.filter((name) => !unread.includes(name) && !misnamed.includes(name));
+  const messages = [unreadFilesMessage(unread), misnamedFilesMessage(misnamed), unknownFilesMessage(unknown)];
+  return messages.filter(Boolean).join(" ") || null;
+}
+
+/** For files that are dropped while no project is open. */
+export function homelessFilesMessage(names: readonly string[]): string | null {
+  const wanted = names.filter(classifyFileBrowserFileName);
+  if (wanted.length === 0) return skippedFilesMessage(names);
+  const subject = wanted.length > 1 ? "the files" : `“${wanted[0]}”`;
+  return `No project is open. Create or open one, then drop ${subject} onto its tracks.`;
 }
 
 function unreadFilesMessage({ length, 0: first }: readonly string[]): string | null {
   if (length === 0) return null;
   const subject = length > 1 ? `${length} files` : `“${first}”`;
   return `${subject} couldn't be read. Make sure that your disk has room, then try again.`;
+}
+
+function misnamedFilesMessage({ length, 0: first }: readonly string[]): string | null {
+  if (first === undefined) return null;
+  return length > 1
+    ? `${length} files hold MIDI under another name. Let their names end in “.mid” to import their notes.`
+    : `“${first}” holds MIDI. Rename it to “${first.replace(MISNAMED_MIDI, ".mid")}” to import its notes.`;
 }
 
 function unknownFilesMessage({ length, 0: first }: readonly string[]): string | null {

@@ -2,7 +2,7 @@ import * as fc from "fast-check";
 import { type MidiData, type MidiEvent, parseMidi, writeMidi } from "midi-file";
 import { expect, test } from "vitest";
 import { type MidiTrack, noteKey, readMidiEvents } from "./midiEvents.ts";
-import { chunk, midiBytes, note, track } from "./testing/midiBytes.ts";
+import { chunk, letters, midiBytes, note, track } from "./testing/midiBytes.ts";
 
 test("reads what another program has written", async () => {
   const byte = fc.nat(127);
@@ -77,6 +77,7 @@ test("reads past what is no concern of it", () => {
     "padding behind the last track": [...file, 0, 0, 0],
     "a text of 128 KB": [...header, ...chunk("MTrk", [...longText, ...c4])],
     "no end of track": [...header, ...chunk("MTrk", c4.slice(0, -4))],
+    "a RIFF frame": [...letters("RIFF\0\0\0\0RMIDDISP\x03\0\0\0abc\0data"), ...[file.length, 0, 0, 0], ...file],
     "a track more than announced": [...midiBytes([c4], { trackCount: 0 })],
   };
   for (const [what, bytes] of Object.entries(files)) {

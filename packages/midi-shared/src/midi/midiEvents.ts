@@ -76,7 +76,7 @@ const TEMPO = 0x51;
 const METER = 0x58;
 
 export function readMidiEvents(bytes: Uint8Array): MidiFileContent {
-  const file = new ByteReader(bytes);
+  const file = new ByteReader(unframed(bytes));
   if (file.next(4) !== "MThd") throw badMidiFile("it doesn't begin like one");
   const header = new ByteReader(readChunk(file).data);
   const format = header.uint16();
@@ -87,6 +87,19 @@ export function readMidiEvents(bytes: Uint8Array): MidiFileContent {
     ticksPerQuarter: division < 0x8000 ? division : undefined,
     tracks: timedTracks(file, trackCount),
   };
+}
+
+/** Some programs save the file as the part "data" of a RIFF frame. */
+function unframed(bytes: Uint8Array): Uint8Array {
+  const idAt = (place: number) => String.fromCharCode(...bytes.subarray(place, place + 4));
+  if (idAt(0) !== "RIFF" || idAt(8) !== "RMID") return bytes;
+  const lengths = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
+  for (let place = 12; place + 8 <= bytes.length; ) {
+    if (idAt(place) === "data") return bytes.subarray(place + 8);
+    const length = lengths.getUint32(place + 4, true);
+    place += 8 + length + (length % 2);
+  }
+  return bytes;
 }
 
 /** Other chunks may stand between the tracks, and anything behind them; a track more than announced is still music. */

@@ -61,6 +61,6 @@ function twoBytes(value: number): number[] {
   return [value >>> 8, value & 0xff];
 }
 
-function letters(text: string): number[] {
+export function letters(text: string): number[] {
   return Array.from(text, (letter) => letter.charCodeAt(0));
 }
