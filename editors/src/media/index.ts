@@ -29,6 +29,7 @@ export {
   type LocateDropPoint,
   useArrangementFileDrop,
 } from "./drops/useArrangementFileDrop.tsx";
+export { useDocumentFileDropGuard } from "./drops/useDocumentFileDropGuard.ts";
 export { explainUnusableSound } from "./export/assessAudioExportReadiness.ts";
 export { ExportMenu } from "./export/ExportMenu.tsx";
 export { exportCommands, loadExportAudioSettings } from "./export/exportAndTell.ts";

@@ -63,6 +63,9 @@ it("takes audio files from the drop to every export, and a bundle back again", a
     await page.keyboard.press("Enter");
   };
   await button("Skip tour").click();
+  const files = [writeTone(join(sounds, "low.wav"), 110), writeTone(join(sounds, "high.wav"), 440)];
+  await dropFiles(page, files, [40, 400]);
+  await studio.getByText("No project is open.").waitFor();
   await page.keyboard.press("Control+n");
   await button(/Create project/).click();
   await button("Track 1 options").waitFor();
@@ -72,7 +75,6 @@ it("takes audio files from the drop to every export, and a bundle back again", a
   await ask("Write me a tune");
   await studio.getByText("Here is a tune.").waitFor();
 
-  const files = [writeTone(join(sounds, "low.wav"), 110), writeTone(join(sounds, "high.wav"), 440)];
   const arrangement = await boxOf(studio.getByTestId("arrangement-drop-zone"));
   await dropFiles(page, files, [arrangement.x + 20, arrangement.y + 160]);
   await button("Select high").waitFor();

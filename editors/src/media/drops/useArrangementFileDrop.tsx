@@ -18,7 +18,6 @@ import {
 import { driverDropTargetMissing, useDriverDropListener } from "./driverDrops.ts";
 import { pathForDroppedFile } from "./droppedFilePaths.ts";
 import { type DropTrackMetrics, planDropPreview } from "./planDropPreview.ts";
-import { useDocumentFileDropGuard } from "./useDocumentFileDropGuard.ts";
 import { useFileDragEnd } from "./useFileDragEnd.ts";
 
 /** What is under the pointer; null while the lanes can't be measured. */
@@ -68,7 +67,6 @@ export function useArrangementFileDrop(view: ArrangementDropView): {
   const [client] = useState(() => createFileBrowserClient());
   const [hover] = useState(() => createStore<{ readonly at: DropHover | null }>(() => ({ at: null })));
   const { importSources, notify, dialog } = useFileBrowserImport(client);
-  useDocumentFileDropGuard();
   useDriverDropListener();
   useEffect(() => driverDropTargetMissing.on(() => notify("Driver drop target not found.")), [notify]);
   useFileDragEnd(() => hover.setState({ at: null }));

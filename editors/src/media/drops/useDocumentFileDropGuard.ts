@@ -1,13 +1,21 @@
+import { postHistoryNotice } from "@corvane/page/project/core";
+import { sessionStore } from "@corvane/page/session";
 import { useEffect } from "react";
-import { isImportDrag } from "./draggedFiles.ts";
+import { homelessFilesMessage, isImportDrag } from "./draggedFiles.ts";
 
-/** A file that is dropped where nothing takes it must not open in the studio's place. */
+/**
+ * A file that is dropped where nothing takes it must not open in the studio's place. While no project is open, nothing in
+ * the window takes it, and the user hears what to do.
+ */
 export function useDocumentFileDropGuard(): void {
   useEffect(() => {
     const refuse = (event: DragEvent) => {
       if (event.defaultPrevented || !event.dataTransfer || !isImportDrag(event.dataTransfer)) return;
       event.preventDefault();
-      if (event.type === "dragover") event.dataTransfer.dropEffect = "none";
+      const isHomeless = sessionStore.getState().projectId === "";
+      // A drag that is refused ends without a drop.
+      if (event.type === "dragover") event.dataTransfer.dropEffect = isHomeless ? "copy" : "none";
+      else if (isHomeless) tellOfHomeless(event.dataTransfer);
     };
     document.addEventListener("dragover", refuse);
     document.addEventListener("drop", refuse);
@@ -16,4 +24,9 @@ export function useDocumentFileDropGuard(): void {
       document.removeEventListener("drop", refuse);
     };
   }, []);
+}
+
+function tellOfHomeless({ files }: DataTransfer) {
+  const message = homelessFilesMessage(Array.from(files, ({ name }) => name));
+  if (message) postHistoryNotice({ type: "info", message });
 }

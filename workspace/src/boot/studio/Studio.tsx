@@ -1,4 +1,5 @@
 import { useProjectNavigation } from "@corvane/chat/views";
+import { useDocumentFileDropGuard } from "@corvane/editors/media";
 import { isTakeRunning, recordingStore } from "@corvane/editors/recording";
 import { initPlaybackEngine } from "@corvane/editors/transport";
 import { shellStore } from "@corvane/page/appState";
@@ -54,6 +55,7 @@ export function Studio() {
   // What it covers can't have it.
   useLayoutEffect(() => pageRef.current?.focus({ preventScroll: true }), [slot]);
   useHistoryNotices();
+  useDocumentFileDropGuard();
   usePlaybackEngine();
   useEffect(markWorkspace, []);
   return (
