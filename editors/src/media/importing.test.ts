@@ -29,7 +29,7 @@ beforeEach(async () => {
   await openProject();
   await probe(`selectTrack("${KEYS}")`);
   studio.calls.length = 0;
-  await probe("notices.length = probe.news.length = probe.assigned.length = 0");
+  await probe("notices.length = probe.assigned.length = 0");
 });
 
 const probe = (expression: string) => studio.page.evaluate(`probe.${expression}`);
@@ -136,12 +136,14 @@ it("leaves nothing behind of an import that fails, or whose project is gone", as
 it("says which file is imported when that takes long, and refuses others that are dropped meanwhile", async () => {
   const proceed = studio.hold(IMPORT_AUDIO);
   await drop(["tone.wav"], onLane(1));
-  await vi.waitFor(async () => expect(await probe("news")).toContain("Importing “tone.wav”…"));
+  await vi.waitFor(async () => expect(await probe("news()")).toContain("Importing “tone.wav”…"));
   await drop(["long.wav"], onLane(1, 8));
   const message = "Another import is still running. Drop these files again when it is done.";
   await vi.waitFor(async () => expect(await notices()).toEqual([message]));
+  expect(await probe("news()")).toHaveLength(1);
   proceed();
   await shows("Keys | Verse 0+4", "Voice | tone 0+1.5");
+  await vi.waitFor(async () => expect(await probe("news()")).toEqual([]));
 });
 
 it("takes files from the file browser, dragged or activated", async () => {

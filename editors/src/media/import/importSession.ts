@@ -20,10 +20,10 @@ export async function countImport<Outcome>(running: Promise<Outcome>): Promise<O
 const LONGEST_SILENCE_MS = 1000;
 const READING = "The file is being read. A long one takes a while.";
 
-/** For a file that was chosen where nothing shows that it is being read. Answers how to say that it is there. */
-export function tellOfReading(): () => void {
+/** For files that were chosen where nothing shows that they are being read. Answers how to say that they are there. */
+export function tellOfReading(message = READING): () => void {
   const { promise: until, resolve: end } = Promise.withResolvers<void>();
-  const telling = setTimeout(postHistoryNotice, LONGEST_SILENCE_MS, { type: "info", message: READING, until });
+  const telling = setTimeout(postHistoryNotice, LONGEST_SILENCE_MS, { type: "info", message, until });
   return () => {
     clearTimeout(telling);
     end();

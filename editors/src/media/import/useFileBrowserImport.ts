@@ -8,7 +8,7 @@ import type { DeviceKind } from "@corvane/sound-catalog";
 import { type ReactNode, useRef } from "react";
 import type { ImportFile } from "./importFiles.ts";
 import { type ImportContext, importFilesIntoArrangement } from "./importFilesIntoArrangement.ts";
-import { countImport } from "./importSession.ts";
+import { countImport, tellOfReading } from "./importSession.ts";
 import { importStartBeat, importTargetFromSelection, trackKindOf } from "./importTargets.ts";
 import type { ImportLayout, ImportTarget } from "./planImportPlacements.ts";
 import { useImportNotifier } from "./useImportNotifier.ts";
@@ -40,7 +40,6 @@ interface FileBrowserImport {
 }
 
 const NO_SAMPLE_TARGETS: SampleTargets = {};
-const NOTICED_WAIT_MS = 1500;
 
 /** Imports files one request at a time. Failures are told to the user. */
 export function useFileBrowserImport(
@@ -68,16 +67,9 @@ export function useFileBrowserImport(
     }
   }
 
-  /** Of a large file nothing can be seen before it has been copied and read. */
-  function tellIfLong(files: readonly ImportFile[]): () => void {
-    const what = files.length === 1 ? `“${files[0]!.name}”` : `${files.length} files`;
-    const timer = setTimeout(() => notify(`Importing ${what}…`, "info"), NOTICED_WAIT_MS);
-    return () => clearTimeout(timer);
-  }
-
   async function importFiles(files: readonly ImportFile[], target: ImportTarget, layout?: ImportLayout) {
     if (!client || files.length === 0) return;
-    const context = { client, decideMidi, splitPreference, onCopying: tellIfLong };
+    const context = { client, decideMidi, splitPreference, onCopying: tellOfCopying };
     await runAlone(() => importFilesIntoArrangement(files, target, context, layout));
   }
 
@@ -113,3 +105,7 @@ export function useFileBrowserImport(
 
 const importFileOfRow = ({ kind, rootId, relPath, name }: ActivatedRow): readonly ImportFile[] =>
   kind === "audio" || kind === "midi" ? [{ source: { kind: "browser", rootId, relPath }, kind, name }] : [];
+
+/** Of a large file nothing can be seen before it has been copied and read. */
+const tellOfCopying = (files: readonly ImportFile[]) =>
+  tellOfReading(`Importing ${files.length === 1 ? `“${files[0]!.name}”` : `${files.length} files`}…`);

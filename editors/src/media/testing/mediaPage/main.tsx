@@ -2,6 +2,7 @@
 import "./page.css";
 import { type DriverDrop, fileBrowserEvents } from "@corvane/agent";
 import { selectionStore } from "@corvane/page/appState";
+import { onHistoryNotice } from "@corvane/page/project/core";
 import { deleteTrack, undoLastChange } from "@corvane/page/project/edit";
 import { selectTrack, useProjectView } from "@corvane/page/project/read";
 import { mountTestPage } from "@corvane/page/testing/mount";
@@ -22,9 +23,13 @@ import {
 import { createStudioBridge } from "../studioBridge.ts";
 
 const notices: string[] = [];
-/** What an import that takes long says by the way: how long it takes is up to the machine. */
-const news: string[] = [];
-const notify = (level: string, message: string) => void (level === "info" ? news : notices).push(message);
+const notify = (_: string, message: string) => void notices.push(message);
+/** What an import that takes long says, for as long as it does: how long it takes is up to the machine. */
+const news = new Set<string>();
+onHistoryNotice(({ message, until }) => {
+  news.add(message);
+  void until?.then(() => news.delete(message));
+});
 const assigned: string[] = [];
 
 const LANE_HEIGHT = 64;
@@ -129,7 +134,7 @@ mountTestPage({
   adapter: { notify },
   probe: {
     notices,
-    news,
+    news: () => [...news],
     assigned,
     selectTrack,
     deleteTrack,
