@@ -48,7 +48,11 @@ export async function openCompressedSound(path: string, maxSeconds: number): Pro
     throw new SoundFileError("too_large", "The file is too long to be decoded.");
   }
 
-  const sound = await decode(file.buffer.slice(file.byteOffset, file.byteOffset + neededBytes), sampleRate);
+  const needed =
+    isWhole && file.length === file.buffer.byteLength
+      ? file.buffer
+      : file.buffer.slice(file.byteOffset, file.byteOffset + neededBytes);
+  const sound = await decode(needed, sampleRate);
   if (layout.isExact && sound.length !== layout.frameCount) {
     throw damaged("Parts of the file are damaged or missing.");
   }

@@ -5,13 +5,13 @@ import { probeSampleFile } from "../../files/probeSampleFile.ts";
 import { collectGarbage } from "../device/collectGarbage.ts";
 import { serveTasks } from "../threads/serveTasks.ts";
 
-/** To read so much takes far longer than to clear the memory. */
-const MAX_UNCLEARED_BYTES = 32 * 2 ** 20;
+/** A minute and a half. To read so much takes far longer than to clear the memory. */
+const MAX_UNCLEARED_FRAMES = 2 ** 22;
 
 let uncleared = 0;
 
 const tasks = {
-  probe: probeSampleFile,
+  probe: async (...args: Parameters<typeof probeSampleFile>) => thenClear(await probeSampleFile(...args)),
   load: async (...args: Parameters<typeof loadRegisteredSample>) => thenClear(await loadRegisteredSample(...args)),
   loadPreview: async (path: string) => thenClear(await loadPreview(path)),
   normalize: normalizeSoundCandidate,
@@ -22,12 +22,13 @@ export type FileTasks = typeof tasks;
 serveTasks(tasks);
 
 /**
- * A sound is read in pieces as large as itself together, and left to themselves those of dozens of files add up. What the
- * system has once given for them it doesn't get back.
+ * A sound is read in pieces as large as itself together, and left to themselves those of dozens of files add up. What a
+ * compressed file was decoded to even counts as a few bytes: that of an hour stayed, and had another gigabyte beside it
+ * when the sound was loaded. What the system has once given for them it doesn't get back.
  */
-function thenClear<Sound extends { channels: readonly Float32Array[] }>(sound: Sound): Sound {
-  for (const { byteLength } of sound.channels) uncleared += byteLength;
-  if (uncleared > MAX_UNCLEARED_BYTES) {
+function thenClear<Sound extends { frameCount: number }>(sound: Sound): Sound {
+  uncleared += sound.frameCount;
+  if (uncleared > MAX_UNCLEARED_FRAMES) {
     uncleared = 0;
     // By then the sound is on its way.
     setImmediate(collectGarbage);
