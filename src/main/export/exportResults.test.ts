@@ -19,6 +19,7 @@ it.each([
   ["ENOSPC", /^The disk is full/],
   ["EACCES", /^The chosen folder can't be written to/],
   ["ENOENT", /^The chosen folder is no longer there/],
+  ["ENAMETOOLONG", /^The name is too long/],
   ["EIO", /^The export could not be written\.$/],
 ])("says of the system's %s what the user can do about it", (code, message) => {
   const cause = Object.assign(new Error(`${code}: /home/me/secret.wav`), { code, errno: -1 });

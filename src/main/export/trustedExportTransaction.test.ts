@@ -237,6 +237,12 @@ it("writes long files whole, and notices when one is changed before it gets its 
   expect(readFileSync(join(folder, "Song.wav")).equals(content)).toBe(true);
 });
 
+it("refuses a name that is too long before anything is made for it", async () => {
+  const destination = adoptUserSelectedPath(join(folder, `${"x".repeat(300)}.wav`), "file");
+  await expect(destination.assertWritable()).rejects.toMatchObject({ cause: { code: "ENAMETOOLONG" } });
+  expect(readdirSync(folder)).toEqual([]);
+});
+
 it("ends once", async () => {
   const transaction = await adoptUserSelectedPath(folder, "directory").beginTransaction();
   expect(await transaction.commit()).toEqual([]);

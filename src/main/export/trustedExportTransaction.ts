@@ -234,6 +234,7 @@ async function openStaging(destination: TrustedExportDestination): Promise<Stage
     made.unshift(path);
   };
   try {
+    if (kind === "file") await assertNameFits(chosen);
     const rootCreated = kind === "directory" && !existsSync(root);
     if (rootCreated) await make(root);
     const pinned = await pinFolder(root, "The selected export destination is unsafe.");
@@ -252,6 +253,13 @@ async function openStaging(destination: TrustedExportDestination): Promise<Stage
     if (error instanceof ExportDestinationError) throw error;
     throw new ExportDestinationError("The export transaction could not be created.", "write_failed", error);
   }
+}
+
+/** The file gets its name last, which may be after minutes of rendering. */
+async function assertNameFits(path: string): Promise<void> {
+  await lstat(path).catch((error) => {
+    if (error.code === "ENAMETOOLONG") throw error;
+  });
 }
 
 /** The file is read back only once, when it has its name. */
