@@ -19,3 +19,18 @@ it("says nothing of a project that is still being read, and can't play it", asyn
   await position.waitFor({ state: "hidden" });
   expect([await isInert(), await page.getByText("BPM").isVisible()]).toEqual([true, false]);
 });
+
+it("keeps its parts beside each other at a large zoom", async () => {
+  const page = await pages.open("studio");
+  const bar = page.getByTestId("studio-window-bar");
+  await page.evaluate("probe.openWorkspace()");
+  await bar.locator(".panel-tabs").waitFor();
+  const zones = bar.locator(".panel-tabs, .transport-bar, .window-bar-zone.end");
+  for (const width of [500, 340, 268]) {
+    await page.setViewportSize({ width, height: 400 });
+    const boxes = await zones.evaluateAll((found) => found.map((zone) => zone.getBoundingClientRect().toJSON()));
+    const ends = boxes.flatMap(({ left, right }) => [left, right]);
+    expect([boxes.length, ends], `${width} px`).toEqual([3, ends.toSorted((one, other) => one - other)]);
+    expect(ends.at(-1), `${width} px`).toBeLessThanOrEqual(width);
+  }
+});
