@@ -10,25 +10,22 @@ interface MainTempo {
 }
 
 /**
- * The tempo at which most notes are played, for a project that has only one: many songs begin with a tempo that holds
- * for a moment. Tempos with the same whole number of beats a minute are one.
+ * For a project that has only one tempo: half of the notes are played no faster, half no slower. So it is the one at
+ * which most of a song is played, whatever holds for a moment at its start, and the middle of a tempo that never rests.
+ * Tempos with the same whole number of beats a minute are one.
  */
 export function mainTempo({ parts, tempos }: Pick<MidiFileFacts, "parts" | "tempos">): MainTempo {
   const stated = [{ ticks: 0, bpm: MIDI_DEFAULT_TEMPO_BPM }, ...tempos];
-  const start = stated[segmentAt(0, stated)]!.bpm;
-  const noteCounts = new Map<number, { bpm: number; count: number }>();
+  const played: number[] = [];
   for (const { notes } of parts) {
     for (let place = 0; place < notes.length; place += MIDI_FACT_NOTE_STRIDE) {
-      const { bpm } = stated[segmentAt(notes[place]!, stated)]!;
-      const whole = Math.round(bpm);
-      const counted = noteCounts.get(whole);
-      if (counted) counted.count += 1;
-      else noteCounts.set(whole, { bpm, count: 1 });
+      played.push(stated[segmentAt(notes[place]!, stated)]!.bpm);
     }
   }
-  const most = [...noteCounts.values()].reduce((one, other) => (other.count > one.count ? other : one), {
-    bpm: start,
-    count: 0,
-  });
-  return { bpm: most.bpm, isLeft: noteCounts.size > 1 };
+  if (played.length === 0) played.push(stated[segmentAt(0, stated)]!.bpm);
+  played.sort((one, other) => one - other);
+  return {
+    bpm: played[(played.length - 1) >> 1]!,
+    isLeft: Math.round(played[0]!) !== Math.round(played.at(-1)!),
+  };
 }

@@ -69,6 +69,11 @@ test.each<[what: string, events: [number, ...number[]][], bpm: number, timeSigna
     ...([93.75, "4/4", true] as const),
   ],
   [
+    "the middle of a tempo that never rests",
+    [66, 60, 72, 84, 84].flatMap((bpm, beat) => [tempo(480 * beat, bpm), ...note(480 * beat, 400, 60)]),
+    ...([72, "4/4", true] as const),
+  ],
+  [
     "tempos that are one when rounded",
     [tempo(0, 90), ...note(0, 9, 60), tempo(9, 90.1), ...note(9, 9, 60)],
     90,
