@@ -1,13 +1,19 @@
+import type { HistoryRestoreRequest } from "@corvane/agent";
 import {
   type ClipRecord,
   contentKey,
   createdIds,
   type EngineProjectSnapshot,
   findClip,
+  type HistoryStepBasis,
+  indexById,
   type OperationOf,
   type ProjectOperation,
+  type ProjectTempo,
+  splitWindow,
 } from "@corvane/project-ops";
 import { applyOpsToSnapshot } from "../replay.ts";
+import { contentStart, isAt, lengthOf, originOf, playSamePart } from "../sync/carriedCuts.ts";
 
 /**
  * Operations that make a clip shorter and its end anew, as when a cut is done again, are that cut: so other devices know which
@@ -26,6 +32,56 @@ export function asCuts(live: EngineProjectSnapshot, ops: readonly ProjectOperati
   const others = ops.filter((op) => !makesClip(op) || !made.has(op.clip.id));
   const asked = others.flatMap((op) => cuts.get(op) ?? [op]);
   return leadToTheSame(live, ops, asked) ? asked : ops;
+}
+
+/**
+ * Others have cut or trimmed a clip since a cut of it was undone here: done again, the cut is made in what has that place of the
+ * notes or the sound now. Also tells how many cuts others have made as well, and of how many the place is gone.
+ */
+export function withCutsInPlace<Request extends HistoryRestoreRequest>(live: EngineProjectSnapshot, request: Request) {
+  const { tempo } = live.project;
+  let [madeCount, lostCount] = [0, 0];
+  const endOf = (clip: ClipRecord) => contentStart(clip, tempo) + lengthOf(clip, tempo);
+  const bases = request.bases.map((basis) => {
+    const cut = request.direction === "redo" ? cutIn(basis, tempo) : undefined;
+    const present = cut && findClip(live, cut.clip.id);
+    if (!cut || (present && playSamePart(present, cut.clip, tempo))) return basis;
+    const origin = originOf(present ?? cut.clip, tempo);
+    const ofClip = live.clips.filter(
+      (clip) =>
+        clip.trackId === cut.clip.trackId &&
+        clip.asset?.assetId === cut.clip.asset?.assetId &&
+        isAt(originOf(clip, tempo), origin),
+    );
+    const parts = new Map(ofClip.map((clip) => [clip.id, clip]));
+    for (const piece of cut.pieces) {
+      const { id, name } = piece;
+      const position = contentStart(piece, tempo);
+      const holder = [...parts.values()].find((part) => contentStart(part, tempo) < position && position < endOf(part));
+      const split = holder && splitWindow(holder, origin + position, tempo, { minimumPieceBeats: 0 });
+      if (split?.ok) {
+        parts.set(holder!.id, { ...holder!, ...split.left });
+        parts.set(id, { ...holder!, ...split.right, id, name });
+      } else if (ofClip.some((part) => isAt(contentStart(part, tempo), position))) madeCount += 1;
+      else lostCount += 1;
+    }
+    const [before, after] = [ofClip, parts.values()].map((clips) => Object.fromEntries(indexById([...clips])));
+    return { ...basis, before: { ...basis.before, clips: before! }, after: { ...basis.after, clips: after! } };
+  });
+  return { step: { ...request, bases }, madeCount, lostCount };
+}
+
+/** The clip that a step cuts, and the pieces that it cuts off that; nothing when it does anything else. */
+function cutIn({ before, after }: HistoryStepBasis, tempo: ProjectTempo) {
+  const [clip, ...others] = Object.values(before.clips);
+  const parts = Object.values(after.clips).sort((one, other) => contentStart(one, tempo) - contentStart(other, tempo));
+  if (!clip || others.length > 0 || parts.length < 2 || parts[0]!.id !== clip.id) return undefined;
+  const ends = parts.map((part) => contentStart(part, tempo) + lengthOf(part, tempo));
+  const isNext = (part: ClipRecord, index: number) =>
+    isAt(originOf(part, tempo), originOf(clip, tempo)) &&
+    isAt(contentStart(part, tempo), index === 0 ? contentStart(clip, tempo) : ends[index - 1]!);
+  const isWhole = parts.every(isNext) && isAt(ends.at(-1)!, contentStart(clip, tempo) + lengthOf(clip, tempo));
+  return isWhole ? { clip, pieces: parts.slice(1) } : undefined;
 }
 
 type ClipCreate = OperationOf<"clip.create">;

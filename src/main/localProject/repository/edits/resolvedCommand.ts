@@ -31,7 +31,7 @@ import { recordNewMutation } from "./localMutation.ts";
 import { withoutLostClips } from "./lostSounds.ts";
 import { assertValidOperations } from "./mutationRequest.ts";
 import { type MutationBasis, type PreparedMutation, prepareMutation, readMutationBasis } from "./preparedMutation.ts";
-import { asCuts } from "./redoneCuts.ts";
+import { asCuts, withCutsInPlace } from "./redoneCuts.ts";
 import { buildIdempotentLocalMutationResult, findHistoryStep } from "./repeatedMutation.ts";
 import { commandMetadata, readTally } from "./resolvedCommandTally.ts";
 
@@ -155,14 +155,15 @@ function planCommand(
       withPiecesOfOthers(store, live, withSamePieces(store, live, command)),
     );
     const asLeft = withInstrumentsOfOthers(store, live.projectId, withNotesShownElsewhere(live, carried));
-    const { step: found, lostCount } = withoutLostClips(store, live, asLeft);
+    const cut = withCutsInPlace(live, asLeft);
+    const { step: found, lostCount } = withoutLostClips(store, live, cut.step);
     const { step, shownCount } = withoutShownClips(live, found);
     const plan = planRestoreRequest(step, live);
     return {
       ...plan,
       ops: asCuts(live, plan.ops),
-      restored: plan.restored + shownCount,
-      skipped: plan.skipped + lostCount,
+      restored: plan.restored + shownCount + cut.madeCount,
+      skipped: plan.skipped + lostCount + cut.lostCount,
       ...(lostCount > 0 && { placesTaken: undefined }),
     };
   }

@@ -14,15 +14,7 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import {
-  type CutOptions,
-  contentStart,
-  isAt,
-  lengthOf,
-  playOtherPart,
-  playSamePart,
-  setsWindow,
-} from "./carriedCuts.ts";
+import { type CutOptions, contentStart, lengthOf, playSamePart, setsWindow } from "./carriedCuts.ts";
 import { cutsOn } from "./cutPieces.ts";
 import { leaveTrack } from "./keptWork.ts";
 
@@ -161,16 +153,6 @@ function copiesIn(op: ProjectOperation): readonly (readonly [sourceId: string, c
   return op.type === "track.duplicate" ? Object.entries(op.clipIds) : [];
 }
 
-/** Whether others have cut or trimmed a clip of which the waiting operations make a copy. */
-export function mustKeepCopies(
-  before: EngineProjectSnapshot,
-  after: EngineProjectSnapshot,
-  operations: readonly ProjectOperation[],
-): boolean {
-  const copied = operations.flatMap(copiesIn).map(([sourceId]) => sourceId);
-  return playOtherPart(before, after, copied, operations);
-}
-
 /**
  * What others have written in the original since, the copy has shown too: whoever deleted the original then relied on that.
  * Only where a clip still takes the same place is there surely room for such a copy.
@@ -207,18 +189,10 @@ function withoutEndsOfOthers(
     // In its notes or its sound: where both have moved their parts, these lie apart in the song.
     const startOf = (each: ClipRecord) => contentStart(each, tempo);
     const endOf = (each: ClipRecord) => startOf(each) + lengthOf(each, tempo);
-    const ends = theirs
-      .filter((each) => startOf(piece) < startOf(each) && startOf(each) < endOf(piece))
-      .sort((one, other) => startOf(one) - startOf(other));
-    const [first] = ends;
-    const isWhole = ends.every((each, index) => {
-      const next = ends[index + 1];
-      return isAt(endOf(each), next ? startOf(next) : endOf(piece));
-    });
-    if (!first || !isWhole) return piece;
-    const split = splitWindow(piece, piece.startBeat + startOf(first) - startOf(piece), tempo, {
-      minimumPieceBeats: 0,
-    });
+    const ends = theirs.map(startOf).filter((start) => startOf(piece) < start && start < endOf(piece));
+    if (ends.length === 0) return piece;
+    const splitBeat = piece.startBeat + Math.min(...ends) - startOf(piece);
+    const split = splitWindow(piece, splitBeat, tempo, { minimumPieceBeats: 0 });
     if (!split.ok) return piece;
     const { lengthBeats, audioState } = split.left;
     return { ...piece, lengthBeats, ...(audioState && { audioState }) };

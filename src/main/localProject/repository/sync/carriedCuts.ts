@@ -16,7 +16,7 @@ import {
   targetsOf,
   valuesEqual,
 } from "@corvane/project-ops";
-import { type LocalMutationReceipt, readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { applyOpsToSnapshot } from "../replay.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { withSources } from "./cutPieces.ts";
@@ -154,16 +154,16 @@ function withPositions(
   });
 }
 
-/** The parts that an entry's cut has made of a clip, where that lies by now. */
+/** The parts that an entry's cut has made of a clip, where that lies by now. The `pieces` are as the entry left them. */
 export function splitAsRecorded(
+  clip: ClipRecord,
   op: OperationOf<"clip.split">,
   ops: readonly ProjectOperation[],
-  { beforeSnapshots, afterSnapshots }: LocalMutationReceipt["revert"],
+  pieces: Clips,
   tempo: ProjectTempo,
 ): { readonly left: ClipRecord; readonly right: ClipRecord } | undefined {
-  const clip = beforeSnapshots.clips[op.clipId];
-  const [cut] = withPositions([{ op, sourceId: op.clipId }], ops, afterSnapshots.clips, tempo);
-  if (!clip || !cut) return undefined;
+  const [cut] = withPositions([{ op, sourceId: op.clipId }], ops, pieces, tempo);
+  if (!cut) return undefined;
   const startBeat = op.splitBeat - cut.position + contentStart(clip, tempo);
   const whole = { ...clip, startBeat, lengthBeats: lengthOf(clip, tempo) };
   const split = splitWindow(whole, op.splitBeat, tempo, { minimumPieceBeats: 0 });
@@ -313,21 +313,26 @@ export const soundSettings = ({ audioState }: Pick<ClipWindow, "audioState"> | C
   audioState ? { gainDb: audioState.gainDb, reversed: audioState.reversed } : null;
 
 /**
- * Whether others have moved a clip that is cut by the waiting operations, or a sound there lasts for other beats.
+ * Whether others have moved, cut or trimmed a clip that the waiting operations place, cut, trim, copy or delete, or one that
+ * they cut it off. A sound may last for other beats, too.
  */
-export function mustMoveCuts(
+export function mustCarryWindowsOver(
   before: EngineProjectSnapshot,
   after: EngineProjectSnapshot,
   operations: readonly ProjectOperation[],
 ): boolean {
-  const cutIds = new Set(listCuts(operations).map(({ sourceId }) => sourceId));
-  return [...cutIds].some((id) => {
+  const placing = operations.filter((op) => setsWindow(op) || PLACING.has(op.type) || CUTTING_OR_COPYING.has(op.type));
+  const clipIds = placing.flatMap(targetsOf).flatMap(({ kind, id }) => (kind === "clip" ? id : []));
+  const [formerTempo, tempo] = [before.project.tempo, after.project.tempo];
+  return [...withSources(clipIds, operations)].some((id) => {
     const [earlier, clip] = [findClip(before, id), findClip(after, id)];
-    if (!earlier || !clip) return false;
-    const [formerTempo, tempo] = [before.project.tempo, after.project.tempo];
-    return (clip.audioState && formerTempo !== tempo) || originOf(earlier, formerTempo) !== originOf(clip, tempo);
+    if (!earlier || !clip || earlier === clip) return false;
+    const isMoved = !isAt(originOf(earlier, formerTempo), originOf(clip, tempo));
+    return isMoved || (clip.audioState && formerTempo !== tempo) || !playSamePart(earlier, clip, tempo);
   });
 }
+
+const CUTTING_OR_COPYING: ReadonlySet<ProjectOperation["type"]> = new Set(["clip.split", "track.duplicate"]);
 
 function isSplit(op: ProjectOperation): op is OperationOf<"clip.split"> {
   return op.type === "clip.split";
@@ -408,18 +413,6 @@ export const lengthOf = ({ audioState, lengthBeats }: ClipRecord, tempo: Project
 /** Whether both play the same part of their notes or their sound. */
 export const playSamePart = (clip: ClipRecord, other: ClipRecord, tempo: ProjectTempo): boolean =>
   isAt(contentStart(clip, tempo), contentStart(other, tempo)) && isAt(lengthOf(clip, tempo), lengthOf(other, tempo));
-
-/** Whether others have cut or trimmed one of the clips, or the clip that the waiting operations cut it off. */
-export const playOtherPart = (
-  before: EngineProjectSnapshot,
-  after: EngineProjectSnapshot,
-  clipIds: readonly string[],
-  operations: readonly ProjectOperation[],
-): boolean =>
-  [...withSources(clipIds, operations)].some((id) => {
-    const [earlier, clip] = [findClip(before, id), findClip(after, id)];
-    return earlier && clip && earlier !== clip && !playSamePart(earlier, clip, after.project.tempo);
-  });
 
 /** The beat at which its content would begin. */
 export const originOf = (clip: ClipRecord, tempo: ProjectTempo) => clip.startBeat - contentStart(clip, tempo);

@@ -157,18 +157,4 @@ function withoutLength(op: MovesEnd): readonly ProjectOperation[] {
   return Object.keys(patch).some((field) => field !== "expectedVersion") ? [{ ...op, patch }] : [];
 }
 
-/** Whether others have moved an end of a clip whose end is moved by the waiting operations, also by a cut. */
-export function mustCarryEndsOver(
-  before: EngineProjectSnapshot,
-  after: EngineProjectSnapshot,
-  operations: readonly ProjectOperation[],
-): boolean {
-  return operations.some((op) => {
-    const [earlier, clip] = movesEnd(op) ? [findClip(before, op.clipId), findClip(after, op.clipId)] : [];
-    if (!earlier || !clip || !movesEnd(op)) return false;
-    const isMoved = setsFront(op) && clip.startBeat !== earlier.startBeat;
-    return isMoved || endOf(clip) !== endOf(earlier) || hasOtherFront(clip, earlier);
-  });
-}
-
 const endOf = ({ contentOffsetBeats, lengthBeats }: ClipRecord) => contentOffsetBeats + lengthBeats;

@@ -8,7 +8,7 @@ import {
   selectById,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { contentStart, isAt, lengthOf, originOf, playOtherPart } from "./carriedCuts.ts";
+import { contentStart, isAt, lengthOf, originOf } from "./carriedCuts.ts";
 import { deletedIds } from "./keptWork.ts";
 
 /**
@@ -94,13 +94,3 @@ const startOf = (op: MovesClip) => (op.type === "clip.update" ? op.patch.startBe
 
 const withStart = (op: MovesClip, startBeat: number): MovesClip =>
   op.type === "clip.update" ? { ...op, patch: { ...op.patch, startBeat } } : { ...op, startBeat };
-
-/** Whether others have cut or trimmed a clip that the waiting operations move. */
-export function mustCarryMovesOver(
-  before: EngineProjectSnapshot,
-  after: EngineProjectSnapshot,
-  operations: readonly ProjectOperation[],
-): boolean {
-  const moved = operations.flatMap((op) => (movesClip(op) ? op.clipId : []));
-  return playOtherPart(before, after, moved, operations);
-}

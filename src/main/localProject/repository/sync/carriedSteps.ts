@@ -93,7 +93,10 @@ export function* replayEntries(
 }
 
 /** Also of what the `recorded` step has touched: where others' work has left nothing to do, both sides are the same then. */
-function stepOf({ before, after, applied }: ReplayedEntry, recorded?: HistoryStepBasis): HistoryStepBasis {
+export function stepOf(
+  { before, after, applied }: ReplayedEntry,
+  recorded?: Pick<HistoryStepBasis, "before" | "after">,
+): HistoryStepBasis {
   const affected = changedEntityIds(applied, retimedClips(before, after));
   const idsOf = (kind: "tracks" | "clips" | "automationLanes") =>
     Object.keys({ ...recorded?.before[kind], ...recorded?.after[kind] });
@@ -171,7 +174,7 @@ function carriedOver(
   confirmedIds: ReadonlySet<string>,
 ): HistoryStepBasis {
   const known = withSharedPieces(inMeterOf(carried, recorded), carried, confirmedIds);
-  const entitiesOf = <Entity>(pick: (side: EntitySnapshots) => ById<Entity>) =>
+  const entitiesOf = <Entity extends object>(pick: (side: EntitySnapshots) => ById<Entity>) =>
     entitiesCarriedOver(known, carried, confirmedIds, pick);
   const own = newTracksOf(known, carried);
   // Other tracks have only made room, and go back by themselves.
@@ -218,7 +221,7 @@ function newTracksOf({ before, after }: HistoryStepBasis, carried: HistoryStepBa
 
 type ById<Entity> = Readonly<Record<string, Entity>>;
 
-function entitiesCarriedOver<Entity>(
+function entitiesCarriedOver<Entity extends object>(
   recorded: HistoryStepBasis,
   carried: HistoryStepBasis,
   confirmedIds: ReadonlySet<string>,
@@ -234,13 +237,17 @@ function entitiesCarriedOver<Entity>(
     if (later && !before && !after && confirmedIds.has(id)) return { id, before, after };
     // It had to leave a piece, and has taken its notes out of that.
     if (earlier && !later && before && after && !valuesEqual(before, after)) return { id, before, after };
-    const isAlike = !earlier === !before && !later === !after && (!earlier || confirmedIds.has(id));
+    const isKnown = !earlier || confirmedIds.has(id) || (before !== undefined && isOtherPart(earlier, before));
+    const isAlike = !earlier === !before && !later === !after && isKnown;
     return isAlike ? { id, before, after } : { id, before: earlier, after: later };
   });
   const side = (name: "before" | "after"): ById<Entity> =>
     Object.fromEntries(versions.flatMap((version) => (version[name] ? [[version.id, version[name]]] : [])));
   return { before: side("before"), after: side("after") };
 }
+
+/** Whether others have cut or trimmed the clip. */
+const isOtherPart = (one: Partial<ClipRecord>, other: Partial<ClipRecord>) => one.lengthBeats !== other.lengthBeats;
 
 function inMeterOf({ meter }: HistoryStepBasis, step: HistoryStepBasis): HistoryStepBasis {
   const side = (name: "before" | "after"): EntitySnapshots => {

@@ -20,12 +20,9 @@ import { takeInCloudName } from "../projects/cloudDiscovery.ts";
 import { hasReplay, moveReplay, type ReplayResult, rebuildWorkingSnapshot, tryReplayPendingOps } from "../replay.ts";
 import { clearReplayBasisWhenSettled, retainsStoredWorkingSnapshot } from "../replayBasis.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { mustKeepCopies } from "./carriedCopies.ts";
-import { mustMoveCuts } from "./carriedCuts.ts";
-import { mustCarryEndsOver } from "./carriedEnds.ts";
+import { mustCarryWindowsOver } from "./carriedCuts.ts";
 import { mustCarryInstrumentsOver } from "./carriedInstruments.ts";
 import { mustCarryLanesOver } from "./carriedLanes.ts";
-import { mustCarryMovesOver } from "./carriedMoves.ts";
 import { mustCarryNotesOver } from "./carriedNotes.ts";
 import { rememberCarried } from "./carriedReceipts.ts";
 import { mustLeaveMovedClips } from "./carriedRoom.ts";
@@ -120,10 +117,7 @@ const MUSTS = [
   mustCarrySettingsOver,
   mustCarryInstrumentsOver,
   mustKeepWork,
-  mustMoveCuts,
-  mustCarryEndsOver,
-  mustCarryMovesOver,
-  mustKeepCopies,
+  mustCarryWindowsOver,
   mustLeaveMovedClips,
 ];
 

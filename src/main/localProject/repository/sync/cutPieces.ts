@@ -1,3 +1,4 @@
+import type { OperationStatus } from "@corvane/agent";
 import {
   type ClipRecord,
   type EngineProjectSnapshot,
@@ -11,7 +12,7 @@ import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 
 /** A clip with notes that was cut off another one. */
-interface CutPiece {
+export interface CutPiece {
   readonly id: string;
   readonly sourceId: string;
 }
@@ -28,9 +29,12 @@ export function piecesIn(ops: readonly ProjectOperation[]): readonly CutPiece[] 
 }
 
 /** The clips, and those that the operations cut them off. */
-export function withSources(clipIds: Iterable<string>, ops: readonly ProjectOperation[]): ReadonlySet<string> {
+export const withSources = (clipIds: Iterable<string>, ops: readonly ProjectOperation[]): ReadonlySet<string> =>
+  withSourcesIn(clipIds, piecesIn(ops));
+
+export function withSourcesIn(clipIds: Iterable<string>, pieces: readonly CutPiece[]): ReadonlySet<string> {
   const found = new Set(clipIds);
-  for (const { id, sourceId } of piecesIn(ops).toReversed()) if (found.has(id)) found.add(sourceId);
+  for (const { id, sourceId } of pieces.toReversed()) if (found.has(id)) found.add(sourceId);
   return found;
 }
 
@@ -49,27 +53,31 @@ export interface ConfirmedPiece extends CutPiece {
 
 /** What others have cut since a revision, the earlier cuts first. A whole snapshot leaves nothing of them in the log. */
 export const piecesOfOthersSince = (store: LocalProjectStore, projectId: string, revision: number) =>
-  readPieces(store, projectId, revision, "remote");
+  readPieces(store, projectId, revision, ["remote"]);
+
+/** What was cut here, and the service has got since a revision. */
+export const ownPiecesSince = (store: LocalProjectStore, projectId: string, revision: number) =>
+  readPieces(store, projectId, revision, ["confirmed"]);
 
 /** What the service has of all cuts, also those that were made here. */
 export const allConfirmedPieces = (store: LocalProjectStore, projectId: string) =>
-  readPieces(store, projectId, 0, "confirmed");
+  readPieces(store, projectId, 0, ["remote", "confirmed"]);
 
 function readPieces(
   store: LocalProjectStore,
   projectId: string,
   revision: number,
-  status: "remote" | "confirmed",
+  statuses: readonly OperationStatus[],
 ): readonly ConfirmedPiece[] {
   const query = statement<{ revision: number; ops_json: string }>(
     store,
     `SELECT remote_revision AS revision, ops_json FROM project_operation_log
-     WHERE project_id = ? AND remote_revision > ? AND status IN ('remote', ?)
+     WHERE project_id = ? AND remote_revision > ? AND status IN (SELECT value FROM json_each(?))
        AND (instr(ops_json, '"clip.split"') > 0 OR instr(ops_json, '"clip.create"') > 0)
      ORDER BY remote_revision`,
   );
   return query
-    .all(projectId, revision, status)
+    .all(projectId, revision, JSON.stringify(statuses))
     .flatMap((row) =>
       piecesIn(JSON.parse(row.ops_json) as ProjectOperation[]).map((piece) => ({ ...piece, revision: row.revision })),
     );

@@ -37,7 +37,15 @@ import { placedIds } from "./carriedCuts.ts";
 import { type CarriedEntry, type CarryOptions, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
 import type { MetInstrument } from "./carriedInstruments.ts";
 import { readNotesMade, withOtherNotesSeen } from "./carriedNotes.ts";
-import { type ConfirmedPiece, piecesIn, piecesOf, piecesOfOthersSince } from "./cutPieces.ts";
+import {
+  type ConfirmedPiece,
+  type CutPiece,
+  ownPiecesSince,
+  piecesIn,
+  piecesOf,
+  piecesOfOthersSince,
+  withSourcesIn,
+} from "./cutPieces.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { usedClips } from "./lostCuts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
@@ -110,10 +118,18 @@ export function rebasePendingOperations(
   const cutAgain = locallyCreatedIds(waiting.flatMap(({ ops }) => ops));
   const joined = former ? findUncutPieces(confirmed, former.confirmedSnapshot) : [];
   const uncut = new Map([...joined].filter(([id]) => !cutAgain.has(id)));
+  const madeOn = options.madeOn ?? former?.confirmedSnapshot ?? confirmed;
   const undone = former
-    ? findUndoneEntries(waiting, confirmed, former.confirmedSnapshot, unansweredEntries(store, confirmed), uncut)
+    ? findUndoneEntries(
+        waiting,
+        confirmed,
+        former.confirmedSnapshot,
+        unansweredEntries(store, confirmed),
+        uncut,
+        madeOn,
+      )
     : new Set<string>();
-  let pending = withoutEntries(waiting, undone, options.madeOn ?? former?.confirmedSnapshot ?? confirmed);
+  let pending = withoutEntries(waiting, undone, madeOn);
   for (const id of undone) giveUpEntry(store, id);
   for (const { id, ops } of new Set(pending).difference(new Set(waiting))) rewriteEntry(store, id, ops);
   if (former && goOnInRecutPieces(store, confirmed, former.confirmedSnapshot, pending)) {
@@ -130,7 +146,7 @@ export function rebasePendingOperations(
     (entry) => ({ former, laterClips: laterClipsOf(entry), piecesOf: piecesUnseenBy(entry) }),
   );
   if (isShared) pending = loadPendingOperations(store, projectId);
-  pending = goOnInTrimmedClips(store, confirmed, pending);
+  pending = goOnInTrimmedClips(store, confirmed, pending, former?.confirmedSnapshot ?? confirmed);
   const undoneClientOpIds = waiting.filter(({ id }) => undone.has(id)).map(idOf);
   const attempt = tryPending(store, projectId, confirmed, pending, laterClipsOf, uncut, options);
   const { outcome, carried, appliedOps, met, reached, conflictedOps } = attempt;
@@ -200,16 +216,20 @@ function piecesCutSince(
   former: PendingRebaseOptions["former"],
 ): (entry: LocalProjectOperation) => (clipId: string) => readonly string[] {
   let pieces: readonly ConfirmedPiece[] | undefined;
-  const ownPieces = piecesIn(pending.flatMap(({ ops }) => ops)).toReversed();
-  /** Others have cut a piece that was made here in the clip that it comes from. */
-  const sourceOf = (clipId: string) =>
-    ownPieces.reduce((source, piece) => (piece.id === source ? piece.sourceId : source), clipId);
+  let ownPieces: readonly CutPiece[] = [];
   return ({ baseRevision }) =>
     (clipId) => {
-      pieces ??= piecesOfOthersSince(store, projectId, Math.min(...pending.map((entry) => entry.baseRevision)));
+      if (!pieces) {
+        const revision = Math.min(...pending.map((entry) => entry.baseRevision));
+        pieces = piecesOfOthersSince(store, projectId, revision);
+        ownPieces = [...ownPiecesSince(store, projectId, revision), ...piecesIn(pending.flatMap(({ ops }) => ops))];
+      }
       const isUnseen = ({ id, revision }: ConfirmedPiece) =>
         revision > baseRevision || (former !== undefined && !findClip(former.workingSnapshot, id));
-      return piecesOf(sourceOf(clipId), pieces.filter(isUnseen));
+      const unseen = pieces.filter(isUnseen);
+      // Others have cut a piece that was made here in the clip that it comes from.
+      const sources = [...withSourcesIn([clipId], ownPieces)];
+      return [...new Set(sources.flatMap((id) => piecesOf(id, unseen)))];
     };
 }
 

@@ -151,20 +151,24 @@ function inUncutClips(
   deleted: ReadonlySet<string>,
 ): LocalProjectOperation {
   const own = readNotesMade(entry.metadata)?.after;
+  const { tempo } = confirmed.project;
   const ops = entry.ops.flatMap((op): readonly ProjectOperation[] => {
     if (op.type === "clip.split") return [{ ...op, clipId: uncut.get(op.clipId)?.clipId ?? op.clipId }];
     if (op.type === "clip.delete") return [...cutAgain(confirmed, op.clipId, uncut, deleted), op];
     const resize = asResize(op);
     if (resize) {
       const whole = uncut.get(resize.clipId);
+      const [clip, piece] = [findClip(confirmed, whole?.clipId ?? ""), own?.[resize.clipId]];
+      // Its front may have been trimmed here before.
+      const beats = clip && piece ? contentStart(piece, tempo) - contentStart(clip, tempo) : whole?.beats;
       const { clipId, lengthBeats } = whole
-        ? { clipId: whole.clipId, lengthBeats: whole.beats + resize.lengthBeats }
+        ? { clipId: whole.clipId, lengthBeats: beats! + resize.lengthBeats }
         : resize;
       const isHidden = ([id, piece]: readonly [string, UncutPiece]) =>
         piece.clipId === clipId && !deleted.has(id) && lengthBeats < piece.beats + 1e-6;
       const [, hidden] = [...uncut].find(isHidden) ?? [];
       if (hidden) return [leaveTrack(hidden.trackId)];
-      return [whole ? withEnd(findClip(confirmed, clipId)!, lengthBeats, confirmed.project.tempo) : op];
+      return [whole ? withEnd(clip!, lengthBeats, tempo) : op];
     }
     const id = notesWrittenBy(op)?.clipId ?? "";
     const whole = uncut.get(id);

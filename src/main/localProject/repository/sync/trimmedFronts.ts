@@ -33,11 +33,12 @@ export function goOnInTrimmedClips(
   store: LocalProjectStore,
   confirmed: EngineProjectSnapshot,
   waiting: readonly LocalProjectOperation[],
+  former: EngineProjectSnapshot,
 ): readonly LocalProjectOperation[] {
   const { projectId, tracks } = confirmed;
   let pending = waiting;
   for (;;) {
-    const cut = findTrimmedCut(confirmed, pending);
+    const cut = findTrimmedCut(confirmed, pending, former);
     if (!cut) return pending;
     const { entry, op: split, later, front } = cut;
     const { clipId, createdClipId } = split;
@@ -69,6 +70,7 @@ interface TrimmedCut {
 function findTrimmedCut(
   confirmed: EngineProjectSnapshot,
   pending: readonly LocalProjectOperation[],
+  former: EngineProjectSnapshot,
 ): TrimmedCut | undefined {
   const { tempo } = confirmed.project;
   const ops = pending.flatMap((entry) => entry.ops);
@@ -81,8 +83,11 @@ function findTrimmedCut(
       if (op.type !== "clip.split") continue;
       if (!used.has(op.clipId) && !used.has(op.createdClipId) && !deletedWhole.has(op.clipId)) continue;
       const clip = findClip(confirmed, op.clipId);
-      const parts =
-        clip && !findClip(confirmed, op.createdClipId) && splitAsRecorded(op, entry.ops, receipt!.revert, tempo);
+      const { beforeSnapshots: before, afterSnapshots: after } = receipt!.revert;
+      // An earlier plan may have put the cut into a piece of others.
+      const earlier = before.clips[op.clipId] ?? findClip(former, op.clipId);
+      if (!clip || !earlier || findClip(confirmed, op.createdClipId)) continue;
+      const parts = splitAsRecorded(earlier, op, entry.ops, after.clips, tempo);
       if (!parts || clip.asset?.assetId !== parts.right.asset?.assetId) continue;
       const trimmedOff = contentStart(clip, tempo) - contentStart(parts.right, tempo);
       if (!(isAt(trimmedOff, 0) || trimmedOff > 0) || trimmedOff >= lengthOf(parts.right, tempo)) continue;

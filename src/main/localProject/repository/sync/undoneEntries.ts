@@ -7,6 +7,7 @@ import {
   guardedLane,
   guardedProjectMetadata,
   guardedTrackFields,
+  type HistoryStepBasis,
   type ProjectOperation,
   playedInstrument,
   targetsOf,
@@ -20,6 +21,7 @@ import { applyOpsToSnapshot } from "../replay.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { linesOf } from "./carriedNotes.ts";
+import { replayEntries, stepOf } from "./carriedSteps.ts";
 
 /**
  * The waiting entries that have come to nothing: a later undo has left all that they touched as it was before them. Sent one
@@ -33,16 +35,23 @@ export function findUndoneEntries(
   former: EngineProjectSnapshot,
   unanswered: ReadonlySet<string>,
   uncut: ReadonlyMap<string, unknown>,
+  madeOn: EngineProjectSnapshot,
 ): ReadonlySet<string> {
   const undone = new Set<string>();
   if (!pending.some(takesBack)) return undone;
-  const present = new Set([...entitiesOfProject(confirmed).map(({ id }) => id), ...uncut.keys()]);
+  const [known, present] = [former, confirmed].map(
+    (snapshot) => new Set(entitiesOfProject(snapshot).map(({ id }) => id)),
+  );
+  /** Whether others have left it as it was: what the service hasn't got yet they can't have deleted. */
+  const isLeft = (id: string, wasThere: boolean) =>
+    (present!.has(id) || uncut.has(id) || (wasThere && !known!.has(id))) === wasThere;
   const [earlier, there] = [former, confirmed].map(({ clips }) => new Map(clips.map((clip) => [clip.id, clip])));
   const lacksNotes: LacksNotes = (id, entity) => {
     const own = linesOf((entity as Partial<ClipRecord> | undefined)?.ravoscript ?? "");
     const known = [earlier, there].flatMap((clips) => linesOf(clips!.get(id)?.ravoscript ?? ""));
     return there!.has(id) && !new Set(own).isSubsetOf(new Set(known));
   };
+  const steps = stepsOn(madeOn, pending);
   let standing: TouchingEntry[] = [];
   for (const entry of pending) {
     const { id, metadata } = entry;
@@ -53,12 +62,32 @@ export function findUndoneEntries(
       continue;
     }
     const { beforeSnapshots, afterSnapshots } = receipt.revert;
-    standing.push({ id, before: entitiesOf(beforeSnapshots), after: entitiesOf(afterSnapshots) });
-    const together = takesBack(entry) ? takenBackByLast(standing, present, lacksNotes) : [];
+    const { before, after } = steps.get(id) ?? { before: beforeSnapshots, after: afterSnapshots };
+    standing.push({ id, before: entitiesOf(before), after: entitiesOf(after) });
+    const together = takesBack(entry) ? takenBackByLast(standing, isLeft, lacksNotes) : [];
     for (const each of together) undone.add(each.id);
     standing = standing.filter((each) => !undone.has(each.id));
   }
   return undone;
+}
+
+/** What the entries do since others' work came in underneath, as far as they still apply there. */
+function stepsOn(
+  confirmed: EngineProjectSnapshot,
+  pending: readonly LocalProjectOperation[],
+): ReadonlyMap<string, HistoryStepBasis> {
+  const receipts = new Map(pending.map(({ id, metadata }) => [id, readLocalMutationReceipt(metadata)?.revert]));
+  const steps = new Map<string, HistoryStepBasis>();
+  try {
+    for (const entry of replayEntries(confirmed, pending)) {
+      const recorded = receipts.get(entry.id);
+      const sides = recorded && { before: recorded.beforeSnapshots, after: recorded.afterSnapshots };
+      steps.set(entry.id, stepOf(entry, sides));
+    }
+  } catch {
+    // Others have changed what the rest was made on.
+  }
+  return steps;
 }
 
 /** Whether the entry may take back others: an undo, or a revert of the agent's work. */
@@ -166,7 +195,7 @@ function entitiesOf({ tracks, clips, automationLanes, project }: EntitySnapshots
 /** The last entry with those before it that it takes back; none when something is left of them, or the service may have them. */
 function takenBackByLast(
   entries: readonly TouchingEntry[],
-  present: ReadonlySet<string>,
+  isLeft: (id: string, wasThere: boolean) => boolean,
   lacksNotes: LacksNotes,
 ): readonly TouchingEntry[] {
   const together: TouchingEntry[] = [];
@@ -182,7 +211,7 @@ function takenBackByLast(
       if (entry.before.has(id) !== entry.after.has(id)) madeOrDeleted.add(id);
     }
     if (together.length === 1 || ![...last].every(([id, after]) => valuesEqual(first.get(id), after))) continue;
-    const isAsBefore = [...madeOrDeleted].every((id) => present.has(id) === (first.get(id) !== undefined));
+    const isAsBefore = [...madeOrDeleted].every((id) => isLeft(id, first.get(id) !== undefined));
     const isWritten = (id: string) => entries.some((each) => each.after.has(id) && !together.includes(each));
     const isLacking = [...madeOrDeleted].some((id) => lacksNotes(id, last.get(id)) && !isWritten(id));
     return isAsBefore && !isLacking ? together : [];

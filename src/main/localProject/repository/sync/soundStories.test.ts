@@ -1,0 +1,242 @@
+import {
+  type ClipRecord,
+  type ClipWindow,
+  type EngineProjectSnapshot,
+  findClip,
+  operationRefusal,
+  type ProjectOperation,
+  trimClipEndToBeat,
+  trimClipStartToBeat,
+} from "@corvane/project-ops";
+import * as fc from "fast-check";
+import { expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
+import { openTestStore } from "../../testing/openTestStore.ts";
+import { testAsset, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+
+// Two devices cut, trim, move and delete the same recordings, and undo it: what nobody has taken away sounds once.
+
+const TEMPO = 120;
+const SECONDS = [0, 1, 2, 3, 4, 5, 6, 7];
+
+const recording = (number: number, startBeat: number): ClipRecord => {
+  const asset = testAsset(number, { durationSeconds: SECONDS.length });
+  const clip = testAudioClip(number, { id: testId(number), startBeat, lengthBeats: 2 * SECONDS.length, asset });
+  return { ...clip, audioState: { ...clip.audioState!, sourceDurationSeconds: SECONDS.length } };
+};
+const [VERSE, CHORUS, END, OTHER_END] = [testId(11), testId(12), testId(20), testId(21)];
+
+type Step = (device: SyncedDevice) => unknown;
+type Story = readonly (readonly [device: number, step: Step])[];
+
+const clipOf = ({ state }: SyncedDevice, clipId: string) => findClip(state.workingSnapshot, clipId)!;
+const edit = (device: SyncedDevice, ...ops: ProjectOperation[]) => device.edit(ops, "latest");
+
+const cut =
+  (clipId: string, splitBeat: number, createdClipId: string): Step =>
+  (device) =>
+    edit(device, { type: "clip.split", clipId, splitBeat, createdClipId });
+const move =
+  (clipId: string, startBeat: number): Step =>
+  (device) =>
+    edit(device, { type: "clip.move", clipId, startBeat });
+const remove =
+  (clipId: string): Step =>
+  (device) =>
+    edit(device, { type: "clip.delete", clipId });
+const trimFront =
+  (clipId: string, beat: number): Step =>
+  (device) => {
+    const clip = clipOf(device, clipId);
+    edit(device, ...showing(clip, trimClipStartToBeat(clip, beat, TEMPO, { minimumLengthBeats: 1 })));
+  };
+const trimEnd =
+  (clipId: string, beat: number): Step =>
+  (device) => {
+    const clip = clipOf(device, clipId);
+    edit(device, ...showing(clip, trimClipEndToBeat(clip, beat, TEMPO, { minimumLengthBeats: 1 })));
+  };
+const undo: Step = (device) => device.takeBack("undo");
+const redo: Step = (device) => device.takeBack("redo");
+const send: Step = (device) => device.send();
+const receive: Step = (device) => device.receive();
+const catchUp: Step = (device) => device.catchUp();
+
+function showing({ id, startBeat }: ClipRecord, window: ClipWindow | null): ProjectOperation[] {
+  if (!window) return [];
+  const place = window.startBeat === startBeat ? {} : { startBeat: window.startBeat };
+  const { lengthBeats, audioState } = window;
+  return [{ type: "clip.update", clipId: id, patch: { ...place, lengthBeats, audioState: audioState! } }];
+}
+
+/** The seconds of the recordings that sound, each as often as it does. */
+function heard({ clips }: EngineProjectSnapshot): string[] {
+  return clips.flatMap(({ asset, audioState }) => {
+    const { sourceStartSeconds: start, sourceDurationSeconds: length } = audioState!;
+    const sounds = SECONDS.filter((second) => start < second + 0.5 && second + 0.5 < start + length);
+    return sounds.map((second) => `${asset!.assetId.slice(-2)}: ${second}`);
+  });
+}
+
+function openStores() {
+  const stores = [openTestStore(), openTestStore()];
+  for (const { db } of stores) db.pragma("synchronous = OFF");
+  return stores;
+}
+
+let projects = 1000;
+
+function tell(stores: ReturnType<typeof openStores>, story: Story): void {
+  const seed = testSnapshot({
+    projectId: testId(++projects),
+    tracks: [testTrack({ trackKind: "audio" })],
+    clips: [recording(11, 0), recording(12, 16)],
+  });
+  const { service, devices } = connectDevices(stores, seed);
+  /** Somebody who has heard it has cut it off, deleted it or taken it back. */
+  const gone = new Set<string>();
+  for (const [index, step] of story) {
+    const device = devices[index]!;
+    const [count, before] = [device.edits.length, heard(device.state.workingSnapshot)];
+    step(device);
+    if (device.edits.length === count) continue;
+    const after = heard(device.state.workingSnapshot);
+    for (const second of before) if (!after.includes(second)) gone.add(second);
+  }
+  for (let round = 0; !devices.every(({ isInStep }) => isInStep); round += 1) {
+    if (round > 100) throw new Error("The devices never come to rest");
+    for (const device of devices) {
+      device.receive();
+      if (device.isInConflict && device.keepLocal().status === "conflict") device.keepLocal(true);
+      device.catchUp();
+      device.send();
+    }
+  }
+  const present = heard(service.snapshot);
+  expect(heard(seed).filter((second) => !present.includes(second) && !gone.has(second))).toEqual([]);
+  expect(present.filter((second, index) => present.indexOf(second) !== index)).toEqual([]);
+}
+
+it.each<[string, Story]>([
+  [
+    "one trims it, cuts it and moves its end, the other cuts it before that and trims the front of their end",
+    [
+      [0, trimEnd(CHORUS, 30)],
+      [0, trimFront(CHORUS, 18)],
+      [1, cut(CHORUS, 18, END)],
+      [0, cut(CHORUS, 20, OTHER_END)],
+      [1, trimFront(END, 20)],
+      [0, move(OTHER_END, 52)],
+    ],
+  ],
+  [
+    "both cut it and undo that, one of them between the other's two",
+    [
+      [1, cut(CHORUS, 18, END)],
+      [0, cut(CHORUS, 20, OTHER_END)],
+      [0, send],
+      [1, catchUp],
+      [1, undo],
+      [0, undo],
+    ],
+  ],
+  [
+    "one trims its front, the other cuts that off, and deletes the rest and brings it back",
+    [
+      [0, trimFront(VERSE, 2)],
+      [1, cut(VERSE, 2, END)],
+      [1, remove(END)],
+      [1, undo],
+    ],
+  ],
+  [
+    "one deletes an end that the other has cut again, and brings it back",
+    [
+      [1, cut(VERSE, 4, END)],
+      [0, trimEnd(VERSE, 14)],
+      [0, cut(VERSE, 2, OTHER_END)],
+      [0, remove(OTHER_END)],
+      [1, send],
+      [0, catchUp],
+      [0, undo],
+    ],
+  ],
+  [
+    "one cuts it and moves the end, the other trims it, cuts it before that and trims it again",
+    [
+      [0, cut(VERSE, 6, END)],
+      [1, trimEnd(VERSE, 14)],
+      [0, move(END, 52)],
+      [1, cut(VERSE, 2, OTHER_END)],
+      [1, trimEnd(OTHER_END, 12)],
+    ],
+  ],
+  [
+    "one trims both ends of a part while the other undoes the cut",
+    [
+      [1, cut(CHORUS, 18, END)],
+      [1, send],
+      [1, undo],
+      [0, catchUp],
+      [0, trimFront(VERSE, 2)],
+      [0, trimFront(END, 20)],
+      [0, trimEnd(END, 30)],
+    ],
+  ],
+  [
+    "one cuts it again after an undo, and the other has cut it elsewhere",
+    [
+      [0, cut(VERSE, 2, END)],
+      [1, cut(VERSE, 6, OTHER_END)],
+      [1, send],
+      [0, undo],
+      [0, catchUp],
+      [0, redo],
+    ],
+  ],
+])("lets a recording sound once when %s", (_, story) => {
+  tell(openStores(), story);
+});
+
+const edits: fc.Arbitrary<Step> = fc
+  .tuple(fc.constantFrom("cut", "cut", "cut", "move", "remove", "front", "front", "end", "end"), fc.nat(3), fc.nat(3))
+  .map(([kind, which, where]) => (device) => {
+    const { clips } = device.state.workingSnapshot;
+    const clip = clips[which % clips.length];
+    if (!clip) return;
+    const { id } = clip;
+    const end = clip.startBeat + clip.lengthBeats;
+    // In few places, so that both cut in the same ones.
+    const splitBeat = clip.startBeat + 2 * (1 + where - clip.audioState!.sourceStartSeconds);
+    const step = {
+      cut: () => cut(id, splitBeat, testId(++pieces)),
+      move: () => move(id, 20 + 10 * where + which),
+      remove: () => remove(id),
+      front: () => trimFront(id, clip.startBeat + 2),
+      end: () => trimEnd(id, end - 2),
+    }[kind]!;
+    try {
+      step()(device);
+    } catch (error) {
+      if (!operationRefusal(error)) throw error;
+    }
+  });
+let pieces = 100_000;
+
+it("lets what nobody has taken away of a recording sound once, whatever two devices do with it", async () => {
+  const stores = openStores();
+  const steps = fc.oneof(
+    { weight: 7, arbitrary: edits },
+    { weight: 3, arbitrary: fc.constantFrom(undo, undo, redo) },
+    { weight: 4, arbitrary: fc.constantFrom(send, receive, catchUp) },
+  );
+  const stories = fc.array(fc.tuple(fc.nat(1), steps), { maxLength: 30, size: "max" });
+  // The same ones each time; STORIES=2000 looks for new ones.
+  const { STORIES } = process.env;
+  const runs = STORIES ? { numRuns: Number(STORIES) } : { numRuns: 100, seed: 1 };
+  await fc.assert(
+    fc.property(stories, (story) => tell(stores, story)),
+    runs,
+  );
+}, 1_200_000);
