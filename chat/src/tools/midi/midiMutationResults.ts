@@ -24,6 +24,8 @@ interface CommittedClipEdit {
   readonly clip: ClipRecord;
   readonly meter: string;
   readonly track: Pick<TrackRecord, "name" | "muted">;
+  /** Others are soloed, and this track isn't. */
+  readonly isOutsideSolo: boolean;
   readonly after: string;
   readonly lengthBeats: number;
   /** The next clip begins before its last notes end. */
@@ -53,6 +55,7 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
     ...(isCutOff ? ["Notes break off at the clip's end: the track's next clip begins there."] : []),
     ...(leftOutCount > 0 ? [leftOutText(leftOutCount)] : []),
     ...(track.muted ? ["The track is muted."] : []),
+    ...(edit.isOutsideSolo ? ["Another track is soloed, so this one isn't heard."] : []),
     ...(changedBars === "none" ? ["The changed notes lie outside the clip's edges and make no sound."] : []),
     ...(parseRavoScript(after, meter).chords.length > 0 ? [SILENT_CHORDS] : []),
   ];

@@ -208,6 +208,22 @@ it("refuses lines of which only a part would be heard", async () => {
   expect(await write("N: D4 @1:1 -> 1/4 ~80 // soft\nN: rest @2:1 → 4")).toHaveProperty("version");
 });
 
+it("says when the notes aren't heard for a mute, or for another track's solo", async () => {
+  const warningsAfter = async (trackId: string, updates: object) => {
+    await port.applyProjectOperations({
+      operations: [{ type: "track.update", trackId, updates }],
+      expectedWorkingGeneration: port.getWorkingGeneration(),
+    });
+    const raise = [{ op: "transpose", target: { kind: "all" }, semitones: 1 }];
+    return run(transformMidiToolEntry, raise, (await inspect()).data.baseSnapshot);
+  };
+  const [own, other] = [testTrack(1).id, testTrack(2).id];
+  const soloed = ["Another track is soloed, so this one isn't heard."];
+  expect(await warningsAfter(other, { solo: true })).toHaveProperty("warnings", soloed);
+  expect(await warningsAfter(own, { solo: true })).not.toHaveProperty("warnings");
+  expect(await warningsAfter(own, { muted: true })).toHaveProperty("warnings", ["The track is muted."]);
+});
+
 const oneNoteEachBar = (bars: number) => Array.from({ length: bars }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`).join("\n");
 function write(ravoscript: string, lengthBeats = 4) {
   const { id: clipId, version: expectedVersion } = testClip(1);

@@ -105,6 +105,7 @@ export async function runMidiMutationTool(
       projectId: state.projectId,
       clip,
       track,
+      isOutsideSolo: !track.solo && state.tracks.some(({ solo }) => solo),
       meter,
       after,
       lengthBeats: operation.lengthBeats,
