@@ -136,6 +136,12 @@ test("the strip below the ruler sets where playback starts, and takes it away ag
   expect(await startPosition()).toBeNull();
 });
 
+test("the ruler's menu means the chosen track where it was clicked, and not the cursor", async () => {
+  await page.mouse.click(x(8), 12, { button: "right" });
+  const [menu, trackId] = await page.evaluate(() => [probe.menus.at(-1), probe.selection.getState().trackId]);
+  expect(menu).toEqual({ trackId, beat: 8 });
+});
+
 test("far out, a click means a bar, and not a beat beside its line", async () => {
   const zoom = (arrangementZoomBars: number) =>
     page.evaluate(

@@ -262,9 +262,12 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     (event, trackId) => latestCommands.current.handleTracksContextMenu(event, trackId),
     [latestCommands],
   );
-  const openArrangementMenu = useCallback(
-    (event: MouseEvent) => latestCommands.current.handleArrangementContextMenu(event),
-    [latestCommands],
+  const openRulerMenu = useCallback(
+    (event: MouseEvent) => {
+      const place = { trackId: selectionStore.getState().trackId, beat: getArrangementBeatFromClientX(event.clientX) };
+      latestCommands.current.handleArrangementContextMenu(event, place);
+    },
+    [latestCommands, getArrangementBeatFromClientX],
   );
   const renderHeader = useCallback(
     (row: TrackRow) => (
@@ -346,7 +349,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
           quantization={quantization && snapBeats}
           meter={timeSignature}
           snapBeat={pointer.snapBeat}
-          onContextMenu={openArrangementMenu}
+          onContextMenu={openRulerMenu}
         />
       </header>
       <div ref={bodyRef} className="arrangement-body">
