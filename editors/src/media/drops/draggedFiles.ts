@@ -93,9 +93,10 @@ function misnamedFilesMessage({ length, 0: first }: readonly string[]): string |
 function unknownFilesMessage({ length, 0: first }: readonly string[]): string | null {
   if (first === undefined) return null;
   if (length > 1) return `${length} files can't be imported here, so they were skipped.`;
-  return /\.corbundle$/i.test(first)
-    ? `“${first}” is a whole project. Choose File, Import Project… to open it.`
-    : `“${first}” can't be imported here, so it was skipped.`;
+  if (/\.corbundle$/i.test(first)) return `“${first}” is a whole project. Choose File, Import Project… to open it.`;
+  const skipped = `“${first}” can't be imported here, so it was skipped.`;
+  // Stems often lie in a folder of their own. Of what was dropped, only the name is known.
+  return /\.\w+$/.test(first) ? skipped : `${skipped} If it is a folder, open it and drop its files.`;
 }
 
 export function dropOverlayMessage(files: readonly DraggedFile[]): string {
