@@ -8,7 +8,8 @@ export async function requestDesktopUpdateCheck(service: UpdateService, { manual
   await service.channelLoaded;
   if (service.event.status === "READY") return;
   if (!service.feedUrl) {
-    if (manual) throw new UpdatedByPackageError();
+    // In other words than the settings say it before: who presses the button there is to see an answer.
+    if (manual) throw new UpdatedByPackageError("Nothing was looked up: this build is updated by its package");
     return;
   }
   if (manual) service.manualChecks += 1;

@@ -35,7 +35,7 @@ export interface Updater extends Emitter<UpdaterEvents> {
 export class UpdatedByPackageError extends Error {
   override readonly name = "UpdatedByPackageError";
 
-  constructor() {
-    super("This build is updated by its package");
+  constructor(message = "This build is updated by its package") {
+    super(message);
   }
 }

@@ -137,9 +137,10 @@ describe("looking for updates", () => {
     const { updater } = testUpdater();
     const { ask, running, state, boxes } = start({ isPackaged: true, updater });
     await running;
-    await expect(ask("check")).rejects.toThrow("updated by its package");
+    await expect(ask("check")).rejects.toThrow("Nothing was looked up");
     await requestManualDesktopUpdateCheck({ notify: true });
-    expect(boxes).toMatchObject([{ type: "info", message: "This build is updated by its package." }]);
+    const message = "Nothing was looked up: this build is updated by its package.";
+    expect(boxes).toMatchObject([{ type: "info", message }]);
     expect(updater.check).not.toHaveBeenCalled();
     expect(await state()).toEqual({ status: "IDLE" });
   });

@@ -41,7 +41,17 @@ export function useArrangementNewTrackActions() {
   });
   const { isUploading, error: uploadError, importDialog } = upload;
   const { isImporting: isAudioImporting, error: audioImportError, warning: audioImportWarning } = audio;
-  const latest = useLatest({ warn, upload, audio });
+  const latest = useLatest({
+    warn,
+    upload,
+    audio,
+    /** The toolbar has room for one message: what it still says of an earlier import would hide the next one's. */
+    clearMessages() {
+      upload.clearError();
+      audio.clearError();
+      audio.clearWarning();
+    },
+  });
   // The same while nothing changes: the arrangement renders with each step of a zoom, and its toolbar needn't.
   return useMemo(
     () => ({
@@ -53,22 +63,22 @@ export function useArrangementNewTrackActions() {
       audioImportWarning,
       async createMidiTrack() {
         takeKeys("tracks");
-        latest.current.upload.clearError();
+        latest.current.clearMessages();
         return createMidiTrack().catch((error) => latest.current.warn(error, "Failed to create track"));
       },
       async createAudioTrack() {
         takeKeys("tracks");
+        latest.current.clearMessages();
         return createAudioTrack().catch((error) => latest.current.warn(error, "Failed to create audio track"));
       },
       async importMidi() {
         takeKeys("arrangement");
-        latest.current.upload.clearError();
+        latest.current.clearMessages();
         await latest.current.upload.uploadMidi(await pickMidiFile());
       },
       importAudio() {
         takeKeys("arrangement");
-        latest.current.audio.clearError();
-        latest.current.audio.clearWarning();
+        latest.current.clearMessages();
         void latest.current.audio.createAudioTrackAndImport();
       },
     }),

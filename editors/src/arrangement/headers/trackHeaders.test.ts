@@ -313,6 +313,25 @@ test("the lanes of the last track in view come into view when they are opened", 
   await page.setViewportSize({ width: 900, height: 620 });
 });
 
+test("what is said of a failed import makes room for the next one's", async () => {
+  // Each message would go by itself after some seconds.
+  await page.evaluate(() => {
+    const later = window.setTimeout;
+    Object.assign(window, { setTimeout: (run: () => void, ms = 0) => (ms >= 5000 ? 0 : later(run, ms)) });
+  });
+  const choose = async (name: string) => {
+    await page.getByRole("button", { name: "New track" }).click();
+    await page.getByRole("menuitem", { name }).click();
+  };
+  const said = page.locator(".arrangement-message");
+  await choose("Import audio");
+  await said.waitFor();
+  const picking = page.waitForEvent("filechooser");
+  await choose("Import MIDI");
+  await (await picking).setFiles({ name: "Words.mid", mimeType: "audio/midi", buffer: Buffer.from("words") });
+  await expect.poll(() => said.innerText()).toMatch(/MIDI/);
+});
+
 test("a MIDI import that fails is told also when the arrangement has gone meanwhile", async () => {
   await page.evaluate(() => {
     const { invokeStore } = globalThis;
