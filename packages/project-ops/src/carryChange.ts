@@ -32,7 +32,10 @@ type Sides<Value> = readonly [before: Value, mine: Value, theirs: Value];
 
 function carryMember(key: string, sides: Sides<unknown>, keepsTurned: boolean): unknown {
   const [before, mine, theirs] = sides;
-  if (WHOLE_FIELDS.has(key) && !valuesEqual(before, mine)) return mine;
+  if (WHOLE_FIELDS.has(key) && !valuesEqual(before, mine)) {
+    const isOnlyTurned = assetOf(mine) !== undefined && valuesEqual(assetOf(before), assetOf(mine));
+    return isOnlyTurned && !keepsTurned && !valuesEqual(assetOf(theirs), assetOf(mine)) ? theirs : mine;
+  }
   if (LAYERS.has(key) && sides.filter(isLayer).length === 2 && sides.includes(undefined)) {
     const layer = carryChange<Fields>(...(sides.map((side) => side ?? {}) as unknown as Sides<Fields>), keepsTurned);
     return Object.keys(layer).length > 0 ? layer : undefined;
@@ -43,6 +46,8 @@ function carryMember(key: string, sides: Sides<unknown>, keepsTurned: boolean): 
   if (key === "insertOrder") return carryOrder(from, mine, theirs);
   return key === "modMatrix" ? carryRoutes(from, mine, theirs) : carried;
 }
+
+const assetOf = (value: unknown): unknown => (isRecord(value) ? value.asset : undefined);
 
 /** A whole patch is one, and stands for itself. */
 const isLayer = (value: unknown): boolean => isRecord(value) && value.version === undefined;

@@ -19,10 +19,12 @@ import {
   type SharedSettings,
   selectById,
   sharedSettingsOf,
+  type TrackRecord,
   trackAfter,
   valuesEqual,
 } from "@corvane/project-ops";
 import type { LocalProjectStore } from "../store.ts";
+import { choosesInstrument } from "../sync/carriedInstruments.ts";
 import { withSettingsOfOthers } from "../sync/carriedSettings.ts";
 import { type ConfirmedPiece, piecesOf, piecesOfOthersSince } from "../sync/cutPieces.ts";
 import type { LocalMutationInput } from "./mutationRequest.ts";
@@ -99,10 +101,17 @@ function settingsMerger(present: EngineProjectSnapshot, shown: Shown, ops: reado
   const [tracks, clips] = [outdated(present.tracks), outdated(present.clips)];
   const before = { tracks: byId(tracks), clips: byId(clips) };
   const after = {
-    tracks: byId(tracks.flatMap((track) => trackAfter(track, ops.filter(setsTrack(track.id))) ?? [])),
+    tracks: byId(tracks.flatMap((track) => withSettings(track, ops.filter(setsTrack(track.id))) ?? [])),
     clips: byId(clips.map((clip) => ops.reduce(withPatch, clip))),
   };
   return (op: ProjectOperation) => withSettingsOfOthers(present, op, before, after);
+}
+
+/** What is turned at a sampler's own sample chooses no instrument: others may have put one in its place. */
+function withSettings(track: TrackRecord, ops: readonly ProjectOperation[]): TrackRecord | undefined {
+  const changed = trackAfter(track, ops);
+  const { presetId, instrumentId, deviceKind } = track;
+  return changed && !ops.some(choosesInstrument) ? { ...changed, presetId, instrumentId, deviceKind } : changed;
 }
 
 const byId = <Entity extends { readonly id: string }>(entities: readonly Entity[]): Readonly<Record<string, Entity>> =>

@@ -9,7 +9,7 @@ import { carryLanesOver } from "./carriedLanes.ts";
 import { carryMovesOver } from "./carriedMoves.ts";
 import { carryNotesOver, type FoundClips, findWrittenClips, type WaitingEntry } from "./carriedNotes.ts";
 import { leaveMovedClips } from "./carriedRoom.ts";
-import { carrySettingsOver } from "./carriedSettings.ts";
+import { carrySettingsOver, levelPiecesOfOthers } from "./carriedSettings.ts";
 import { carryTrimsOver } from "./carriedTrims.ts";
 import { findDeletedPieces } from "./deletedPieces.ts";
 import { joinNotesOfOthers } from "./joinedNotes.ts";
@@ -62,7 +62,8 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const notes = carryNotesOver(present, { metadata, ops: tracks.ops }, options.piecesOf);
   const set = carrySettingsOver(live, { metadata, ops: notes });
   const trimmed = carryTrimsOver(live, set, metadata, options.piecesOf);
-  const settings = endSoundsAtCuts(live, trimmed, options.piecesOf);
+  const levelled = levelPiecesOfOthers(live, trimmed, metadata, options.piecesOf);
+  const settings = endSoundsAtCuts(live, levelled, options.piecesOf);
   const lanes = carryLanesOver(live, { metadata, ops: settings }, options.deletedHere);
   const { policy, met } = options;
   const instrumentOptions = { policy, shown, met };

@@ -149,7 +149,7 @@ function isOfInstrument(op: ProjectOperation): op is OfInstrument {
   return choosesInstrument(op) || "instrumentSource" in op.updates || Object.keys(op.updates).length === 0;
 }
 
-function choosesInstrument(op: ProjectOperation): boolean {
+export function choosesInstrument(op: ProjectOperation): boolean {
   if (op.type !== "track.update") return op.type === "device.assign";
   return ["presetId", "instrumentId", "deviceKind"].some((field) => field in op.updates);
 }

@@ -1,3 +1,4 @@
+import type { OperationMetadata } from "@corvane/agent";
 import {
   carryChange,
   carrySound,
@@ -9,6 +10,7 @@ import {
   type OperationOf,
   type ProjectOperation,
   type SharedSettings,
+  selectById,
   settingsWrittenBy,
   type TrackRecord,
   valuesEqual,
@@ -34,6 +36,42 @@ export function carrySettingsOver(
     return withSettingsOfOthers(live, op, before, after);
   });
 }
+
+/**
+ * Others have cut a recording since its level was set here: whoever set that has heard all of it, so their pieces get it as well.
+ */
+export function levelPiecesOfOthers(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+  piecesOf: (clipId: string) => readonly string[],
+): readonly ProjectOperation[] {
+  const receipt = ops.some(setsSound) ? readLocalMutationReceipt(metadata) : null;
+  if (!receipt) return ops;
+  const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
+  const levels = new Map<string, number>();
+  for (const { id, audioState } of Object.values(after.clips)) {
+    const earlier = before.clips[id]?.audioState;
+    if (!audioState || !earlier || earlier.gainDb === audioState.gainDb) continue;
+    for (const piece of piecesOf(id)) if (!after.clips[piece]) levels.set(piece, audioState.gainDb);
+  }
+  if (levels.size === 0) return ops;
+  // An earlier plan may have set some: others may have trimmed those since.
+  const isPlanned = (op: ProjectOperation) =>
+    setsSound(op) && levels.has(op.clipId) && Object.keys(op.patch).every((field) => field === "audioState");
+  const own = ops.filter((op) => !isPlanned(op));
+  const levelled = selectById(live.clips, [...levels.keys()]).flatMap(({ id, audioState }): ProjectOperation[] => {
+    const trimmed = own.filter(setsSound).findLast(({ clipId }) => clipId === id)?.patch.audioState;
+    const state = trimmed ?? audioState;
+    return state
+      ? [{ type: "clip.update", clipId: id, patch: { audioState: { ...state, gainDb: levels.get(id)! } } }]
+      : [];
+  });
+  return [...own, ...levelled];
+}
+
+const setsSound = (op: ProjectOperation): op is OperationOf<"clip.update"> =>
+  op.type === "clip.update" && !!op.patch.audioState;
 
 type Entities = Pick<EntitySnapshots, "tracks" | "clips">;
 

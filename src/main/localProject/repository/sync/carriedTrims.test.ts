@@ -231,3 +231,23 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     ]);
   });
 });
+
+it("sets a recording's level also in the part that another device has cut off it meanwhile, until that is undone", () => {
+  const [here, there] = openDevices(take);
+  const levels = () =>
+    [here, there].map(({ state }) => state.workingSnapshot.clips.map(({ audioState }) => audioState?.gainDb));
+  const audioState = { ...take.audioState!, gainDb: -6 };
+  here.edit([{ type: "clip.update", clipId: take.id, patch: { audioState } }], "latest");
+  there.edit([split(take)], "latest");
+  exchange(there, here, there);
+  expect(levels()).toEqual([
+    [-6, -6],
+    [-6, -6],
+  ]);
+  here.takeBack("undo");
+  exchange(here, there);
+  expect(levels()).toEqual([
+    [0, 0],
+    [0, 0],
+  ]);
+});

@@ -503,6 +503,24 @@ describe("an instrument that one device replaces", () => {
     }
   });
 
+  it("stays when the root note of the sampler's former sample was turned before that was shown here", () => {
+    const instrumentSource = { samplerSample: { asset: sample, rootMidiNote: 60, label: "Own" } };
+    const track = testTrack({ deviceKind: "sampler", instrumentSource } as never);
+    const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [track] }));
+    const revision = confirmedRevision(present(store).revision);
+    catchUp(store, choose);
+    const samplerSample = { ...instrumentSource.samplerSample, rootMidiNote: 62 };
+    applyLocalMutation(store, {
+      projectId: PROJECT_ID,
+      clientOpId: "turn",
+      ops: [{ type: "track.update", trackId, updates: { instrumentSource: { samplerSample } } }],
+      guardPolicy: "latest",
+      shown: { revision, meter: "4/4", notes: {}, points: {}, settings: { [trackId]: { instrumentSource } } },
+    });
+    expect(present(store)).toMatchObject({ tracks: [violin] });
+    expect(samplesOf(store)).toEqual([]);
+  });
+
   it("gets nothing that was turned at the other one, whatever versions that insists on", () => {
     const store = openSynth();
     insist(store, turn);
