@@ -42,8 +42,8 @@ export interface EditingBridgeOptions extends NoteEditorOptions {
   /** No clip is shown, and the view says so: notes would go to the track's only one unseen. */
   readonly isCovered: boolean;
   readonly onEditBlocked: () => void;
-  /** By the keys, to where these are now. */
-  readonly onNotesMoved: (notes: readonly NoteValues[]) => void;
+  /** By the keys: where the notes are now, or were until now. Whoever has scrolled away from them sees what happens. */
+  readonly onNotesEdited: (notes: readonly NoteValues[]) => void;
   /** From the clips, whose keys have done something to notes. */
   readonly takeKeys: () => void;
 }
@@ -185,6 +185,7 @@ function createEditingCommands(
   async function deleteSelected(): Promise<void> {
     if (!hasSelection() || isLocked()) return;
     const { noteSelection, clearSelection } = editingStore.getState();
+    read().onNotesEdited(readSelectedNotes().notes);
     // At once: what is selected while the deletion waits must stay so.
     clearSelection();
     try {
@@ -233,10 +234,10 @@ function createEditingCommands(
       if (hasSelection()) {
         if (isLocked()) return;
         moveSelected(step, isHeld);
-        read().onNotesMoved(readSelectedNotes().notes);
+        read().onNotesEdited(readSelectedNotes().notes);
         return;
       }
-      const { editing, isEditing, onNotesMoved } = read();
+      const { editing, isEditing, onNotesEdited } = read();
       const { cursorPosition: cursor, setCursorPosition } = editing;
       if (!cursor && !isEditing) return;
       // Without a click there is none yet: the first key puts it where the notes begin, so that Enter can write one.
@@ -244,7 +245,7 @@ function createEditingCommands(
         ? { pitch: clampNotePitch(cursor.pitch + step.pitch), time: Math.max(0, cursor.time + step.beats) }
         : firstCursor();
       setCursorPosition(next);
-      onNotesMoved([{ pitch: next.pitch, startBeats: next.time, durationBeats: 0, velocity: 0 }]);
+      onNotesEdited([{ pitch: next.pitch, startBeats: next.time, durationBeats: 0, velocity: 0 }]);
     },
   };
 }

@@ -164,3 +164,15 @@ test("a clip is found as it was left, whatever happens while none is chosen", as
   await page.evaluate("probe.follow(false)");
   expect(await comeBack()).toEqual(before);
 });
+
+test("whoever has scrolled away from the selected notes sees what Delete takes", async () => {
+  const bar = page.locator(".roll-scrollbar.vertical > i");
+  const place = async () => (await bar.boundingBox())!.y;
+  await roll.click({ position: { x: 300, y: 80 } });
+  await page.keyboard.press("Control+a");
+  const before = await place();
+  await page.mouse.wheel(0, 2000);
+  await expect.poll(place).toBeGreaterThan(before + 50);
+  await page.keyboard.press("Delete");
+  await expect.poll(place).toBeLessThan(before + 50);
+});

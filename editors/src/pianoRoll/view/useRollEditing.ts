@@ -57,7 +57,7 @@ export function useRollEditing(options: RollEditingOptions) {
     ...blocking,
     isCovered: options.isCovered,
     onMessage,
-    onNotesMoved(notes) {
+    onNotesEdited(notes) {
       // Enter would press the button that the keys came from.
       takeKeys();
       viewport.showNotes(notes);
