@@ -1,6 +1,6 @@
 // Takes from the key to the clip: over the real store, with the real transport on the host in the page.
 import type { TakeDestination } from "@corvane/agent";
-import { getAppView, selectionStore } from "@corvane/page/appState";
+import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
 import {
   beginHistoryGesture,
   closeProjectProjection,
@@ -301,12 +301,15 @@ it("a start that is given up leaves nothing behind", async () => {
   expect(clips()).toMatchObject([{ notes: [""] }]);
 });
 
-it("a start on an empty track that is given up leaves no clip there", async () => {
+it("a start on an empty track that is given up leaves no clip there, and the keys to the track", async () => {
   const { controller, clips } = await openRecording([]);
+  shellStore.getState().setSelectedContextArea("tracks");
   controller.startRecording();
   await vi.waitFor(() => expect(clips()).toHaveLength(1));
+  expect(shellStore.getState().areTracksMeant).toBe(false);
   controller.toggleRecording();
   await vi.waitFor(() => expect(clips()).toEqual([]));
+  expect(shellStore.getState().areTracksMeant).toBe(true);
 });
 
 it("a take without notes leaves no clip that is still being stored for the start before it, which was given up", async () => {

@@ -5,6 +5,7 @@ import {
   createMidiClip,
   createMidiTrack,
   deleteClip,
+  reopenInsteadOf,
   tellOfMadeClip,
   trackLiveRecordingCommit,
   writeClipScript,
@@ -20,6 +21,7 @@ import type { Notify } from "../notify.ts";
 import { assembleMidiTake, type MidiTakeCommit } from "./assembleMidiTake.ts";
 import { forgetMidiTake, type KeptMidiTake, keepMidiTake } from "./keptMidiTakes.ts";
 import type { FinishedMidiTake } from "./midiTake.ts";
+import { chosenBeforeTake } from "./openTakeClip.ts";
 import { isBelowClips, RAISED_NOTES } from "./takeNotes.ts";
 import { isUserElsewhere } from "./userElsewhere.ts";
 
@@ -54,8 +56,11 @@ export async function removeTakeClip({ clipId, opening }: Pick<FinishedMidiTake,
   const clip = getAppView().entities.clips.get(clipId ?? "");
   // Notes of the agent or of another device aren't in the user's history.
   if (!clip || clip.ravoscript.trim() || !opening || !isNewestGesture(opening)) return;
+  const before = chosenBeforeTake.get(opening);
   try {
-    await deleteClip(clip.id, opening);
+    const deleted = deleteClip(clip.id, opening);
+    if (before) reopenInsteadOf(clip, before);
+    await deleted;
   } catch (error) {
     // Nothing of the take is lost by that.
     pageLogger.warn("[commitMidiTake] The empty clip of a take stays", error);

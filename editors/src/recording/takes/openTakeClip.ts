@@ -1,4 +1,4 @@
-import { getAppView } from "@corvane/page/appState";
+import { getAppView, readChosen } from "@corvane/page/appState";
 import { beginHistoryGesture, type HistoryGesture } from "@corvane/page/project/core";
 import { ensureEditableClip } from "@corvane/page/project/edit";
 import { getActiveMeter, listTrackClips } from "@corvane/page/project/read";
@@ -6,6 +6,9 @@ import { clipUnder } from "./replacedClip.ts";
 
 /** What undoes the clips that are still being stored, by their ids: the next take may begin before that is done. */
 const openings = new Map<string, HistoryGesture>();
+
+/** What the keys meant until the clip was shown. They do so again when nothing comes into it. */
+export const chosenBeforeTake = new WeakMap<HistoryGesture, ReturnType<typeof readChosen>>();
 
 /**
  * Shows the clip that the take goes to. A track without clips gets one at once, so that the notes can be seen. Answers
@@ -18,6 +21,7 @@ export async function openTakeClip(trackId: string, beat: number): Promise<Histo
   const initialStartBeat = Math.floor(beat / absoluteUnitsPerBar) * absoluteUnitsPerBar;
   const begun = clip && !clip.ravoscript.trim() ? openings.get(clip.id) : undefined;
   const gesture = begun ?? beginHistoryGesture("note-edit", { clipId: null, trackId });
+  if (!begun) chosenBeforeTake.set(gesture, readChosen());
   const opened = ensureEditableClip(trackId, {
     reason: "manual",
     preferredClipId: clip?.id,
