@@ -14,6 +14,8 @@ interface FocusPlace {
 interface LeftFocus {
   readonly element: Element;
   readonly wasTyping: boolean;
+  /** The last key wrote something there. */
+  readonly wasInWord: boolean;
   /** A list or a slider that the pointer has used: nothing was typed there, and all keys mean what they meant before. */
   readonly wasPointedAt: boolean;
   readonly wasInDialog: boolean;
@@ -31,26 +33,32 @@ const OWN_FOCUS = "[data-own-focus]";
 
 const HOLD_MS = 1500;
 
-let heldKeys: readonly string[] = [];
+/** "all" while somebody types on in a field that is gone. */
+let heldKeys: readonly string[] | "all" = [];
 let heldSince = 0;
 /** Where the focus has been, the newest last. */
 const places: FocusPlace[] = [];
 
 /** Whether a key must not become a command, since the focus has just been handed back. */
 export const isKeyHeld = ({ key, ctrlKey, altKey, metaKey, repeat }: KeyboardEvent): boolean =>
-  !ctrlKey && !altKey && !metaKey && heldKeys.includes(key) && (repeat || performance.now() - heldSince < HOLD_MS);
+  !ctrlKey &&
+  !altKey &&
+  !metaKey &&
+  (heldKeys === "all" || heldKeys.includes(key)) &&
+  (repeat || performance.now() - heldSince < HOLD_MS);
 
 /** Hands a focus that was lost back to where it came from, or to the neighbour of what is gone. */
 export function keepFocus(signal: AbortSignal): void {
   places.length = 0;
   let isPointerDown = false;
   let isTyping = false;
+  let isInWord = false;
   let isLeavingChoice = false;
   let left: LeftFocus | null = null;
 
   function look() {
     if (!left || !document.hasFocus()) return;
-    const { element, wasTyping, wasPointedAt, wasInDialog, wasInOwn } = left;
+    const { element, wasTyping, wasInWord, wasPointedAt, wasInDialog, wasInOwn } = left;
     left = null;
     if (wasInOwn && isUsable(element as HTMLElement)) return;
     const isLost = document.activeElement === null || document.activeElement === document.body;
@@ -60,7 +68,7 @@ export function keepFocus(signal: AbortSignal): void {
     const place = isLost && (same ?? findPlace(near, element, wasTyping) ?? before);
     // Without a ring, the keys stay the studio's. Who has left a field that is still there is done with it, and means nothing
     // by where the focus goes.
-    const isMeant = isGoingByTab() && !(wasTyping && element.isConnected);
+    const isMeant = isGoingByTab() && !wasInWord && !(wasTyping && element.isConnected);
     if (place) {
       place.focus({ preventScroll: true, focusVisible: isMeant });
       if (wasTyping && !wasPointedAt) goBackOnceUsable(element as HTMLElement, place);
@@ -71,7 +79,9 @@ export function keepFocus(signal: AbortSignal): void {
     if (!isLost && (!wasInDialog || activeElement?.closest(DIALOG))) return;
     const isSelection = activeElement?.closest(OWN_FOCUS) != null;
     if (wasPointedAt || isEditableTarget(activeElement)) return;
-    heldKeys = isSelection && !wasTyping ? ["Enter"] : ["Enter", "Backspace"];
+    // Others have deleted the track, for example, whose name is being typed: the rest of it is no command.
+    if (wasInWord && !element.isConnected) heldKeys = "all";
+    else heldKeys = isSelection && !wasTyping ? ["Enter"] : ["Enter", "Backspace"];
     heldSince = performance.now();
   }
   const listen = <Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void) =>
@@ -94,6 +104,7 @@ export function keepFocus(signal: AbortSignal): void {
     left = {
       element: target,
       wasTyping: isEditableTarget(target),
+      wasInWord: isEditableTarget(target) && isInWord,
       wasPointedAt: isLeavingChoice,
       wasInDialog: target.closest(DIALOG) !== null,
       wasInOwn,
@@ -104,6 +115,7 @@ export function keepFocus(signal: AbortSignal): void {
   listen("pointerdown", () => {
     isPointerDown = true;
     isTyping = false;
+    isInWord = false;
     left = null;
     heldKeys = [];
   });
@@ -134,8 +146,11 @@ export function keepFocus(signal: AbortSignal): void {
   }
   listen("keydown", (event) => {
     isTyping = true;
+    if (["Shift", "Control", "Alt", "Meta"].includes(event.key)) return;
+    isInWord = event.key.length === 1 && !event.ctrlKey && !event.metaKey;
     // Who goes on with other keys means the studio again.
-    if (!isKeyHeld(event) && !["Shift", "Control", "Alt", "Meta"].includes(event.key)) heldKeys = [];
+    if (!isKeyHeld(event)) heldKeys = [];
+    else if (heldKeys === "all") heldSince = performance.now();
   });
 }
 

@@ -370,6 +370,21 @@ test("a field that is greyed out while its value is taken over has the keys agai
   await expect.poll(hasFocus).toBe(true);
 });
 
+test("what is typed on in a field that others have taken away is no command", async () => {
+  await press("Tab", "Tab", "Tab", "9");
+  await page.locator("input").evaluate((field) => field.remove());
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Solo");
+  await takeLog();
+  for (const time of [1000, 2000]) {
+    await setTime(time);
+    await press("r", "x", "Space");
+  }
+  expect(await takeLog()).toEqual([]);
+  await setTime(4000);
+  await press("Space");
+  expect(await takeLog()).toEqual(["transport.play-stop key"]);
+});
+
 test("an undo in a number takes back what was typed there, or else what was done before", async () => {
   await page.evaluate(() => {
     document.querySelector("p")!.innerHTML = "<input type=number value=4>";
