@@ -12,7 +12,7 @@ import {
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import Database from "better-sqlite3";
-import { DamagedDatabaseError, noteDatabaseDamage } from "./databaseDamage.ts";
+import { DamagedDatabaseError, type DatabaseCheck, findDatabaseDamage, noteDatabaseDamage } from "./databaseDamage.ts";
 
 // All projects are in one file. Sound copies of it stand beside it, each named with its time.
 
@@ -100,19 +100,12 @@ export async function copyWhenDue(
 
 const copying = new Set<string>();
 
-/**
- * A database without any row in the table isn't worth going back to. The full check compares the indexes with their tables,
- * too, and takes half as long again.
- */
-export function isSoundDatabase(
-  path: string,
-  table = "project_state",
-  check: "quick_check" | "integrity_check" = "quick_check",
-): boolean {
+/** A database without any row in the table isn't worth going back to. */
+export function isSoundDatabase(path: string, table = "project_state", check: DatabaseCheck = "quick_check"): boolean {
   try {
     const db = new Database(path, { fileMustExist: true });
     try {
-      return db.pragma(`${check}(1)`, { simple: true }) === "ok" && hasRows(db, table);
+      return findDatabaseDamage(db, check) === undefined && hasRows(db, table);
     } finally {
       db.close();
     }

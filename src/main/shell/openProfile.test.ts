@@ -21,6 +21,7 @@ import {
   onDatabaseDamage,
   setUserDataDirectory,
 } from "../localProject/index.ts";
+import { serveLocalProject } from "../localProject/localProjectHandlers.ts";
 import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
 import { damageQuestion } from "./damagedProfile.ts";
 import { openProfile } from "./openProfile.ts";
@@ -187,6 +188,32 @@ it("takes from the copy only what can't be read in the damaged file, if the user
     "Quit",
   ]);
   expect((await names()).sort()).toEqual(["Later", "Song"]);
+});
+
+it("finds damage within a project's text, which the database doesn't see", async () => {
+  await makeProject("Song");
+  expect(await copy()).toBe(true);
+  const repository = getLocalProjectRepository();
+  repository.store.db.exec(
+    "UPDATE project_state SET working_snapshot_json = substr(working_snapshot_json, 1, 99) || char(1, 2, 3)",
+  );
+  await expect(copy(Date.now() + DAY)).rejects.toThrow("damaged");
+  closeLocalProjectRepository();
+
+  const tell = vi.fn();
+  onDatabaseDamage(database, tell);
+  const serve = serveLocalProject(getLocalProjectRepository, () => {}, { deepChecks: true });
+  const [{ projectId }] = await getLocalProjectRepository().listCatalogProjects();
+  await expect(serve("localproject/get-project-state", [projectId])).rejects.toThrow(
+    "The file that holds your projects",
+  );
+  expect(tell).toHaveBeenCalledOnce();
+  closeLocalProjectRepository();
+
+  const { message, opened } = open(0);
+  expect(await opened).toEqual({ locked: false });
+  expect(message.mock.lastCall?.[0].buttons[0]).toMatch(/^Open the copy of today/);
+  expect(await getLocalProjectRepository().getProjectState(projectId)).toMatchObject({ projectId });
 });
 
 it("offers no copy that has the same damage", async () => {

@@ -5,6 +5,7 @@ import {
   requireConfirmedRevision,
   requireEntityVersion,
 } from "@corvane/project-ops";
+import { parseProjectText } from "../../databaseDamage.ts";
 
 export interface OperationRow {
   readonly id: string;
@@ -24,7 +25,7 @@ export interface OperationRow {
 
 export function rowToOperation(row: OperationRow): LocalProjectOperation {
   if (!isClockValue(row.operation_time)) throw new Error(`Operation "${row.id}" has no valid operation_time`);
-  const ops: ProjectOperation[] = JSON.parse(row.ops_json);
+  const ops: ProjectOperation[] = parseProjectText(row.ops_json);
   return {
     id: row.id,
     projectId: row.project_id,

@@ -1,9 +1,10 @@
 import { type EngineProjectSnapshot, requireEntityVersion, sameAsset, usedProjectAssets } from "@corvane/project-ops";
 import { type ProjectAssetReference, projectAssetReferenceSchema } from "@corvane/sound-catalog";
+import { parseProjectText } from "../../databaseDamage.ts";
 
 /** The bytes of a text column, read with `CAST(… AS BLOB)`, come out of the database several times faster. */
 export function parseStoredSnapshot(json: string | Buffer): EngineProjectSnapshot {
-  return checkSnapshot(JSON.parse(json.toString()));
+  return checkSnapshot(parseProjectText(json.toString()));
 }
 
 /**
