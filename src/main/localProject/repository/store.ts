@@ -28,6 +28,11 @@ export class LocalProjectStore {
   readonly pendingOperations: PendingOperationCache;
   readonly historySteps = new HistoryStepCache();
   readonly carriedSteps = new CarriedSteps();
+  /**
+   * Of each project the latest entry that a gesture may go on in. One from an earlier start takes in nothing more: another
+   * copy of this data may have sent it since, and what came in later would count as sent, too.
+   */
+  readonly growingEntries = new Map<string, string>();
   readonly resolvedCommandOutcomes = new Map<string, ResolvedCommandTally>();
   readonly recoveryOutcomes = new Map<string, RecoveryCounts>();
   /**

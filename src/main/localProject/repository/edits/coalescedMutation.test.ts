@@ -1,7 +1,9 @@
-import { entityVersion, type ProjectOperation } from "@corvane/project-ops";
+import { dirname } from "node:path";
+import { confirmedRevision, entityVersion, type ProjectOperation } from "@corvane/project-ops";
 import * as fc from "fast-check";
 import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
+import { openTestStore } from "../../testing/openTestStore.ts";
 import {
   insertLogEntry,
   PROJECT_ID,
@@ -13,10 +15,12 @@ import {
   testTrack,
 } from "../../testing/projects.ts";
 import { openSeededStore, storedRows } from "../../testing/seededStore.ts";
+import { close } from "../openStore.ts";
 import { loadPendingOperations } from "../operationLog.ts";
 import { getProjectState } from "../projectState.ts";
 import { setReplayBasis } from "../replayBasis.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { confirmOperation } from "../sync/confirmation.ts";
 import { markOutboxConflict } from "../sync/outboxReports.ts";
 import { applyCoalescedLocalMutation, type CoalescedLocalMutationInput } from "./coalescedMutation.ts";
 import { applyLocalMutation } from "./localMutation.ts";
@@ -219,6 +223,23 @@ describe("a request gets an entry of its own", () => {
     expect(second.operation.id).not.toBe(first.operation.id);
     expect(second.outbox?.coalesceKey).toBe(input?.coalesceKey ?? "gesture");
     expect(second.state.workingSnapshot.project.tempo).toBe(101);
+  });
+
+  it("when the gesture's entry is from an earlier start, since a copy of the data may have sent it", () => {
+    const copied = openSeededStore();
+    applyGesture(copied, "first", [tempo(100)]);
+    close(copied);
+    const store = openTestStore(dirname(copied.db.name));
+    applyGesture(store, "second", [tempo(101)]);
+    const remoteRevision = confirmedRevision(getProjectState(store, PROJECT_ID)!.confirmedRevision + 1);
+    confirmOperation(store, {
+      projectId: PROJECT_ID,
+      clientOpId: "first",
+      remoteRevision,
+      ops: [tempo(100)],
+      source: "http",
+    });
+    expect(getProjectState(store, PROJECT_ID)?.workingSnapshot.project.tempo).toBe(101);
   });
 
   it("when what the gesture builds on is in conflict", () => {

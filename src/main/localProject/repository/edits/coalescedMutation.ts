@@ -100,7 +100,8 @@ function planMerge(store: LocalProjectStore, input: CoalescedLocalMutationInput)
   if (!candidate || readEntryGuardPolicy(candidate.operation) !== guardPolicy) return null;
   // What others have made since the gesture's earlier edits would be told apart no more when these are undone.
   if (store.carriedSteps.has(projectId, candidate.operation.id)) return null;
-  const { localSequence, ops } = candidate.operation;
+  const { id, localSequence, ops } = candidate.operation;
+  if (store.growingEntries.get(projectId) !== id) return null;
   const pending = loadPendingOperationsForFold(store, projectId);
   if (pending.at(-1)?.localSequence !== localSequence) return null;
   if (localSequence <= (activePublicationFence(store, projectId) ?? 0)) return null;

@@ -88,6 +88,7 @@ export function recordNewMutation(
     operationTime: now,
   };
   const outbox = insertPendingEntry(store, entry, coalesceKey);
+  if (coalesceKey) store.growingEntries.set(projectId, entry.id);
   const state = storeMutatedProject(store, mutation, entry, requiredAssetIds);
   const shown = { ...state, workingSnapshot: mutation.touched };
   return {
