@@ -1,5 +1,7 @@
 import type { OperationMetadata } from "@corvane/agent";
 import {
+  AUDIO_CLIP_TIME_EPSILON_SECONDS,
+  type AudioClipStateV1,
   carryChange,
   carrySound,
   type EngineProjectSnapshot,
@@ -12,6 +14,7 @@ import {
   type SharedSettings,
   selectById,
   settingsWrittenBy,
+  sourceWindowEnd,
   type TrackRecord,
   valuesEqual,
 } from "@corvane/project-ops";
@@ -49,26 +52,33 @@ export function levelPiecesOfOthers(
   const receipt = ops.some(setsSound) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
   const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
-  const levels = new Map<string, number>();
-  for (const { id, audioState } of Object.values(after.clips)) {
+  const levelled = Object.values(after.clips).flatMap(({ id, audioState }) => {
     const earlier = before.clips[id]?.audioState;
-    if (!audioState || !earlier || earlier.gainDb === audioState.gainDb) continue;
-    for (const piece of piecesOf(id)) if (!after.clips[piece]) levels.set(piece, audioState.gainDb);
-  }
-  if (levels.size === 0) return ops;
+    const isSet = audioState && earlier && earlier.gainDb !== audioState.gainDb;
+    return isSet ? { audioState, pieces: piecesOf(id).filter((piece) => !after.clips[piece]) } : [];
+  });
+  const pieces = new Set(levelled.flatMap((clip) => clip.pieces));
+  if (pieces.size === 0) return ops;
   // An earlier plan may have set some: others may have trimmed those since.
   const isPlanned = (op: ProjectOperation) =>
-    setsSound(op) && levels.has(op.clipId) && Object.keys(op.patch).every((field) => field === "audioState");
+    setsSound(op) && pieces.has(op.clipId) && Object.keys(op.patch).every((field) => field === "audioState");
   const own = ops.filter((op) => !isPlanned(op));
-  const levelled = selectById(live.clips, [...levels.keys()]).flatMap(({ id, audioState }): ProjectOperation[] => {
+  const withPieces = selectById(live.clips, [...pieces]).flatMap(({ id, audioState }): ProjectOperation[] => {
     const trimmed = own.filter(setsSound).findLast(({ clipId }) => clipId === id)?.patch.audioState;
     const state = trimmed ?? audioState;
-    return state
-      ? [{ type: "clip.update", clipId: id, patch: { audioState: { ...state, gainDb: levels.get(id)! } } }]
-      : [];
+    // What was cut off here before, too, was no longer part of what was set.
+    const clip = state && levelled.find((each) => each.pieces.includes(id) && playSameSound(each.audioState, state));
+    if (!clip) return [];
+    const { gainDb } = clip.audioState;
+    return [{ type: "clip.update", clipId: id, patch: { audioState: { ...state, gainDb } } }];
   });
-  return [...own, ...levelled];
+  return [...own, ...withPieces];
 }
+
+/** Whether a part of their sound is the same. */
+const playSameSound = (one: AudioClipStateV1, other: AudioClipStateV1): boolean =>
+  Math.max(one.sourceStartSeconds, other.sourceStartSeconds) + AUDIO_CLIP_TIME_EPSILON_SECONDS <
+  Math.min(sourceWindowEnd(one), sourceWindowEnd(other));
 
 const setsSound = (op: ProjectOperation): op is OperationOf<"clip.update"> =>
   op.type === "clip.update" && !!op.patch.audioState;

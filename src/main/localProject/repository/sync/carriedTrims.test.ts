@@ -251,3 +251,20 @@ it("sets a recording's level also in the part that another device has cut off it
     [0, 0],
   ]);
 });
+
+it.each([2, 4, 6])(
+  "leaves the level of an end that was cut off here before, when another device cuts at %i",
+  (splitBeat) => {
+    const [here, there] = openDevices(take);
+    here.edit([split(take)], "latest");
+    const { audioState } = here.state.workingSnapshot.clips[0]!;
+    here.edit(
+      [{ type: "clip.update", clipId: take.id, patch: { audioState: { ...audioState!, gainDb: -6 } } }],
+      "latest",
+    );
+    there.edit([{ type: "clip.split", clipId: take.id, splitBeat, createdClipId: testId(301) }], "latest");
+    exchange(there, here, here, there);
+    const levels = there.state.workingSnapshot.clips.map((clip) => [clip.startBeat, clip.audioState?.gainDb]);
+    expect(levels.sort()).toEqual([...new Set([0, splitBeat, 4])].sort().map((beat) => [beat, beat < 4 ? -6 : 0]));
+  },
+);
