@@ -590,8 +590,11 @@ it("no sound is thrown away, whatever is known of its place, and gaps before its
   const counted = await bringBack(8);
   expect(counted).toMatchObject({ clip: { startBeat: 8, audioState: { sourceStartSeconds: 2 } }, told: [isBack] });
   const again = await bringBack(8, { lastGapSeconds: 3 });
-  const replaces = expect.stringContaining(`replaced “${counted.clip!.name}”`);
-  expect(again.told).toEqual([replaces, expect.stringContaining("short gaps"), isBack]);
+  // Another one may have been recorded there since.
+  const hasOwnTrack = expect.stringContaining("Something else lies in your take's place.");
+  expect(again.told).toEqual([hasOwnTrack, expect.stringContaining("short gaps"), isBack]);
+  expect(again.clip).toMatchObject({ startBeat: 8, trackId: expect.not.stringContaining(testId(1)) });
+  expect(getAppView().entities.clips.get(counted.clip!.id)).toEqual(counted.clip);
   const early = await bringBack(500);
   expect(early.clip).toMatchObject({ startBeat: 500, audioState: { sourceStartSeconds: 0 } });
   expect(early.told[0]).toContain("ended as it began");

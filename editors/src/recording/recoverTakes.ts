@@ -31,7 +31,7 @@ export async function recoverTakes(projectId: string, notify: Notify): Promise<v
     for (const take of answer.takes) {
       if (!isOpen()) return;
       if (take.ok) {
-        const named = { ...take, clipName: take.importResult.clipName };
+        const named = { ...take, clipName: take.importResult.clipName, isLeftBehind: true };
         await attempt(async () => tell(await commitAudioTake({ ...named, ...readTakeLine(named) }, notify)), notify);
       } else notify("error", take.error);
     }

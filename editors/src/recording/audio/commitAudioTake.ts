@@ -13,7 +13,7 @@ import {
   type UserPlace,
 } from "@corvane/page/project/edit";
 import { listTrackClips } from "@corvane/page/project/read";
-import { type ClipRecord, isAudioTrack } from "@corvane/project-ops";
+import { AUDIO_CLIP_BEAT_EPSILON, type ClipRecord, isAudioTrack, type TrackRecord } from "@corvane/project-ops";
 import { readPeakCacheFromBridge } from "../../arrangement/waveform/peakCache.ts";
 import type { Notify } from "../notify.ts";
 import { isUserElsewhere } from "../takes/userElsewhere.ts";
@@ -24,7 +24,10 @@ import { forgetTakeLine } from "./keptTakeLine.ts";
 import { missingSound } from "./missingSound.ts";
 import type { TakeLine } from "./takeLine.ts";
 
-interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLine {}
+interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLine {
+  /** It comes back later. What lies in its place may have been recorded since, so it replaces nothing. */
+  readonly isLeftBehind?: boolean;
+}
 
 const STRAY =
   "The recording ended as it began. Its clip has all sound that there is, and lies where the track had room.";
@@ -61,10 +64,16 @@ export async function commitAudioTake(
     ? beginWithFirstHit(placed, { peaks, durationSeconds, tempo, earliestBeat, clipStarts })
     : placed;
   const endBeat = findPlayedEnd(placed, take);
+  const isPlaceTaken =
+    take.isLeftBehind && !placed.isStray && clipsBefore.some((clip) => overlaps(clip, placement.startBeat, endBeat));
+  const known = getAppView().entities.tracks.get(take.trackId);
+  const hasTrack = known !== undefined && isAudioTrack(known);
   const inBackground = !isStillThere() || isUserElsewhere(take.trackId);
+  let newTrack: TrackRecord | null = null;
   let trackId: string;
   try {
-    trackId = await findAudioTrack(take.trackId, { inBackground, gesture }, notify);
+    if (isPlaceTaken || !hasTrack) newTrack = await createAudioTrack({ inBackground, gesture });
+    trackId = newTrack?.id ?? take.trackId;
     const startBeat = placed.isStray ? findRoom(trackId, placed, tempo) : placement.startBeat;
     const place = { ...placement, startBeat, endBeat };
     const sound = { trackId, importResult, requestKey };
@@ -75,6 +84,10 @@ export async function commitAudioTake(
   const { projectId, entities } = getAppView();
   const replaced = projectId === take.projectId ? clipsBefore.filter(({ id }) => !entities.clips.has(id)) : [];
   await forget(take);
+  if (newTrack) {
+    const reason = hasTrack ? "Something else lies in your take's place." : "The track of your take was deleted.";
+    notify("info", `${reason} The take is on the new track "${newTrack.name}".`);
+  }
   if (placed.isStray) notify("info", STRAY);
   else if (endSeconds !== null) {
     notify(
@@ -88,24 +101,15 @@ export async function commitAudioTake(
   return trackId;
 }
 
+const overlaps = ({ startBeat, lengthBeats }: ClipRecord, from: number, to: number): boolean =>
+  startBeat < to - AUDIO_CLIP_BEAT_EPSILON && startBeat + lengthBeats > from + AUDIO_CLIP_BEAT_EPSILON;
+
 const findRoom = (trackId: string, { startBeat, sourceDurationSeconds }: AudioTakePlacement, tempo: number): number =>
   findFreeClipStart({
     preferredStartBeat: startBeat,
     lengthBeats: durationSecondsToBeats(sourceDurationSeconds, tempo),
     existingClips: listTrackClips(getAppView(), trackId),
   });
-
-async function findAudioTrack(
-  trackId: string,
-  options: Parameters<typeof createAudioTrack>[0],
-  notify: Notify,
-): Promise<string> {
-  const known = getAppView().entities.tracks.get(trackId);
-  if (known && isAudioTrack(known)) return trackId;
-  const track = await createAudioTrack(options);
-  notify("info", `The track of your take was deleted. The take is on the new track "${track.name}".`);
-  return track.id;
-}
 
 /** A take that isn't forgotten is only looked at once more when its project opens: its clip is there already. */
 async function forget(take: StoppedAudioTake): Promise<void> {
