@@ -324,6 +324,9 @@ export class ChatSessionRegistry {
       getModelRequest: () => this.#deps.getModelRequest?.() ?? {},
       loadChats: (id) => chatStore.getState().loadChats(id),
       refreshChatList: (project, chat) => defaultRefreshChatList(chatStore, project, chat),
+      onMessagesReceived(messages) {
+        for (const { id } of messages) chatStore.getState().endSending(id);
+      },
       onRecordUserMessage: (message) => chatActivityStore.getState().recordUserMessage(message),
     } satisfies Partial<AgentChatSessionConfig>;
   }

@@ -43,6 +43,8 @@ export interface AgentChatSessionConfig extends ChatOfProject {
   onPianoRollFocus?(trackId: unknown, reason: unknown): void;
   onSelectTrack?(trackId: unknown): void;
   onMessagesReloaded?(messages: readonly ChatMessage[]): void;
+  /** The service has got these, and keeps them where the chat is its own. */
+  onMessagesReceived?(messages: readonly ChatMessage[]): void;
   onPersistMessages?(chatId: string, messages: readonly ChatMessage[]): Promise<void>;
   readonly replaceTaskList?: ReplaceTaskList;
   /** Marks the tasks in progress as paused. */

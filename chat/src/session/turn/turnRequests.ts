@@ -146,6 +146,7 @@ export class TurnRequests {
     this.#core.compaction.beginRequest();
     this.isAnswered = false;
     const reply = await this.#parts().telemetry.executeFetch(fetchFromService, url, init);
+    if (reply.ok) this.#core.config.onMessagesReceived?.(this.#core.messages);
     // The answer to a request that was stopped says nothing about the next one.
     if (init?.signal?.aborted) return reply;
     this.isAnswered = reply.ok;

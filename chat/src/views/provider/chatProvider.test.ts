@@ -789,14 +789,42 @@ it("gives a message back that was stopped, or left behind, before it was sent", 
   expect(shown(chatId)).toEqual(["Old"]);
 });
 
-it("has what was written and stands in no conversation yet when the page is loaded anew", async () => {
+/** What it answers ends the page, and loads the next one. */
+function keepTexts(): () => void {
   const kept = new Map<string, string>();
   const setItem = (key: string, value: string) => void kept.set(key, value);
   vi.stubGlobal("localStorage", { getItem: (key: string) => kept.get(key) ?? null, setItem });
-  const reload = () => {
+  return () => {
     loadPageAnew();
     chatStore.setState({ ...NO_DRAFTS, ...readUnsentTexts(studio.user.id) });
   };
+}
+
+it("gives a message back that was shown, but never reached the service, when the page is loaded anew", async () => {
+  const reload = keepTexts();
+  const chatId = await serviceChat("before", "yes");
+  await open(chatId);
+  const ask = globalThis.fetch;
+  let isOnline = false;
+  vi.stubGlobal("fetch", async (url: string, init?: RequestInit) => {
+    if (!isOnline && String(url).endsWith("/agent/chat")) throw new TypeError("Failed to fetch");
+    return ask(url, init);
+  });
+  write(chatId, "A long idea");
+  await send();
+  expect([shown(chatId), draft(chatId)]).toEqual([["before", "yes", "A long idea"], undefined]);
+  reload();
+  isOnline = true;
+  await open(chatId);
+  expect([shown(chatId), draft(chatId)]).toEqual([["before", "yes"], "A long idea"]);
+
+  await send();
+  expect(await stored(chatId)).toContain("A long idea");
+  await vi.waitUntil(() => chatStore.getState().sendingByMessageId.size === 0);
+});
+
+it("has what was written and stands in no conversation yet when the page is loaded anew", async () => {
+  const reload = keepTexts();
   const chatId = await storedChat("Old");
   await open(chatId);
   const created = Promise.withResolvers<void>();

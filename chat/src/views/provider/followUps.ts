@@ -163,7 +163,7 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
       } else returnFollowUpToComposer(chatId, followUp, [], messagesOf(chatId));
     } finally {
       session?.setMessages(withoutOptimisticMessage(messageId));
-      chats().endSending(messageId);
+      if (!isSent) chats().endSending(messageId);
       starting.delete(chatId);
     }
     // Its turn may have been stopped by now, with the next message waiting.

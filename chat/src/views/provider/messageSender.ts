@@ -140,7 +140,9 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
       return isGone;
     } finally {
       if (hasTakenDraft && !isGone) giveDraftBack(message, isShown(chatId, messageId));
-      endSending(messageId);
+      // Only the service keeps its own chats, and it may get the message later: what it has got ends by itself.
+      const isService = persistenceModeOf(projectId, chatId) === "server";
+      if (!(isGone && isService && isShown(chatId, messageId))) endSending(messageId);
     }
   };
 
