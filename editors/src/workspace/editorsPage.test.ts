@@ -680,6 +680,17 @@ it("moves the ring between notes, clips and tracks when an undo or a menu gives 
   await becomes(() => page.locator(".track-name:focus-visible").textContent(), "Rhodes");
 });
 
+it("shows by the ring that an undone note has the keys, though a clip was clicked since", async () => {
+  const script = () => probe<string>(`view().entities.clips.get("${SHOWN_CLIP}").ravoscript`);
+  const before = await script();
+  await clip(SHOWN_CLIP).click();
+  for (const keys of ["Control+Alt+3", "ArrowUp", "Enter"]) await page.keyboard.press(keys);
+  await vi.waitFor(async () => expect(await script()).not.toBe(before));
+  await clip(id(303)).click();
+  await probe("undo()");
+  await becomes(() => page.evaluate(() => document.querySelector(":focus-visible")?.ariaLabel), "Notes");
+});
+
 // The last one: the engine plays the project that was opened last, whichever page did so.
 it("goes on by Tab at the first track of a song", async () => {
   const blank = await pages.open();

@@ -18,3 +18,14 @@ export function takeRingAlong(): void {
   const { areTracksMeant, workspaceFocusTarget } = shellStore.getState();
   if (isRingInEditor() && !areTracksMeant) focusEditor(workspaceFocusTarget, true);
 }
+
+/**
+ * For who hasn't gone from the clips to the notes, but was led there. Only the ring shows that the keys mean these: their clip
+ * is highlighted as before.
+ */
+export function showKeysOfNotes(): void {
+  const { areTracksMeant, workspaceFocusTarget } = shellStore.getState();
+  const focused = document.activeElement;
+  const isAtClips = focused === document.body || focused?.closest(EDITORS.arrangement);
+  if (isAtClips && !areTracksMeant && workspaceFocusTarget === "piano-roll") focusEditor("piano-roll", true);
+}

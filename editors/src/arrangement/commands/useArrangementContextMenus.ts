@@ -8,7 +8,7 @@ import {
   useWorkspaceContextMenu,
 } from "@corvane/page/ui/menu/contextMenu";
 import { type MouseEvent, useCallback } from "react";
-import { takeRingAlong } from "../../workspace/focusEditor.ts";
+import { showKeysOfNotes } from "../../workspace/focusEditor.ts";
 import { type ClipMenuPayload, chooseClip, clipContextMenuSections } from "../clips/clipContextMenu.ts";
 import { useTrackActions } from "../headers/trackActions.ts";
 import { takeKeys } from "../takeKeys.ts";
@@ -42,7 +42,7 @@ export function useArrangementContextMenus(
           createEmptyClip(...place).catch((error) => warn(error, "Failed to create clip"));
         },
         // By then the menu has handed the focus back.
-        goOnInNotes: () => void requestAnimationFrame(takeRingAlong),
+        goOnInNotes: () => void requestAnimationFrame(showKeysOfNotes),
       });
     },
     [warn, reveal],

@@ -6,7 +6,7 @@ import { useLatest } from "@corvane/page/ui";
 import type { ClipRecord } from "@corvane/project-ops";
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
-import { isRingInEditor, takeRingAlong } from "../../workspace/focusEditor.ts";
+import { isRingInEditor, showKeysOfNotes, takeRingAlong } from "../../workspace/focusEditor.ts";
 import { focusTrackName } from "../headers/focusTrackName.ts";
 import type { TrackRow } from "../layout/trackRows.ts";
 import type { ArrangementScrollX } from "./useArrangementScrollX.ts";
@@ -134,8 +134,10 @@ function useRevealNewClips(
     const revealSoon = (clipIds: readonly string[]) => afterNextFrame(() => revealOneOf(findClips(clipIds)));
     const endings = [
       onClipMade((clipId) => revealSoon([clipId])),
-      onHistoryApplied(({ label, scope, shownClips, isOnOtherTrack }) => {
+      onHistoryApplied(({ label, scope, shownClips, isOnOtherTrack, chosenBefore }) => {
         takeRingAlong();
+        // The notes may still have to be drawn.
+        if (chosenBefore.workspaceFocusTarget === "arrangement") afterNextFrame(showKeysOfNotes);
         // It is opened, and Delete may mean it.
         if (label === "note-edit" && scope?.clipId) revealSoon([scope.clipId]);
         if (label !== "arrangement") return;

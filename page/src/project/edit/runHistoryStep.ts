@@ -8,7 +8,7 @@ import {
 } from "@corvane/agent";
 import { type ClipRecord, type HistoryStepBasis, swapStepSides } from "@corvane/project-ops";
 import { type AppView, getAppView } from "../../appState/appView.ts";
-import { readChosen, restoreChosen } from "../../appState/chosen.ts";
+import { type Chosen, readChosen, restoreChosen } from "../../appState/chosen.ts";
 import { chosenClipIdOf } from "../../appState/selectionSlice.ts";
 import { messageOf } from "../../log/messageOf.ts";
 import { createEventChannel } from "../../store/eventChannel.ts";
@@ -46,6 +46,8 @@ export interface HistoryApplied {
   readonly isOnOtherTrack: boolean;
   /** What there was until then. */
   readonly before: AppView;
+  /** What the keys meant until then. */
+  readonly chosenBefore: Chosen;
 }
 
 const historyApplied = createEventChannel<HistoryApplied>("historyApplied");
@@ -109,7 +111,8 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
         const { label, scope } = entry;
         const isOnOtherTrack = getAppView().trackId !== view.trackId;
         const shownClips = findShownClips(view, createdClipIds);
-        historyApplied.emit({ label, scope, direction, createdClipIds, shownClips, isOnOtherTrack, before: view });
+        const were = { before: view, chosenBefore: chosen };
+        historyApplied.emit({ label, scope, direction, createdClipIds, shownClips, isOnOtherTrack, ...were });
       },
     });
   const restoring = submit(named);
