@@ -11,7 +11,7 @@ import {
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 
-/** A clip with notes that was cut off another one. */
+/** A clip that was cut off another one. */
 export interface CutPiece {
   readonly id: string;
   readonly sourceId: string;
