@@ -51,7 +51,8 @@ export const finalizationSchema = z.object({
   requiredAssetIds: z.array(z.string()),
 });
 
-const ALREADY_PUBLISHED = "This project is published already.";
+// By another device, which may have gone on with it since.
+const ALREADY_PUBLISHED = "This project is published already. Duplicate it, and publish the copy.";
 
 export function preparePublication(
   db: ServiceDatabase,
