@@ -63,13 +63,13 @@ export async function loadProjects(access: ProjectAccess): Promise<void> {
   setLoading(true);
   const userId = getAuthenticatedUserId();
   try {
-    const { list, entries } = hasLocalProjectBridge()
+    const { list, entries, listedAtService } = hasLocalProjectBridge()
       ? await loadLocalFirst(access)
-      : { list: await listServiceProjects(), entries: [] };
+      : await loadFromService();
     // Somebody else may have signed in meanwhile, who has a list of their own.
     if (getAuthenticatedUserId() === userId) {
       storeProjectList(access, list);
-      access.set({ projectsLoadedForUserId: userId });
+      access.set({ projectsLoadedForUserId: userId, listedAtService });
       void sendWaitingEdits(entries);
     }
   } catch (error) {
@@ -78,9 +78,27 @@ export async function loadProjects(access: ProjectAccess): Promise<void> {
   setLoading(false);
 }
 
-interface LoadedCatalog {
+/** Loads the projects if others have come, gone or been renamed at the hosted service since they were last loaded. */
+export async function followServiceProjects(access: ProjectAccess): Promise<void> {
+  try {
+    const { projects } = await getAgentApiService().listProjects();
+    if (namesOf(projects) !== access.get().listedAtService) await loadProjects(access);
+  } catch (error) {
+    pageLogger.debug("[ProjectSlice] The hosted service couldn't be asked for its projects:", error);
+  }
+}
+
+const namesOf = (projects: readonly { readonly id: string; readonly name: string }[]): string =>
+  JSON.stringify(projects.map(({ id, name }) => `${id} ${name}`).sort());
+
+interface LoadedCatalog extends Pick<ProjectState, "listedAtService"> {
   readonly list: readonly ProjectItem[];
   readonly entries: readonly CatalogEntry[];
+}
+
+async function loadFromService(): Promise<LoadedCatalog> {
+  const list = await listServiceProjects();
+  return { list, entries: [], listedAtService: namesOf(list) };
 }
 
 async function loadLocalFirst(access: ProjectAccess): Promise<LoadedCatalog> {
@@ -93,11 +111,11 @@ async function loadLocalFirst(access: ProjectAccess): Promise<LoadedCatalog> {
     const own = (await mergeCloudProjectList(listed)).filter(belongsToSignedInUser);
     access.set({ goneProjectIds: findGone(own, listed) });
     const entries = withoutGone(access, own);
-    return { entries, list: await itemsOf(entries, listed) };
+    return { entries, list: await itemsOf(entries, listed), listedAtService: namesOf(listed) };
   } catch (error) {
     pageLogger.warn("[ProjectSlice] Cloud project list unavailable; using local catalog", error);
     const entries = await listOwnEntries(access);
-    return { entries, list: await itemsOf(entries) };
+    return { entries, list: await itemsOf(entries), listedAtService: null };
   }
 }
 

@@ -152,6 +152,27 @@ it("lists what was deleted on another device only where it is still there", asyn
   expect(listed()).not.toContain(project.id);
 });
 
+it("finds what another device has published or renamed without loading the list each time", async () => {
+  const { project } = await account.api.bootstrapProject("From elsewhere");
+  const follow = projects().followServiceProjects;
+  const nameOf = () => projects().projects.find(({ id }) => id === project.id)?.name;
+  await follow();
+  expect(nameOf()).toBe("From elsewhere");
+  const { projects: before } = projects();
+  await follow();
+  expect(projects().projects).toBe(before);
+  await account.api.updateProject(project.id, { name: "Renamed elsewhere" });
+  await follow();
+  expect(nameOf()).toBe("Renamed elsewhere");
+  // What was listed without the service is only what this device has.
+  studio.network.set("down");
+  await projects().loadProjects();
+  const { projects: own } = projects();
+  studio.network.set("up");
+  await follow();
+  expect(projects().projects).not.toBe(own);
+});
+
 it("brings a project back that couldn't be deleted", async () => {
   const { id } = await projects().createProject("Kept");
   await open(id);

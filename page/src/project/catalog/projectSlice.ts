@@ -7,7 +7,7 @@ import { updateProject } from "../core/commands/updateProject.ts";
 import { deleteProject, retryPendingCloudDeletes } from "./deleteProject.ts";
 import { bootstrapProjectWithChat, createProject, duplicateProject, toProjectItem } from "./newProjects.ts";
 import { clearActiveProject, setProject } from "./openProject.ts";
-import { addProjectItem, loadProjects } from "./projectList.ts";
+import { addProjectItem, followServiceProjects, loadProjects } from "./projectList.ts";
 import type { ProjectState } from "./projectState.ts";
 import { publicationActions } from "./publicationActions.ts";
 
@@ -19,6 +19,7 @@ export const { slice: projectSlice, store: projectStore } = defineStoreSlice<Pro
       projects: [],
       projectsLoadedForUserId: null,
       goneProjectIds: new Set(),
+      listedAtService: null,
       projectPublicationInFlight: new Map(),
       pendingPublicationBlockedFix: null,
 
@@ -26,6 +27,7 @@ export const { slice: projectSlice, store: projectStore } = defineStoreSlice<Pro
         if (!sessionStore.getState().projectId) initializationStore.getState().setBootstrapStatus("selecting");
         return loadProjects(access);
       },
+      followServiceProjects: () => followServiceProjects(access),
       createProject: (name) => createProject(access, name),
       duplicateProject: (sourceProjectId, name) => duplicateProject(access, sourceProjectId, name),
       adoptImportedProject: (entry) => addProjectItem(access, toProjectItem(entry)),

@@ -29,6 +29,8 @@ export interface ProjectState {
   projectsLoadedForUserId: string | null;
   /** Never opened on this device, and no longer at the service when it was last asked: there is nothing to open. */
   goneProjectIds: ReadonlySet<string>;
+  /** Ids and names of what the hosted service had when the list was last loaded; null when it couldn't be asked. */
+  listedAtService: string | null;
   /** By project: whether it is being published at this moment. */
   projectPublicationInFlight: ReadonlyMap<string, boolean>;
   /** Where to go once the project is ready. */
@@ -36,6 +38,8 @@ export interface ProjectState {
 
   /** Never fails: without the hosted service, the list is what this device has. */
   loadProjects(): Promise<void>;
+  /** The same, but only when another device has published, renamed or deleted something since. */
+  followServiceProjects(): Promise<void>;
   createProject(name?: string): Promise<ProjectItem>;
   duplicateProject(sourceProjectId: string, name?: string): Promise<ProjectItem>;
   /** Takes in a project that the store has just got from a file. */

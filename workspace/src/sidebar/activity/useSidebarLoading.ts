@@ -1,9 +1,12 @@
 import { chatActivityStore } from "@corvane/chat/state";
 import { pageLogger } from "@corvane/page/log";
 import { projectStore } from "@corvane/page/project/catalog";
-import { sessionStore, useAuth } from "@corvane/page/session";
+import { getAuthenticatedUserId, sessionStore, useAuth } from "@corvane/page/session";
 import { useEffect, useState } from "react";
 import { loadOpenChats, loadOtherChats } from "./loadChats.ts";
+
+/** For so long at most, a project that was published on another device is missing here. */
+const OTHER_DEVICES_MS = 15_000;
 
 interface ProjectsLoad {
   /** The first load runs. */
@@ -39,6 +42,11 @@ export function useSidebarLoading(isOpen: boolean): ProjectsLoad {
     window.addEventListener("focus", loadProjects);
     return () => window.removeEventListener("focus", loadProjects);
   }, []);
+  useEffect(() => {
+    // Whoever works on two devices side by side leaves neither window.
+    const timer = setInterval(followOtherDevices, OTHER_DEVICES_MS);
+    return () => clearInterval(timer);
+  }, []);
   // Another user has other chats.
   useEffect(() => {
     if (!openId) return undefined;
@@ -53,6 +61,10 @@ export function useSidebarLoading(isOpen: boolean): ProjectsLoad {
     return () => leaving.abort();
   }, [projects, openId, userId]);
   return { isLoading: !hasLoaded, hasLoaded };
+}
+
+function followOtherDevices(): void {
+  if (!document.hidden && getAuthenticatedUserId() !== null) void projectStore.getState().followServiceProjects();
 }
 
 async function loadProjects(): Promise<void> {
