@@ -103,7 +103,7 @@ it("takes in new projects on top, drops deleted ones, and forgets who hasn't wri
   expect([users.includes("user 1"), users.slice(-2)]).toEqual([false, ["user 0", "another"]]);
 });
 
-it("shows no agent at work where the end of the studio has broken it off", () => {
+it("shows an agent at work only while it is, also where the end of its run isn't written", () => {
   const run = {
     runId: "r",
     lifecycle: "running",
@@ -113,11 +113,12 @@ it("shows no agent at work where the end of the studio has broken it off", () =>
     terminalAt: null,
   } as const;
   const card = { projectId: "p", latestRun: run };
-  expect(presentRun(card, "p")).toBe(run);
-  expect(presentRun(card, "another")).toMatchObject({ lifecycle: "interrupted", needsApproval: false });
-  expect(presentRun({ ...card, latestRun: { ...run, isAsking: true } }, "another")).toBeNull();
+  expect(presentRun(card, "p", true)).toBe(run);
+  expect(presentRun(card, "p", false)).toBeNull();
+  expect(presentRun(card, "another", false)).toMatchObject({ lifecycle: "interrupted", needsApproval: false });
+  expect(presentRun({ ...card, latestRun: { ...run, isAsking: true } }, "another", false)).toBeNull();
   const ended = { ...run, lifecycle: "completed" } as const;
-  expect(presentRun({ ...card, latestRun: ended }, "another")).toBe(ended);
+  expect(presentRun({ ...card, latestRun: ended }, "another", false)).toBe(ended);
 });
 
 it("lists the open project's chats on this device while the service can't be asked", () => {

@@ -192,6 +192,15 @@ it("runs the tools of a reply, goes on with their results, and ends the run", as
   expect(generating.mock.calls.flat().at(-1)).toBe(false);
 });
 
+it("writes the end of a run as soon as it can", async () => {
+  const runRecorder = new AgentRunRecorder(requireLocalProjectBridge());
+  const complete = vi.spyOn(runRecorder, "completeRun").mockRejectedValueOnce(new Error("disk full"));
+  session = openSession({ runRecorder });
+  await session.ask({ prompt: "Make it faster" });
+  await settled();
+  expect([ends, complete.mock.calls.length]).toEqual([["completed"], 2]);
+});
+
 it("says why a conversation isn't kept, once its turn has ended", async () => {
   const onPersistMessages = () => Promise.reject(new Error("Your disk is full, so this couldn’t be saved."));
   session = openSession({ onPersistMessages });

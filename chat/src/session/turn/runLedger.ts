@@ -4,6 +4,9 @@ import type { ChatMessage } from "../chatMessage.ts";
 import type { ChatRunHandle, RunOutcome } from "./agentChatSessionConfig.ts";
 import type { SessionCore } from "./sessionCore.ts";
 
+const FIRST_PAUSE_MS = 1000;
+const LONGEST_PAUSE_MS = 30_000;
+
 /** The runs of one session, and their ends in the ledger: one after the other, each only once. */
 export class RunLedger {
   readonly #core: SessionCore;
@@ -91,15 +94,31 @@ export class RunLedger {
       const { assistantMessageId } = run;
       const endingWorkingGeneration = generation ?? this.#core.workingGeneration;
       const end = pickDefined({ assistantMessageId, endingWorkingGeneration });
-      try {
+      const write = async () => {
         if (outcome === "completed") await runRecorder.completeRun({ runId, ...end });
         else if (outcome === "failed") await runRecorder.failRun(runId, end);
         else await runRecorder.cancelRun(runId, end);
         onRunLedgerTerminal(this.#core.projectId);
+      };
+      try {
+        await write();
       } catch (error) {
         pageLogger.error(`[AgentChatSession] failed to persist ${outcome} run`, { message: errorMessage(error) });
+        void writeLater(write);
       }
     });
     return this.#writes;
+  }
+}
+
+/** The disk may have been full. Unwritten, the run would count as broken off by the end of the studio. */
+async function writeLater(write: () => Promise<void>): Promise<void> {
+  for (let pauseMs = FIRST_PAUSE_MS; ; pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS)) {
+    await new Promise((resolve) => setTimeout(resolve, pauseMs));
+    try {
+      return await write();
+    } catch (error) {
+      pageLogger.debug("[AgentChatSession] A run's end is still unwritten:", error);
+    }
   }
 }

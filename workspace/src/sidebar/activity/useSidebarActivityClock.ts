@@ -14,7 +14,7 @@ export function useSidebarActivityClock(isOpen: boolean): number {
   const activities = chatActivityStore.use.activityByChatId();
   const openProjectId = sessionStore.use.projectId();
   const runs = [...activities.values()].flatMap((activity) => {
-    const run = presentRun(activity, openProjectId);
+    const run = presentRun(activity, openProjectId, isChatGenerating(activity.chatId));
     return run ? { chatId: activity.chatId, ...run } : [];
   });
   const isAtWork = activeGenerationCount > 0;

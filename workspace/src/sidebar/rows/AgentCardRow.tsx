@@ -51,7 +51,7 @@ function AgentRow({ card, host }: { card: AgentCard; host: SidebarRowHost }) {
   const { now, actions, onAgentMenu } = host;
   const generating = host.isChatGenerating(id);
   const generatingSince = useGeneratingSince(generating, now);
-  const latestRun = presentRun(card, host.openProjectId);
+  const latestRun = presentRun(card, host.openProjectId, generating);
   const status = agentCardStatus({ generating, generatingSince, latestRun, activityAt, now });
   const isActive = host.openProjectId === projectId && host.currentChatId === id;
   const isUnread = isChatRunUnread({
