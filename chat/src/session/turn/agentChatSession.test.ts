@@ -201,13 +201,20 @@ it("writes the end of a run as soon as it can", async () => {
   expect([ends, complete.mock.calls.length]).toEqual([["completed"], 2]);
 });
 
-it("says why a conversation isn't kept, once its turn has ended", async () => {
-  const onPersistMessages = () => Promise.reject(new Error("Your disk is full, so this couldn’t be saved."));
+it("says why a conversation isn't kept, once its turn has ended, and keeps it as soon as it can", async () => {
+  let isFull = true;
+  const onPersistMessages = async (_: string, messages: readonly ChatMessage[]) => {
+    if (isFull) throw new Error("Your disk is full, so this couldn’t be saved.");
+    stored = messages;
+  };
   session = openSession({ onPersistMessages });
   await session.ask({ prompt: "Make it faster" });
   await settled();
   await vi.waitFor(() => expect(texts()).toHaveLength(4));
   expect(texts().slice(2)).toEqual(["Done.", "Your disk is full, so this couldn’t be saved."]);
+  isFull = false;
+  await vi.waitFor(() => expect(texts()).toHaveLength(3));
+  expect(stored[1]).toMatchObject({ role: "assistant" });
 });
 
 it("goes on when a tool has waited for the user, with what the user has added meanwhile", async () => {

@@ -18,6 +18,7 @@ export const STREAM_LIMIT_MESSAGE =
 
 /** The views render anew with each notice, while a reply comes in many small pieces. */
 const NOTIFY_DELAY_MS = 50;
+const SAVE_AGAIN_MS = 5000;
 
 /** What can go on beside the chat's requests: each by itself or several at once, as the pieces at work on it say. */
 export interface WorkBesideRequests {
@@ -45,6 +46,9 @@ export class SessionCore {
   readonly #saves = new MutationQueue();
   #isDestroyed = false;
   #saveError: unknown = null;
+  /** What the user was told of it. */
+  #saveNotice: string | null = null;
+  #saveTimer: ReturnType<typeof setTimeout> | undefined;
   #events: readonly ChatRunEvent[] = [];
   #snapshot: ChatSessionSnapshot | null = null;
   #notifyTimer: ReturnType<typeof setTimeout> | undefined;
@@ -173,6 +177,7 @@ export class SessionCore {
     this.#isDestroyed = true;
     this.#listeners.clear();
     clearTimeout(this.#notifyTimer);
+    clearTimeout(this.#saveTimer);
   }
 
   /** The same record until something has changed. */
@@ -257,11 +262,18 @@ export class SessionCore {
   async persistMessages(
     isSaveDue = this.storesMessages || this.messages.some(({ metadata }) => metadata?.endsTurn),
   ): Promise<void> {
+    clearTimeout(this.#saveTimer);
     try {
       await (isSaveDue ? this.saveMessages() : this.#saves.drain("messages"));
       this.#saveError = null;
+      this.#dropSaveNotice();
     } catch (error) {
       this.#saveError = error;
+      // Once there is room on the disk again, nobody may write in the chat any more.
+      clearTimeout(this.#saveTimer);
+      if (this.storesMessages && !this.isDestroyed) {
+        this.#saveTimer = setTimeout(() => void this.persistMessages(), SAVE_AGAIN_MS);
+      }
       const message = errorMessage(error);
       pageLogger.error("[AgentChatSession] failed to persist messages", { message });
     }
@@ -270,6 +282,19 @@ export class SessionCore {
   /** What only this device keeps would be gone the next time. For when the agent rests, as it writes to the last message. */
   tellIfUnsaved(): void {
     if (!this.#saveError || !this.storesMessages || this.isRequestRunning) return;
-    this.addEphemeralError(messageOf(this.#saveError, "This conversation couldn’t be saved."));
+    this.#saveNotice = messageOf(this.#saveError, "This conversation couldn’t be saved.").trim();
+    this.addEphemeralError(this.#saveNotice);
+  }
+
+  #dropSaveNotice(): void {
+    const notice = this.#saveNotice;
+    if (notice === null) return;
+    this.#saveNotice = null;
+    const isNotice = ({ metadata, parts }: ChatMessage) =>
+      metadata?.isEphemeralError === true && parts.some((part) => part.type === "text" && part.text === notice);
+    const kept = this.messages.filter((message) => !isNotice(message));
+    if (kept.length === this.messages.length) return;
+    this.messages = kept;
+    this.notify();
   }
 }
