@@ -143,7 +143,7 @@ it("no longer says that another device may be at work when nothing has come from
   await page.getByText("The agent may still be at work on this on another device.").waitFor();
   updatedAt = time(11);
   await show({ messages: [asked] });
-  await page.getByText("Nothing more has come of this on another device.", { exact: false }).waitFor();
+  await page.getByText("Nothing more has come of this.", { exact: false }).waitFor();
 });
 
 it("folds a long message, and edits it on a click", async () => {

@@ -63,7 +63,8 @@ export function describeWorkElsewhere(
   if (parts.length > 1 && parts.at(-1)?.type === "step-start") return null;
   const asked = openQuestionOf(messages)?.input.questions.map(({ question }) => `“${question}”`);
   if (asked) return `The agent has asked ${asked.join(" and ")} on another device, and waits for the answer there.`;
+  // By then it doesn't matter where. It may have been here: a message that never left this device hides its earlier turns.
   return isSilent
-    ? "Nothing more has come of this on another device. Write a message to go on here."
+    ? "Nothing more has come of this. Write a message to go on here."
     : "The agent may still be at work on this on another device.";
 }
