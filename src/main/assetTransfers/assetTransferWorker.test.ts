@@ -271,7 +271,7 @@ it("goes on with a download where it stood also when the sign-in has run out mea
 });
 
 it("keeps a download for as long as the disk is full, and takes up one that was given up when somebody asks", async () => {
-  const { repo, apiClient, worker, addProject, transferOf } = openDevice();
+  const { repo, apiClient, told, worker, addProject, transferOf } = openDevice();
   const { id: projectId } = await service.createProject();
   await addProject(projectId);
   const contentHash = createHash("sha256").update("four").digest("hex");
@@ -298,6 +298,7 @@ it("keeps a download for as long as the disk is full, and takes up one that was 
   vi.spyOn(console, "error").mockReturnValue();
   await worker.tick(Date.now() + 20 * HOUR);
   expect(transferOf(sound.assetId).state).toBe("active");
+  expect(told.at(-1)).toMatchObject({ transferState: "pending", refusal: expect.stringContaining("disk is full") });
   await worker.tick(Date.now() + 21 * HOUR);
   expect(transferOf(sound.assetId)).toMatchObject({ state: "completed", attempt_count: 0 });
 

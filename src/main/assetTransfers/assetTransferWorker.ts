@@ -8,6 +8,7 @@ import { resolvePathWithinRoot, resolveProjectRoot } from "../localProject/asset
 import type { SqliteLocalProjectRepository } from "../localProject/index.ts";
 import type { ClaimedAssetTransfer } from "../localProject/repository/assets/assetTransferClaims.ts";
 import { isPausing } from "../localProject/retryPause.ts";
+import { isDiskFull } from "../localProject/storageFaults.ts";
 import { ConnectionFailures } from "./connectionFailures.ts";
 import { downloadAsset } from "./downloadAsset.ts";
 import { getErrorStatus, isConnectionFailure, isLocalWriteFailure, refusalText } from "./transferErrors.ts";
@@ -19,6 +20,7 @@ const POLL_MS = 2000;
 const REFUSAL_MS = 30_000;
 /** A download that finds no room here fetches its file in vain each time. */
 const LOCAL_WRITE_DELAY_MS = 60_000;
+const NO_ROOM = "Your disk is full: make room for the sounds";
 /** For work that can't go on without a sound, however large. The download itself goes on after it. */
 const FETCH_TIMEOUT_MS = 5 * 60_000;
 
@@ -265,9 +267,12 @@ export class AssetTransferWorker {
   ): void {
     // The next start takes it up again. Ending the studio is no failure of the transfer's.
     if (this.#isStopped) return;
-    // It may go on in a minute, or in hours: until then, it doesn't seem to run.
-    if (this.#isShown) this.#tellProgress(transfer, { bytesTransferred: 0, transferState: "pending" });
     const { id, projectId, direction, attemptCount, maxAttempts } = transfer;
+    const noRoom = direction === "download" && isDiskFull(error) ? NO_ROOM : undefined;
+    // It may go on in a minute, or in hours: until then, it doesn't seem to run.
+    if (this.#isShown || noRoom) {
+      this.#tellProgress(transfer, { bytesTransferred: 0, transferState: "pending", refusal: noRoom });
+    }
     const message = errorMessage(error);
     if (transfer.generatedProvenance) {
       const errorClass = /hash/i.test(message) ? "hash" : "transfer";

@@ -32,6 +32,7 @@ it("says in one line what is on its way", () => {
   expect(summarizeAssetTransfers(uploading, null)).toBe("2 assets uploading · 3 MB local");
   expect(summarizeAssetTransfers(null, upload())).toBe("Uploading asset (33%)");
   expect(summarizeAssetTransfers(null, upload({ byteLength: 0 }))).toBeNull();
+  expect(summarizeAssetTransfers(null, upload({ transferState: "pending", refusal: "No room" }))).toBe("No room");
 });
 
 it("reads the summary at a transfer's beginning and end, and now and then in between", () => {

@@ -35,6 +35,7 @@ const countedTransfers = (count: number): string | null =>
   count > 0 ? `${count} asset ${count === 1 ? "transfer" : "transfers"} failed` : null;
 
 function activeTransferText(progress: AssetTransferProgress | null): string | null {
+  if (progress?.transferState === "pending") return progress.refusal ?? null;
   if (progress?.transferState !== "active" || progress.byteLength <= 0) return null;
   const percent = Math.min(100, Math.round((progress.bytesTransferred / progress.byteLength) * 100));
   return `${progress.direction === "upload" ? "Uploading" : "Downloading"} asset (${percent}%)`;

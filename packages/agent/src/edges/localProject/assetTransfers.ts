@@ -24,7 +24,7 @@ const assetTransferProgressSchema = z.object({
   bytesTransferred: z.number(),
   byteLength: z.number(),
   transferState: z.enum(["pending", "active", "completed", "failed"]),
-  /** Why it failed, in the words that the hosted service has for the user. */
+  /** For the user: why it failed, in the hosted service's words, or why it can't go on yet. */
   refusal: z.string().optional(),
 });
 export type AssetTransferProgress = EdgeInput<typeof assetTransferProgressSchema>;
