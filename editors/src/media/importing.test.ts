@@ -119,7 +119,8 @@ it("asks about MIDI before it copies any audio", async () => {
 
 it("leaves nothing behind of an import that fails, or whose project is gone", async () => {
   await drop(["tone.wav", "words.wav"], onLane(1));
-  const refusal = "“words.wav” couldn't be read as audio. None of the 2 files was imported.";
+  const refusal =
+    "“words.wav” couldn't be read as audio. If it plays elsewhere, convert it to WAV, then import that. None of the 2 files was imported.";
   await vi.waitFor(async () => expect(await notices()).toEqual([refusal]));
   await vi.waitFor(() => expect(studio.calls).toEqual([IMPORT_AUDIO, IMPORT_AUDIO, RELEASE]));
 

@@ -86,9 +86,10 @@ it("says of each file that it can't take why not, and leaves nothing of it", asy
   const answers: Record<string, unknown> = {};
   for (const name of [...damaged, "tone", "large.wav", "link.wav", "gone.wav"]) answers[name] = await pick(name);
   const unreadable = { ok: false, code: "decode_failed", error: "Audio file couldn't be read." };
+  const incomplete = { ...unreadable, error: expect.stringContaining("Audio file is incomplete") };
   expect(answers).toEqual({
-    "empty.wav": unreadable,
-    "cut.wav": { ...unreadable, error: expect.stringContaining("Audio file is incomplete") },
+    "empty.wav": incomplete,
+    "cut.wav": incomplete,
     "text.mp3": unreadable,
     tone: { ok: false, code: "unsupported_format", error: "Unsupported audio format." },
     "large.wav": { ok: false, code: "too_large", error: "Audio file exceeds the import size limit of 256 MB." },

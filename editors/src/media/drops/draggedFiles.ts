@@ -57,6 +57,9 @@ export function readDroppedImportFiles(transfer: DataTransfer, pathOf: (file: Fi
   return { sources, skipped };
 }
 
+/** What phones and messengers make, and other sound that isn't read here. */
+const OTHER_SOUND = /\.(m4[abv]|mp4|mov|3gpp?|3g2|aac|caf|amr|opus|oga|weba|webm|wma|mk[av]|avi|wave)$/i;
+
 /** Songs with their words, and MIDI files in a frame: their notes are read under the usual name. */
 const MISNAMED_MIDI = /\.(kar|rmi)$/i;
 
@@ -90,11 +93,18 @@ function misnamedFilesMessage({ length, 0: first }: readonly string[]): string |
     : `“${first}” holds MIDI. Rename it to “${first.replace(MISNAMED_MIDI, ".mid")}” to import its notes.`;
 }
 
-function unknownFilesMessage({ length, 0: first }: readonly string[]): string | null {
+function unknownFilesMessage(names: readonly string[]): string | null {
+  const { length, 0: first } = names;
   if (first === undefined) return null;
-  if (length > 1) return `${length} files can't be imported here, so they were skipped.`;
+  if (length > 1) {
+    const skipped = `${length} files can't be imported here, so they were skipped.`;
+    return names.some((name) => OTHER_SOUND.test(name))
+      ? `${skipped} Convert recordings and videos to WAV, FLAC or MP3, then drop those.`
+      : skipped;
+  }
   if (/\.corbundle$/i.test(first)) return `“${first}” is a whole project. Choose File, Import Project… to open it.`;
   const skipped = `“${first}” can't be imported here, so it was skipped.`;
+  if (OTHER_SOUND.test(first)) return `${skipped} Convert it to WAV, FLAC or MP3, then drop that.`;
   // Stems often lie in a folder of their own. Of what was dropped, only the name is known.
   return /\.\w+$/.test(first) ? skipped : `${skipped} If it is a folder, open it and drop its files.`;
 }

@@ -10,6 +10,9 @@ export class ImportFileError extends Error {
 const [AUDIO_MB, MIDI_MB] = [AUDIO_FILE_MAX_BYTES, MIDI_FILE_MAX_BYTES].map((bytes) => bytes / 1024 / 1024);
 const SIZE_LIMITS = `An audio file can have up to ${AUDIO_MB} MB, a MIDI file up to ${MIDI_MB} MB.`;
 
+/** Many files are named for one format and hold another, such as voice messages. */
+export const CONVERT_UNREADABLE = "If it plays elsewhere, convert it to WAV, then import that.";
+
 export function describeImportFailure(fileName: string, error: unknown): string {
   const file = `“${fileName}”`;
   switch (error instanceof EdgeError ? error.failure.code : null) {
@@ -18,7 +21,7 @@ export function describeImportFailure(fileName: string, error: unknown): string 
     case "too_large":
       return `${file} is too large to import. ${SIZE_LIMITS}`;
     case "undecodable":
-      return `${file} couldn't be read as audio.`;
+      return `${file} couldn't be read as audio. ${CONVERT_UNREADABLE}`;
     case "incomplete":
       return `${file} is incomplete: it wasn't copied or saved to its end. Copy or export it again, then import it.`;
     case "disk_full":

@@ -109,7 +109,7 @@ test.each([
 const plain = wav(1, 2, 44_100, 16, whole(2));
 const flac = readFileSync(TONE_FILES[0]);
 test.each<[string, Uint8Array, string, RegExp]>([
-  ["an empty file", bytes(), "decode_failed", /empty/],
+  ["an empty file", bytes(), "decode_failed", /wasn't copied/],
   ["a text", bytes("This is no sound, but it is long enough to be one."), "decode_failed", /no sound file/],
   ["a WAV file that was cut off", plain.subarray(0, plain.length - 20), "decode_failed", /ends before its sound/],
   ["a WAV file without sound", wav(1, 2, 44_100, 16, bytes()), "decode_failed", /holds no sound/],

@@ -1,4 +1,5 @@
 import { open } from "node:fs/promises";
+import { INCOMPLETE_SOUND_MESSAGE } from "@corvane/agent/audioEngine";
 import { readAiffLayout } from "./aiffLayout.ts";
 import { readBytes } from "./chunks.ts";
 import { openCompressedSound } from "./compressedSound.ts";
@@ -17,7 +18,7 @@ export async function openSoundFile(path: string, maxSeconds = Number.POSITIVE_I
   try {
     await using file = await open(path);
     const { size } = await file.stat();
-    if (size < KIND_BYTES) throw damaged(size === 0 ? "The file is empty." : "The file is too short to hold sound.");
+    if (size < KIND_BYTES) throw damaged(INCOMPLETE_SOUND_MESSAGE);
     const kind = String.fromCharCode(...new Uint8Array((await readBytes(file, 0, KIND_BYTES)).buffer));
     if (/^(RIFF|RF64).{4}WAVE/s.test(kind)) return pcmSound(path, await readWavLayout(file, size));
     if (/^FORM.{4}AIF[FC]/s.test(kind)) return pcmSound(path, await readAiffLayout(file, size, kind.endsWith("C")));
