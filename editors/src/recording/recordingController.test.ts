@@ -609,6 +609,47 @@ it("no sound is thrown away, whatever is known of its place, and gaps before its
   expect(host.forgetTake).not.toHaveBeenCalled();
 });
 
+it("says so when nothing came in, or the input was too loud", async () => {
+  const { notify, projectId } = await openRecording(
+    [testClip(11, 1, { startBeat: 2000, asset: knownSound })],
+    [testTrack(1, { trackKind: "audio" })],
+  );
+  const host = standInCapture();
+  const answer = await host.commitClip();
+  const { contentHash, durationSeconds } = knownSound;
+  const picture = {
+    version: 3,
+    contentHash,
+    durationSeconds,
+    channels: 1,
+    sampleRate: 48_000,
+    frameCount: 1,
+    createdAt: 0,
+  };
+  const readPeakCache = vi.fn();
+  Object.assign(globalThis.corvaneDesktop!, { audioImport: { readPeakCache } });
+  onTestFinished(() => void Object.assign(globalThis.corvaneDesktop!, { audioImport: undefined }));
+  const warnings = async (peak: number) => {
+    readPeakCache.mockResolvedValue({ ok: true, entry: { ...picture, min: [0, -peak], max: [0, 0] } });
+    const importResult = { ...answer.importResult, ...knownSound };
+    const take = {
+      ...answer,
+      requestKey: crypto.randomUUID(),
+      importResult,
+      projectId,
+      trackId: testId(1),
+      startBeat: 8,
+    };
+    host.recoverTakes.mockResolvedValueOnce({ ok: true, takes: [take] as never[] });
+    notify.mockClear();
+    await recoverTakes(projectId, notify);
+    return notify.mock.calls.filter(([type]) => type === "warn").map(([, text]) => text);
+  };
+  expect(await warnings(0.0005)).toEqual([expect.stringContaining("no sound came in")]);
+  expect(await warnings(0.5)).toEqual([]);
+  expect(await warnings(32_767 / 32_768)).toEqual([expect.stringContaining("too loud")]);
+});
+
 it("a sound that was left behind before the song began replaces nothing", async () => {
   const known = testClip(11, 1, { asset: knownSound });
   const { controller, notify, projectId } = await openRecording([known], [testTrack(1, { trackKind: "audio" })]);
