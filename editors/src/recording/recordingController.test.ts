@@ -609,7 +609,7 @@ it("no sound is thrown away, whatever is known of its place, and gaps before its
   expect(host.forgetTake).not.toHaveBeenCalled();
 });
 
-it("says so when nothing came in, or the input was too loud", async () => {
+it("says so when nothing came in", async () => {
   const { notify, projectId } = await openRecording(
     [testClip(11, 1, { startBeat: 2000, asset: knownSound })],
     [testTrack(1, { trackKind: "audio" })],
@@ -647,7 +647,6 @@ it("says so when nothing came in, or the input was too loud", async () => {
   };
   expect(await warnings(0.0005)).toEqual([expect.stringContaining("no sound came in")]);
   expect(await warnings(0.5)).toEqual([]);
-  expect(await warnings(32_767 / 32_768)).toEqual([expect.stringContaining("too loud")]);
 });
 
 it("a sound that was left behind before the song began replaces nothing", async () => {

@@ -20,9 +20,9 @@ import { isUserElsewhere } from "../takes/userElsewhere.ts";
 import { unsavedTakeError } from "../unsavedTake.ts";
 import { type AudioTakePlacement, findPlayedEnd, placeAudioTake } from "./audioTakePlacement.ts";
 import { beginWithFirstHit } from "./firstHit.ts";
-import { wrongInputLevel } from "./inputLevel.ts";
 import { forgetTakeLine } from "./keptTakeLine.ts";
 import { missingSound } from "./missingSound.ts";
+import { isSilentTake, SILENT_TAKE } from "./silentTake.ts";
 import type { TakeLine } from "./takeLine.ts";
 
 interface StoppedAudioTake extends TakeDestination, CommittedTake, TakeLine {
@@ -99,8 +99,7 @@ export async function commitAudioTake(
   if (replaced.length > 0) notify("info", tellReplaced(replaced));
   const missing = missingSound(capture, placement.sourceOffsetSeconds);
   if (missing) notify("warn", missing);
-  const wrongLevel = peaks && wrongInputLevel(peaks);
-  if (wrongLevel) notify("warn", wrongLevel);
+  if (peaks && isSilentTake(peaks)) notify("warn", SILENT_TAKE);
   return trackId;
 }
 
