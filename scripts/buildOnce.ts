@@ -35,7 +35,8 @@ export function buildOnce(build: Build): void {
 
 function isBuilt({ entryFile, sources }: Build): boolean {
   const builtAt = existsSync(entryFile) ? statSync(entryFile).mtimeMs : 0;
-  return newestChange(sources.filter(existsSync)) <= builtAt;
+  // One from a day when the clock was ahead would seem newer than any change until then.
+  return builtAt <= Date.now() && newestChange(sources.filter(existsSync)) <= builtAt;
 }
 
 /**

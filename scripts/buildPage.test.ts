@@ -56,3 +56,14 @@ it("leaves the last build's files to a studio that still runs", async () => {
   await once(start(folder), "exit");
   expect(readdirSync(join(renderer, "assets"))).toEqual(["last.js", "new.js"]);
 });
+
+it("builds anew what was built while the clock was ahead", async () => {
+  const folder = newCheckout(BUILDER);
+  const entry = join(folder, "dist", "renderer", "index.html");
+  mkdirSync(join(entry, ".."), { recursive: true });
+  writeFileSync(entry, "");
+  const tomorrow = Date.now() / 1000 + 86_400;
+  utimesSync(entry, tomorrow, tomorrow);
+  await once(start(folder), "exit");
+  expect(readFileSync(join(folder, "builds"), "utf8")).toBe("x");
+});
