@@ -687,6 +687,9 @@ it("shows by the ring that an undone note has the keys, though a clip was clicke
   for (const keys of ["Control+Alt+3", "ArrowUp", "Enter"]) await page.keyboard.press(keys);
   await vi.waitFor(async () => expect(await script()).not.toBe(before));
   await clip(id(303)).click();
+  // What a click has left on a button is no place of the keys.
+  await arrangement().getByRole("button", { name: "Mute" }).first().click();
+  await probe("undo()");
   await probe("undo()");
   await becomes(() => page.evaluate(() => document.querySelector(":focus-visible")?.ariaLabel), "Notes");
 });

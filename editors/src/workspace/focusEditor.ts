@@ -21,11 +21,11 @@ export function takeRingAlong(): void {
 
 /**
  * For who hasn't gone from the clips to the notes, but was led there. Only the ring shows that the keys mean these: their clip
- * is highlighted as before.
+ * is highlighted as before. Who has gone to a control with Tab, or types, stays there.
  */
 export function showKeysOfNotes(): void {
   const { areTracksMeant, workspaceFocusTarget } = shellStore.getState();
   const focused = document.activeElement;
-  const isAtClips = focused === document.body || focused?.closest(EDITORS.arrangement);
-  if (isAtClips && !areTracksMeant && workspaceFocusTarget === "piano-roll") focusEditor("piano-roll", true);
+  const isElsewhere = hasFocusRing(focused) && !focused!.closest(EDITORS.arrangement);
+  if (!isElsewhere && !areTracksMeant && workspaceFocusTarget === "piano-roll") focusEditor("piano-roll", true);
 }

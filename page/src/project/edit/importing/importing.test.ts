@@ -349,3 +349,9 @@ it("whoever undoes an import or a take is back at the clip that was chosen befor
     expect(getAppView()).toMatchObject({ trackId: BASS, activeClipId: CHORUS });
   }
 });
+
+it("the keys mean the clips that an import has brought, and no notes", async () => {
+  shellStore.getState().setWorkspaceFocusTarget("piano-roll");
+  await importMidiParts({ parts: [part("Piano")], destination: { kind: "new-track" }, timing: null });
+  expect(shellStore.getState()).toMatchObject({ workspaceFocusTarget: "arrangement", areTracksMeant: false });
+});

@@ -1,4 +1,5 @@
 import { getAppView } from "../../../appState/appView.ts";
+import { shellStore } from "../../../appState/shellSlice.ts";
 import type { HistoryGesture } from "../../core/history/historyGesture.ts";
 import { noteChosenAfter } from "../../core/history/undoHistory.ts";
 import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
@@ -55,6 +56,10 @@ export async function runImportPlan(
     // Or the next paste would go to where the cursor was before, and take what lies there.
     const clip = getAppView().entities.clips.get(clipId);
     if (clip) openClip(clip);
+    // The clips are what has come, and not the notes of the first one: Delete would do nothing.
+    const { setWorkspaceFocusTarget, setSelectedContextArea } = shellStore.getState();
+    setWorkspaceFocusTarget("arrangement");
+    setSelectedContextArea("arrangement");
     noteChosenAfter(outcome.requestKey);
   }
   return { trackId, clipId, trackIds: [trackId, ...trackIds.filter((id) => id !== trackId)], clipIds };
