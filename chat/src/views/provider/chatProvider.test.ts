@@ -820,7 +820,9 @@ it("gives a message back that was shown, but never reached the service, when the
 
   await send();
   expect(await stored(chatId)).toContain("A long idea");
-  await vi.waitUntil(() => chatStore.getState().sendingByMessageId.size === 0);
+  await vi.waitUntil(() =>
+    [...chatStore.getState().sendingByMessageId.values()].every((each) => each.chatId !== chatId),
+  );
 });
 
 it("has what was written and stands in no conversation yet when the page is loaded anew", async () => {

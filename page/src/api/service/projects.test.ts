@@ -173,7 +173,7 @@ it("publishes a project with its sounds, once, and gives them to the other studi
   expect(await finalize(attemptId)).toEqual({ ...published, idempotent: true });
   expect(await desk.api.prepareProjectPublication(projectId, { ...preparation, attemptId: "second" })).toMatchObject({
     state: "blocked",
-    blockingReason: "This project is published already.",
+    blockingReason: "This project is published already. Duplicate it, and publish the copy.",
   });
   await expect(finalize("second")).rejects.toMatchObject({ status: 409 });
   await expect(desk.api.cancelProjectPublication(projectId, { attemptId })).rejects.toMatchObject({ status: 409 });
