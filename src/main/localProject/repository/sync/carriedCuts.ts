@@ -418,7 +418,10 @@ export const playSamePart = (clip: ClipRecord, other: ClipRecord, tempo: Project
 export const originOf = (clip: ClipRecord, tempo: ProjectTempo) => clip.startBeat - contentStart(clip, tempo);
 
 /** How far into its notes or its sound a clip begins, in beats. A reversed sound is counted from its end, below zero. */
-export function contentStart({ audioState, contentOffsetBeats }: ClipRecord, tempo: ProjectTempo): number {
+export function contentStart(
+  { audioState, contentOffsetBeats }: Pick<ClipRecord, "audioState" | "contentOffsetBeats">,
+  tempo: ProjectTempo,
+): number {
   if (!audioState) return contentOffsetBeats;
   return audioState.reversed
     ? -secondsToAudioBeats(sourceWindowEnd(audioState), tempo)

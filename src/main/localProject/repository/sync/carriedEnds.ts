@@ -1,7 +1,9 @@
 import type { OperationMetadata } from "@corvane/agent";
 import {
+  type AudioClipStateV1,
   audioWindowLengthBeats,
   type ClipRecord,
+  type ClipWindow,
   type EngineProjectSnapshot,
   findClip,
   MIN_CLIP_LENGTH_BEATS,
@@ -86,34 +88,69 @@ export function carryEndsOver(
   return carried.length > 0 || !track ? carried : [leaveTrack(track.id)];
 }
 
-/** Neither does a recording grow over what others have cut off an end that goes as it gets that back. */
+/**
+ * Neither does a recording grow over what others have cut off an end that goes as it gets that back. Nor does one that comes back
+ * lie over what others have kept of it: what was to go for it behind that stays.
+ */
 export function endSoundsAtCuts(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
   piecesOf: (clipId: string) => readonly string[],
 ): readonly ProjectOperation[] {
-  const deleted = ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : []));
-  const cutAgain = deleted.length > 0 ? selectById(live.clips, deleted.flatMap(piecesOf)) : [];
-  const sounds = cutAgain.filter(({ id, asset }) => asset && !deleted.includes(id));
-  if (sounds.length === 0) return ops;
   const { tempo } = live.project;
-  return ops.map((op) => {
+  const deleted = ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : []));
+  const cutAgain = selectById(live.clips, deleted.flatMap(piecesOf)).filter(({ id }) => !deleted.includes(id));
+  const staying = new Set<string>();
+  const ended = ops.map((op) => {
+    if (op.type === "clip.create" && op.clip.audioState) {
+      const { trackId, startBeat = 0, asset, audioState } = op.clip;
+      const sound = { startBeat, asset, audioState };
+      const parts = live.clips.filter(
+        (each) => each.trackId === trackId && isAt(each.startBeat, startIn(sound, each, tempo)),
+      );
+      const kept = parts.filter((each) => !ops.some(isAbout(each)));
+      const window = windowBefore(kept, sound, tempo);
+      if (!window) return op;
+      const isBehind = (each: ClipRecord) => {
+        const beats = each.startBeat - startBeat;
+        return beats > window.lengthBeats && beats < audioWindowLengthBeats(audioState, tempo);
+      };
+      for (const each of parts) if (each.asset?.assetId === asset?.assetId && isBehind(each)) staying.add(each.id);
+      return { ...op, clip: { ...op.clip, ...window } };
+    }
     const clip = op.type === "clip.update" && op.patch.audioState ? findClip(live, op.clipId) : undefined;
     if (op.type !== "clip.update" || !op.patch.audioState || !clip) return op;
-    const grown = { ...clip, ...op.patch, lengthBeats: audioWindowLengthBeats(op.patch.audioState, tempo) };
-    const cuts = sounds
-      .filter(({ asset }) => asset?.assetId === clip.asset?.assetId)
-      .map((piece) => splitWindow(grown, startIn(grown, piece, tempo), tempo, { minimumPieceBeats: 0 }))
-      .flatMap((split) => (split.ok ? split.left : []));
-    const [first] = cuts.sort((one, other) => one.lengthBeats - other.lengthBeats);
-    if (!first) return op;
-    return { ...op, patch: { ...op.patch, lengthBeats: first.lengthBeats, audioState: first.audioState } };
+    const { startBeat = clip.startBeat, audioState } = op.patch;
+    const window = windowBefore(cutAgain, { startBeat, asset: clip.asset, audioState }, tempo);
+    return window ? { ...op, patch: { ...op.patch, ...window } } : op;
   });
+  return staying.size === 0 ? ended : ended.filter((op) => op.type !== "clip.delete" || !staying.has(op.clipId));
 }
 
-/** The beat at which a clip plays what the other one begins with. */
-const startIn = (clip: ClipRecord, piece: ClipRecord, tempo: ProjectTempo) =>
-  clip.startBeat + contentStart(piece, tempo) - contentStart(clip, tempo);
+interface Sound {
+  readonly startBeat: number;
+  readonly asset?: ClipRecord["asset"] | undefined;
+  readonly audioState: AudioClipStateV1;
+}
+
+/** What is left of a sound before the first of the pieces that go on with it. */
+function windowBefore(
+  pieces: readonly ClipRecord[],
+  sound: Sound,
+  tempo: ProjectTempo,
+): (Pick<Sound, "audioState"> & Pick<ClipWindow, "lengthBeats">) | undefined {
+  const whole = { ...sound, contentOffsetBeats: 0, lengthBeats: audioWindowLengthBeats(sound.audioState, tempo) };
+  const cuts = pieces
+    .filter(({ asset }) => asset && asset.assetId === sound.asset?.assetId)
+    .map((piece) => splitWindow(whole, startIn(sound, piece, tempo), tempo, { minimumPieceBeats: 0 }))
+    .flatMap((split) => (split.ok ? split.left : []));
+  const [first] = cuts.sort((one, other) => one.lengthBeats - other.lengthBeats);
+  return first && { lengthBeats: first.lengthBeats, audioState: first.audioState! };
+}
+
+/** The beat at which a sound plays what the piece begins with. */
+const startIn = ({ startBeat, audioState }: Sound, piece: ClipRecord, tempo: ProjectTempo) =>
+  startBeat + contentStart(piece, tempo) - contentStart({ audioState, contentOffsetBeats: 0 }, tempo);
 
 export type MovesEnd = OperationOf<"clip.resize" | "clip.update" | "clip.content.replace">;
 

@@ -15,7 +15,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { lengthOf, originOf, soundSettings } from "./carriedCuts.ts";
 import { isAbout } from "./carriedEnds.ts";
 import { linesOf } from "./carriedNotes.ts";
-import { leaveTrack } from "./keptWork.ts";
+import { deletedIds, leaveTrack } from "./keptWork.ts";
 import { rewriteEntry } from "./rewrittenEntries.ts";
 
 // Somebody takes the deletion of a piece back that others have joined to its clip again: all of it is there already, and would
@@ -58,7 +58,8 @@ export function withoutShownClips<
 }
 
 /**
- * The same for such an undo that still waits: whether there was one. Who goes on with both parts of the clip has it cut again.
+ * The same for such an undo that still waits: whether there was one. Who goes on with both parts of the clip has it cut again. So
+ * has who cut it while others had deleted it, for whom the piece was to be made of what it held.
  */
 export function leaveShownPieces(
   store: LocalProjectStore,
@@ -67,17 +68,23 @@ export function leaveShownPieces(
 ): boolean {
   const cutAgain = new Map<ClipRecord, readonly ClipRecord[]>();
   const isFound = pending.map(({ id, ops, metadata }, place) => {
-    if (!ops.some(({ type }) => type === "clip.create") || !isResolvedCommand(metadata)) return false;
-    const made = readLocalMutationReceipt(metadata)?.revert.afterSnapshots.clips;
+    const receipt = ops.some(({ type }) => type === "clip.create") ? readLocalMutationReceipt(metadata) : null;
+    if (!receipt) return false;
     const rest = ops.flatMap((op): readonly ProjectOperation[] => {
-      const piece = op.type === "clip.create" && !findClip(confirmed, op.clip.id) ? made?.[op.clip.id] : undefined;
-      const showing = piece && findShowing(confirmed, piece);
+      const made = op.type === "clip.create" ? receipt.revert.afterSnapshots.clips[op.clip.id] : undefined;
+      if (op.type !== "clip.create" || !made || findClip(confirmed, made.id)) return [op];
+      const piece = { ...made, ...op.clip };
+      const showing = findShowing(confirmed, piece);
       if (!showing || ops.some(isAbout(showing))) return [op];
       const [earlier, later] = [pending.slice(0, place), pending.slice(place + 1)].map((entries) =>
         entries.flatMap((each) => each.ops),
       );
       if (earlier!.some(isPlacing(showing))) return [op];
-      const isNeeded = later!.some((each) => isPlacing(showing)(each) || JSON.stringify(each).includes(piece.id));
+      // Cut off again, it would take more along than the piece had.
+      if (!isResolvedCommand(metadata) && deletedIds(later!).has(piece.id)) return [op];
+      const isNeeded =
+        !isResolvedCommand(metadata) ||
+        later!.some((each) => isPlacing(showing)(each) || JSON.stringify(each).includes(piece.id));
       if (!isNeeded) return [];
       const others = cutAgain.get(showing) ?? [];
       cutAgain.set(showing, [...others, piece]);

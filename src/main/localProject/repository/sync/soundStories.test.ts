@@ -45,6 +45,11 @@ const remove =
   (clipId: string): Step =>
   (device) =>
     edit(device, { type: "clip.delete", clipId });
+/** In one edit. */
+const cutFrontOff =
+  (clipId: string, splitBeat: number, createdClipId: string): Step =>
+  (device) =>
+    edit(device, { type: "clip.split", clipId, splitBeat, createdClipId }, { type: "clip.delete", clipId });
 const trimFront =
   (clipId: string, beat: number): Step =>
   (device) => {
@@ -193,6 +198,68 @@ it.each<[string, Story]>([
       [0, undo],
       [0, catchUp],
       [0, redo],
+    ],
+  ],
+  [
+    "one keeps only an end of it, the other deletes it and brings it back",
+    [
+      [1, cut(VERSE, 2, END)],
+      [1, remove(VERSE)],
+      [0, remove(VERSE)],
+      [0, send],
+      [0, undo],
+      [1, catchUp],
+      [1, send],
+    ],
+  ],
+  [
+    "one cuts it, deletes the beginning and brings that back, while the other cuts that",
+    [
+      [0, cut(VERSE, 4, END)],
+      [0, send],
+      [0, receive],
+      [0, remove(VERSE)],
+      [0, send],
+      [0, undo],
+      [1, cut(VERSE, 2, OTHER_END)],
+      [1, catchUp],
+      [1, send],
+    ],
+  ],
+  [
+    "one deletes its beginning and brings that back, and the other has cut that and moved its end",
+    [
+      [0, cut(VERSE, 4, END)],
+      [0, send],
+      [0, receive],
+      [0, remove(VERSE)],
+      [0, send],
+      [0, receive],
+      [1, cut(VERSE, 2, OTHER_END)],
+      [1, catchUp],
+      [1, move(OTHER_END, 52)],
+      [0, undo],
+      [0, send],
+    ],
+  ],
+  [
+    "one takes back that its front was cut off, while the other works elsewhere",
+    [
+      [0, cutFrontOff(VERSE, 2, END)],
+      [0, send],
+      [0, receive],
+      [0, undo],
+      [1, move(CHORUS, 52)],
+      [1, catchUp],
+      [1, send],
+    ],
+  ],
+  [
+    "one takes that back, and the other has cut the front",
+    [
+      [0, cutFrontOff(VERSE, 4, END)],
+      [1, cut(VERSE, 2, OTHER_END)],
+      [0, undo],
     ],
   ],
 ])("lets a recording sound once when %s", (_, story) => {
