@@ -36,7 +36,8 @@ it("brings the editors into view for what is to be shown of them", () => {
 
 it("tries only to open a new project again that was made and couldn't be opened", async () => {
   vi.spyOn(console, "error").mockReturnValue();
-  onTestFinished(composeStoreSlices(sessionSlice, projectSlice).bind());
+  vi.stubGlobal("window", new EventTarget());
+  onTestFinished(composeStoreSlices(sessionSlice, projectSlice, shellSlice).bind());
   const createProject = vi.fn(async () => {
     await Promise.resolve();
     expect(isWindowHeld()).toBe(true);
