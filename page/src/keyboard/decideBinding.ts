@@ -43,8 +43,8 @@ function isAdmitted(command: AppCommand, { source, target, scope, isRepeat }: Co
 const isFreeOnSlider = ({ preempt, scope }: AppCommand, target: EventTarget | null): boolean =>
   target instanceof Element && target.matches("[type=range]") && (preempt === true || scope === "editors");
 
-/** Keys pressed in an open menu are meant for it, and not for what lies below. */
+/** Keys pressed in an open menu are meant for it, and not for what lies below. A list that is a part of the page covers nothing. */
 const isInPopup = (target: EventTarget | null): boolean =>
-  target instanceof Element && target.closest("[role=menu], [role=listbox]") !== null;
+  target instanceof Element && target.closest("[role=menu], .popup[role=listbox]") !== null;
 
 export const isModalOpen = () => escapeHandlers.entries().some(({ value }) => value.modal);

@@ -370,6 +370,20 @@ test("a field that is greyed out while its value is taken over has the keys agai
   await expect.poll(hasFocus).toBe(true);
 });
 
+test("a list that lies in the page leaves undo to the studio, and an open menu's doesn't", async () => {
+  for (const [kind, commands] of [
+    ["found", ["edit.undo key"]],
+    ["popup", []],
+  ] as const) {
+    await page.evaluate((name) => {
+      document.querySelector("p")!.innerHTML = `<div role=listbox tabindex=0 class=${name}></div>`;
+    }, kind);
+    await page.getByRole("listbox").focus();
+    await press("Control+z");
+    expect(await takeLog(), kind).toEqual(commands);
+  }
+});
+
 test("what is typed on in a field that others have taken away is no command", async () => {
   await press("Tab", "Tab", "Tab", "9");
   await page.locator("input").evaluate((field) => field.remove());
