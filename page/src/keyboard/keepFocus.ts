@@ -147,7 +147,8 @@ export function keepFocus(signal: AbortSignal): void {
   listen("keydown", (event) => {
     isTyping = true;
     if (["Shift", "Control", "Alt", "Meta"].includes(event.key)) return;
-    isInWord = event.key.length === 1 && !event.ctrlKey && !event.metaKey;
+    // A field that the browser fills in gets one without a key.
+    isInWord = event.key?.length === 1 && !event.ctrlKey && !event.metaKey;
     // Who goes on with other keys means the studio again.
     if (!isKeyHeld(event)) heldKeys = [];
     else if (heldKeys === "all") heldSince = performance.now();
