@@ -22,7 +22,7 @@ beforeAll(async () => {
   writeFileSync(join(studio.folder, "words.wav"), "These are words, and no sound.");
   writeFileSync(join(studio.folder, "Duo.mid"), midiFile("Lead", ""));
   await studio.page.getByRole("button", { name: "Add folder" }).click();
-  await studio.page.getByRole("button", { name: "tone.wav" }).waitFor();
+  await studio.page.getByRole("treeitem", { name: "tone.wav" }).waitFor();
 });
 afterAll(() => studio?.close());
 beforeEach(async () => {
@@ -149,17 +149,19 @@ it("says which file is imported when that takes long, and refuses others that ar
 
 it("takes files from the file browser, dragged or activated", async () => {
   const { page } = studio;
-  const file = page.getByRole("button", { name: "tone.wav" });
+  const file = page.getByRole("treeitem", { name: "tone.wav" });
   await file.dragTo(page.getByTestId("lanes"), { targetPosition: { x: 162, y: 96 } });
   await shows("Keys | Verse 0+4", "Voice | tone 4+1.5");
   await isStored();
   await probe(`selectTrack("${KEYS}")`);
   await file.dblclick();
   await shows("Keys | Verse 0+4", "tone | tone 0+1.5", "Voice | tone 4+1.5");
+  // The browser's row would keep Delete and the arrow keys to itself.
+  await expect.poll(() => page.getByTestId("lanes").evaluate((lanes) => lanes === document.activeElement)).toBe(true);
 });
 
 it("leaves the clips on the selected track whole when a file of the browser is activated", async () => {
-  const file = studio.page.getByRole("button", { name: "tone.wav" });
+  const file = studio.page.getByRole("treeitem", { name: "tone.wav" });
   await probe(`selectTrack("${VOICE}")`);
   await file.dblclick();
   await shows("Keys | Verse 0+4", "Voice | tone 0+1.5");
@@ -170,10 +172,10 @@ it("leaves the clips on the selected track whole when a file of the browser is a
 
 it("says so when another file of the browser is activated while one is still imported", async () => {
   const proceed = studio.hold(IMPORT_AUDIO);
-  await studio.page.getByRole("button", { name: "tone.wav" }).dblclick();
+  await studio.page.getByRole("treeitem", { name: "tone.wav" }).dblclick();
   await vi.waitFor(() => expect(studio.calls).toEqual([IMPORT_AUDIO]));
-  await studio.page.getByRole("button", { name: "tone.wav" }).dblclick();
-  await studio.page.getByRole("button", { name: "long.wav" }).dblclick();
+  await studio.page.getByRole("treeitem", { name: "tone.wav" }).dblclick();
+  await studio.page.getByRole("treeitem", { name: "long.wav" }).dblclick();
   const message = "Another import is still running. Choose these files again when it is done.";
   await vi.waitFor(async () => expect(await notices()).toEqual([message]));
   proceed();

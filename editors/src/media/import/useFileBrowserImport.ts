@@ -1,11 +1,13 @@
 import type { FileBrowserEntry } from "@corvane/agent";
 import { selectionStore } from "@corvane/page/appState";
+import { isFocusMovedByKeys } from "@corvane/page/keyboard";
 import { messageOf } from "@corvane/page/log";
 import { useMidiImportDecision } from "@corvane/page/project/edit";
 import { getProjectView, trackDeviceKind } from "@corvane/page/project/read";
 import { useUserSetting, useUserSettingsActions } from "@corvane/page/settings";
 import type { DeviceKind } from "@corvane/sound-catalog";
 import { type ReactNode, useRef } from "react";
+import { focusEditor } from "../../workspace/focusEditor.ts";
 import type { ImportFile } from "./importFiles.ts";
 import { type ImportContext, importFilesIntoArrangement } from "./importFilesIntoArrangement.ts";
 import { countImport, tellOfReading } from "./importSession.ts";
@@ -70,7 +72,11 @@ export function useFileBrowserImport(
   async function importFiles(files: readonly ImportFile[], target: ImportTarget, layout?: ImportLayout) {
     if (!client || files.length === 0) return;
     const context = { client, decideMidi, splitPreference, onCopying: tellOfCopying };
-    await runAlone(() => importFilesIntoArrangement(files, target, context, layout));
+    await runAlone(async () => {
+      const outcome = await importFilesIntoArrangement(files, target, context, layout);
+      if (outcome.status === "imported") goOnAtClips();
+      return outcome;
+    });
   }
 
   async function activate(rows: readonly ActivatedRow[]) {
@@ -109,3 +115,12 @@ const importFileOfRow = ({ kind, rootId, relPath, name }: ActivatedRow): readonl
 /** Of a large file nothing can be seen before it has been copied and read. */
 const tellOfCopying = (files: readonly ImportFile[]) =>
   tellOfReading(`Importing ${files.length === 1 ? `“${files[0]!.name}”` : `${files.length} files`}…`);
+
+/**
+ * The row that was pressed in the browser keeps Delete and the arrow keys to itself. They are for what has come now, unless the
+ * user goes from file to file by keys.
+ */
+function goOnAtClips(): void {
+  const isAtRow = document.activeElement?.matches("[role=treeitem], [role=option]");
+  if (isAtRow && !isFocusMovedByKeys()) focusEditor("arrangement");
+}

@@ -53,7 +53,7 @@ function Arrangement() {
     timeSignature: "4/4",
   });
   return (
-    <section className="lanes" data-testid="lanes" {...zoneProps}>
+    <section className="lanes arrangement-lanes" tabIndex={-1} data-testid="lanes" {...zoneProps}>
       {rows.map(({ id, name }) => (
         <article key={id}>
           {[name, ...(clipsByTrack.get(id) ?? []).map((clipId) => clipText(clips.get(clipId)!))].join(" | ")}
@@ -100,6 +100,7 @@ function Browser() {
           <button
             key={relPath}
             type="button"
+            role="treeitem"
             draggable
             onDragStart={({ dataTransfer }) => startBrowserFileDrag(dataTransfer, [{ rootId, relPath, kind: "audio" }])}
             onDoubleClick={() => activate([{ rootId, relPath, kind: "audio", name: relPath }])}
