@@ -258,3 +258,30 @@ export function connectDevices(stores: readonly LocalProjectStore[], project: En
   });
   return { service, devices };
 }
+
+/** Where others' work contradicts what waits here, that is kept. */
+export function keepLocal(device: SyncedDevice): void {
+  if (device.isInConflict && device.keepLocal().status === "conflict") device.keepLocal(true);
+}
+
+interface InStepOptions {
+  readonly decide?: (device: SyncedDevice) => void;
+  readonly onTurn?: (device: SyncedDevice) => void;
+}
+
+/** Lets the devices exchange their work, in turns, until none has anything that the others lack. */
+export function bringInStep(
+  devices: readonly SyncedDevice[],
+  { decide = keepLocal, onTurn }: InStepOptions = {},
+): void {
+  for (let round = 0; !devices.every(({ isInStep }) => isInStep); round += 1) {
+    if (round > 100) throw new Error("The devices never come to rest");
+    for (const device of devices) {
+      device.receive();
+      decide(device);
+      device.catchUp();
+      device.send();
+      onTurn?.(device);
+    }
+  }
+}

@@ -3,7 +3,7 @@ import * as fc from "fast-check";
 import { expect, it } from "vitest";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { testClip, testId, testSnapshot } from "../../testing/projects.ts";
-import { connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+import { bringInStep, connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
 import { shownLines } from "./hiddenNotes.ts";
 
 // Two devices write in the same clips, cut them and put the pieces elsewhere: each note is heard once, in one of them.
@@ -137,16 +137,7 @@ it("lets each note be heard once, or says where it is hidden", async () => {
       for (const note of after) if (!before.includes(note)) written.add(note);
       for (const note of before) if (!after.includes(note)) gone.add(note);
     }
-    for (let round = 0; !devices.every(({ isInStep }) => isInStep); round += 1) {
-      if (round > 100) throw new Error("The devices never come to rest");
-      for (const device of devices) {
-        device.receive();
-        if (device.isInConflict && device.keepLocal().status === "conflict") device.keepLocal(true);
-        device.catchUp();
-        device.send();
-        hear(device);
-      }
-    }
+    bringInStep(devices, { onTurn: hear });
     const present = heard(service.snapshot);
     expect([...written].filter((note) => !present.includes(note) && !gone.has(note) && !told.has(note))).toEqual([]);
     expect(present.filter((note, index) => present.indexOf(note) !== index)).toEqual([]);

@@ -3,7 +3,7 @@ import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
-import { connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+import { connectDevices, keepLocal, type SyncedDevice } from "../../testing/syncedDevice.ts";
 
 // One device cuts a clip in two, and the other one deletes it.
 
@@ -133,6 +133,6 @@ it("leaves at least the end that was written in where the deletion was first, al
     deleter.receive();
   }
   cutter.catchUp();
-  if (cutter.isInConflict && cutter.keepLocal().status === "conflict") cutter.keepLocal(true);
+  keepLocal(cutter);
   expect(cutter.state.workingSnapshot.clips.map(({ ravoscript }) => ravoscript).join()).toContain("E4");
 });

@@ -13,7 +13,7 @@ import { expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { testAsset, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
-import { connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+import { bringInStep, connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
 
 // Two devices cut, trim, move and delete the same recordings, and undo it: what nobody has taken away sounds once.
 
@@ -109,15 +109,7 @@ function tell(stores: ReturnType<typeof openStores>, story: Story): void {
     const after = heard(device.state.workingSnapshot);
     for (const second of before) if (!after.includes(second)) gone.add(second);
   }
-  for (let round = 0; !devices.every(({ isInStep }) => isInStep); round += 1) {
-    if (round > 100) throw new Error("The devices never come to rest");
-    for (const device of devices) {
-      device.receive();
-      if (device.isInConflict && device.keepLocal().status === "conflict") device.keepLocal(true);
-      device.catchUp();
-      device.send();
-    }
-  }
+  bringInStep(devices);
   const present = heard(service.snapshot);
   expect(heard(seed).filter((second) => !present.includes(second) && !gone.has(second))).toEqual([]);
   expect(present.filter((second, index) => present.indexOf(second) !== index)).toEqual([]);

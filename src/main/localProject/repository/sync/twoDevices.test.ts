@@ -17,7 +17,7 @@ import { type EditWish, editWishes, makeEdit } from "../../testing/generatedEdit
 import type { HostedService } from "../../testing/hostedService.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { playingSample, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
-import { connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+import { bringInStep, connectDevices, keepLocal, type SyncedDevice } from "../../testing/syncedDevice.ts";
 import { effectiveSynthPatchForAssignment } from "../assets/generatedAssignmentOps.ts";
 import { hasConflictedOperations } from "../operationLog.ts";
 import { getProjectState } from "../projectState.ts";
@@ -100,11 +100,6 @@ const DISCARDED = Symbol();
 function discard(device: SyncedDevice): typeof DISCARDED {
   device.restoreCloud();
   return DISCARDED;
-}
-
-/** What others have made impossible can't be kept, but no note, point or sound goes with it. */
-function keepLocal(device: SyncedDevice): void {
-  if (device.isInConflict && device.keepLocal().status === "conflict") device.keepLocal(true);
 }
 
 /** What the service lacks is made again, also where others have taken it back. */
@@ -414,17 +409,13 @@ it("gives two devices the same project, and loses no edit without a word", async
       expect(getProjectState(stores[index]!, seed.projectId)).toMatchObject({ workingGeneration });
     }
 
-    for (let round = 0; !devices.every(({ isInStep }) => isInStep); round += 1) {
-      if (round > 100) throw new Error("The devices never come to rest");
-      for (const device of devices) {
-        device.receive();
+    bringInStep(devices, {
+      decide(device) {
         if (device.isInConflict && decision === "restoreCloud") asUser(device, discard);
         keepLocal(device);
-        device.catchUp();
-        device.send();
-        noteCopies(marksOf(service.snapshot));
-      }
-    }
+      },
+      onTurn: () => noteCopies(marksOf(service.snapshot)),
+    });
     const present = new Set(marksOf(service.snapshot));
     expect([...added.difference(takenAway).difference(present)]).toEqual([]);
     expect([...takenBack.difference(mayStay).intersection(present)]).toEqual([]);
