@@ -143,6 +143,8 @@ export function createMessageSender(desk: ChatDesk, followUps: () => FollowUpQue
       // Only the service keeps its own chats, and it may get the message later: what it has got ends by itself.
       const isService = persistenceModeOf(projectId, chatId) === "server";
       if (!(isGone && isService && isShown(chatId, messageId))) endSending(messageId);
+      // What this one replaces would come back after a restart, if the service never got it.
+      if (isGone && edit) endSending(edit.targetUserMessageId);
     }
   };
 
