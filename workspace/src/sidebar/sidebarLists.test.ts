@@ -114,7 +114,8 @@ it("shows an agent at work only while it is, also where the end of its run isn't
   } as const;
   const card = { projectId: "p", latestRun: run };
   expect(presentRun(card, "p", true)).toBe(run);
-  expect(presentRun(card, "p", false)).toBeNull();
+  expect(presentRun(card, "p", false)).toBe(run);
+  expect(presentRun({ ...card, latestRun: { ...run, needsApproval: false } }, "p", false)).toBeNull();
   expect(presentRun(card, "another", false)).toMatchObject({ lifecycle: "interrupted", needsApproval: false });
   expect(presentRun({ ...card, latestRun: { ...run, isAsking: true } }, "another", false)).toBeNull();
   const ended = { ...run, lifecycle: "completed" } as const;
