@@ -24,7 +24,13 @@ export function debugPage(page: DesktopPage): PageDebugger {
     async evaluate(expression) {
       const contextId = await contextOf(page, tab);
       const parameters = { expression, contextId, awaitPromise: true, returnByValue: true, userGesture: true };
-      const { result, exceptionDetails } = await tab.ask("Runtime.evaluate", parameters);
+      const answer = await tab.ask("Runtime.evaluate", parameters).catch((error: Error) => {
+        // The page has loaded anew since, and nothing was evaluated.
+        if (!error.message.startsWith("Cannot find context")) throw error;
+        forgetContext(page, contextId);
+      });
+      if (!answer) return this.evaluate(expression);
+      const { result, exceptionDetails } = answer;
       if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
       return result.value;
     },
@@ -49,4 +55,9 @@ export function noteContext(page: DesktopPage, method: string, params: any): voi
   const { id, auxData } = params.context;
   const contexts = pageContexts.get(page) ?? new Map<string, number>();
   if (auxData?.isDefault) pageContexts.set(page, contexts.set(auxData.frameId, id));
+}
+
+function forgetContext(page: DesktopPage, contextId: number): void {
+  const contexts = pageContexts.get(page);
+  for (const [frameId, id] of contexts ?? []) if (id === contextId) contexts?.delete(frameId);
 }

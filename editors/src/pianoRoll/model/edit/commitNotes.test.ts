@@ -87,6 +87,17 @@ it("tells of a note that an edit moves behind the clip's end, where it falls sil
   expect(onStale).toHaveBeenCalledTimes(1);
 });
 
+it("tells of repeated notes that an edit puts on each other, where they become one", async () => {
+  await open("N: C4 @1:1 → 0.4\nN: C4 @1:1.5 → 0.4\nN: E4 @1:1.5 → 0.4");
+  const moveTo = (line: number, startBeats: number) =>
+    pipeline.commitOperationsImmediately([{ type: "moveNote", noteId: idAt(line), changes: { startBeats } }]);
+  moveTo(2, 0);
+  expect(onStale).not.toHaveBeenCalled();
+  moveTo(1, 0);
+  expect(script()).toHaveLength(2);
+  expect(onStale).toHaveBeenCalledExactlyOnceWith(expect.stringContaining("3 are now 2"));
+});
+
 it("writes nothing for a gesture that is cancelled, or whose notes have changed meanwhile", async () => {
   await open("N: C4 @1:1 → 1\nN: E4 @1:1 → 1");
   selectNoteIds([idAt(0), idAt(1)]);

@@ -21,8 +21,8 @@ import {
 } from "./commitActiveScriptEdit.ts";
 import { captureEditableClip, captureEditorTarget } from "./editableTarget.ts";
 import { appendCreatedNotes, editNotesByAddress, type NoteEdit } from "./editNotesByAddress.ts";
-import { watchNotesAfterClipEnd } from "./notesAfterClipEnd.ts";
 import { noteAddressesById } from "./scriptProjection.ts";
+import { watchMergedNotes, watchNotesAfterClipEnd } from "./unheardNotes.ts";
 import { type NoteEditorOptions, type TellUser, useNoteEditor } from "./useNoteEditor.ts";
 
 export interface UpdateNoteOperation {
@@ -99,6 +99,7 @@ export function createOperationPipeline(tell: TellUser): OperationPipeline {
     const timeSignature = getActiveTimeSignature(getAppView());
     const history = beginNoteEditGesture(target);
     const tellOfNotesAfterEnd = watchNotesAfterClipEnd(target, tell);
+    const tellOfMergedNotes = created.length === 0 ? watchMergedNotes(target, tell) : undefined;
     const outcome = commitActiveScriptEdit(
       target,
       (projection) => appendCreatedNotes(editNotesByAddress(projection, edits, timeSignature), created, timeSignature),
@@ -107,6 +108,7 @@ export function createOperationPipeline(tell: TellUser): OperationPipeline {
     history.seal();
     report(outcome, created.length);
     tellOfNotesAfterEnd();
+    tellOfMergedNotes?.();
   }
 
   return {

@@ -18,8 +18,8 @@ import { SELECTION_STALE_MESSAGE } from "../selection/noteSelection.ts";
 import { commitActiveScriptEdit, type ScriptEditOutcome } from "./commitActiveScriptEdit.ts";
 import { captureEditableClip, captureEditorTarget } from "./editableTarget.ts";
 import { appendCreatedNotes, deleteNotesByAddress, emptyScriptEdit } from "./editNotesByAddress.ts";
-import { watchNotesAfterClipEnd } from "./notesAfterClipEnd.ts";
 import { noteByLine } from "./scriptProjection.ts";
+import { watchNotesAfterClipEnd } from "./unheardNotes.ts";
 import { type NoteEditorOptions, type TellUser, useNoteEditor } from "./useNoteEditor.ts";
 
 /** With this text the creation of a note is refused while editing is locked. Who asked has been told already. */

@@ -16,6 +16,21 @@ export function watchNotesAfterClipEnd(target: EditorSessionTarget, tell: TellUs
   };
 }
 
+/**
+ * Also called before an edit, which only changes notes. Those of one pitch can't lie on each other: repeated ones that a
+ * coarse grid puts on the same line become one.
+ */
+export function watchMergedNotes(target: EditorSessionTarget, tell: TellUser): () => void {
+  const before = readProjectionSnapshot(target).notes.length;
+  return () => {
+    const after = readProjectionSnapshot(target).notes.length;
+    if (after < before) tell(describeMergedNotes(before, after));
+  };
+}
+
+const describeMergedNotes = (before: number, after: number) =>
+  `Notes that came to lie on each other became one: ${before} are now ${after}. Undo brings them back.`;
+
 function countNotesAfterClipEnd(target: EditorSessionTarget): number {
   const clip = target.kind === "clip" && getAppView().entities.clips.get(target.clipId);
   if (!clip) return 0;
