@@ -3,6 +3,7 @@ import { errorMessageOf } from "../../log/logText.ts";
 import { pageLogger } from "../../log/pageLogger.ts";
 import { initializationStore } from "../../session/initializationSlice.ts";
 import { getCatalogProject } from "../core/catalog/catalogClient.ts";
+import { postHistoryNotice } from "../core/history/historyNotice.ts";
 import {
   hasLocalProjectBridge,
   lacksLocalProjectBridge,
@@ -42,6 +43,11 @@ export function publicationActions(access: ProjectAccess): PublicationActions {
     const item = findProject(get(), projectId);
     // What is being published has a line of the catalog.
     if (item) replaceProjectItem(access, applyPublicationResultToProject(item as PublishableProject, result, entry));
+    if ("localCopy" in result && result.localCopy) {
+      const copy = get().adoptImportedProject(result.localCopy);
+      const message = `Another device has published another version of "${entry?.name}", which is shown from now on. What this device had is in "${copy.name}".`;
+      postHistoryNotice({ type: "warn", message });
+    }
     return entry;
   }
 

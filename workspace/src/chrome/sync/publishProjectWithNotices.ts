@@ -31,7 +31,8 @@ export async function publishProjectWithNotices({
     if (result.outcome === "upload_required" || result.outcome === "prepared") {
       notify("info", "Publishing project. Uploads will continue in the background.");
     } else if (result.outcome === "finalized" || result.outcome === "recovered_finalized") {
-      notify("info", publicationTexts().done);
+      // What the project has become instead has been told.
+      if (!result.localCopy) notify("info", publicationTexts().done);
       const lifecycle = lifecycleOf(projectId);
       if (lifecycle !== undefined && !isUnpublishedLifecycle(lifecycle)) {
         await projectChats().loadChatsForProject(projectId, { force: true });

@@ -11,6 +11,7 @@ import { getAgentApiService } from "../../../api/agentApiServiceHolder.ts";
 import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
 import { type ProjectSync, storedConfirmedRevision } from "./projectSync.ts";
 import { listHistory } from "./remoteHistory.ts";
+import type { SyncCloud } from "./syncCloud.ts";
 
 export const LOCAL_COPY_IS_NEWER = "This device has the newer copy.";
 export const CLOUD_COPY_IS_GONE = "This project was deleted on another device. This device still has it.";
@@ -46,14 +47,27 @@ export const isKnownAsNewer = async ({ store }: ProjectSync, projectId: string):
 
 /**
  * Whether the service has all again that this device has had from it. Its revision doesn't say so: others may have gone on
- * from its older copy. But what it has made since leads from this device's copy to its own only if both have been the same.
+ * from its older copy.
  */
 export async function isCloudCopyBack({ cloud }: ProjectSync, projectId: string): Promise<boolean> {
   const state = await requireLocalProjectBridge().getProjectState(projectId);
   const copy = await cloud.snapshot(projectId);
   if (!state || copy.revision < state.confirmedRevision) return false;
-  let reached = state.confirmedSnapshot;
-  for await (const events of listHistory(cloud, projectId, state.confirmedRevision)) {
+  return leadsToCloudCopy(cloud, copy, state.confirmedSnapshot, state.confirmedRevision);
+}
+
+/**
+ * Whether what the service has made after a revision leads from a snapshot to its own copy: only if that has been the same
+ * at the revision.
+ */
+export async function leadsToCloudCopy(
+  cloud: SyncCloud,
+  copy: EngineProjectSnapshot,
+  snapshot: EngineProjectSnapshot,
+  revision: number,
+): Promise<boolean> {
+  let reached = snapshot;
+  for await (const events of listHistory(cloud, copy.projectId, revision)) {
     for (const { revision, operations } of events) {
       if (revision > copy.revision) break;
       try {

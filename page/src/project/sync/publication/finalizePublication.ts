@@ -1,5 +1,5 @@
 import type { PublicationAttempt, PublicationCutover } from "@corvane/agent";
-import { confirmedRevision } from "@corvane/project-ops";
+import { confirmedRevision, type EngineProjectSnapshot } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
 import { AgentApiError } from "../../../api/agentApiError.ts";
 import { getAgentApiService } from "../../../api/agentApiServiceHolder.ts";
@@ -10,6 +10,8 @@ import type { PublicationResult } from "./publicationResult.ts";
 interface PublishedProject {
   readonly revision?: number | null;
   readonly projectName?: string;
+  /** Where it isn't the fenced one. */
+  readonly snapshot?: EngineProjectSnapshot;
 }
 
 /** Has the service make the project from the fenced snapshot, all of whose sounds it has. */
@@ -51,7 +53,7 @@ export async function cutOverLocally(
   outcome: "finalized" | "recovered_finalized",
   attempt: PublicationAttempt,
   published: PublishedProject,
-): Promise<PublicationResult> {
+): Promise<Extract<PublicationResult, { outcome: "recovered_finalized" | "finalized" }>> {
   const { projectId, attemptId } = attempt;
   const localCutover = await tryLocalCutover(attempt, published);
   if (!localCutover) return { outcome, projectId, attemptId, attempt };
@@ -60,14 +62,14 @@ export async function cutOverLocally(
 
 async function tryLocalCutover(
   { projectId, attemptId, fencedSnapshot }: PublicationAttempt,
-  { revision, projectName }: PublishedProject,
+  { revision, projectName, snapshot = fencedSnapshot }: PublishedProject,
 ): Promise<PublicationCutover | null> {
-  if (!revision || !Number.isFinite(revision) || revision < 1 || fencedSnapshot.projectId !== projectId) return null;
-  const name = projectName?.trim() || fencedSnapshot.project.name;
+  if (!revision || !Number.isFinite(revision) || revision < 1 || snapshot.projectId !== projectId) return null;
+  const name = projectName?.trim() || snapshot.project.name;
   return requireLocalProjectBridge().finalizePublicationLocally({
     projectId,
     attemptId,
     remoteRevision: confirmedRevision(revision),
-    confirmedSnapshot: { ...fencedSnapshot, project: { ...fencedSnapshot.project, name } },
+    confirmedSnapshot: { ...snapshot, project: { ...snapshot.project, name } },
   });
 }

@@ -181,3 +181,22 @@ it("is taken back without a network as long as it can't have happened", async ()
     projectId,
   });
 });
+
+it.each([[[]], [["Mine"]]])("goes on with what another device has published of it, and keeps %j", async (own) => {
+  const { workingSnapshot: snapshot } = (await studio.page.storedState())!;
+  const attemptId = crypto.randomUUID();
+  await account.api.prepareProjectPublication(projectId, { attemptId, name: "Song", description: null });
+  const copied = { attemptId, clientOpId: crypto.randomUUID(), snapshot, requiredAssetIds: [] };
+  const { revision } = await account.api.finalizeProjectPublication(projectId, copied);
+  const ops = [{ type: "track.create", track: { id: crypto.randomUUID(), name: "Theirs" } }] as const;
+  await account.api.applyProjectOps(projectId, { clientOpId: crypto.randomUUID(), baseRevision: revision, ops });
+
+  for (const name of own) await addTrack(name);
+  const joined = await publications.startOrResumePublication({ projectId });
+  expect([joined.outcome, await lifecycle()]).toEqual(["recovered_finalized", "cloud_backed"]);
+  const tracksOf = async (id: string) =>
+    (await studio.page.bridge().getProjectState(id))?.workingSnapshot.tracks.map(({ name }) => name);
+  expect(await tracksOf(projectId)).toEqual(["Bass", "Theirs"]);
+  const copy = "localCopy" in joined ? await tracksOf(joined.localCopy!.projectId) : null;
+  expect(copy).toEqual(own.length > 0 ? ["Bass", ...own] : null);
+});

@@ -8,6 +8,8 @@ import { createEventChannel } from "../../../store/eventChannel.ts";
 import { belongsToSignedInUser } from "../../core/catalog/catalogClient.ts";
 import { createProjectQueue } from "../../core/projectQueue.ts";
 import { hasLocalProjectBridge, requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
+import { leadsToCloudCopy } from "../coordinator/newerLocalCopy.ts";
+import { defaultSyncCloud } from "../coordinator/syncCloud.ts";
 import { onBackOnline } from "../network.ts";
 import { outboxRetryDelayMs } from "../outbox/retryDelay.ts";
 import { isServiceUnreachable, mayHaveBeenAccepted } from "../outbox/sendFailure.ts";
@@ -138,6 +140,7 @@ async function advance(attempt: PublicationAttempt, finalizeWhenReady: boolean):
     const { finalizedRevision: revision, projectName } = status;
     return cutOverLocally("recovered_finalized", attempt, { revision, projectName });
   }
+  if (status.visibility === "visible") return joinPublished(attempt);
   if (status.state === "blocked" && status.blockingReason) return blockedByService(attempt, status.blockingReason);
   if (!(await areAssetsCloudReady(projectId, requiredAssetIds))) {
     const uploading = await toUploading(attempt);
@@ -146,6 +149,24 @@ async function advance(attempt: PublicationAttempt, finalizeWhenReady: boolean):
   }
   if (finalizeWhenReady) return finalizePublication(attempt);
   return { outcome: "prepared", projectId, attemptId, attempt };
+}
+
+/**
+ * Another device has published this very project, as a copy of this one's home has it. From here on this device follows the
+ * hosted service too. What only it has stays, as a project of its own.
+ */
+async function joinPublished({ projectId, attemptId: earlierId }: PublicationAttempt): Promise<PublicationResult> {
+  const bridge = requireLocalProjectBridge();
+  // The fence has to be older than the copy, but no older than needed: what comes after it is put on top of the service's.
+  await cancelPublication(projectId, earlierId);
+  const { attempt } = await bridge.capturePublicationFence({ projectId, attemptId: crypto.randomUUID() });
+  const { fencedSnapshot } = attempt;
+  const snapshot = await defaultSyncCloud.snapshot(projectId);
+  const isKnownThere = await leadsToCloudCopy(defaultSyncCloud, snapshot, fencedSnapshot, 0);
+  const name = `${fencedSnapshot.project.name} (local copy)`;
+  const copy = isKnownThere ? null : await bridge.duplicateLocalProject({ sourceProjectId: projectId, name });
+  const result = await cutOverLocally("recovered_finalized", attempt, { revision: snapshot.revision, snapshot });
+  return copy ? { ...result, localCopy: copy.catalog } : result;
 }
 
 async function toUploading(attempt: PublicationAttempt): Promise<PublicationAttempt> {

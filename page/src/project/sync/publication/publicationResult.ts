@@ -1,4 +1,4 @@
-import type { PublicationAttempt, PublicationCutover, PublicationUploadPlan } from "@corvane/agent";
+import type { CatalogEntry, PublicationAttempt, PublicationCutover, PublicationUploadPlan } from "@corvane/agent";
 import type { PublicationAssetIssue } from "./publicationAssets.ts";
 
 /** How far a publication has come, with the attempt as it is after the step. */
@@ -19,6 +19,8 @@ export type PublicationResult = {
       readonly outcome: "finalized" | "recovered_finalized";
       /** Absent when the service didn't say at which revision. */
       readonly localCutover?: PublicationCutover;
+      /** What this device had, where the service had got another version of the project from another device. */
+      readonly localCopy?: CatalogEntry;
     }
   | { readonly outcome: "upload_required"; readonly uploadQueue: PublicationUploadPlan }
   | { readonly outcome: "prepared" }
