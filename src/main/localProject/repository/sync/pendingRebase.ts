@@ -54,7 +54,7 @@ import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
 import { findUncutPieces, goOnInRecutPieces, goOnInUncutClips, shareSamePieces } from "./samePieces.ts";
 import { leaveShownPieces } from "./shownPieces.ts";
 import { goOnInTrimmedClips } from "./trimmedFronts.ts";
-import { findUndoneEntries, unansweredEntries, withoutEntries } from "./undoneEntries.ts";
+import { findUndoneEntries, leaveEntries, unansweredEntries } from "./undoneEntries.ts";
 import { unsettledOps } from "./unsettledOps.ts";
 
 /** What the user is to be told of a rebase. */
@@ -129,9 +129,7 @@ export function rebasePendingOperations(
         madeOn,
       )
     : new Set<string>();
-  let pending = withoutEntries(waiting, undone, madeOn);
-  for (const id of undone) giveUpEntry(store, id);
-  for (const { id, ops } of new Set(pending).difference(new Set(waiting))) rewriteEntry(store, id, ops);
+  let pending = leaveEntries(store, waiting, undone, madeOn);
   if (former && goOnInRecutPieces(store, confirmed, former.confirmedSnapshot, pending)) {
     pending = loadPendingOperations(store, projectId);
   }

@@ -30,6 +30,7 @@ import { linesOf } from "./carriedNotes.ts";
 import { advanceConfirmedSnapshot } from "./confirmedAdvance.ts";
 import { deletedIds } from "./keptWork.ts";
 import { applyAcceptedOps, assertContiguous, takeInRemoteHistory } from "./remoteHistory.ts";
+import { leaveUnsentUndone } from "./undoneEntries.ts";
 
 /** Takes in what the hosted service has and this device hasn't, whoever made it. */
 export function applyRemoteCatchUp(store: LocalProjectStore, input: ApplyRemoteCatchUpInput): RemoteCatchUpOutcome {
@@ -74,7 +75,9 @@ export function applyRemoteCatchUpTx(
     revision = operation.revision;
     appliedCount += 1;
   }
-  if (appliedCount === 0) return unchanged();
+  const undone =
+    confirmedClientOpIds.length === 0 ? leaveUnsentUndone(store, before.confirmedSnapshot, confirmedSnapshot) : [];
+  if (appliedCount === 0 && undone.length === 0) return unchanged();
 
   const { project, replayConflict } = advanceConfirmedSnapshot(store, {
     before,
@@ -85,8 +88,10 @@ export function applyRemoteCatchUpTx(
     confirmsOwn: confirmedClientOpIds.length > 0,
     defaultReason: "Replay failed after remote catch-up",
   });
+  const undoneClientOpIds = [...undone, ...(project.undoneClientOpIds ?? [])];
   return {
     ...project,
+    ...(undoneClientOpIds.length > 0 && { undoneClientOpIds }),
     appliedCount,
     ...(confirmedClientOpIds.length > 0 && { confirmedClientOpIds }),
     ...(replayConflict && { replayConflict }),

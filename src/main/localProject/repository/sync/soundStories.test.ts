@@ -25,7 +25,7 @@ const recording = (number: number, startBeat: number): ClipRecord => {
   const clip = testAudioClip(number, { id: testId(number), startBeat, lengthBeats: 2 * SECONDS.length, asset });
   return { ...clip, audioState: { ...clip.audioState!, sourceDurationSeconds: SECONDS.length } };
 };
-const [VERSE, CHORUS, END, OTHER_END] = [testId(11), testId(12), testId(20), testId(21)];
+const [VERSE, CHORUS, END, OTHER_END, LAST_END] = [testId(11), testId(12), testId(20), testId(21), testId(22)];
 
 type Step = (device: SyncedDevice) => unknown;
 type Story = readonly (readonly [device: number, step: Step])[];
@@ -252,6 +252,15 @@ it.each<[string, Story]>([
       [0, cutFrontOff(VERSE, 4, END)],
       [1, cut(VERSE, 2, OTHER_END)],
       [0, undo],
+    ],
+  ],
+  [
+    "one undoes a cut and cuts the front off behind it, and the other has cut the front off in that place",
+    [
+      [0, cut(VERSE, 4, END)],
+      [0, undo],
+      [0, cutFrontOff(VERSE, 6, OTHER_END)],
+      [1, cutFrontOff(VERSE, 4, LAST_END)],
     ],
   ],
 ])("lets a recording sound once when %s", (_, story) => {

@@ -57,6 +57,19 @@ it.each<[string, ProjectOperation, ProjectOperation]>([
   expect(listOutboxEntries(store, PROJECT_ID).map(({ outbox }) => outbox.clientOpId)).toEqual(["beside"]);
 });
 
+it.each([false, true])("never sends what was undone before, unless the service may have it: %s", (isSent) => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip({ lengthBeats: 4 })] }));
+  edit(store, "mine", split);
+  if (isSent) claimNextOutboxEntry(store, PROJECT_ID);
+  undo(store, "mine");
+  edit(store, "name", updateClip({ name: "Mine" }));
+  const { undoneClientOpIds } = applyRemoteCatchUp(store, { projectId: PROJECT_ID, operations: [] });
+  expect(undoneClientOpIds).toEqual(isSent ? undefined : ["mine", "undo mine"]);
+  const waiting = listOutboxEntries(store, PROJECT_ID).map(({ outbox }) => outbox.clientOpId);
+  expect(waiting).toEqual(isSent ? ["mine", "undo mine", "name"] : ["name"]);
+  expect(present(store).clips).toMatchObject([{ name: "Mine", lengthBeats: 4 }]);
+});
+
 it("leaves it also where the agent's changes were taken back before they were sent", () => {
   const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack()], clips: [testClip()] }));
   playAgentTurn(store, "run", {

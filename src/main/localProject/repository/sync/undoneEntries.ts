@@ -17,11 +17,35 @@ import {
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { AGENT_REVERT_METADATA_KEY } from "../agent/agentRevertMetadata.ts";
 import { isResolvedCommand, RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
+import { loadPendingOperations } from "../operationLog.ts";
 import { applyOpsToSnapshot } from "../replay.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { replayEntries, stepOf } from "./carriedSteps.ts";
+import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
+
+/**
+ * What was done and undone before any of it was sent never is: between the two, others would go on from what nobody means to
+ * keep. Answers the client operation ids of the entries that have gone.
+ */
+export function leaveUnsentUndone(
+  store: LocalProjectStore,
+  former: EngineProjectSnapshot,
+  confirmed: EngineProjectSnapshot,
+): readonly string[] {
+  const { projectId } = confirmed;
+  if (!hasWaitingUndo(store, projectId)) return [];
+  const pending = loadPendingOperations(store, projectId);
+  const query = statement<{ id: string }>(
+    store,
+    "SELECT operation_id AS id FROM sync_outbox WHERE project_id = ? AND claimed_at IS NOT NULL",
+  );
+  const sent = new Set(query.all(projectId).map(({ id }) => id));
+  const undone = findUndoneEntries(pending, confirmed, former, sent, new Map(), former);
+  leaveEntries(store, pending, undone, former);
+  return pending.flatMap(({ id, clientOpId = id }) => (undone.has(id) ? clientOpId : []));
+}
 
 /**
  * The waiting entries that have come to nothing: a later undo has left all that they touched as it was before them. Sent one
@@ -94,8 +118,21 @@ function stepsOn(
 const takesBack = ({ metadata }: LocalProjectOperation) =>
   isResolvedCommand(metadata) || metadata?.[AGENT_REVERT_METADATA_KEY] !== undefined;
 
-/** The other entries, as if those had never been made: they expect the versions that those have left. */
-export function withoutEntries(
+/** Gives up the entries that have `gone`, and answers the others as if those had never been made. */
+export function leaveEntries(
+  store: LocalProjectStore,
+  pending: readonly LocalProjectOperation[],
+  gone: ReadonlySet<string>,
+  confirmed: EngineProjectSnapshot,
+): readonly LocalProjectOperation[] {
+  const left = withoutEntries(pending, gone, confirmed);
+  for (const id of gone) giveUpEntry(store, id);
+  for (const { id, ops } of new Set(left).difference(new Set(pending))) rewriteEntry(store, id, ops);
+  return left;
+}
+
+/** They expect the versions that those have left. */
+function withoutEntries(
   pending: readonly LocalProjectOperation[],
   gone: ReadonlySet<string>,
   confirmed: EngineProjectSnapshot,
@@ -156,11 +193,14 @@ export function mayMeetUndone(
     entitiesOfProject(after).some((entity) => !known.has(entity) && isOwn(entity)) ||
     (operations.some(({ type }) => type === "project.update") &&
       !valuesEqual(guardedProjectMetadata(before.project), guardedProjectMetadata(after.project)));
-  if (!isMet) return false;
+  return isMet && hasWaitingUndo(store, before.projectId);
+}
+
+function hasWaitingUndo(store: LocalProjectStore, projectId: string): boolean {
   const undo = `SELECT 1 FROM project_operation_log WHERE project_id = ? AND status = 'pending'
      AND (instr(metadata_json, '"${RESOLVED_COMMAND_METADATA_KEY}"') > 0
        OR instr(metadata_json, '"${AGENT_REVERT_METADATA_KEY}"') > 0) LIMIT 1`;
-  return statement(store, undo).get(before.projectId) !== undefined;
+  return statement(store, undo).get(projectId) !== undefined;
 }
 
 type Entity = { readonly id: string; readonly trackId?: string | null };
