@@ -56,7 +56,7 @@ export function summarizeGroupChanges(
     } else if (fields.some(({ pointDiffs }) => pointDiffs)) {
       phrases.push(title);
     } else {
-      settings.push(...fields.map(({ label, after }) => ({ kind, title, label: withoutFirstPart(label), after })));
+      settings.push(...fields.map(({ label, after }) => ({ kind, title, label: shortLabel(label), after })));
     }
   }
   phrases.push(...summarizeSettings(settings));
@@ -95,8 +95,5 @@ function summarizeNotes(previews: readonly ClipNotePreview[]): string[] {
   return isSplit ? [] : ["Notes edited"];
 }
 
-/** `"Effects · Reverb · Mix"` is said as `"Reverb Mix"`. */
-function withoutFirstPart(label: string): string {
-  const parts = label.split(" · ");
-  return (parts.length > 1 ? parts.slice(1) : parts).join(" ");
-}
+/** A track has one sound and a clip one recording, but several effects: `"Sound · Attack"` is said as `"Attack"`. */
+const shortLabel = (label: string): string => label.replace(/^(Sound|Audio) · /, "").replaceAll(" · ", " ");

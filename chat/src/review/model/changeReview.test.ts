@@ -71,6 +71,12 @@ it("says once what several clips have got alike, and names those that differ", (
   expect(summary(60, 56)).toEqual(["Verse: Length 60 beats", "Chorus: Length 56 beats"]);
 });
 
+it("names the effect that a changed setting belongs to", () => {
+  const added = ["reverb", "delay"].map((kind) => ({ path: `tracks.a.effects.${kind}.enabled`, after: true }));
+  const combined = combineGroupMutations("track:a", [mutation("1", ...added)], new Map());
+  expect(buildChangeGroupView(combined, names).summary).toEqual(["Reverb Enabled On", "Delay Enabled On"]);
+});
+
 it("groups by the tracks that are touched", () => {
   const both = mutation("1", { path: "tracks.b.pan", after: 1 }, { path: "tracks.a.pan", after: 1 });
   const tempo = mutation("2", { path: "project.tempo", before: 120, after: 96 });
