@@ -165,6 +165,15 @@ it("plays a file of the user's in place of an instrument, unless something newer
   await page.getByTestId("sampler-root-note-value").focus();
   await page.keyboard.press("ArrowUp");
   await expect.poll(async () => (await source())?.samplerSample?.rootMidiNote).toBe(61);
+  for (const [typed, note] of [
+    ["c2", 36],
+    ["61", 61],
+  ] as const) {
+    await page.keyboard.press("Enter");
+    await page.keyboard.type(typed);
+    await page.keyboard.press("Enter");
+    await expect.poll(async () => (await source())?.samplerSample?.rootMidiNote).toBe(note);
+  }
   await page.getByRole("spinbutton", { name: "Instrument source Level" }).focus();
   await page.keyboard.press("Shift+ArrowUp");
   await expect.poll(async () => (await source())?.levelDb).toBe(1);

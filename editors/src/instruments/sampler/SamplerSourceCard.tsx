@@ -1,6 +1,6 @@
 import "./sampler.css";
 import { DEVICE_CARD_HEIGHT, DEVICE_CARD_WIDTH, IconButton, levelDbToKnob, ParamValueControl } from "@corvane/page/ui";
-import { midiPitchLabel } from "@corvane/playback/library";
+import { midiPitchLabel, readTypedNote } from "@corvane/playback/library";
 import type { DeviceKind, TrackInstrumentSource } from "@corvane/sound-catalog";
 import { useState } from "react";
 import { defaultInstrumentSource } from "../../music/index.ts";
@@ -96,6 +96,7 @@ export function SamplerSourceCard(props: SamplerSourceCardProps) {
               stacked
               rangeMark
               format={(note) => midiPitchLabel(note) ?? String(note)}
+              read={readTypedNote}
               onChange={own.setRootNote}
             />
           </div>

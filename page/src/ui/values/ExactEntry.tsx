@@ -11,13 +11,15 @@ interface ExactEntryProps {
   readonly step: number;
   /** As the value is shown otherwise. */
   readonly text: string;
+  /** For values that are shown by name: a number field leaves letters out, and takes C2 for 2. */
+  readonly read?: (typed: string) => number | undefined;
   /** A number within the range, other than the one that is there. */
   readonly onCommit: (value: number) => void;
   readonly onClose: () => void;
 }
 
 /** Takes the place of a value while it is typed. Stands in the focusable control that the value belongs to. */
-export function ExactEntry({ label, value, min, max, step, text, onCommit, onClose }: ExactEntryProps) {
+export function ExactEntry({ label, value, min, max, step, text, read, onCommit, onClose }: ExactEntryProps) {
   // A share of 0.57 is 56.99999999999999 percent, and a drag ends between all numbers that anybody would type.
   const [shown] = useState(() => Number(value.toPrecision(6)));
   // The field also loses the focus because it closes.
@@ -29,7 +31,8 @@ export function ExactEntry({ label, value, min, max, step, text, onCommit, onClo
     if (isDone.current) return;
     isDone.current = true;
     // An empty field, or one with anything but a number in it, has none.
-    const typed = Math.min(max, Math.max(min, meantBy(input.valueAsNumber)));
+    const number = read ? (read(input.value) ?? Number.NaN) : input.valueAsNumber;
+    const typed = Math.min(max, Math.max(min, meantBy(number)));
     onClose();
     if (commits && Number.isFinite(typed) && typed !== shown) onCommit(typed);
   }
@@ -47,7 +50,7 @@ export function ExactEntry({ label, value, min, max, step, text, onCommit, onClo
   return (
     <input
       ref={selectAll}
-      type="number"
+      type={read ? "text" : "number"}
       className="exact-entry"
       aria-label={`Set ${label}`}
       min={min}

@@ -14,6 +14,8 @@ export interface ParamValueControlProps {
   readonly min: number;
   readonly max: number;
   readonly format: (value: number) => string;
+  /** Reads what is typed, where the format gives names instead of numbers. */
+  readonly read?: (typed: string) => number | undefined;
   readonly onChange: (value: number) => void;
   /** Who gives one of these two brackets the edit himself; otherwise it belongs to the track's gesture. */
   readonly onDragStart?: (value: number) => void;
@@ -78,6 +80,7 @@ export function ParamValueControl(props: ParamValueControlProps) {
           max={max}
           step={step ?? (max - min <= 1 ? 0.01 : 1)}
           text={text}
+          read={props.read}
           onClose={entry.close}
           onCommit={edit}
         />

@@ -1,5 +1,5 @@
 import { ControlBar, ControlCell, formatMilliseconds, ParamValueControl } from "@corvane/page/ui";
-import { midiPitchLabel } from "@corvane/playback/library";
+import { midiPitchLabel, readTypedNote } from "@corvane/playback/library";
 import type { SynthOscillatorSampleSource } from "@corvane/sound-catalog";
 
 const LONGEST_MS = 5000;
@@ -78,6 +78,7 @@ export function SampleSourceRows({ source, enabled, onChange, onPlayToEnd }: Sam
             snapToStep
             centered
             format={(note) => midiPitchLabel(Math.round(note)) ?? String(note)}
+            read={readTypedNote}
             onChange={(rootMidiNote) => onChange({ rootMidiNote })}
           />
         </ControlCell>
