@@ -6,7 +6,6 @@ import {
   type EngineProjectSnapshot,
   findClip,
   type HistoryStepBasis,
-  indexById,
   type OperationOf,
   type ProjectOperation,
   type ProjectTempo,
@@ -16,16 +15,18 @@ import { applyOpsToSnapshot } from "../replay.ts";
 import { contentStart, isAt, lengthOf, originOf, playSamePart } from "../sync/carriedCuts.ts";
 
 /**
- * Operations that make a clip shorter and its end anew, as when a cut is done again, are that cut: so other devices know which
- * clip the pieces belong to.
+ * Operations that make a clip shorter, or delete it, and make its end anew, as when a cut is done again, are that cut: so other
+ * devices know which clip the pieces belong to.
  */
 export function asCuts(live: EngineProjectSnapshot, ops: readonly ProjectOperation[]): readonly ProjectOperation[] {
   const pieces = ops.filter(makesClip).sort((one, other) => startOf(one) - startOf(other));
   const cuts = new Map<ProjectOperation, readonly ProjectOperation[]>();
   for (const op of pieces.length > 0 ? ops : []) {
-    const clip = op.type === "clip.update" && op.patch.lengthBeats !== undefined && findClip(live, op.clipId);
+    const isDeletion = op.type === "clip.delete";
+    const isShorter = op.type === "clip.update" && op.patch.lengthBeats !== undefined;
+    const clip = isDeletion || isShorter ? findClip(live, op.clipId) : undefined;
     const ends = clip ? pieces.filter((piece) => isIn(clip, piece)) : [];
-    if (clip && ends.length > 0) cuts.set(op, cutsFor(clip.id, ends));
+    if (clip && ends.length > 0) cuts.set(op, [...cutsFor(clip.id, ends), ...(isDeletion ? [op] : [])]);
   }
   if (cuts.size === 0) return ops;
   const made = new Set([...cuts.values()].flat().flatMap(createdIds));
@@ -42,46 +43,69 @@ export function withCutsInPlace<Request extends HistoryRestoreRequest>(live: Eng
   const { tempo } = live.project;
   let [madeCount, lostCount] = [0, 0];
   const endOf = (clip: ClipRecord) => contentStart(clip, tempo) + lengthOf(clip, tempo);
+  const isAsItWas = ({ clip }: RecordedCut) => {
+    const present = findClip(live, clip.id);
+    return present !== undefined && playSamePart(present, clip, tempo);
+  };
   const bases = request.bases.map((basis) => {
-    const cut = request.direction === "redo" ? cutIn(basis, tempo) : undefined;
-    const present = cut && findClip(live, cut.clip.id);
-    if (!cut || (present && playSamePart(present, cut.clip, tempo))) return basis;
-    const origin = originOf(present ?? cut.clip, tempo);
-    const ofClip = live.clips.filter(
-      (clip) =>
-        clip.trackId === cut.clip.trackId &&
-        clip.asset?.assetId === cut.clip.asset?.assetId &&
-        isAt(originOf(clip, tempo), origin),
-    );
-    const parts = new Map(ofClip.map((clip) => [clip.id, clip]));
-    for (const piece of cut.pieces) {
-      const { id, name } = piece;
-      const position = contentStart(piece, tempo);
-      const holder = [...parts.values()].find((part) => contentStart(part, tempo) < position && position < endOf(part));
-      const split = holder && splitWindow(holder, origin + position, tempo, { minimumPieceBeats: 0 });
-      if (split?.ok) {
-        parts.set(holder!.id, { ...holder!, ...split.left });
-        parts.set(id, { ...holder!, ...split.right, id, name });
-      } else if (ofClip.some((part) => isAt(contentStart(part, tempo), position))) madeCount += 1;
-      else lostCount += 1;
+    const cuts = request.direction === "redo" ? cutsIn(basis, tempo) : [];
+    if (cuts.every(isAsItWas)) return basis;
+    const [found, parts] = [new Map<string, ClipRecord>(), new Map<string, ClipRecord>()];
+    for (const { clip, pieces } of cuts) {
+      const origin = originOf(findClip(live, clip.id) ?? clip, tempo);
+      const isOfClip = (part: ClipRecord) =>
+        part.trackId === clip.trackId &&
+        part.asset?.assetId === clip.asset?.assetId &&
+        isAt(originOf(part, tempo), origin);
+      for (const part of live.clips.filter(isOfClip)) {
+        if (!found.has(part.id)) parts.set(part.id, part);
+        found.set(part.id, part);
+      }
+      for (const piece of pieces) {
+        const { id, name } = piece;
+        const position = contentStart(piece, tempo);
+        const ofClip = [...parts.values()].filter(isOfClip);
+        const holder = ofClip.find((part) => contentStart(part, tempo) < position && position < endOf(part));
+        const split = holder && splitWindow(holder, origin + position, tempo, { minimumPieceBeats: 0 });
+        if (split?.ok) {
+          parts.set(holder!.id, { ...holder!, ...split.left });
+          parts.set(id, { ...holder!, ...split.right, id, name });
+        } else if (ofClip.some((part) => isAt(contentStart(part, tempo), position))) madeCount += 1;
+        else lostCount += 1;
+      }
     }
-    const [before, after] = [ofClip, parts.values()].map((clips) => Object.fromEntries(indexById([...clips])));
+    const [before, after] = [found, parts].map((clips) => Object.fromEntries(clips));
     return { ...basis, before: { ...basis.before, clips: before! }, after: { ...basis.after, clips: after! } };
   });
   return { step: { ...request, bases }, madeCount, lostCount };
 }
 
-/** The clip that a step cuts, and the pieces that it cuts off that; nothing when it does anything else. */
-function cutIn({ before, after }: HistoryStepBasis, tempo: ProjectTempo) {
-  const [clip, ...others] = Object.values(before.clips);
-  const parts = Object.values(after.clips).sort((one, other) => contentStart(one, tempo) - contentStart(other, tempo));
-  if (!clip || others.length > 0 || parts.length < 2 || parts[0]!.id !== clip.id) return undefined;
-  const ends = parts.map((part) => contentStart(part, tempo) + lengthOf(part, tempo));
-  const isNext = (part: ClipRecord, index: number) =>
-    isAt(originOf(part, tempo), originOf(clip, tempo)) &&
-    isAt(contentStart(part, tempo), index === 0 ? contentStart(clip, tempo) : ends[index - 1]!);
-  const isWhole = parts.every(isNext) && isAt(ends.at(-1)!, contentStart(clip, tempo) + lengthOf(clip, tempo));
-  return isWhole ? { clip, pieces: parts.slice(1) } : undefined;
+interface RecordedCut {
+  readonly clip: ClipRecord;
+  /** What was cut off it. */
+  readonly pieces: readonly ClipRecord[];
+}
+
+/** The cuts that a step makes; none when it does anything else. */
+function cutsIn({ before, after }: HistoryStepBasis, tempo: ProjectTempo): readonly RecordedCut[] {
+  const clips = Object.values(before.clips);
+  const endOf = (clip: ClipRecord) => contentStart(clip, tempo) + lengthOf(clip, tempo);
+  const cuts = clips.flatMap((clip): readonly RecordedCut[] => {
+    const isPart = (part: ClipRecord) =>
+      part.trackId === clip.trackId &&
+      part.asset?.assetId === clip.asset?.assetId &&
+      isAt(originOf(part, tempo), originOf(clip, tempo)) &&
+      contentStart(part, tempo) < endOf(clip) &&
+      endOf(part) > contentStart(clip, tempo);
+    const parts = Object.values(after.clips).filter(isPart);
+    parts.sort((one, other) => contentStart(one, tempo) - contentStart(other, tempo));
+    const isNext = (part: ClipRecord, index: number) =>
+      isAt(contentStart(part, tempo), index === 0 ? contentStart(clip, tempo) : endOf(parts[index - 1]!));
+    const isWhole = parts.length > 1 && parts.every(isNext) && isAt(endOf(parts.at(-1)!), endOf(clip));
+    return isWhole && parts[0]!.id === clip.id ? [{ clip, pieces: parts.slice(1) }] : [];
+  });
+  const partCount = cuts.reduce((count, { pieces }) => count + 1 + pieces.length, 0);
+  return cuts.length === clips.length && partCount === Object.keys(after.clips).length ? cuts : [];
 }
 
 type ClipCreate = OperationOf<"clip.create">;

@@ -229,6 +229,23 @@ it("makes the end shorter that others have cut off again after an undo", () => {
   expect(partsOf(here)).toEqual(WITH_SHORTER_END);
 });
 
+it("leaves a clip as short as others have made it when it is cut again along with another one", () => {
+  const chorus = testClip({ id: testId(4), name: "Chorus", startBeat: 8, lengthBeats: 8 });
+  const { here, there } = openDevices(verse, chorus);
+  there.edit([split(verse.id, 2, 300), split(chorus.id, 12, 301)], "latest");
+  there.takeBack("undo");
+  here.edit([{ type: "clip.resize", clipId: verse.id, lengthBeats: 7 }], "latest");
+  exchange(here, there);
+  there.takeBack("redo");
+  exchange(there, here);
+  expect(partsOf(here)).toEqual([
+    [0, 0, 2],
+    [8, 0, 4],
+    [2, 2, 5],
+    [12, 4, 4],
+  ]);
+});
+
 it("keeps notes in the end that both have cut off, and the other has deleted then", () => {
   const chorus = testClip({ id: testId(4), name: "Chorus", startBeat: 8 });
   const { here, there } = openDevices(verse, chorus);

@@ -1,6 +1,7 @@
 import { type HistoryRestoreRequest, type LocalProjectOperation, notesWrittenBy } from "@corvane/agent";
 import {
   audioBeatsToSeconds,
+  audioWindowLengthBeats,
   type ClipRecord,
   type EngineProjectSnapshot,
   findClip,
@@ -109,10 +110,12 @@ export function findUncutPieces(
     former.clips.flatMap((piece) => {
       if (present.has(piece.id)) return [];
       const { tempo } = confirmed.project;
-      const clip = confirmed.clips.find((each) => hasGrownOver(each, piece, findClip(former, each.id), tempo));
+      const grown = confirmed.clips.filter((each) => hasGrownOver(each, piece, findClip(former, each.id), tempo));
+      // The same sound may lie there more than once.
+      const [clip] = grown.sort((one, other) => other.startBeat - one.startBeat);
       if (!clip) return [];
-      const { id: clipId, trackId, startBeat } = clip;
-      return [[piece.id, { clipId, trackId, beats: piece.startBeat - startBeat }] as const];
+      const { id: clipId, trackId } = clip;
+      return [[piece.id, { clipId, trackId, beats: contentStart(piece, tempo) - contentStart(clip, tempo) }] as const];
     }),
   );
 }
@@ -155,7 +158,7 @@ function inUncutClips(
   const ops = entry.ops.flatMap((op): readonly ProjectOperation[] => {
     if (op.type === "clip.split") return [{ ...op, clipId: uncut.get(op.clipId)?.clipId ?? op.clipId }];
     if (op.type === "clip.delete") return [...cutAgain(confirmed, op.clipId, uncut, deleted), op];
-    const resize = asResize(op);
+    const resize = asResize(op, tempo);
     if (resize) {
       const whole = uncut.get(resize.clipId);
       const [clip, piece] = [findClip(confirmed, whole?.clipId ?? ""), own?.[resize.clipId]];
@@ -206,27 +209,34 @@ function withEnd(clip: ClipRecord, lengthBeats: number, tempo: ProjectTempo): Pr
 }
 
 /** An undo sets the length along with the version that it expects, and a recording's end is that of its sound. */
-function asResize(op: ProjectOperation): OperationOf<"clip.resize"> | undefined {
+function asResize(op: ProjectOperation, tempo: ProjectTempo): OperationOf<"clip.resize"> | undefined {
   if (op.type !== "clip.update") return op.type === "clip.resize" ? op : undefined;
   const { lengthBeats, expectedVersion, audioState, ...others } = op.patch;
-  const isOnlyLength = lengthBeats !== undefined && Object.keys(others).length === 0;
-  return isOnlyLength ? { type: "clip.resize", clipId: op.clipId, lengthBeats } : undefined;
+  if (lengthBeats === undefined || Object.keys(others).length > 0) return undefined;
+  return {
+    type: "clip.resize",
+    clipId: op.clipId,
+    lengthBeats: audioState ? audioWindowLengthBeats(audioState, tempo) : lengthBeats,
+  };
 }
 
+/** By what they show of their notes or their sound: another tempo lays the parts of a sound elsewhere. */
 export function hasGrownOver(
   clip: ClipRecord,
   piece: ClipRecord,
   earlier: ClipRecord | undefined,
   tempo: ProjectTempo,
 ): boolean {
-  const endOf = (each: ClipRecord) => each.startBeat + lengthOf(each, tempo);
+  const endOf = (each: ClipRecord) => contentStart(each, tempo) + lengthOf(each, tempo);
   const isUpTo = (beat: number, other: number) => beat < other || isAt(beat, other);
   return (
     earlier !== undefined &&
     clip.asset?.assetId === piece.asset?.assetId &&
     clip.trackId === piece.trackId &&
-    [earlier, clip].every((each) => isAt(originOf(each, tempo), originOf(piece, tempo))) &&
-    isUpTo(endOf(earlier), piece.startBeat) &&
+    (piece.asset
+      ? clip.startBeat < piece.startBeat
+      : [earlier, clip].every((each) => isAt(originOf(each, tempo), originOf(piece, tempo)))) &&
+    isUpTo(endOf(earlier), contentStart(piece, tempo)) &&
     isUpTo(endOf(piece), endOf(clip))
   );
 }

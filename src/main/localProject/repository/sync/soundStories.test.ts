@@ -17,12 +17,12 @@ import { bringInStep, connectDevices, type SyncedDevice } from "../../testing/sy
 
 // Two devices cut, trim, move and delete the same recordings, and undo it: what nobody has taken away sounds once.
 
-const TEMPO = 120;
 const SECONDS = [0, 1, 2, 3, 4, 5, 6, 7];
 
 const recording = (number: number, startBeat: number): ClipRecord => {
   const asset = testAsset(number, { durationSeconds: SECONDS.length });
-  const clip = testAudioClip(number, { id: testId(number), startBeat, lengthBeats: 2 * SECONDS.length, asset });
+  const place = { startBeat, lengthBeats: 2 * SECONDS.length };
+  const clip = testAudioClip(number, { id: testId(number), name: `Take ${number}`, ...place, asset });
   return { ...clip, audioState: { ...clip.audioState!, sourceDurationSeconds: SECONDS.length } };
 };
 const [VERSE, CHORUS, END, OTHER_END, LAST_END] = [testId(11), testId(12), testId(20), testId(21), testId(22)];
@@ -30,6 +30,7 @@ const [VERSE, CHORUS, END, OTHER_END, LAST_END] = [testId(11), testId(12), testI
 type Step = (device: SyncedDevice) => unknown;
 type Story = readonly (readonly [device: number, step: Step])[];
 
+const tempoOf = ({ state }: SyncedDevice) => state.workingSnapshot.project.tempo;
 const clipOf = ({ state }: SyncedDevice, clipId: string) => findClip(state.workingSnapshot, clipId)!;
 const edit = (device: SyncedDevice, ...ops: ProjectOperation[]) => device.edit(ops, "latest");
 
@@ -50,17 +51,21 @@ const cutFrontOff =
   (clipId: string, splitBeat: number, createdClipId: string): Step =>
   (device) =>
     edit(device, { type: "clip.split", clipId, splitBeat, createdClipId }, { type: "clip.delete", clipId });
+const setTempo =
+  (tempo: number): Step =>
+  (device) =>
+    edit(device, { type: "project.update", updates: { tempo } });
 const trimFront =
   (clipId: string, beat: number): Step =>
   (device) => {
     const clip = clipOf(device, clipId);
-    edit(device, ...showing(clip, trimClipStartToBeat(clip, beat, TEMPO, { minimumLengthBeats: 1 })));
+    edit(device, ...showing(clip, trimClipStartToBeat(clip, beat, tempoOf(device), { minimumLengthBeats: 1 })));
   };
 const trimEnd =
   (clipId: string, beat: number): Step =>
   (device) => {
     const clip = clipOf(device, clipId);
-    edit(device, ...showing(clip, trimClipEndToBeat(clip, beat, TEMPO, { minimumLengthBeats: 1 })));
+    edit(device, ...showing(clip, trimClipEndToBeat(clip, beat, tempoOf(device), { minimumLengthBeats: 1 })));
   };
 const undo: Step = (device) => device.takeBack("undo");
 const redo: Step = (device) => device.takeBack("redo");
@@ -261,6 +266,37 @@ it.each<[string, Story]>([
       [0, undo],
       [0, cutFrontOff(VERSE, 6, OTHER_END)],
       [1, cutFrontOff(VERSE, 4, LAST_END)],
+    ],
+  ],
+  [
+    "one cuts it, and the other cuts its front off behind that, undoes it and does it again",
+    [
+      [0, cut(VERSE, 4, END)],
+      [1, cutFrontOff(VERSE, 6, OTHER_END)],
+      [1, undo],
+      [1, redo],
+    ],
+  ],
+  [
+    "one undoes a cut, and the other has changed the tempo, made the same cut and trimmed the beginning",
+    [
+      [1, cut(VERSE, 4, END)],
+      [1, send],
+      [1, undo],
+      [0, setTempo(60)],
+      [0, cut(VERSE, 2, OTHER_END)],
+      [0, trimEnd(VERSE, 1)],
+    ],
+  ],
+  [
+    "one undoes a cut, and the other has changed the tempo and trimmed the end",
+    [
+      [0, cut(VERSE, 8, END)],
+      [0, send],
+      [1, catchUp],
+      [0, undo],
+      [1, setTempo(60)],
+      [1, trimEnd(END, 11)],
     ],
   ],
 ])("lets a recording sound once when %s", (_, story) => {
