@@ -22,6 +22,8 @@ declare const probe: {
   mendStore(): void;
   undo(): Promise<void>;
   select(clipId: string | null): void;
+  copy(clipId: string): void;
+  paste(): Promise<ClipRecord>;
   clip(clipId: string): ClipRecord | undefined;
   update(clipId: string, change: object): Promise<unknown>;
 };
@@ -97,6 +99,15 @@ test("an edge that is pulled with an unsteady hand leaves the clip on its track"
   await expect.poll(() => places(VERSE_BASS)).toEqual([[id(1), 16, 12]]);
   await undo();
   await expect.poll(() => places(VERSE_BASS)).toEqual(before);
+});
+
+test("a copy takes the place of the clip that was clicked, also at its edge", async () => {
+  const before = await places(VERSE_BASS, BASS_ANSWER);
+  await page.evaluate((clipId) => probe.copy(clipId), VERSE_BASS);
+  await page.mouse.click(32 * BEAT + 4, LANE + 30);
+  expect(await page.evaluate(() => probe.paste())).toMatchObject({ trackId: BASS, startBeat: 32 });
+  await undo();
+  await expect.poll(() => places(VERSE_BASS, BASS_ANSWER)).toEqual(before);
 });
 
 test("clips that are picked together keep their distance, over several tracks", async () => {

@@ -107,7 +107,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
           stopFollowing();
           const running = drag.get();
           if (running?.dragState !== record) return;
-          if (getAppView().projectId === projectId) finish(running.dragPreview, record);
+          if (getAppView().projectId === projectId) finish(running.dragPreview, record, isPulled);
           else drag.cancelClipDrag();
         },
         cancel() {
@@ -138,7 +138,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
       });
     }
 
-    function finish(preview: ClipDragPreview, record: ClipDragRecord) {
+    function finish(preview: ClipDragPreview, record: ClipDragRecord, isPulled: boolean) {
       const [{ clip, placement }] = preview;
       const fail = (error: unknown) => warn(error, "Failed to move clip");
       drag.cancelClipDrag();
@@ -154,7 +154,9 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
         // A trimmed sound may still wait for the edit before.
         selectTrack(getAppView().entities.clips.get(clip.id)?.trackId ?? placement.trackId);
         selectionStore.getState().switchClip(clip.id);
-        placeCursorAt({ ...placement, id: clip.id });
+        // Who has only clicked an edge has pointed at the clip, and what is pasted takes its place.
+        if (isPulled) placeCursorAt({ ...placement, id: clip.id });
+        else selectionStore.getState().setArrangementCursor({ trackId: clip.trackId, beat: clip.startBeat });
       });
     }
 

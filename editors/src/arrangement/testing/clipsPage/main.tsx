@@ -1,6 +1,6 @@
 // The arrangement's lanes over the editor of an audio clip, with a real project under them.
 import { getAppView, selectionStore } from "@corvane/page/appState";
-import { applyClipUpdate, undoLastChange } from "@corvane/page/project/edit";
+import { applyClipUpdate, pasteClip, undoLastChange } from "@corvane/page/project/edit";
 import { useAppViewSelector } from "@corvane/page/project/read";
 import { mountTestPage } from "@corvane/page/testing/mount";
 import { trackStyle } from "@corvane/page/theme";
@@ -45,6 +45,8 @@ mountTestPage({
   probe: {
     undo: () => undoLastChange(),
     select: (clipId: string | null) => selectionStore.getState().switchClip(clipId),
+    copy: (clipId: string) => selectionStore.getState().copyClipToArrangementClipboard(clipId),
+    paste: () => pasteClip(),
     clip: (id: string) => getAppView().entities.clips.get(id),
     /** As the agent does it while a hand is on the clip. */
     update: applyClipUpdate,
