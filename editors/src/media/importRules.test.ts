@@ -17,6 +17,7 @@ import {
   nearestPreset,
   type PlannedFile,
   parseBrowserDragPayload,
+  pickAndImportAudio,
   planImportPlacements,
   publicMediaErrorMessage,
   snapBeatToGrid,
@@ -191,6 +192,22 @@ it("tells the user of a failure without telling of the disk", () => {
   expect(failures.map((text) => describeFailedImport(new Error(text), 2))).toEqual([
     "Track not found. None of the 2 files was imported.",
     "Import failed. None of the 2 files was imported.",
+  ]);
+});
+
+it("says what to do about a picked file that can't be taken", async () => {
+  const texts = { unsupported_format: "Unsupported audio format.", decode_failed: "Audio file couldn't be read." };
+  const pickAndImport = vi.fn();
+  vi.stubGlobal("corvaneDesktop", { audioImport: { onPicked: () => () => {}, pickAndImport } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const advice: unknown[] = [];
+  for (const [code, error] of Object.entries(texts)) {
+    pickAndImport.mockResolvedValue({ ok: false, code, error });
+    advice.push(await pickAndImportAudio({ projectId: "p" }));
+  }
+  expect(advice).toMatchObject([
+    { error: "Unsupported audio format. Choose a WAV, AIFF, FLAC, MP3 or OGG file." },
+    { error: "Audio file couldn't be read. If it plays elsewhere, convert it to WAV, then import that." },
   ]);
 });
 

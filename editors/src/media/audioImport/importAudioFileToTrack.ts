@@ -18,7 +18,6 @@ import { listTrackClips } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
 import { discardImportedAssets, pickAndImportAudio } from "../bridge/audioImportClient.ts";
 import { MEDIA_ERROR_MESSAGES } from "../bridge/mediaErrorMessages.ts";
-import { CONVERT_UNREADABLE } from "../import/importFailures.ts";
 import { countPickedImport, currentImportSession, isImportSessionCurrent } from "../import/importSession.ts";
 
 export type AudioImportOutcome =
@@ -80,16 +79,7 @@ async function placeOnNewTrack(
 }
 
 /** Who looks for all kinds of files in the dialog also finds MIDI there. */
-const NO_AUDIO_FILE =
-  "Unsupported audio format. Choose a WAV, AIFF, FLAC, MP3 or OGG file. For MIDI, choose New track, then Import MIDI.";
-
-/** Other texts of the same code say by themselves what to do. */
-const UNREADABLE = "Audio file couldn't be read.";
-
-function describeRefusal(code: string | undefined, error: string): string {
-  if (code === "unsupported_format") return NO_AUDIO_FILE;
-  return error === UNREADABLE ? `${error} ${CONVERT_UNREADABLE}` : error;
-}
+const MIDI_HINT = " For MIDI, choose New track, then Import MIDI.";
 
 const importAudioFile = (place: PlaceSound) => countPickedImport((onPicked) => pickAndPlace(place, onPicked));
 
@@ -108,7 +98,7 @@ async function pickAndPlace(place: PlaceSound, onPicked: () => void): Promise<Au
         onPicked();
       },
     });
-    if (!picked.ok) throw new Error(describeRefusal(picked.code, picked.error));
+    if (!picked.ok) throw new Error(picked.error + (picked.code === "unsupported_format" ? MIDI_HINT : ""));
     if (picked.cancelled) return { status: "cancelled" };
     const { importResult } = picked;
     unplaced = importResult;

@@ -1,5 +1,6 @@
 import type { AudioImportResult, MediaFailureCode } from "@corvane/agent";
 import { desktopBridge } from "@corvane/page/desktop";
+import { CONVERT_UNREADABLE } from "../import/importFailures.ts";
 import { MEDIA_ERROR_MESSAGES, publicMediaErrorMessage } from "./mediaErrorMessages.ts";
 
 /** The text is for the user. */
@@ -30,12 +31,20 @@ export async function pickAndImportAudio({ projectId, onPicked }: AudioPick): Pr
   });
   try {
     const picked = await audioImport.pickAndImport({ projectId, assetId });
-    return picked.ok ? picked : { ...picked, error: publicMediaErrorMessage(picked.error, "picker_failed") };
+    return picked.ok ? picked : { ...picked, error: describeRefusal(picked) };
   } catch (error) {
     return { ok: false, error: publicMediaErrorMessage(error, "picker_failed") };
   } finally {
     stopListening();
   }
+}
+
+/** Other texts of the same code say by themselves what to do. */
+const UNREADABLE = "Audio file couldn't be read.";
+
+function describeRefusal({ code, error }: MediaRequestFailure): string {
+  if (code === "unsupported_format") return "Unsupported audio format. Choose a WAV, AIFF, FLAC, MP3 or OGG file.";
+  return error === UNREADABLE ? `${error} ${CONVERT_UNREADABLE}` : publicMediaErrorMessage(error, "picker_failed");
 }
 
 /** For a file of the project that ended up in no clip and no instrument. One that is in use after all stays. */
