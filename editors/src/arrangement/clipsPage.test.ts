@@ -103,7 +103,7 @@ test("an edge that is pulled with an unsteady hand leaves the clip on its track"
 
 test("a copy takes the place of the clip that was clicked, also at its edge", async () => {
   const before = await places(VERSE_BASS, BASS_ANSWER);
-  await page.evaluate((clipId) => probe.copy(clipId), VERSE_BASS);
+  await page.evaluate((clipId) => probe.copy(clipId), VERSE_CHORDS);
   await page.mouse.click(32 * BEAT + 4, LANE + 30);
   expect(await page.evaluate(() => probe.paste())).toMatchObject({ trackId: BASS, startBeat: 32 });
   await undo();
