@@ -255,6 +255,12 @@ it("is played by keyboard: search, move, listen, choose", async () => {
   await browser().getByRole("navigation").getByRole("button").last().click();
   await page.keyboard.press("ArrowDown");
   expect(await page.evaluate(() => document.activeElement?.role)).toBe("option");
+  const manage = page.getByRole("button", { name: "Manage instruments…" });
+  await manage.press("Tab");
+  expect(await browser().count()).toBe(0);
+  await page.keyboard.press("Shift+Tab");
+  expect(await trigger().evaluate((element) => element === document.activeElement)).toBe(true);
+  await trigger().press("Enter");
   await pressed("Manage instruments…");
   expect(await page.evaluate(() => probe.desktopPage())).toBe("instruments");
 });

@@ -34,6 +34,7 @@ export {
 } from "./menu/menuItems.ts";
 export {
   type AnchorPoint,
+  isLeftByTab,
   useAnchoredMenuPosition,
   useDismissOnOutsidePress,
   useMenuPanelKeyboard,

@@ -116,14 +116,10 @@ export function useDismissOnOutsidePress(isOpen: boolean, onClose: () => void, e
       if (!isInsideAny(event.target as Element, inside)) latest.current.onClose();
     };
     // Closing hands the focus back to where it was, and from there the browser takes it on.
-    const onTab = ({ key, shiftKey, target }: globalThis.KeyboardEvent) => {
-      const popup = key === "Tab" && (target as Element).closest(`${MENU_CONTAINER_SELECTOR}, .popup`);
+    const onTab = (event: globalThis.KeyboardEvent) => {
+      const popup = (event.target as Element).closest(`${MENU_CONTAINER_SELECTOR}, .popup`);
       if (!popup || !latest.current.elements.some(({ current }) => current?.contains(popup))) return;
-      // A menu is one stop. What else lies above the page is at its end, with nothing behind it.
-      const stops = tabStopsOf(popup);
-      // With nothing to press in it, it has the focus itself.
-      const ends: readonly unknown[] = shiftKey ? [popup, stops[0]] : [stops.at(-1) ?? popup];
-      if (popup.matches(MENU_CONTAINER_SELECTOR) || ends.includes(target)) latest.current.onClose();
+      if (isLeftByTab(popup, event)) latest.current.onClose();
     };
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
@@ -131,6 +127,18 @@ export function useDismissOnOutsidePress(isOpen: boolean, onClose: () => void, e
     window.addEventListener("keydown", onTab, options);
     return () => listening.abort();
   }, [isOpen]);
+}
+
+/** A menu is one stop. What else lies above the page is at its end, with nothing behind it. */
+export function isLeftByTab(
+  popup: Element,
+  { key, shiftKey, target }: Pick<globalThis.KeyboardEvent, "key" | "shiftKey" | "target">,
+): boolean {
+  if (key !== "Tab") return false;
+  const stops = tabStopsOf(popup);
+  // With nothing to press in it, it has the focus itself.
+  const ends: readonly unknown[] = shiftKey ? [popup, stops[0]] : [stops.at(-1) ?? popup];
+  return popup.matches(MENU_CONTAINER_SELECTOR) || ends.includes(target);
 }
 
 const TAB_STOP =

@@ -3,6 +3,7 @@ import {
   Button,
   Icon,
   IconButton,
+  isLeftByTab,
   SegmentedTabs,
   ThemedPortal,
   useAnchoredPopupPosition,
@@ -213,6 +214,8 @@ export function InstrumentBrowser(props: InstrumentBrowserProps) {
         id="instrument-selector-popup"
         className="agent-pop-in float instrument-browser"
         style={{ top: position.top, left: position.left, maxHeight: position.maxHeight }}
+        // Tab then goes on beside the button that has opened it.
+        onKeyDownCapture={(event) => isLeftByTab(event.currentTarget, event) && props.onEscape()}
       >
         <header>
           <b className="strong cut grow" title={props.label}>
