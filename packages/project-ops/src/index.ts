@@ -187,7 +187,7 @@ export { buildDeviceDeltaOps } from "./restore/deviceRestoreOps.ts";
 export { type InstalledEffects, readEffects } from "./restore/effectReading.ts";
 export { clipsCollide, orderIntoFreeSlots } from "./restore/freeSlots.ts";
 export { operationRefusal } from "./restore/refusals.ts";
-export { withSoundingLength } from "./restore/restoreClips.ts";
+export { tempoOfClips, withSoundingLength } from "./restore/restoreClips.ts";
 export { type KeptEntity, restoreEntities } from "./restore/restoreEntities.ts";
 export { atSlowestTempo, backToTempo, canPassSlowestTempo, SLOWEST_TEMPO } from "./restore/slowestTempo.ts";
 export { trackAfter } from "./restore/trackAfter.ts";

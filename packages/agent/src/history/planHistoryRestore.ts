@@ -7,6 +7,7 @@ import {
   nextEntityVersion,
   type ProjectOperation,
   restoreEntities,
+  tempoOfClips,
   withGuardVersion,
 } from "@corvane/project-ops";
 import { HISTORY_RESTORE_DEFAULTS, PROJECT_GROUPS } from "./fieldGroups.ts";
@@ -90,7 +91,8 @@ export function planHistoryRestore(
   });
   const automationLanes = planLanes(step, trackIds);
 
-  const wanted = { project, tracks, clips, automationLanes, mayAddTracks };
+  const formerTempo = tempoOfClips(Object.values(to.clips));
+  const wanted = { project, tracks, clips, formerTempo, automationLanes, mayAddTracks };
   const { operations, kept, coveredClipIds, besideClipIds } = restoreEntities(live, wanted);
   // What came back in part counts as both.
   const skipped = tally.skipped + kept.length + coveredClipIds.length;

@@ -231,6 +231,17 @@ describe("clips that come back", () => {
       expect(projectContent(undo(redone.now, redone.step!).now)).toEqual(projectContent(before));
     });
 
+    it.each<[string, ProjectOperation]>([
+      ["deleted", { type: "clip.delete", clipId: y }],
+      ["trimmed", { type: "clip.update", clipId: x, patch: { audioState: short } }],
+    ])("are whole again when they were %s before the tempo changed", (_, operation) => {
+      const slow = edit(start, updateProject({ tempo: null })).now;
+      const { now, step } = edit(slow, operation);
+      const undone = undo(edit(now, updateProject({ tempo: 180 })).now, step);
+      expect(projectContent(undone.now)).toEqual(projectContent(start));
+      expect(undone.placesTaken).toBeFalsy();
+    });
+
     it("are whole again when what was placed on the longer one is undone", () => {
       const over = { ...covered, clips: covered.clips.map((one) => (one.id === y ? { ...one, startBeat: 12 } : one)) };
       const place = { trackId: voice, startBeat: 24, lengthBeats: 3 };

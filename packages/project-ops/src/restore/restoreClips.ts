@@ -35,6 +35,7 @@ export function restoreClips(
   wanted: readonly ClipRecord[],
   trackIds: ReadonlySet<string>,
   tempo: ProjectTempo,
+  formerTempo: ProjectTempo = tempo,
 ): RestoredClips {
   const restored = restoreAtTempo(standing, wanted, trackIds, tempo);
   if (lackOf(restored) === 0 || !canPassSlowestTempo(tempo) || !wanted.some(({ audioState }) => audioState))
@@ -46,30 +47,35 @@ export function restoreClips(
   // On what others have put there since, a sound is laid only if it would be lost otherwise.
   const standingIds = new Set(standing.map(({ id }) => id));
   const isAnySaved = restored.keptIds.some((id) => !standingIds.has(id) && !laidOver.keptIds.includes(id));
-  const overlappingIds = findOverOthers(laidOver.clips, standing, wanted, tempo);
+  const overlappingIds = findOverOthers(laidOver.clips, standing, wanted, tempo, formerTempo);
   if (!isAnySaved && overlappingIds.length > 0) return restored;
   return { ...laidOver, overlappingIds, operations: atSlowestTempo(laidOver.operations, tempo) };
 }
 
 const lackOf = ({ keptIds, cutIds }: RestoredClips): number => keptIds.length + cutIds.length;
 
-/** The wanted clips that now lie over one that isn't among them, and didn't before. */
+/**
+ * The wanted clips that now lie over one that isn't among them, and didn't before. Only what has been put there counts: a
+ * faster tempo would have laid a clip over its neighbour in any case.
+ */
 function findOverOthers(
   placed: readonly ClipRecord[],
   standing: readonly ClipRecord[],
   wanted: readonly ClipRecord[],
   tempo: ProjectTempo,
+  formerTempo: ProjectTempo,
 ): string[] {
   const wantedIds = new Set(wanted.map(({ id }) => id));
   const before = new Map(standing.map((clip) => [clip.id, clip]));
   const sounding = placed.map((clip) => withSoundingLength(clip, tempo));
   const near = neighboursAmong(sounding.filter(({ id }) => !wantedIds.has(id)));
+  const collidedThen = (clip: ClipRecord, other: ClipRecord) =>
+    clipsCollide(withSoundingLength(clip, formerTempo), withSoundingLength(other, formerTempo));
   const over = sounding.filter((clip) => {
     const earlier = before.get(clip.id);
-    return (
-      wantedIds.has(clip.id) &&
-      near(clip).some((other) => clipsCollide(clip, other) && !(earlier && clipsCollide(earlier, other)))
-    );
+    const isOver = (other: ClipRecord) =>
+      clipsCollide(clip, other) && !(earlier && clipsCollide(earlier, other)) && collidedThen(clip, other);
+    return wantedIds.has(clip.id) && near(clip).some(isOver);
   });
   return over.map(({ id }) => id);
 }
@@ -140,6 +146,12 @@ export function isWithin(clip: ClipRecord, { trackId, startBeat, lengthBeats }: 
 /** How long an audio clip is follows from the tempo, which may be another than when the clip was recorded here. */
 export function withSoundingLength(clip: ClipRecord, tempo: ProjectTempo): ClipRecord {
   return clip.audioState ? { ...clip, lengthBeats: audioWindowLengthBeats(clip.audioState, tempo) } : clip;
+}
+
+/** The tempo at which clips were recorded here, which shows in how long their sounds are. */
+export function tempoOfClips(clips: readonly ClipRecord[]): number | undefined {
+  const sound = clips.find(({ audioState }) => audioState);
+  return sound?.audioState ? Math.round((60 * sound.lengthBeats) / sound.audioState.sourceDurationSeconds) : undefined;
 }
 
 type Clips = ReadonlyMap<string, ClipRecord>;
