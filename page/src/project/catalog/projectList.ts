@@ -10,6 +10,7 @@ import { toProjectListEntry, withCarriedCounts, withPublicationErrors } from "..
 import { hasLocalProjectBridge } from "../core/store/localProjectBridge.ts";
 import { getProjectSyncCoordinator } from "../sync/coordinator/projectSyncCoordinator.ts";
 import { retryCloudDeletes } from "./cloudDeletes.ts";
+import { projectChats } from "./projectChats.ts";
 import type { ProjectAccess, ProjectItem, ProjectState } from "./projectState.ts";
 
 const UNPUBLISHED: readonly unknown[] = ["local_only", "publishing", "publish_blocked"];
@@ -78,14 +79,30 @@ export async function loadProjects(access: ProjectAccess): Promise<void> {
   setLoading(false);
 }
 
-/** Loads the projects if others have come, gone or been renamed at the hosted service since they were last loaded. */
+/**
+ * Loads the projects if others have come, gone or been renamed at the hosted service since they were last loaded, and the
+ * chats of those that have got others there.
+ */
 export async function followServiceProjects(access: ProjectAccess): Promise<void> {
   try {
     const { projects } = await getAgentApiService().listProjects();
     if (namesOf(projects) !== access.get().listedAtService) await loadProjects(access);
+    await followChats(projects);
   } catch (error) {
     pageLogger.debug("[ProjectSlice] The hosted service couldn't be asked for its projects:", error);
   }
+}
+
+/** Those of the open project are followed as they change. */
+async function followChats(
+  listed: readonly { readonly id: string; readonly chatCount?: number | undefined }[],
+): Promise<void> {
+  const { chatsByProjectId, loadChatsForProject } = projectChats();
+  const changed = listed.filter(({ id, chatCount }) => {
+    const known = chatsByProjectId.get(id);
+    return known !== undefined && known.length !== chatCount && !isOpenProject(id);
+  });
+  await Promise.all(changed.map(({ id }) => loadChatsForProject(id, { force: true })));
 }
 
 const namesOf = (projects: readonly { readonly id: string; readonly name: string }[]): string =>

@@ -173,6 +173,16 @@ it("finds what another device has published or renamed without loading the list 
   expect(projects().projects).not.toBe(own);
 });
 
+it("lists the chats anew of a project that has got others on another device", async () => {
+  const { project, chat } = await account.api.bootstrapProject("With a chat");
+  chats.chatsByProjectId.set(project.id, [chat]);
+  await projects().followServiceProjects();
+  expect(chats.loadChatsForProject).not.toHaveBeenCalled();
+  await account.api.createChat({ projectId: project.id, title: "Another" });
+  await projects().followServiceProjects();
+  expect(chats.loadChatsForProject).toHaveBeenCalledExactlyOnceWith(project.id, { force: true });
+});
+
 it("brings a project back that couldn't be deleted", async () => {
   const { id } = await projects().createProject("Kept");
   await open(id);
