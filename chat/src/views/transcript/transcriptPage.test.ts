@@ -128,6 +128,7 @@ it("says in full why an answer has failed, and tries again from where it stopped
   await show({ messages: [asked, { ...noKey, metadata: { ...failure.metadata, errorCode: "BYOK_AUTH_FAILED" } }] });
   await page.getByText("The agent needs a model").waitFor();
   await page.getByRole("button", { name: "Open settings" }).waitFor();
+  await page.getByRole("button", { name: "Try again" }).waitFor();
 });
 
 it("no longer says that another device may be at work when nothing has come from there for long", async () => {

@@ -14,7 +14,7 @@ import { createMessageAttachments } from "../../provider/messageAttachments.ts";
 import { joinedMessageText } from "../text/messageText.ts";
 import type { ErrorHeadline } from "./errorHeadline.ts";
 
-/** What the user has to mend in the settings: the same request would fail again. */
+/** What the user has to mend in the settings before the same request can succeed. */
 const SETTINGS_CODES = [
   "BYOK_AUTH_FAILED",
   "BYOK_BILLING_REQUIRED",
@@ -56,8 +56,12 @@ export function FailedAnswer({ error: { headline, reason }, metadata }: FailedAn
       <Icon name="circle-alert" size={14} />
       <strong>{headline}</strong>
       {(reason || endsTurn) && <p>{[reason && withFullStop(reason), endsTurn && fate].filter(Boolean).join(" ")}</p>}
-      {isForSettings && <Button onClick={() => shellStore.getState().openSettingsPage("models")}>Open settings</Button>}
-      {!isForSettings && endsTurn && asked && <Button onClick={tryAgain}>Try again</Button>}
+      <div className="failed-answer-actions">
+        {isForSettings && (
+          <Button onClick={() => shellStore.getState().openSettingsPage("models")}>Open settings</Button>
+        )}
+        {endsTurn && asked && <Button onClick={tryAgain}>Try again</Button>}
+      </div>
     </div>
   );
 }
