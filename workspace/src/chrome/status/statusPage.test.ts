@@ -22,6 +22,9 @@ it("keeps the notices in the corner off the engine's details", async () => {
     };
     await expect.poll(isAbove).toBe(true);
   }
+  // Tab leads away from the chip, and the details aren't wanted any more.
+  await page.keyboard.press("Shift+Tab");
+  await page.getByRole("dialog", { name: "Audio engine details" }).waitFor({ state: "detached" });
 });
 
 it("keeps a notice until somebody could have read it", async () => {
