@@ -1,5 +1,5 @@
 // The arrangement is scrolled, zoomed and edited in the real browser, over the real project store.
-import type { AppView, selectionStore, shellStore } from "@corvane/page/appState";
+import type { AppView, reportPlaybackAssets, selectionStore, shellStore } from "@corvane/page/appState";
 import type { sessionStore } from "@corvane/page/session";
 import type { transportStore } from "@corvane/playback/host";
 import type { Page } from "playwright-core";
@@ -29,6 +29,7 @@ declare const probe: {
   readonly scrollTo: typeof scrollArrangementTo;
   readonly layouts: typeof arrangementLayoutStore;
   readonly session: typeof sessionStore;
+  readonly reportPlaybackAssets: typeof reportPlaybackAssets;
   createTrack(): Promise<unknown>;
   deleteClip(clipId: string): Promise<unknown>;
   writeClipScript(clipId: string, script: string): Promise<unknown>;
@@ -76,7 +77,10 @@ test("a clip says so while its sound isn't here", async () => {
   await expect.poll(() => texts.allTextContents()).toEqual(["Not here yet", "Sound missing"]);
   await missSounds(page, [{ assetId: assetIds[0]!, remoteState: "available", isGivenUp: true }]);
   await expect.poll(() => texts.allTextContents()).toEqual(["Sound missing"]);
-  await missSounds(page, []);
+  await missSounds(page, [], "playback");
+  await page.evaluate(() =>
+    probe.reportPlaybackAssets({ projectId: "", omittedAssetIds: [], overCapacityAssetIds: [] }),
+  );
   await expect.poll(() => texts.count()).toBe(0);
 });
 

@@ -28,7 +28,7 @@ export {
   normalizeInstrumentDisplayId,
   trackInstrumentDisplayId,
 } from "./instrumentDisplayId.ts";
-export { reportPlaybackAssets } from "./playbackAssetReport.ts";
+export { onPlaybackAssetsReported, reportPlaybackAssets } from "./playbackAssetReport.ts";
 export { type AppState, appStorePort, arrangementLayoutPort, type ProjectTransport, transportPort } from "./ports.ts";
 export type { ProjectListState } from "./projectList.ts";
 export { setProjectReplica } from "./projectReplica.ts";

@@ -120,7 +120,8 @@ export function SourceEditor(props: SourceEditorProps) {
           color={colors.detail}
           isFlush
         />
-        <Veils from={toPixels(window.startSeconds) / width} to={toPixels(window.endSeconds) / width} />
+        {/* Without a picture, it would only lie over the words that say why. */}
+        {peaks.entry && <Veils from={toPixels(window.startSeconds) / width} to={toPixels(window.endSeconds) / width} />}
         <SourcePlayhead clip={playhead} width={width} toPixels={toPixels} label="Audio clip playhead" />
         <Handles {...props} window={window} toPixels={toPixels} />
       </div>

@@ -8,6 +8,8 @@ export async function missSounds(
     readonly remoteState: "available" | "missing";
     readonly isGivenUp?: true;
   }[],
+  /** How the page comes to look. */
+  cause = "focus",
 ): Promise<void> {
   await page.evaluate((missing) => {
     const { localProject } = globalThis.corvaneDesktop!;
@@ -15,6 +17,6 @@ export async function missSounds(
     const { invoke } = localProject;
     localProject.invoke = async (channel, ...args) =>
       channel === "localproject/list-project-assets" ? { ok: true, data } : invoke(channel, ...args);
-    window.dispatchEvent(new Event("focus"));
   }, sounds);
+  if (cause === "focus") await page.evaluate(() => window.dispatchEvent(new Event("focus")));
 }

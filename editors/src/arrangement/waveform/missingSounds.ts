@@ -1,3 +1,4 @@
+import { onPlaybackAssetsReported } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import { getLocalProjectBridge } from "@corvane/page/project/core";
 import type { ClipRecord } from "@corvane/project-ops";
@@ -15,9 +16,9 @@ const missingSoundsStore = createStore(() => ({ missing: NONE }));
 export const useMissingSounds = (): MissingSounds => useStore(missingSoundsStore, ({ missing }) => missing);
 
 /**
- * Looks for them when the project opens, when a sound has arrived or was given up, and when the user comes back to the
- * studio. Also after each change of the clips, while any is missing, since an undo may have brought a file back, and when
- * others have put a new sound into the song.
+ * Looks for them when the project opens, when a sound has arrived or was given up, when the user comes back to the studio,
+ * and when playback has missed one or may have found it again. Also after each change of the clips, while any is missing,
+ * since an undo may have brought a file back, and when others have put a new sound into the song.
  */
 export function useMissingSoundsLookout(
   projectId: string,
@@ -33,6 +34,9 @@ export function useMissingSoundsLookout(
       bridge?.onAssetTransferComplete(look),
       bridge?.onAssetTransferProgress(({ transferState }) => {
         if (transferState === "failed") look();
+      }),
+      onPlaybackAssetsReported(({ omittedAssetIds }) => {
+        if (omittedAssetIds.length > 0 || missingSoundsStore.getState().missing.size > 0) look();
       }),
     ];
     window.addEventListener("focus", look);

@@ -1,6 +1,6 @@
 // The arrangement over a real project. Its headers and commands are built elsewhere; here they are only names.
 import type { CommandContext } from "@corvane/agent";
-import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
+import { getAppView, reportPlaybackAssets, selectionStore, shellStore } from "@corvane/page/appState";
 import {
   createMidiTrack,
   deleteClip,
@@ -73,6 +73,7 @@ mountTestPage({
     scrollTo: scrollArrangementTo,
     layouts: arrangementLayoutStore,
     session: sessionStore,
+    reportPlaybackAssets,
     createTrack: createMidiTrack,
     deleteClip,
     writeClipScript,
