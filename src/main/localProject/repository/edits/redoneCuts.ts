@@ -48,7 +48,12 @@ export function withCutsInPlace<Request extends HistoryRestoreRequest>(live: Eng
     return present !== undefined && playSamePart(present, clip, tempo);
   };
   const bases = request.bases.map((basis) => {
-    const cuts = request.direction === "redo" ? cutsIn(basis, tempo) : [];
+    const cuts = cutsIn(basis, tempo);
+    if (request.direction === "undo") {
+      const undone = withJoinedParts(live, basis, cuts);
+      lostCount += undone.lostCount;
+      return undone.basis;
+    }
     if (cuts.every(isAsItWas)) return basis;
     const [found, parts] = [new Map<string, ClipRecord>(), new Map<string, ClipRecord>()];
     for (const { clip, pieces } of cuts) {
@@ -78,6 +83,54 @@ export function withCutsInPlace<Request extends HistoryRestoreRequest>(live: Eng
     return { ...basis, before: { ...basis.before, clips: before! }, after: { ...basis.after, clips: after! } };
   });
   return { step: { ...request, bases }, madeCount, lostCount };
+}
+
+/**
+ * Others have trimmed parts of a clip since it was cut here: undone, the cut joins what is left of them. Where something is
+ * missing in between, they stay: only one of them would be left of the clip.
+ */
+function withJoinedParts(live: EngineProjectSnapshot, basis: HistoryStepBasis, cuts: readonly RecordedCut[]) {
+  const { tempo } = live.project;
+  const [before, after] = [{ ...basis.before.clips }, { ...basis.after.clips }];
+  let lostCount = 0;
+  for (const { clip, pieces } of cuts) {
+    const recorded = [after[clip.id]!, ...pieces];
+    const parts = recorded.flatMap(({ id }) => findClip(live, id) ?? []);
+    const [first] = parts;
+    const isInPlace = (part: ClipRecord) =>
+      part.trackId === first!.trackId && isAt(originOf(part, tempo), originOf(first!, tempo));
+    if (parts.length < recorded.length || !parts.every(isInPlace)) continue;
+    if (parts.every((part, index) => playSamePart(part, recorded[index]!, tempo))) continue;
+    const isNext = (part: ClipRecord, index: number) => {
+      const previous = parts[index - 1];
+      return !previous || isAt(contentStart(part, tempo), contentStart(previous, tempo) + lengthOf(previous, tempo));
+    };
+    if (parts.every(isNext)) {
+      before[clip.id] = showing(clip, parts);
+      for (const [index, part] of parts.entries()) after[part.id] = showing(recorded[index]!, [part]);
+    } else {
+      for (const { id } of parts) {
+        delete before[id];
+        delete after[id];
+      }
+      lostCount += pieces.length;
+    }
+  }
+  const joined = { ...basis, before: { ...basis.before, clips: before }, after: { ...basis.after, clips: after } };
+  return { basis: joined, lostCount };
+}
+
+/** The clip with the place of the parts, and all that they show. */
+function showing(clip: ClipRecord, parts: readonly ClipRecord[]): ClipRecord {
+  const [{ startBeat, contentOffsetBeats }] = parts as [ClipRecord];
+  const lengthBeats = parts.reduce((beats, part) => beats + part.lengthBeats, 0);
+  const sounds = parts.flatMap(({ audioState }) => audioState ?? []);
+  const audioState = clip.audioState && {
+    ...clip.audioState,
+    sourceStartSeconds: Math.min(...sounds.map(({ sourceStartSeconds }) => sourceStartSeconds)),
+    sourceDurationSeconds: sounds.reduce((seconds, sound) => seconds + sound.sourceDurationSeconds, 0),
+  };
+  return { ...clip, startBeat, contentOffsetBeats, lengthBeats, ...(audioState && { audioState }) };
 }
 
 interface RecordedCut {

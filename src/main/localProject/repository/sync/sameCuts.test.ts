@@ -229,6 +229,32 @@ it("makes the end shorter that others have cut off again after an undo", () => {
   expect(partsOf(here)).toEqual(WITH_SHORTER_END);
 });
 
+it.each<[string, ProjectOperation, number[][]]>([
+  ["the end", { type: "clip.resize", clipId: testId(300), lengthBeats: 3 }, [[0, 0, 7]]],
+  [
+    "the beginning",
+    { type: "clip.update", clipId: verse.id, patch: { startBeat: 1, contentOffsetBeats: 1, lengthBeats: 3 } },
+    [[1, 1, 7]],
+  ],
+  [
+    "what lay before the cut",
+    { type: "clip.resize", clipId: verse.id, lengthBeats: 3 },
+    [
+      [0, 0, 3],
+      [4, 4, 4],
+    ],
+  ],
+])("loses nothing when a cut is undone after others have trimmed %s", (_, trim, parts) => {
+  const { here, there } = openDevices(verse);
+  there.edit([split(verse.id, 4, 300)], "latest");
+  exchange(there, here);
+  here.edit([trim], "latest");
+  exchange(here, there);
+  there.takeBack("undo");
+  exchange(there, here);
+  expect(partsOf(here)).toEqual(parts);
+});
+
 it("leaves a clip as short as others have made it when it is cut again along with another one", () => {
   const chorus = testClip({ id: testId(4), name: "Chorus", startBeat: 8, lengthBeats: 8 });
   const { here, there } = openDevices(verse, chorus);

@@ -269,6 +269,17 @@ it.each<[string, Story]>([
     ],
   ],
   [
+    "one trims its front, deletes it and brings it back, and the other has cut that front off",
+    [
+      [1, trimFront(VERSE, 2)],
+      [1, remove(VERSE)],
+      [1, undo],
+      [0, cut(VERSE, 2, END)],
+      [0, send],
+      [0, remove(VERSE)],
+    ],
+  ],
+  [
     "one cuts it, and the other cuts its front off behind that, undoes it and does it again",
     [
       [0, cut(VERSE, 4, END)],

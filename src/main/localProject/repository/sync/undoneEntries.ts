@@ -3,6 +3,7 @@ import {
   type ClipRecord,
   type EngineProjectSnapshot,
   type EntitySnapshots,
+  findClip,
   guardedClipFields,
   guardedLane,
   guardedProjectMetadata,
@@ -23,6 +24,7 @@ import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { replayEntries, stepOf } from "./carriedSteps.ts";
+import { piecesOfOthersSince, withSourcesIn } from "./cutPieces.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
 
 /**
@@ -42,7 +44,10 @@ export function leaveUnsentUndone(
     "SELECT operation_id AS id FROM sync_outbox WHERE project_id = ? AND claimed_at IS NOT NULL",
   );
   const sent = new Set(query.all(projectId).map(({ id }) => id));
-  const undone = findUndoneEntries(pending, confirmed, former, sent, new Map(), former);
+  // Others haven't deleted a clip of which they have kept a part.
+  const cuts = piecesOfOthersSince(store, projectId, former.revision);
+  const parts = cuts.filter(({ id }) => findClip(confirmed, id)).map(({ id }) => id);
+  const undone = findUndoneEntries(pending, confirmed, former, sent, withSourcesIn(parts, cuts), former);
   leaveEntries(store, pending, undone, former);
   return pending.flatMap(({ id, clientOpId = id }) => (undone.has(id) ? clientOpId : []));
 }
@@ -58,7 +63,7 @@ export function findUndoneEntries(
   confirmed: EngineProjectSnapshot,
   former: EngineProjectSnapshot,
   unanswered: ReadonlySet<string>,
-  uncut: ReadonlyMap<string, unknown>,
+  uncut: Pick<ReadonlySet<string>, "has">,
   madeOn: EngineProjectSnapshot,
 ): ReadonlySet<string> {
   const undone = new Set<string>();
