@@ -9,6 +9,7 @@ import {
   Icon,
   IconButton,
   type IconName,
+  isLeftByTab,
   MENU_ITEM_ICON_CLASS,
   MENU_PANEL_CLASS,
   MENU_SEPARATOR_CLASS,
@@ -139,7 +140,10 @@ function Menu({ above, onClose, onShowShortcuts }: MenuProps) {
           className={`${MENU_PANEL_CLASS} popup`}
           style={place}
           onClick={(event) => event.stopPropagation()}
-          onKeyDown={handleMenuKeyNavigation}
+          onKeyDown={(event) => {
+            if (isLeftByTab(event.currentTarget, event)) onClose();
+            else handleMenuKeyNavigation(event);
+          }}
         >
           {item("settings", "Settings", openSettings, undefined, formatCommandShortcut("app.settings"))}
           <ThemeMenu />

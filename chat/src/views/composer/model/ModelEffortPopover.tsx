@@ -3,6 +3,7 @@ import {
   chooseVerticalPlacement,
   clampPopupPosition,
   focusCheckedOrFirstMenuItem,
+  isLeftByTab,
   POPUP_GAP_PX,
   POPUP_VIEWPORT_MARGIN_PX,
   ThemedPortal,
@@ -56,7 +57,7 @@ export function ModelEffortPopover({ control, trigger, usesPointer, onClose }: M
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     usesPointer.current = false;
     // From the trigger, the browser takes the focus on.
-    if (event.key === "Tab" && leavesPanel(event)) closeToTrigger();
+    if (isLeftByTab(event.currentTarget, event)) closeToTrigger();
   }
   return (
     <ThemedPortal>
@@ -141,12 +142,4 @@ function useCloseOutside(elements: readonly RefObject<HTMLElement | null>[], onC
     document.addEventListener("focusin", check, options);
     return () => listening.abort();
   }, [latest]);
-}
-
-function leavesPanel({ currentTarget, shiftKey }: KeyboardEvent<HTMLElement>): boolean {
-  const stops = [...currentTarget.querySelectorAll<HTMLElement>("button:not(:disabled), [tabindex]")].filter(
-    ({ tabIndex }) => tabIndex !== -1,
-  );
-  const { activeElement } = document;
-  return shiftKey ? activeElement === stops[0] || activeElement === currentTarget : activeElement === stops.at(-1);
 }
