@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { tone } from "../fileBrowser/testing/files.ts";
+import { midiFile, tone } from "../fileBrowser/testing/files.ts";
 import { SHOWN_CLIP, scriptOf, songProject } from "../pianoRoll/testing/song.ts";
 import { type EditorsPages, openEditorsPages } from "./testing/openEditorsPage.ts";
 
@@ -678,6 +678,26 @@ it("moves the ring between notes, clips and tracks when an undo or a menu gives 
   await goToNotes();
   await probe("undo()");
   await becomes(() => page.locator(".track-name:focus-visible").textContent(), "Rhodes");
+});
+
+it("goes on by Tab at a copied track, also after a click, and at the clips that an import has brought", async () => {
+  const row = () => page.evaluate(() => document.activeElement?.closest(".track-header")?.textContent);
+  await arrangement().getByRole("button", { name: "Rhodes options" }).click();
+  await page.getByRole("menuitem", { name: "Duplicate track" }).click();
+  await becomes(async () => (await row())?.includes("Rhodes 2"), true);
+  await probe("undo()");
+
+  // An empty track takes the file.
+  await page.getByRole("button", { name: "New track" }).click();
+  await page.getByRole("menuitem", { name: "MIDI track" }).click();
+  await becomes(async () => (await row())?.includes("Track"), true);
+  await page.getByRole("button", { name: "New track" }).focus();
+  for (const key of ["Shift+Tab", "Tab", "Enter", "End"]) await page.keyboard.press(key);
+  const picking = page.waitForEvent("filechooser");
+  await page.keyboard.press("Enter");
+  await (await picking).setFiles({ name: "Tune.mid", mimeType: "audio/midi", buffer: Buffer.from(midiFile(60)) });
+  await becomes(() => page.evaluate(() => document.querySelector(":focus-visible")?.ariaLabel), "Clips");
+  for (const _ of ["import", "track"]) await probe("undo()");
 });
 
 it("shows by the ring that an undone note has the keys, though a clip was clicked since", async () => {

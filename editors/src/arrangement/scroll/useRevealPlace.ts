@@ -1,5 +1,4 @@
 import { type ArrangementCursor, selectionStore, shellStore } from "@corvane/page/appState";
-import { isGoingByTab } from "@corvane/page/keyboard";
 import { onClipMade, onHistoryApplied } from "@corvane/page/project/edit";
 import { getProjectView } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
@@ -7,7 +6,7 @@ import type { ClipRecord } from "@corvane/project-ops";
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
 import { isRingInEditor, showKeysOfNotes, takeRingAlong } from "../../workspace/focusEditor.ts";
-import { focusTrackName } from "../headers/focusTrackName.ts";
+import { focusChosen } from "../focusChosen.ts";
 import type { TrackRow } from "../layout/trackRows.ts";
 import type { ArrangementScrollX } from "./useArrangementScrollX.ts";
 import type { ArrangementScrollY } from "./useArrangementScrollY.ts";
@@ -46,7 +45,7 @@ export function useRevealPlace(view: RevealView): Reveal {
     // Where the selection leads, all rows are drawn anew: in a frame of their own, or the window stands still for both.
     afterNextFrame(() => {
       revealTrack(selectionStore.getState().trackId);
-      afterNextFrame(focusSelectedTrack);
+      afterNextFrame(focusChosen);
     });
   }, [revealTrack]);
   useRevealNewTracks(view, goOnAtSelectedTrack);
@@ -103,7 +102,7 @@ function useRevealNewTracks(
     if (isOpening || known.current.trackIds.size === 0) {
       known.current = { projectId, trackIds };
       // A project's own tracks may come after it, and lie where they were left. Or this is the first one that is made in it.
-      if (!isOpening) afterNextFrame(() => afterNextFrame(focusSelectedTrack));
+      if (!isOpening) afterNextFrame(() => afterNextFrame(focusChosen));
       return;
     }
     const { trackIds: seen } = known.current;
@@ -113,15 +112,6 @@ function useRevealNewTracks(
     seen.add(selectedId);
     goOnAtSelectedTrack();
   }, [projectId, rows, selectedId, goOnAtSelectedTrack]);
-}
-
-/**
- * The focus is still where a new track was asked for, or at the neighbour of one that has gone. Tab and the arrow keys
- * would go on from there.
- */
-function focusSelectedTrack(): void {
-  const isBeside = isRingInEditor() || (isGoingByTab() && document.activeElement?.closest(".arrangement"));
-  if (isBeside && shellStore.getState().areTracksMeant) focusTrackName(selectionStore.getState().trackId);
 }
 
 /** The last one, when none can be seen: that is the one that the next keys mean. */
