@@ -232,6 +232,17 @@ describe.each([verse, take])("an end that is moved while others change the clip:
   });
 });
 
+it("leaves a recording as short as one device has made it while the other undid a cut", () => {
+  const [here, there] = openDevices(take);
+  here.edit([split(take)], "latest");
+  exchange(here, there);
+  here.takeBack("undo");
+  const audioState = { ...take.audioState!, sourceStartSeconds: 2, sourceDurationSeconds: 1.5 };
+  there.edit([{ type: "clip.update", clipId: pieceId, patch: { lengthBeats: 3, audioState } }], "latest");
+  exchange(there, here, there);
+  for (const device of [here, there]) expect(partsOf(device)).toEqual([[0, 7, 0]]);
+});
+
 it("sets a recording's level also in the part that another device has cut off it meanwhile, until that is undone", () => {
   const [here, there] = openDevices(take);
   const levels = () =>

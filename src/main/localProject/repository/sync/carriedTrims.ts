@@ -35,15 +35,24 @@ export function carryTrimsOver(
   const isPlanned = (op: ProjectOperation) =>
     op.type === "clip.update" && op.patch.audioState && !after.clips[op.clipId] && pieces.has(op.clipId);
   const own = ops.filter((op) => !isPlanned(op));
+  /** The undo of a cut gives the clip the end of the piece, which others may have trimmed. */
+  const endNow = (end: number) => {
+    const joined = own.flatMap((op) => (op.type === "clip.delete" ? (before.clips[op.clipId] ?? []) : []));
+    const last = joined.find((piece) => piece.audioState && isSame(endsOf(piece).end, end));
+    const piece = last && findClip(live, last.id);
+    return piece?.audioState ? endsOf(piece).end : end;
+  };
   return own.flatMap((op): readonly ProjectOperation[] => {
     const [earlier, mine] = op.type === "clip.update" ? [before.clips[op.clipId], after.clips[op.clipId]] : [];
     const clip = earlier && findClip(live, earlier.id);
     if (op.type !== "clip.update" || !op.patch.audioState || !mine || !clip || !isTrimmed(earlier, mine, tempo)) {
       return [op];
     }
-    const [was, is, present] = [earlier, mine, clip].map(endsOf) as [Ends, Ends, Ends];
+    const [was, made, present] = [earlier, mine, clip].map(endsOf) as [Ends, Ends, Ends];
+    const is = { start: made.start, end: endNow(made.end) };
     const isInPlace = Math.abs(clip.startBeat - earlier.startBeat) < AUDIO_CLIP_BEAT_EPSILON;
-    if (isInPlace && isSame(was.start, present.start) && isSame(was.end, present.end)) return [op];
+    const isAsMade = isSame(is.end, made.end);
+    if (isInPlace && isAsMade && isSame(was.start, present.start) && isSame(was.end, present.end)) return [op];
 
     const begun = isSame(was.start, is.start) ? clip : withStart(clip, is.start, tempo);
     const end = isSame(was.end, is.end) ? present.end : is.end;
