@@ -234,6 +234,7 @@ describe("clips that come back", () => {
     it.each<[string, ProjectOperation]>([
       ["deleted", { type: "clip.delete", clipId: y }],
       ["trimmed", { type: "clip.update", clipId: x, patch: { audioState: short } }],
+      ["moved", move(y, 40)],
     ])("are whole again when they were %s before the tempo changed", (_, operation) => {
       const slow = edit(start, updateProject({ tempo: null })).now;
       const { now, step } = edit(slow, operation);
