@@ -93,16 +93,19 @@ export async function followServiceProjects(access: ProjectAccess): Promise<void
   }
 }
 
+/** At the hosted service, as it was last asked. Chats that only this device has don't count. */
+let chatCounts: ReadonlyMap<string, number | undefined> = new Map();
+
 /** Those of the open project are followed as they change. */
 async function followChats(
   listed: readonly { readonly id: string; readonly chatCount?: number | undefined }[],
 ): Promise<void> {
-  const { chatsByProjectId, loadChatsForProject } = projectChats();
-  const changed = listed.filter(({ id, chatCount }) => {
-    const known = chatsByProjectId.get(id);
-    return known !== undefined && known.length !== chatCount && !isOpenProject(id);
-  });
-  await Promise.all(changed.map(({ id }) => loadChatsForProject(id, { force: true })));
+  const before = chatCounts;
+  chatCounts = new Map(listed.map(({ id, chatCount }) => [id, chatCount]));
+  const changed = listed.filter(
+    ({ id, chatCount }) => before.has(id) && before.get(id) !== chatCount && !isOpenProject(id),
+  );
+  await Promise.all(changed.map(({ id }) => projectChats().loadChatsForProject(id, { force: true })));
 }
 
 const namesOf = (projects: readonly { readonly id: string; readonly name: string }[]): string =>

@@ -174,8 +174,7 @@ it("finds what another device has published or renamed without loading the list 
 });
 
 it("lists the chats anew of a project that has got others on another device", async () => {
-  const { project, chat } = await account.api.bootstrapProject("With a chat");
-  chats.chatsByProjectId.set(project.id, [chat]);
+  const { project } = await account.api.bootstrapProject("With a chat");
   await projects().followServiceProjects();
   expect(chats.loadChatsForProject).not.toHaveBeenCalled();
   await account.api.createChat({ projectId: project.id, title: "Another" });
