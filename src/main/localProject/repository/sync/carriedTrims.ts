@@ -35,12 +35,17 @@ export function carryTrimsOver(
   const isPlanned = (op: ProjectOperation) =>
     op.type === "clip.update" && op.patch.audioState && !after.clips[op.clipId] && pieces.has(op.clipId);
   const own = ops.filter((op) => !isPlanned(op));
-  /** The undo of a cut gives the clip the end of the piece, which others may have trimmed. */
-  const endNow = (end: number) => {
+  /** The undo of a cut gives the clip the end of its piece, which others may have trimmed. */
+  const endNow = (whole: ClipRecord) => {
+    const { end } = endsOf(whole);
+    const isEnd = (piece: ClipRecord) =>
+      piece.trackId === whole.trackId &&
+      piece.asset?.assetId === whole.asset?.assetId &&
+      Math.abs(piece.startBeat + piece.lengthBeats - whole.startBeat - whole.lengthBeats) < AUDIO_CLIP_BEAT_EPSILON &&
+      isSame(endsOf(piece).end, end);
     const joined = own.flatMap((op) => (op.type === "clip.delete" ? (before.clips[op.clipId] ?? []) : []));
-    const last = joined.find((piece) => piece.audioState && isSame(endsOf(piece).end, end));
-    const piece = last && findClip(live, last.id);
-    return piece?.audioState ? endsOf(piece).end : end;
+    const piece = findClip(live, joined.find(isEnd)?.id ?? "");
+    return piece ? endsOf(piece).end : end;
   };
   return own.flatMap((op): readonly ProjectOperation[] => {
     const [earlier, mine] = op.type === "clip.update" ? [before.clips[op.clipId], after.clips[op.clipId]] : [];
@@ -49,7 +54,7 @@ export function carryTrimsOver(
       return [op];
     }
     const [was, made, present] = [earlier, mine, clip].map(endsOf) as [Ends, Ends, Ends];
-    const is = { start: made.start, end: endNow(made.end) };
+    const is = { start: made.start, end: endNow(mine) };
     const isInPlace = Math.abs(clip.startBeat - earlier.startBeat) < AUDIO_CLIP_BEAT_EPSILON;
     const isAsMade = isSame(is.end, made.end);
     if (isInPlace && isAsMade && isSame(was.start, present.start) && isSame(was.end, present.end)) return [op];

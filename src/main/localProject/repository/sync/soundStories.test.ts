@@ -38,6 +38,14 @@ const cut =
   (clipId: string, splitBeat: number, createdClipId: string): Step =>
   (device) =>
     edit(device, { type: "clip.split", clipId, splitBeat, createdClipId });
+const cutBoth =
+  (beats: number, verseEnd: string, chorusEnd: string): Step =>
+  (device) =>
+    edit(
+      device,
+      { type: "clip.split", clipId: VERSE, splitBeat: beats, createdClipId: verseEnd },
+      { type: "clip.split", clipId: CHORUS, splitBeat: 16 + beats, createdClipId: chorusEnd },
+    );
 const move =
   (clipId: string, startBeat: number): Step =>
   (device) =>
@@ -277,6 +285,15 @@ it.each<[string, Story]>([
       [0, cut(VERSE, 2, END)],
       [0, send],
       [0, remove(VERSE)],
+    ],
+  ],
+  [
+    "one undoes a cut of it and another one, and the other has trimmed that",
+    [
+      [1, cutBoth(4, END, OTHER_END)],
+      [1, send],
+      [0, trimEnd(VERSE, 14)],
+      [1, undo],
     ],
   ],
   [
