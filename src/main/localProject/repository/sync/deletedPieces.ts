@@ -27,6 +27,9 @@ export function findDeletedPieces(
   const receipt = isOnlyDeletion ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return { ops, piecesOf: () => [] };
   const { clips } = receipt.revert.beforeSnapshots;
+  // Of an entry that has cut an end off before, only the deletion may be left: that end was to stay.
+  const hasKeptPart = Object.keys(receipt.revert.afterSnapshots.clips).some((id) => !clips[id]);
+  if (hasKeptPart) return { ops, piecesOf: () => [] };
   const { tempo } = live.project;
   return {
     ops: ops.filter((op) => op.type !== "clip.delete" || clips[op.clipId]),

@@ -288,6 +288,17 @@ it.each<[string, Story]>([
     ],
   ],
   [
+    "one cuts its front off, and the other has cut it before that and trims the end up to there",
+    [
+      [0, cut(VERSE, 4, END)],
+      [0, send],
+      [0, receive],
+      [1, cutFrontOff(VERSE, 6, OTHER_END)],
+      [1, catchUp],
+      [0, trimFront(END, 6)],
+    ],
+  ],
+  [
     "one undoes a cut of it and another one, and the other has trimmed that",
     [
       [1, cutBoth(4, END, OTHER_END)],
