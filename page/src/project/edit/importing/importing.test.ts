@@ -355,3 +355,11 @@ it("the keys mean the clips that an import has brought, and no notes", async () 
   await importMidiParts({ parts: [part("Piano")], destination: { kind: "new-track" }, timing: null });
   expect(shellStore.getState()).toMatchObject({ workspaceFocusTarget: "arrangement", areTracksMeant: false });
 });
+
+it("an import that takes the place of the chosen clip is chosen instead of it", async () => {
+  selectTrack(BASS);
+  selectionStore.getState().switchClip(CHORUS);
+  const destination = { kind: "overwrite", trackId: BASS } as const;
+  const { clipId } = await importMidiParts({ parts: [part("Piano")], destination, timing: null });
+  expect(chosenClipIdOf(getAppView())).toBe(clipId);
+});
