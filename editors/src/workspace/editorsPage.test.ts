@@ -680,19 +680,43 @@ it("moves the ring between notes, clips and tracks when an undo or a menu gives 
   await becomes(() => page.locator(".track-name:focus-visible").textContent(), "Rhodes");
 });
 
+it("leaves the keys to the song when an undo takes who has clicked to another track or clip", async () => {
+  const focused = () => page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent);
+  const hasRing = () => page.evaluate(() => document.querySelector(":focus-visible") !== null);
+  const rhodes = arrangement().getByText("Rhodes", { exact: true });
+  await rhodes.click();
+  await page.keyboard.press("Control+d");
+  await vi.waitFor(async () => expect(await probe("selection().trackId")).not.toBe(RHODES));
+  for (const key of ["Control+Alt+3", "ArrowRight"]) await page.keyboard.press(key);
+  await probe("undo()");
+  await becomes(focused, "Rhodes");
+  expect(await hasRing()).toBe(false);
+
+  await clip(SHOWN_CLIP).click();
+  await page.keyboard.press("Delete");
+  await becomes(() => clip(SHOWN_CLIP).count(), 0);
+  await rhodes.click({ button: "right" });
+  await page.keyboard.press("Escape");
+  await probe("undo()");
+  await becomes(focused, "Clips");
+});
+
 it("goes on by Tab at a copied track, also after a click, and at the clips that an import has brought", async () => {
-  const row = () => page.evaluate(() => document.activeElement?.closest(".track-header")?.textContent);
+  const focusedName = () => page.locator(".track-name:focus").textContent();
   await arrangement().getByRole("button", { name: "Rhodes options" }).click();
   await page.getByRole("menuitem", { name: "Duplicate track" }).click();
-  await becomes(async () => (await row())?.includes("Rhodes 2"), true);
+  await becomes(focusedName, "Rhodes 2");
   await probe("undo()");
 
   // An empty track takes the file.
   await page.getByRole("button", { name: "New track" }).click();
   await page.getByRole("menuitem", { name: "MIDI track" }).click();
-  await becomes(async () => (await row())?.includes("Track"), true);
+  await vi.waitFor(async () => expect(await focusedName()).toMatch(/^Track/));
   await page.getByRole("button", { name: "New track" }).focus();
-  for (const key of ["Shift+Tab", "Tab", "Enter", "End"]) await page.keyboard.press(key);
+  for (const key of ["Shift+Tab", "Tab", "Enter"]) await page.keyboard.press(key);
+  // The menu takes the focus a moment later.
+  await page.locator("[role=menuitem]:focus").waitFor();
+  await page.keyboard.press("End");
   const picking = page.waitForEvent("filechooser");
   await page.keyboard.press("Enter");
   await (await picking).setFiles({ name: "Tune.mid", mimeType: "audio/midi", buffer: Buffer.from(midiFile(60)) });

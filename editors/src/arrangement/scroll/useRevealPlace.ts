@@ -1,4 +1,5 @@
 import { type ArrangementCursor, selectionStore, shellStore } from "@corvane/page/appState";
+import { isGoingByTab } from "@corvane/page/keyboard";
 import { onClipMade, onHistoryApplied } from "@corvane/page/project/edit";
 import { getProjectView } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
@@ -133,6 +134,8 @@ function useRevealNewClips(
         if (label !== "arrangement") return;
         const isTrackMeant = isRingInEditor() && shellStore.getState().areTracksMeant;
         if (isFocusedTrackGone() || isTrackMeant) goOnAtSelectedTrack();
+        // The clicked track may scroll away, and its neighbour would get the focus.
+        else if (shownClips.length > 0 && !isGoingByTab()) focusChosen();
         if (shownClips.length > 0) afterNextFrame(() => revealOneOf(shownClips));
         else if (isOnOtherTrack) afterNextFrame(() => revealTrack(selectionStore.getState().trackId));
       }),
