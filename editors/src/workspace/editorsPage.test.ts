@@ -713,11 +713,12 @@ it("goes on by Tab at a copied track, also after a click, and at the clips that 
   await page.getByRole("menuitem", { name: "MIDI track" }).click();
   await vi.waitFor(async () => expect(await focusedName()).toMatch(/^Track/));
   await page.getByRole("button", { name: "New track" }).focus();
+  // Before the keys: a chooser that opens at once would go unnoticed.
+  const picking = page.waitForEvent("filechooser");
   for (const key of ["Shift+Tab", "Tab", "Enter"]) await page.keyboard.press(key);
   // The menu takes the focus a moment later.
   await page.locator("[role=menuitem]:focus").waitFor();
   await page.keyboard.press("End");
-  const picking = page.waitForEvent("filechooser");
   await page.keyboard.press("Enter");
   await (await picking).setFiles({ name: "Tune.mid", mimeType: "audio/midi", buffer: Buffer.from(midiFile(60)) });
   await becomes(() => page.evaluate(() => document.querySelector(":focus-visible")?.ariaLabel), "Clips");
