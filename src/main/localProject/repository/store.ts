@@ -41,6 +41,8 @@ export class LocalProjectStore {
    */
   readonly samePieces = new Map<string, string>();
   readonly replacedInstruments = new Map<string, ReplacedInstrument>();
+  /** Of each project the latest waiting undo after which it was looked for what needn't be sent. */
+  readonly weighedUndos = new Map<string, string>();
   /** Set by whoever transfers files; until then none can be fetched. */
   fetchAsset: FetchAsset | null = null;
   v16MigrationReport: V16MigrationReport | null = null;

@@ -37,7 +37,10 @@ export function leaveUnsentUndone(
   confirmed: EngineProjectSnapshot,
 ): readonly string[] {
   const { projectId } = confirmed;
-  if (!hasWaitingUndo(store, projectId)) return [];
+  const latest = latestWaitingUndo(store, projectId);
+  // All that waits is replayed for it: once for each undo, and not for each edit that comes from others.
+  if (!latest || store.weighedUndos.get(projectId) === latest) return [];
+  store.weighedUndos.set(projectId, latest);
   const pending = loadPendingOperations(store, projectId);
   const query = statement<{ id: string }>(
     store,
@@ -198,14 +201,14 @@ export function mayMeetUndone(
     entitiesOfProject(after).some((entity) => !known.has(entity) && isOwn(entity)) ||
     (operations.some(({ type }) => type === "project.update") &&
       !valuesEqual(guardedProjectMetadata(before.project), guardedProjectMetadata(after.project)));
-  return isMet && hasWaitingUndo(store, before.projectId);
+  return isMet && latestWaitingUndo(store, before.projectId) !== undefined;
 }
 
-function hasWaitingUndo(store: LocalProjectStore, projectId: string): boolean {
-  const undo = `SELECT 1 FROM project_operation_log WHERE project_id = ? AND status = 'pending'
+function latestWaitingUndo(store: LocalProjectStore, projectId: string): string | undefined {
+  const undo = `SELECT id FROM project_operation_log WHERE project_id = ? AND status = 'pending'
      AND (instr(metadata_json, '"${RESOLVED_COMMAND_METADATA_KEY}"') > 0
-       OR instr(metadata_json, '"${AGENT_REVERT_METADATA_KEY}"') > 0) LIMIT 1`;
-  return statement(store, undo).get(projectId) !== undefined;
+       OR instr(metadata_json, '"${AGENT_REVERT_METADATA_KEY}"') > 0) ORDER BY local_sequence DESC LIMIT 1`;
+  return statement<{ id: string }>(store, undo).get(projectId)?.id;
 }
 
 type Entity = { readonly id: string; readonly trackId?: string | null };
