@@ -141,16 +141,17 @@ interface RecordedCut {
 
 /** The cuts that a step makes; none when it does anything else. */
 function cutsIn({ before, after }: HistoryStepBasis, tempo: ProjectTempo): readonly RecordedCut[] {
-  const clips = Object.values(before.clips);
+  const [clips, made] = [before, after].map((side) => Object.values(side.clips)) as [ClipRecord[], ClipRecord[]];
+  if (made.length < 2 * clips.length) return [];
+  const onTracks = Map.groupBy(made, ({ trackId }) => trackId);
   const endOf = (clip: ClipRecord) => contentStart(clip, tempo) + lengthOf(clip, tempo);
   const cuts = clips.flatMap((clip): readonly RecordedCut[] => {
     const isPart = (part: ClipRecord) =>
-      part.trackId === clip.trackId &&
       part.asset?.assetId === clip.asset?.assetId &&
       isAt(originOf(part, tempo), originOf(clip, tempo)) &&
       contentStart(part, tempo) < endOf(clip) &&
       endOf(part) > contentStart(clip, tempo);
-    const parts = Object.values(after.clips).filter(isPart);
+    const parts = onTracks.get(clip.trackId)?.filter(isPart) ?? [];
     parts.sort((one, other) => contentStart(one, tempo) - contentStart(other, tempo));
     const isNext = (part: ClipRecord, index: number) =>
       isAt(contentStart(part, tempo), index === 0 ? contentStart(clip, tempo) : endOf(parts[index - 1]!));
@@ -158,7 +159,7 @@ function cutsIn({ before, after }: HistoryStepBasis, tempo: ProjectTempo): reado
     return isWhole && parts[0]!.id === clip.id ? [{ clip, pieces: parts.slice(1) }] : [];
   });
   const partCount = cuts.reduce((count, { pieces }) => count + 1 + pieces.length, 0);
-  return cuts.length === clips.length && partCount === Object.keys(after.clips).length ? cuts : [];
+  return cuts.length === clips.length && partCount === made.length ? cuts : [];
 }
 
 type ClipCreate = OperationOf<"clip.create">;
