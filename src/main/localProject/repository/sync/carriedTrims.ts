@@ -8,7 +8,6 @@ import {
   findClip,
   type ProjectOperation,
   type ProjectTempo,
-  secondsToAudioBeats,
   selectById,
   trimAudioWindowEnd,
   trimAudioWindowStart,
@@ -50,7 +49,7 @@ export function carryTrimsOver(
   return own.flatMap((op): readonly ProjectOperation[] => {
     const [earlier, mine] = op.type === "clip.update" ? [before.clips[op.clipId], after.clips[op.clipId]] : [];
     const clip = earlier && findClip(live, earlier.id);
-    if (op.type !== "clip.update" || !op.patch.audioState || !mine || !clip || !isTrimmed(earlier, mine, tempo)) {
+    if (op.type !== "clip.update" || !op.patch.audioState || !mine || !clip || !isTrimmed(earlier, mine)) {
       return [op];
     }
     const [was, made, present] = [earlier, mine, clip].map(endsOf) as [Ends, Ends, Ends];
@@ -100,10 +99,11 @@ function endsOf({ audioState }: ClipRecord): Ends {
 const isWithin = (place: number, { start, end }: Ends) => start < place - SHORTEST && place < end - SHORTEST;
 
 /** Whether only its ends have moved, and not the sound. */
-function isTrimmed(before: ClipRecord, after: ClipRecord, tempo: ProjectTempo): boolean {
+function isTrimmed(before: ClipRecord, after: ClipRecord): boolean {
   if (!before.audioState || before.audioState.reversed !== after.audioState?.reversed) return false;
-  const moved = endsOf(after).start - endsOf(before).start;
-  const beats = Math.sign(moved) * secondsToAudioBeats(Math.abs(moved), tempo);
+  // Others may have changed the tempo since.
+  const beatsPerSecond = before.lengthBeats / before.audioState.sourceDurationSeconds;
+  const beats = (endsOf(after).start - endsOf(before).start) * beatsPerSecond;
   return Math.abs(before.startBeat + beats - after.startBeat) < AUDIO_CLIP_BEAT_EPSILON;
 }
 

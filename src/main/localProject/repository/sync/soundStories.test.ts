@@ -338,6 +338,17 @@ it.each<[string, Story]>([
       [1, trimEnd(END, 11)],
     ],
   ],
+  [
+    "one trims its front, and the other has cut it, moved the end and changed the tempo",
+    [
+      [1, remove(VERSE)],
+      [0, cut(CHORUS, 24, END)],
+      [0, send],
+      [1, trimFront(CHORUS, 18)],
+      [0, move(END, 108)],
+      [0, setTempo(80)],
+    ],
+  ],
 ])("lets a recording sound once when %s", (_, story) => {
   tell(openStores(), story);
 });
