@@ -87,6 +87,8 @@ export interface RebasedWork {
   readonly keptEffects?: readonly SavedEntity[];
   /** Of others, and deleted since the instrument was changed here that it moved. The name is its track's. */
   readonly goneLanes?: readonly SavedEntity[];
+  /** Of others, and lost to one that was chosen here meanwhile. The name is its track's. */
+  readonly replacedInstruments?: readonly SavedEntity[];
   /** Clips with notes that were written here in a part which others have cut off since: no clip shows them. */
   readonly hiddenNotes?: readonly SavedEntity[];
   /** The same the other way round: others have written in a part that was cut off here. */

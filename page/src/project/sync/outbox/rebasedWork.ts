@@ -24,6 +24,12 @@ export async function reportRebasedWork(
     goneLanes,
     (name) => `Automation of ${name} from another device was deleted: it moved the instrument that you have replaced`,
   );
+  const { replacedInstruments = [] } = saved;
+  tell(
+    replacedInstruments,
+    (name) =>
+      `${name} plays the instrument that you have chosen. Another device has set one there too: undo your choice to get that back`,
+  );
   const { hiddenNotes = [], hiddenNotesOfOthers = [], lostTrims = [], lostCuts = [] } = saved;
   tell(
     hiddenNotes,

@@ -83,6 +83,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
       keptEffects: kept.effects,
       goneLanes: instruments.goneLanes,
       ownTracks: instruments.ownTracks,
+      replacedInstruments: instruments.replacedInstruments,
       lostCuts: cut.lostCuts,
     },
   };

@@ -47,6 +47,8 @@ interface WithCarriedInstruments {
   readonly goneLanes: readonly SavedEntity[];
   /** Made for a sample that was put here into an instrument in whose place others have put one of theirs. */
   readonly ownTracks: readonly SavedEntity[];
+  /** Of others, and lost to one that was chosen here. Each has its track's name. */
+  readonly replacedInstruments: readonly SavedEntity[];
 }
 
 /**
@@ -62,10 +64,12 @@ export function carryInstrumentsOver(
 ): WithCarriedInstruments {
   const trackIds = new Set(ops.flatMap((op) => (isOfInstrument(op) ? op.trackId : [])));
   const receipt = trackIds.size > 0 ? readLocalMutationReceipt(metadata) : null;
-  if (!receipt) return { ...withoutOrphanedLanes(live, ops), isSoundLost: false, ownTracks: [] };
+  if (!receipt)
+    return { ...withoutOrphanedLanes(live, ops), isSoundLost: false, ownTracks: [], replacedInstruments: [] };
   const { beforeSnapshots, afterSnapshots } = receipt.revert;
   const carried = new Map<string, readonly ProjectOperation[]>();
   const ownTracks: SavedEntity[] = [];
+  const replacedInstruments: SavedEntity[] = [];
   let isSoundLost = false;
   for (const id of trackIds) {
     const [earlier, mine, theirs] = [beforeSnapshots.tracks[id], afterSnapshots.tracks[id], findTrack(live, id)];
@@ -82,9 +86,7 @@ export function carryInstrumentsOver(
     if (!isFilled && (!isChosen || hasNewSample(earlier, theirs))) {
       const sound = withMacros(theirs.instrumentSource, macros);
       carried.set(id, [sound === theirs.instrumentSource ? leaveTrack(id) : setSound(id, sound)]);
-      const asFound = withMacros(known.instrumentSource, macrosOf(seen));
-      const isAsFound = isSameDevice(seen, known) && playsSame(seen, seen.instrumentSource, asFound);
-      isSoundLost ||= isSameDevice(seen, mine) && !isAsFound;
+      isSoundLost ||= isSameDevice(seen, mine) && !soundsLike(seen, known);
     } else if (!hasSameSound(earlier, theirs) || orphanedLanes(live, mine).length > 0) {
       // A choice that was taken back since, or replaced in its turn, costs nobody anything.
       const isTakenBack = isChosen
@@ -92,14 +94,24 @@ export function carryInstrumentsOver(
         : (isDisplaced || isSameDevice(playedInstrument(seen), playedInstrument(mine))) && !hasNewSample(known, seen);
       const sound = withMacros(mine.instrumentSource, macros);
       carried.set(id, isTakenBack ? [leaveTrack(id)] : [setDevice(mine), setSound(id, sound)]);
+      if (isTakenBack) continue;
       const areBothFilled = isFilled && hasNewSample(earlier, theirs) && hasNewSample(mine, theirs);
-      if (isTakenBack || !areBothFilled) continue;
-      const own = trackOfItsOwn(live, { ...mine, instrumentSource: sound });
-      carried.set(id, buildTrackCreateOps(own));
-      ownTracks.push({ id: own.id, name: own.name });
+      if (areBothFilled) {
+        const own = trackOfItsOwn(live, { ...mine, instrumentSource: sound });
+        carried.set(id, buildTrackCreateOps(own));
+        ownTracks.push({ id: own.id, name: own.name });
+      } else if (isChosen && !soundsLike(theirs, known) && !soundsLike(theirs, mine)) {
+        replacedInstruments.push({ id, name: theirs.name });
+      }
     }
   }
-  return { ...withoutOrphanedLanes(live, withInstruments(ops, carried)), isSoundLost, ownTracks };
+  return { ...withoutOrphanedLanes(live, withInstruments(ops, carried)), isSoundLost, ownTracks, replacedInstruments };
+}
+
+/** Whatever level and tone the track has by now. */
+function soundsLike(track: TrackRecord, other: TrackRecord): boolean {
+  const sound = withMacros(other.instrumentSource, macrosOf(track));
+  return isSameDevice(track, other) && playsSame(track, track.instrumentSource, sound);
 }
 
 /** Whether others have put a sample into the same instrument since, of which the operations leave nothing. */

@@ -432,6 +432,19 @@ describe("an instrument that one device replaces", () => {
     expect({ presetId, instrumentId, deviceKind, instrumentSource: source }).toEqual(track);
   });
 
+  it.each<[string, ProjectOperation, object[]]>([
+    ["has another sound by then", turn, [{ id: trackId, name: "Track" }]],
+    ["has only another tone by then", setTone, []],
+    ["was replaced there by the same one", choose, []],
+  ])("is named to whoever has replaced it when it %s", (_, there, told) => {
+    const store = openSynth();
+    edit(store, "look for one", chooseSine);
+    edit(store, "choose", choose);
+    const { replacedInstruments = [] } = catchUp(store, there);
+    expect(replacedInstruments).toEqual(told);
+    expect(catchUp(store, setTone)).not.toHaveProperty("replacedInstruments");
+  });
+
   const sample = testAsset(75);
   const fillWith = (asset: ProjectAssetReference): ProjectOperation => {
     return { type: "track.update", trackId, updates: { instrumentSource: playingSample(asset) } };

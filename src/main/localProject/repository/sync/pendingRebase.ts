@@ -70,6 +70,7 @@ const NOTHING_SAVED: SavedWork = {
   keptEffects: [],
   goneLanes: [],
   ownTracks: [],
+  replacedInstruments: [],
   lostCuts: [],
 };
 
