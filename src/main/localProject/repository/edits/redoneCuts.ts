@@ -1,6 +1,7 @@
 import type { HistoryRestoreRequest } from "@corvane/agent";
 import {
   type ClipRecord,
+  clampAudioClipState,
   contentKey,
   createdIds,
   type EngineProjectSnapshot,
@@ -125,11 +126,12 @@ function showing(clip: ClipRecord, parts: readonly ClipRecord[]): ClipRecord {
   const [{ startBeat, contentOffsetBeats }] = parts as [ClipRecord];
   const lengthBeats = parts.reduce((beats, part) => beats + part.lengthBeats, 0);
   const sounds = parts.flatMap(({ audioState }) => audioState ?? []);
-  const audioState = clip.audioState && {
-    ...clip.audioState,
+  const window = {
     sourceStartSeconds: Math.min(...sounds.map(({ sourceStartSeconds }) => sourceStartSeconds)),
     sourceDurationSeconds: sounds.reduce((seconds, sound) => seconds + sound.sourceDurationSeconds, 0),
   };
+  // A fade is never longer than its sound.
+  const audioState = clip.audioState && clampAudioClipState({ ...clip.audioState, ...window }, clip.asset);
   return { ...clip, startBeat, contentOffsetBeats, lengthBeats, ...(audioState && { audioState }) };
 }
 

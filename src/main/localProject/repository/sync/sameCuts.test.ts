@@ -255,6 +255,18 @@ it.each<[string, ProjectOperation, number[][]]>([
   expect(partsOf(here)).toEqual(parts);
 });
 
+it("undoes the cut of a recording after others have made its end shorter than the fade there", () => {
+  const faded = { ...take, audioState: { ...take.audioState!, fadeOutSeconds: 1 } };
+  const { here, there } = openDevices(faded);
+  there.edit([split(take.id, 4, 300)], "latest");
+  exchange(there, here);
+  const audioState = { ...faded.audioState, sourceStartSeconds: 2, sourceDurationSeconds: 0.5, fadeOutSeconds: 0.5 };
+  here.edit([{ type: "clip.update", clipId: testId(300), patch: { lengthBeats: 1, audioState } }], "latest");
+  exchange(here, there);
+  there.takeBack("undo");
+  expect(partsOf(there)).toEqual([[0, 0, 5]]);
+});
+
 it("leaves a clip as short as others have made it when it is cut again along with another one", () => {
   const chorus = testClip({ id: testId(4), name: "Chorus", startBeat: 8, lengthBeats: 8 });
   const { here, there } = openDevices(verse, chorus);
