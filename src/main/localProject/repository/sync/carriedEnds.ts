@@ -15,7 +15,7 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { contentStart, isAt } from "./carriedCuts.ts";
+import { contentStart, isAt, lengthOf } from "./carriedCuts.ts";
 import { leaveTrack } from "./keptWork.ts";
 
 /**
@@ -45,7 +45,9 @@ export function carryEndsOver(
   };
   const carried = ops.flatMap((op): readonly ProjectOperation[] => {
     if (!movesEnd(op)) return [op];
-    const [before, after] = [beforeSnapshots.clips[op.clipId], afterSnapshots.clips[op.clipId]];
+    const [before, whole] = [beforeSnapshots.clips[op.clipId], afterSnapshots.clips[op.clipId]];
+    const joined = whole && findJoinedEnd(live, ops, beforeSnapshots.clips, whole);
+    const after = joined ? { ...whole, lengthBeats: endOf(joined) - whole.contentOffsetBeats } : whole;
     const clip = findClip(live, op.clipId);
     if (!before && op.type === "clip.resize") return [inLaterPiece(op)];
     if (!before || !after || !clip || clip.asset) return [op];
@@ -56,7 +58,7 @@ export function carryEndsOver(
     }
     const isOnlyEnd = after.contentOffsetBeats === before.contentOffsetBeats && !setsFront(op);
     const isBehindOther = isOnlyEnd && after.lengthBeats !== before.lengthBeats && hasOtherFront(clip, before);
-    const inPlace = isBehindOther ? withLength(op, endOf(after) - clip.contentOffsetBeats) : [op];
+    const inPlace = isBehindOther || joined ? withLength(op, endOf(after) - clip.contentOffsetBeats) : [op];
     if (endOf(clip) >= endOf(before)) {
       const next = cutAgain.filter(({ contentOffsetBeats: start }) => endOf(clip) < start && start < endOf(after));
       if (next.length > 0) {
@@ -86,6 +88,24 @@ export function carryEndsOver(
   });
   const [track] = live.tracks;
   return carried.length > 0 || !track ? carried : [leaveTrack(track.id)];
+}
+
+/** The undo of a cut gives the clip the end of its piece, which others may have trimmed: the piece as it is now. */
+export function findJoinedEnd(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  before: Readonly<Record<string, ClipRecord>>,
+  whole: ClipRecord,
+): ClipRecord | undefined {
+  const { tempo } = live.project;
+  const contentEnd = (clip: ClipRecord) => contentStart(clip, tempo) + lengthOf(clip, tempo);
+  const isEnd = (piece: ClipRecord) =>
+    piece.trackId === whole.trackId &&
+    piece.asset?.assetId === whole.asset?.assetId &&
+    isAt(piece.startBeat + piece.lengthBeats, whole.startBeat + whole.lengthBeats) &&
+    isAt(contentEnd(piece), contentEnd(whole));
+  const joined = ops.flatMap((op) => (op.type === "clip.delete" ? (before[op.clipId] ?? []) : []));
+  return findClip(live, joined.find(isEnd)?.id ?? "");
 }
 
 /**

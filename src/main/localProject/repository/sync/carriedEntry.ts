@@ -17,10 +17,13 @@ import { keepWorkOfOthers } from "./keptWork.ts";
 import { type LostCutOptions, leaveLostCuts } from "./lostCuts.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
 import { onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
+import { leaveTrimsOfJoined, type UncutPiece } from "./samePieces.ts";
 
 export interface CarryOptions extends ReturnOptions, CopyOptions, LostCutOptions, Pick<InstrumentOptions, "met"> {
   /** An entry that insists on its versions ("strict") loses no part without the user being asked. */
   readonly policy: "strict" | "latest";
+  /** The pieces that others have joined to the clip again, or to the one that it was cut off here. */
+  readonly joinedTo: (clipId: string) => readonly UncutPiece[];
   /** Whether other waiting entries have to do with a clip. */
   readonly isUsed: (clipId: string) => boolean;
 }
@@ -45,7 +48,8 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const cut = leaveLostCuts(live, withMovedCuts(live, ops, metadata, options), options);
   const copied = withCopiesOfTheirOwn(live, cut.ops, metadata, options);
   const moved = carryMovesOver(live, copied, metadata, options.piecesOf);
-  const shaped = carryEndsOver(live, moved, metadata, options.piecesOf);
+  const seen = leaveTrimsOfJoined(live, moved, metadata, options.joinedTo);
+  const shaped = carryEndsOver(live, seen, metadata, options.piecesOf);
   const standing = withoutStandingTracks(live, shaped, metadata, options.deletedHere);
   const deleted = findDeletedPieces(live, standing, metadata, options.piecesOf);
   const joinedNotes = joinNotesOfOthers(live, deleted.ops, metadata);

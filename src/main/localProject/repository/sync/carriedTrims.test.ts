@@ -230,17 +230,40 @@ describe.each([verse, take])("an end that is moved while others change the clip:
       [6, 8, 6],
     ]);
   });
-});
 
-it("leaves a recording as short as one device has made it while the other undid a cut", () => {
-  const [here, there] = openDevices(take);
-  here.edit([split(take)], "latest");
-  exchange(here, there);
-  here.takeBack("undo");
-  const audioState = { ...take.audioState!, sourceStartSeconds: 2, sourceDurationSeconds: 1.5 };
-  there.edit([{ type: "clip.update", clipId: pieceId, patch: { lengthBeats: 3, audioState } }], "latest");
-  exchange(there, here, there);
-  for (const device of [here, there]) expect(partsOf(device)).toEqual([[0, 7, 0]]);
+  /** Makes a part shorter at its end. */
+  const shorten = (clipId: string, from: number, to: number): ProjectOperation => {
+    const sound = { sourceStartSeconds: from / 2, sourceDurationSeconds: (to - from) / 2 };
+    const audioState = clip.audioState && { ...clip.audioState, ...sound };
+    return { type: "clip.update", clipId, patch: { lengthBeats: to - from, ...(audioState && { audioState }) } };
+  };
+
+  it("stays as short as one device has made it while the other undid a cut", () => {
+    const [here, there] = openDevices(clip);
+    here.edit([split(clip)], "latest");
+    exchange(here, there);
+    here.takeBack("undo");
+    there.edit([shorten(pieceId, 4, 7)], "latest");
+    exchange(there, here, there);
+    for (const device of [here, there]) expect(partsOf(device)).toEqual([[0, 7, 0]]);
+  });
+
+  it("leaves what lies behind it when a part that was cut here is made shorter, and others undo their cut there", () => {
+    const [here, there] = openDevices(clip);
+    there.edit([split(clip)], "latest");
+    here.edit([{ type: "clip.split", clipId: clip.id, splitBeat: 2, createdClipId: testId(301) }], "latest");
+    there.send();
+    there.receive();
+    here.catchUp();
+    here.edit([shorten(testId(301), 2, 3)], "latest");
+    there.takeBack("undo");
+    exchange(there, here, here, there);
+    for (const device of [here, there])
+      expect(partsOf(device)).toEqual([
+        [0, 2, 0],
+        [2, 8, 2],
+      ]);
+  });
 });
 
 it("sets a recording's level also in the part that another device has cut off it meanwhile, until that is undone", () => {

@@ -13,6 +13,7 @@ import {
   trimAudioWindowStart,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { findJoinedEnd } from "./carriedEnds.ts";
 
 /**
  * Others have cut a recording, or moved one of its ends, since an end was moved here. An operation sets both ends: only the one
@@ -34,18 +35,6 @@ export function carryTrimsOver(
   const isPlanned = (op: ProjectOperation) =>
     op.type === "clip.update" && op.patch.audioState && !after.clips[op.clipId] && pieces.has(op.clipId);
   const own = ops.filter((op) => !isPlanned(op));
-  /** The undo of a cut gives the clip the end of its piece, which others may have trimmed. */
-  const endNow = (whole: ClipRecord) => {
-    const { end } = endsOf(whole);
-    const isEnd = (piece: ClipRecord) =>
-      piece.trackId === whole.trackId &&
-      piece.asset?.assetId === whole.asset?.assetId &&
-      Math.abs(piece.startBeat + piece.lengthBeats - whole.startBeat - whole.lengthBeats) < AUDIO_CLIP_BEAT_EPSILON &&
-      isSame(endsOf(piece).end, end);
-    const joined = own.flatMap((op) => (op.type === "clip.delete" ? (before.clips[op.clipId] ?? []) : []));
-    const piece = findClip(live, joined.find(isEnd)?.id ?? "");
-    return piece ? endsOf(piece).end : end;
-  };
   return own.flatMap((op): readonly ProjectOperation[] => {
     const [earlier, mine] = op.type === "clip.update" ? [before.clips[op.clipId], after.clips[op.clipId]] : [];
     const clip = earlier && findClip(live, earlier.id);
@@ -53,7 +42,8 @@ export function carryTrimsOver(
       return [op];
     }
     const [was, made, present] = [earlier, mine, clip].map(endsOf) as [Ends, Ends, Ends];
-    const is = { start: made.start, end: endNow(mine) };
+    const joined = findJoinedEnd(live, own, before.clips, mine);
+    const is = { start: made.start, end: joined ? endsOf(joined).end : made.end };
     const isInPlace = Math.abs(clip.startBeat - earlier.startBeat) < AUDIO_CLIP_BEAT_EPSILON;
     const isAsMade = isSame(is.end, made.end);
     if (isInPlace && isAsMade && isSame(was.start, present.start) && isSame(was.end, present.end)) return [op];

@@ -34,7 +34,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { idsMadeByOthersSince } from "./acceptedOperations.ts";
 import { undecidedClips } from "./carriedCopies.ts";
 import { placedIds } from "./carriedCuts.ts";
-import { type CarriedEntry, type CarryOptions, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
+import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
 import type { MetInstrument } from "./carriedInstruments.ts";
 import { readNotesMade, withOtherNotesSeen } from "./carriedNotes.ts";
 import {
@@ -51,7 +51,13 @@ import { usedClips } from "./lostCuts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips, withWholeClips, writtenClips } from "./returnedClips.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
-import { findUncutPieces, goOnInRecutPieces, goOnInUncutClips, shareSamePieces } from "./samePieces.ts";
+import {
+  findUncutPieces,
+  goOnInRecutPieces,
+  goOnInUncutClips,
+  shareSamePieces,
+  type UncutPiece,
+} from "./samePieces.ts";
 import { leaveShownPieces } from "./shownPieces.ts";
 import { goOnInTrimmedClips } from "./trimmedFronts.ts";
 import { findUndoneEntries, leaveEntries, unansweredEntries } from "./undoneEntries.ts";
@@ -239,7 +245,7 @@ function tryPending(
   confirmed: EngineProjectSnapshot,
   pending: readonly LocalProjectOperation[],
   laterClipsOf: ReturnType<typeof clipsMadeSince>,
-  uncut: CarryOptions["uncut"],
+  uncut: ReadonlyMap<string, UncutPiece>,
   { previousConfirmed, allowDrops = true, former, lastSeen }: PendingRebaseOptions,
 ) {
   const standsForItself = readReplayBasis(store, projectId) === "stored_snapshot";
@@ -249,7 +255,9 @@ function tryPending(
   const conflictedOps = unsettledOps(store, projectId, ["conflict"]);
   const piecesUnseenBy = piecesCutSince(store, projectId, pending, former);
   const cutSince = (clipId: string) => pending.flatMap((entry) => piecesUnseenBy(entry)(clipId));
-  const ownPieces = new Set(piecesIn(pending.flatMap(({ ops }) => ops)).map(({ id }) => id));
+  const ownCuts = piecesIn(pending.flatMap(({ ops }) => ops));
+  const ownPieces = new Set(ownCuts.map(({ id }) => id));
+  const deletedHere = deletedIds(pending.flatMap(({ ops }) => ops));
   const lostClips = former
     ? findLostClips(confirmed, former.workingSnapshot, pending, conflictedOps, cutSince)
     : new Set<string>();
@@ -263,8 +271,12 @@ function tryPending(
         }
       : former,
     lostClips,
-    deletedHere: deletedIds(pending.flatMap(({ ops }) => ops)),
+    deletedHere,
     uncut,
+    joinedTo(clipId: string) {
+      const sources = withSourcesIn([clipId], ownCuts);
+      return [...uncut].flatMap(([id, piece]) => (sources.has(piece.clipId) && !deletedHere.has(id) ? piece : []));
+    },
     undecided: undecidedClips(conflictedOps),
     written: writtenClips([...pending, { ops: conflictedOps }]),
     used: usedClips(

@@ -1,4 +1,9 @@
-import { type HistoryRestoreRequest, type LocalProjectOperation, notesWrittenBy } from "@corvane/agent";
+import {
+  type HistoryRestoreRequest,
+  type LocalProjectOperation,
+  notesWrittenBy,
+  type OperationMetadata,
+} from "@corvane/agent";
 import {
   audioBeatsToSeconds,
   audioWindowLengthBeats,
@@ -12,6 +17,7 @@ import {
   trimAudioWindowEnd,
   valuesEqual,
 } from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { contentStart, findSamePieces, isAt, lengthOf, type OthersCuts, originOf } from "./carriedCuts.ts";
@@ -92,12 +98,12 @@ export function goOnInRecutPieces(
   return same.length > 0;
 }
 
-interface UncutPiece {
+export interface UncutPiece {
   /** The clip that shows again what the piece did. */
   readonly clipId: string;
   readonly trackId: string;
-  /** How far into that clip the piece began. */
-  readonly beats: number;
+  /** Where in the notes or the sound the piece began. */
+  readonly start: number;
 }
 
 /** The pieces that are gone since others have undone their cuts. */
@@ -114,8 +120,7 @@ export function findUncutPieces(
       // The same sound may lie there more than once.
       const [clip] = grown.sort((one, other) => other.startBeat - one.startBeat);
       if (!clip) return [];
-      const { id: clipId, trackId } = clip;
-      return [[piece.id, { clipId, trackId, beats: contentStart(piece, tempo) - contentStart(clip, tempo) }] as const];
+      return [[piece.id, { clipId: clip.id, trackId: clip.trackId, start: contentStart(piece, tempo) }] as const];
     }),
   );
 }
@@ -160,18 +165,16 @@ function inUncutClips(
     if (op.type === "clip.delete") return [...cutAgain(confirmed, op.clipId, uncut, deleted), op];
     const resize = asResize(op, tempo);
     if (resize) {
-      const whole = uncut.get(resize.clipId);
-      const [clip, piece] = [findClip(confirmed, whole?.clipId ?? ""), own?.[resize.clipId]];
+      const { clipId, start } = uncut.get(resize.clipId) ?? {};
+      const clip = findClip(confirmed, clipId ?? "");
+      if (!clip) return [op];
       // Its front may have been trimmed here before.
-      const beats = clip && piece ? contentStart(piece, tempo) - contentStart(clip, tempo) : whole?.beats;
-      const { clipId, lengthBeats } = whole
-        ? { clipId: whole.clipId, lengthBeats: beats! + resize.lengthBeats }
-        : resize;
+      const piece = own?.[resize.clipId];
+      const end = (piece ? contentStart(piece, tempo) : start!) + resize.lengthBeats;
       const isHidden = ([id, piece]: readonly [string, UncutPiece]) =>
-        piece.clipId === clipId && !deleted.has(id) && lengthBeats < piece.beats + 1e-6;
-      const [, hidden] = [...uncut].find(isHidden) ?? [];
-      if (hidden) return [leaveTrack(hidden.trackId)];
-      return [whole ? withEnd(clip!, lengthBeats, tempo) : op];
+        piece.clipId === clipId && !deleted.has(id) && end < piece.start + 1e-6;
+      if ([...uncut].some(isHidden)) return [leaveTrack(clip.trackId)];
+      return [withEnd(clip, end - contentStart(clip, tempo), tempo)];
     }
     const id = notesWrittenBy(op)?.clipId ?? "";
     const whole = uncut.get(id);
@@ -185,6 +188,30 @@ function inUncutClips(
   return { ...entry, ops };
 }
 
+/**
+ * Others have undone the cut at the end that was moved in here: whoever did that didn't mean what lay behind it, and the clip
+ * stays as it is. `joinedTo` tells the pieces that are in a clip again.
+ */
+export function leaveTrimsOfJoined(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+  joinedTo: (clipId: string) => readonly UncutPiece[],
+): readonly ProjectOperation[] {
+  const { tempo } = live.project;
+  const endOf = (clip: ClipRecord) => contentStart(clip, tempo) + lengthOf(clip, tempo);
+  return ops.map((op) => {
+    const { clipId } = asResize(op, tempo) ?? {};
+    const joined = clipId ? joinedTo(clipId) : [];
+    const receipt = joined.length > 0 ? readLocalMutationReceipt(metadata)?.revert : null;
+    const [before, after] = [receipt?.beforeSnapshots, receipt?.afterSnapshots].map((side) => side?.clips[clipId!]);
+    const clip = findClip(live, clipId ?? "");
+    if (!before || !after || !clip || endOf(after) >= endOf(before)) return op;
+    const isHidden = ({ start }: UncutPiece) => start > endOf(before) - 1e-6 && start < endOf(clip);
+    return joined.some(isHidden) ? leaveTrack(clip.trackId) : op;
+  });
+}
+
 /** The cuts of a clip that others have undone, where one of the pieces is to stay. From then on they are there again. */
 function cutAgain(
   confirmed: EngineProjectSnapshot,
@@ -193,11 +220,12 @@ function cutAgain(
   deleted: ReadonlySet<string>,
 ): readonly ProjectOperation[] {
   const clip = findClip(confirmed, clipId);
-  const pieces = [...uncut].filter(([, piece]) => piece.clipId === clipId).sort(([, a], [, b]) => b.beats - a.beats);
+  const pieces = [...uncut].filter(([, piece]) => piece.clipId === clipId).sort(([, a], [, b]) => b.start - a.start);
   if (!clip || pieces.every(([id]) => deleted.has(id))) return [];
-  return pieces.map(([createdClipId, { beats }]) => {
+  const origin = originOf(clip, confirmed.project.tempo);
+  return pieces.map(([createdClipId, { start }]) => {
     uncut.delete(createdClipId);
-    return { type: "clip.split", clipId, splitBeat: clip.startBeat + beats, createdClipId };
+    return { type: "clip.split", clipId, splitBeat: origin + start, createdClipId };
   });
 }
 
