@@ -15,6 +15,7 @@ import {
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { type CutOptions, contentStart, lengthOf, playSamePart, setsWindow } from "./carriedCuts.ts";
+import { isTrimmed } from "./carriedTrims.ts";
 import { cutsOn } from "./cutPieces.ts";
 import { leaveTrack } from "./keptWork.ts";
 
@@ -138,7 +139,12 @@ export function withCopiesOfTheirOwn(
     const copies = copiesOfStandingClips(live, op, clips);
     const copied = new Set(copies.map(({ newClipId }) => newClipId));
     const left = held.clips.filter(({ id }) => !copied.has(id));
-    const rest = { ...held, clips: op.type === "clip.split" ? withoutEndsOfOthers(live, op, left, cutOptions) : left };
+    const pieces =
+      op.type === "clip.split" ? inPresentTempo(live, left, receipt.revert.beforeSnapshots.clips[op.clipId]) : left;
+    const rest = {
+      ...held,
+      clips: op.type === "clip.split" ? withoutEndsOfOthers(live, op, pieces, cutOptions) : left,
+    };
     const made = ids.filter((id) => !copied.has(id));
     return [...recreateMissingOps(rest, { tracks: made, clips: made, automationLanes: made }), ...copies];
   });
@@ -170,6 +176,19 @@ function copiesOfStandingClips(
     if (source.startBeat !== startBeat || source.lengthBeats !== copy.lengthBeats) return [];
     return [{ type: "clip.duplicate", sourceClipId, newClipId, trackId: op.newTrackId, startBeat, name }];
   });
+}
+
+/** The pieces of a sound follow one another sooner or later when others have changed the tempo since it was cut. */
+function inPresentTempo(
+  { project: { tempo } }: EngineProjectSnapshot,
+  pieces: readonly ClipRecord[],
+  whole: ClipRecord | undefined,
+): readonly ClipRecord[] {
+  return pieces.map((piece) =>
+    whole && isTrimmed(whole, piece)
+      ? { ...piece, startBeat: whole.startBeat + contentStart(piece, tempo) - contentStart(whole, tempo) }
+      : piece,
+  );
 }
 
 /**

@@ -89,7 +89,7 @@ function endsOf({ audioState }: ClipRecord): Ends {
 const isWithin = (place: number, { start, end }: Ends) => start < place - SHORTEST && place < end - SHORTEST;
 
 /** Whether only its ends have moved, and not the sound. */
-function isTrimmed(before: ClipRecord, after: ClipRecord): boolean {
+export function isTrimmed(before: ClipRecord, after: ClipRecord): boolean {
   if (!before.audioState || before.audioState.reversed !== after.audioState?.reversed) return false;
   // Others may have changed the tempo since.
   const beatsPerSecond = before.lengthBeats / before.audioState.sourceDurationSeconds;

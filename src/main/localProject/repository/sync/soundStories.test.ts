@@ -13,7 +13,7 @@ import { expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { testAsset, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
-import { bringInStep, connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+import { bringInStep, connectDevices, keepLocal, type SyncedDevice } from "../../testing/syncedDevice.ts";
 
 // Two devices cut, trim, move and delete the same recordings, and undo it: what nobody has taken away sounds once.
 
@@ -105,7 +105,7 @@ function openStores() {
 
 let projects = 1000;
 
-function tell(stores: ReturnType<typeof openStores>, story: Story): void {
+function tell(stores: ReturnType<typeof openStores>, story: Story, decide = keepLocal): void {
   const seed = testSnapshot({
     projectId: testId(++projects),
     tracks: [testTrack({ trackKind: "audio" })],
@@ -122,7 +122,7 @@ function tell(stores: ReturnType<typeof openStores>, story: Story): void {
     const after = heard(device.state.workingSnapshot);
     for (const second of before) if (!after.includes(second)) gone.add(second);
   }
-  bringInStep(devices);
+  bringInStep(devices, { decide });
   const present = heard(service.snapshot);
   expect(heard(seed).filter((second) => !present.includes(second) && !gone.has(second))).toEqual([]);
   expect(present.filter((second, index) => present.indexOf(second) !== index)).toEqual([]);
@@ -349,8 +349,18 @@ it.each<[string, Story]>([
       [0, setTempo(80)],
     ],
   ],
-])("lets a recording sound once when %s", (_, story) => {
-  tell(openStores(), story);
+  [
+    "both cut its front off, and one of them has changed the tempo before",
+    [
+      [1, cut(VERSE, 6, OTHER_END)],
+      [0, setTempo(60)],
+      [1, cutFrontOff(CHORUS, 22, END)],
+      [0, cutFrontOff(CHORUS, 20, LAST_END)],
+      [1, trimFront(END, 24)],
+    ],
+  ],
+])("lets a recording sound once, and asks nobody, when %s", (_, story) => {
+  tell(openStores(), story, ({ isInConflict }) => expect(isInConflict).toBe(false));
 });
 
 const edits: fc.Arbitrary<Step> = fc
