@@ -267,6 +267,32 @@ it("undoes the cut of a recording after others have made its end shorter than th
   expect(partsOf(there)).toEqual([[0, 0, 5]]);
 });
 
+it("leaves a loop as others have made it longer when they have also deleted the end of its copy, which is cut here", () => {
+  const showing = (sourceStartSeconds: number) => ({
+    ...take.audioState!,
+    sourceStartSeconds,
+    sourceDurationSeconds: 2,
+  });
+  const loop = { ...take, lengthBeats: 4, audioState: showing(0) };
+  const copy = { ...loop, id: testId(4), name: "Copy", startBeat: 12 };
+  const end = { ...loop, id: testId(5), name: "End", startBeat: 16, audioState: showing(2) };
+  const { here, there } = openDevices(loop, copy, end);
+  const longer = { lengthBeats: 8, audioState: take.audioState! };
+  there.edit(
+    [
+      { type: "clip.delete", clipId: end.id },
+      { type: "clip.update", clipId: loop.id, patch: longer },
+    ],
+    "latest",
+  );
+  here.edit([split(end.id, 18, 300)], "latest");
+  exchange(there, here);
+  expect(partsOf(here).map(([start, , length]) => [start, length])).toEqual([
+    [0, 8],
+    [12, 4],
+  ]);
+});
+
 it("leaves a clip as short as others have made it when it is cut again along with another one", () => {
   const chorus = testClip({ id: testId(4), name: "Chorus", startBeat: 8, lengthBeats: 8 });
   const { here, there } = openDevices(verse, chorus);

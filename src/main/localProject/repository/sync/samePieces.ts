@@ -116,13 +116,20 @@ export function findUncutPieces(
     former.clips.flatMap((piece) => {
       if (present.has(piece.id)) return [];
       const { tempo } = confirmed.project;
-      const grown = confirmed.clips.filter((each) => hasGrownOver(each, piece, findClip(former, each.id), tempo));
-      // The same sound may lie there more than once.
-      const [clip] = grown.sort((one, other) => other.startBeat - one.startBeat);
+      // The same sound may lie there more than once: the piece was cut off the clip before it.
+      const possible = piece.asset ? lastSoundBefore(confirmed, piece) : confirmed.clips;
+      const clip = possible.find((each) => hasGrownOver(each, piece, findClip(former, each.id), tempo));
       if (!clip) return [];
       return [[piece.id, { clipId: clip.id, trackId: clip.trackId, start: contentStart(piece, tempo) }] as const];
     }),
   );
+}
+
+function lastSoundBefore({ clips }: EngineProjectSnapshot, { asset, trackId, startBeat }: ClipRecord) {
+  return clips
+    .filter((clip) => clip.asset?.assetId === asset?.assetId && clip.trackId === trackId && clip.startBeat < startBeat)
+    .sort((one, other) => one.startBeat - other.startBeat)
+    .slice(-1);
 }
 
 /**
