@@ -19,8 +19,9 @@ export const MIDI_EXPORT_FAILED_MESSAGE = "MIDI export failed.";
 const MIDI_TYPE = "audio/midi";
 
 interface MidiTrack {
-  /** Good for a file. */
   readonly name: string;
+  /** The name as far as a file can have it. */
+  readonly fileBaseName: string;
   readonly notes: readonly ProjectedNote[];
   readonly percussion: boolean;
 }
@@ -61,11 +62,16 @@ export async function exportProjectMidi(view: AppView): Promise<SavedMidiFiles |
 export function collectProjectMidiTracks(view: AppView): readonly MidiTrack[] {
   const notesByTrack = selectNotesByTrack(view);
   return listProjectTrackIds(view)
-    .map((id, index) => ({
-      name: sanitizeFileBaseName(view.entities.tracks.get(id)?.name, `Track ${index + 1}`),
-      notes: notesByTrack[id] ?? [],
-      percussion: playsDrums(view, id),
-    }))
+    .map((id, index) => {
+      const place = `Track ${index + 1}`;
+      const name = view.entities.tracks.get(id)?.name || place;
+      return {
+        name,
+        fileBaseName: sanitizeFileBaseName(name, place),
+        notes: notesByTrack[id] ?? [],
+        percussion: playsDrums(view, id),
+      };
+    })
     .filter(({ notes }) => notes.length > 0);
 }
 
@@ -77,9 +83,9 @@ function playsDrums({ entities }: AppView, trackId: string): boolean {
 /** Some systems take "Bass.mid" and "bass.mid" for the same file. */
 function buildMidiExportFiles(tracks: readonly MidiTrack[], tempo: number, timeSignature: string): MidiFile[] {
   const taken = new Set<string>();
-  return tracks.map(({ name, notes, percussion }) => {
-    let free = name;
-    for (let number = 2; taken.has(free.toLowerCase()); number++) free = `${name} (${number})`;
+  return tracks.map(({ name, fileBaseName, notes, percussion }) => {
+    let free = fileBaseName;
+    for (let number = 2; taken.has(free.toLowerCase()); number++) free = `${fileBaseName} (${number})`;
     taken.add(free.toLowerCase());
     return { fileName: `${free}.mid`, bytes: notesToMidiFile(notes, tempo, { name, timeSignature, percussion }) };
   });
@@ -95,10 +101,10 @@ interface TrackMidiExport {
 export async function exportTrackMidi({ state, trackId, trackName }: TrackMidiExport): Promise<SavedMidiFiles | null> {
   const notes = selectNotesByTrack(state)[trackId] ?? [];
   if (notes.length === 0) throw new Error("There are no notes to export.");
-  const name = sanitizeFileBaseName(trackName || state.entities.tracks.get(trackId)?.name, "Track");
+  const name = trackName || state.entities.tracks.get(trackId)?.name || "Track";
   const facts = { name, timeSignature: getActiveTimeSignature(state), percussion: playsDrums(state, trackId) };
   const bytes = notesToMidiFile(notes, state.activeCompositionSettings.tempo, facts);
-  const file = { fileName: `${name}.mid`, bytes };
+  const file = { fileName: `${sanitizeFileBaseName(name, "Track")}.mid`, bytes };
   let saved: SavedMidiFiles | null = null;
   if (desktopBridge()) {
     saved = await saveIntoFolder([file], state, "MIDI");
