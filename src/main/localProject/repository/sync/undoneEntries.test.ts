@@ -6,6 +6,7 @@ import { catchUp, edit, present } from "../../testing/otherDevice.ts";
 import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
 import { revertAgentMutations } from "../agent/agentReverts.ts";
+import { listCommittedReceiptReferences } from "../agent/committedAgentChanges.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
 import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -68,6 +69,16 @@ it.each([false, true])("never sends what was undone before, unless the service m
   const waiting = listOutboxEntries(store, PROJECT_ID).map(({ outbox }) => outbox.clientOpId);
   expect(waiting).toEqual(isSent ? ["mine", "undo mine", "name"] : ["name"]);
   expect(present(store).clips).toMatchObject([{ name: "Mine", lengthBeats: 4 }]);
+});
+
+it("goes on listing the agent's changes that were taken back before they were sent", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack()] }));
+  playAgentTurn(store, "run", { changes: { name: [updateTrack({ name: "Mine" })] } });
+  const request = { projectId: PROJECT_ID, clientOpId: "revert", canonicalReceiptReferences: ["name"] };
+  revertAgentMutations(store, { ...request, mode: "guarded" });
+  applyRemoteCatchUp(store, { projectId: PROJECT_ID, operations: [] });
+  expect(listCommittedReceiptReferences(store, PROJECT_ID, ["run-answer"])).toEqual(["name"]);
+  expect([...store.agentRuns.listRevertedReceiptReferences(PROJECT_ID)]).toEqual(["name"]);
 });
 
 it("leaves it also where the agent's changes were taken back before they were sent", () => {

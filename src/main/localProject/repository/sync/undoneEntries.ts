@@ -42,15 +42,18 @@ export function leaveUnsentUndone(
   if (!latest || store.weighedUndos.get(projectId) === latest) return [];
   store.weighedUndos.set(projectId, latest);
   const pending = loadPendingOperations(store, projectId);
+  // The agent's changes stay listed at its message, also when they were taken back there: they may be wanted again.
   const query = statement<{ id: string }>(
     store,
-    "SELECT operation_id AS id FROM sync_outbox WHERE project_id = ? AND claimed_at IS NOT NULL",
+    `SELECT operation_id AS id FROM sync_outbox WHERE project_id = ? AND (claimed_at IS NOT NULL OR operation_id IN (
+       SELECT key.operation_id FROM agent_run_operations JOIN client_operation_keys AS key ON client_op_id = receipt_reference
+     ))`,
   );
-  const sent = new Set(query.all(projectId).map(({ id }) => id));
+  const lasting = new Set(query.all(projectId).map(({ id }) => id));
   // Others haven't deleted a clip of which they have kept a part.
   const cuts = piecesOfOthersSince(store, projectId, former.revision);
   const parts = cuts.filter(({ id }) => findClip(confirmed, id)).map(({ id }) => id);
-  const undone = findUndoneEntries(pending, confirmed, former, sent, withSourcesIn(parts, cuts), former);
+  const undone = findUndoneEntries(pending, confirmed, former, lasting, withSourcesIn(parts, cuts), former);
   leaveEntries(store, pending, undone, former);
   return pending.flatMap(({ id, clientOpId = id }) => (undone.has(id) ? clientOpId : []));
 }
