@@ -248,6 +248,21 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     for (const device of [here, there]) expect(partsOf(device)).toEqual([[0, 7, 0]]);
   });
 
+  it("leaves what lies behind a part that is made shorter when others undo one cut after the other", () => {
+    const [here, there] = openDevices(clip);
+    there.edit([{ type: "clip.split", clipId: clip.id, splitBeat: 6, createdClipId: testId(301) }], "latest");
+    there.edit([split(clip)], "latest");
+    exchange(there, there, here);
+    here.edit([shorten(pieceId, 4, 5)], "latest");
+    for (const _ of ["the later one", "the first one"]) {
+      there.takeBack("undo");
+      exchange(there);
+      here.catchUp();
+    }
+    exchange(here, there);
+    for (const device of [here, there]) expect(partsOf(device)).toEqual([[0, 8, 0]]);
+  });
+
   it("leaves what lies behind it when a part that was cut here is made shorter, and others undo their cut there", () => {
     const [here, there] = openDevices(clip);
     there.edit([split(clip)], "latest");

@@ -134,8 +134,7 @@ function lastSoundBefore({ clips }: EngineProjectSnapshot, { asset, trackId, sta
 
 /**
  * What waits to be cut, made shorter or longer, or written in such a piece goes on in the clip. Notes only where nothing else
- * was done with the piece here. Whoever has made the clip shorter in front of the piece didn't mean that: it stays as it is. Who
- * has deleted only what was left of the clip has it cut again.
+ * was done with the piece here. Who has deleted only what was left of the clip has it cut again.
  */
 export function goOnInUncutClips(
   store: LocalProjectStore,
@@ -178,9 +177,6 @@ function inUncutClips(
       // Its front may have been trimmed here before.
       const piece = own?.[resize.clipId];
       const end = (piece ? contentStart(piece, tempo) : start!) + resize.lengthBeats;
-      const isHidden = ([id, piece]: readonly [string, UncutPiece]) =>
-        piece.clipId === clipId && !deleted.has(id) && end < piece.start + 1e-6;
-      if ([...uncut].some(isHidden)) return [leaveTrack(clip.trackId)];
       return [withEnd(clip, end - contentStart(clip, tempo), tempo)];
     }
     const id = notesWrittenBy(op)?.clipId ?? "";
@@ -208,13 +204,16 @@ export function leaveTrimsOfJoined(
   const { tempo } = live.project;
   const endOf = (clip: ClipRecord) => contentStart(clip, tempo) + lengthOf(clip, tempo);
   return ops.map((op) => {
-    const { clipId } = asResize(op, tempo) ?? {};
-    const joined = clipId ? joinedTo(clipId) : [];
-    const receipt = joined.length > 0 ? readLocalMutationReceipt(metadata)?.revert : null;
-    const [before, after] = [receipt?.beforeSnapshots, receipt?.afterSnapshots].map((side) => side?.clips[clipId!]);
-    const clip = findClip(live, clipId ?? "");
-    if (!before || !after || !clip || endOf(after) >= endOf(before)) return op;
-    const isHidden = ({ start }: UncutPiece) => start > endOf(before) - 1e-6 && start < endOf(clip);
+    const resize = asResize(op, tempo);
+    const clip = findClip(live, resize?.clipId ?? "");
+    const joined = resize && clip ? joinedTo(clip.id) : [];
+    if (!resize || !clip || joined.length === 0) return op;
+    const receipt = readLocalMutationReceipt(metadata)?.revert;
+    const [before, after] = [receipt?.beforeSnapshots.clips[clip.id], receipt?.afterSnapshots.clips[clip.id]];
+    if (before && after && endOf(after) >= endOf(before)) return op;
+    // What was made shorter may have been a piece that is in the clip again.
+    const end = before ? endOf(before) : contentStart(clip, tempo) + resize.lengthBeats;
+    const isHidden = ({ start }: UncutPiece) => start > end - 1e-6 && start < endOf(clip);
     return joined.some(isHidden) ? leaveTrack(clip.trackId) : op;
   });
 }
