@@ -407,8 +407,10 @@ function positionOf(
 export const isAt = (beat: number, other: number) => Math.abs(beat - other) < AUDIO_CLIP_BEAT_EPSILON;
 
 /** A sound that was placed at another tempo has other beats now. */
-export const lengthOf = ({ audioState, lengthBeats }: ClipRecord, tempo: ProjectTempo) =>
-  audioState ? audioWindowLengthBeats(audioState, tempo) : lengthBeats;
+export const lengthOf = (
+  { audioState, lengthBeats }: Pick<ClipRecord, "audioState" | "lengthBeats">,
+  tempo: ProjectTempo,
+) => (audioState ? audioWindowLengthBeats(audioState, tempo) : lengthBeats);
 
 /** Whether both play the same part of their notes or their sound. */
 export const playSamePart = (clip: ClipRecord, other: ClipRecord, tempo: ProjectTempo): boolean =>

@@ -1,9 +1,7 @@
 import type { OperationMetadata } from "@corvane/agent";
 import {
   type AudioClipStateV1,
-  audioWindowLengthBeats,
   type ClipRecord,
-  type ClipWindow,
   type EngineProjectSnapshot,
   findClip,
   MIN_CLIP_LENGTH_BEATS,
@@ -15,7 +13,9 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
 import { contentStart, isAt, lengthOf } from "./carriedCuts.ts";
+import { linesOf } from "./carriedNotes.ts";
 import { leaveTrack } from "./keptWork.ts";
 
 /**
@@ -109,12 +109,13 @@ export function findJoinedEnd(
 }
 
 /**
- * Neither does a recording grow over what others have cut off an end that goes as it gets that back. Nor does one that comes back
- * lie over what others have kept of it: what was to go for it behind that stays.
+ * Neither does a recording grow over what others have cut off an end that goes as it gets that back. Nor does a clip that comes
+ * back lie over what others have kept of it: what was to go for it behind that stays.
  */
-export function endSoundsAtCuts(
+export function endAtCuts(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
   piecesOf: (clipId: string) => readonly string[],
 ): readonly ProjectOperation[] {
   const { tempo } = live.project;
@@ -122,55 +123,59 @@ export function endSoundsAtCuts(
   const cutAgain = selectById(live.clips, deleted.flatMap(piecesOf)).filter(({ id }) => !deleted.includes(id));
   const staying = new Set<string>();
   const ended = ops.map((op) => {
-    if (op.type === "clip.create" && op.clip.audioState) {
-      const { trackId, startBeat = 0, asset, audioState } = op.clip;
-      const sound = { startBeat, asset, audioState };
+    if (op.type === "clip.create" && (op.clip.audioState || !op.clip.asset)) {
+      const { trackId, startBeat = 0, lengthBeats = 0, contentOffsetBeats = 0, asset, audioState } = op.clip;
+      const whole = { startBeat, lengthBeats, contentOffsetBeats, asset, audioState };
+      const notes = new Set(linesOf(op.clip.ravoscript ?? ""));
+      // Only what comes back has its notes in others' pieces: a new clip is another one, wherever it lies.
+      const hasSame = (each: ClipRecord) =>
+        asset
+          ? each.asset?.assetId === asset.assetId
+          : !each.asset && isResolvedCommand(metadata) && !notes.isDisjointFrom(new Set(linesOf(each.ravoscript)));
       const parts = live.clips.filter(
-        (each) => each.trackId === trackId && isAt(each.startBeat, startIn(sound, each, tempo)),
+        (each) => each.trackId === trackId && hasSame(each) && isAt(each.startBeat, startIn(whole, each, tempo)),
       );
       const kept = parts.filter((each) => !ops.some(isAbout(each)));
-      const window = windowBefore(kept, sound, tempo);
+      const window = windowBefore(kept, whole, tempo);
       if (!window) return op;
       const isBehind = (each: ClipRecord) => {
         const beats = each.startBeat - startBeat;
-        return beats > window.lengthBeats && beats < audioWindowLengthBeats(audioState, tempo);
+        return beats > window.lengthBeats && beats < lengthOf(whole, tempo);
       };
-      for (const each of parts) if (each.asset?.assetId === asset?.assetId && isBehind(each)) staying.add(each.id);
+      for (const each of parts) if (isBehind(each)) staying.add(each.id);
       return { ...op, clip: { ...op.clip, ...window } };
     }
     const clip = op.type === "clip.update" && op.patch.audioState ? findClip(live, op.clipId) : undefined;
     if (op.type !== "clip.update" || !op.patch.audioState || !clip) return op;
     const { startBeat = clip.startBeat, audioState } = op.patch;
-    const window = windowBefore(cutAgain, { startBeat, asset: clip.asset, audioState }, tempo);
+    const window = windowBefore(cutAgain, { ...clip, startBeat, audioState }, tempo);
     return window ? { ...op, patch: { ...op.patch, ...window } } : op;
   });
   return staying.size === 0 ? ended : ended.filter((op) => op.type !== "clip.delete" || !staying.has(op.clipId));
 }
 
-interface Sound {
-  readonly startBeat: number;
-  readonly asset?: ClipRecord["asset"] | undefined;
-  readonly audioState: AudioClipStateV1;
-}
+type Content = Pick<ClipRecord, "startBeat" | "lengthBeats" | "contentOffsetBeats" | "audioState" | "asset">;
 
-/** What is left of a sound before the first of the pieces that go on with it. */
+/** What is left of a clip before the first of the pieces that go on with its notes or its sound. */
 function windowBefore(
   pieces: readonly ClipRecord[],
-  sound: Sound,
+  content: Content,
   tempo: ProjectTempo,
-): (Pick<Sound, "audioState"> & Pick<ClipWindow, "lengthBeats">) | undefined {
-  const whole = { ...sound, contentOffsetBeats: 0, lengthBeats: audioWindowLengthBeats(sound.audioState, tempo) };
+): { readonly lengthBeats: number; readonly audioState?: AudioClipStateV1 } | undefined {
+  const whole = { ...content, lengthBeats: lengthOf(content, tempo) };
   const cuts = pieces
-    .filter(({ asset }) => asset && asset.assetId === sound.asset?.assetId)
-    .map((piece) => splitWindow(whole, startIn(sound, piece, tempo), tempo, { minimumPieceBeats: 0 }))
+    .filter(({ asset }) => asset?.assetId === content.asset?.assetId)
+    .map((piece) => splitWindow(whole, startIn(content, piece, tempo), tempo, { minimumPieceBeats: 0 }))
     .flatMap((split) => (split.ok ? split.left : []));
   const [first] = cuts.sort((one, other) => one.lengthBeats - other.lengthBeats);
-  return first && { lengthBeats: first.lengthBeats, audioState: first.audioState! };
+  if (!first) return undefined;
+  const { lengthBeats, audioState } = first;
+  return { lengthBeats, ...(audioState && { audioState }) };
 }
 
-/** The beat at which a sound plays what the piece begins with. */
-const startIn = ({ startBeat, audioState }: Sound, piece: ClipRecord, tempo: ProjectTempo) =>
-  startBeat + contentStart(piece, tempo) - contentStart({ audioState, contentOffsetBeats: 0 }, tempo);
+/** The beat at which a clip plays what the piece begins with. */
+const startIn = (content: Content, piece: ClipRecord, tempo: ProjectTempo) =>
+  content.startBeat + contentStart(piece, tempo) - contentStart(content, tempo);
 
 export type MovesEnd = OperationOf<"clip.resize" | "clip.update" | "clip.content.replace">;
 

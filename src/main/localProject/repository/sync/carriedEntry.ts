@@ -3,7 +3,7 @@ import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-o
 import { type CopyOptions, withCopiesOfTheirOwn } from "./carriedCopies.ts";
 import { withMovedCuts } from "./carriedCuts.ts";
 import { fitEffects } from "./carriedEffects.ts";
-import { carryEndsOver, endSoundsAtCuts } from "./carriedEnds.ts";
+import { carryEndsOver, endAtCuts } from "./carriedEnds.ts";
 import { carryInstrumentsOver, type InstrumentOptions } from "./carriedInstruments.ts";
 import { carryLanesOver } from "./carriedLanes.ts";
 import { carryMovesOver } from "./carriedMoves.ts";
@@ -67,7 +67,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const set = carrySettingsOver(live, { metadata, ops: notes });
   const trimmed = carryTrimsOver(live, set, metadata, options.piecesOf);
   const levelled = levelPiecesOfOthers(live, trimmed, metadata, options.piecesOf);
-  const settings = endSoundsAtCuts(live, levelled, options.piecesOf);
+  const settings = endAtCuts(live, levelled, metadata, options.piecesOf);
   const lanes = carryLanesOver(live, { metadata, ops: settings }, options.deletedHere);
   const { policy, met } = options;
   const instrumentOptions = { policy, shown, met };

@@ -54,6 +54,19 @@ describe.each([verse, take])("a clip that one device cuts while the other delete
     expect(exchange(cutter, deleter)).toEqual([0, 4]);
   });
 
+  it("comes back up to what the first one has kept of it, when the other had cut its front off", () => {
+    const { cutter, deleter, deleteClip } = openDevices(clip);
+    const cut = { type: "clip.split", clipId: clip.id, splitBeat: 6, createdClipId: testId(301) } as const;
+    deleter.edit([cut, deleteClip], "latest");
+    for (const device of [deleter, cutter]) {
+      device.catchUp();
+      device.send();
+      device.receive();
+    }
+    deleter.takeBack("undo");
+    expect(exchange(deleter, cutter)).toEqual([0, 4, 6]);
+  });
+
   it("is gone with its track", () => {
     const { cutter, deleter } = openDevices(clip);
     deleter.edit([deleteTrack], "latest");
