@@ -14,7 +14,7 @@ import {
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
-import { contentStart, isAt, lengthOf } from "./carriedCuts.ts";
+import { contentStart, isAt, lengthOf, originOf } from "./carriedCuts.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { leaveTrack } from "./keptWork.ts";
 
@@ -57,10 +57,14 @@ export function carryEndsOver(
       return withLength(inPlaceOf(clip, op, before, after), endOf(clip) - after.contentOffsetBeats);
     }
     const isOnlyEnd = after.contentOffsetBeats === before.contentOffsetBeats && !setsFront(op);
-    const isBehindOther = isOnlyEnd && after.lengthBeats !== before.lengthBeats && hasOtherFront(clip, before);
+    const isBehindOther = isOnlyEnd && after.lengthBeats !== before.lengthBeats && hasNotesInPlace(clip, before);
     const inPlace = isBehindOther || joined ? withLength(op, endOf(after) - clip.contentOffsetBeats) : [op];
     if (endOf(clip) >= endOf(before)) {
-      const next = cutAgain.filter(({ contentOffsetBeats: start }) => endOf(clip) < start && start < endOf(after));
+      const isNext = (each: ClipRecord) =>
+        isAt(originOf(each, null), originOf(clip, null)) &&
+        endOf(clip) < each.contentOffsetBeats &&
+        each.contentOffsetBeats < endOf(after);
+      const next = cutAgain.filter(isNext);
       if (next.length > 0) {
         return withLength(
           op,
@@ -197,10 +201,10 @@ function inPlaceOf(clip: ClipRecord, op: MovesEnd, before: ClipRecord, after: Cl
   return { ...op, patch: { ...op.patch, startBeat: clip.startBeat + shown(after, clip) } };
 }
 
-/** Whether it begins earlier or later, with its notes in their place. */
-function hasOtherFront(clip: ClipRecord, earlier: ClipRecord): boolean {
+/** Whether it begins where it did, or earlier or later with its notes in their place. An earlier plan may have met another front. */
+function hasNotesInPlace(clip: ClipRecord, earlier: ClipRecord): boolean {
   const moved = clip.contentOffsetBeats - earlier.contentOffsetBeats;
-  return moved !== 0 && Math.abs(clip.startBeat - earlier.startBeat - moved) < 1e-6;
+  return moved === 0 || Math.abs(clip.startBeat - earlier.startBeat - moved) < 1e-6;
 }
 
 /** Where nothing would be left of the clip, it stays as it is. */

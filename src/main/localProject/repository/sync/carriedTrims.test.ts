@@ -263,6 +263,18 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     for (const device of [here, there]) expect(partsOf(device)).toEqual([[0, 8, 0]]);
   });
 
+  it("is as short as it was made when others trim the front and undo that", () => {
+    const [here, there] = openDevices(clip);
+    there.edit([trim(1, 8)(clip)], "latest");
+    there.send();
+    there.takeBack("undo");
+    there.receive();
+    here.edit([trim(0, 7)(clip)], "latest");
+    here.catchUp();
+    exchange(there, here, there);
+    for (const device of [here, there]) expect(partsOf(device)).toEqual([[0, 7, 0]]);
+  });
+
   it("leaves what lies behind it when a part that was cut here is made shorter, and others undo their cut there", () => {
     const [here, there] = openDevices(clip);
     there.edit([split(clip)], "latest");

@@ -4,7 +4,7 @@ import { testAudioClip } from "../../testing/audioClips.ts";
 import { HostedService } from "../../testing/hostedService.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
-import { SyncedDevice } from "../../testing/syncedDevice.ts";
+import { bringInStep, SyncedDevice } from "../../testing/syncedDevice.ts";
 import { seedProjectState } from "../projectSeed.ts";
 
 // Two devices cut one clip in several places.
@@ -875,3 +875,24 @@ describe.each([verse, take])(
     });
   },
 );
+
+it("gives each clip back its own end when two are cut in one edit and that is undone, and others have cut one of them", () => {
+  const chorus = testClip({ ...verse, id: testId(9), name: "Chorus", startBeat: 8 });
+  const { here, there } = openDevices(verse, chorus);
+  const cut = ({ id: clipId }: ClipRecord, splitBeat: number, number: number): ProjectOperation => {
+    return { type: "clip.split", clipId, splitBeat, createdClipId: testId(number) };
+  };
+  here.edit([cut(verse, 2, 200), cut(chorus, 10, 201)], "latest");
+  here.takeBack("undo");
+  here.send();
+  there.edit([cut(verse, 4, 300)], "latest");
+  there.catchUp();
+  there.send();
+  bringInStep([there, here]);
+  const lengths = here.state.workingSnapshot.clips.map(({ name, lengthBeats }) => [name, lengthBeats]);
+  expect(lengths).toEqual([
+    ["Verse", 4],
+    ["Chorus", 8],
+    [expect.any(String), 4],
+  ]);
+});
