@@ -509,17 +509,16 @@ it("keeps the arrow keys on a mixer's button that Tab has reached from choosing 
   await choose("Clip");
 });
 
-it("hands the focus of a track that is undone on to the next one that is shown", async () => {
+it("hands the focus of a copied track that is undone back to the one that was chosen before", async () => {
   const names = () => arrangement().locator(".track-name");
   const shown = await names().allTextContents();
   await names().first().click();
   await page.keyboard.press("Control+d");
   await becomes(() => names().count(), shown.length + 1);
-  // It comes last in the document, and is shown below the first.
   await names().last().focus();
   await probe("undo()");
   await becomes(() => names().count(), shown.length);
-  await becomes(() => page.evaluate("document.activeElement.textContent"), shown[1]);
+  await becomes(() => page.evaluate("document.activeElement.textContent"), shown[0]);
 });
 
 it("goes on by Tab at the copy of a track, and at the track again when the copy is undone", async () => {
@@ -696,7 +695,9 @@ it("leaves the keys to the song when an undo takes who has clicked to another tr
   await page.keyboard.press("Delete");
   await becomes(() => clip(SHOWN_CLIP).count(), 0);
   await rhodes.click({ button: "right" });
+  await page.getByRole("menu").waitFor();
   await page.keyboard.press("Escape");
+  await becomes(focused, "Rhodes");
   await probe("undo()");
   await becomes(focused, "Clips");
 });
