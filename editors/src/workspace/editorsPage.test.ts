@@ -685,8 +685,10 @@ it("leaves the keys to the song when an undo takes who has clicked to another tr
   const rhodes = arrangement().getByText("Rhodes", { exact: true });
   await rhodes.click();
   await page.keyboard.press("Control+d");
-  await vi.waitFor(async () => expect(await probe("selection().trackId")).not.toBe(RHODES));
-  for (const key of ["Control+Alt+3", "ArrowRight"]) await page.keyboard.press(key);
+  await becomes(focused, "Rhodes 2");
+  await page.keyboard.press("Control+Alt+3");
+  await becomes(focused, "Notes");
+  await page.keyboard.press("ArrowRight");
   await probe("undo()");
   await becomes(focused, "Rhodes");
   expect(await hasRing()).toBe(false);
