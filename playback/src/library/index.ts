@@ -34,7 +34,7 @@ export {
 } from "./manifest/sampleEntries.ts";
 export { type InstrumentSampleEntry, toSampleEntry } from "./manifest/sampleEntry.ts";
 export type { SampleGenerators } from "./manifest/sampleGenerators.ts";
-export { midiPitchLabel, noteNameToMidi, readTypedNote } from "./noteNames.ts";
+export { midiPitchLabel, noteNameToMidi } from "./noteNames.ts";
 export { resolvePresetSamples, resolvePreviewSample } from "./presets/presetSamples.ts";
 export { describePresetSource, describeSynthSource, formatByteSize, samplesForPreset } from "./presets/presetSource.ts";
 export {

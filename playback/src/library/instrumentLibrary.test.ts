@@ -3,7 +3,7 @@ import { instrumentInstallService } from "./installs/instrumentInstallService.ts
 import { InstrumentLibrary } from "./instrumentLibrary.ts";
 import { remoteInstrumentBaseUrl } from "./manifest/instrumentAddresses.ts";
 import { clearManifestCache } from "./manifest/instrumentManifest.ts";
-import { noteNameToMidi, readTypedNote } from "./noteNames.ts";
+import { noteNameToMidi } from "./noteNames.ts";
 import { onSampleLoadActivity } from "./samples/sampleLoadActivity.ts";
 import { acquireSharedSampleBuffer } from "./samples/sharedSampleBuffers.ts";
 
@@ -97,5 +97,4 @@ it("decodes a sample once for all who hold it, and says while anything is loadin
 it("reads the names of keys", () => {
   const names = ["C4", "A-1", "G9", "Cb4", "G#9", "c4", "C4 "];
   expect(names.map(noteNameToMidi)).toEqual([60, 9, 127, undefined, undefined, undefined, undefined]);
-  expect(["f#2", "BB 1", "a-1", "36", "H2", ""].map(readTypedNote)).toEqual([42, 34, 9, 36, undefined, undefined]);
 });

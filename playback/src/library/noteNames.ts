@@ -18,12 +18,6 @@ export function noteNameToMidi(name: string): number | undefined {
 export const midiPitchLabel = (midi: number): string | undefined =>
   isMidiNote(midi) ? midiToNoteName(midi) : undefined;
 
-/** A note as it is typed: `"c#2"`, `"Bb1"`, or its number. */
-export function readTypedNote(typed: string): number | undefined {
-  const text = typed.replaceAll(" ", "");
-  return /^\d+$/.test(text) ? Number(text) : noteNameToMidi(text.charAt(0).toUpperCase() + text.slice(1).toLowerCase());
-}
-
 const isMidiNote = (midi: number): boolean => midi >= LOWEST_NOTE && midi <= HIGHEST_NOTE;
 
 function reject(reason: string): undefined {

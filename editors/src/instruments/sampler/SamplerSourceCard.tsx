@@ -1,9 +1,10 @@
 import "./sampler.css";
 import { DEVICE_CARD_HEIGHT, DEVICE_CARD_WIDTH, IconButton, levelDbToKnob, ParamValueControl } from "@corvane/page/ui";
-import { midiPitchLabel, readTypedNote } from "@corvane/playback/library";
+import { midiPitchLabel } from "@corvane/playback/library";
 import type { DeviceKind, TrackInstrumentSource } from "@corvane/sound-catalog";
 import { useState } from "react";
 import { defaultInstrumentSource } from "../../music/index.ts";
+import { parsePitchInput } from "../../pianoRoll/inspector/noteFieldText.ts";
 import type { ChangeSound } from "../device/chosenSound.ts";
 import { DeviceInstrumentHeader } from "../device/DeviceInstrumentHeader.tsx";
 import { type BindInstrumentAutomation, useAutomatedControl } from "../device/useAutomatedControl.ts";
@@ -96,7 +97,7 @@ export function SamplerSourceCard(props: SamplerSourceCardProps) {
               stacked
               rangeMark
               format={(note) => midiPitchLabel(note) ?? String(note)}
-              read={readTypedNote}
+              read={parsePitchInput}
               onChange={own.setRootNote}
             />
           </div>

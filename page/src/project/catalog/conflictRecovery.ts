@@ -10,7 +10,7 @@ import { getLocalProjectBridge } from "../core/store/localProjectBridge.ts";
 import { getOpQueueStore } from "../core/store/opQueueStore.ts";
 import { forgetAgentRevertIntents } from "../edit/agentRevert.ts";
 import { getProjectView } from "../read/selectors/projectView.ts";
-import { LOCAL_COPY_IS_NEWER } from "../sync/coordinator/newerLocalCopy.ts";
+import { LOCAL_COPY_IS_NEWER, localCopyName } from "../sync/coordinator/newerLocalCopy.ts";
 import { getProjectSyncCoordinator } from "../sync/coordinator/projectSyncCoordinator.ts";
 import { syncStore } from "../sync/syncSlice.ts";
 import { buildConflictCopy } from "./buildConflictCopy.ts";
@@ -97,7 +97,7 @@ async function copyProject(
   // What was changed before this was asked for belongs to the copy, and may still be on its way to the store.
   if (session) await serializeSessionMutation(session, async () => {});
   const workingGeneration = await readWorkingGeneration(projectId);
-  const name = `${projectName || "Project"} (local copy)`;
+  const name = localCopyName(projectName);
   const bridge = getLocalProjectBridge();
   if (!bridge) return { project: await copyThroughService(name), missingSounds: [], workingGeneration };
   const ready = await findReadyCopy(projectId, workingGeneration);

@@ -12,7 +12,7 @@ interface ExactEntryProps {
   /** As the value is shown otherwise. */
   readonly text: string;
   /** For values that are shown by name: a number field leaves letters out, and takes C2 for 2. */
-  readonly read?: (typed: string) => number | undefined;
+  readonly read?: (typed: string) => number | null;
   /** A number within the range, other than the one that is there. */
   readonly onCommit: (value: number) => void;
   readonly onClose: () => void;

@@ -15,7 +15,7 @@ export interface ParamValueControlProps {
   readonly max: number;
   readonly format: (value: number) => string;
   /** Reads what is typed, where the format gives names instead of numbers. */
-  readonly read?: (typed: string) => number | undefined;
+  readonly read?: (typed: string) => number | null;
   readonly onChange: (value: number) => void;
   /** Who gives one of these two brackets the edit himself; otherwise it belongs to the track's gesture. */
   readonly onDragStart?: (value: number) => void;

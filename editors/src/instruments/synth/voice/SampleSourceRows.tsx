@@ -1,6 +1,7 @@
 import { ControlBar, ControlCell, formatMilliseconds, ParamValueControl } from "@corvane/page/ui";
-import { midiPitchLabel, readTypedNote } from "@corvane/playback/library";
+import { midiPitchLabel } from "@corvane/playback/library";
 import type { SynthOscillatorSampleSource } from "@corvane/sound-catalog";
+import { parsePitchInput } from "../../../pianoRoll/inspector/noteFieldText.ts";
 
 const LONGEST_MS = 5000;
 /** So near to the longest, the sample is meant to play to its end. */
@@ -78,7 +79,7 @@ export function SampleSourceRows({ source, enabled, onChange, onPlayToEnd }: Sam
             snapToStep
             centered
             format={(note) => midiPitchLabel(Math.round(note)) ?? String(note)}
-            read={readTypedNote}
+            read={parsePitchInput}
             onChange={(rootMidiNote) => onChange({ rootMidiNote })}
           />
         </ControlCell>

@@ -13,6 +13,9 @@ import { type ProjectSync, storedConfirmedRevision } from "./projectSync.ts";
 import { listHistory } from "./remoteHistory.ts";
 import type { SyncCloud } from "./syncCloud.ts";
 
+/** What this device has of a project, where the service's version takes its place. */
+export const localCopyName = (projectName: string): string => `${projectName || "Project"} (local copy)`;
+
 export const LOCAL_COPY_IS_NEWER = "This device has the newer copy.";
 export const CLOUD_COPY_IS_GONE = "This project was deleted on another device. This device still has it.";
 

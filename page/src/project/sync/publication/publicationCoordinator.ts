@@ -8,7 +8,7 @@ import { createEventChannel } from "../../../store/eventChannel.ts";
 import { belongsToSignedInUser } from "../../core/catalog/catalogClient.ts";
 import { createProjectQueue } from "../../core/projectQueue.ts";
 import { hasLocalProjectBridge, requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
-import { leadsToCloudCopy } from "../coordinator/newerLocalCopy.ts";
+import { leadsToCloudCopy, localCopyName } from "../coordinator/newerLocalCopy.ts";
 import { defaultSyncCloud } from "../coordinator/syncCloud.ts";
 import { onBackOnline } from "../network.ts";
 import { outboxRetryDelayMs } from "../outbox/retryDelay.ts";
@@ -163,7 +163,7 @@ async function joinPublished({ projectId, attemptId: earlierId }: PublicationAtt
   const { fencedSnapshot } = attempt;
   const snapshot = await defaultSyncCloud.snapshot(projectId);
   const isKnownThere = await leadsToCloudCopy(defaultSyncCloud, snapshot, fencedSnapshot, 0);
-  const name = `${fencedSnapshot.project.name} (local copy)`;
+  const name = localCopyName(fencedSnapshot.project.name);
   const copy = isKnownThere ? null : await bridge.duplicateLocalProject({ sourceProjectId: projectId, name });
   const result = await cutOverLocally("recovered_finalized", attempt, { revision: snapshot.revision, snapshot });
   return copy ? { ...result, localCopy: copy.catalog } : result;
