@@ -12,7 +12,8 @@ afterAll(() => pages?.close());
 it("keeps the notices in the corner off the engine's details", async () => {
   const page = await pages.open("studio");
   await page.getByTestId("audio-engine-status").click();
-  const details = (await page.getByRole("dialog", { name: "Audio engine details" }).boundingBox())!;
+  const card = page.getByRole("dialog", { name: "Audio engine details" });
+  const details = (await card.boundingBox())!;
   // It goes by itself.
   await page.evaluate("probe.publishNotification('error', 'Not renamed.')");
   for (const notice of [page.getByTestId("studio-notification-toast"), page.getByText("Instruments missing")]) {
@@ -22,9 +23,13 @@ it("keeps the notices in the corner off the engine's details", async () => {
     };
     await expect.poll(isAbove).toBe(true);
   }
-  // Tab leads away from the chip, and the details aren't wanted any more.
-  await page.keyboard.press("Shift+Tab");
-  await page.getByRole("dialog", { name: "Audio engine details" }).waitFor({ state: "detached" });
+  // Tab leads away from the chip, also out of the page, and the details aren't wanted any more.
+  for (const key of ["Tab", "Shift+Tab"]) {
+    if ((await card.count()) === 0) await page.getByTestId("audio-engine-status").press("Enter");
+    await card.waitFor();
+    await page.keyboard.press(key);
+    await card.waitFor({ state: "detached" });
+  }
 });
 
 it("keeps a notice until somebody could have read it", async () => {
