@@ -191,12 +191,20 @@ it.each([[[]], [["Mine"]]])("goes on with what another device has published of i
   const ops = [{ type: "track.create", track: { id: crypto.randomUUID(), name: "Theirs" } }] as const;
   await account.api.applyProjectOps(projectId, { clientOpId: crypto.randomUUID(), baseRevision: revision, ops });
 
+  const renameOwn = () => {
+    studio.intercept = null;
+    void studio.page.edit([{ type: "track.update", trackId: ownId, updates: { name: "Renamed meanwhile" } }]);
+  };
   for (const name of own) await addTrack(name);
+  const ownId = (await studio.page.storedState())!.workingSnapshot.tracks.at(-1)!.id;
+  after("duplicate-local-project", renameOwn);
   const joined = await publications.startOrResumePublication({ projectId });
   expect([joined.outcome, await lifecycle()]).toEqual(["recovered_finalized", "cloud_backed"]);
   const tracksOf = async (id: string) =>
     (await studio.page.bridge().getProjectState(id))?.workingSnapshot.tracks.map(({ name }) => name);
   expect(await tracksOf(projectId)).toEqual(["Bass", "Theirs"]);
   const copy = "localCopy" in joined ? await tracksOf(joined.localCopy!.projectId) : null;
-  expect(copy).toEqual(own.length > 0 ? ["Bass", ...own] : null);
+  expect(copy).toEqual(own.length > 0 ? ["Bass", "Renamed meanwhile"] : null);
+  const copies = (await studio.page.bridge().listCatalogProjects()).filter(({ name }) => name.includes("local copy"));
+  expect(copies).toHaveLength(own.length);
 });

@@ -6,7 +6,9 @@ import { pageLogger } from "../../../log/pageLogger.ts";
 import { getAuthenticatedUserId, onAuthenticatedUserChanged } from "../../../session/authenticatedUser.ts";
 import { createEventChannel } from "../../../store/eventChannel.ts";
 import { belongsToSignedInUser } from "../../core/catalog/catalogClient.ts";
+import { serializeSessionMutation } from "../../core/mutations/submitChange.ts";
 import { createProjectQueue } from "../../core/projectQueue.ts";
+import { sessionForProject } from "../../core/projectSession.ts";
 import { hasLocalProjectBridge, requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
 import { leadsToCloudCopy, localCopyName } from "../coordinator/newerLocalCopy.ts";
 import { defaultSyncCloud } from "../coordinator/syncCloud.ts";
@@ -157,16 +159,27 @@ async function advance(attempt: PublicationAttempt, finalizeWhenReady: boolean):
  */
 async function joinPublished({ projectId, attemptId: earlierId }: PublicationAttempt): Promise<PublicationResult> {
   const bridge = requireLocalProjectBridge();
-  // The fence has to be older than the copy, but no older than needed: what comes after it is put on top of the service's.
   await cancelPublication(projectId, earlierId);
   const { attempt } = await bridge.capturePublicationFence({ projectId, attemptId: crypto.randomUUID() });
-  const { fencedSnapshot } = attempt;
+  const { fencedSnapshot, fencedWorkingGeneration } = attempt;
   const snapshot = await defaultSyncCloud.snapshot(projectId);
   const isKnownThere = await leadsToCloudCopy(defaultSyncCloud, snapshot, fencedSnapshot, 0);
   const name = localCopyName(fencedSnapshot.project.name);
   const copy = isKnownThere ? null : await bridge.duplicateLocalProject({ sourceProjectId: projectId, name });
-  const result = await cutOverLocally("recovered_finalized", attempt, { revision: snapshot.revision, snapshot });
-  return copy ? { ...result, localCopy: copy.catalog } : result;
+  const result = await betweenEdits(projectId, async () => {
+    const state = await bridge.getProjectState(projectId);
+    if (state?.workingGeneration !== fencedWorkingGeneration) return null;
+    return cutOverLocally("recovered_finalized", attempt, { revision: snapshot.revision, snapshot });
+  });
+  if (result) return copy ? { ...result, localCopy: copy.catalog } : result;
+  // What has been edited meanwhile may be of what the service lacks, and belongs to the copy.
+  if (copy) await bridge.archiveLocalProject(copy.catalog.projectId);
+  return joinPublished(attempt);
+}
+
+function betweenEdits<Result>(projectId: string, run: () => Promise<Result>): Promise<Result> {
+  const session = sessionForProject(projectId);
+  return session ? serializeSessionMutation(session, run) : run();
 }
 
 async function toUploading(attempt: PublicationAttempt): Promise<PublicationAttempt> {
