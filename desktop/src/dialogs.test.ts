@@ -200,6 +200,24 @@ describe("dialogs drawn in the window", () => {
     expect(await chosen).toEqual([join(folder, "My Song")]);
   });
 
+  it("takes the whole name of a new file: typed over the one that stands there, or with its path", async () => {
+    const save = () =>
+      studio.desktop.dialogs.saveFile({ title: "Export", startPath: join(folder, "song.wav"), filters });
+    const type = (text: string) => debugPage(studio.window.page).ask("Input.insertText", { text });
+    const named = save();
+    await shows("take.wav");
+    await type("Name.wav");
+    await click("Save");
+    expect(await named).toBe(join(folder, "Name.wav"));
+    const placed = save();
+    await shows("take.wav");
+    await inDialog(`dialog.dispatchEvent(new KeyboardEvent("keydown", { key: "l", ctrlKey: true }))`);
+    await inDialog(`dialog.querySelector("nav input").focus()`);
+    await type(join(folder, "drums", "New.flac"));
+    await click("Save");
+    expect(await placed).toBe(join(folder, "drums", "New.flac"));
+  });
+
   it("saves under a name with its extension, and asks before it replaces a file", async () => {
     const saved = studio.desktop.dialogs.saveFile({ title: "Export", startPath: join(folder, "take"), filters });
     await shows("take.wav");

@@ -117,12 +117,15 @@ async function userPlaces(): Promise<FolderPlace[]> {
 
 /** What the drawn file dialog wants to know, by channel. */
 export const FOLDER_REQUESTS = {
-  /** The path may be a file's, and begin in the folder that is shown or at "~". */
-  async "list-folder"(path: string, shown = "/"): Promise<FolderListing> {
+  /**
+   * The path may be a file's, and begin in the folder that is shown or at "~". With one of the given extensions, the file
+   * needn't be there yet.
+   */
+  async "list-folder"(path: string, shown = "/", newFileExtensions: string[] = []): Promise<FolderListing> {
     const target = resolve(shown, path.replace(/^~(?=$|[/\\])/, homedir()));
     const isFile = await stat(target).then(
       (found) => !found.isDirectory(),
-      () => false,
+      () => hasExtension(target, newFileExtensions),
     );
     const folder = isFile ? dirname(target) : target;
     const found = await readdir(folder, { withFileTypes: true }).catch(({ code }) => {
@@ -166,8 +169,8 @@ export const FOLDER_REQUESTS = {
   ): Promise<{ path: string; name: string; exists: boolean }> {
     refuseSlashes(name);
     const known = extensions.filter((extension) => extension !== "*");
-    const hasExtension = known.length === 0 || known.includes(extname(name).slice(1).toLowerCase());
-    const path = join(folder, basename(hasExtension ? name : `${name}.${known[0]}`));
+    const isWhole = known.length === 0 || hasExtension(name, known);
+    const path = join(folder, basename(isWhole ? name : `${name}.${known[0]}`));
     return {
       path,
       name: basename(path),
@@ -178,6 +181,9 @@ export const FOLDER_REQUESTS = {
     };
   },
 };
+
+const hasExtension = (path: string, extensions: string[]): boolean =>
+  extensions.includes(extname(path).slice(1).toLowerCase());
 
 /** What stands before one would be left out of the name without a word. */
 function refuseSlashes(name: string): void {

@@ -67,7 +67,8 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
     }
   }
   async function open(path: string) {
-    listing = (await channel.invoke("desktop:list-folder", path, listing.path)) as FolderListing;
+    const newFiles = isSave ? extensions() : [];
+    listing = (await channel.invoke("desktop:list-folder", path, listing.path, newFiles)) as FolderListing;
     const goTo = ({ name, path: target }: { name: string; path: string }) => {
       const button = Object.assign(document.createElement("button"), { className: "quiet", textContent: name });
       if (target === listing.path) button.setAttribute("aria-current", "true");
@@ -85,7 +86,7 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
     way.hidden = false;
     listEntries();
     const chosen = list.querySelector<HTMLElement>("[aria-selected=true]");
-    if (isSave && listing.chosen) nameField.value = chosen?.dataset.name ?? "";
+    if (isSave && listing.chosen) nameField.value = listing.chosen.replace(/^.*[/\\]/, "");
     chosen?.scrollIntoView({ block: "nearest" });
     refresh();
   }
@@ -243,9 +244,8 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
     const close = openOverPage(dialog);
     void show(question.folder);
     if (!isSave) return;
-    nameField.focus();
-    const ending = nameField.value.lastIndexOf(".");
-    nameField.setSelectionRange(0, ending > 0 ? ending : nameField.value.length);
+    // With its extension, which comes by itself: a name that is typed with one would end in two.
+    nameField.select();
   });
 }
 
