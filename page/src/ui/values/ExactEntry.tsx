@@ -2,6 +2,7 @@ import "./values.css";
 import { type KeyboardEvent, useRef, useState } from "react";
 import { isGoingByTab } from "../../keyboard/index.ts";
 import { typesDecimalComma } from "../decimalComma.ts";
+import { readTypedNumber } from "./typedNumber.ts";
 
 interface ExactEntryProps {
   readonly label: string;
@@ -24,21 +25,25 @@ export function ExactEntry({ label, value, min, max, step, text, read, onCommit,
   const [shown] = useState(() => Number(value.toPrecision(6)));
   // The field also loses the focus because it closes.
   const isDone = useRef(false);
+  // A number field leaves out the letters after its number.
+  const unit = useRef("");
 
-  /** Who sees 33% types 40 for more of it, and not 0.4: the most there is would be a loud surprise. */
-  const meantBy = (number: number) => (text.endsWith("%") && max <= 1 && Math.abs(number) > 1 ? number / 100 : number);
   function close(input: HTMLInputElement, commits: boolean) {
     if (isDone.current) return;
     isDone.current = true;
     // An empty field, or one with anything but a number in it, has none.
-    const number = read ? (read(input.value) ?? Number.NaN) : input.valueAsNumber;
-    const typed = Math.min(max, Math.max(min, meantBy(number)));
+    const number = read
+      ? (read(input.value) ?? Number.NaN)
+      : readTypedNumber(input.valueAsNumber, unit.current, { value, text, min, max });
+    const typed = Math.min(max, Math.max(min, number));
     onClose();
     if (commits && Number.isFinite(typed) && typed !== shown) onCommit(typed);
   }
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
     event.stopPropagation();
     if (typesDecimalComma(event)) return;
+    if (/^[a-z%]$/i.test(event.key)) unit.current += event.key;
+    else if (event.key.length === 1 || event.key === "Backspace") unit.current = "";
     if (event.key !== "Enter" && event.key !== "Escape") return;
     event.preventDefault();
     const input = event.currentTarget;

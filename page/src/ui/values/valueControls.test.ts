@@ -88,7 +88,7 @@ test("a click opens a field to type in, a double click resets, and a disabled va
 
 test("what is shown in percent can be typed in percent, or as its share", async () => {
   const mix = page.getByRole("slider", { name: "Reverb mix" });
-  for (const [typed, shown] of Object.entries({ "40": "40%", "0.5": "50%", "1": "100%", "150": "100%" })) {
+  for (const [typed, shown] of Object.entries({ "40": "40%", "0.5": "50%", "1": "100%", "150": "100%", "1%": "1%" })) {
     await mix.press("Enter");
     await page.keyboard.type(typed);
     await page.keyboard.press("Enter");

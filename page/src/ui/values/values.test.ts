@@ -8,6 +8,7 @@ import { describeAction } from "./inspector.tsx";
 import { createParamWheel, followParam, type ParamRange, paramAfterKey } from "./paramValue.ts";
 import { followScrub } from "./ScrubValueField.tsx";
 import { createTimeThrottle } from "./timeThrottle.ts";
+import { readTypedNumber } from "./typedNumber.ts";
 import { splitTrailingUnit, splitValueUnit } from "./ValueWithUnit.tsx";
 import { morphAfterKey, morphPositionAt } from "./waveform/morphSlider.ts";
 import { morphWavePath, waveformIconPath } from "./waveform/waveformPath.ts";
@@ -181,4 +182,30 @@ test("an action that can't be used says why", () => {
   expect(describeAction({ title, disabled: true })).toEqual({ title, "aria-label": title });
   expect(describeAction({ title: "Settings", command: "app.settings" }).title).toMatch(/^Settings \(.+\)$/);
   expect(describeAction({ title: "Export", command: "export.midi" }).title).toBe("Export");
+});
+
+test("a typed number counts in the unit that is typed with it, and in the shown one where the value's own can't be meant", () => {
+  const cutoff = { value: 440, text: "440 Hz", min: 20, max: 20_000 };
+  const open = { ...cutoff, value: 5000, text: "5.0 kHz" };
+  const attack = { value: 0.0104, text: "10 ms", min: 0.0001, max: 1 };
+  const decay = { value: 2500, text: "2.5 s", min: 0, max: 20_000 };
+  const feedback = { value: -0.333, text: "-33%", min: -0.95, max: 0.95 };
+  const cases: [number, string, typeof cutoff, number][] = [
+    [5, "k", cutoff, 5000],
+    [5, "kHz", open, 5000],
+    [800, "", open, 800],
+    [8, "", open, 8000],
+    [20, "ms", attack, 0.02],
+    [20, "", attack, 0.02],
+    [0.5, "s", attack, 0.5],
+    [3, "s", decay, 3000],
+    [300, "ms", decay, 300],
+    [-40, "", feedback, -0.4],
+    [0.5, "%", feedback, 0.005],
+    [40, "", { ...feedback, value: 0, text: "0%" }, 0.4],
+    [5, "k", { value: 3, text: "3.0 dB", min: -24, max: 24 }, 5],
+  ];
+  for (const [typed, unit, shown, meant] of cases) {
+    expect(readTypedNumber(typed, unit, shown), `${typed}${unit} for ${shown.text}`).toBeCloseTo(meant, 6);
+  }
 });
