@@ -280,8 +280,11 @@ it("gives a slot the sample that was dropped on it, unless something newer was c
   proceed();
   await vi.waitFor(() => expect(studio.calls).toEqual([IMPORT_AUDIO, IMPORT_AUDIO, RELEASE]));
   await drop(["words.wav"], slot);
-  await studio.page.getByTestId("slot").getByText("“words.wav” couldn't be read as audio.").waitFor();
+  const refusal = studio.page.getByTestId("slot").getByText("“words.wav” couldn't be read as audio.");
+  await refusal.waitFor();
   expect([await probe("assigned"), studio.calls.length]).toEqual([["pad: tone"], 4]);
+  await studio.page.keyboard.press("Escape");
+  await refusal.waitFor({ state: "detached" });
 
   const proceedLate = studio.hold(IMPORT_AUDIO);
   await drop(["tone.wav"], slot);

@@ -1,5 +1,5 @@
 import { type HistoryGesture, type HistoryPlace, reserveHistoryPlace } from "@corvane/page/project/core";
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { countImport, countPickedImport, tellOfReading } from "../import/importSession.ts";
 import { useImportNotifier } from "../import/useImportNotifier.ts";
 import {
@@ -53,6 +53,17 @@ export function useSampleImport<Target extends string | number>({
     [...errors].filter(([target, error]) => error.trackId === trackId && error.sampleKey === sampleKey(target)),
   );
   if (valid.size < errors.size) setErrors(valid);
+
+  // It stands where the slot's sound is drawn, which plays on: it is gone as soon as the user does anything else.
+  useEffect(() => {
+    if (errors.size === 0) return;
+    const forget = new AbortController();
+    const clear = () => setErrors(new Map());
+    for (const type of ["pointerdown", "keydown"]) {
+      addEventListener(type, clear, { capture: true, signal: forget.signal });
+    }
+    return () => forget.abort();
+  }, [errors]);
 
   const clearError = (target: Target) => setErrors((known) => new Map([...known].filter(([each]) => each !== target)));
 
