@@ -9,6 +9,18 @@ export function giveUpEntry(store: LocalProjectStore, operationId: string): void
   statement(store, "DELETE FROM sync_outbox WHERE operation_id = ?").run(operationId);
 }
 
+/**
+ * The entry has come to nothing, and isn't sent. The agent's message goes on listing it, with what took it back. What may be
+ * on its way to the service could still come from there.
+ */
+export function settleUndoneEntry(store: LocalProjectStore, operationId: string): void {
+  const unsent = "DELETE FROM sync_outbox WHERE operation_id = ? AND claimed_at IS NULL";
+  if (statement(store, unsent).run(operationId).changes > 0) {
+    const settle = "UPDATE project_operation_log SET status = 'confirmed', confirmed_at = ? WHERE id = ?";
+    statement(store, settle).run(Date.now(), operationId);
+  } else giveUpEntry(store, operationId);
+}
+
 export function rewriteEntry(
   store: LocalProjectStore,
   operationId: string,

@@ -25,9 +25,9 @@ const setMaster = (masterVolumeDb: number): ProjectOperation => ({
 const deleteTrack: ProjectOperation = { type: "track.delete", trackId: TRACK_ID };
 const split: ProjectOperation = { type: "clip.split", clipId, splitBeat: 2, createdClipId: testId(61) };
 
-function undo(store: LocalProjectStore, edited: string): void {
+function undo(store: LocalProjectStore, edited: string, agentRevert?: string): void {
   const bases = [store.historySteps.recall(PROJECT_ID, edited)!];
-  const command = { kind: "history.restore", direction: "undo", bases } as const;
+  const command = { kind: "history.restore", direction: "undo", bases, agentRevert } as const;
   applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: `undo ${edited}`, command });
 }
 
@@ -71,15 +71,24 @@ it.each([false, true])("never sends what was undone before, unless the service m
   expect(present(store).clips).toMatchObject([{ name: "Mine", lengthBeats: 4 }]);
 });
 
-it("goes on listing the agent's changes that were taken back before they were sent", () => {
-  const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack()] }));
-  playAgentTurn(store, "run", { changes: { name: [updateTrack({ name: "Mine" })] } });
-  const request = { projectId: PROJECT_ID, clientOpId: "revert", canonicalReceiptReferences: ["name"] };
-  revertAgentMutations(store, { ...request, mode: "guarded" });
-  applyRemoteCatchUp(store, { projectId: PROJECT_ID, operations: [] });
-  expect(listCommittedReceiptReferences(store, PROJECT_ID, ["run-answer"])).toEqual(["name"]);
-  expect([...store.agentRuns.listRevertedReceiptReferences(PROJECT_ID)]).toEqual(["name"]);
-});
+it.each([[[]], [[updateTrack({ pan: 0.5 })]]])(
+  "goes on listing the agent's changes that were taken back before they were sent, when others make %j",
+  (theirs) => {
+    const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack()] }));
+    playAgentTurn(store, "run", { changes: { name: [updateTrack({ name: "Mine" })] } });
+    const request = { projectId: PROJECT_ID, clientOpId: "revert", canonicalReceiptReferences: ["name"] };
+    revertAgentMutations(store, { ...request, mode: "guarded" });
+    catchUp(store, ...theirs);
+    const listed = () => [
+      listCommittedReceiptReferences(store, PROJECT_ID, ["run-answer"]),
+      [...store.agentRuns.listRevertedReceiptReferences(PROJECT_ID)],
+    ];
+    expect(listed()).toEqual([["name"], ["name"]]);
+    expect(listOutboxEntries(store, PROJECT_ID)).toEqual([]);
+    undo(store, "revert", "revert");
+    expect(listed()).toEqual([["name"], []]);
+  },
+);
 
 it("leaves it also where the agent's changes were taken back before they were sent", () => {
   const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack()], clips: [testClip()] }));

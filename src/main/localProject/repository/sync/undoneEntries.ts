@@ -25,7 +25,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { replayEntries, stepOf } from "./carriedSteps.ts";
 import { piecesOfOthersSince, withSourcesIn } from "./cutPieces.ts";
-import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
+import { rewriteEntry, settleUndoneEntry } from "./rewrittenEntries.ts";
 
 /**
  * What was done and undone before any of it was sent never is: between the two, others would go on from what nobody means to
@@ -42,18 +42,15 @@ export function leaveUnsentUndone(
   if (!latest || store.weighedUndos.get(projectId) === latest) return [];
   store.weighedUndos.set(projectId, latest);
   const pending = loadPendingOperations(store, projectId);
-  // The agent's changes stay listed at its message, also when they were taken back there: they may be wanted again.
   const query = statement<{ id: string }>(
     store,
-    `SELECT operation_id AS id FROM sync_outbox WHERE project_id = ? AND (claimed_at IS NOT NULL OR operation_id IN (
-       SELECT key.operation_id FROM agent_run_operations JOIN client_operation_keys AS key ON client_op_id = receipt_reference
-     ))`,
+    "SELECT operation_id AS id FROM sync_outbox WHERE project_id = ? AND claimed_at IS NOT NULL",
   );
-  const lasting = new Set(query.all(projectId).map(({ id }) => id));
+  const sent = new Set(query.all(projectId).map(({ id }) => id));
   // Others haven't deleted a clip of which they have kept a part.
   const cuts = piecesOfOthersSince(store, projectId, former.revision);
   const parts = cuts.filter(({ id }) => findClip(confirmed, id)).map(({ id }) => id);
-  const undone = findUndoneEntries(pending, confirmed, former, lasting, withSourcesIn(parts, cuts), former);
+  const undone = findUndoneEntries(pending, confirmed, former, sent, withSourcesIn(parts, cuts), former);
   leaveEntries(store, pending, undone, former);
   return pending.flatMap(({ id, clientOpId = id }) => (undone.has(id) ? clientOpId : []));
 }
@@ -129,7 +126,7 @@ function stepsOn(
 const takesBack = ({ metadata }: LocalProjectOperation) =>
   isResolvedCommand(metadata) || metadata?.[AGENT_REVERT_METADATA_KEY] !== undefined;
 
-/** Gives up the entries that have `gone`, and answers the others as if those had never been made. */
+/** Settles the entries that have `gone`, and answers the others as if those had never been made. */
 export function leaveEntries(
   store: LocalProjectStore,
   pending: readonly LocalProjectOperation[],
@@ -137,7 +134,7 @@ export function leaveEntries(
   confirmed: EngineProjectSnapshot,
 ): readonly LocalProjectOperation[] {
   const left = withoutEntries(pending, gone, confirmed);
-  for (const id of gone) giveUpEntry(store, id);
+  for (const id of gone) settleUndoneEntry(store, id);
   for (const { id, ops } of new Set(left).difference(new Set(pending))) rewriteEntry(store, id, ops);
   return left;
 }
