@@ -60,8 +60,14 @@ export function summarizeGroupChanges(
     }
   }
   phrases.push(...summarizeSettings(settings));
-  return phrases.length > 0 ? phrases : ["Other changes"];
+  return phrases.length > 0 ? countRepeated(phrases) : ["Other changes"];
 }
+
+/** Two are read at a glance; more would push what follows out of the line. */
+const countRepeated = (phrases: readonly string[]): readonly string[] =>
+  Array.from(Map.groupBy(phrases, (phrase) => phrase)).flatMap(([phrase, same]) =>
+    same.length > 2 ? `${phrase} ×${same.length}` : same,
+  );
 
 interface ChangedSetting {
   readonly kind: FieldGroup["kind"];

@@ -162,6 +162,16 @@ it("says a sound by its name, and once", () => {
   ]);
 });
 
+it("counts what came several times, so that the rest is seen", () => {
+  const lanes = Array.from({ length: 40 }, (_, at) => ({ path: `automationLanes.${at}`, after: { trackId: "a" } }));
+  const tempo = { path: "project.tempo", before: 120, after: 96 };
+  const { summary } = buildChangeGroupView(
+    combineGroupMutations("track:a", [mutation("1", ...lanes, tempo)], new Map()),
+    names,
+  );
+  expect(summary).toEqual(["New automation ×40", "Tempo 96 BPM"]);
+});
+
 it("names a lane that is gone by what is known of it", () => {
   const point = { timeBeats: 0, value: 0.5 };
   const points = mutation("1", { path: "automationLanes.x.points", before: [], after: [point] });
