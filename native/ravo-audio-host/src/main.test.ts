@@ -323,8 +323,8 @@ test("a long file that is loaded to be listened to holds up nobody", async () =>
   await until(async () => (await holdUpOf(`fb-${++load}`)) < 0.3);
 });
 
-test("one analysis at a time, which can be given up", async () => {
-  const { client } = startOnStreams();
+test("one analysis at a time, which can be given up, and so can a render", async () => {
+  const { client, folders } = startOnStreams();
   const range = { rangeStartSeconds: 0, rangeEndSeconds: 600 };
   const playbackPlan = playbackPlanSimpleSynthClip;
   const members = { config: CONFIG, setupBatch, playbackPlan, target: { kind: "mix" }, ...range };
@@ -338,4 +338,9 @@ test("one analysis at a time, which can be given up", async () => {
   expect(await second).toMatchObject({ error: { code: "canceled" } });
   const short = { ...members, rangeEndSeconds: 0.5 };
   expect(await client.ask("analyze_offline", short)).toMatchObject({ ok: true });
+
+  const render = { config: CONFIG, playbackPlan, durationSeconds: 600, outputFilePath: join(folders.outputs, "a.wav") };
+  const rendering = client.ask("render_offline", render, "export");
+  expect(await client.get("cancel_analyze_offline", { requestId: "export" })).toMatchObject({ canceled: true });
+  expect(await rendering).toMatchObject({ error: { code: "canceled" } });
 });

@@ -209,8 +209,8 @@ export class AudioSidecarService {
     return renderOfflineInline(this.#requestRenderOffline, this.#userDataPath, request);
   }
 
-  renderOfflineToPcmFile(request: SidecarRenderOfflineRequest): Promise<RenderedPcmFile> {
-    return renderOfflineToPcmFile(this.#requestRenderOffline, this.#userDataPath, request);
+  renderOfflineToPcmFile(request: SidecarRenderOfflineRequest, signal?: AbortSignal): Promise<RenderedPcmFile> {
+    return renderOfflineToPcmFile(this.#requestRenderOffline, this.#userDataPath, request, signal);
   }
 
   /** The id is the caller's own, and cancels the analysis from the moment of this call. */
@@ -323,9 +323,11 @@ export class AudioSidecarService {
     return reply;
   }
 
-  readonly #requestRenderOffline: RequestRenderOffline = (request) =>
+  readonly #requestRenderOffline: RequestRenderOffline = (request, signal) =>
     sendOfflineRequest(this.#send, this.#userDataPath, "render_offline", request, {
       timeoutMs: renderTimeoutMs(request.durationSeconds),
+      signal,
+      cancelType: "cancel_analyze_offline",
     });
 }
 

@@ -35,7 +35,7 @@ export interface EncodedRender {
 }
 
 export interface EncodedExportRenderer {
-  renderPcm(plan: ExportRenderPlan): Promise<PcmRender>;
+  renderPcm(plan: ExportRenderPlan, signal: AbortSignal): Promise<PcmRender>;
   /** Adds silence up to so many frames. The render's own file is gone afterwards, in any case. */
   encodePcm(render: PcmRender, frames: number): Promise<EncodedRender>;
   discardPcm(render: PcmRender): Promise<void>;
@@ -44,7 +44,7 @@ export interface EncodedExportRenderer {
 interface RendererDependencies {
   /** Throws when no encoder can be started. */
   assertEncoderReady(): void;
-  renderToPcmFile(plan: ExportRenderPlan): Promise<PcmRender>;
+  renderToPcmFile(plan: ExportRenderPlan, signal: AbortSignal): Promise<PcmRender>;
   encode(request: RavoEncodeRequest): Promise<RavoEncodeResult>;
   /** A new path. */
   allocateEncodedPath(format: ExportAudioFormat): string;
@@ -55,9 +55,9 @@ export function createEncodedExportRenderer(
   { assertEncoderReady, renderToPcmFile, encode, allocateEncodedPath }: RendererDependencies,
 ): EncodedExportRenderer {
   return {
-    async renderPcm(plan) {
+    async renderPcm(plan, signal) {
       assertEncoderReady();
-      const render = await renderToPcmFile(plan);
+      const render = await renderToPcmFile(plan, signal);
       if (render.sampleRate === encoding.sampleRate) return render;
       await removeExportFile(render.pcmPath);
       throw new ExportServiceError("Offline render used an unexpected sample rate", "render_failed");
@@ -102,18 +102,22 @@ export async function removeExportFile(path: string): Promise<void> {
 export async function renderPlanToPcmFile(
   audioHost: Pick<AudioSidecarService, "renderOfflineToPcmFile">,
   plan: ExportRenderPlan,
+  signal: AbortSignal,
 ): Promise<PcmRender> {
   const { config, setupBatch, playbackPlan, durationSeconds, channels: wantedChannels = 2, tailPolicy } = plan;
-  const { pcmPath, response } = await audioHost.renderOfflineToPcmFile({
-    config,
-    setupBatch,
-    playbackPlan,
-    durationSeconds,
-    sampleRate: planSampleRate(plan),
-    channels: wantedChannels,
-    tailPolicy,
-    workspacePolicy: plan.workspacePolicy ?? "allow_configured_workspace",
-  });
+  const { pcmPath, response } = await audioHost.renderOfflineToPcmFile(
+    {
+      config,
+      setupBatch,
+      playbackPlan,
+      durationSeconds,
+      sampleRate: planSampleRate(plan),
+      channels: wantedChannels,
+      tailPolicy,
+      workspacePolicy: plan.workspacePolicy ?? "allow_configured_workspace",
+    },
+    signal,
+  );
   const { sampleRate, channels, frameCount, tailWasCut } = response;
   if (isFiniteNumber(sampleRate) && sampleRate > 0 && isPositiveInteger(channels) && isPositiveInteger(frameCount)) {
     return { pcmPath, sampleRate, channels, frameCount, ...(tailWasCut === true && { tailWasCut }) };

@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import {
@@ -183,13 +184,16 @@ describe("an export", () => {
     expect(render).not.toHaveBeenCalled();
   });
 
-  it("writes nothing when the project changes meanwhile", async () => {
+  it("stops and writes nothing when the project changes meanwhile", async () => {
     const { run, service, folder, leftovers } = studio;
     const render = service.renderOfflineToPcmFile.bind(service);
     let renders = 0;
-    vi.spyOn(service, "renderOfflineToPcmFile").mockImplementation(async (request) => {
-      if (++renders === 2) await changeTempo();
-      return render(request);
+    vi.spyOn(service, "renderOfflineToPcmFile").mockImplementation(async (request, signal) => {
+      if (++renders === 2) {
+        await changeTempo();
+        await once(signal!, "abort");
+      }
+      return render(request, signal);
     });
     expect(await run(exportRequest("export_stems", "stems"))).toMatchObject({
       status: "failure",

@@ -43,7 +43,7 @@ export function createMixDeps(
     unregisterSampleAsset: (assetId) => audioHost.releaseSampleAsset(assetId),
     renderer: createEncodedExportRenderer(encoding, {
       assertEncoderReady: () => assertRavoEncodeBinaryUsable(encoderPath),
-      renderToPcmFile: (plan) => renderPlanToPcmFile(audioHost, plan),
+      renderToPcmFile: (plan, signal) => renderPlanToPcmFile(audioHost, plan, signal),
       encode: (request) => runRavoEncode({ ...request, binaryPath: encoderPath }),
       allocateEncodedPath: (extension) =>
         allocateOfflineRenderOutputPath(userDataPath, { prefix: "export", extension }),

@@ -68,11 +68,31 @@ export async function renderPlanWithSamples(
   try {
     for (const registration of plan.sampleRegistrations) await registerSample(registration, registered, deps);
     await assertAuthoritativeRevision(bound, deps);
-    return await deps.renderer.renderPcm(plan);
+    return await whileUnchanged(bound, deps, (signal) => deps.renderer.renderPcm(plan, signal));
   } finally {
     for (const assetId of registered) {
       await deps.unregisterSampleAsset(assetId).catch((error) => reportTrustedExportError("sample-release", error));
     }
+  }
+}
+
+const CHANGE_CHECK_MS = 2000;
+
+/** A song is rendered for minutes, for nothing once the project has changed. */
+async function whileUnchanged<Result>(
+  bound: BoundExport,
+  deps: MixExportDeps,
+  work: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  const change = new AbortController();
+  const check = () => assertAuthoritativeRevision(bound, deps).catch((error) => change.abort(error));
+  const timer = setInterval(check, CHANGE_CHECK_MS);
+  try {
+    return await work(change.signal);
+  } catch (error) {
+    throw change.signal.aborted ? change.signal.reason : error;
+  } finally {
+    clearInterval(timer);
   }
 }
 

@@ -12,6 +12,7 @@ export const OFFLINE_RENDER_INLINE_MAX_BYTES = 256 * 1024 * 1024;
 /** Sends a render that writes to the file it names. */
 export type RequestRenderOffline = (
   request: SidecarRenderOfflineRequest & { outputFilePath: string },
+  signal?: AbortSignal,
 ) => Promise<SidecarRenderOfflineResponse>;
 
 export interface RenderedPcmFile {
@@ -24,10 +25,11 @@ export async function renderOfflineToPcmFile(
   request: RequestRenderOffline,
   userDataPath: string,
   payload: SidecarRenderOfflineRequest,
+  signal?: AbortSignal,
 ): Promise<RenderedPcmFile> {
   const outputFilePath = allocateOfflineRenderOutputPath(userDataPath, { extension: "f32" });
   try {
-    const response = await request({ ...payload, outputFormat: "pcm_f32le", outputFilePath });
+    const response = await request({ ...payload, outputFormat: "pcm_f32le", outputFilePath }, signal);
     if (response.outputEncoding !== "file" || response.outputFilePath !== outputFilePath) {
       throw new AudioSidecarError("protocol_error", "render_offline did not stream to the requested outputFilePath");
     }

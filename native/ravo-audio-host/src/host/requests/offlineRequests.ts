@@ -33,17 +33,18 @@ export function offlineRequests(
   }
 
   return {
-    render_offline: async (members) => {
-      const outputFilePath = textMember(members, "outputFilePath");
-      const outputFile = await allowedOutput(outputFilePath, folders.outputs);
-      if (members.workspacePolicy === "require_idle" && isPlaying()) {
-        throw new HostError("AUDIO_ENGINE_BUSY", "The engine is playing.");
-      }
-      const parts = await partsOf<SidecarRenderOfflineRequest>(members);
-      const task = { ...parts, samples: await samples.all(), outputFile };
-      const rendered = await outputs.write(outputFile, () => threads.ask("render", task));
-      return { ...rendered, outputEncoding: "file", outputFilePath };
-    },
+    render_offline: (members, id) =>
+      cancellable.run(id, async (signal) => {
+        const outputFilePath = textMember(members, "outputFilePath");
+        const outputFile = await allowedOutput(outputFilePath, folders.outputs);
+        if (members.workspacePolicy === "require_idle" && isPlaying()) {
+          throw new HostError("AUDIO_ENGINE_BUSY", "The engine is playing.");
+        }
+        const parts = await partsOf<SidecarRenderOfflineRequest>(members);
+        const task = { ...parts, samples: await samples.all(), outputFile };
+        const rendered = await outputs.write(outputFile, () => threads.ask("render", task, signal));
+        return { ...rendered, outputEncoding: "file", outputFilePath };
+      }),
 
     analyze_offline: async (members, id) => {
       if (isAnalyzing) throw new HostError("AUDIO_ENGINE_BUSY", "Another analysis is running.");
@@ -60,6 +61,7 @@ export function offlineRequests(
       }
     },
 
+    /** For renders, too. */
     cancel_analyze_offline: cancellable.cancel,
   };
 }
