@@ -29,6 +29,7 @@ export { InstrumentSelector } from "./library/selector/InstrumentSelector.tsx";
 export { orderSynthOptions, stepOptionIndex } from "./library/selector/optionLists.ts";
 export {
   instrumentOptionElementId,
+  presetLabel,
   reconcilePendingSelection,
   type SelectionOwner,
   selectedInstrumentLabel,

@@ -385,6 +385,7 @@ export type {
   ConfirmOperationInput,
   ConfirmOperationOutcome,
   DroppedOperation,
+  InstrumentReplacement,
   RebasedWork,
   RemoteCatchUpOperation,
   RemoteCatchUpOutcome,

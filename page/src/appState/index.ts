@@ -29,7 +29,14 @@ export {
   trackInstrumentDisplayId,
 } from "./instrumentDisplayId.ts";
 export { onPlaybackAssetsReported, reportPlaybackAssets } from "./playbackAssetReport.ts";
-export { type AppState, appStorePort, arrangementLayoutPort, type ProjectTransport, transportPort } from "./ports.ts";
+export {
+  type AppState,
+  appStorePort,
+  arrangementLayoutPort,
+  type ProjectTransport,
+  soundNamePort,
+  transportPort,
+} from "./ports.ts";
 export type { ProjectListState } from "./projectList.ts";
 export { setProjectReplica } from "./projectReplica.ts";
 export {

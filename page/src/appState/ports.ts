@@ -42,6 +42,9 @@ interface TransportPort {
 
 export const transportPort = defineStorePort<TransportPort>("transport", "page/agentStore");
 
+/** What people call a preset, by its id. */
+export const soundNamePort = defineStorePort<(presetId: string) => string>("soundName", "page/agentStore");
+
 interface ArrangementLayoutPort {
   rememberSelectedTrack(projectId: string, trackId: string | null): void;
   /** Forgets the layout of all tracks but these. */

@@ -7,7 +7,7 @@ import {
   arrangementSlice,
 } from "@corvane/editors/arrangement";
 import { automationRecordingSlice } from "@corvane/editors/automation";
-import { drumPadGridSlice } from "@corvane/editors/instruments";
+import { drumPadGridSlice, presetLabel } from "@corvane/editors/instruments";
 import {
   editingSlice,
   installNoteEditHistoryRefocus,
@@ -23,6 +23,7 @@ import {
   compositionSlice,
   selectionSlice,
   shellSlice,
+  soundNamePort,
   transportPort,
 } from "@corvane/page/appState";
 import { featureFlagsSlice } from "@corvane/page/flags";
@@ -99,6 +100,7 @@ export function bindAgentStore(): void {
   transportPort.bind({ read: transportStore.getState, apply: transportStore.setState });
   recordingPort.bind({ read: recordingStore.getState, apply: recordingStore.setState });
   scriptCommitPort.bind({ commitActiveScript });
+  soundNamePort.bind(presetLabel);
   arrangementLayoutPort.bind({
     rememberSelectedTrack: (...track) => arrangementLayoutStore.getState().setArrangementLayoutSelectedTrack(...track),
     pruneTracks: (...tracks) => arrangementLayoutStore.getState().pruneArrangementLayout(...tracks),

@@ -2,6 +2,7 @@ import { instrumentBaseId } from "@corvane/page/appState";
 import { getSynthFactoryPreset, isUserPresetId } from "@corvane/sound-catalog";
 import type { InstrumentOption } from "../catalog/instrumentOptions.ts";
 import { knownInstrumentName } from "../catalog/knownNames.ts";
+import { readUserPresetLibrary } from "../userPresets/userPresetLibrary.ts";
 
 /** For one that the library doesn't have, or not yet: it was deleted, or made on another computer. */
 export const UNKNOWN_USER_PRESET_NAME = "User preset";
@@ -19,6 +20,12 @@ export function selectedInstrumentLabel({ selectedId, options, userPresetName }:
   if (isUserPresetId(selectedId)) return userPresetName ?? UNKNOWN_USER_PRESET_NAME;
   if (selectedId === "Sine Wave") return "Init";
   return getSynthFactoryPreset(selectedId)?.name ?? knownInstrumentName(instrumentBaseId(selectedId)) ?? selectedId;
+}
+
+/** Outside the library, by what is known of the presets so far. */
+export function presetLabel(presetId: string): string {
+  const userPreset = readUserPresetLibrary().envelopes.find(({ id }) => id === presetId);
+  return selectedInstrumentLabel({ selectedId: presetId, options: [], userPresetName: userPreset?.name });
 }
 
 /** What decides whether a choice is still on its way. */

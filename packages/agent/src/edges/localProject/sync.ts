@@ -67,6 +67,13 @@ export interface SavedEntity {
   readonly name: string;
 }
 
+/** Two devices have chosen an instrument for the same track, which has the name. */
+export interface InstrumentReplacement extends SavedEntity {
+  /** The preset, or the name of the sample. */
+  readonly former: string;
+  readonly present: string;
+}
+
 /** What became of waiting edits when others' changes came in between. What there is none of is absent. */
 export interface RebasedWork {
   readonly droppedOperations?: readonly DroppedOperation[];
@@ -87,8 +94,10 @@ export interface RebasedWork {
   readonly keptEffects?: readonly SavedEntity[];
   /** Of others, and deleted since the instrument was changed here that it moved. The name is its track's. */
   readonly goneLanes?: readonly SavedEntity[];
-  /** Of others, and lost to one that was chosen here meanwhile. The name is its track's. */
-  readonly replacedInstruments?: readonly SavedEntity[];
+  /** Of others, and lost to one that was chosen here meanwhile. */
+  readonly replacedInstruments?: readonly InstrumentReplacement[];
+  /** The same the other way round: chosen here not long ago, and lost to one that was chosen on another device. */
+  readonly lostInstruments?: readonly InstrumentReplacement[];
   /** Clips with notes that were written here in a part which others have cut off since: no clip shows them. */
   readonly hiddenNotes?: readonly SavedEntity[];
   /** The same the other way round: others have written in a part that was cut off here. */

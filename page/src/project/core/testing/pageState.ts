@@ -1,5 +1,11 @@
 import { compositionSlice } from "../../../appState/compositionSlice.ts";
-import { appStorePort, arrangementLayoutPort, type ProjectTransport, transportPort } from "../../../appState/ports.ts";
+import {
+  appStorePort,
+  arrangementLayoutPort,
+  type ProjectTransport,
+  soundNamePort,
+  transportPort,
+} from "../../../appState/ports.ts";
 import type { ProjectListState } from "../../../appState/projectList.ts";
 import { selectionSlice } from "../../../appState/selectionSlice.ts";
 import { shellSlice } from "../../../appState/shellSlice.ts";
@@ -44,6 +50,7 @@ export function bindPageState({
     appStorePort.bind(root.api as never),
     transportPort.bind(transport),
     arrangementLayoutPort.bind(arrangementLayout),
+    soundNamePort.bind((presetId) => presetId),
     root.bind(),
   ];
   return () => {

@@ -1,5 +1,6 @@
-import type { DroppedOperation, RebasedWork } from "@corvane/agent";
+import type { DroppedOperation, InstrumentReplacement, RebasedWork, SavedEntity } from "@corvane/agent";
 import type { OperationTargetKind } from "@corvane/project-ops";
+import { soundNamePort } from "../../../appState/ports.ts";
 import { postHistoryNotice } from "../../core/history/historyNotice.ts";
 import { getOpQueueStore } from "../../core/store/opQueueStore.ts";
 
@@ -24,11 +25,17 @@ export async function reportRebasedWork(
     goneLanes,
     (name) => `Automation of ${name} from another device was deleted: it moved the instrument that you have replaced`,
   );
-  const { replacedInstruments = [] } = saved;
+  const { replacedInstruments = [], lostInstruments = [] } = saved;
   tell(
     replacedInstruments,
     (name) =>
-      `${name} plays the instrument that you have chosen. Another device has set one there too: undo your choice to get that back`,
+      `You have replaced an instrument that another device has set: ${name}. Undo your choice, or choose the other one again, to get it back`,
+    nameReplaced,
+  );
+  tell(
+    lostInstruments,
+    (name) => `Another device has replaced an instrument that you had chosen: ${name}. Choose it again to get it back`,
+    nameReplaced,
   );
   const { hiddenNotes = [], hiddenNotesOfOthers = [], lostTrims = [], lostCuts = [] } = saved;
   tell(
@@ -49,11 +56,20 @@ export async function reportRebasedWork(
   tell(ownTracks, (name) => `What you added is on the new track ${name}: another device has used its place`);
 }
 
+function nameReplaced({ name, former, present }: InstrumentReplacement): string {
+  const soundName = soundNamePort.read();
+  return `“${soundName(former)}” on “${name}” (now “${soundName(present)}”)`;
+}
+
 const MAX_NAMED = 5;
 
 /** In one notice: after a long day without a connection, one for each would cover the song, and be gone before it is read. */
-function tell(parts: readonly { readonly name: string }[], about: (name: string) => string): void {
-  const [first, ...others] = [...new Set(parts.map(({ name }) => `“${name}”`))];
+function tell<Part extends SavedEntity>(
+  parts: readonly Part[],
+  about: (name: string) => string,
+  nameOf: (part: Part) => string = ({ name }) => `“${name}”`,
+): void {
+  const [first, ...others] = [...new Set(parts.map(nameOf))];
   if (!first) return;
   const more = others.length - MAX_NAMED;
   const named = more > 1 ? [...others.slice(0, MAX_NAMED), `${more} more`] : others;

@@ -30,7 +30,10 @@ export interface CarryOptions extends ReturnOptions, CopyOptions, LostCutOptions
 
 /** What is back, or stays, because somebody else has worked in it. */
 export type SavedWork = Required<
-  Omit<RebasedWork, "droppedOperations" | "undoneClientOpIds" | "hiddenNotes" | "hiddenNotesOfOthers" | "lostTrims">
+  Omit<
+    RebasedWork,
+    "droppedOperations" | "undoneClientOpIds" | "hiddenNotes" | "hiddenNotesOfOthers" | "lostTrims" | "lostInstruments"
+  >
 >;
 
 export interface CarriedEntry {

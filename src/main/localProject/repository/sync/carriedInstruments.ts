@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { SavedEntity } from "@corvane/agent";
+import type { InstrumentReplacement, SavedEntity } from "@corvane/agent";
 import {
   buildTrackCreateOps,
   carryChange,
@@ -47,8 +47,8 @@ interface WithCarriedInstruments {
   readonly goneLanes: readonly SavedEntity[];
   /** Made for a sample that was put here into an instrument in whose place others have put one of theirs. */
   readonly ownTracks: readonly SavedEntity[];
-  /** Of others, and lost to one that was chosen here. Each has its track's name. */
-  readonly replacedInstruments: readonly SavedEntity[];
+  /** Of others, and lost to one that was chosen here. */
+  readonly replacedInstruments: readonly InstrumentReplacement[];
 }
 
 /**
@@ -69,7 +69,7 @@ export function carryInstrumentsOver(
   const { beforeSnapshots, afterSnapshots } = receipt.revert;
   const carried = new Map<string, readonly ProjectOperation[]>();
   const ownTracks: SavedEntity[] = [];
-  const replacedInstruments: SavedEntity[] = [];
+  const replacedInstruments: InstrumentReplacement[] = [];
   let isSoundLost = false;
   for (const id of trackIds) {
     const [earlier, mine, theirs] = [beforeSnapshots.tracks[id], afterSnapshots.tracks[id], findTrack(live, id)];
@@ -101,12 +101,26 @@ export function carryInstrumentsOver(
         carried.set(id, buildTrackCreateOps(own));
         ownTracks.push({ id: own.id, name: own.name });
       } else if (isChosen && !soundsLike(theirs, known) && !soundsLike(theirs, mine)) {
-        replacedInstruments.push({ id, name: theirs.name });
+        replacedInstruments.push(replacedInstrument(theirs, theirs, mine));
       }
     }
   }
   return { ...withoutOrphanedLanes(live, withInstruments(ops, carried)), isSoundLost, ownTracks, replacedInstruments };
 }
+
+export const replacedInstrument = (
+  { id, name }: TrackRecord,
+  former: TrackRecord,
+  present: TrackRecord,
+): InstrumentReplacement => ({
+  id,
+  name,
+  former: soundNameOf(former),
+  present: soundNameOf(present),
+});
+
+const soundNameOf = (track: TrackRecord): string =>
+  track.instrumentSource?.samplerSample?.label ?? playedInstrument(track).presetId ?? track.deviceKind ?? "";
 
 /** Whatever level and tone the track has by now. */
 function soundsLike(track: TrackRecord, other: TrackRecord): boolean {

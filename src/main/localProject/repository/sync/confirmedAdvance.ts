@@ -29,6 +29,7 @@ import { mustLeaveMovedClips } from "./carriedRoom.ts";
 import { mustCarrySettingsOver } from "./carriedSettings.ts";
 import { findHiddenNotes } from "./hiddenNotes.ts";
 import { mustKeepWork } from "./keptWork.ts";
+import { findLostInstruments } from "./lostInstruments.ts";
 import { findLostTrims } from "./lostTrims.ts";
 import {
   NO_REBASE_NEWS,
@@ -100,7 +101,10 @@ export function advanceConfirmedSnapshot(
   const project = {
     ...projectedState(state, before.workingGeneration, change, before.workingSnapshot),
     ...change,
-    ...presentNews(news),
+    ...presentNews({
+      ...news,
+      lostInstruments: findLostInstruments(store, before.workingSnapshot, state.workingSnapshot),
+    }),
   };
   return { project, ...(replayConflict && { replayConflict }) };
 }

@@ -28,6 +28,7 @@ import { applyLocalMutation } from "../edits/localMutation.ts";
 import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import { findOperationByClientOpId } from "../operationLog.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { applyRemoteCatchUp } from "./remoteCatchUp.ts";
 import { reseedFromCloud } from "./reseedFromCloud.ts";
 
 const trackId = TRACK_ID;
@@ -433,7 +434,7 @@ describe("an instrument that one device replaces", () => {
   });
 
   it.each<[string, ProjectOperation, object[]]>([
-    ["has another sound by then", turn, [{ id: trackId, name: "Track" }]],
+    ["has another sound by then", turn, [{ id: trackId, name: "Track", former: "Saw Wave", present: "Violin" }]],
     ["has only another tone by then", setTone, []],
     ["was replaced there by the same one", choose, []],
   ])("is named to whoever has replaced it when it %s", (_, there, told) => {
@@ -443,6 +444,18 @@ describe("an instrument that one device replaces", () => {
     const { replacedInstruments = [] } = catchUp(store, there);
     expect(replacedInstruments).toEqual(told);
     expect(catchUp(store, setTone)).not.toHaveProperty("replacedInstruments");
+  });
+
+  it("is named to whoever has chosen it when another device replaces it", () => {
+    const store = openSynth();
+    edit(store, "choose", choose);
+    const revision = confirmedRevision(present(store).revision + 1);
+    const operations = [{ revision, clientOpId: "choose", ops: [choose], source: "http" }] as const;
+    applyRemoteCatchUp(store, { projectId: PROJECT_ID, operations: [...operations] });
+    expect(catchUp(store, setTone)).not.toHaveProperty("lostInstruments");
+    const lost = { id: trackId, name: "Track", former: "Violin", present: "Sine Wave" };
+    expect(catchUp(store, chooseSine)).toMatchObject({ lostInstruments: [lost] });
+    expect(catchUp(store, choose)).not.toHaveProperty("lostInstruments");
   });
 
   const sample = testAsset(75);

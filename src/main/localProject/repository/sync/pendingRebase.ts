@@ -86,6 +86,7 @@ export const NO_REBASE_NEWS: RebaseNews = {
   hiddenNotes: [],
   hiddenNotesOfOthers: [],
   lostTrims: [],
+  lostInstruments: [],
   ...NOTHING_SAVED,
 };
 
