@@ -178,18 +178,20 @@ export function projectRoutes(
 }
 
 function listProjects(db: ServiceDatabase, userId: string): object[] {
-  const rows = statement<ProjectRow & { trackCount: number; chatCount: number }>(
+  const rows = statement<ProjectRow & { trackCount: number; chatCount: number; chatsUpdatedAt: number | null }>(
     db,
     `SELECT *,
        (SELECT count(*) FROM entities WHERE project_id = projects.id AND kind = 'track') AS trackCount,
-       (SELECT count(*) FROM chats WHERE project_id = projects.id) AS chatCount
+       (SELECT count(*) FROM chats WHERE project_id = projects.id) AS chatCount,
+       (SELECT max(updated_at) FROM chats WHERE project_id = projects.id) AS chatsUpdatedAt
      FROM projects WHERE user_id = ? AND visibility = 'visible' ORDER BY updated_at DESC`,
   ).all(userId);
-  return rows.map(({ trackCount, chatCount, ...project }) => ({
+  return rows.map(({ trackCount, chatCount, chatsUpdatedAt, ...project }) => ({
     ...recordOf(project),
     updatedAt: new Date(project.updated_at).toISOString(),
     trackCount,
     chatCount,
+    chatsUpdatedAt: chatsUpdatedAt && new Date(chatsUpdatedAt).toISOString(),
   }));
 }
 

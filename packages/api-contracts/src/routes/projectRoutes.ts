@@ -16,6 +16,8 @@ export const createdProjectSchema = z.object({ id: z.string(), name: z.string() 
 export const projectListItemSchema = projectMetadataRecordWireSchema.extend({
   trackCount: z.number(),
   chatCount: z.number(),
+  /** When one of its chats was last written in or renamed. */
+  chatsUpdatedAt: z.string().nullish(),
 });
 
 /** The layout stands in it twice: under its own name, and spread out beside the project's fields. */

@@ -81,29 +81,29 @@ export async function loadProjects(access: ProjectAccess): Promise<void> {
 
 /**
  * Loads the projects if others have come, gone or been renamed at the hosted service since they were last loaded, and the
- * chats of those that have got others there.
+ * chats of those where some have come, gone, been renamed or gone on there.
  */
 export async function followServiceProjects(access: ProjectAccess): Promise<void> {
   try {
     const { projects } = await getAgentApiService().listProjects();
-    if (namesOf(projects) !== access.get().listedAtService) await loadProjects(access);
     await followChats(projects);
+    if (namesOf(projects) !== access.get().listedAtService) await loadProjects(access);
   } catch (error) {
     pageLogger.debug("[ProjectSlice] The hosted service couldn't be asked for its projects:", error);
   }
 }
 
-/** At the hosted service, as it was last asked. Chats that only this device has don't count. */
-let chatCounts: ReadonlyMap<string, number | undefined> = new Map();
+type ServiceProjects = Awaited<ReturnType<ReturnType<typeof getAgentApiService>["listProjects"]>>["projects"];
+
+/** By project, what tells the state of its chats at the hosted service, as that was last asked. */
+let knownChats: ReadonlyMap<string, string> = new Map();
 
 /** Those of the open project are followed as they change. */
-async function followChats(
-  listed: readonly { readonly id: string; readonly chatCount?: number | undefined }[],
-): Promise<void> {
-  const before = chatCounts;
-  chatCounts = new Map(listed.map(({ id, chatCount }) => [id, chatCount]));
+async function followChats(listed: ServiceProjects): Promise<void> {
+  const before = knownChats;
+  knownChats = new Map(listed.map(({ id, chatCount, chatsUpdatedAt }) => [id, `${chatCount} ${chatsUpdatedAt}`]));
   const changed = listed.filter(
-    ({ id, chatCount }) => before.has(id) && before.get(id) !== chatCount && !isOpenProject(id),
+    ({ id }) => before.has(id) && before.get(id) !== knownChats.get(id) && !isOpenProject(id),
   );
   await Promise.all(changed.map(({ id }) => projectChats().loadChatsForProject(id, { force: true })));
 }
@@ -117,7 +117,8 @@ interface LoadedCatalog extends Pick<ProjectState, "listedAtService"> {
 }
 
 async function loadFromService(): Promise<LoadedCatalog> {
-  const list = await listServiceProjects();
+  const { projects: list } = await getAgentApiService().listProjects();
+  void followChats(list);
   return { list, entries: [], listedAtService: namesOf(list) };
 }
 
@@ -128,6 +129,7 @@ async function loadLocalFirst(access: ProjectAccess): Promise<LoadedCatalog> {
       pageLogger.warn("[ProjectSlice] Pending cloud delete retry failed", error),
     );
     const { projects: listed } = await service.listProjects();
+    void followChats(listed);
     const own = (await mergeCloudProjectList(listed)).filter(belongsToSignedInUser);
     access.set({ goneProjectIds: findGone(own, listed) });
     const entries = withoutGone(access, own);

@@ -173,13 +173,16 @@ it("finds what another device has published or renamed without loading the list 
   expect(projects().projects).not.toBe(own);
 });
 
-it("lists the chats anew of a project that has got others on another device", async () => {
-  const { project } = await account.api.bootstrapProject("With a chat");
-  await projects().followServiceProjects();
+it("lists the chats anew of a project where another device has begun or renamed one", async () => {
+  const { project, chat } = await account.api.bootstrapProject("With a chat");
+  await projects().loadProjects();
   expect(chats.loadChatsForProject).not.toHaveBeenCalled();
   await account.api.createChat({ projectId: project.id, title: "Another" });
   await projects().followServiceProjects();
   expect(chats.loadChatsForProject).toHaveBeenCalledExactlyOnceWith(project.id, { force: true });
+  await account.api.updateChat(chat.id, { title: "Renamed" });
+  await projects().followServiceProjects();
+  expect(chats.loadChatsForProject).toHaveBeenCalledTimes(2);
 });
 
 it("brings a project back that couldn't be deleted", async () => {
