@@ -107,6 +107,8 @@ export function restoreSession(userId: string, { navigate, onRestored, onNotice 
     if (!projectId) {
       loadingProjectId = null;
     } else if (bootstrapStatus === "loading") {
+      // Whatever couldn't be opened before: the user goes on.
+      if (loadingProjectId !== projectId) onNotice(null);
       loadingProjectId = projectId;
     } else if (bootstrapStatus === "ready" && pendingView) {
       const { view, begun } = pendingView;

@@ -1,8 +1,8 @@
 import type { CatalogEntry, LastOpenProjectRecord } from "@corvane/agent";
 import { chatStore } from "@corvane/chat/state";
 import { shellStore } from "@corvane/page/appState";
-import { initializationStore } from "@corvane/page/session";
-import { describe, expect, it, vi } from "vitest";
+import { initializationStore, sessionStore } from "@corvane/page/session";
+import { beforeAll, describe, expect, it, vi } from "vitest";
 import { bindAgentStore } from "../agentStore.ts";
 import { selectDefaultChat } from "../project/selectDefaults.ts";
 import { projectIdFromLaunchUrl } from "./launchUrl.ts";
@@ -133,8 +133,25 @@ describe("what a start shows", () => {
   });
 });
 
+beforeAll(bindAgentStore);
+
+it("lets go of what it said of the last project once one is opened", async () => {
+  vi.spyOn(STARTUP_SOURCES, "readPageQuery").mockReturnValue("");
+  vi.spyOn(STARTUP_SOURCES, "readLastOpenProject").mockResolvedValue({ projectId: "p1", view: null });
+  vi.spyOn(STARTUP_SOURCES, "lookupProject").mockResolvedValue({ open: false, reason: "unreachable" });
+  const { promise: restored, resolve: onRestored } = Promise.withResolvers<void>();
+  const onNotice = vi.fn();
+  const end = restoreSession("ann", { navigate: vi.fn(), onNotice, onRestored });
+  await restored;
+  expect(onNotice.mock.calls).toEqual([["Couldn't reopen your last project."]]);
+  sessionStore.setState({ projectId: "p1" });
+  initializationStore.getState().setBootstrapStatus("loading");
+  await vi.waitFor(() => expect(onNotice).toHaveBeenLastCalledWith(null));
+  end();
+  sessionStore.setState({ projectId: "" });
+});
+
 it("brings the panels back as they were, but for what the user has chosen while the project was loading", async () => {
-  bindAgentStore();
   const view = { rightPanelOpen: true, rightPanelTab: "diffs", viewMode: "workspace" } as const;
   vi.spyOn(STARTUP_SOURCES, "readPageQuery").mockReturnValue("");
   vi.spyOn(STARTUP_SOURCES, "readLastOpenProject").mockResolvedValue({ projectId: "p1", view });
