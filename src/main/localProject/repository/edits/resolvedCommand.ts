@@ -4,7 +4,6 @@ import {
   isKeptStep,
   type OperationMetadata,
   planMeterChangeOps,
-  planRestoreRequest,
   type ResolvedCommandOutcome,
   type ResolvedCommandTally,
 } from "@corvane/agent";
@@ -34,6 +33,7 @@ import { type MutationBasis, type PreparedMutation, prepareMutation, readMutatio
 import { asCuts, withCutsInPlace } from "./redoneCuts.ts";
 import { buildIdempotentLocalMutationResult, findHistoryStep } from "./repeatedMutation.ts";
 import { commandMetadata, readTally } from "./resolvedCommandTally.ts";
+import { planBesideParts } from "./stayingParts.ts";
 
 /** An edit that is said by what it is to achieve: the store finds the operations, on the project as it is by then. */
 export type ResolvedCommand =
@@ -158,7 +158,7 @@ function planCommand(
     const cut = withCutsInPlace(live, asLeft);
     const { step: found, lostCount } = withoutLostClips(store, live, cut.step);
     const { step, shownCount } = withoutShownClips(live, found);
-    const plan = planRestoreRequest(step, live);
+    const plan = planBesideParts(store, step, live);
     return {
       ...plan,
       ops: asCuts(live, plan.ops),

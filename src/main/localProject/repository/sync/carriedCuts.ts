@@ -170,7 +170,8 @@ export function splitAsRecorded(
   return split.ok ? { left: { ...whole, ...split.left }, right: { ...whole, ...split.right } } : undefined;
 }
 
-function afterOps(snapshot: EngineProjectSnapshot, ops: readonly ProjectOperation[]): EngineProjectSnapshot {
+/** Where they don't apply, the project as it is. */
+export function afterOps(snapshot: EngineProjectSnapshot, ops: readonly ProjectOperation[]): EngineProjectSnapshot {
   try {
     return applyOpsToSnapshot(snapshot, ops, 0, "latest").snapshot;
   } catch {

@@ -15,8 +15,8 @@ import {
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
 import { contentStart, isAt, lengthOf, originOf } from "./carriedCuts.ts";
-import { linesOf } from "./carriedNotes.ts";
 import { leaveTrack } from "./keptWork.ts";
+import { type FindRemadeParts, haveSameContent } from "./remadeParts.ts";
 
 /**
  * Others have cut a clip with notes whose end is moved here: that is the end of the piece by now that has these notes. The
@@ -121,6 +121,7 @@ export function endAtCuts(
   ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
   piecesOf: (clipId: string) => readonly string[],
+  findRemade: FindRemadeParts,
 ): readonly ProjectOperation[] {
   const { tempo } = live.project;
   const deleted = ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : []));
@@ -129,21 +130,25 @@ export function endAtCuts(
   const ended = ops.map((op) => {
     if (op.type === "clip.create" && (op.clip.audioState || !op.clip.asset)) {
       const { trackId, startBeat = 0, lengthBeats = 0, contentOffsetBeats = 0, asset, audioState } = op.clip;
-      const whole = { startBeat, lengthBeats, contentOffsetBeats, asset, audioState };
-      const notes = new Set(linesOf(op.clip.ravoscript ?? ""));
+      const whole = {
+        startBeat,
+        lengthBeats,
+        contentOffsetBeats,
+        asset,
+        audioState,
+        ravoscript: op.clip.ravoscript ?? "",
+      };
       // Only what comes back has its notes in others' pieces: a new clip is another one, wherever it lies.
-      const hasSame = (each: ClipRecord) =>
-        asset
-          ? each.asset?.assetId === asset.assetId
-          : !each.asset && isResolvedCommand(metadata) && !notes.isDisjointFrom(new Set(linesOf(each.ravoscript)));
-      const parts = live.clips.filter(
-        (each) => each.trackId === trackId && hasSame(each) && isAt(each.startBeat, startIn(whole, each, tempo)),
-      );
+      const hasSame = (each: ClipRecord) => (!!asset || isResolvedCommand(metadata)) && haveSameContent(each, whole);
+      const isInPlace = (each: ClipRecord) =>
+        each.trackId === trackId && isAt(each.startBeat, startIn(whole, each, tempo));
+      const elsewhere = isResolvedCommand(metadata) ? new Set([...deleted, ...findRemade(live, whole)]) : new Set();
+      const parts = live.clips.filter((each) => hasSame(each) && (isInPlace(each) || elsewhere.has(each.id)));
       const kept = parts.filter((each) => !ops.some(isAbout(each)));
       const window = windowBefore(kept, whole, tempo);
       if (!window) return op;
       const isBehind = (each: ClipRecord) => {
-        const beats = each.startBeat - startBeat;
+        const beats = startIn(whole, each, tempo) - startBeat;
         return beats > window.lengthBeats && beats < lengthOf(whole, tempo);
       };
       for (const each of parts) if (isBehind(each)) staying.add(each.id);
@@ -161,7 +166,7 @@ export function endAtCuts(
 type Content = Pick<ClipRecord, "startBeat" | "lengthBeats" | "contentOffsetBeats" | "audioState" | "asset">;
 
 /** What is left of a clip before the first of the pieces that go on with its notes or its sound. */
-function windowBefore(
+export function windowBefore(
   pieces: readonly ClipRecord[],
   content: Content,
   tempo: ProjectTempo,

@@ -26,6 +26,7 @@ import {
 import { addOperationAssetDependencies } from "../assets/operationAssetDependencies.ts";
 import { extractAssetIdsFromOps } from "../assets/referencedAssets.ts";
 import { type GuardPolicy, readEntryGuardPolicy } from "../edits/guardPolicy.ts";
+import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
 import { loadPendingOperations } from "../operationLog.ts";
 import { readProjectState } from "../projectStateRows.ts";
 import { applyOpsToSnapshot, tryReplayPendingOps } from "../replay.ts";
@@ -48,6 +49,7 @@ import {
 } from "./cutPieces.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { usedClips } from "./lostCuts.ts";
+import { remadePartsSince } from "./remadeParts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips, withWholeClips, writtenClips } from "./returnedClips.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
@@ -144,7 +146,9 @@ export function rebasePendingOperations(
   const isJoined = goOnInUncutClips(store, confirmed, uncut, pending);
   if (leaveShownPieces(store, confirmed, pending) || isJoined) pending = loadPendingOperations(store, projectId);
   const laterClipsOf = clipsMadeSince(store);
-  const piecesUnseenBy = piecesCutSince(store, projectId, pending, former);
+  const undoing = pending.filter(({ metadata }) => isResolvedCommand(metadata));
+  const joinedHere = deletedIds(undoing.flatMap(({ ops }) => ops));
+  const piecesUnseenBy = piecesCutSince(store, projectId, pending, former, joinedHere);
   const isShared = shareSamePieces(
     store,
     confirmed,
@@ -214,28 +218,32 @@ function clipsMadeSince(store: LocalProjectStore): (entry: LocalProjectOperation
   };
 }
 
-/** The pieces of a clip that others have cut since an entry was made. */
+/** The pieces of a clip that others have cut since an entry was made, also off those of its own that are `joined` to it again. */
 function piecesCutSince(
   store: LocalProjectStore,
   projectId: string,
   pending: readonly LocalProjectOperation[],
   former: PendingRebaseOptions["former"],
+  joined: ReadonlySet<string> = new Set(),
 ): (entry: LocalProjectOperation) => (clipId: string) => readonly string[] {
   let pieces: readonly ConfirmedPiece[] | undefined;
   let ownPieces: readonly CutPiece[] = [];
+  let joinedPieces: readonly CutPiece[] = [];
   return ({ baseRevision }) =>
     (clipId) => {
       if (!pieces) {
         const revision = Math.min(...pending.map((entry) => entry.baseRevision));
         pieces = piecesOfOthersSince(store, projectId, revision);
         ownPieces = [...ownPiecesSince(store, projectId, revision), ...piecesIn(pending.flatMap(({ ops }) => ops))];
+        joinedPieces = ownPieces.filter(({ id }) => joined.has(id));
       }
       const isUnseen = ({ id, revision }: ConfirmedPiece) =>
         revision > baseRevision || (former !== undefined && !findClip(former.workingSnapshot, id));
       const unseen = pieces.filter(isUnseen);
       // Others have cut a piece that was made here in the clip that it comes from.
       const sources = [...withSourcesIn([clipId], ownPieces)];
-      return [...new Set(sources.flatMap((id) => piecesOf(id, unseen)))];
+      const found = new Set(sources.flatMap((id) => piecesOf(id, [...joinedPieces, ...unseen])));
+      return [...found.difference(new Set(joinedPieces.map(({ id }) => id)))];
     };
 }
 
@@ -312,6 +320,7 @@ function tryPending(
         policy,
         laterClips: laterClipsOf(entry),
         piecesOf: piecesUnseenBy(entry),
+        findRemade: remadePartsSince(store, entry.baseRevision),
         isUsed: (clipId) => pending.some((other) => other !== entry && JSON.stringify(other.ops).includes(clipId)),
       });
       carried.set(entry.id, own);

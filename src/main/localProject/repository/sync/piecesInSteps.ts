@@ -134,7 +134,7 @@ function isInMeterOf({ project }: EngineProjectSnapshot, { meter }: HistoryStepB
 }
 
 /** Where the log has the edit, and the revision at which the service has it, or on which it was made. */
-function placeOf(store: LocalProjectStore, projectId: string, clientOpId: string | undefined) {
+export function placeOf(store: LocalProjectStore, projectId: string, clientOpId: string | undefined) {
   const query = statement<{ revision: number; localSequence: number }>(
     store,
     `SELECT COALESCE(remote_revision, base_revision) AS revision, local_sequence AS localSequence

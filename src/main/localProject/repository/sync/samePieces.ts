@@ -20,9 +20,9 @@ import {
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { contentStart, findSamePieces, isAt, lengthOf, type OthersCuts, originOf } from "./carriedCuts.ts";
+import { afterOps, contentStart, findSamePieces, isAt, lengthOf, type OthersCuts, originOf } from "./carriedCuts.ts";
 import { readNotesMade } from "./carriedNotes.ts";
-import { allConfirmedPieces, showSamePart } from "./cutPieces.ts";
+import { allConfirmedPieces, showSamePart, withSources } from "./cutPieces.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
 import { rewriteEntry } from "./rewrittenEntries.ts";
 import { findShowing } from "./shownPieces.ts";
@@ -143,9 +143,16 @@ export function goOnInUncutClips(
   pending: readonly LocalProjectOperation[],
 ): boolean {
   if (uncut.size === 0) return false;
-  const deleted = deletedIds(pending.flatMap(({ ops }) => ops));
+  const waiting = pending.flatMap(({ ops }) => ops);
+  const deleted = deletedIds(waiting);
   const joined = new Map(uncut);
-  const entries = pending.map((entry) => inUncutClips(store, confirmed, entry, joined, deleted));
+  let reached = confirmed;
+  const entries = pending.map((entry) => {
+    const found = reached;
+    reached = afterOps(found, entry.ops);
+    const again = (clipId: string) => cutAgain(found, clipId, withSources([clipId], waiting), joined, deleted);
+    return inUncutClips(store, confirmed, entry, joined, again);
+  });
   const written = new Set(entries.flatMap(({ ops }) => ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? [])));
   const same = [...joined].flatMap(([id, { clipId }]) =>
     written.has(id) && isOnlyWritten(id, clipId, entries) && !isDeletedBefore(id, clipId, entries)
@@ -161,14 +168,14 @@ function inUncutClips(
   store: LocalProjectStore,
   confirmed: EngineProjectSnapshot,
   entry: LocalProjectOperation,
-  uncut: Map<string, UncutPiece>,
-  deleted: ReadonlySet<string>,
+  uncut: ReadonlyMap<string, UncutPiece>,
+  cutsBeforeDeletion: (clipId: string) => readonly ProjectOperation[],
 ): LocalProjectOperation {
   const own = readNotesMade(entry.metadata)?.after;
   const { tempo } = confirmed.project;
   const ops = entry.ops.flatMap((op): readonly ProjectOperation[] => {
     if (op.type === "clip.split") return [{ ...op, clipId: uncut.get(op.clipId)?.clipId ?? op.clipId }];
-    if (op.type === "clip.delete") return [...cutAgain(confirmed, op.clipId, uncut, deleted), op];
+    if (op.type === "clip.delete") return [...cutsBeforeDeletion(op.clipId), op];
     const resize = asResize(op, tempo);
     if (resize) {
       const { clipId, start } = uncut.get(resize.clipId) ?? {};
@@ -218,20 +225,28 @@ export function leaveTrimsOfJoined(
   });
 }
 
-/** The cuts of a clip that others have undone, where one of the pieces is to stay. From then on they are there again. */
+/**
+ * The cuts that others have undone in a clip, or in what was cut off that here, where one of the pieces is to stay. From then on
+ * they are there again.
+ */
 function cutAgain(
-  confirmed: EngineProjectSnapshot,
+  found: EngineProjectSnapshot,
   clipId: string,
+  sources: ReadonlySet<string>,
   uncut: Map<string, UncutPiece>,
   deleted: ReadonlySet<string>,
 ): readonly ProjectOperation[] {
-  const clip = findClip(confirmed, clipId);
-  const pieces = [...uncut].filter(([, piece]) => piece.clipId === clipId).sort(([, a], [, b]) => b.start - a.start);
-  if (!clip || pieces.every(([id]) => deleted.has(id))) return [];
-  const origin = originOf(clip, confirmed.project.tempo);
-  return pieces.map(([createdClipId, { start }]) => {
+  const clip = findClip(found, clipId);
+  if (!clip) return [];
+  const { tempo } = found.project;
+  const [start, origin] = [contentStart(clip, tempo), originOf(clip, tempo)];
+  const isIn = (piece: UncutPiece) =>
+    sources.has(piece.clipId) && start < piece.start && piece.start < start + lengthOf(clip, tempo);
+  const pieces = [...uncut].filter(([, piece]) => isIn(piece)).sort(([, a], [, b]) => b.start - a.start);
+  if (pieces.every(([id]) => deleted.has(id))) return [];
+  return pieces.map(([createdClipId, piece]) => {
     uncut.delete(createdClipId);
-    return { type: "clip.split", clipId, splitBeat: origin + start, createdClipId };
+    return { type: "clip.split", clipId, splitBeat: origin + piece.start, createdClipId };
   });
 }
 

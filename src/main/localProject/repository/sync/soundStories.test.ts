@@ -359,6 +359,67 @@ it.each<[string, Story]>([
       [1, trimFront(END, 24)],
     ],
   ],
+  [
+    "one undoes a cut after the other has moved the end",
+    [
+      [0, cut(VERSE, 8, END)],
+      [0, send],
+      [0, receive],
+      [1, catchUp],
+      [1, move(END, 60)],
+      [1, send],
+      [0, catchUp],
+      [0, undo],
+    ],
+  ],
+  [
+    "one takes back that its front was cut off, and the other has cut that front and moved the rest",
+    [
+      [0, cutFrontOff(VERSE, 8, END)],
+      [0, send],
+      [0, receive],
+      [1, cut(VERSE, 4, OTHER_END)],
+      [1, move(OTHER_END, 60)],
+      [1, catchUp],
+      [1, send],
+      [1, receive],
+      [1, send],
+      [0, undo],
+    ],
+  ],
+  [
+    "one deletes it and brings it back, while the other moves it and keeps only an end",
+    [
+      [1, remove(VERSE)],
+      [1, send],
+      [1, undo],
+      [0, move(VERSE, 60)],
+      [0, cut(VERSE, 68, END)],
+      [0, remove(VERSE)],
+    ],
+  ],
+  [
+    "one undoes a cut, and the other has cut it before that and deleted what lay between",
+    [
+      [0, cut(VERSE, 8, END)],
+      [1, cut(VERSE, 4, OTHER_END)],
+      [0, send],
+      [1, cutFrontOff(OTHER_END, 8, LAST_END)],
+      [1, catchUp],
+      [0, undo],
+    ],
+  ],
+  [
+    "one undoes a cut, cuts it later and trims the end, and the other has made that cut as well",
+    [
+      [1, cut(VERSE, 6, END)],
+      [1, send],
+      [0, cut(VERSE, 8, OTHER_END)],
+      [1, undo],
+      [1, cut(VERSE, 8, LAST_END)],
+      [1, trimEnd(LAST_END, 14)],
+    ],
+  ],
 ])("lets a recording sound once, and asks nobody, when %s", (_, story) => {
   tell(openStores(), story, ({ isInConflict }) => expect(isInConflict).toBe(false));
 });

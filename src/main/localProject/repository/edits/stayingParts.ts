@@ -1,0 +1,51 @@
+import { type HistoryRestoreRequest, planRestoreRequest } from "@corvane/agent";
+import {
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  indexById,
+  type ProjectTempo,
+  selectById,
+} from "@corvane/project-ops";
+import type { LocalProjectStore } from "../store.ts";
+import { contentStart, isAt, lengthOf } from "../sync/carriedCuts.ts";
+import { windowBefore } from "../sync/carriedEnds.ts";
+import { deletedIds } from "../sync/keptWork.ts";
+import { placeOf } from "../sync/piecesInSteps.ts";
+import { haveSameContent, remadePartsSince } from "../sync/remadeParts.ts";
+
+/**
+ * The plan for one step. A part that was cut off a clip stays where others have moved or changed it since: undone, the cut gives
+ * the clip back only what lies before that, for it would sound twice.
+ */
+export function planBesideParts(store: LocalProjectStore, step: HistoryRestoreRequest, live: EngineProjectSnapshot) {
+  const plan = planRestoreRequest(step, live);
+  const [basis] = step.bases;
+  if (!basis) return plan;
+  const { tempo } = live.project;
+  const isUndo = step.direction === "undo";
+  const [from, to] = isUndo ? [basis.after.clips, basis.before.clips] : [basis.before.clips, basis.after.clips];
+  const deleted = deletedIds(plan.ops);
+  const isStaying = ({ id, trackId }: ClipRecord) => !deleted.has(id) && !deleted.has(trackId);
+  const made = selectById(
+    live.clips,
+    Object.keys(from).filter((id) => !to[id]),
+  ).filter(isStaying);
+  const clips = Object.values(to).map((clip) => {
+    const edit = from[clip.id] ? undefined : placeOf(store, live.projectId, step.clientOpIds?.[0]);
+    const remade = edit ? selectById(live.clips, remadePartsSince(store, edit.revision)(live, clip)) : [];
+    const parts = [...made, ...remade].filter((part) => isCutOff(part, clip, from[clip.id], tempo));
+    return { ...clip, ...windowBefore(parts, clip, tempo) };
+  });
+  if (clips.every((clip) => clip.lengthBeats === to[clip.id]!.lengthBeats)) return plan;
+  const side = { clips: Object.fromEntries(indexById(clips)) };
+  const [before, after] = isUndo ? [side, {}] : [{}, side];
+  const beside = { ...basis, before: { ...basis.before, ...before }, after: { ...basis.after, ...after } };
+  return planRestoreRequest({ ...step, bases: [beside] }, live);
+}
+
+/** Whether the part goes on with the clip's notes or sound behind what was left of that. */
+function isCutOff(part: ClipRecord, clip: ClipRecord, left: ClipRecord | undefined, tempo: ProjectTempo): boolean {
+  const end = left ? contentStart(left, tempo) + lengthOf(left, tempo) : -Infinity;
+  const start = contentStart(part, tempo);
+  return (end < start || isAt(end, start)) && haveSameContent(part, clip);
+}
