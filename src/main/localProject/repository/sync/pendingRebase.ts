@@ -9,6 +9,7 @@ import {
 import {
   createdIds,
   type EngineProjectSnapshot,
+  exists,
   findClip,
   findTrack,
   isDeletion,
@@ -180,9 +181,9 @@ export function rebasePendingOperations(
   // Nobody has deleted a track that the service hasn't got yet.
   const undecided = locallyCreatedIds(conflictedOps);
   const isTold = ({ id }: SavedEntity) => !undecided.has(id);
-  const { kept = [], lost = [] } = Object.groupBy(dropped, ({ entry }) =>
-    isBackWith(saved, entry.ops) ? "kept" : "lost",
-  );
+  const isLost = ({ entry }: { readonly entry: LocalProjectOperation }) =>
+    !isBackWith(saved, entry.ops) && (!former || entry.ops.some(lacksWhatIsIn(former.workingSnapshot, confirmed)));
+  const { kept = [], lost = [] } = Object.groupBy(dropped, (each) => (isLost(each) ? "lost" : "kept"));
   const news: RebaseNews = {
     ...NO_REBASE_NEWS,
     ...allSaved(saved, isTold),
@@ -190,13 +191,17 @@ export function rebasePendingOperations(
       ...lost.map(({ entry, entityKinds }) => ({ clientOpId: idOf(entry), entityKinds })),
       ...lostSounds,
     ],
-    undoneClientOpIds: [...undoneClientOpIds, ...kept.map(({ entry }) => idOf(entry))],
+    undoneClientOpIds: [...undoneClientOpIds, ...kept.flatMap(({ entry }) => (gone.has(entry) ? idOf(entry) : []))],
   };
   const savedByStopped = allSaved([carried.get(stoppedAt ?? "")?.saved ?? NOTHING_SAVED], isTold);
   return { news, reached, savedByStopped, ...(conflict && { conflict }), ...(halt && { halt }) };
 }
 
 const idOf = ({ id, clientOpId = id }: LocalProjectOperation): string => clientOpId;
+
+/** Nothing is lost of what the user has deleted since, and others have as well. */
+const lacksWhatIsIn = (former: EngineProjectSnapshot, confirmed: EngineProjectSnapshot) => (op: ProjectOperation) =>
+  targetsOf(op).some((target) => exists(former, target) && !exists(confirmed, target));
 
 /** A track comes back as it was last seen here: armed for the take that it comes back for, and with its new effects. */
 function isBackWith(saved: readonly SavedWork[], ops: readonly ProjectOperation[]): boolean {

@@ -424,6 +424,20 @@ it.each<[string, Story]>([
   tell(openStores(), story, ({ isInConflict }) => expect(isInConflict).toBe(false));
 });
 
+it("says nothing when all of an undo was done but what others had done as well", () => {
+  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [recording(11, 0)] });
+  const { devices } = connectDevices(openStores(), seed);
+  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  cut(VERSE, 8, END)(here);
+  bringInStep(devices);
+  remove(END)(there);
+  there.send();
+  undo(here);
+  bringInStep(devices);
+  expect(heard(there.state.workingSnapshot)).toHaveLength(SECONDS.length);
+  expect(here.news.flatMap(({ droppedOperations = [] }) => droppedOperations)).toEqual([]);
+});
+
 const edits: fc.Arbitrary<Step> = fc
   .tuple(fc.constantFrom("cut", "cut", "cut", "move", "remove", "front", "front", "end", "end"), fc.nat(3), fc.nat(3))
   .map(([kind, which, where]) => (device) => {
