@@ -59,6 +59,8 @@ export interface DroppedOperation {
   /** Of an entry without one, the entry's own id. */
   readonly clientOpId: string;
   readonly entityKinds: readonly OperationTargetKind[];
+  /** The clips and tracks that it has lost, as far as they are known. */
+  readonly parts: readonly { readonly name: string; readonly trackName?: string | undefined }[];
 }
 
 /** A track, a clip or automation that one device has deleted, and that is there because another one has worked in it. */

@@ -71,10 +71,14 @@ function tell<Part extends SavedEntity>(
 ): void {
   const [first, ...others] = [...new Set(parts.map(nameOf))];
   if (!first) return;
-  const more = others.length - MAX_NAMED;
-  const named = more > 1 ? [...others.slice(0, MAX_NAMED), `${more} more`] : others;
-  const rest = named.length > 0 ? `. The same goes for ${new Intl.ListFormat("en").format(named)}` : "";
+  const rest = others.length > 0 ? `. The same goes for ${listNames(others)}` : "";
   postHistoryNotice({ type: "info", message: `${about(first)}${rest}` });
+}
+
+function listNames(names: readonly string[]): string {
+  const more = names.length - MAX_NAMED;
+  const listed = more > 1 ? [...names.slice(0, MAX_NAMED), `${more} more`] : names;
+  return new Intl.ListFormat("en").format(listed);
 }
 
 /** The first kind that anything dropped names gives the reason. */
@@ -91,7 +95,10 @@ export function showDroppedOperationsNotice(dropped: readonly DroppedOperation[]
   if (dropped.length === 0) return;
   const kinds = new Set(dropped.flatMap(({ entityKinds }) => entityKinds));
   const [, reason] = REASONS.find(([kind]) => kinds.has(kind)) ?? REASONS[0];
-  const message = `${countedChanges(dropped.length)} couldn't be applied because ${reason} on another device`;
+  const parts = dropped.flatMap((each) => each.parts);
+  const names = new Set(parts.map(({ name, trackName }) => `“${name}”${trackName ? ` on “${trackName}”` : ""}`));
+  const where = names.size > 0 ? `: ${listNames([...names])}` : "";
+  const message = `${countedChanges(dropped.length)} couldn't be applied because ${reason} on another device${where}`;
   postHistoryNotice({ type: "warn", message });
 }
 

@@ -1,4 +1,4 @@
-import type { RebasedWork } from "@corvane/agent";
+import type { DroppedOperation, RebasedWork } from "@corvane/agent";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import { type CopyOptions, withCopiesOfTheirOwn } from "./carriedCopies.ts";
 import { withMovedCuts } from "./carriedCuts.ts";
@@ -43,7 +43,7 @@ export interface CarriedEntry {
   readonly saved: SavedWork;
   readonly foundClips: FoundClips | undefined;
   /** See `carryInstrumentsOver`. */
-  readonly isSoundLost: boolean;
+  readonly lostSounds: DroppedOperation["parts"];
 }
 
 /** A waiting entry as it is to be applied to a project that others have changed since it was made. */
@@ -81,7 +81,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   return {
     ops: [...room.filter((op) => inTheWay.ops.includes(op)), ...fitEffects(live, instruments.ops)],
     foundClips: findWrittenClips(present, notes),
-    isSoundLost: instruments.isSoundLost,
+    lostSounds: instruments.lostSounds,
     saved: {
       returnedTracks: tracks.tracks,
       returnedClips: clips.news,

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { InstrumentReplacement, SavedEntity } from "@corvane/agent";
+import type { DroppedOperation, InstrumentReplacement, SavedEntity } from "@corvane/agent";
 import {
   buildTrackCreateOps,
   carryChange,
@@ -41,8 +41,8 @@ export interface InstrumentOptions {
 
 interface WithCarriedInstruments {
   readonly ops: readonly ProjectOperation[];
-  /** Whether the user loses what was turned at an instrument that others have replaced. */
-  readonly isSoundLost: boolean;
+  /** The tracks where the user loses what was turned at an instrument that others have replaced. */
+  readonly lostSounds: DroppedOperation["parts"];
   /** What others have automated of an instrument that was replaced here, each under its track's name. */
   readonly goneLanes: readonly SavedEntity[];
   /** Made for a sample that was put here into an instrument in whose place others have put one of theirs. */
@@ -64,13 +64,12 @@ export function carryInstrumentsOver(
 ): WithCarriedInstruments {
   const trackIds = new Set(ops.flatMap((op) => (isOfInstrument(op) ? op.trackId : [])));
   const receipt = trackIds.size > 0 ? readLocalMutationReceipt(metadata) : null;
-  if (!receipt)
-    return { ...withoutOrphanedLanes(live, ops), isSoundLost: false, ownTracks: [], replacedInstruments: [] };
+  if (!receipt) return { ...withoutOrphanedLanes(live, ops), lostSounds: [], ownTracks: [], replacedInstruments: [] };
   const { beforeSnapshots, afterSnapshots } = receipt.revert;
   const carried = new Map<string, readonly ProjectOperation[]>();
   const ownTracks: SavedEntity[] = [];
   const replacedInstruments: InstrumentReplacement[] = [];
-  let isSoundLost = false;
+  const lostSounds: { readonly name: string }[] = [];
   for (const id of trackIds) {
     const [earlier, mine, theirs] = [beforeSnapshots.tracks[id], afterSnapshots.tracks[id], findTrack(live, id)];
     if (!earlier || !mine || !theirs) continue;
@@ -86,7 +85,7 @@ export function carryInstrumentsOver(
     if (!isFilled && (!isChosen || hasNewSample(earlier, theirs))) {
       const sound = withMacros(theirs.instrumentSource, macros);
       carried.set(id, [sound === theirs.instrumentSource ? leaveTrack(id) : setSound(id, sound)]);
-      isSoundLost ||= isSameDevice(seen, mine) && !soundsLike(seen, known);
+      if (isSameDevice(seen, mine) && !soundsLike(seen, known)) lostSounds.push({ name: theirs.name });
     } else if (!hasSameSound(earlier, theirs) || orphanedLanes(live, mine).length > 0) {
       // A choice that was taken back since, or replaced in its turn, costs nobody anything.
       const isTakenBack = isChosen
@@ -105,7 +104,7 @@ export function carryInstrumentsOver(
       }
     }
   }
-  return { ...withoutOrphanedLanes(live, withInstruments(ops, carried)), isSoundLost, ownTracks, replacedInstruments };
+  return { ...withoutOrphanedLanes(live, withInstruments(ops, carried)), lostSounds, ownTracks, replacedInstruments };
 }
 
 export const replacedInstrument = (

@@ -550,7 +550,9 @@ describe("an instrument that one device replaces", () => {
   it("gets nothing that was turned at the other one, whatever versions that insists on", () => {
     const store = openSynth();
     insist(store, turn);
-    expect(catchUp(store, chooseSine).droppedOperations).toMatchObject([{ entityKinds: ["instrument"] }]);
+    expect(catchUp(store, chooseSine).droppedOperations).toMatchObject([
+      { entityKinds: ["instrument"], parts: [{ name: "Track" }] },
+    ]);
     expect(present(store).tracks[0]?.instrumentSource ?? {}).toEqual({});
   });
 

@@ -175,7 +175,9 @@ export function rebasePendingOperations(
     if (!own || !ops || gone.has(entry) || valuesEqual(ops, entry.ops)) continue;
     rewriteEntry(store, entry.id, ops, own.foundClips);
     saved.push(own.saved);
-    if (own.isSoundLost) lostSounds.push({ clientOpId: idOf(entry), entityKinds: ["instrument"] });
+    if (own.lostSounds.length > 0) {
+      lostSounds.push({ clientOpId: idOf(entry), entityKinds: ["instrument"], parts: own.lostSounds });
+    }
     addOperationAssetDependencies(store, entry.id, projectId, extractAssetIdsFromOps(ops), Date.now());
   }
   // Nobody has deleted a track that the service hasn't got yet.
@@ -188,7 +190,10 @@ export function rebasePendingOperations(
     ...NO_REBASE_NEWS,
     ...allSaved(saved, isTold),
     droppedOperations: [
-      ...lost.map(({ entry, entityKinds }) => ({ clientOpId: idOf(entry), entityKinds })),
+      ...lost.map(({ entry, entityKinds }) => ({
+        ...droppedOperation(entry, confirmed, former?.workingSnapshot),
+        entityKinds,
+      })),
       ...lostSounds,
     ],
     undoneClientOpIds: [...undoneClientOpIds, ...kept.flatMap(({ entry }) => (gone.has(entry) ? idOf(entry) : []))],
@@ -449,8 +454,18 @@ function makesClipOn(snapshot: EngineProjectSnapshot, waiting: readonly ProjectO
   };
 }
 
-/** What the user is told of an entry that can't be applied. */
-export function droppedOperation({ id, clientOpId = id, ops }: LocalProjectOperation): DroppedOperation {
-  const kinds = new Set(ops.flatMap(targetsOf).map(({ kind }) => kind));
-  return { clientOpId, entityKinds: TARGET_KIND_ORDER.filter((kind) => kinds.has(kind)) };
+/** What the user is told of an entry that can't be applied. Whatever is gone has its name from the project as they have `seen` it. */
+export function droppedOperation(
+  { id, clientOpId = id, ops }: LocalProjectOperation,
+  live: EngineProjectSnapshot,
+  seen = live,
+): DroppedOperation {
+  const targets = ops.flatMap(targetsOf);
+  const kinds = new Set(targets.map(({ kind }) => kind));
+  const parts = targets.flatMap((target) => {
+    const [clip, track] = [findClip(seen, target.id), findTrack(seen, target.id)];
+    if (clip && !findClip(live, clip.id)) return { name: clip.name, trackName: findTrack(seen, clip.trackId)?.name };
+    return track && !findTrack(live, track.id) ? { name: track.name } : [];
+  });
+  return { clientOpId, entityKinds: TARGET_KIND_ORDER.filter((kind) => kinds.has(kind)), parts };
 }

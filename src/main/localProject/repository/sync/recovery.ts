@@ -190,7 +190,7 @@ export function settleWhatApplies(
   const goneIds: string[] = [];
   const tellLoss = (entry: LocalProjectOperation, lost: readonly ProjectOperation[]) => {
     const missed = lost.filter((op) => isMissed(op, before.workingSnapshot, confirmed));
-    if (missed.length > 0) givenUp.push(droppedOperation({ ...entry, ops: missed }));
+    if (missed.length > 0) givenUp.push(droppedOperation({ ...entry, ops: missed }, confirmed, before.workingSnapshot));
   };
   // How much there was of an entry at its last try: with less each time, this ends.
   const sizes = new Map<string, number>();
@@ -305,9 +305,10 @@ const named = ({ id, name }: SavedEntity): SavedEntity => ({ id, name });
 function byEntry(dropped: readonly DroppedOperation[]): DroppedOperation[] {
   return Array.from(
     Map.groupBy(dropped, ({ clientOpId }) => clientOpId),
-    ([clientOpId, parts]) => {
-      const kinds = new Set(parts.flatMap(({ entityKinds }) => entityKinds));
-      return { clientOpId, entityKinds: TARGET_KIND_ORDER.filter((kind) => kinds.has(kind)) };
+    ([clientOpId, losses]) => {
+      const kinds = new Set(losses.flatMap(({ entityKinds }) => entityKinds));
+      const parts = losses.flatMap((loss) => loss.parts);
+      return { clientOpId, entityKinds: TARGET_KIND_ORDER.filter((kind) => kinds.has(kind)), parts };
     },
   );
 }

@@ -201,7 +201,11 @@ describe("a catch-up", () => {
     const both = { projectId: PROJECT_ID, clientOpId: "both", ops: [rename("Mine too"), tempo(90)] };
     applyLocalMutation(store, { ...both, guardPolicy: "latest" });
     const outcome = catchUp(store, remote(6, [deletion]));
-    const dropped = ["a", "both"].map((clientOpId) => ({ clientOpId, entityKinds: ["clip"] }));
+    const dropped = ["a", "both"].map((clientOpId) => ({
+      clientOpId,
+      entityKinds: ["clip"],
+      parts: [{ name: "Mine too", trackName: "Track" }],
+    }));
     expect(outcome.droppedOperations).toEqual(dropped);
     expect(outcome.state.workingSnapshot).toMatchObject({ project: { tempo: 90 }, clips: [] });
     expect([statusOf(store, "a"), getOutboxEntry(store, "a")]).toEqual(["tombstoned", null]);
