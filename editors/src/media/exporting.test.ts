@@ -147,13 +147,12 @@ it("exports the song as it is by then when an edit has come between", async () =
   await vi.waitFor(() => expect(written()).toContain("opened"));
 });
 
-it("says at the first edit that a running export writes no file", async () => {
+it("says once that an export writes no file because of an edit", async () => {
   for (const exported of ["run('export.mix')", `bounce("${LEAD}")`]) {
     await probe("notices.splice(0)");
     await probe("changeDuringExport()");
     await probe(exported);
     expect(await probe("notices")).toEqual([
-      expect.stringMatching(/^warn.*: “Harbour” was changed during its export, so no file will be written\.$/),
       expect.stringMatching(/^error: The project was changed during its export/),
     ]);
   }

@@ -44,7 +44,6 @@ export {
 } from "./export/mediaExportClient.ts";
 export { buildMixRenderPlan, buildStemRenderPlans, listMissingExportInstruments } from "./export/renderPlans.ts";
 export { settleChanges } from "./export/settleProject.ts";
-export { tellOfChanges } from "./export/tellOfChanges.ts";
 export { chooseDevices, nearestPreset } from "./import/chooseDevices.ts";
 export type { ImportFile } from "./import/importFiles.ts";
 export { countImport, countPickedImport, waitForImports } from "./import/importSession.ts";

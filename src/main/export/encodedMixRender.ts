@@ -37,7 +37,7 @@ export interface EncodedRender {
 export interface EncodedExportRenderer {
   renderPcm(plan: ExportRenderPlan, signal: AbortSignal): Promise<PcmRender>;
   /** Adds silence up to so many frames. The render's own file is gone afterwards, in any case. */
-  encodePcm(render: PcmRender, frames: number): Promise<EncodedRender>;
+  encodePcm(render: PcmRender, frames: number, signal: AbortSignal): Promise<EncodedRender>;
   discardPcm(render: PcmRender): Promise<void>;
 }
 
@@ -45,7 +45,7 @@ interface RendererDependencies {
   /** Throws when no encoder can be started. */
   assertEncoderReady(): void;
   renderToPcmFile(plan: ExportRenderPlan, signal: AbortSignal): Promise<PcmRender>;
-  encode(request: RavoEncodeRequest): Promise<RavoEncodeResult>;
+  encode(request: RavoEncodeRequest, signal: AbortSignal): Promise<RavoEncodeResult>;
   /** A new path. */
   allocateEncodedPath(format: ExportAudioFormat): string;
 }
@@ -63,7 +63,7 @@ export function createEncodedExportRenderer(
       throw new ExportServiceError("Offline render used an unexpected sample rate", "render_failed");
     },
 
-    async encodePcm({ pcmPath, channels, frameCount }, frames) {
+    async encodePcm({ pcmPath, channels, frameCount }, frames, signal) {
       try {
         if (frames < frameCount) {
           throw new ExportServiceError("Cannot pad a render to fewer frames than it has", "render_failed");
@@ -71,7 +71,7 @@ export function createEncodedExportRenderer(
         if (frames > frameCount) await truncate(pcmPath, frames * channels * PCM_BYTES_PER_SAMPLE);
         const encodedPath = allocateEncodedPath(encoding.format);
         try {
-          const result = await encode({ inputPath: pcmPath, outputPath: encodedPath, encoding, channels });
+          const result = await encode({ inputPath: pcmPath, outputPath: encodedPath, encoding, channels }, signal);
           const levels = exportLevels(result);
           return { encodedPath, byteLength: result.bytes, ...(levels && { levels }) };
         } catch (error) {

@@ -44,7 +44,7 @@ export function createMixDeps(
     renderer: createEncodedExportRenderer(encoding, {
       assertEncoderReady: () => assertRavoEncodeBinaryUsable(encoderPath),
       renderToPcmFile: (plan, signal) => renderPlanToPcmFile(audioHost, plan, signal),
-      encode: (request) => runRavoEncode({ ...request, binaryPath: encoderPath }),
+      encode: (request, signal) => runRavoEncode({ ...request, binaryPath: encoderPath }, signal),
       allocateEncodedPath: (extension) =>
         allocateOfflineRenderOutputPath(userDataPath, { prefix: "export", extension }),
     }),

@@ -78,7 +78,7 @@ export async function renderPlanWithSamples(
 
 const CHANGE_CHECK_MS = 2000;
 
-/** A song is rendered for minutes, for nothing once the project has changed. */
+/** A song takes minutes, for nothing once the project has changed. */
 async function whileUnchanged<Result>(
   bound: BoundExport,
   deps: MixExportDeps,
@@ -131,7 +131,7 @@ export async function encodeVerifiedFile(
   deps: MixExportDeps,
   label: "Mix" | "Stem",
 ): Promise<EncodedRender> {
-  const encoded = await deps.renderer.encodePcm(render, frames);
+  const encoded = await whileUnchanged(bound, deps, (signal) => deps.renderer.encodePcm(render, frames, signal));
   try {
     await assertAuthoritativeRevision(bound, deps);
     if (!encoded.encodedPath || encoded.byteLength <= 0) {

@@ -449,7 +449,7 @@ it("exports what was edited just before, also while that is still being stored",
   expect(midi?.tracks).toMatchObject([{ notes: [{ pitch: 67 }] }]);
 });
 
-it("exports what was edited before the place is chosen, and says at once that a later edit keeps the file back", async () => {
+it("exports what was edited before the place is chosen, and no file after a later edit", async () => {
   const exportChanged = async (beforeEdit: (request: MediaExportRequest) => void) => {
     mediaExport.runWithChooser.mockImplementationOnce(async (request) => {
       await sleep(0);
@@ -465,8 +465,6 @@ it("exports what was edited before the place is chosen, and says at once that a 
   expect(mediaExport.runWithChooser.mock.lastCall![0].midi?.tracks).toMatchObject([{ notes: [{ pitch: 69 }] }]);
 
   await writeClipScript(testId(11), "N: C4 @1:1 → 1");
-  const told = vi.fn();
-  const stopListening = onHistoryNotice(told);
   const listeners = new Set<(progress: object) => void>();
   const onProgress = vi.spyOn(mediaExport, "onProgress").mockImplementation(((listener: () => void) => {
     listeners.add(listener);
@@ -476,9 +474,7 @@ it("exports what was edited before the place is chosen, and says at once that a 
     for (const tell of listeners) tell({ requestId, projectId, phase: "committing" });
   });
   onProgress.mockRestore();
-  stopListening();
   expect(error).toMatchObject({ code: "EXPORT_NOT_READY", message: expect.stringMatching(/^The project was changed/) });
-  expect(told).toHaveBeenCalledExactlyOnceWith({ type: "warn", message: expect.stringMatching(/no file will be/) });
 });
 
 it.each([

@@ -15,7 +15,6 @@ import { type ExportOutcome, runMixExport, runStemsExport, runTrackBounceExport 
 import { exportFileNotice } from "./exportFileNotice.ts";
 import { exportProjectMidi, MIDI_EXPORT_FAILED_MESSAGE, type SavedMidiFiles } from "./exportMidi.ts";
 import { settleNotes } from "./settleProject.ts";
-import { tellOfChanges } from "./tellOfChanges.ts";
 
 export const EXPORT_KINDS = ["mix", "stems", "midi"] as const;
 export type ExportChoice = (typeof EXPORT_KINDS)[number];
@@ -44,9 +43,9 @@ async function exportProject(choice: ExportChoice, settings: ExportAudioSettings
   if (choice !== "midi") await tellOfDownloads(notify);
   switch (choice) {
     case "mix":
-      return notifyExportResult(notify, await tellOfChanges(notify, runMixExport(settings)), "Mix exported to");
+      return notifyExportResult(notify, await runMixExport(settings), "Mix exported to");
     case "stems":
-      return notifyExportResult(notify, await tellOfChanges(notify, runStemsExport(settings)), "Stems exported to");
+      return notifyExportResult(notify, await runStemsExport(settings), "Stems exported to");
     case "midi":
       try {
         await settleNotes();
@@ -61,8 +60,7 @@ async function exportProject(choice: ExportChoice, settings: ExportAudioSettings
 export const bounceAndTell = (notify: Notify, trackId: string): Promise<void> =>
   countExport(async () => {
     const settings = await loadExportAudioSettings();
-    const outcome = await tellOfChanges(notify, runTrackBounceExport(trackId, settings));
-    notifyExportResult(notify, outcome, "Bounce exported to");
+    notifyExportResult(notify, await runTrackBounceExport(trackId, settings), "Bounce exported to");
   });
 
 /** The export waits for them by itself. */

@@ -17,12 +17,11 @@ import {
   PROJECT_CHANGED_MESSAGE,
   runMediaExport,
   settleChanges,
-  tellOfChanges,
   waitForImports,
 } from "@corvane/editors/media";
 import { waitForAskedInstruments } from "@corvane/editors/transport";
 import { errorMessageOf } from "@corvane/page/log";
-import { getWorkingAppView, postHistoryNotice } from "@corvane/page/project/core";
+import { getWorkingAppView } from "@corvane/page/project/core";
 import { holdOthersChanges } from "@corvane/page/project/sync";
 import { isProjectContextMismatch } from "../../ports/projectBoundToolPort.ts";
 import type { MediaActionContext, MediaActionHandler, MediaRequestPhase } from "../requests/mediaAction.ts";
@@ -175,7 +174,7 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
     });
     isWithMainProcess = true;
     try {
-      return await tellOfChanges((type, message) => postHistoryNotice({ type, message }), runMediaExport(request));
+      return await runMediaExport(request);
     } finally {
       isWithMainProcess = false;
       stopListening();
