@@ -1,5 +1,5 @@
 import { desktopBridge } from "@corvane/page/desktop";
-import { Button, Modal, ModalBackdrop, ModalFooter, ModalPanel, ModalViewport } from "@corvane/page/ui";
+import { Button, Icon, Modal, ModalBackdrop, ModalFooter, ModalPanel, ModalViewport } from "@corvane/page/ui";
 import { useEffect, useState } from "react";
 import { desktopAgentAdapter } from "../desktopAgentAdapter.ts";
 import { type Announcement, announceAgain, announceUpdate, runningVersion } from "./whatsNew.ts";
@@ -108,11 +108,11 @@ function WhatsNewToast({ version, highlights, releaseNotesUrl, onDismiss }: Toas
       <footer className="dialog-footer">
         {releaseNotesUrl && (
           <Button
-            variant="text"
             data-testid="whats-new-release-notes"
             onClick={() => desktopAgentAdapter.openExternal(releaseNotesUrl)}
           >
             Release notes
+            <Icon name="arrow-up-right" size={14} className="after" />
           </Button>
         )}
         <Button variant="text" data-testid="whats-new-dismiss" onClick={onDismiss}>
