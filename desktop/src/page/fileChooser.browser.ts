@@ -69,16 +69,17 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
   async function open(path: string) {
     const newFiles = isSave ? extensions() : [];
     listing = (await channel.invoke("desktop:list-folder", path, listing.path, newFiles)) as FolderListing;
-    const goTo = ({ name, path: target }: { name: string; path: string }) => {
-      const button = Object.assign(document.createElement("button"), { className: "quiet", textContent: name });
-      if (target === listing.path) button.setAttribute("aria-current", "true");
-      button.onclick = () => void show(target);
+    const goTo = (current?: string) => (one: { name: string; path: string }) => {
+      const button = Object.assign(document.createElement("button"), { className: "quiet", textContent: one.name });
+      if (one.path === current) button.setAttribute("aria-current", "true");
+      button.onclick = () => void show(one.path);
       return button;
     };
-    way.replaceChildren(...listing.way.slice(-4).map(goTo));
+    way.replaceChildren(...listing.way.slice(-4).map(goTo(listing.path)));
     for (const next of [...way.children].slice(1))
       next.insertAdjacentHTML("beforebegin", frameIcon("chevron-right", 12));
-    places.replaceChildren(...listing.places.map(goTo));
+    const placeAbove = listing.way.findLast((above) => listing.places.some(({ path }) => path === above.path));
+    places.replaceChildren(...listing.places.map(goTo(placeAbove?.path)));
     for (const place of places.children)
       place.insertAdjacentHTML("afterbegin", frameIcon(PLACE_ICONS[place.textContent] ?? "folder"));
     up.disabled = listing.way.length < 2 && listing.path === listing.way[0]?.name;

@@ -47,6 +47,9 @@ describe("an error's headline", () => {
     [{ text: "The model provider is odd", code: "X" }, "The model provider is odd", "X"],
     [{ text: "The project changed while this request was running." }, "The project changed while this was running"],
     [{ text: "User cancelled request" }, "Canceled", undefined],
+    [{ text: "The provider refused your key. Check it." }, "Couldn't use that API key"],
+    [{ text: "Your account has no credit left. Check it." }, "No credit left with the provider"],
+    [{ text: "The server has no model “gone”. Choose another." }, "That model can't be used"],
     [{ text: "" }, "Something went wrong", undefined],
   ])("of the run %j is %s", (error, headline, details = error.text || undefined) => {
     const expected = headline === "Canceled" ? undefined : details;

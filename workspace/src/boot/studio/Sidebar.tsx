@@ -40,7 +40,7 @@ function StudioSidebar({ pageSlot }: SidebarProps) {
       }}
     >
       <header data-desktop-caption-inset>
-        {!pageSlot && <SidebarToggle />}
+        <SidebarToggle />
         <Wordmark />
         <span className="grow" />
         {!pageSlot && (

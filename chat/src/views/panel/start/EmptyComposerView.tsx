@@ -98,7 +98,7 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
             {bootstrapError}
           </p>
         )}
-        <ProjectSelector disabled={isBootstrapping} />
+        {!needsModel && <ProjectSelector disabled={isBootstrapping} />}
         {needsModel ? (
           <>
             <ModelNotice />

@@ -27,7 +27,12 @@ export const RUN_ERROR_PATTERNS: readonly RunErrorPattern[] = Object.freeze([
   { text: /^no model answers/i, headline: "The model can't be reached" },
   { text: /^this model has too little room/i, headline: "The model has too little room" },
   { text: /^the answer breaks off/i, headline: "The answer isn't complete" },
-  { text: /api key was rejected/i, headline: "Couldn't use that API key" },
+  { text: /api key was rejected|refused (?:the|your) key/i, headline: "Couldn't use that API key" },
+  { text: /has no credit left/i, headline: "No credit left with the provider" },
+  {
+    text: /doesn't offer this model|has no model “|can't use the studio's tools|^choose a model of/i,
+    headline: "That model can't be used",
+  },
   { text: /rate limited/i, headline: "The model is rate limited" },
   { text: /context window is full/i, headline: "This chat is too long" },
   { text: /not enabled for your .+ api key/i, headline: "That model isn't available" },
