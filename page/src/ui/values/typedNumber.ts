@@ -25,7 +25,7 @@ export function readTypedNumber(typed: number, typedUnit: string, { value, text,
   if (!units) return typed;
   const power = Math.round(Math.log10(value / Number(shown)));
   // Nothing tells of a zero how it is kept.
-  const shownAsKept = Number.isFinite(power) ? 10 ** power : shownUnit === "%" && max <= 1 ? 0.01 : 1;
+  const shownAsKept = Number.isFinite(power) ? 10 ** power : shownUnit === "%" && max <= 2 ? 0.01 : 1;
   const factor = units[typedUnit.toLowerCase()];
   if (factor) return (typed * factor * shownAsKept) / units[shownUnit];
   return typed < min || typed > max ? typed * shownAsKept : typed;

@@ -202,7 +202,7 @@ test("a typed number counts in the unit that is typed with it, and in the shown 
     [300, "ms", decay, 300],
     [-40, "", feedback, -0.4],
     [0.5, "%", feedback, 0.005],
-    [40, "", { ...feedback, value: 0, text: "0%" }, 0.4],
+    [40, "", { value: 0, text: "0%", min: 0, max: 2 }, 0.4],
     [5, "k", { value: 3, text: "3.0 dB", min: -24, max: 24 }, 5],
   ];
   for (const [typed, unit, shown, meant] of cases) {
