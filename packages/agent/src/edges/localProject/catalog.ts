@@ -1,3 +1,4 @@
+import type { WorkingGeneration } from "@corvane/project-ops";
 import { z } from "zod";
 import { channel, idSchema } from "../edge.ts";
 import type { EdgeInput } from "./argumentRules.ts";
@@ -31,6 +32,8 @@ export interface CreatedLocalProject {
 }
 
 export interface DuplicatedLocalProject extends CreatedLocalProject {
+  /** The source's working generation of which it is a copy. */
+  readonly sourceGeneration: WorkingGeneration;
   /** The names of the sounds that the copy can't play, since neither this device nor the hosted service has them. */
   readonly missingSounds?: readonly string[];
 }

@@ -142,7 +142,7 @@ async function advance(attempt: PublicationAttempt, finalizeWhenReady: boolean):
     const { finalizedRevision: revision, projectName } = status;
     return cutOverLocally("recovered_finalized", attempt, { revision, projectName });
   }
-  if (status.visibility === "visible") return joinPublished(attempt);
+  if (status.visibility === "visible") return joinPublished(projectId);
   if (status.state === "blocked" && status.blockingReason) return blockedByService(attempt, status.blockingReason);
   if (!(await areAssetsCloudReady(projectId, requiredAssetIds))) {
     const uploading = await toUploading(attempt);
@@ -157,24 +157,32 @@ async function advance(attempt: PublicationAttempt, finalizeWhenReady: boolean):
  * Another device has published this very project, as a copy of this one's home has it. From here on this device follows the
  * hosted service too. What only it has stays, as a project of its own.
  */
-async function joinPublished({ projectId, attemptId: earlierId }: PublicationAttempt): Promise<PublicationResult> {
+async function joinPublished(projectId: string): Promise<PublicationResult> {
   const bridge = requireLocalProjectBridge();
-  await cancelPublication(projectId, earlierId);
-  const { attempt } = await bridge.capturePublicationFence({ projectId, attemptId: crypto.randomUUID() });
-  const { fencedSnapshot, fencedWorkingGeneration } = attempt;
+  const captureFence = () => bridge.capturePublicationFence({ projectId, attemptId: crypto.randomUUID() });
+  await cancelPublication(projectId);
+  const { attempt } = await captureFence();
+  const { attemptId, fencedSnapshot } = attempt;
   const snapshot = await defaultSyncCloud.snapshot(projectId);
-  const isKnownThere = await leadsToCloudCopy(defaultSyncCloud, snapshot, fencedSnapshot, 0);
+  const published = { revision: snapshot.revision, snapshot };
+  if (await leadsToCloudCopy(defaultSyncCloud, snapshot, fencedSnapshot, 0)) {
+    return cutOverLocally("recovered_finalized", attempt, published);
+  }
   const name = localCopyName(fencedSnapshot.project.name);
-  const copy = isKnownThere ? null : await bridge.duplicateLocalProject({ sourceProjectId: projectId, name });
-  const result = await betweenEdits(projectId, async () => {
-    const state = await bridge.getProjectState(projectId);
-    if (state?.workingGeneration !== fencedWorkingGeneration) return null;
-    return cutOverLocally("recovered_finalized", attempt, { revision: snapshot.revision, snapshot });
+  const { catalog: localCopy, sourceGeneration } = await bridge.duplicateLocalProject({
+    sourceProjectId: projectId,
+    name,
   });
-  if (result) return copy ? { ...result, localCopy: copy.catalog } : result;
-  // What has been edited meanwhile may be of what the service lacks, and belongs to the copy.
-  if (copy) await bridge.archiveLocalProject(copy.catalog.projectId);
-  return joinPublished(attempt);
+  const result = await betweenEdits(projectId, async () => {
+    // What comes after the fence is put on top of the service's, which may lack what it changes. The copy has it up to here.
+    await bridge.cancelPublicationAttempt({ projectId, attemptId });
+    const { attempt: latest } = await captureFence();
+    if (latest.fencedWorkingGeneration !== sourceGeneration) return null;
+    return cutOverLocally("recovered_finalized", latest, published);
+  });
+  if (result) return { ...result, localCopy };
+  await bridge.archiveLocalProject(localCopy.projectId);
+  return joinPublished(projectId);
 }
 
 function betweenEdits<Result>(projectId: string, run: () => Promise<Result>): Promise<Result> {

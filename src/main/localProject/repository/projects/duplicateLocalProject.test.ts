@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { confirmedRevision, type ProjectOperation } from "@corvane/project-ops";
 import type { ProjectAssetReference } from "@corvane/sound-catalog";
 import { expect, it } from "vitest";
@@ -104,6 +105,20 @@ it("copies the project as it stands, unsent work included, with the files that a
     name: "Song Copy (2)",
     ownerUserId: "bob",
   });
+});
+
+it("has what was edited while its sounds were copied", async () => {
+  const store = openSong();
+  for (let number = 20; number < 40; number += 1) addFile(store, asset(number));
+  const copying = duplicateLocalProject(store, { sourceProjectId: PROJECT_ID, newProjectId: "mine" });
+  const folder = join(store.projectsBaseDir, "mine", "assets");
+  while (!existsSync(folder) || readdirSync(folder).length === 0) await setImmediate();
+  addFile(store, asset(40));
+  const ops: ProjectOperation[] = [{ type: "project.update", updates: { tempo: 90 } }];
+  const { state: source } = applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "edit", ops });
+  const { state, sourceGeneration } = await copying;
+  expect([state.workingSnapshot.project.tempo, sourceGeneration]).toEqual([90, source.workingGeneration]);
+  expect(listProjectAssets(store, "mine").map(({ assetId }) => assetId)).toContain(asset(40).assetId);
 });
 
 it("gives two copies made at the same time different names", async () => {

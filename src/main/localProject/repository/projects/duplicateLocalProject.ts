@@ -1,7 +1,7 @@
 import type { DuplicatedLocalProject } from "@corvane/agent";
-import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import { resolveProjectRoot } from "../../assetFiles/assetPaths.ts";
 import { bringMissingAssets } from "../assets/missingAssets.ts";
+import type { NewProjectAsset } from "../assets/newProjectAsset.ts";
 import { extractAssetIdsFromSnapshot } from "../assets/referencedAssets.ts";
 import { soundName } from "../assets/soundName.ts";
 import { getProjectState } from "../projectState.ts";
@@ -29,33 +29,40 @@ export async function duplicateLocalProject(
 ): Promise<DuplicatedLocalProject> {
   const { sourceProjectId } = input;
   const source = requireActiveCatalogEntry(store, sourceProjectId, "duplicate");
-  const wanted = readWorkingSnapshot(store, sourceProjectId);
   const projectId = generateLocalProjectId(input.newProjectId);
   const projectRoot = resolveProjectRoot(store.projectsBaseDir, projectId);
-  await bringMissingAssets(store, sourceProjectId, extractAssetIdsFromSnapshot(wanted));
+  const readSource = () => {
+    const state = getProjectState(store, sourceProjectId);
+    if (!state) throw new Error(`Project state not found for "${sourceProjectId}"`);
+    return state;
+  };
+  await bringMissingAssets(store, sourceProjectId, extractAssetIdsFromSnapshot(readSource().workingSnapshot));
 
-  // The project may have been edited while its sounds were on their way.
-  const snapshot = readWorkingSnapshot(store, sourceProjectId);
   return withNewProjectFolder(projectRoot, async () => {
-    const referencedAssetIds = new Set(extractAssetIdsFromSnapshot(snapshot));
-    const assets = await copyCollectedAssetsForDuplicate(store, sourceProjectId, projectId, referencedAssetIds);
-    const created = storeNewLocalProject(store, {
-      projectId,
-      requestedName: input.name ?? `${source.name} Copy`,
-      buildSnapshot: (name) => remapSnapshotProjectId(snapshot, projectId, name),
-      description: source.description,
-      ownerUserId: input.ownerUserId ?? source.ownerUserId,
-      assets,
-      now: Date.now(),
-    });
-    const copied = new Set(assets.map(({ asset_id }) => asset_id));
-    const missingSounds = [...referencedAssetIds].filter((id) => !copied.has(id)).map((id) => soundName(snapshot, id));
-    return { ...created, ...(missingSounds.length > 0 && { missingSounds }) };
+    const assets: NewProjectAsset[] = [];
+    for (;;) {
+      const { workingSnapshot: snapshot, workingGeneration: sourceGeneration } = readSource();
+      const referencedAssetIds = new Set(extractAssetIdsFromSnapshot(snapshot));
+      const copied = new Set(assets.map(({ asset_id }) => asset_id));
+      const isWanted = (id: string, isAttachment: boolean) =>
+        !copied.has(id) && (!isAttachment || referencedAssetIds.has(id));
+      assets.push(...(await copyCollectedAssetsForDuplicate(store, sourceProjectId, projectId, isWanted)));
+      // The project may have been edited while its sounds were copied, and play others by now.
+      if (readSource().workingGeneration !== sourceGeneration) continue;
+      const created = storeNewLocalProject(store, {
+        projectId,
+        requestedName: input.name ?? `${source.name} Copy`,
+        buildSnapshot: (name) => remapSnapshotProjectId(snapshot, projectId, name),
+        description: source.description,
+        ownerUserId: input.ownerUserId ?? source.ownerUserId,
+        assets,
+        now: Date.now(),
+      });
+      const present = new Set(assets.map(({ asset_id }) => asset_id));
+      const missingSounds = [...referencedAssetIds]
+        .filter((id) => !present.has(id))
+        .map((id) => soundName(snapshot, id));
+      return { ...created, sourceGeneration, ...(missingSounds.length > 0 && { missingSounds }) };
+    }
   });
-}
-
-function readWorkingSnapshot(store: LocalProjectStore, projectId: string): EngineProjectSnapshot {
-  const state = getProjectState(store, projectId);
-  if (!state) throw new Error(`Project state not found for "${projectId}"`);
-  return state.workingSnapshot;
 }

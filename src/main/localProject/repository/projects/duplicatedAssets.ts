@@ -21,13 +21,13 @@ export async function copyCollectedAssetsForDuplicate(
   store: LocalProjectStore,
   sourceProjectId: string,
   targetProjectId: string,
-  referencedAssetIds: ReadonlySet<string>,
+  isWanted: (assetId: string, isAttachment: boolean) => boolean,
 ): Promise<NewProjectAsset[]> {
   const sourceRoot = resolveProjectRoot(store.projectsBaseDir, sourceProjectId);
   const targetRoot = resolveProjectRoot(store.projectsBaseDir, targetProjectId);
   const copied: NewProjectAsset[] = [];
   for (const asset of listCollectedAssets(store, sourceProjectId)) {
-    if (asset.is_attachment && !referencedAssetIds.has(asset.asset_id)) continue;
+    if (!isWanted(asset.asset_id, asset.is_attachment === 1)) continue;
     const extension = inferExtensionFromPath(asset.local_relative_path);
     const file = [asset.asset_id, asset.content_hash, extension] as const;
     const sourcePath = resolveCollectedAssetPath(sourceRoot, ...file);
