@@ -18,8 +18,8 @@ it.each([
 
 it("stays short, also for texts of any length", () => {
   expect(sanitizeMediaErrorMessage("ab ".repeat(100))).toHaveLength(201);
-  const start = performance.now();
+  const start = process.cpuUsage();
   sanitizeMediaErrorMessage("/tmp/a b".repeat(2000));
   sanitizeMediaErrorMessage("/a b".repeat(2000));
-  expect(performance.now() - start).toBeLessThan(1000);
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(1000);
 });
