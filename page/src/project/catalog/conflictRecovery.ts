@@ -104,14 +104,18 @@ async function copyProject(
   if (ready) return ready;
   const ownerUserId = requireAuthenticatedUserId();
   const copy = await bridge.duplicateLocalProject({ sourceProjectId: projectId, name, ownerUserId });
-  const { catalog, missingSounds = [] } = copy;
+  const { catalog, missingSounds = [], sourceGeneration } = copy;
   keepLatestConflictCopy({
     projectId,
-    workingGeneration,
+    workingGeneration: sourceGeneration,
     copyId: catalog.projectId,
     missingSounds: [...missingSounds],
   });
-  return { project: projectStore.getState().adoptImportedProject(catalog), missingSounds, workingGeneration };
+  return {
+    project: projectStore.getState().adoptImportedProject(catalog),
+    missingSounds,
+    workingGeneration: sourceGeneration,
+  };
 }
 
 /** A copy that still holds what the conflicted project does isn't made again only since the way to it has failed. */
