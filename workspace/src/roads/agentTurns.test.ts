@@ -14,6 +14,7 @@ afterEach(async () => {
 it("keeps what the person has done when a step and then the turn of the agent are taken back", async () => {
   model = await startSongModel([
     ...writePart("Melody", "Tune", ["C4", "D4", "E4", "F4", "G4", "F4", "E4", "D4"]),
+    () => [call("ask_question", { questions: [{ id: "more", question: "Shall I write more?" }] })],
     () => "Here is a tune.",
     ...writePart("Bass", "Low part", ["C2", "G1", "C2", "G1"]),
     () => [call("edit_project", { updates: { tempo: 90 } })],
@@ -31,7 +32,13 @@ it("keeps what the person has done when a step and then the turn of the agent ar
     await page.keyboard.press("Enter");
     await studio.getByText(answer).waitFor();
   };
-  await ask("Write me a tune", "Here is a tune.");
+  await ask("Write me a tune", "Shall I write more?");
+  await studio.getByRole("button", { name: "Changes" }).click();
+  await studio.getByText("Your agent is still at work.").waitFor();
+  await studio.getByRole("button", { name: "Skip", exact: true }).click();
+  await studio.getByText("Here is a tune.").waitFor();
+  await studio.getByText("Latest turn", { exact: true }).waitFor();
+  await studio.getByRole("button", { name: "Workspace" }).click();
   await ask("Now a slower one, with a bass", "It has a bass now.");
   const tempo = studio.getByRole("textbox", { name: "Tempo in BPM" });
   await expect.poll(() => tempo.inputValue()).toBe("90");

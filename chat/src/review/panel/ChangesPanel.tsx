@@ -60,7 +60,7 @@ export function ChangesPanel() {
 
 function ProjectChanges({ projectId }: { readonly projectId: string | null }) {
   const review = useChangeReview(projectId);
-  const { turns, isLoading, error, pendingForce } = review;
+  const { turns, isLoading, pendingForce } = review;
   return (
     <div className="changes scroll" aria-busy={isLoading}>
       {isLoading && turns.length === 0 && (
@@ -68,7 +68,7 @@ function ProjectChanges({ projectId }: { readonly projectId: string | null }) {
           <Spinner size={16} />
         </p>
       )}
-      {turns.length > 0 ? <Turns review={review} /> : !isLoading && <NoChanges error={error} />}
+      {turns.length > 0 ? <Turns review={review} /> : !isLoading && <NoChanges review={review} />}
       {pendingForce && (
         <ForceRevertDialog
           entities={pendingForce.affectedEntities}
@@ -80,7 +80,7 @@ function ProjectChanges({ projectId }: { readonly projectId: string | null }) {
   );
 }
 
-function NoChanges({ error }: { readonly error: string | null }) {
+function NoChanges({ review: { error, isAgentAtWork } }: { readonly review: ChangeReview }) {
   // It isn't known that there are none.
   if (error) {
     return (
@@ -93,6 +93,7 @@ function NoChanges({ error }: { readonly error: string | null }) {
     <div className="empty">
       <h2>No changes yet</h2>
       <p>Edits your agent makes to tracks, clips and settings appear here, ready to compare and undo.</p>
+      {isAgentAtWork && <p>Your agent is still at work. What it has changed appears when it has finished.</p>}
     </div>
   );
 }

@@ -25,6 +25,8 @@ export interface ChangeReview {
   /** The newest first. */
   readonly turns: readonly AgentMutationTurn[];
   readonly isLoading: boolean;
+  /** What it has changed is listed once it has finished. */
+  readonly isAgentAtWork: boolean;
   /** A revert is on its way. */
   readonly isBusy: boolean;
   readonly error: string | null;
@@ -78,7 +80,7 @@ export function useChangeReview(projectId: string | null): ChangeReview {
   }, [read]);
 
   const changeCount = `${useConfirmedRevision()}:${useWorkingGeneration()}`;
-  const { runLedgerTerminalVersion } = useChatStreamCapacity();
+  const { runLedgerTerminalVersion, activeGenerationsForProject } = useChatStreamCapacity();
   // The list is another one after each change and each run. In a large song the store needs a while for it, in which the
   // user's next edit would have to wait.
   useEffect(() => {
@@ -121,6 +123,7 @@ export function useChangeReview(projectId: string | null): ChangeReview {
   return {
     turns,
     isLoading,
+    isAgentAtWork: projectId !== null && activeGenerationsForProject(projectId).length > 0,
     isBusy,
     error,
     hasForced,
