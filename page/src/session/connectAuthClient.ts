@@ -20,9 +20,23 @@ export async function connectAuthClient(
         : "This computer has no protected storage for your sign-in: you will sign in again at every start, which needs the network.";
       notify("warn", text);
     };
-    return createAuthClient({ backendUrl, backendAnonKey, secrets, onNotKept });
+    const onEnded = () => {
+      const text = "Your sign-in has ended. Your work is safe on this computer: sign in again to go on.";
+      notify("warn", text, undefined, nextSignIn(client));
+    };
+    const client = createAuthClient({ backendUrl, backendAnonKey, secrets, onNotKept, onEnded });
+    return client;
   } catch (error) {
     console.error("[AgentExperience] Failed to initialize", error);
     return null;
   }
 }
+
+const nextSignIn = (client: AuthClient): Promise<void> =>
+  new Promise((resolve) => {
+    const stop = client.onSessionChange((event) => {
+      if (event !== "signed-in") return;
+      stop();
+      resolve();
+    });
+  });

@@ -103,15 +103,18 @@ it("uses each refresh token once, and lets nobody back in who has signed out mea
   expect((await client.currentSession()).data).toBeNull();
 });
 
-it("ends a session that can't be renewed, and keeps one that only can't be renewed now", async () => {
-  const client = connect();
+it("ends a session that can't be renewed, says so, and keeps one that only can't be renewed now", async () => {
+  const onEnded = vi.fn();
+  const client = connect({ onEnded });
   await client.installSession(sessionNumber(0));
   refusal = { status: 500, body: "out of order" };
   expect((await client.refreshSession()).error?.message).toBe("The sign-in service refused the request (500).");
   expect((await client.currentSession()).data?.access_token).toBe("access 0");
+  expect(onEnded).not.toHaveBeenCalled();
   refusal = { status: 400, body: '{"error":"Invalid Refresh Token: Already Used"}' };
   expect((await client.refreshSession()).error?.message).toBe("Invalid Refresh Token: Already Used");
   expect(await client.currentSession()).toEqual({ data: null, error: null });
+  expect(onEnded).toHaveBeenCalledOnce();
 });
 
 it("renews a session by itself before it ends", async () => {

@@ -24,6 +24,8 @@ export interface AuthClientOptions {
   secrets: SecretStore;
   /** Told once: the next start of the studio will find nobody signed in. */
   onNotKept(reason: string): void;
+  /** The service has ended the session, not the user. */
+  onEnded?(): void;
 }
 
 /** What is kept beside the refresh token, so that the studio also knows its user where there is no network. */
@@ -44,7 +46,8 @@ function readKeptSession(text: string): AuthClientSession | null {
   }
 }
 
-export function createAuthClient({ backendUrl, backendAnonKey, secrets, onNotKept }: AuthClientOptions): AuthClient {
+export function createAuthClient(options: AuthClientOptions): AuthClient {
+  const { backendUrl, backendAnonKey, secrets, onNotKept, onEnded } = options;
   const changes = createEventChannel<{ event: AuthEvent; session: AuthClientSession | null }>("authSession");
   let session: AuthClientSession | null = null;
   let renewing: Promise<SessionAnswer> | null = null;
@@ -109,8 +112,10 @@ export function createAuthClient({ backendUrl, backendAnonKey, secrets, onNotKep
     // The user has signed out meanwhile, or somebody else in.
     if (session !== begun) return { data: session, error: null };
     if (answer.data) take("refreshed", answer.data);
-    else if (answer.error && isInvalidRefreshTokenError(answer.error)) take("signed-out", null);
-    else renewLater(RENEWAL_RETRY_MS);
+    else if (answer.error && isInvalidRefreshTokenError(answer.error)) {
+      take("signed-out", null);
+      onEnded?.();
+    } else renewLater(RENEWAL_RETRY_MS);
     return answer;
   }
 
