@@ -1,4 +1,5 @@
 import type { ServerResponse } from "node:http";
+import { TYPEFACE } from "../site/typeface.ts";
 import { newSecret } from "./secrets.ts";
 
 interface SignInFacts {
@@ -29,7 +30,7 @@ const pageText = (nonce: string, facts: string) => `<!doctype html>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
 <title>Sign in to Corvane Studio</title>
-<style nonce="${nonce}">
+<style nonce="${nonce}">${TYPEFACE}
   :root { color-scheme: light dark; --ink: light-dark(#1b1b1b, #f4f4f2); --ground: light-dark(#ebebe9, #11100f);
     --card: light-dark(#fff, #1d1c1a); --text-2: color-mix(in srgb, var(--ink) 78%, transparent); }
   body { margin: 0 auto; padding: 29vh 16px 16px; max-width: 340px; text-align: center; background: var(--ground);

@@ -1,5 +1,6 @@
 import type { ServerResponse } from "node:http";
 import { newSecret } from "../accounts/secrets.ts";
+import { TYPEFACE } from "./typeface.ts";
 
 export interface SitePage {
   readonly title: string;
@@ -45,7 +46,7 @@ const WORDMARK = `<svg class="wordmark" viewBox="0 0 216 53" role="img" aria-lab
 <path d="M77 40V28a11.5 11.5 0 0 1 10-11.6M95 16.5 105 39.5 115 16.5"/><circle cx="135" cy="28" r="12"/>
 <path d="M147 16.5V40M160 40V27a10 10 0 0 1 20 0V40M190.5 28H214A12 12 0 1 0 210.5 36.4"/></svg>`;
 
-const STYLE = `
+const STYLE = `${TYPEFACE}
   :root { color-scheme: light dark; --ink: light-dark(#1b1b1b, #f4f4f2); --ground: light-dark(#f7f7f5, #171615);
     --canvas: light-dark(#fff, #1d1c1a); --text-2: color-mix(in srgb, var(--ink) 78%, transparent);
     --text-3: color-mix(in srgb, var(--ink) 66%, transparent); --stroke: color-mix(in srgb, var(--ink) 10%, transparent);
