@@ -11,7 +11,7 @@ import { contentStart, isAt, lengthOf } from "../sync/carriedCuts.ts";
 import { windowBefore } from "../sync/carriedEnds.ts";
 import { deletedIds } from "../sync/keptWork.ts";
 import { placeOf } from "../sync/piecesInSteps.ts";
-import { haveSameContent, remadePartsSince } from "../sync/remadeParts.ts";
+import { findRemadeParts, haveSameContent } from "../sync/remadeParts.ts";
 
 /**
  * The plan for one step. A part that was cut off a clip stays where others have moved or changed it since: undone, the cut gives
@@ -30,13 +30,16 @@ export function planBesideParts(store: LocalProjectStore, step: HistoryRestoreRe
     live.clips,
     Object.keys(from).filter((id) => !to[id]),
   ).filter(isStaying);
-  const clips = Object.values(to).map((clip) => {
+  const isThere = (clip: ClipRecord) => !from[clip.id] && made.some((part) => shows(part, clip, tempo));
+  const clips = Object.values(to).flatMap((clip) => {
+    if (isThere(clip)) return [];
     const edit = from[clip.id] ? undefined : placeOf(store, live.projectId, step.clientOpIds?.[0]);
-    const remade = edit ? selectById(live.clips, remadePartsSince(store, edit.revision)(live, clip)) : [];
+    const remade = edit ? selectById(live.clips, findRemadeParts(store, live, clip, edit.revision)) : [];
     const parts = [...made, ...remade].filter((part) => isCutOff(part, clip, from[clip.id], tempo));
     return { ...clip, ...windowBefore(parts, clip, tempo) };
   });
-  if (clips.every((clip) => clip.lengthBeats === to[clip.id]!.lengthBeats)) return plan;
+  const isSame = (clip: ClipRecord) => clip.lengthBeats === to[clip.id]!.lengthBeats;
+  if (clips.length === Object.keys(to).length && clips.every(isSame)) return plan;
   const side = { clips: Object.fromEntries(indexById(clips)) };
   const [before, after] = isUndo ? [side, {}] : [{}, side];
   const beside = { ...basis, before: { ...basis.before, ...before }, after: { ...basis.after, ...after } };
@@ -45,7 +48,15 @@ export function planBesideParts(store: LocalProjectStore, step: HistoryRestoreRe
 
 /** Whether the part goes on with the clip's notes or sound behind what was left of that. */
 function isCutOff(part: ClipRecord, clip: ClipRecord, left: ClipRecord | undefined, tempo: ProjectTempo): boolean {
-  const end = left ? contentStart(left, tempo) + lengthOf(left, tempo) : -Infinity;
   const start = contentStart(part, tempo);
-  return (end < start || isAt(end, start)) && haveSameContent(part, clip);
+  return (!left || isUpTo(contentEnd(left, tempo), start)) && haveSameContent(part, clip);
 }
+
+/** Whether the part has all of the clip's notes or sound. */
+const shows = (part: ClipRecord, clip: ClipRecord, tempo: ProjectTempo): boolean =>
+  haveSameContent(part, clip) &&
+  isUpTo(contentStart(part, tempo), contentStart(clip, tempo)) &&
+  isUpTo(contentEnd(clip, tempo), contentEnd(part, tempo));
+
+const contentEnd = (clip: ClipRecord, tempo: ProjectTempo) => contentStart(clip, tempo) + lengthOf(clip, tempo);
+const isUpTo = (beat: number, other: number) => beat < other || isAt(beat, other);

@@ -93,7 +93,9 @@ export function findSamePieces(
   };
   for (const entry of entries) {
     const { ops, metadata } = entry;
-    for (const id of deletedIds(ops)) gone.add(id);
+    // What is joined to a clip that others have deleted stays.
+    const isJoined = !ops.some((op) => op.type === "clip.update" && !present(op.clipId));
+    for (const id of isJoined ? deletedIds(ops) : []) gone.add(id);
     for (const op of ops) {
       const piece = op.type === "clip.create" && !findClip(confirmed, op.clip.id) && findAgain(confirmed, op.clip);
       if (piece && !gone.has(piece.id)) same.set(op.clip.id, piece.id);

@@ -16,7 +16,7 @@ import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
 import { contentStart, isAt, lengthOf, originOf } from "./carriedCuts.ts";
 import { leaveTrack } from "./keptWork.ts";
-import { type FindRemadeParts, haveSameContent } from "./remadeParts.ts";
+import { haveSameContent } from "./remadeParts.ts";
 
 /**
  * Others have cut a clip with notes whose end is moved here: that is the end of the piece by now that has these notes. The
@@ -121,7 +121,6 @@ export function endAtCuts(
   ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
   piecesOf: (clipId: string) => readonly string[],
-  findRemade: FindRemadeParts,
 ): readonly ProjectOperation[] {
   const { tempo } = live.project;
   const deleted = ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : []));
@@ -142,7 +141,7 @@ export function endAtCuts(
       const hasSame = (each: ClipRecord) => (!!asset || isResolvedCommand(metadata)) && haveSameContent(each, whole);
       const isInPlace = (each: ClipRecord) =>
         each.trackId === trackId && isAt(each.startBeat, startIn(whole, each, tempo));
-      const elsewhere = isResolvedCommand(metadata) ? new Set([...deleted, ...findRemade(live, whole)]) : new Set();
+      const elsewhere = isResolvedCommand(metadata) ? new Set([...deleted, ...piecesOf(op.clip.id ?? "")]) : new Set();
       const parts = live.clips.filter((each) => hasSame(each) && (isInPlace(each) || elsewhere.has(each.id)));
       const kept = parts.filter((each) => !ops.some(isAbout(each)));
       const window = windowBefore(kept, whole, tempo);

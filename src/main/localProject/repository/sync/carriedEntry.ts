@@ -15,7 +15,6 @@ import { findDeletedPieces } from "./deletedPieces.ts";
 import { joinNotesOfOthers } from "./joinedNotes.ts";
 import { keepWorkOfOthers } from "./keptWork.ts";
 import { type LostCutOptions, leaveLostCuts } from "./lostCuts.ts";
-import type { FindRemadeParts } from "./remadeParts.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
 import { onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
 import { leaveTrimsOfJoined, type UncutPiece } from "./samePieces.ts";
@@ -25,7 +24,6 @@ export interface CarryOptions extends ReturnOptions, CopyOptions, LostCutOptions
   readonly policy: "strict" | "latest";
   /** The pieces that others have joined to the clip again, or to the one that it was cut off here. */
   readonly joinedTo: (clipId: string) => readonly UncutPiece[];
-  readonly findRemade: FindRemadeParts;
   /** Whether other waiting entries have to do with a clip. */
   readonly isUsed: (clipId: string) => boolean;
 }
@@ -72,7 +70,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const set = carrySettingsOver(live, { metadata, ops: notes });
   const trimmed = carryTrimsOver(live, set, metadata, options.piecesOf);
   const levelled = levelPiecesOfOthers(live, trimmed, metadata, options.piecesOf);
-  const settings = endAtCuts(live, levelled, metadata, options.piecesOf, options.findRemade);
+  const settings = endAtCuts(live, levelled, metadata, options.piecesOf);
   const lanes = carryLanesOver(live, { metadata, ops: settings }, options.deletedHere);
   const { policy, met } = options;
   const instrumentOptions = { policy, shown, met };

@@ -39,6 +39,7 @@ import {
   rebasePendingOperations,
 } from "./pendingRebase.ts";
 import { clearConflictContextWhenSettled, conflictOfReplay, persistConflict } from "./replayConflict.ts";
+import { mustLeaveShownPieces } from "./shownPieces.ts";
 import { mayMeetUndone } from "./undoneEntries.ts";
 
 interface ConfirmedAdvance {
@@ -123,6 +124,7 @@ const MUSTS = [
   mustKeepWork,
   mustCarryWindowsOver,
   mustLeaveMovedClips,
+  mustLeaveShownPieces,
 ];
 
 /**

@@ -50,7 +50,7 @@ import {
 } from "./cutPieces.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { usedClips } from "./lostCuts.ts";
-import { remadePartsSince } from "./remadeParts.ts";
+import { findRemadeParts } from "./remadeParts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips, withWholeClips, writtenClips } from "./returnedClips.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
@@ -147,9 +147,7 @@ export function rebasePendingOperations(
   const isJoined = goOnInUncutClips(store, confirmed, uncut, pending);
   if (leaveShownPieces(store, confirmed, pending) || isJoined) pending = loadPendingOperations(store, projectId);
   const laterClipsOf = clipsMadeSince(store);
-  const undoing = pending.filter(({ metadata }) => isResolvedCommand(metadata));
-  const joinedHere = deletedIds(undoing.flatMap(({ ops }) => ops));
-  const piecesUnseenBy = piecesCutSince(store, projectId, pending, former, joinedHere);
+  const piecesUnseenBy = piecesCutSince(store, confirmed, pending, former);
   const isShared = shareSamePieces(
     store,
     confirmed,
@@ -183,8 +181,13 @@ export function rebasePendingOperations(
   // Nobody has deleted a track that the service hasn't got yet.
   const undecided = locallyCreatedIds(conflictedOps);
   const isTold = ({ id }: SavedEntity) => !undecided.has(id);
-  const isLost = ({ entry }: { readonly entry: LocalProjectOperation }) =>
-    !isBackWith(saved, entry.ops) && (!former || entry.ops.some(lacksWhatIsIn(former.workingSnapshot, confirmed)));
+  const isLost = ({ entry: { ops } }: { readonly entry: LocalProjectOperation }) =>
+    !isBackWith(saved, ops) &&
+    ops.flatMap(targetsOf).some((target) => {
+      // What the user has deleted since is missed by nobody, unless it is back in another clip.
+      const isMissed = !former || exists(former.workingSnapshot, target) || uncut.has(target.id);
+      return isMissed && !exists(confirmed, target);
+    });
   const { kept = [], lost = [] } = Object.groupBy(dropped, (each) => (isLost(each) ? "lost" : "kept"));
   const news: RebaseNews = {
     ...NO_REBASE_NEWS,
@@ -203,10 +206,6 @@ export function rebasePendingOperations(
 }
 
 const idOf = ({ id, clientOpId = id }: LocalProjectOperation): string => clientOpId;
-
-/** Nothing is lost of what the user has deleted since, and others have as well. */
-const lacksWhatIsIn = (former: EngineProjectSnapshot, confirmed: EngineProjectSnapshot) => (op: ProjectOperation) =>
-  targetsOf(op).some((target) => exists(former, target) && !exists(confirmed, target));
 
 /** A track comes back as it was last seen here: armed for the take that it comes back for, and with its new effects. */
 function isBackWith(saved: readonly SavedWork[], ops: readonly ProjectOperation[]): boolean {
@@ -228,32 +227,44 @@ function clipsMadeSince(store: LocalProjectStore): (entry: LocalProjectOperation
   };
 }
 
-/** The pieces of a clip that others have cut since an entry was made, also off those of its own that are `joined` to it again. */
+/**
+ * The pieces of a clip that others have cut since an entry was made, also off those that an undo before it joins again, and those
+ * of which nothing tells but what they hold.
+ */
 function piecesCutSince(
   store: LocalProjectStore,
-  projectId: string,
+  confirmed: EngineProjectSnapshot,
   pending: readonly LocalProjectOperation[],
   former: PendingRebaseOptions["former"],
-  joined: ReadonlySet<string> = new Set(),
 ): (entry: LocalProjectOperation) => (clipId: string) => readonly string[] {
+  const { projectId } = confirmed;
   let pieces: readonly ConfirmedPiece[] | undefined;
   let ownPieces: readonly CutPiece[] = [];
   let joinedPieces: readonly CutPiece[] = [];
-  return ({ baseRevision }) =>
+  const undoing = pending.filter(({ metadata }) => isResolvedCommand(metadata));
+  const undoneAt = new Map(
+    undoing.flatMap(({ ops, localSequence }) => [...deletedIds(ops)].map((id) => [id, localSequence])),
+  );
+  const creations = undoing.flatMap(({ ops }) => ops.filter((op) => op.type === "clip.create"));
+  const returning = new Map(creations.map(({ clip }) => [clip.id, clip]));
+  return ({ baseRevision, localSequence }) =>
     (clipId) => {
       if (!pieces) {
         const revision = Math.min(...pending.map((entry) => entry.baseRevision));
         pieces = piecesOfOthersSince(store, projectId, revision);
         ownPieces = [...ownPiecesSince(store, projectId, revision), ...piecesIn(pending.flatMap(({ ops }) => ops))];
-        joinedPieces = ownPieces.filter(({ id }) => joined.has(id));
+        joinedPieces = ownPieces.filter(({ id }) => undoneAt.has(id));
       }
       const isUnseen = ({ id, revision }: ConfirmedPiece) =>
         revision > baseRevision || (former !== undefined && !findClip(former.workingSnapshot, id));
       const unseen = pieces.filter(isUnseen);
+      const joined = joinedPieces.filter(({ id }) => undoneAt.get(id)! < localSequence);
       // Others have cut a piece that was made here in the clip that it comes from.
       const sources = [...withSourcesIn([clipId], ownPieces)];
-      const found = new Set(sources.flatMap((id) => piecesOf(id, [...joinedPieces, ...unseen])));
-      return [...found.difference(new Set(joinedPieces.map(({ id }) => id)))];
+      const found = sources.flatMap((id) => piecesOf(id, [...joined, ...unseen]));
+      const back = returning.get(clipId);
+      const remade = back ? findRemadeParts(store, confirmed, back, baseRevision) : [];
+      return [...new Set([...found, ...remade])];
     };
 }
 
@@ -272,7 +283,7 @@ function tryPending(
   const appliedOps = new Map<string, readonly ProjectOperation[]>();
   const met = new Map<string, MetInstrument>();
   const conflictedOps = unsettledOps(store, projectId, ["conflict"]);
-  const piecesUnseenBy = piecesCutSince(store, projectId, pending, former);
+  const piecesUnseenBy = piecesCutSince(store, confirmed, pending, former);
   const cutSince = (clipId: string) => pending.flatMap((entry) => piecesUnseenBy(entry)(clipId));
   const ownCuts = piecesIn(pending.flatMap(({ ops }) => ops));
   const ownPieces = new Set(ownCuts.map(({ id }) => id));
@@ -330,7 +341,6 @@ function tryPending(
         policy,
         laterClips: laterClipsOf(entry),
         piecesOf: piecesUnseenBy(entry),
-        findRemade: remadePartsSince(store, entry.baseRevision),
         isUsed: (clipId) => pending.some((other) => other !== entry && JSON.stringify(other.ops).includes(clipId)),
       });
       carried.set(entry.id, own);

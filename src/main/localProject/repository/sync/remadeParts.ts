@@ -4,34 +4,38 @@ import type { LocalProjectStore } from "../store.ts";
 import { contentStart, isAt, lengthOf } from "./carriedCuts.ts";
 import { linesOf } from "./carriedNotes.ts";
 
-type Content = Pick<ClipRecord, "lengthBeats" | "contentOffsetBeats" | "audioState" | "asset" | "ravoscript">;
-
-/** The ids of the clips that are parts of one that comes back. */
-export type FindRemadeParts = (live: EngineProjectSnapshot, whole: Content) => readonly string[];
+type Content = Partial<Pick<ClipRecord, "asset" | "ravoscript">>;
+type Whole = Content & Partial<Pick<ClipRecord, "lengthBeats" | "contentOffsetBeats" | "audioState">>;
 
 /**
  * Who cuts a clip that others delete meanwhile keeps its part: that is made of what it held, and nothing tells what it was cut
- * off. It is new since the revision, and no copy: that would have its original beside it.
+ * off. Answers such parts of a clip that comes back, by their ids. They are new since the revision, and no copies: those would
+ * have their original beside them.
  */
-export function remadePartsSince(store: LocalProjectStore, revision: number): FindRemadeParts {
-  return (live, whole) => {
-    const { tempo } = live.project;
-    const [start, length] = [contentStart(whole, tempo), lengthOf(whole, tempo)];
-    const parts = live.clips.filter((clip) => {
-      const beats = contentStart(clip, tempo) - start;
-      return beats > 0 && !isAt(beats, 0) && beats < length && haveSameContent(clip, whole);
-    });
-    const isCopy = (part: ClipRecord) =>
-      parts.some((other) => other !== part && isAt(contentStart(other, tempo), contentStart(part, tempo)));
-    const ids = parts.filter((part) => !isCopy(part)).map(({ id }) => id);
-    return ids.filter((id) => isNewSince(store, live.projectId, revision, id));
-  };
+export function findRemadeParts(
+  store: LocalProjectStore,
+  live: EngineProjectSnapshot,
+  whole: Whole,
+  revision: number,
+): readonly string[] {
+  const { tempo } = live.project;
+  const { lengthBeats = 0, contentOffsetBeats = 0, audioState } = whole;
+  const window = { lengthBeats, contentOffsetBeats, audioState };
+  const [start, length] = [contentStart(window, tempo), lengthOf(window, tempo)];
+  const parts = live.clips.filter((clip) => {
+    const beats = contentStart(clip, tempo) - start;
+    return beats > 0 && !isAt(beats, 0) && beats < length && haveSameContent(clip, whole);
+  });
+  const isCopy = (part: ClipRecord) =>
+    parts.some((other) => other !== part && isAt(contentStart(other, tempo), contentStart(part, tempo)));
+  const ids = parts.filter((part) => !isCopy(part)).map(({ id }) => id);
+  return ids.filter((id) => isNewSince(store, live.projectId, revision, id));
 }
 
 /** Whether both play the same sound, or have notes in common. */
-export function haveSameContent(one: Pick<Content, "asset" | "ravoscript">, other: typeof one): boolean {
+export function haveSameContent(one: Content, other: Content): boolean {
   if (one.asset || other.asset) return one.asset?.assetId === other.asset?.assetId;
-  return !new Set(linesOf(one.ravoscript)).isDisjointFrom(new Set(linesOf(other.ravoscript)));
+  return !new Set(linesOf(one.ravoscript ?? "")).isDisjointFrom(new Set(linesOf(other.ravoscript ?? "")));
 }
 
 /** Whether the first that the log tells of a clip is that others have made it. */

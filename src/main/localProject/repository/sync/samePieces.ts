@@ -269,7 +269,10 @@ function asResize(op: ProjectOperation, tempo: ProjectTempo): OperationOf<"clip.
   };
 }
 
-/** By what they show of their notes or their sound: another tempo lays the parts of a sound elsewhere. */
+/**
+ * By what they show of their notes or their sound: another tempo lays the parts of a sound elsewhere. A clip without an `earlier`
+ * state has come back.
+ */
 export function hasGrownOver(
   clip: ClipRecord,
   piece: ClipRecord,
@@ -278,15 +281,15 @@ export function hasGrownOver(
 ): boolean {
   const endOf = (each: ClipRecord) => contentStart(each, tempo) + lengthOf(each, tempo);
   const isUpTo = (beat: number, other: number) => beat < other || isAt(beat, other);
+  const isBeside = (each: ClipRecord) => isAt(originOf(each, tempo), originOf(piece, tempo));
+  const [start, end] = [contentStart(piece, tempo), endOf(piece)];
   return (
-    earlier !== undefined &&
     clip.asset?.assetId === piece.asset?.assetId &&
     clip.trackId === piece.trackId &&
-    (piece.asset
-      ? clip.startBeat < piece.startBeat
-      : [earlier, clip].every((each) => isAt(originOf(each, tempo), originOf(piece, tempo)))) &&
-    isUpTo(endOf(earlier), contentStart(piece, tempo)) &&
-    isUpTo(endOf(piece), endOf(clip))
+    (piece.asset && earlier ? clip.startBeat < piece.startBeat : [earlier ?? clip, clip].every(isBeside)) &&
+    // Another one in the same place is no clip off which the piece was cut.
+    (earlier ? isUpTo(endOf(earlier), start) : !isUpTo(start, contentStart(clip, tempo))) &&
+    isUpTo(end, endOf(clip))
   );
 }
 

@@ -6,31 +6,37 @@ import {
   findClip,
   type HistoryStepBasis,
   type ProjectOperation,
+  type ProjectTempo,
+  selectById,
   valuesEqual,
 } from "@corvane/project-ops";
-import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { type LocalMutationReceipt, readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { withoutClips } from "../edits/lostSounds.ts";
 import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { lengthOf, originOf, soundSettings } from "./carriedCuts.ts";
+import { contentStart, isAt, lengthOf, originOf, soundSettings } from "./carriedCuts.ts";
 import { isAbout } from "./carriedEnds.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
+import { haveSameContent } from "./remadeParts.ts";
 import { rewriteEntry } from "./rewrittenEntries.ts";
 
 // Somebody takes the deletion of a piece back that others have joined to its clip again: all of it is there already, and would
 // sound twice.
 
-/** The clip that shows all that the piece would, where it would: it begins earlier, since the piece was cut off it. */
+/** The clip that shows all that the piece would, where it would. An empty one is shown only by a clip off which it was cut. */
 export function findShowing({ clips, project }: EngineProjectSnapshot, piece: ClipRecord): ClipRecord | undefined {
   const { tempo } = project;
   const endOf = (clip: ClipRecord) => clip.startBeat + lengthOf(clip, tempo);
   const origin = originOf(piece, tempo);
+  const isHeard = piece.asset !== undefined || linesOf(piece.ravoscript).length > 0;
+  const latest = piece.startBeat + (isHeard ? 1 : -1) * AUDIO_CLIP_BEAT_EPSILON;
   return clips.find(
     (clip) =>
       clip.trackId === piece.trackId &&
       clip.asset?.assetId === piece.asset?.assetId &&
-      clip.startBeat < piece.startBeat - AUDIO_CLIP_BEAT_EPSILON &&
+      clip.id !== piece.id &&
+      clip.startBeat < latest &&
       endOf(clip) > endOf(piece) - AUDIO_CLIP_BEAT_EPSILON &&
       Math.abs(originOf(clip, tempo) - origin) < AUDIO_CLIP_BEAT_EPSILON &&
       valuesEqual(soundSettings(clip), soundSettings(piece)) &&
@@ -74,7 +80,9 @@ export function leaveShownPieces(
       const made = op.type === "clip.create" ? receipt.revert.afterSnapshots.clips[op.clip.id] : undefined;
       if (op.type !== "clip.create" || !made || findClip(confirmed, made.id)) return [op];
       const piece = { ...made, ...op.clip };
-      const showing = findShowing(confirmed, piece);
+      const showing =
+        findShowing(confirmed, piece) ??
+        (isResolvedCommand(metadata) ? undefined : findCutClip(confirmed, piece, receipt));
       if (!showing || ops.some(isAbout(showing))) return [op];
       const [earlier, later] = [pending.slice(0, place), pending.slice(place + 1)].map((entries) =>
         entries.flatMap((each) => each.ops),
@@ -88,7 +96,7 @@ export function leaveShownPieces(
       if (!isNeeded) return [];
       const others = cutAgain.get(showing) ?? [];
       cutAgain.set(showing, [...others, piece]);
-      return [cutOff([showing, ...others], piece)];
+      return [cutOff([showing, ...others], piece, confirmed.project.tempo)];
     });
     if (valuesEqual(rest, ops)) return false;
     rewriteEntry(store, id, rest.length > 0 ? rest : [leaveTrack(confirmed.tracks[0]!.id)]);
@@ -97,12 +105,49 @@ export function leaveShownPieces(
   return isFound.includes(true);
 }
 
+/** Whether others have brought a clip back of which a waiting operation makes a part anew. */
+export function mustLeaveShownPieces(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  operations: readonly ProjectOperation[],
+): boolean {
+  const made = operations.flatMap((op) => (op.type === "clip.create" ? op.clip : []));
+  if (made.length === 0) return false;
+  const known = new Set(before.clips.map(({ id }) => id));
+  return after.clips.some((clip) => !known.has(clip.id) && made.some((piece) => haveSameContent(piece, clip)));
+}
+
 /** Whether it does more with the clip than writing in it. */
 const isPlacing = (clip: ClipRecord) => (op: ProjectOperation) => isAbout(clip)(op) && !notesWrittenBy(op);
 
+/** The clip off which an entry has cut the piece, where others have brought all of it back elsewhere since. */
+function findCutClip(
+  confirmed: EngineProjectSnapshot,
+  piece: ClipRecord,
+  { revert: { beforeSnapshots, afterSnapshots } }: LocalMutationReceipt,
+): ClipRecord | undefined {
+  const { tempo } = confirmed.project;
+  const endOf = (clip: ClipRecord) => contentStart(clip, tempo) + lengthOf(clip, tempo);
+  const isUpTo = (beat: number, other: number) => beat < other || isAt(beat, other);
+  const start = contentStart(piece, tempo);
+  const isCutThere = ({ id }: ClipRecord) => {
+    const left = afterSnapshots.clips[id];
+    return id !== piece.id && (!left || isUpTo(endOf(left), start));
+  };
+  const sources = Object.values(beforeSnapshots.clips).filter(isCutThere);
+  return selectById(
+    confirmed.clips,
+    sources.map(({ id }) => id),
+  ).find(
+    (clip) => haveSameContent(clip, piece) && contentStart(clip, tempo) < start && isUpTo(endOf(piece), endOf(clip)),
+  );
+}
+
 /** Off the part of the clip that lies before it. */
-function cutOff(parts: readonly ClipRecord[], { id, name, startBeat }: ClipRecord): ProjectOperation {
-  const before = parts.filter((part) => part.startBeat < startBeat);
-  const last = before.reduce((one, other) => (other.startBeat > one.startBeat ? other : one));
-  return { type: "clip.split", clipId: last.id, splitBeat: startBeat, createdClipId: id, rightClipName: name };
+function cutOff(parts: readonly ClipRecord[], piece: ClipRecord, tempo: ProjectTempo): ProjectOperation {
+  const start = contentStart(piece, tempo);
+  const before = parts.filter((part) => contentStart(part, tempo) < start);
+  const last = before.reduce((one, other) => (contentStart(other, tempo) > contentStart(one, tempo) ? other : one));
+  const splitBeat = originOf(last, tempo) + start;
+  return { type: "clip.split", clipId: last.id, splitBeat, createdClipId: piece.id, rightClipName: piece.name };
 }

@@ -20,7 +20,7 @@ import { bringInStep, connectDevices, keepLocal, type SyncedDevice } from "../..
 const SECONDS = [0, 1, 2, 3, 4, 5, 6, 7];
 
 const recording = (number: number, startBeat: number): ClipRecord => {
-  const asset = testAsset(number, { durationSeconds: SECONDS.length });
+  const asset = testAsset(100 + number, { durationSeconds: SECONDS.length });
   const place = { startBeat, lengthBeats: 2 * SECONDS.length };
   const clip = testAudioClip(number, { id: testId(number), name: `Take ${number}`, ...place, asset });
   return { ...clip, audioState: { ...clip.audioState!, sourceDurationSeconds: SECONDS.length } };
@@ -410,6 +410,79 @@ it.each<[string, Story]>([
     ],
   ],
   [
+    "one takes back that its front was cut off, and the other has cut the front off behind that",
+    [
+      [0, cutFrontOff(VERSE, 2, END)],
+      [0, send],
+      [1, catchUp],
+      [1, cutFrontOff(END, 6, OTHER_END)],
+      [0, undo],
+    ],
+  ],
+  [
+    "one deletes it, brings it back and cuts it, and the other has cut its front off in that place",
+    [
+      [1, remove(VERSE)],
+      [0, cutFrontOff(VERSE, 2, END)],
+      [1, send],
+      [1, undo],
+      [1, cut(VERSE, 2, OTHER_END)],
+      [1, trimFront(OTHER_END, 4)],
+    ],
+  ],
+  [
+    "one takes back that its front was cut off, and the other has moved it and cut that front",
+    [
+      [0, move(VERSE, 60)],
+      [1, cutFrontOff(VERSE, 6, END)],
+      [1, send],
+      [0, cut(VERSE, 64, OTHER_END)],
+      [1, undo],
+    ],
+  ],
+  [
+    "one takes back that its front was cut off, and cuts it off later, and the other has cut it before both",
+    [
+      [1, cutFrontOff(VERSE, 4, END)],
+      [0, cut(VERSE, 2, OTHER_END)],
+      [1, send],
+      [1, undo],
+      [1, cutFrontOff(VERSE, 6, LAST_END)],
+    ],
+  ],
+  [
+    "one undoes a cut and cuts the front off there, and the other has cut it off before that",
+    [
+      [1, cut(VERSE, 4, END)],
+      [1, undo],
+      [0, cutFrontOff(VERSE, 2, OTHER_END)],
+      [1, cutFrontOff(VERSE, 4, LAST_END)],
+      [1, send],
+    ],
+  ],
+  [
+    "one deletes the end and brings it back, and the other has trimmed off all but that",
+    [
+      [1, trimFront(VERSE, 2)],
+      [0, cut(VERSE, 2, END)],
+      [1, send],
+      [0, remove(END)],
+      [0, catchUp],
+      [0, undo],
+    ],
+  ],
+  [
+    "one cuts its front off again after an undo, and the other has trimmed it",
+    [
+      [1, cutFrontOff(VERSE, 8, END)],
+      [1, undo],
+      [0, trimFront(VERSE, 2)],
+      [0, send],
+      [1, catchUp],
+      [1, redo],
+    ],
+  ],
+  [
     "one undoes a cut, cuts it later and trims the end, and the other has made that cut as well",
     [
       [1, cut(VERSE, 6, END)],
@@ -424,18 +497,22 @@ it.each<[string, Story]>([
   tell(openStores(), story, ({ isInConflict }) => expect(isInConflict).toBe(false));
 });
 
-it("says nothing when all of an undo was done but what others had done as well", () => {
+it.each<[string, Step, Step, number]>([
+  ["nothing when others have deleted what an undo was to delete", remove(END), undo, 0],
+  ["that a deletion wasn't made when others have undone the cut of that end", undo, remove(END), 1],
+])("says %s", (_, theirs, mine, count) => {
   const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [recording(11, 0)] });
   const { devices } = connectDevices(openStores(), seed);
-  const [here, there] = devices as [SyncedDevice, SyncedDevice];
-  cut(VERSE, 8, END)(here);
+  const [first, second] = devices as [SyncedDevice, SyncedDevice];
+  cut(VERSE, 8, END)(first);
   bringInStep(devices);
-  remove(END)(there);
+  const [here, there] = mine === undo ? [first, second] : [second, first];
+  theirs(there);
   there.send();
-  undo(here);
+  mine(here);
   bringInStep(devices);
   expect(heard(there.state.workingSnapshot)).toHaveLength(SECONDS.length);
-  expect(here.news.flatMap(({ droppedOperations = [] }) => droppedOperations)).toEqual([]);
+  expect(here.news.flatMap(({ droppedOperations = [] }) => droppedOperations)).toHaveLength(count);
 });
 
 const edits: fc.Arbitrary<Step> = fc
