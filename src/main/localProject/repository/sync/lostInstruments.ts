@@ -10,8 +10,8 @@ import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { choosesInstrument, replacedInstrument } from "./carriedInstruments.ts";
 
-/** Whoever has chosen an instrument longer ago leaves it to others by now. */
-const RECENT_MS = 24 * 60 * 60 * 1000;
+/** What was chosen longer ago is more likely to have been replaced on purpose, perhaps by the same person. */
+const RECENT_MS = 60 * 60 * 1000;
 
 /** The instruments that were chosen here, and in whose place others have just put theirs. */
 export function findLostInstruments(
