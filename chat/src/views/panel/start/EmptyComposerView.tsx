@@ -98,7 +98,7 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
             {bootstrapError}
           </p>
         )}
-        {!needsModel && <ProjectSelector disabled={isBootstrapping} />}
+        <ProjectSelector disabled={isBootstrapping} />
         {needsModel ? (
           <>
             <ModelNotice />
