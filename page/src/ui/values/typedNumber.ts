@@ -1,4 +1,4 @@
-import { splitValueUnit } from "./ValueWithUnit.tsx";
+import { splitTrailingUnit } from "./ValueWithUnit.tsx";
 
 const UNITS: readonly Readonly<Record<string, number>>[] = [
   { "%": 0.01 },
@@ -19,7 +19,7 @@ interface ShownValue {
  * lie outside of the range: who sees 33% types 40 for more of it, and not 0.4, and all there is would be a loud surprise.
  */
 export function readTypedNumber(typed: number, typedUnit: string, { value, text, min, max }: ShownValue): number {
-  const [shown, unit] = splitValueUnit(text);
+  const [shown, unit] = splitTrailingUnit(text);
   const shownUnit = unit.trim().toLowerCase();
   const units = UNITS.find((one) => shownUnit in one);
   if (!units) return typed;

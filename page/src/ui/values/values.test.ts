@@ -187,6 +187,7 @@ test("an action that can't be used says why", () => {
 test("a typed number counts in the unit that is typed with it, and in the shown one where the value's own can't be meant", () => {
   const cutoff = { value: 440, text: "440 Hz", min: 20, max: 20_000 };
   const open = { ...cutoff, value: 5000, text: "5.0 kHz" };
+  const damping = { value: 6000, text: "6k", min: 500, max: 16_000 };
   const attack = { value: 0.0104, text: "10 ms", min: 0.0001, max: 1 };
   const decay = { value: 2500, text: "2.5 s", min: 0, max: 20_000 };
   const feedback = { value: -0.333, text: "-33%", min: -0.95, max: 0.95 };
@@ -195,6 +196,8 @@ test("a typed number counts in the unit that is typed with it, and in the shown 
     [5, "kHz", open, 5000],
     [800, "", open, 800],
     [8, "", open, 8000],
+    [8, "", damping, 8000],
+    [8, "k", damping, 8000],
     [20, "ms", attack, 0.02],
     [20, "", attack, 0.02],
     [0.5, "s", attack, 0.5],
