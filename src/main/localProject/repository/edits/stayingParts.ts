@@ -7,7 +7,7 @@ import {
   selectById,
 } from "@corvane/project-ops";
 import type { LocalProjectStore } from "../store.ts";
-import { contentStart, isAt, lengthOf } from "../sync/carriedCuts.ts";
+import { contentStart, isAt, lengthOf, originOf } from "../sync/carriedCuts.ts";
 import { windowBefore } from "../sync/carriedEnds.ts";
 import { deletedIds } from "../sync/keptWork.ts";
 import { placeOf } from "../sync/piecesInSteps.ts";
@@ -35,7 +35,10 @@ export function planBesideParts(store: LocalProjectStore, step: HistoryRestoreRe
     if (isThere(clip)) return [];
     const edit = from[clip.id] ? undefined : placeOf(store, live.projectId, step.clientOpIds?.[0]);
     const remade = edit ? selectById(live.clips, findRemadeParts(store, live, clip, edit.revision)) : [];
-    const parts = [...made, ...remade].filter((part) => isCutOff(part, clip, from[clip.id], tempo));
+    const isInPlace = (part: ClipRecord) =>
+      part.trackId === clip.trackId && isAt(originOf(part, tempo), originOf(clip, tempo));
+    const standing = from[clip.id] ? [] : Object.values(to).filter((part) => from[part.id] && isInPlace(part));
+    const parts = [...made, ...remade, ...standing].filter((part) => isCutOff(part, clip, from[clip.id], tempo));
     return { ...clip, ...windowBefore(parts, clip, tempo) };
   });
   const isSame = (clip: ClipRecord) => clip.lengthBeats === to[clip.id]!.lengthBeats;

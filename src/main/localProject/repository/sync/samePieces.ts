@@ -21,6 +21,7 @@ import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { afterOps, contentStart, findSamePieces, isAt, lengthOf, type OthersCuts, originOf } from "./carriedCuts.ts";
+import { movesEnd } from "./carriedEnds.ts";
 import { readNotesMade } from "./carriedNotes.ts";
 import { allConfirmedPieces, showSamePart, withSources } from "./cutPieces.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
@@ -149,15 +150,17 @@ export function goOnInUncutClips(
   let reached = confirmed;
   const entries = pending.map((entry) => {
     const found = reached;
-    reached = afterOps(found, entry.ops);
+    // A trim that waits was made before others have joined the pieces.
+    reached = afterOps(
+      found,
+      entry.ops.filter((op) => !movesEnd(op)),
+    );
     const again = (clipId: string) => cutAgain(found, clipId, withSources([clipId], waiting), joined, deleted);
     return inUncutClips(store, confirmed, entry, joined, again);
   });
   const written = new Set(entries.flatMap(({ ops }) => ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? [])));
   const same = [...joined].flatMap(([id, { clipId }]) =>
-    written.has(id) && isOnlyWritten(id, clipId, entries) && !isDeletedBefore(id, clipId, entries)
-      ? [[id, clipId] as const]
-      : [],
+    written.has(id) && isOnlyWritten(id, clipId, entries) ? [[id, clipId] as const] : [],
   );
   for (const [piece, clip] of same) store.samePieces.set(piece, clip);
   goOnInPieces(store, confirmed.projectId, new Map(same));
@@ -298,13 +301,6 @@ function isOnlyWritten(pieceId: string, clipId: string, pending: readonly LocalP
     const own = ops.filter((op) => JSON.stringify(op).includes(pieceId));
     return own.length === 0 || (own.every(writesOnlyNotes) && !JSON.stringify([ops, metadata]).includes(clipId));
   });
-}
-
-/** Whoever deletes the front and then writes in the end wants only the end. */
-function isDeletedBefore(pieceId: string, clipId: string, pending: readonly LocalProjectOperation[]): boolean {
-  const ops = pending.flatMap((entry) => entry.ops);
-  const deletion = ops.findIndex((op) => op.type === "clip.delete" && op.clipId === clipId);
-  return deletion >= 0 && deletion < ops.findIndex((op) => notesWrittenBy(op)?.clipId === pieceId);
 }
 
 const writesOnlyNotes = (op: ProjectOperation) =>

@@ -24,19 +24,28 @@ import { rewriteEntry } from "./rewrittenEntries.ts";
 // Somebody takes the deletion of a piece back that others have joined to its clip again: all of it is there already, and would
 // sound twice.
 
-/** The clip that shows all that the piece would, where it would. An empty one is shown only by a clip off which it was cut. */
-export function findShowing({ clips, project }: EngineProjectSnapshot, piece: ClipRecord): ClipRecord | undefined {
-  const { tempo } = project;
+/** The clip that shows all that the piece would, where it would: it begins earlier, since the piece was cut off it. */
+export const findShowing = (snapshot: EngineProjectSnapshot, piece: ClipRecord): ClipRecord | undefined =>
+  findShowingFrom(snapshot, piece, piece.startBeat - AUDIO_CLIP_BEAT_EPSILON);
+
+/** The same where others have trimmed off all that lay before the piece. An empty clip shows nothing. */
+function findTrimmed(snapshot: EngineProjectSnapshot, piece: ClipRecord): ClipRecord | undefined {
+  const isHeard = piece.asset !== undefined || linesOf(piece.ravoscript).length > 0;
+  return isHeard ? findShowingFrom(snapshot, piece, piece.startBeat + AUDIO_CLIP_BEAT_EPSILON) : undefined;
+}
+
+function findShowingFrom(
+  { clips, project: { tempo } }: EngineProjectSnapshot,
+  piece: ClipRecord,
+  latestBeat: number,
+): ClipRecord | undefined {
   const endOf = (clip: ClipRecord) => clip.startBeat + lengthOf(clip, tempo);
   const origin = originOf(piece, tempo);
-  const isHeard = piece.asset !== undefined || linesOf(piece.ravoscript).length > 0;
-  const latest = piece.startBeat + (isHeard ? 1 : -1) * AUDIO_CLIP_BEAT_EPSILON;
   return clips.find(
     (clip) =>
       clip.trackId === piece.trackId &&
       clip.asset?.assetId === piece.asset?.assetId &&
-      clip.id !== piece.id &&
-      clip.startBeat < latest &&
+      clip.startBeat < latestBeat &&
       endOf(clip) > endOf(piece) - AUDIO_CLIP_BEAT_EPSILON &&
       Math.abs(originOf(clip, tempo) - origin) < AUDIO_CLIP_BEAT_EPSILON &&
       valuesEqual(soundSettings(clip), soundSettings(piece)) &&
@@ -52,7 +61,8 @@ export function withoutShownClips<
   for (const { before, after } of steps.bases) {
     const [from, to] = steps.direction === "undo" ? [after, before] : [before, after];
     for (const clip of Object.values(to.clips)) {
-      const showing = from.clips[clip.id] || findClip(live, clip.id) ? undefined : findShowing(live, clip);
+      const isStanding = from.clips[clip.id] || findClip(live, clip.id);
+      const showing = isStanding ? undefined : (findShowing(live, clip) ?? findTrimmed(live, clip));
       if (showing && !from.clips[showing.id] && !to.clips[showing.id]) shown.add(clip.id);
     }
   }
@@ -84,15 +94,12 @@ export function leaveShownPieces(
         findShowing(confirmed, piece) ??
         (isResolvedCommand(metadata) ? undefined : findCutClip(confirmed, piece, receipt));
       if (!showing || ops.some(isAbout(showing))) return [op];
-      const [earlier, later] = [pending.slice(0, place), pending.slice(place + 1)].map((entries) =>
-        entries.flatMap((each) => each.ops),
-      );
-      if (earlier!.some(isPlacing(showing))) return [op];
+      const later = pending.slice(place + 1).flatMap((each) => each.ops);
       // Cut off again, it would take more along than the piece had.
-      if (!isResolvedCommand(metadata) && deletedIds(later!).has(piece.id)) return [op];
+      if (!isResolvedCommand(metadata) && deletedIds(later).has(piece.id)) return [op];
       const isNeeded =
         !isResolvedCommand(metadata) ||
-        later!.some((each) => isPlacing(showing)(each) || JSON.stringify(each).includes(piece.id));
+        later.some((each) => isPlacing(showing)(each) || JSON.stringify(each).includes(piece.id));
       if (!isNeeded) return [];
       const others = cutAgain.get(showing) ?? [];
       cutAgain.set(showing, [...others, piece]);

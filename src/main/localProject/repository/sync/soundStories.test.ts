@@ -483,6 +483,32 @@ it.each<[string, Story]>([
     ],
   ],
   [
+    "both cut its front off, and one of them takes that back",
+    [
+      [1, cutFrontOff(VERSE, 6, END)],
+      [0, cutFrontOff(VERSE, 8, OTHER_END)],
+      [1, send],
+      [0, catchUp],
+      [0, undo],
+    ],
+  ],
+  [
+    "one undoes a trim and deletes the front, while the other undoes the cut behind that",
+    [
+      [0, cut(VERSE, 4, END)],
+      [0, send],
+      [0, receive],
+      [1, catchUp],
+      [1, trimFront(VERSE, 2)],
+      [1, send],
+      [1, receive],
+      [0, catchUp],
+      [1, undo],
+      [0, undo],
+      [1, remove(VERSE)],
+    ],
+  ],
+  [
     "one undoes a cut, cuts it later and trims the end, and the other has made that cut as well",
     [
       [1, cut(VERSE, 6, END)],
@@ -495,6 +521,16 @@ it.each<[string, Story]>([
   ],
 ])("lets a recording sound once, and asks nobody, when %s", (_, story) => {
   tell(openStores(), story, ({ isInConflict }) => expect(isInConflict).toBe(false));
+});
+
+it("goes on when one cuts a recording and trims its front, while the other trims that off and undoes it", () => {
+  tell(openStores(), [
+    [1, trimFront(VERSE, 2)],
+    [1, send],
+    [1, undo],
+    [0, cut(VERSE, 2, END)],
+    [0, trimFront(VERSE, 1)],
+  ]);
 });
 
 it.each<[string, Step, Step, number]>([

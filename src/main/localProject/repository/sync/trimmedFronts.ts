@@ -2,7 +2,6 @@ import { randomUUID } from "node:crypto";
 import type { LocalProjectOperation } from "@corvane/agent";
 import {
   type ClipRecord,
-  createdIds,
   type EngineProjectSnapshot,
   findClip,
   type OperationOf,
@@ -17,7 +16,6 @@ import { loadPendingOperations } from "../operationLog.ts";
 import { afterCommit } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { contentStart, isAt, lengthOf, setsWindow, splitAsRecorded } from "./carriedCuts.ts";
-import { isAbout } from "./carriedEnds.ts";
 import { piecesIn, piecesOf } from "./cutPieces.ts";
 import { leaveTrack } from "./keptWork.ts";
 import { clipsDeletedWhole, usedClips } from "./lostCuts.ts";
@@ -94,11 +92,8 @@ function findTrimmedCut(
       if (pending.slice(0, pending.indexOf(entry)).some(movesFrontOf(clip.id, tempo))) continue;
       const later = ops.slice(ops.indexOf(op) + 1);
       const deleted = clipsDeletedWhole(later);
-      const isBack = later.some((each) => createdIds(each).includes(clip.id));
       const isUsed = usedClips(later, []).has(clip.id) || deleted.has(op.createdClipId);
-      const isFrontKept = isBack || (isUsed && !deleted.has(clip.id));
-      // The whole clip is that of others now, and the front another one.
-      if (isFrontKept && entry.ops.slice(0, entry.ops.indexOf(op)).some(isAbout(clip))) continue;
+      const isFrontKept = isUsed && !deleted.has(clip.id);
       return { entry, op, later, front: isFrontKept ? parts.left : undefined };
     }
   }
