@@ -40,13 +40,16 @@ export function haveSameContent(one: Content, other: Content): boolean {
 
 /** Whether the first that the log tells of a clip is that others have made it. */
 function isNewSince(store: LocalProjectStore, projectId: string, revision: number, clipId: string): boolean {
-  const query = statement<{ revision: number; status: string; ops_json: string }>(
-    store,
-    `SELECT remote_revision AS revision, status, ops_json FROM project_operation_log
-     WHERE project_id = ? AND remote_revision IS NOT NULL AND instr(ops_json, ?) > 0 ORDER BY remote_revision LIMIT 1`,
-  );
-  const first = query.get(projectId, clipId);
-  if (first?.status !== "remote" || first.revision <= revision) return false;
+  const findFirst = (range: ">" | "<=") =>
+    statement<{ status: string; ops_json: string }>(
+      store,
+      `SELECT status, ops_json FROM project_operation_log
+       WHERE project_id = ? AND remote_revision ${range} ? AND instr(ops_json, ?) > 0 ORDER BY remote_revision LIMIT 1`,
+    ).get(projectId, revision, clipId);
+  const first = findFirst(">");
+  if (first?.status !== "remote") return false;
   const ops = JSON.parse(first.ops_json) as ProjectOperation[];
-  return ops.some((op) => op.type === "clip.create" && op.clip.id === clipId);
+  const isMade = ops.some((op) => op.type === "clip.create" && op.clip.id === clipId);
+  // Years of work may lie before it: they are searched last.
+  return isMade && !findFirst("<=");
 }
