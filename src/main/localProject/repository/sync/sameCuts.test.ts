@@ -719,19 +719,22 @@ it("leaves the pieces of the other device, with what is written there, when the 
   expect(partsOf(here)).toEqual(WITH_SHORTER_END);
 });
 
-it("keeps the end in which one writes after deleting the front, while the other undoes the cut", () => {
-  const { here, there } = openDevices({ ...verse, ravoscript: "" });
-  there.edit([split(verse.id, 2, 300)], "latest");
-  there.send();
-  there.receive();
-  here.catchUp();
-  here.edit([remove(verse.id)], "latest");
-  here.edit([writeLate(testId(300))], "latest");
-  there.takeBack("undo");
-  exchange(there, here);
-  expect(partsOf(there)).toEqual([[2, 2, 6]]);
-  expect(there.state.workingSnapshot.clips[0]?.ravoscript).toContain("E4");
-});
+it.each(["after", "before"])(
+  "keeps the end in which one writes %s deleting the front, while the other undoes the cut",
+  (time) => {
+    const { here, there } = openDevices({ ...verse, ravoscript: "" });
+    there.edit([split(verse.id, 2, 300)], "latest");
+    there.send();
+    there.receive();
+    here.catchUp();
+    const edits = [remove(verse.id), writeLate(testId(300))];
+    for (const edit of time === "after" ? edits : edits.toReversed()) here.edit([edit], "latest");
+    there.takeBack("undo");
+    exchange(there, here);
+    expect(partsOf(there)).toEqual([[2, 2, 6]]);
+    expect(there.state.workingSnapshot.clips[0]?.ravoscript).toContain("E4");
+  },
+);
 
 it.each(["at once", "after more"])(
   "keeps what was written in a clip that both have deleted and brought back again, %s",

@@ -156,7 +156,7 @@ export function goOnInUncutClips(
       entry.ops.filter((op) => !movesEnd(op)),
     );
     const again = (clipId: string) => cutAgain(found, clipId, withSources([clipId], waiting), joined, deleted);
-    return inUncutClips(store, confirmed, entry, joined, again);
+    return inUncutClips(store, confirmed, entry, joined, deleted, again);
   });
   const written = new Set(entries.flatMap(({ ops }) => ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? [])));
   const same = [...joined].flatMap(([id, { clipId }]) =>
@@ -172,13 +172,14 @@ function inUncutClips(
   confirmed: EngineProjectSnapshot,
   entry: LocalProjectOperation,
   uncut: ReadonlyMap<string, UncutPiece>,
-  cutsBeforeDeletion: (clipId: string) => readonly ProjectOperation[],
+  deleted: ReadonlySet<string>,
+  cutsBefore: (clipId: string) => readonly ProjectOperation[],
 ): LocalProjectOperation {
   const own = readNotesMade(entry.metadata)?.after;
   const { tempo } = confirmed.project;
   const ops = entry.ops.flatMap((op): readonly ProjectOperation[] => {
     if (op.type === "clip.split") return [{ ...op, clipId: uncut.get(op.clipId)?.clipId ?? op.clipId }];
-    if (op.type === "clip.delete") return [...cutsBeforeDeletion(op.clipId), op];
+    if (op.type === "clip.delete") return [...cutsBefore(op.clipId), op];
     const resize = asResize(op, tempo);
     if (resize) {
       const { clipId, start } = uncut.get(resize.clipId) ?? {};
@@ -192,6 +193,9 @@ function inUncutClips(
     const id = notesWrittenBy(op)?.clipId ?? "";
     const whole = uncut.get(id);
     if (!own || !whole) return [op];
+    // Whoever writes in the end and then deletes the front keeps the end.
+    const cuts = deleted.has(whole.clipId) ? cutsBefore(whole.clipId) : [];
+    if (cuts.length > 0) return [...cuts, op];
     // What was written in a clip, and went along into others' pieces of it, is in the clip all the same. So is its undo.
     const isInClip = writesOnlyNotes(op) && own[id]?.ravoscript === own[whole.clipId]?.ravoscript;
     return !own[id] || isInClip ? [] : [op];
