@@ -84,7 +84,7 @@ it("has the service collect too, but asks once for what it doesn't know and neve
   expect(info).toHaveBeenCalledOnce();
 
   apiClient.setAuthToken("two");
-  const scheduled = [{ assetId: "a", gcAfter: "2030-01-01T00:00:00.000Z" }];
+  const scheduled = ["of another device", "a"].map((assetId) => ({ assetId, gcAfter: "2030-01-01T00:00:00.000Z" }));
   schedule.mockResolvedValueOnce({ scheduled, unscheduled: [] });
   collect.mockResolvedValueOnce({ collected: [{ assetId: "b" }], skippedReferenced: [] });
   await worker.tick(NOW);

@@ -9,7 +9,10 @@ import type { SqliteLocalProjectRepository } from "../localProject/index.ts";
 
 type RemoteGcRepository = Pick<
   SqliteLocalProjectRepository,
-  "listProjectIdsForRemoteAssetGc" | "updateProjectAssetRemoteGcAfter" | "updateProjectAssetRemoteState"
+  | "listProjectAssets"
+  | "listProjectIdsForRemoteAssetGc"
+  | "updateProjectAssetRemoteGcAfter"
+  | "updateProjectAssetRemoteState"
 >;
 
 /** What the present sign-in needn't be asked again. */
@@ -38,8 +41,19 @@ export async function syncRemoteAssetGc(
   for (const projectId of repo.listProjectIdsForRemoteAssetGc()) {
     if (skipState.projectIdsNotInCloud.has(projectId)) continue;
     try {
-      applyRemoteAssetGcScheduleResult(repo, projectId, await apiClient.scheduleProjectAssetGc(projectId));
-      applyRemoteAssetGcCollectResult(repo, projectId, await apiClient.collectProjectAssetGc(projectId));
+      // Another device may have put a sound in and taken it out again before this one saw it.
+      const knownIds = new Set((await repo.listProjectAssets(projectId)).map(({ assetId }) => assetId));
+      const isKnown = ({ assetId }: { readonly assetId: string }) => knownIds.has(assetId);
+      const { scheduled, unscheduled } = await apiClient.scheduleProjectAssetGc(projectId);
+      applyRemoteAssetGcScheduleResult(repo, projectId, {
+        scheduled: scheduled.filter(isKnown),
+        unscheduled: unscheduled.filter(isKnown),
+      });
+      const { collected, skippedReferenced } = await apiClient.collectProjectAssetGc(projectId);
+      applyRemoteAssetGcCollectResult(repo, projectId, {
+        collected: collected.filter(isKnown),
+        skippedReferenced: skippedReferenced.filter(isKnown),
+      });
     } catch (error) {
       const status = error instanceof AssetApiError ? error.status : 0;
       const message = errorMessage(error);
