@@ -13,7 +13,7 @@ import {
   splitWindow,
 } from "@corvane/project-ops";
 import { applyOpsToSnapshot } from "../replay.ts";
-import { contentStart, isAt, lengthOf, originOf, playSamePart } from "../sync/carriedCuts.ts";
+import { contentEnd, contentStart, isAt, lengthOf, originOf, playSamePart } from "../sync/carriedCuts.ts";
 
 /**
  * Operations that make a clip shorter, or delete it, and make its end anew, as when a cut is done again, are that cut: so other
@@ -43,7 +43,6 @@ export function asCuts(live: EngineProjectSnapshot, ops: readonly ProjectOperati
 export function withCutsInPlace<Request extends HistoryRestoreRequest>(live: EngineProjectSnapshot, request: Request) {
   const { tempo } = live.project;
   let [madeCount, lostCount] = [0, 0];
-  const endOf = (clip: ClipRecord) => contentStart(clip, tempo) + lengthOf(clip, tempo);
   const isAsItWas = ({ clip }: RecordedCut) => {
     const present = findClip(live, clip.id);
     return present !== undefined && playSamePart(present, clip, tempo);
@@ -71,7 +70,9 @@ export function withCutsInPlace<Request extends HistoryRestoreRequest>(live: Eng
         const { id, name } = piece;
         const position = contentStart(piece, tempo);
         const ofClip = [...parts.values()].filter(isOfClip);
-        const holder = ofClip.find((part) => contentStart(part, tempo) < position && position < endOf(part));
+        const holder = ofClip.find(
+          (part) => contentStart(part, tempo) < position && position < contentEnd(part, tempo),
+        );
         const split = holder && splitWindow(holder, origin + position, tempo, { minimumPieceBeats: 0 });
         if (split?.ok) {
           parts.set(holder!.id, { ...holder!, ...split.left });
@@ -146,18 +147,18 @@ function cutsIn({ before, after }: HistoryStepBasis, tempo: ProjectTempo): reado
   const [clips, made] = [before, after].map((side) => Object.values(side.clips)) as [ClipRecord[], ClipRecord[]];
   if (made.length < 2 * clips.length) return [];
   const onTracks = Map.groupBy(made, ({ trackId }) => trackId);
-  const endOf = (clip: ClipRecord) => contentStart(clip, tempo) + lengthOf(clip, tempo);
   const cuts = clips.flatMap((clip): readonly RecordedCut[] => {
     const isPart = (part: ClipRecord) =>
       part.asset?.assetId === clip.asset?.assetId &&
       isAt(originOf(part, tempo), originOf(clip, tempo)) &&
-      contentStart(part, tempo) < endOf(clip) &&
-      endOf(part) > contentStart(clip, tempo);
+      contentStart(part, tempo) < contentEnd(clip, tempo) &&
+      contentEnd(part, tempo) > contentStart(clip, tempo);
     const parts = onTracks.get(clip.trackId)?.filter(isPart) ?? [];
     parts.sort((one, other) => contentStart(one, tempo) - contentStart(other, tempo));
     const isNext = (part: ClipRecord, index: number) =>
-      isAt(contentStart(part, tempo), index === 0 ? contentStart(clip, tempo) : endOf(parts[index - 1]!));
-    const isWhole = parts.length > 1 && parts.every(isNext) && isAt(endOf(parts.at(-1)!), endOf(clip));
+      isAt(contentStart(part, tempo), index === 0 ? contentStart(clip, tempo) : contentEnd(parts[index - 1]!, tempo));
+    const isWhole =
+      parts.length > 1 && parts.every(isNext) && isAt(contentEnd(parts.at(-1)!, tempo), contentEnd(clip, tempo));
     return isWhole && parts[0]!.id === clip.id ? [{ clip, pieces: parts.slice(1) }] : [];
   });
   const partCount = cuts.reduce((count, { pieces }) => count + 1 + pieces.length, 0);

@@ -7,7 +7,7 @@ import {
   selectById,
 } from "@corvane/project-ops";
 import type { LocalProjectStore } from "../store.ts";
-import { contentStart, isAt, lengthOf, originOf } from "../sync/carriedCuts.ts";
+import { contentEnd, contentStart, isAt, isUpTo, originOf } from "../sync/carriedCuts.ts";
 import { windowBefore } from "../sync/carriedEnds.ts";
 import { deletedIds } from "../sync/keptWork.ts";
 import { placeOf } from "../sync/piecesInSteps.ts";
@@ -60,6 +60,3 @@ const shows = (part: ClipRecord, clip: ClipRecord, tempo: ProjectTempo): boolean
   haveSameContent(part, clip) &&
   isUpTo(contentStart(part, tempo), contentStart(clip, tempo)) &&
   isUpTo(contentEnd(clip, tempo), contentEnd(part, tempo));
-
-const contentEnd = (clip: ClipRecord, tempo: ProjectTempo) => contentStart(clip, tempo) + lengthOf(clip, tempo);
-const isUpTo = (beat: number, other: number) => beat < other || isAt(beat, other);

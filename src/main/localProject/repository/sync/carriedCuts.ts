@@ -404,10 +404,11 @@ function positionOf(
   const left = pieces[op.clipId];
   const isLast = op === ops.findLast((each) => isSplit(each) && each.clipId === op.clipId);
   if (!left || !isLast || !isAsCut(left.id, ["lengthBeats", ...CONTENT_FIELDS])) return undefined;
-  return contentStart(left, tempo) + lengthOf(left, tempo);
+  return contentEnd(left, tempo);
 }
 
 export const isAt = (beat: number, other: number) => Math.abs(beat - other) < AUDIO_CLIP_BEAT_EPSILON;
+export const isUpTo = (beat: number, other: number) => beat < other || isAt(beat, other);
 
 /** A sound that was placed at another tempo has other beats now. */
 export const lengthOf = (
@@ -432,3 +433,7 @@ export function contentStart(
     ? -secondsToAudioBeats(sourceWindowEnd(audioState), tempo)
     : secondsToAudioBeats(audioState.sourceStartSeconds, tempo);
 }
+
+/** Where in its notes or its sound a clip ends, in the same beats. */
+export const contentEnd = (clip: ClipRecord, tempo: ProjectTempo): number =>
+  contentStart(clip, tempo) + lengthOf(clip, tempo);

@@ -14,7 +14,7 @@ import {
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
-import { contentStart, isAt, lengthOf, originOf } from "./carriedCuts.ts";
+import { contentEnd, contentStart, isAt, lengthOf, originOf } from "./carriedCuts.ts";
 import { leaveTrack } from "./keptWork.ts";
 import { haveSameContent } from "./remadeParts.ts";
 
@@ -102,12 +102,11 @@ export function findJoinedEnd(
   whole: ClipRecord,
 ): ClipRecord | undefined {
   const { tempo } = live.project;
-  const contentEnd = (clip: ClipRecord) => contentStart(clip, tempo) + lengthOf(clip, tempo);
   const isEnd = (piece: ClipRecord) =>
     piece.trackId === whole.trackId &&
     piece.asset?.assetId === whole.asset?.assetId &&
     isAt(piece.startBeat + piece.lengthBeats, whole.startBeat + whole.lengthBeats) &&
-    isAt(contentEnd(piece), contentEnd(whole));
+    isAt(contentEnd(piece, tempo), contentEnd(whole, tempo));
   const joined = ops.flatMap((op) => (op.type === "clip.delete" ? (before[op.clipId] ?? []) : []));
   return findClip(live, joined.find(isEnd)?.id ?? "");
 }

@@ -1,6 +1,6 @@
 import type { ProjectState, SavedEntity } from "@corvane/agent";
 import { type ClipRecord, type EngineProjectSnapshot, findClip } from "@corvane/project-ops";
-import { contentStart, isAt, lengthOf, originOf } from "./carriedCuts.ts";
+import { contentEnd, contentStart, isAt, lengthOf, originOf } from "./carriedCuts.ts";
 
 /** The clips that were trimmed here past a place where others have cut them since: what was to go is back in one of the parts. */
 export function findLostTrims(
@@ -27,7 +27,7 @@ export function findLostTrims(
     const cutOff = pieces.filter(isCutOff);
     const own = [trimmed, ...madeHere.filter(({ asset }) => asset?.assetId === whole.asset?.assetId)];
     const isBack = (part: ClipRecord) => {
-      const [start, end] = [contentStart(part, tempo), contentStart(part, tempo) + lengthOf(part, tempo)];
+      const [start, end] = [contentStart(part, tempo), contentEnd(part, tempo)];
       return [start + NEAR, end - NEAR].some((beat) => shows(whole, beat) && !own.some((clip) => shows(clip, beat)));
     };
     return cutOff.length > 0 && [present, ...cutOff].some(isBack) ? [{ id: trimmed.id, name: trimmed.name }] : [];

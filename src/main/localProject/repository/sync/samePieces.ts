@@ -20,7 +20,17 @@ import {
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { afterOps, contentStart, findSamePieces, isAt, lengthOf, type OthersCuts, originOf } from "./carriedCuts.ts";
+import {
+  afterOps,
+  contentEnd,
+  contentStart,
+  findSamePieces,
+  isAt,
+  isUpTo,
+  lengthOf,
+  type OthersCuts,
+  originOf,
+} from "./carriedCuts.ts";
 import { movesEnd } from "./carriedEnds.ts";
 import { readNotesMade } from "./carriedNotes.ts";
 import { allConfirmedPieces, showSamePart, withSources } from "./cutPieces.ts";
@@ -216,7 +226,6 @@ export function leaveTrimsOfJoined(
   joinedTo: (clipId: string) => readonly UncutPiece[],
 ): readonly ProjectOperation[] {
   const { tempo } = live.project;
-  const endOf = (clip: ClipRecord) => contentStart(clip, tempo) + lengthOf(clip, tempo);
   return ops.map((op) => {
     const resize = asResize(op, tempo);
     const clip = findClip(live, resize?.clipId ?? "");
@@ -224,10 +233,10 @@ export function leaveTrimsOfJoined(
     if (!resize || !clip || joined.length === 0) return op;
     const receipt = readLocalMutationReceipt(metadata)?.revert;
     const [before, after] = [receipt?.beforeSnapshots.clips[clip.id], receipt?.afterSnapshots.clips[clip.id]];
-    if (before && after && endOf(after) >= endOf(before)) return op;
+    if (before && after && contentEnd(after, tempo) >= contentEnd(before, tempo)) return op;
     // What was made shorter may have been a piece that is in the clip again.
-    const end = before ? endOf(before) : contentStart(clip, tempo) + resize.lengthBeats;
-    const isHidden = ({ start }: UncutPiece) => start > end - 1e-6 && start < endOf(clip);
+    const end = before ? contentEnd(before, tempo) : contentStart(clip, tempo) + resize.lengthBeats;
+    const isHidden = ({ start }: UncutPiece) => start > end - 1e-6 && start < contentEnd(clip, tempo);
     return joined.some(isHidden) ? leaveTrack(clip.trackId) : op;
   });
 }
@@ -286,17 +295,15 @@ export function hasGrownOver(
   earlier: ClipRecord | undefined,
   tempo: ProjectTempo,
 ): boolean {
-  const endOf = (each: ClipRecord) => contentStart(each, tempo) + lengthOf(each, tempo);
-  const isUpTo = (beat: number, other: number) => beat < other || isAt(beat, other);
   const isBeside = (each: ClipRecord) => isAt(originOf(each, tempo), originOf(piece, tempo));
-  const [start, end] = [contentStart(piece, tempo), endOf(piece)];
+  const [start, end] = [contentStart(piece, tempo), contentEnd(piece, tempo)];
   return (
     clip.asset?.assetId === piece.asset?.assetId &&
     clip.trackId === piece.trackId &&
     (piece.asset && earlier ? clip.startBeat < piece.startBeat : [earlier ?? clip, clip].every(isBeside)) &&
     // Another one in the same place is no clip off which the piece was cut.
-    (earlier ? isUpTo(endOf(earlier), start) : !isUpTo(start, contentStart(clip, tempo))) &&
-    isUpTo(end, endOf(clip))
+    (earlier ? isUpTo(contentEnd(earlier, tempo), start) : !isUpTo(start, contentStart(clip, tempo))) &&
+    isUpTo(end, contentEnd(clip, tempo))
   );
 }
 

@@ -14,7 +14,7 @@ import { type LocalMutationReceipt, readLocalMutationReceipt } from "../../mutat
 import { withoutClips } from "../edits/lostSounds.ts";
 import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { contentStart, isAt, lengthOf, originOf, soundSettings } from "./carriedCuts.ts";
+import { contentEnd, contentStart, isUpTo, lengthOf, originOf, soundSettings } from "./carriedCuts.ts";
 import { isAbout } from "./carriedEnds.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
@@ -134,19 +134,20 @@ function findCutClip(
   { revert: { beforeSnapshots, afterSnapshots } }: LocalMutationReceipt,
 ): ClipRecord | undefined {
   const { tempo } = confirmed.project;
-  const endOf = (clip: ClipRecord) => contentStart(clip, tempo) + lengthOf(clip, tempo);
-  const isUpTo = (beat: number, other: number) => beat < other || isAt(beat, other);
   const start = contentStart(piece, tempo);
   const isCutThere = ({ id }: ClipRecord) => {
     const left = afterSnapshots.clips[id];
-    return id !== piece.id && (!left || isUpTo(endOf(left), start));
+    return id !== piece.id && (!left || isUpTo(contentEnd(left, tempo), start));
   };
   const sources = Object.values(beforeSnapshots.clips).filter(isCutThere);
   return selectById(
     confirmed.clips,
     sources.map(({ id }) => id),
   ).find(
-    (clip) => haveSameContent(clip, piece) && contentStart(clip, tempo) < start && isUpTo(endOf(piece), endOf(clip)),
+    (clip) =>
+      haveSameContent(clip, piece) &&
+      contentStart(clip, tempo) < start &&
+      isUpTo(contentEnd(piece, tempo), contentEnd(clip, tempo)),
   );
 }
 
