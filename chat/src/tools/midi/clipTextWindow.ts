@@ -1,5 +1,5 @@
 import { type BarRange, READ_ATTACHMENT_MAX_RAVOSCRIPT_CHARS } from "@corvane/agent-contracts";
-import { MAX_PATCH_EVENTS, resolveMeter } from "@corvane/midi-shared";
+import { MAX_PATCH_EVENTS, type MeterInfo, readBarBeat, resolveMeter } from "@corvane/midi-shared";
 import type { ClipRecord } from "@corvane/project-ops";
 
 type ClipText = Pick<ClipRecord, "ravoscript" | "contentOffsetBeats" | "lengthBeats">;
@@ -10,24 +10,47 @@ interface ClipTextWindow {
   readonly shownBars?: BarRange & { readonly last: number };
 }
 
-const barOfLine = (line: string): number => Number(line.match(/@(\d+)/)?.[1] ?? 0);
+/** Less than a thirty-second note, which may be meant. */
+const EARLY_BEATS = 0.12;
+
+/** A note that was played a little before a bar belongs to the bar that it opens. Lines without a place are in none. */
+function barOfLine(line: string, meter: MeterInfo): number {
+  const place = readBarBeat(line, meter);
+  if (!place) return 0;
+  const beatsLeft = (meter.feltBeatsPerBar + 1 - place.beat) * meter.absoluteUnitPerFeltBeat;
+  return beatsLeft > 0 && beatsLeft < EARLY_BEATS ? place.bar + 1 : place.bar;
+}
+
 const lastBarOf = (ravoscript: string): number =>
-  ravoscript.split("\n").reduce((latest, line) => Math.max(latest, barOfLine(line)), 1);
+  ravoscript.split("\n").reduce((latest, line) => Math.max(latest, Number(line.match(/@(\d+)/)?.[1] ?? 0)), 1);
+
+function linesWithBars(ravoscript: string, meter: string) {
+  const [last, info] = [lastBarOf(ravoscript), resolveMeter(meter)];
+  return ravoscript.split("\n").map((line) => ({ line, bar: Math.min(barOfLine(line, info), last) }));
+}
+
+/** As the agent reads single bars: their lines stand together there, which they needn't do in the clip's text. */
+export const inBarOrder = (ravoscript: string, meter: string): string =>
+  linesWithBars(ravoscript, meter)
+    .filter(({ line }) => line.trim())
+    .sort((one, other) => one.bar - other.bar)
+    .map(({ line }) => line)
+    .join("\n");
 
 /** What the agent reads of a clip's text: these bars, or else all. A long text ends early, with a whole bar. */
 export function clipTextWindow(clip: ClipText, meter: string, bars?: BarRange): ClipTextWindow {
   const { ravoscript } = clip;
   if (!bars && ravoscript.length <= READ_ATTACHMENT_MAX_RAVOSCRIPT_CHARS) return { ravoscript };
-  const lines = ravoscript.split("\n").map((line) => ({ line, bar: barOfLine(line) }));
   const last = lastBarOf(ravoscript);
   const start = bars?.start ?? Math.min(playedBars(clip, meter).start, last);
-  const wanted = lines.filter(({ bar }) => bar >= start && bar <= (bars?.end ?? last));
+  const wanted = linesWithBars(ravoscript, meter)
+    .filter(({ bar }) => bar >= start && bar <= (bars?.end ?? last))
+    .sort((one, other) => one.bar - other.bar);
 
   let length = 0;
-  const byBar = [...wanted].sort((one, other) => one.bar - other.bar);
-  const overflowing = byBar.find(({ line, bar }) => {
+  const overflowing = wanted.find(({ line, bar }) => {
     length += line.length + 1;
-    return length > READ_ATTACHMENT_MAX_RAVOSCRIPT_CHARS && bar > byBar[0]!.bar;
+    return length > READ_ATTACHMENT_MAX_RAVOSCRIPT_CHARS && bar > wanted[0]!.bar;
   });
   const end = overflowing ? overflowing.bar - 1 : Math.max(start, Math.min(bars?.end ?? last, last));
   if (start <= 1 && end >= last) return { ravoscript };
@@ -40,14 +63,15 @@ export function clipTextWindow(clip: ClipText, meter: string, bars?: BarRange): 
  * text; when that has more notes than an edit can hold, only the bars that the clip plays are edited.
  */
 export function editablePart(clip: ClipText, meter: string): { readonly text: string; readonly rest: string } {
-  const lines = clip.ravoscript.split("\n");
+  const lines = linesWithBars(clip.ravoscript, meter);
   if (lines.length <= MAX_PATCH_EVENTS) return { text: clip.ravoscript, rest: "" };
   const { start, end } = playedBars(clip, meter);
-  const isPlayed = (line: string) => barOfLine(line) >= start && barOfLine(line) <= end;
-  return {
-    text: lines.filter(isPlayed).join("\n"),
-    rest: lines.filter((line) => line.trim() && !isPlayed(line)).join("\n"),
-  };
+  const textOf = (isPlayed: boolean) =>
+    lines
+      .filter(({ line, bar }) => line.trim() && (bar >= start && bar <= end) === isPlayed)
+      .map(({ line }) => line)
+      .join("\n");
+  return { text: textOf(true), rest: textOf(false) };
 }
 
 /** Undefined where the text counts its bars as the song does, and all of it is heard. */

@@ -254,6 +254,16 @@ it("reads a long clip in pieces, and lets nobody rewrite it who has read only on
   expect(await run(editRavoscriptToolEntry, [rewrite], edited.baseSnapshot)).toMatchObject(refused);
 });
 
+it("reads bars with the notes that were played just before them, and replaces what it has read wherever that stands", async () => {
+  const [early, right, left] = ["N: C4 @1:4.98 → 1", "N: E4 @2:2 → 1", "N: C3 @2:1 → 1"];
+  await write(["N: G4 @1:1 → 1", early, right, "N: G4 @2:4.98 → 1", "N: A4 @3:1.5 → 1", left].join("\n"), 12);
+  const { ravoscript, baseSnapshot } = (await inspect({ bars: { start: 2, end: 2 } })).data;
+  expect(ravoscript).toBe([early, right, left].join("\n"));
+  const replace = { op: "replace", oldText: ravoscript, newText: "N: D4 @2:1 → 4" };
+  await run(editRavoscriptToolEntry, [replace], baseSnapshot);
+  expect(textOf(1)).toBe("N: G4 @1:1 → 1\nN: D4 @2:1 → 4\nN: G4 @2:4.98 → 1\nN: A4 @3:1.5 → 1");
+});
+
 it("lets an empty or short clip be rewritten after the bars that it has were read", async () => {
   const rewrite = async (text: string) => {
     const { baseSnapshot, ...read } = (await inspect({ bars: { start: 1, end: 4 } })).data;

@@ -29,7 +29,7 @@ import { type ReceiptOutcome, stateAfterCommit } from "../results/receiptNames.t
 import { throwIfToolCancelled } from "../toolCancellation.ts";
 import { buildToolProjectState } from "../toolProjectState.ts";
 import { type BaseSnapshotClaims, verifyBaseSnapshot } from "./baseSnapshots.ts";
-import { editablePart } from "./clipTextWindow.ts";
+import { editablePart, inBarOrder } from "./clipTextWindow.ts";
 import { throwMidiMutationError } from "./midiMutationError.ts";
 import {
   committedMidiResult,
@@ -245,7 +245,7 @@ function editSource(tool: MidiEditTool, clip: ClipRecord, operations: readonly u
   const isPatch = tool === "edit_ravoscript";
   const { text, rest } = editablePart(clip, meter);
   const result = isPatch
-    ? applyRavoScriptPatch(text, operations, options)
+    ? patchAsRead(text, operations, options)
     : applyMidiTransform(withoutEmptyLines(text), operations, {
         ...options,
         snapshotId: `midi:${clip.id}:v${clip.version}`,
@@ -270,6 +270,14 @@ function editSource(tool: MidiEditTool, clip: ClipRecord, operations: readonly u
     default:
       return throwMidiMutationError(reason, isPatch ? "PATCH_FAILED" : "TRANSFORM_FAILED");
   }
+}
+
+/** What the agent has read may be the whole text, or single bars. */
+function patchAsRead(text: string, operations: readonly unknown[], options: { meter: string; toolName: string }) {
+  const patched = applyRavoScriptPatch(text, operations, options);
+  if (patched.ok || patched.errors.every(({ code }) => code !== "missing_match")) return patched;
+  const inOrder = applyRavoScriptPatch(inBarOrder(text, options.meter), operations, options);
+  return inOrder.ok ? inOrder : patched;
 }
 
 const COLLIDING_NOTES =
