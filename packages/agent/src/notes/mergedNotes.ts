@@ -1,20 +1,27 @@
 import { normalizeRavoScript, normalizeRavoScriptLines, SHORTEST_EDITED_PIECE_BEATS } from "@corvane/midi-shared";
 
 /**
- * A clip's text with the lines that two people have changed in it, each without knowing of the other. Where both changed
- * the same line, mine holds.
+ * A clip's text with the lines that two people have changed in it, each without knowing of the other. Of a note
+ * that both changed, each one's pitch, place, length or loudness is kept; where both changed the same of these, mine holds.
  */
 export function mergeNotes(base: string, mine: string, theirs: string, meter: string): string {
   if (theirs === base || theirs === mine) return mine;
   if (mine === base) return theirs;
   const lines = { base: linesOf(base), mine: linesOf(mine), theirs: linesOf(theirs) };
-  const added = without(lines.mine, lines.base);
   const removed = without(lines.base, lines.mine);
-  const replaced = replacementsOf(lines.base, lines.theirs, replacementsOf(lines.base, lines.mine));
+  const own = replacementsOf(lines.base, lines.mine);
+  const replaced = replacementsOf(lines.base, lines.theirs, own);
   // Without an equal number of lines it is a guess: it may cost somebody's note only where mine takes its place.
   const [changed, likely] = [changedNotes(lines.base, lines.mine), changedNotes(lines.base, lines.theirs)];
   const theirVersion = (line: string) => replaced.get(line) ?? (changed.has(line) ? likely.get(line) : undefined);
   const goes = countLines([...removed, ...removed.flatMap((line) => theirVersion(line) ?? [])]);
+  const joined = new Map(
+    removed.flatMap((line) => {
+      const myVersion = own.get(line) ?? changed.get(line);
+      return myVersion ? [[myVersion, withTheirChanges(line, myVersion, theirVersion(line) ?? line)]] : [];
+    }),
+  );
+  const added = without(lines.mine, lines.base).map((line) => joined.get(line) ?? line);
 
   const merged: string[] = [];
   for (const line of lines.theirs) {
@@ -107,6 +114,15 @@ function changedNotes(before: readonly string[], after: readonly string[]): Read
 function differInOneWord(line: string, other: string): boolean {
   const [words, others] = [wordsOf(line), wordsOf(other)];
   return words.length === others.length && words.filter((word, index) => word !== others[index]).length === 1;
+}
+
+/** My version of a note, with what somebody else has changed of it and I haven't. */
+function withTheirChanges(line: string, mine: string, theirs: string): string {
+  const [before, own, others] = [wordsOf(line), wordsOf(mine), wordsOf(theirs)];
+  if (![before, own, others].every(([kind]) => kind === "N:")) return mine;
+  const length = Math.max(own.length, others.length);
+  const words = Array.from({ length }, (_, index) => (own[index] === before[index] ? others[index] : own[index]));
+  return words.filter((word) => word !== undefined).join(" ");
 }
 
 const wordsOf = (line: string): string[] => line.trim().split(/\s+/);

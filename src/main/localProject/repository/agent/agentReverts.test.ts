@@ -139,7 +139,7 @@ describe("taking the agent's changes back", () => {
     apply("user", { type: "clip.content.replace", clipId: endId, ravoscript: own });
     expect(revert(["agent"])).toMatchObject({ status: "reverted" });
     const whole = "N: C4 @1:1 → 1\nN: E4 @1:3 → 1\nN: G4 @1:4 → 1";
-    const end = "N: C4 @1:1 → 1\nN: E4 @1:3 → 1\nN: A4 @1:4 → 0.5";
+    const end = "N: C4 @1:1 → 1\nN: E4 @1:3 → 1\nN: G4 @1:4 → 0.5";
     expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual([whole, whole, end]);
   });
 
