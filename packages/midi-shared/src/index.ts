@@ -29,7 +29,7 @@ export {
   normalizeRavoScriptLines,
   parseRavoScript,
 } from "./ravoscript/normalize.ts";
-export { LOWEST_WRITTEN_NOTE, midiToNoteName, NOTE_TO_SEMITONE } from "./ravoscript/noteName.ts";
+export { LOWEST_WRITTEN_NOTE, midiToNoteName, NOTE_TO_SEMITONE, noteNameToMidi } from "./ravoscript/noteName.ts";
 export { endNotesBy } from "./ravoscript/overhang.ts";
 export {
   RAVOSCRIPT_MIN_OVERLAP_TRIM_BEATS,

@@ -44,9 +44,9 @@ it("takes a note for one that I have put back to its pitch, and somebody else to
   expect(mergeNotes(text("D4 @1:1.05", "F#4 @1:2.05"), mine, theirs, "4/4")).toBe(theirs);
 });
 
-it("keeps what each of us has changed of the same notes", () => {
+it("keeps what each of us has changed of the same notes, however they are spelled", () => {
   const base = "N: F4 @1:4 → 1 ~80\nN: Bb4 @2:3 → 2";
-  const [higher, shorter] = ["N: F#4 @1:4 → 1 ~80\nN: B4 @2:3 → 2", "N: F4 @1:3.5 → 0.5 ~80\nN: Bb4 @2:2 → 1 ~90"];
+  const [higher, shorter] = ["N: F#4 @1:4 → 1 ~80\nN: B4 @2:3 → 2", "N: F4 @1:3.5 → 0.5 ~80\nN: A#4 @2:2 → 1 ~90"];
   const both = "N: F#4 @1:3.5 → 0.5 ~80\nN: B4 @2:2 → 1 ~90";
   expect(mergeNotes(base, higher, shorter, "4/4")).toBe(both);
   expect(mergeNotes(base, shorter, higher, "4/4")).toBe(both);

@@ -1,4 +1,10 @@
-import { normalizeRavoScript, normalizeRavoScriptLines, SHORTEST_EDITED_PIECE_BEATS } from "@corvane/midi-shared";
+import {
+  midiToNoteName,
+  normalizeRavoScript,
+  normalizeRavoScriptLines,
+  noteNameToMidi,
+  SHORTEST_EDITED_PIECE_BEATS,
+} from "@corvane/midi-shared";
 
 /**
  * A clip's text with the lines that two people have changed in it, each without knowing of the other. Of a note
@@ -103,17 +109,28 @@ function canBeSameNote(line: string, other: string): boolean {
 /** Lines that went, with one that came and is the same but for its place, its pitch or its length. */
 function changedNotes(before: readonly string[], after: readonly string[]): ReadonlyMap<string, string> {
   const added = without(after, before);
+  const places = Map.groupBy(
+    added.flatMap((line, place) => withoutEachWord(line).map((rest) => ({ rest, place }))),
+    ({ rest }) => rest,
+  );
+  const taken = new Set<number>();
   const changed = new Map<string, string>();
   for (const line of without(before, after)) {
-    const index = added.findIndex((other) => differInOneWord(line, other));
-    if (index >= 0) changed.set(line, ...(added.splice(index, 1) as [string]));
+    const alike = withoutEachWord(line).flatMap(
+      (rest) => places.get(rest)?.find(({ place }) => !taken.has(place))?.place ?? [],
+    );
+    if (alike.length === 0) continue;
+    const first = Math.min(...alike);
+    taken.add(first);
+    changed.set(line, added[first]!);
   }
   return changed;
 }
 
-function differInOneWord(line: string, other: string): boolean {
-  const [words, others] = [wordsOf(line), wordsOf(other)];
-  return words.length === others.length && words.filter((word, index) => word !== others[index]).length === 1;
+/** Two lines that differ in one word have one of these in common. */
+function withoutEachWord(line: string): string[] {
+  const words = wordsOf(line);
+  return words.map((_, index) => words.with(index, "").join(" "));
 }
 
 /** My version of a note, with what somebody else has changed of it and I haven't. */
@@ -125,7 +142,15 @@ function withTheirChanges(line: string, mine: string, theirs: string): string {
   return words.filter((word) => word !== undefined).join(" ");
 }
 
-const wordsOf = (line: string): string[] => line.trim().split(/\s+/);
+/** Bb4 and A#4 are one pitch: whoever moves a note by hand may write it anew. */
+const wordsOf = (line: string): string[] =>
+  line
+    .trim()
+    .split(/\s+/)
+    .map((word) => {
+      const pitch = noteNameToMidi(word);
+      return pitch === null ? word : midiToNoteName(pitch);
+    });
 
 /** The lines that the others have too, and what stands before, between and after them. */
 function gapsBetween(lines: readonly string[], others: readonly string[]) {
