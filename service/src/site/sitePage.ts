@@ -32,14 +32,32 @@ export function sendPage(
     return `<a class="row" href="${page.path}"${mark}>${page.title}</a>`;
   });
   const contents = sections.map((section) => `<a class="row" href="#${section.id}">${section.title}</a>`);
+  const scripts = [contents.length > 0 && MARK_SECTION, script].filter(Boolean);
   response.end(`<!doctype html>
 <html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width">
 <title>${title} · Corvane Studio</title><style>${STYLE}</style>
 <header>${WORDMARK}<nav aria-label="Pages">${links.join("")}</nav></header>
 <div class="columns">
 ${contents.length > 0 ? `<nav class="contents" aria-label="On this page">${contents.join("")}</nav>` : ""}
-<main><h1>${title}</h1>${content}</main></div>${script ? `<script nonce="${nonce}">${script}</script>` : ""}`);
+<main><h1>${title}</h1>${content}</main></div>${scripts.map((text) => `<script nonce="${nonce}">${text}</script>`).join("")}`);
 }
+
+/** The contents show which section is being read: the last one whose heading has come up. */
+const MARK_SECTION = `{
+  const links = [...document.querySelectorAll(".contents a")];
+  const mark = () => {
+    const isAtEnd = scrollY > 0 && scrollY + innerHeight >= document.documentElement.scrollHeight - 1;
+    const hasCome = (link) => document.querySelector(link.hash).getBoundingClientRect().top < 120;
+    const current = isAtEnd ? links.at(-1) : (links.findLast(hasCome) ?? links[0]);
+    for (const link of links) {
+      if (link === current) link.setAttribute("aria-current", "location");
+      else link.removeAttribute("aria-current");
+    }
+  };
+  addEventListener("scroll", mark, { passive: true });
+  addEventListener("resize", mark);
+  mark();
+}`;
 
 const WORDMARK = `<svg class="wordmark" viewBox="0 0 216 53" role="img" aria-label="Corvane">
 <path d="M31.5 19.8A12 12 0 1 0 31.5 36.2"/><circle cx="53" cy="28" r="12"/>
