@@ -240,6 +240,7 @@ describe("dialogs drawn in the window", () => {
     await inDialog(`dialog.querySelector("[name=name]").value = "1/2"`);
     await click("Save");
     await shows("A name can’t have a “/” in it.");
+    expect(await inDialog(`return dialog.querySelector("[aria-invalid]").name`)).toBe("name");
     await inDialog(`dialog.querySelector("[name=name]").value = "mix"`);
     await click("Save");
     expect(await saved).toBe(join(folder, "drums", "mix.wav"));

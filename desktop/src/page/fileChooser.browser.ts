@@ -58,14 +58,23 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
         extensions().some((one) => name.toLowerCase().endsWith(`.${one}`))));
   const selected = () => [...list.querySelectorAll<HTMLElement>("[aria-selected=true]")];
 
-  async function attempt(work: () => Promise<unknown>) {
+  function forgetFault() {
+    fault.textContent = "";
+    dialog.querySelector("[aria-invalid]")?.removeAttribute("aria-invalid");
+  }
+  async function attempt(work: () => Promise<unknown>, field?: () => HTMLInputElement) {
     try {
-      fault.textContent = "";
+      forgetFault();
       await work();
     } catch (error) {
       fault.textContent = (error as Error).message;
+      field?.().setAttribute("aria-invalid", "true");
     }
   }
+  const newFolderField = () => list.querySelector<HTMLInputElement>(".new-folder");
+  /** Shows which text was refused, too. */
+  const attemptTyped = (work: () => Promise<unknown>) =>
+    attempt(work, () => newFolderField() ?? (pathField.hidden ? nameField : pathField));
   async function open(path: string) {
     const newFiles = isSave ? extensions() : [];
     listing = (await channel.invoke("desktop:list-folder", path, listing.path, newFiles)) as FolderListing;
@@ -98,11 +107,11 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
     // An empty list looks as if the user's files were gone.
     part(".files p").textContent = isBare ? "No file of this kind is here. Another kind can be chosen below." : "";
   }
-  const show = (path: string) =>
-    attempt(async () => {
-      await open(path);
-      if (!isSave) focusRow(selected()[0] ?? list.firstElementChild);
-    });
+  async function openAndFocus(path: string) {
+    await open(path);
+    if (!isSave) focusRow(selected()[0] ?? list.firstElementChild);
+  }
+  const show = (path: string) => attempt(() => openAndFocus(path));
   const focusRow = (row: Element | null | undefined) => ((row as HTMLElement | null) ?? list).focus();
 
   /** The button is off while there is nothing to take. */
@@ -164,7 +173,7 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
     const field = Object.assign(document.createElement("input"), { className: "new-folder", value });
     field.setAttribute("aria-label", "New folder");
     field.onkeydown = (event) => {
-      if (event.key === "Enter") void attempt(createFolder);
+      if (event.key === "Enter") void attemptTyped(createFolder);
       else if (event.key === "Escape") row.remove();
       else return;
       event.preventDefault();
@@ -175,7 +184,7 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
     field.select();
   }
   async function createFolder() {
-    const name = list.querySelector<HTMLInputElement>(".new-folder")?.value.trim();
+    const name = newFolderField()?.value.trim();
     if (name) await open((await channel.invoke("desktop:create-folder", listing.path, name)) as string);
   }
 
@@ -185,7 +194,7 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
       resolve(paths);
     };
     accept.onclick = () =>
-      attempt(async () => {
+      attemptTyped(async () => {
         // What was typed counts, also without Enter.
         await createFolder();
         if (!pathField.hidden && pathField.value !== listing.path) await open(pathField.value);
@@ -227,12 +236,12 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
     };
     list.onkeydown = moveInList;
     for (const field of [pathField, nameField]) field.oninput = refresh;
-    pathField.onkeydown = ({ key }) => void (key === "Enter" && show(pathField.value));
+    pathField.onkeydown = ({ key }) => void (key === "Enter" && attemptTyped(() => openAndFocus(pathField.value)));
     nameField.onkeydown = ({ key }) => void (key === "Enter" && accept.click());
     dialog.addEventListener(
       "keydown",
       (event) => {
-        fault.textContent = "";
+        forgetFault();
         if (event.altKey && event.key === "ArrowUp") void show("..");
         else if (isCommand(event, "l")) typePath();
         // The browser would mark the dialog's own texts.

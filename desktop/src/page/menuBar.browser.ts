@@ -220,6 +220,6 @@ function keysText(accelerator: string): string {
     : { CmdOrCtrl: "Ctrl", Plus: "+" };
   return accelerator
     .split("+")
-    .map((part) => names[part] ?? part)
+    .map((part) => names[part] ?? part.replace("-", "−"))
     .join(IS_MAC ? "" : "+");
 }
