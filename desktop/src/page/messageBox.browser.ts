@@ -13,9 +13,10 @@ export function askMessage({ type, message, detail, buttons, ...box }: MessageBo
   if (!document.querySelector("iframe")) dialog.insertAdjacentHTML("afterbegin", BRAND_MARK);
   dialog.append(Object.assign(document.createElement("h1"), { textContent: message }));
   if (detail) {
-    const text = Object.assign(document.createElement("p"), { textContent: detail });
-    dialog.append(text);
-    dialog.ariaDescribedByElements = [text];
+    const paragraphs = detail.split("\n\n");
+    const texts = paragraphs.map((textContent) => Object.assign(document.createElement("p"), { textContent }));
+    dialog.append(...texts);
+    dialog.ariaDescribedByElements = texts;
   }
   const footer = document.createElement("footer");
   const cancel = box.cancelButton ?? buttons.length - 1;

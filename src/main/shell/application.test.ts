@@ -146,7 +146,7 @@ it("says so when its page or its browser was killed, and opens them again", asyn
     await studio.inPage("heard.push('before')");
     await studio.ask({ command, nextAnswer: 0 });
     await vi.waitFor(() => expect(studio.dialogs).toHaveLength(index + 1));
-    expect(studio.dialogs[index].message).toBe("The studio's window has stopped working.");
+    expect(studio.dialogs[index].message).toBe("The studio's window has stopped working");
     await vi.waitFor(async () => expect(await studio.inPage("heard")).toEqual([]));
   }
   await studio.ask({ command: "Browser.crash", nextAnswer: 1 });

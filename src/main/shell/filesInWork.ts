@@ -14,9 +14,9 @@ export async function mayLeaveFiles({ desktop, mainWindow, isPageRunning, hasFil
   const box: MessageBox = {
     type: "question",
     title: PRODUCT_NAME,
-    message: "An import, an export or a copy of a project is still running.",
+    message: "An import, an export or a copy of a project is still running",
     detail: "It would end without a result.",
-    buttons: ["Keep the Studio Open", "Quit"],
+    buttons: ["Keep the studio open", "Quit"],
     defaultButton: 0,
     cancelButton: 0,
   };

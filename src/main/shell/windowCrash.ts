@@ -10,9 +10,9 @@ export async function asksToOpenAgain(
   const box: MessageBox = {
     type: "error",
     title: PRODUCT_NAME,
-    message: "The studio's window has stopped working.",
+    message: "The studio's window has stopped working",
     detail: `${reason}\n\nYour projects are saved on this computer.`,
-    buttons: ["Open Again", "Quit"],
+    buttons: ["Open again", "Quit"],
     defaultButton: 0,
     cancelButton: 1,
   };
