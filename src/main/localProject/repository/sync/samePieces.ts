@@ -14,6 +14,7 @@ import {
   type OperationOf,
   type ProjectOperation,
   type ProjectTempo,
+  selectById,
   trimAudioWindowEnd,
   valuesEqual,
 } from "@corvane/project-ops";
@@ -127,8 +128,7 @@ export function findUncutPieces(
     former.clips.flatMap((piece) => {
       if (present.has(piece.id)) return [];
       const { tempo } = confirmed.project;
-      // The same sound may lie there more than once: the piece was cut off the clip before it.
-      const possible = piece.asset ? lastSoundBefore(confirmed, piece) : confirmed.clips;
+      const possible = piece.asset ? lastSoundsBefore([former, confirmed], piece) : confirmed.clips;
       const clip = possible.find((each) => hasGrownOver(each, piece, findClip(former, each.id), tempo));
       if (!clip) return [];
       return [[piece.id, { clipId: clip.id, trackId: clip.trackId, start: contentStart(piece, tempo) }] as const];
@@ -136,11 +136,24 @@ export function findUncutPieces(
   );
 }
 
-function lastSoundBefore({ clips }: EngineProjectSnapshot, { asset, trackId, startBeat }: ClipRecord) {
-  return clips
-    .filter((clip) => clip.asset?.assetId === asset?.assetId && clip.trackId === trackId && clip.startBeat < startBeat)
-    .sort((one, other) => one.startBeat - other.startBeat)
-    .slice(-1);
+/**
+ * The same sound may lie there more than once: the piece was cut off the clip before it. That may have been moved until the cut
+ * was undone, or since.
+ */
+function lastSoundsBefore(
+  [former, confirmed]: readonly [EngineProjectSnapshot, EngineProjectSnapshot],
+  { asset, trackId, startBeat }: ClipRecord,
+): readonly ClipRecord[] {
+  const ids = [former, confirmed].flatMap(({ clips }) =>
+    clips
+      .filter(
+        (clip) => clip.asset?.assetId === asset?.assetId && clip.trackId === trackId && clip.startBeat < startBeat,
+      )
+      .sort((one, other) => one.startBeat - other.startBeat)
+      .slice(-1)
+      .map(({ id }) => id),
+  );
+  return selectById(confirmed.clips, ids);
 }
 
 /**
@@ -286,8 +299,8 @@ function asResize(op: ProjectOperation, tempo: ProjectTempo): OperationOf<"clip.
 }
 
 /**
- * By what they show of their notes or their sound: another tempo lays the parts of a sound elsewhere. A clip without an `earlier`
- * state has come back.
+ * By what they show of their notes or their sound: another tempo lays the parts of a sound elsewhere, and others may have moved
+ * the clip at once. One without an `earlier` state has come back.
  */
 export function hasGrownOver(
   clip: ClipRecord,
@@ -299,8 +312,7 @@ export function hasGrownOver(
   const [start, end] = [contentStart(piece, tempo), contentEnd(piece, tempo)];
   return (
     clip.asset?.assetId === piece.asset?.assetId &&
-    clip.trackId === piece.trackId &&
-    (piece.asset && earlier ? clip.startBeat < piece.startBeat : [earlier ?? clip, clip].every(isBeside)) &&
+    ((piece.asset && earlier) || (clip.trackId === piece.trackId && [earlier ?? clip, clip].every(isBeside))) &&
     // Another one in the same place is no clip off which the piece was cut.
     (earlier ? isUpTo(contentEnd(earlier, tempo), start) : !isUpTo(start, contentStart(clip, tempo))) &&
     isUpTo(end, contentEnd(clip, tempo))

@@ -509,6 +509,19 @@ it.each<[string, Story]>([
     ],
   ],
   [
+    "one undoes a cut and moves it, and the other has deleted its front",
+    [
+      [0, cut(VERSE, 8, END)],
+      [0, send],
+      [0, receive],
+      [1, catchUp],
+      [0, undo],
+      [0, move(VERSE, 68)],
+      [0, send],
+      [1, remove(VERSE)],
+    ],
+  ],
+  [
     "one undoes a cut, cuts it later and trims the end, and the other has made that cut as well",
     [
       [1, cut(VERSE, 6, END)],
