@@ -6,6 +6,7 @@ import {
   type ClipWindow,
   type EngineProjectSnapshot,
   findClip,
+  indexById,
   type OperationOf,
   type ProjectOperation,
   type ProjectTempo,
@@ -59,7 +60,13 @@ export function withMovedCuts(
   const receipt = ops.some(isSplit) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
   const { beforeSnapshots, afterSnapshots } = receipt.revert;
-  const cuts = withPositions(listCuts(ops), ops, afterSnapshots.clips, live.project.tempo);
+  // A cut that others had undone was added to the deletion of its front: only what the user saw tells where it was.
+  const seen = selectById(
+    options.former?.workingSnapshot.clips,
+    ops.filter(isSplit).map((op) => op.createdClipId),
+  );
+  const pieces = { ...Object.fromEntries(indexById(seen)), ...afterSnapshots.clips };
+  const cuts = withPositions(listCuts(ops), ops, pieces, live.project.tempo);
   /** With the earlier operations of the entry: a later cut may be one of what they have made. */
   let reached = live;
   return ops.flatMap((op) => {

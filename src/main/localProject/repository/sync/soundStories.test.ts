@@ -522,6 +522,18 @@ it.each<[string, Story]>([
     ],
   ],
   [
+    "one undoes a cut and moves it, and the other has made that cut, too, and deleted the front",
+    [
+      [1, cut(VERSE, 2, END)],
+      [0, cut(VERSE, 2, OTHER_END)],
+      [1, undo],
+      [0, move(VERSE, 100)],
+      [1, send],
+      [1, move(VERSE, 48)],
+      [0, remove(VERSE)],
+    ],
+  ],
+  [
     "one undoes a cut, cuts it later and trims the end, and the other has made that cut as well",
     [
       [1, cut(VERSE, 6, END)],
