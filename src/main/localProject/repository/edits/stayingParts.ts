@@ -10,12 +10,13 @@ import type { LocalProjectStore } from "../store.ts";
 import { contentEnd, contentStart, isAt, isUpTo, originOf } from "../sync/carriedCuts.ts";
 import { windowBefore } from "../sync/carriedEnds.ts";
 import { deletedIds } from "../sync/keptWork.ts";
+import { windowBehindFront } from "../sync/movedFronts.ts";
 import { placeOf } from "../sync/piecesInSteps.ts";
 import { findRemadeParts, haveSameContent } from "../sync/remadeParts.ts";
 
 /**
  * The plan for one step. A part that was cut off a clip stays where others have moved or changed it since: undone, the cut gives
- * the clip back only what lies before that, for it would sound twice.
+ * the clip back only what lies before that, for it would sound twice. So does a front that they have moved.
  */
 export function planBesideParts(store: LocalProjectStore, step: HistoryRestoreRequest, live: EngineProjectSnapshot) {
   const plan = planRestoreRequest(step, live);
@@ -31,6 +32,13 @@ export function planBesideParts(store: LocalProjectStore, step: HistoryRestoreRe
     Object.keys(from).filter((id) => !to[id]),
   ).filter(isStaying);
   const isThere = (clip: ClipRecord) => !from[clip.id] && made.some((part) => shows(part, clip, tempo));
+  const fronts = new Map(
+    Object.values(to).flatMap((clip) => {
+      const left = from[clip.id];
+      const window = left && windowBehindFront(live, left, clip);
+      return window ? [[clip.id, window] as const] : [];
+    }),
+  );
   const clips = Object.values(to).flatMap((clip) => {
     if (isThere(clip)) return [];
     const edit = from[clip.id] ? undefined : placeOf(store, live.projectId, step.clientOpIds?.[0]);
@@ -39,14 +47,16 @@ export function planBesideParts(store: LocalProjectStore, step: HistoryRestoreRe
       part.trackId === clip.trackId && isAt(originOf(part, tempo), originOf(clip, tempo));
     const standing = from[clip.id] ? [] : Object.values(to).filter((part) => from[part.id] && isInPlace(part));
     const parts = [...made, ...remade, ...standing].filter((part) => isCutOff(part, clip, from[clip.id], tempo));
-    return { ...clip, ...windowBefore(parts, clip, tempo) };
+    const behind = { ...clip, ...fronts.get(clip.id) };
+    return { ...behind, ...windowBefore(parts, behind, tempo) };
   });
   const isSame = (clip: ClipRecord) => clip.lengthBeats === to[clip.id]!.lengthBeats;
   if (clips.length === Object.keys(to).length && clips.every(isSame)) return plan;
   const side = { clips: Object.fromEntries(indexById(clips)) };
   const [before, after] = isUndo ? [side, {}] : [{}, side];
   const beside = { ...basis, before: { ...basis.before, ...before }, after: { ...basis.after, ...after } };
-  return planRestoreRequest({ ...step, bases: [beside] }, live);
+  const planned = planRestoreRequest({ ...step, bases: [beside] }, live);
+  return { ...planned, skipped: planned.skipped + fronts.size };
 }
 
 /** Whether the part goes on with the clip's notes or sound behind what was left of that. */

@@ -16,6 +16,7 @@ import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
 import { contentEnd, contentStart, isAt, lengthOf, originOf } from "./carriedCuts.ts";
 import { leaveTrack } from "./keptWork.ts";
+import { windowBehindFront } from "./movedFronts.ts";
 import { haveSameContent } from "./remadeParts.ts";
 
 /**
@@ -152,11 +153,12 @@ export function endAtCuts(
       for (const each of parts) if (isBehind(each)) staying.add(each.id);
       return { ...op, clip: { ...op.clip, ...window } };
     }
-    const clip = op.type === "clip.update" && op.patch.audioState ? findClip(live, op.clipId) : undefined;
-    if (op.type !== "clip.update" || !op.patch.audioState || !clip) return op;
-    const { startBeat = clip.startBeat, audioState } = op.patch;
-    const window = windowBefore(cutAgain, { ...clip, startBeat, audioState }, tempo);
-    return window ? { ...op, patch: { ...op.patch, ...window } } : op;
+    const clip = op.type === "clip.update" ? findClip(live, op.clipId) : undefined;
+    if (op.type !== "clip.update" || !clip) return op;
+    const whole = { ...clip, ...op.patch };
+    const front = isResolvedCommand(metadata) ? windowBehindFront(live, clip, whole) : undefined;
+    const end = op.patch.audioState ? windowBefore(cutAgain, { ...whole, ...front }, tempo) : undefined;
+    return front || end ? { ...op, patch: { ...op.patch, ...front, ...end } } : op;
   });
   return staying.size === 0 ? ended : ended.filter((op) => op.type !== "clip.delete" || !staying.has(op.clipId));
 }

@@ -534,6 +534,16 @@ it.each<[string, Story]>([
     ],
   ],
   [
+    "one takes back that its front was trimmed off, and the other has moved that",
+    [
+      [1, trimFront(VERSE, 2)],
+      [1, send],
+      [0, cut(VERSE, 2, END)],
+      [0, move(VERSE, 40)],
+      [1, undo],
+    ],
+  ],
+  [
     "one undoes a cut, cuts it later and trims the end, and the other has made that cut as well",
     [
       [1, cut(VERSE, 6, END)],
@@ -574,6 +584,19 @@ it.each<[string, Step, Step, number]>([
   bringInStep(devices);
   expect(heard(there.state.workingSnapshot)).toHaveLength(SECONDS.length);
   expect(here.news.flatMap(({ droppedOperations = [] }) => droppedOperations)).toHaveLength(count);
+});
+
+it("says that a front that was trimmed off doesn't come back where the other device has moved it", () => {
+  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [recording(11, 0)] });
+  const { devices } = connectDevices(openStores(), seed);
+  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  trimFront(VERSE, 2)(here);
+  here.send();
+  cut(VERSE, 2, END)(there);
+  move(VERSE, 40)(there);
+  bringInStep(devices);
+  expect(here.takeBack("undo")).toBe(1);
+  expect(heard(here.state.workingSnapshot)).toHaveLength(SECONDS.length);
 });
 
 const edits: fc.Arbitrary<Step> = fc

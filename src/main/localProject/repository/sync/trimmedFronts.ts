@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import type { LocalProjectOperation } from "@corvane/agent";
 import {
   type ClipRecord,
@@ -19,6 +18,7 @@ import { contentStart, isAt, lengthOf, setsWindow, splitAsRecorded } from "./car
 import { piecesIn, piecesOf } from "./cutPieces.ts";
 import { leaveTrack } from "./keptWork.ts";
 import { clipsDeletedWhole, usedClips } from "./lostCuts.ts";
+import { newFrontId } from "./movedFronts.ts";
 import { rewriteEntry } from "./rewrittenEntries.ts";
 import { goOnInPieces } from "./samePieces.ts";
 
@@ -49,7 +49,7 @@ export function goOnInTrimmedClips(
       if (ops.length === each.ops.length && !ops.includes(made[0]!)) continue;
       rewriteEntry(store, each.id, ops.length > 0 ? ops : [leaveTrack(tracks[0]!.id)]);
     }
-    const same = new Map([...(front ? [[clipId, randomUUID()] as const] : []), [createdClipId, clipId]]);
+    const same = new Map([...(front ? [[clipId, newFrontId(clipId)] as const] : []), [createdClipId, clipId]]);
     goOnInPieces(store, projectId, same, entry.localSequence);
     afterCommit(store, () => store.samePieces.set(createdClipId, clipId));
     pending = loadPendingOperations(store, projectId);

@@ -1,0 +1,50 @@
+import { createHash, randomUUID } from "node:crypto";
+import {
+  type ClipRecord,
+  type ClipWindow,
+  type EngineProjectSnapshot,
+  type ProjectTempo,
+  splitWindow,
+} from "@corvane/project-ops";
+import { contentStart, isAt, lengthOf } from "./carriedCuts.ts";
+
+// What one device trims off a clip's front, another one may have moved: then it comes back as a clip of its own. No cut in the log
+// tells where that is from, so its id does.
+
+export function newFrontId(clipId: string): string {
+  const start = randomUUID().slice(0, MARK_START);
+  return start + markOf(start, clipId);
+}
+
+const isFrontOf = (id: string, clipId: string): boolean =>
+  id.slice(MARK_START) === markOf(id.slice(0, MARK_START), clipId);
+
+/** The last of the five groups of an id. */
+const MARK_START = 24;
+
+const markOf = (start: string, clipId: string): string =>
+  createHash("sha1")
+    .update(start + clipId)
+    .digest("hex")
+    .slice(0, 12);
+
+/** What a clip that was trimmed gets back where such a front stays: nothing that this plays. */
+export function windowBehindFront(
+  { clips, project: { tempo } }: EngineProjectSnapshot,
+  trimmed: ClipRecord,
+  whole: ClipRecord,
+): Partial<ClipWindow> | undefined {
+  const [start, present] = [contentStart(whole, tempo), contentStart(trimmed, tempo)];
+  if (start > present || isAt(start, present)) return undefined;
+  const isWithin = (end: number) => start < end && (end < present || isAt(end, present));
+  const fronts = clips.filter((clip) => isWithin(contentEnd(clip, tempo)) && isFrontOf(clip.id, trimmed.id));
+  if (fronts.length === 0) return undefined;
+  const splitBeat = whole.startBeat + Math.max(...fronts.map((front) => contentEnd(front, tempo))) - start;
+  const window = { ...whole, lengthBeats: lengthOf(whole, tempo) };
+  const split = splitWindow(window, splitBeat, tempo, { minimumPieceBeats: 0 });
+  if (!split.ok) return undefined;
+  const { audioState, contentOffsetBeats, ...place } = split.right;
+  return { ...place, ...(audioState ? { audioState } : { contentOffsetBeats }) };
+}
+
+const contentEnd = (clip: ClipRecord, tempo: ProjectTempo) => contentStart(clip, tempo) + lengthOf(clip, tempo);
