@@ -1,5 +1,6 @@
 import type { LocalProjectOperation, OperationSource } from "@corvane/agent";
 import { type ConfirmedRevision, createdIds, type ProjectOperation } from "@corvane/project-ops";
+import { RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
 import { insertClientOperationKey } from "../operationLog.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -48,6 +49,23 @@ export function idsMadeByOthersSince(
   );
   const rows = query.all(projectId, baseRevision);
   return new Set(rows.flatMap(({ ops_json: text }) => (JSON.parse(text) as ProjectOperation[]).flatMap(createdIds)));
+}
+
+/** What was undone here and the service has got since a revision, where that has made clips. */
+export function confirmedUndosSince(
+  store: LocalProjectStore,
+  projectId: string,
+  revision: number,
+): readonly Pick<LocalProjectOperation, "ops" | "metadata">[] {
+  const query = statement<{ ops_json: string; metadata_json: string }>(
+    store,
+    `SELECT ops_json, metadata_json FROM project_operation_log
+     WHERE project_id = ? AND remote_revision > ? AND status = 'confirmed' AND instr(ops_json, '"clip.create"') > 0
+       AND instr(metadata_json, '"${RESOLVED_COMMAND_METADATA_KEY}"') > 0`,
+  );
+  return query
+    .all(projectId, revision)
+    .map((row) => ({ ops: JSON.parse(row.ops_json), metadata: JSON.parse(row.metadata_json) }));
 }
 
 /** Adds an entry to the log that isn't to be sent: the hosted service has it already, or it changes nothing. */

@@ -7,6 +7,7 @@ import {
   type SavedEntity,
 } from "@corvane/agent";
 import {
+  type ClipRecord,
   createdIds,
   type EngineProjectSnapshot,
   exists,
@@ -24,6 +25,7 @@ import {
   valuesEqual,
   withRetimedGuard,
 } from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { addOperationAssetDependencies } from "../assets/operationAssetDependencies.ts";
 import { extractAssetIdsFromOps } from "../assets/referencedAssets.ts";
 import { type GuardPolicy, readEntryGuardPolicy } from "../edits/guardPolicy.ts";
@@ -33,12 +35,12 @@ import { readProjectState } from "../projectStateRows.ts";
 import { applyOpsToSnapshot, tryReplayPendingOps } from "../replay.ts";
 import { readReplayBasis } from "../replayBasis.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { idsMadeByOthersSince } from "./acceptedOperations.ts";
+import { confirmedUndosSince, idsMadeByOthersSince } from "./acceptedOperations.ts";
 import { undecidedClips } from "./carriedCopies.ts";
 import { placedIds } from "./carriedCuts.ts";
 import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
 import type { MetInstrument } from "./carriedInstruments.ts";
-import { readNotesMade, withOtherNotesSeen } from "./carriedNotes.ts";
+import { readNotesMade, type WaitingEntry, withOtherNotesSeen } from "./carriedNotes.ts";
 import {
   type ConfirmedPiece,
   type CutPiece,
@@ -245,8 +247,7 @@ function piecesCutSince(
   const undoneAt = new Map(
     undoing.flatMap(({ ops, localSequence }) => [...deletedIds(ops)].map((id) => [id, localSequence])),
   );
-  const creations = undoing.flatMap(({ ops }) => ops.filter((op) => op.type === "clip.create"));
-  const returning = new Map(creations.map(({ clip }) => [clip.id, clip]));
+  let returning: ReadonlyMap<string, ClipRecord> = new Map();
   return ({ baseRevision, localSequence }) =>
     (clipId) => {
       if (!pieces) {
@@ -254,6 +255,7 @@ function piecesCutSince(
         pieces = piecesOfOthersSince(store, projectId, revision);
         ownPieces = [...ownPiecesSince(store, projectId, revision), ...piecesIn(pending.flatMap(({ ops }) => ops))];
         joinedPieces = ownPieces.filter(({ id }) => undoneAt.has(id));
+        returning = returnedClips([...confirmedUndosSince(store, projectId, revision), ...undoing]);
       }
       const isUnseen = ({ id, revision }: ConfirmedPiece) =>
         revision > baseRevision || (former !== undefined && !findClip(former.workingSnapshot, id));
@@ -266,6 +268,20 @@ function piecesCutSince(
       const remade = back ? findRemadeParts(store, confirmed, back, baseRevision) : [];
       return [...new Set([...found, ...remade])];
     };
+}
+
+/** The clips that undos bring back, all that they had. */
+function returnedClips(undos: readonly WaitingEntry[]): ReadonlyMap<string, ClipRecord> {
+  return new Map(
+    undos.flatMap(({ ops, metadata }) => {
+      const creations = ops.filter((op) => op.type === "clip.create");
+      const receipt = creations.length > 0 ? readLocalMutationReceipt(metadata) : null;
+      return creations.flatMap(({ clip: { id } }) => {
+        const whole = receipt?.revert.afterSnapshots.clips[id];
+        return whole ? [[id, whole] as const] : [];
+      });
+    }),
+  );
 }
 
 /** Writes nothing. */

@@ -544,6 +544,18 @@ it.each<[string, Story]>([
     ],
   ],
   [
+    "one deletes it, brings it back and trims it, and the other has moved it and kept only an end",
+    [
+      [1, remove(VERSE)],
+      [0, move(VERSE, 72)],
+      [1, send],
+      [0, cut(VERSE, 74, END)],
+      [1, undo],
+      [0, remove(VERSE)],
+      [1, trimEnd(VERSE, 14)],
+    ],
+  ],
+  [
     "one undoes a cut, cuts it later and trims the end, and the other has made that cut as well",
     [
       [1, cut(VERSE, 6, END)],
