@@ -52,6 +52,24 @@ it("keeps what each of us has changed of the same notes, however they are spelle
   expect(mergeNotes(base, shorter, higher, "4/4")).toBe(both);
 });
 
+it("knows the notes of two hands again when an edit has put them in order of time", () => {
+  const [right, left] = [
+    ["E4 @1:2", "G4 @1:3"],
+    ["C4 @1:1", "C3 @1:4"],
+  ];
+  const moved = text("E4 @1:3", "G4 @1:4", "C4 @1:2", "C3 @2:1");
+  const lower = text("G#3 @1:2", "C4 @1:3", "D#4 @1:4", "G#2 @2:1");
+  const merged = mergeNotes(moved, text(...right, ...left), lower, "4/4").split("\n");
+  expect(merged.sort()).toEqual(text("C4 @1:2", "D#4 @1:3", "G#3 @1:1", "G#2 @1:4").split("\n").sort());
+});
+
+it("knows notes again that were both moved and transposed", () => {
+  const [base, mine] = ["~80", "~90"].map((loud) => `N: C4 @1:1.02 → 1 ${loud}\nN: E4 @1:1.98 → 1 ${loud}`);
+  expect(mergeNotes(base!, mine!, "N: D4 @1:1 → 1 ~80\nN: F#4 @1:2 → 1 ~80", "4/4")).toBe(
+    "N: D4 @1:1 → 1 ~90\nN: F#4 @1:2 → 1 ~90",
+  );
+});
+
 it("keeps both first notes of an empty clip", () => {
   const [mine, theirs] = [text("E4 @1:2"), text("D4 @1:1")];
   expect(mergeNotes("", mine, theirs, "4/4")).toBe(`${theirs}\n${mine}`);

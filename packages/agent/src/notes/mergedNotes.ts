@@ -78,10 +78,24 @@ function take(counts: Map<string, number>, line: string): boolean {
 }
 
 /**
- * What became of single lines: of those between two that stayed, when as many are there as before. Where lines came or
- * went too, nobody can say which is which. `others` is what somebody else has made of them.
+ * What became of single lines. `others` is what somebody else has made of them. An edit of many notes may put the text in
+ * order of time, which it needn't have been in: then they are compared in that order.
  */
 function replacementsOf(
+  before: readonly string[],
+  after: readonly string[],
+  others?: ReadonlyMap<string, string>,
+): ReadonlyMap<string, string> {
+  const asWritten = replacementsInOrder(before, after, others);
+  const inTime = replacementsInOrder(inOrderOfTime(before), inOrderOfTime(after), others);
+  return inTime.size > asWritten.size ? inTime : asWritten;
+}
+
+/**
+ * Of the lines between two that stayed, when as many are there as before. Where lines came or went too, nobody can say which
+ * is which.
+ */
+function replacementsInOrder(
   before: readonly string[],
   after: readonly string[],
   others?: ReadonlyMap<string, string>,
@@ -92,12 +106,36 @@ function replacementsOf(
   for (const [index, gap] of earlier.gaps.entries()) {
     const next = later.gaps[index] ?? [];
     if (gap.length !== next.length) continue;
+    const isPassage = isTransposed(gap, next);
     for (const [place, line] of gap.entries()) {
       const versions = [line, others?.get(line) ?? line];
-      if (versions.some((version) => canBeSameNote(version, next[place]!))) replaced.set(line, next[place]!);
+      if (isPassage || versions.some((version) => canBeSameNote(version, next[place]!))) {
+        replaced.set(line, next[place]!);
+      }
     }
   }
   return replaced;
+}
+
+/** Notes played together come one after the other in each text, from the lowest on, whether or not they are quantized. */
+const CHORD_BEATS = 0.25;
+
+function inOrderOfTime(lines: readonly string[]): readonly string[] {
+  const placed = lines.map((line) => {
+    const [, bar = 0, beat = 0] = line.match(/@(\d+):([\d.]+)/) ?? [];
+    return { line, bar: Number(bar), beat: Math.round(Number(beat) / CHORD_BEATS), pitch: pitchOf(line) };
+  });
+  return placed
+    .sort((one, other) => one.bar - other.bar || one.beat - other.beat || one.pitch - other.pitch)
+    .map(({ line }) => line);
+}
+
+const pitchOf = (line: string): number => noteNameToMidi(line.trim().split(/\s+/)[1] ?? "") ?? 0;
+
+/** Whether most of several notes are as much higher or lower: then they are the same ones, also where each has moved. */
+function isTransposed(lines: readonly string[], others: readonly string[]): boolean {
+  const steps = Map.groupBy(lines.keys(), (index) => pitchOf(others[index]!) - pitchOf(lines[index]!));
+  return lines.length > 1 && [...steps.values()].some((notes) => notes.length > lines.length / 2);
 }
 
 /** A note that differs in pitch and in place is rather a new one where another went: better one too many than one lost. */
