@@ -1,12 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
-import {
-  type ClipRecord,
-  type ClipWindow,
-  type EngineProjectSnapshot,
-  type ProjectTempo,
-  splitWindow,
-} from "@corvane/project-ops";
-import { contentStart, isAt, lengthOf } from "./carriedCuts.ts";
+import { type ClipRecord, type ClipWindow, type EngineProjectSnapshot, splitWindow } from "@corvane/project-ops";
+import { contentEnd, contentStart, isUpTo, lengthOf } from "./carriedCuts.ts";
 
 // What one device trims off a clip's front, another one may have moved: then it comes back as a clip of its own. No cut in the log
 // tells where that is from, so its id does.
@@ -35,8 +29,8 @@ export function windowBehindFront(
   whole: ClipRecord,
 ): Partial<ClipWindow> | undefined {
   const [start, present] = [contentStart(whole, tempo), contentStart(trimmed, tempo)];
-  if (start > present || isAt(start, present)) return undefined;
-  const isWithin = (end: number) => start < end && (end < present || isAt(end, present));
+  if (isUpTo(present, start)) return undefined;
+  const isWithin = (end: number) => start < end && isUpTo(end, present);
   const fronts = clips.filter((clip) => isWithin(contentEnd(clip, tempo)) && isFrontOf(clip.id, trimmed.id));
   if (fronts.length === 0) return undefined;
   const splitBeat = whole.startBeat + Math.max(...fronts.map((front) => contentEnd(front, tempo))) - start;
@@ -46,5 +40,3 @@ export function windowBehindFront(
   const { audioState, contentOffsetBeats, ...place } = split.right;
   return { ...place, ...(audioState ? { audioState } : { contentOffsetBeats }) };
 }
-
-const contentEnd = (clip: ClipRecord, tempo: ProjectTempo) => contentStart(clip, tempo) + lengthOf(clip, tempo);

@@ -736,6 +736,21 @@ it.each(["after", "before"])(
   },
 );
 
+it("keeps only the end when one deletes the front, while the other undoes the cut and moves the clip", () => {
+  const { here, there } = openDevices(verse);
+  there.edit([split(verse.id, 2, 300)], "latest");
+  there.send();
+  there.receive();
+  here.catchUp();
+  here.edit([remove(verse.id)], "latest");
+  there.takeBack("undo");
+  there.edit([{ type: "clip.move", clipId: verse.id, startBeat: 20 }], "latest");
+  there.send();
+  there.receive();
+  exchange(there, here);
+  expect(partsOf(there)).toEqual([[22, 2, 6]]);
+});
+
 it.each(["at once", "after more"])(
   "keeps what was written in a clip that both have deleted and brought back again, %s",
   (time) => {

@@ -308,11 +308,12 @@ export function hasGrownOver(
   earlier: ClipRecord | undefined,
   tempo: ProjectTempo,
 ): boolean {
-  const isBeside = (each: ClipRecord) => isAt(originOf(each, tempo), originOf(piece, tempo));
+  const found = earlier ?? clip;
+  const isBeside = found.trackId === piece.trackId && isAt(originOf(found, tempo), originOf(piece, tempo));
   const [start, end] = [contentStart(piece, tempo), contentEnd(piece, tempo)];
   return (
     clip.asset?.assetId === piece.asset?.assetId &&
-    ((piece.asset && earlier) || (clip.trackId === piece.trackId && [earlier ?? clip, clip].every(isBeside))) &&
+    ((piece.asset && earlier) || isBeside) &&
     // Another one in the same place is no clip off which the piece was cut.
     (earlier ? isUpTo(contentEnd(earlier, tempo), start) : !isUpTo(start, contentStart(clip, tempo))) &&
     isUpTo(end, contentEnd(clip, tempo))
