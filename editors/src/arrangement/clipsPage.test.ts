@@ -114,7 +114,7 @@ test("clips that are picked together keep their distance, over several tracks", 
   const picked = [VERSE_BASS, BASS_ANSWER, VERSE_CHORDS];
   const before = await places(...picked);
   await page.getByRole("button", { name: "Select Verse bass" }).click();
-  await page.getByRole("button", { name: "Select Verse answer" }).click({ modifiers: ["Shift"] });
+  await page.getByRole("button", { name: "Set cursor inside Verse answer" }).click({ modifiers: ["Shift"] });
   await page.getByRole("button", { name: "Select Verse chords", exact: true }).click({ modifiers: ["Shift"] });
   await drag(title(1, 24), [16 * BEAT, 0]);
   const moved = [
@@ -207,10 +207,13 @@ test("a fade follows the pointer also while the lanes are only stretched", async
   const stretch = (scale: string) =>
     page.evaluate((value) => Object.assign(document.body.style, { scale: value, transformOrigin: "0 0" }), scale);
   await stretch("0.5 1");
+  await page.getByRole("button", { name: "Set cursor inside Verse 2 take 1" }).click();
   const handle = (await page.getByRole("slider", { name: "Fade in for Verse 1 take 3" }).boundingBox())!;
   await drag([handle.x + handle.width / 2, handle.y + handle.height / 2], [-BEAT, 0]);
   await stretch("none");
   await expect.poll(async () => (await clip(VOICE)).audioState?.fadeInSeconds).toBeCloseTo(1, 1);
+  // Delete and Ctrl+D would take the other clip, if that was still the chosen one.
+  await page.locator(`[data-clip-id="${VOICE}"][data-active]`).waitFor();
 });
 
 test("the editor draws the sound from edge to edge, where its handles and its playhead are", async () => {
@@ -254,6 +257,10 @@ test("the editor trims the source, and an emptied number changes nothing", async
   await duration.pressSequentially("2,5");
   await duration.press("Enter");
   await expect.poll(source).toBe(2.5);
+  await duration.fill("");
+  await duration.pressSequentially("2400 ms");
+  await duration.press("Enter");
+  await expect.poll(source).toBeCloseTo(2.4, 6);
   // Undo, Space and the other keys mean the studio again.
   expect(await duration.evaluate((field) => field === document.activeElement)).toBe(false);
   // In front of the digits that are there, a 1 would make it longer than the source.

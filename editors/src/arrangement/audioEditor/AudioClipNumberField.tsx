@@ -1,4 +1,4 @@
-import { InspectorField, typesDecimalComma, useSelectOnEntry } from "@corvane/page/ui";
+import { InspectorField, readTypedNumber, typesDecimalComma, useSelectOnEntry, useTypedUnit } from "@corvane/page/ui";
 import { useRef, useState } from "react";
 import { formatSecondsFixed3 } from "./clipView.ts";
 
@@ -26,17 +26,20 @@ export function AudioClipNumberField(props: AudioClipNumberFieldProps) {
   const committed = useRef<string | null>(null);
   const isEscaping = useRef(false);
   const entry = useSelectOnEntry();
+  const { unit: unitTyped, followUnit } = useTypedUnit();
   const [lastShown, setLastShown] = useState(shown);
   if (lastShown !== shown) {
     setLastShown(shown);
     setDraft(null);
   }
 
+  /** The value is kept in the field's unit: 20 ms are 0.02 s. */
+  const read = (typed: number) => readTypedNumber(typed, unitTyped.current, { value: 1, text: `1 ${unit}`, min, max });
   function commit() {
     // Leaving a field untouched must not round the value to what is shown of it.
     if (draft === null || draft === shown || draft === committed.current) return;
     // The browser tells a text that is no number as an empty one, and that would read as 0.
-    const typed = draft.trim() === "" ? Number.NaN : Number(draft);
+    const typed = draft.trim() === "" ? Number.NaN : read(Number(draft));
     if (!Number.isFinite(typed)) {
       setDraft(null);
       return;
@@ -71,9 +74,11 @@ export function AudioClipNumberField(props: AudioClipNumberFieldProps) {
         }}
         onBlur={() => {
           if (!isEscaping.current) commit();
+          unitTyped.current = "";
         }}
         onKeyDown={(event) => {
           if (typesDecimalComma(event)) return;
+          followUnit(event);
           if (event.key === "Enter") {
             event.preventDefault();
             // The next keys are the studio's again: Undo takes this value back, and Space plays.

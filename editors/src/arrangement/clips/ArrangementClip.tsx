@@ -89,6 +89,13 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
       selectionStore.getState().setArrangementCursor({ trackId, beat });
     });
   };
+  const choose = (click: MouseEvent, beat: number) => {
+    click.stopPropagation();
+    const isAdded = click.shiftKey || click.ctrlKey || click.metaKey;
+    // The first one is opened: without a chosen clip, the keys would have nothing to act on.
+    if (isAdded && readChosenClipId() !== null) toggleInClipGroup(clip.id);
+    else open(beat);
+  };
   const left = startBeat * (pixelsPerBeat ?? 0);
   const width = Math.max(MIN_CLIP_WIDTH_PX, props.viewportLengthBeats * (pixelsPerBeat ?? 0));
   const box = {
@@ -136,13 +143,7 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
         data-editor-keys=""
         aria-label={`Select ${clip.name}`}
         onPointerDown={(event) => props.onBeginMove(clip, event)}
-        onClick={(event) => {
-          event.stopPropagation();
-          const isAdded = event.shiftKey || event.ctrlKey || event.metaKey;
-          // The first one is opened: without a chosen clip, the keys would have nothing to act on.
-          if (isAdded && readChosenClipId() !== null) toggleInClipGroup(clip.id);
-          else open(clip.startBeat);
-        }}
+        onClick={(event) => choose(event, clip.startBeat)}
         onDoubleClick={(event) => {
           event.stopPropagation();
           open(clip.startBeat);
@@ -157,11 +158,10 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
         aria-label={`Set cursor inside ${clip.name}`}
         onPointerDown={(event) => event.stopPropagation()}
         onClick={(event) => {
-          event.stopPropagation();
           const beat = getBeatFromClientX(event.clientX);
           // The nearest line may be the next clip's beginning, and a copy would be pasted behind that.
           const isInClip = beat !== null && beat >= clip.startBeat && beat < clip.startBeat + clip.lengthBeats;
-          open(isInClip ? beat : clip.startBeat);
+          choose(event, isInClip ? beat : clip.startBeat);
         }}
       />
       {EDGES.map(({ edge, mode }) => {
@@ -189,7 +189,11 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
           nextClip={neighbours.next}
           tempoBpm={props.tempoBpm}
           isActive={isActive}
-          onCommit={(edit) => props.onCommitAudioEdit(clip.id, edit)}
+          onCommit={(edit) => {
+            // The next keys mean the clip that has just been faded, as after a trim.
+            if (!isActive) open(clip.startBeat);
+            return props.onCommitAudioEdit(clip.id, edit);
+          }}
         />
       )}
     </div>

@@ -2,7 +2,7 @@ import "./values.css";
 import { type KeyboardEvent, useRef, useState } from "react";
 import { isGoingByTab } from "../../keyboard/index.ts";
 import { typesDecimalComma } from "../decimalComma.ts";
-import { readTypedNumber } from "./typedNumber.ts";
+import { readTypedNumber, useTypedUnit } from "./typedNumber.ts";
 
 interface ExactEntryProps {
   readonly label: string;
@@ -25,8 +25,7 @@ export function ExactEntry({ label, value, min, max, step, text, read, onCommit,
   const [shown] = useState(() => Number(value.toPrecision(6)));
   // The field also loses the focus because it closes.
   const isDone = useRef(false);
-  // A number field leaves out the letters after its number.
-  const unit = useRef("");
+  const { unit, followUnit } = useTypedUnit();
 
   function close(input: HTMLInputElement, commits: boolean) {
     if (isDone.current) return;
@@ -42,8 +41,7 @@ export function ExactEntry({ label, value, min, max, step, text, read, onCommit,
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
     event.stopPropagation();
     if (typesDecimalComma(event)) return;
-    if (/^[a-z%]$/i.test(event.key)) unit.current += event.key;
-    else if (event.key.length === 1 || event.key === "Backspace") unit.current = "";
+    followUnit(event);
     if (event.key !== "Enter" && event.key !== "Escape") return;
     event.preventDefault();
     const input = event.currentTarget;

@@ -191,6 +191,7 @@ test("a typed number counts in the unit that is typed with it, and in the shown 
   const attack = { value: 0.0104, text: "10 ms", min: 0.0001, max: 1 };
   const decay = { value: 2500, text: "2.5 s", min: 0, max: 20_000 };
   const feedback = { value: -0.333, text: "-33%", min: -0.95, max: 0.95 };
+  const gain = { value: 3, text: "3.0 dB", min: -24, max: 24 };
   const cases: [number, string, typeof cutoff, number][] = [
     [5, "k", cutoff, 5000],
     [5, "kHz", open, 5000],
@@ -206,9 +207,10 @@ test("a typed number counts in the unit that is typed with it, and in the shown 
     [-40, "", feedback, -0.4],
     [0.5, "%", feedback, 0.005],
     [40, "", { value: 0, text: "0%", min: 0, max: 2 }, 0.4],
-    [5, "k", { value: 3, text: "3.0 dB", min: -24, max: 24 }, 5],
+    [5, "dB", gain, 5],
   ];
   for (const [typed, unit, shown, meant] of cases) {
     expect(readTypedNumber(typed, unit, shown), `${typed}${unit} for ${shown.text}`).toBeCloseTo(meant, 6);
   }
+  expect([readTypedNumber(50, "%", gain), readTypedNumber(5, "k", attack)]).toEqual([Number.NaN, Number.NaN]);
 });
