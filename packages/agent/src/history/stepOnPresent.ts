@@ -71,7 +71,9 @@ export function stepOnPresent(
     const present = inFinalMeter({ ...restored, ravoscript: clip.ravoscript }, liveMeter);
     if (earlier.ravoscript === later.ravoscript) return present;
     const left = inFinalMeter(later, meter.after);
-    const ravoscript = mergeNotes(left.ravoscript, earliest.ravoscript, present.ravoscript, finalMeter);
+    const ravoscript = mergeNotes(left.ravoscript, earliest.ravoscript, present.ravoscript, finalMeter, {
+      staysDeleted: true,
+    });
     return { ...restored, ravoscript };
   });
   const returning = Object.entries(clips.before).map(([id, clip]): [string, ClipRecord] => [

@@ -1,3 +1,4 @@
+import { midiToNoteName, noteNameToMidi } from "@corvane/midi-shared";
 import { expect, it } from "vitest";
 import { mergeNotes } from "./mergedNotes.ts";
 
@@ -70,6 +71,56 @@ it("knows notes again that were both moved and transposed", () => {
   );
 });
 
+const bass = ["E2 @1:1", "G2 @1:2", "E2 @1:3", "B2 @1:4"];
+const asChords = ["C4 @1:1", "E4 @1:1", "G4 @1:1", "C4 @2:1", "F4 @2:1", "A4 @2:1"];
+const changed = (notes: readonly string[], semitones: number, beats = 0) =>
+  notes.map((note) => {
+    const [name = "", place = ""] = note.split(" @");
+    const [bar, beat] = place.split(":").map(Number);
+    return `${midiToNoteName(noteNameToMidi(name)! + semitones)} @${bar}:${beat! + beats}`;
+  });
+
+it.each<[string, string, string, string, string]>([
+  [
+    "loudness of notes of the usual one, where the other has moved some of them",
+    text(...bass),
+    text(...bass).replaceAll("→ 1", "→ 1 ~80"),
+    text("E2 @1:1", ...changed(bass.slice(1), 0, 0.5)),
+    text("E2 @1:1", ...changed(bass.slice(1), 0, 0.5)).replaceAll("→ 1", "→ 1 ~80"),
+  ],
+  [
+    "octave of some notes, where the other has transposed them all",
+    text(...bass),
+    text(...bass.slice(0, 2), ...changed(bass.slice(2), 12)),
+    text(...changed(bass, -2)),
+    text(...changed(bass.slice(0, 2), -2), ...changed(bass.slice(2), 10)),
+  ],
+  [
+    "place of quantized notes, where the other has moved one of them",
+    text("E2 @1:1.04", "G2 @1:2.03"),
+    text("E2 @1:1", "G2 @1:2"),
+    text("E2 @1:1.04", "G2 @1:4.03"),
+    text("E2 @1:1", "G2 @1:4"),
+  ],
+  [
+    "length of chords, where the other has transposed one of them onto notes that it had",
+    text(...asChords),
+    text(...asChords).replaceAll("→ 1", "→ 2"),
+    text(...asChords.slice(0, 3), ...changed(asChords.slice(3), 4)),
+    text(...asChords.slice(0, 3), ...changed(asChords.slice(3), 4)).replaceAll("→ 1", "→ 2"),
+  ],
+])("keeps the %s", (_, base, mine, theirs, both) => {
+  const notes = (merged: string) => merged.split("\n").sort();
+  expect(notes(mergeNotes(base, mine, theirs, "4/4"))).toEqual(notes(both));
+  expect(notes(mergeNotes(base, theirs, mine, "4/4"))).toEqual(notes(both));
+});
+
+it("brings back no note that somebody has deleted, where I take back what I changed of it", () => {
+  const [louder, found] = [text(c, d).replaceAll("→ 1", "→ 1 ~110"), text(c, d)];
+  const present = louder.split("\n")[1]!;
+  expect(mergeNotes(louder, found, present, "4/4", { staysDeleted: true })).toBe(text(d));
+});
+
 it("keeps both first notes of an empty clip", () => {
   const [mine, theirs] = [text("E4 @1:2"), text("D4 @1:1")];
   expect(mergeNotes("", mine, theirs, "4/4")).toBe(`${theirs}\n${mine}`);
@@ -82,7 +133,7 @@ it("lets no two notes of one pitch sound over each other", () => {
 it("keeps a short note that I changed, where somebody else added one right behind it", () => {
   const [loud, added] = ["N: F#2 @1:1 → 0.25 ~120", "N: F#2 @1:1.125 → 0.125"];
   const theirs = `N: F#2 @1:1 → 0.125\n${added}`;
-  expect(mergeNotes("N: F#2 @1:1 → 0.25", loud, theirs, "4/4")).toBe(`${added}\nN: F#2 @1:1 → 0.125 ~120`);
+  expect(mergeNotes("N: F#2 @1:1 → 0.25", loud, theirs, "4/4")).toBe(`N: F#2 @1:1 → 0.125 ~120\n${added}`);
 });
 
 it("brings back no note that a text has left out", () => {

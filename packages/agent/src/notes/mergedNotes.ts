@@ -1,42 +1,53 @@
 import {
-  midiToNoteName,
+  LOWEST_WRITTEN_NOTE,
+  type MeterInfo,
   normalizeRavoScript,
   normalizeRavoScriptLines,
-  noteNameToMidi,
+  parseRavoScriptLine,
+  resolveMeter,
   SHORTEST_EDITED_PIECE_BEATS,
+  serializePitchNote,
+  TEXT_ROUNDING_BEATS,
 } from "@corvane/midi-shared";
 
+interface MergeOptions {
+  /** What they have deleted stays deleted, also where I have changed it. */
+  readonly staysDeleted?: boolean;
+}
+
 /**
- * A clip's text with the lines that two people have changed in it, each without knowing of the other. Of a note
- * that both changed, each one's pitch, place, length or loudness is kept; where both changed the same of these, mine holds.
+ * A clip's text with the notes that two people have changed in it, each without knowing of the other. Of a note that both
+ * changed, each one's pitch, place, length or loudness is kept. Where both changed the same of these, mine holds; but when
+ * one has moved or transposed several notes together, or made them louder, that comes on top of what the other did.
  */
-export function mergeNotes(base: string, mine: string, theirs: string, meter: string): string {
+export function mergeNotes(
+  base: string,
+  mine: string,
+  theirs: string,
+  meter: string,
+  { staysDeleted = false }: MergeOptions = {},
+): string {
   if (theirs === base || theirs === mine) return mine;
   if (mine === base) return theirs;
-  const lines = { base: linesOf(base), mine: linesOf(mine), theirs: linesOf(theirs) };
-  const removed = without(lines.base, lines.mine);
-  const own = replacementsOf(lines.base, lines.mine);
-  const replaced = replacementsOf(lines.base, lines.theirs, own);
-  // Without an equal number of lines it is a guess: it may cost somebody's note only where mine takes its place.
-  const [changed, likely] = [changedNotes(lines.base, lines.mine), changedNotes(lines.base, lines.theirs)];
-  const theirVersion = (line: string) => replaced.get(line) ?? (changed.has(line) ? likely.get(line) : undefined);
-  const goes = countLines([...removed, ...removed.flatMap((line) => theirVersion(line) ?? [])]);
-  const joined = new Map(
-    removed.flatMap((line) => {
-      const myVersion = own.get(line) ?? changed.get(line);
-      return myVersion ? [[myVersion, withTheirChanges(line, myVersion, theirVersion(line) ?? line)]] : [];
-    }),
-  );
-  const added = without(lines.mine, lines.base).map((line) => joined.get(line) ?? line);
+  const read = (text: string) => readLines(text, resolveMeter(meter));
+  const [before, own, others] = [read(base), read(mine), read(theirs)];
+  const [mineOf, theirsOf] = [findVersions(before, own), findVersions(before, others)];
+  const join = joiner([mineOf, theirsOf], meter);
 
-  const merged: string[] = [];
-  for (const line of lines.theirs) {
-    if (!take(goes, line)) merged.push(line);
-    // What I put in the place of a line stands where that was.
-    else merged.push(...added.splice(0, 1));
+  const gone = new Set<Line>();
+  const joined = new Map<Line, string>();
+  const added = new Set(own);
+  for (const line of before) {
+    const [version, other] = [mineOf.get(line), theirsOf.get(line)];
+    if (version && (other || staysDeleted || isSame(line, version.line))) added.delete(version.line);
+    if (!other) continue;
+    if (version) joined.set(other.line, join(line, version.line, other.line));
+    // Where it is a guess, it may cost nobody's note.
+    else if (!other.isGuess || isSame(line, other.line)) gone.add(other.line);
   }
+  const merged = others.filter((line) => !gone.has(line)).map((line) => joined.get(line) ?? line.text);
   const lastLine = merged.findLastIndex((line) => line.trim() !== "");
-  merged.splice(lastLine + 1, 0, ...added);
+  merged.splice(lastLine + 1, 0, ...[...added].map(({ text }) => text));
   // Notes that a text has left out until now mustn't come back.
   const isWhole = [mine, theirs].every((text) => normalizeRavoScript(text, meter) === text);
   return normalizeRavoScriptLines(merged.join("\n"), meter, isWhole ? SHORTEST_EDITED_PIECE_BEATS : undefined).source;
@@ -61,145 +72,227 @@ function linesOf(text: string): string[] {
 
 /** Each of the others takes away one that is equal. */
 function without(lines: readonly string[], others: readonly string[]): string[] {
-  const counts = countLines(others);
-  return lines.filter((line) => !take(counts, line));
-}
-
-function countLines(lines: readonly string[]): Map<string, number> {
   const counts = new Map<string, number>();
-  for (const line of lines) counts.set(line, (counts.get(line) ?? 0) + 1);
-  return counts;
+  for (const line of others) counts.set(line, (counts.get(line) ?? 0) + 1);
+  return lines.filter((line) => {
+    const count = counts.get(line) ?? 0;
+    if (count > 0) counts.set(line, count - 1);
+    return count === 0;
+  });
 }
 
-function take(counts: Map<string, number>, line: string): boolean {
-  const count = counts.get(line) ?? 0;
-  if (count > 0) counts.set(line, count - 1);
-  return count > 0;
+interface Note {
+  readonly pitch: number;
+  readonly startBeats: number;
+  readonly durationBeats: number;
+  readonly velocity: number;
 }
 
-/**
- * What became of single lines. `others` is what somebody else has made of them. An edit of many notes may put the text in
- * order of time, which it needn't have been in: then they are compared in that order.
- */
-function replacementsOf(
-  before: readonly string[],
-  after: readonly string[],
-  others?: ReadonlyMap<string, string>,
-): ReadonlyMap<string, string> {
-  const asWritten = replacementsInOrder(before, after, others);
-  const inTime = replacementsInOrder(inOrderOfTime(before), inOrderOfTime(after), others);
-  return inTime.size > asWritten.size ? inTime : asWritten;
+interface Line {
+  readonly text: string;
+  /** Absent for rests, chords and comments. */
+  readonly note?: Note;
 }
 
-/**
- * Of the lines between two that stayed, when as many are there as before. Where lines came or went too, nobody can say which
- * is which.
- */
-function replacementsInOrder(
-  before: readonly string[],
-  after: readonly string[],
-  others?: ReadonlyMap<string, string>,
-): ReadonlyMap<string, string> {
-  const [earlier, later] = [gapsBetween(before, after), gapsBetween(after, before)];
-  const replaced = new Map<string, string>();
-  if (earlier.kept.join("\n") !== later.kept.join("\n")) return replaced;
-  for (const [index, gap] of earlier.gaps.entries()) {
-    const next = later.gaps[index] ?? [];
-    if (gap.length !== next.length) continue;
-    const isPassage = isTransposed(gap, next);
-    for (const [place, line] of gap.entries()) {
-      const versions = [line, others?.get(line) ?? line];
-      if (isPassage || versions.some((version) => canBeSameNote(version, next[place]!))) {
-        replaced.set(line, next[place]!);
-      }
+type NoteLine = Line & { readonly note: Note };
+
+const isNoteLine = (line: Line): line is NoteLine => line.note !== undefined;
+
+function readLines(text: string, meter: MeterInfo): readonly Line[] {
+  return linesOf(text).map((line) => {
+    const element = parseRavoScriptLine(line, meter);
+    if (element.type !== "note" || element.data.pitch === undefined) return { text: line };
+    const { pitch, startBeats, durationBeats, velocity } = element.data;
+    return { text: line, note: { pitch, startBeats, durationBeats, velocity } };
+  });
+}
+
+const FIELDS = ["pitch", "startBeats", "durationBeats", "velocity"] as const;
+
+const isEqual = (one: number, other: number) => Math.abs(one - other) < TEXT_ROUNDING_BEATS / 4;
+
+const isSame = (one: Line, other: Line): boolean =>
+  one.note && other.note
+    ? FIELDS.every((field) => isEqual(one.note![field], other.note![field]))
+    : one.text.trim() === other.text.trim();
+
+interface Version {
+  readonly line: Line;
+  /** It may as well be a new one, where another went. */
+  readonly isGuess: boolean;
+}
+
+type Versions = ReadonlyMap<Line, Version>;
+
+/** What has become of each line. Those that aren't among them went. */
+function findVersions(before: readonly Line[], after: readonly Line[]): Versions {
+  const versions = new Map<Line, Version>();
+  const left = new Set(before);
+  const free = new Set(after);
+  function pair(line: Line, version: Line | undefined, isGuess = false) {
+    if (!version) return;
+    versions.set(line, { line: version, isGuess });
+    left.delete(line);
+    free.delete(version);
+  }
+  const texts = Map.groupBy(
+    after.filter(({ note }) => !note),
+    ({ text }) => text,
+  );
+  for (const line of before) if (!line.note) pair(line, texts.get(line.text)?.shift());
+
+  /** "isOneOfMany": others of them may have gone elsewhere. A chord goes as a whole, though it may share notes with the next. */
+  function pairNotes(shift: Shift, isOneOfMany: boolean) {
+    const notes = Map.groupBy([...free].filter(isNoteLine), ({ note }) => placeOf(note.pitch, note.startBeats));
+    const chords = Map.groupBy([...left].filter(isNoteLine), ({ note }) => placeOf(0, note.startBeats));
+    for (const chord of chords.values()) {
+      const found = chord.flatMap((line) => {
+        const beat = line.note.startBeats + shift.beats;
+        const distanceOf = ({ note }: NoteLine) => Math.abs(note.startBeats - beat);
+        const near = [-LOOSE_BEATS, 0, LOOSE_BEATS]
+          .flatMap((beats) => notes.get(placeOf(line.note.pitch + shift.pitch, beat + beats)) ?? [])
+          .filter((other) => free.has(other) && distanceOf(other) <= LOOSE_BEATS);
+        const version = nearest(near, distanceOf);
+        return version ? [{ line, version }] : [];
+      });
+      if (isOneOfMany && 2 * found.length < chord.length) continue;
+      for (const { line, version } of found) if (free.has(version)) pair(line, version);
     }
   }
-  return replaced;
-}
 
-/** Notes played together come one after the other in each text, from the lowest on, whether or not they are quantized. */
-const CHORD_BEATS = 0.25;
-
-function inOrderOfTime(lines: readonly string[]): readonly string[] {
-  const placed = lines.map((line) => {
-    const [, bar = 0, beat = 0] = line.match(/@(\d+):([\d.]+)/) ?? [];
-    return { line, bar: Number(bar), beat: Math.round(Number(beat) / CHORD_BEATS), pitch: pitchOf(line) };
-  });
-  return placed
-    .sort((one, other) => one.bar - other.bar || one.beat - other.beat || one.pitch - other.pitch)
-    .map(({ line }) => line);
-}
-
-const pitchOf = (line: string): number => noteNameToMidi(line.trim().split(/\s+/)[1] ?? "") ?? 0;
-
-/** Whether most of several notes are as much higher or lower: then they are the same ones, also where each has moved. */
-function isTransposed(lines: readonly string[], others: readonly string[]): boolean {
-  const steps = Map.groupBy(lines.keys(), (index) => pitchOf(others[index]!) - pitchOf(lines[index]!));
-  return lines.length > 1 && [...steps.values()].some((notes) => notes.length > lines.length / 2);
-}
-
-/** A note that differs in pitch and in place is rather a new one where another went: better one too many than one lost. */
-function canBeSameNote(line: string, other: string): boolean {
-  const [[kind, pitch, place], [otherKind, otherPitch, otherPlace]] = [wordsOf(line), wordsOf(other)];
-  return kind !== "N:" || otherKind !== "N:" || pitch === otherPitch || place === otherPlace;
-}
-
-/** Lines that went, with one that came and is the same but for its place, its pitch or its length. */
-function changedNotes(before: readonly string[], after: readonly string[]): ReadonlyMap<string, string> {
-  const added = without(after, before);
-  const places = Map.groupBy(
-    added.flatMap((line, place) => withoutEachWord(line).map((rest) => ({ rest, place }))),
-    ({ rest }) => rest,
-  );
-  const taken = new Set<number>();
-  const changed = new Map<string, string>();
-  for (const line of without(before, after)) {
-    const alike = withoutEachWord(line).flatMap(
-      (rest) => places.get(rest)?.find(({ place }) => !taken.has(place))?.place ?? [],
+  for (let turn = 0; turn < MOST_SHIFTS; turn++) {
+    const shift = findCommonShift([...left].filter(isNoteLine), [...free].filter(isNoteLine));
+    if (!shift) break;
+    pairNotes(shift, true);
+  }
+  pairNotes(NO_SHIFT, false);
+  // Where as many came as went, these are taken for the same; else only what differs in one thing.
+  const isGuess = left.size !== free.size;
+  const [ofPitch, onBeat] = [
+    Map.groupBy(free, ({ note }) => note?.pitch),
+    Map.groupBy(free, ({ note }) => note?.startBeats),
+  ];
+  for (const line of left) {
+    const others = [...(ofPitch.get(line.note?.pitch) ?? []), ...(onBeat.get(line.note?.startBeats) ?? [])];
+    const alike = others.filter((other) => free.has(other) && (!isGuess || differInOne(line, other)));
+    pair(
+      line,
+      nearest(alike, (other) => distance(line, other)),
+      isGuess,
     );
-    if (alike.length === 0) continue;
-    const first = Math.min(...alike);
-    taken.add(first);
-    changed.set(line, added[first]!);
   }
-  return changed;
+  return versions;
 }
 
-/** Two lines that differ in one word have one of these in common. */
-function withoutEachWord(line: string): string[] {
-  const words = wordsOf(line);
-  return words.map((_, index) => words.with(index, "").join(" "));
+interface Shift {
+  readonly pitch: number;
+  readonly beats: number;
 }
 
-/** My version of a note, with what somebody else has changed of it and I haven't. */
-function withTheirChanges(line: string, mine: string, theirs: string): string {
-  const [before, own, others] = [wordsOf(line), wordsOf(mine), wordsOf(theirs)];
-  if (![before, own, others].every(([kind]) => kind === "N:")) return mine;
-  const length = Math.max(own.length, others.length);
-  const words = Array.from({ length }, (_, index) => (own[index] === before[index] ? others[index] : own[index]));
-  return words.filter((word) => word !== undefined).join(" ");
-}
+const NO_SHIFT: Shift = { pitch: 0, beats: 0 };
+/** An edit of several things moves its notes in as many ways. */
+const MOST_SHIFTS = 8;
+/** Notes that are quantized or played loosely lie as near as this to where the others went with them. */
+const LOOSE_BEATS = 0.125;
+/** So many notes of a long text say where all of them went. */
+const SAMPLE_NOTES = 64;
 
-/** Bb4 and A#4 are one pitch: whoever moves a note by hand may write it anew. */
-const wordsOf = (line: string): string[] =>
-  line
-    .trim()
-    .split(/\s+/)
-    .map((word) => {
-      const pitch = noteNameToMidi(word);
-      return pitch === null ? word : midiToNoteName(pitch);
-    });
-
-/** The lines that the others have too, and what stands before, between and after them. */
-function gapsBetween(lines: readonly string[], others: readonly string[]) {
-  const counts = countLines(others);
-  const kept: string[] = [];
-  const gaps: string[][] = [[]];
-  for (const line of lines) {
-    if (take(counts, line)) {
-      kept.push(line);
-      gaps.push([]);
-    } else gaps.at(-1)!.push(line);
+/** How far most of the notes have come, in pitch and in time. */
+function findCommonShift(notes: readonly NoteLine[], others: readonly NoteLine[]): Shift | undefined {
+  const step = Math.max(1, (notes.length - 1) / (SAMPLE_NOTES - 1));
+  const sample = Array.from(
+    { length: Math.min(notes.length, SAMPLE_NOTES) },
+    (_, index) => notes[Math.round(index * step)]!,
+  );
+  const counts = new Map<number, number>();
+  let [most, common] = [1, 0];
+  for (const { note } of sample) {
+    for (const { note: other } of others) {
+      const shift = placeOf(other.pitch - note.pitch, other.startBeats - note.startBeats);
+      const count = (counts.get(shift) ?? 0) + 1;
+      counts.set(shift, count);
+      if (count > most || (count === most && Math.abs(shift) < Math.abs(common))) [most, common] = [count, shift];
+    }
   }
-  return { kept, gaps };
+  if (most < 2 || 2 * most <= Math.min(sample.length, others.length)) return undefined;
+  const beats = Math.round(common / PITCHES);
+  return { pitch: common - beats * PITCHES, beats: beats * LOOSE_BEATS };
+}
+
+/** More than lie between the highest and the lowest, on both sides. */
+const PITCHES = 1024;
+
+/** A pitch and a beat, or how far they are from others, in one number. */
+const placeOf = (pitch: number, beats: number): number => Math.round(beats / LOOSE_BEATS) * PITCHES + pitch;
+
+function differInOne({ note }: Line, other: Line): boolean {
+  if (!note || !other.note) return false;
+  return FIELDS.filter((field) => !isEqual(note[field], other.note![field])).length < 2;
+}
+
+function distance({ note }: Line, other: Line): number {
+  if (!note || !other.note) return 0;
+  return Math.abs(note.startBeats - other.note.startBeats) + Math.abs(note.pitch - other.note.pitch);
+}
+
+function nearest<Item>(items: readonly Item[], distanceOf: (item: Item) => number): Item | undefined {
+  let [found, least] = [undefined as Item | undefined, Number.POSITIVE_INFINITY];
+  for (const item of items) {
+    const own = distanceOf(item);
+    if (own < least) [found, least] = [item, own];
+  }
+  return found;
+}
+
+/** Joins the two versions of a line. */
+function joiner([mineOf, theirsOf]: readonly [Versions, Versions], meter: string) {
+  const [shared, sharedByOthers] = [findSharedChanges(mineOf), findSharedChanges(theirsOf)];
+  return (line: Line, mine: Line, theirs: Line): string => {
+    if (isSame(line, mine)) return theirs.text;
+    if (isSame(line, theirs)) return mine.text;
+    const [before, own, others] = [line.note, mine.note, theirs.note];
+    if (!before || !own || !others) return mine.text;
+    const joined = (field: keyof Note): number => {
+      const [change, otherChange] = [own[field] - before[field], others[field] - before[field]];
+      if (isEqual(change, 0) || isEqual(change, otherChange)) return others[field];
+      if (isEqual(otherChange, 0)) return own[field];
+      const isOfAll = sharedByOthers(field, otherChange) || shared(field, change);
+      const isOnBeat = field === "startBeats" && isSlight(change) !== isSlight(otherChange);
+      // Nothing could be left of a length.
+      return (isOfAll && field !== "durationBeats") || isOnBeat ? before[field] + change + otherChange : own[field];
+    };
+    const note = {
+      pitch: Math.min(127, Math.max(LOWEST_WRITTEN_NOTE, joined("pitch"))),
+      startBeats: Math.max(joined("startBeats"), Math.min(0, own.startBeats, others.startBeats)),
+      durationBeats: joined("durationBeats"),
+      velocity: Math.min(127, Math.max(1, joined("velocity"))),
+    };
+    return serializePitchNote(note, meter);
+  };
+}
+
+/** A note that is quantized or humanized stays on its beat. */
+const isSlight = (beats: number) => Math.abs(beats) <= LOOSE_BEATS;
+
+/** Straight or in triplets, every step is some of these. */
+const FINEST_STEP_BEATS = 1 / 48;
+
+/** Tells of a change of one note whether most of those that were changed in this way were changed by as much. */
+function findSharedChanges(versions: Versions): (field: keyof Note, change: number) => boolean {
+  const named = (field: keyof Note, change: number) => `${field} ${Math.round(change / FINEST_STEP_BEATS)}`;
+  const counts = new Map<string, number>();
+  const count = (key: string) => counts.set(key, (counts.get(key) ?? 0) + 1);
+  for (const [{ note }, { line }] of versions) {
+    if (!note || !line.note) continue;
+    for (const field of FIELDS) {
+      const change = line.note[field] - note[field];
+      if (isEqual(change, 0)) continue;
+      count(field);
+      count(named(field, change));
+    }
+  }
+  return (field, change) => {
+    const alike = counts.get(named(field, change)) ?? 0;
+    return alike > 1 && 2 * alike > counts.get(field)!;
+  };
 }
