@@ -18,6 +18,7 @@ import { type CutOptions, contentStart, lengthOf, playSamePart, setsWindow } fro
 import { isTrimmed } from "./carriedTrims.ts";
 import { cutsOn } from "./cutPieces.ts";
 import { leaveTrack } from "./keptWork.ts";
+import { makeAsPart } from "./remadeParts.ts";
 
 export interface CopyOptions extends CutOptions {
   /** See `findLostClips`. */
@@ -146,7 +147,8 @@ export function withCopiesOfTheirOwn(
       clips: op.type === "clip.split" ? withoutEndsOfOthers(live, op, pieces, cutOptions) : left,
     };
     const made = ids.filter((id) => !copied.has(id));
-    return [...recreateMissingOps(rest, { tracks: made, clips: made, automationLanes: made }), ...copies];
+    const creations = recreateMissingOps(rest, { tracks: made, clips: made, automationLanes: made });
+    return [...(op.type === "clip.split" ? creations.flatMap(makeAsPart) : creations), ...copies];
   });
   // An entry that has nothing left to do still has to do something: the service takes no empty one.
   const [track] = live.tracks;

@@ -3,14 +3,14 @@ import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { contentStart, isAt, lengthOf } from "./carriedCuts.ts";
 import { linesOf } from "./carriedNotes.ts";
+import { leaveTrack } from "./keptWork.ts";
 
 type Content = Partial<Pick<ClipRecord, "asset" | "ravoscript">>;
 type Whole = Content & Partial<Pick<ClipRecord, "lengthBeats" | "contentOffsetBeats" | "audioState">>;
 
 /**
- * Who cuts a clip that others delete meanwhile keeps its part: that is made of what it held, and nothing tells what it was cut
- * off. Answers such parts of a clip that comes back, by their ids. They are new since the revision, and no copies: those would
- * have their original beside them.
+ * Who cuts a clip that others delete meanwhile keeps its part: that is made of what it held. Answers such parts of a clip that
+ * comes back, by their ids. They are new since the revision.
  */
 export function findRemadeParts(
   store: LocalProjectStore,
@@ -26,30 +26,37 @@ export function findRemadeParts(
     const beats = contentStart(clip, tempo) - start;
     return beats > 0 && !isAt(beats, 0) && beats < length && haveSameContent(clip, whole);
   });
-  const isCopy = (part: ClipRecord) =>
-    parts.some((other) => other !== part && isAt(contentStart(other, tempo), contentStart(part, tempo)));
-  const ids = parts.filter((part) => !isCopy(part)).map(({ id }) => id);
-  return ids.filter((id) => isNewSince(store, live.projectId, revision, id));
+  if (parts.length === 0) return [];
+  const made = idsOfPartsSince(store, live.projectId, revision);
+  return parts.map(({ id }) => id).filter((id) => made.has(id));
+}
+
+/**
+ * How such a part is made. Others would take it for a clip that somebody has pasted, which takes nothing from the one that comes
+ * back: so an operation that does nothing follows, and tells them.
+ */
+export function makeAsPart(creation: ProjectOperation): readonly ProjectOperation[] {
+  return creation.type === "clip.create" ? [creation, leaveTrack(creation.clip.trackId)] : [creation];
+}
+
+function idsOfPartsSince(store: LocalProjectStore, projectId: string, revision: number): ReadonlySet<string> {
+  const query = statement<{ ops_json: string }>(
+    store,
+    `SELECT ops_json FROM project_operation_log
+     WHERE project_id = ? AND remote_revision > ? AND status = 'remote' AND instr(ops_json, '"clip.create"') > 0`,
+  );
+  const entries = query.all(projectId, revision).map((row): readonly ProjectOperation[] => JSON.parse(row.ops_json));
+  const doesNothing = (op: ProjectOperation | undefined) =>
+    op?.type === "track.update" && Object.keys(op.updates).length === 0;
+  return new Set(
+    entries.flatMap((ops) =>
+      ops.flatMap((op, place) => (op.type === "clip.create" && doesNothing(ops[place + 1]) ? op.clip.id : [])),
+    ),
+  );
 }
 
 /** Whether both play the same sound, or have notes in common. */
 export function haveSameContent(one: Content, other: Content): boolean {
   if (one.asset || other.asset) return one.asset?.assetId === other.asset?.assetId;
   return !new Set(linesOf(one.ravoscript ?? "")).isDisjointFrom(new Set(linesOf(other.ravoscript ?? "")));
-}
-
-/** Whether the first that the log tells of a clip is that others have made it. */
-function isNewSince(store: LocalProjectStore, projectId: string, revision: number, clipId: string): boolean {
-  const findFirst = (range: ">" | "<=") =>
-    statement<{ status: string; ops_json: string }>(
-      store,
-      `SELECT status, ops_json FROM project_operation_log
-       WHERE project_id = ? AND remote_revision ${range} ? AND instr(ops_json, ?) > 0 ORDER BY remote_revision LIMIT 1`,
-    ).get(projectId, revision, clipId);
-  const first = findFirst(">");
-  if (first?.status !== "remote") return false;
-  const ops = JSON.parse(first.ops_json) as ProjectOperation[];
-  const isMade = ops.some((op) => op.type === "clip.create" && op.clip.id === clipId);
-  // Years of work may lie before it: they are searched last.
-  return isMade && !findFirst("<=");
 }

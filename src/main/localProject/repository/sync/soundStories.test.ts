@@ -598,6 +598,27 @@ it.each<[string, Step, Step, number]>([
   expect(here.news.flatMap(({ droppedOperations = [] }) => droppedOperations)).toHaveLength(count);
 });
 
+it.each<[string, number, readonly Step[]]>([
+  ["copied and trimmed", 3, [trimFront(OTHER_END, 82)]],
+  ["cut and pasted", 3, [remove(END)]],
+  ["cut and pasted, up to its end,", 6, [remove(END)]],
+])("brings all of a recording back when another device has %s a clip that plays some of it", (_, seconds, theirs) => {
+  const { version, ...whole } = recording(11, 0);
+  const audioState = { ...whole.audioState!, sourceStartSeconds: 2, sourceDurationSeconds: seconds };
+  const part = { ...whole, asset: whole.asset!, lengthBeats: 2 * seconds, audioState };
+  const clips = [recording(11, 0), { ...part, version, id: END, name: "Part", startBeat: 40 }];
+  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips });
+  const { devices } = connectDevices(openStores(), seed);
+  const [first, second] = devices as [SyncedDevice, SyncedDevice];
+  remove(VERSE)(first);
+  bringInStep(devices);
+  edit(second, { type: "clip.create", clip: { ...part, id: OTHER_END, name: "Copy", startBeat: 80 } });
+  for (const step of theirs) step(second);
+  bringInStep(devices);
+  undo(first);
+  expect(clipOf(first, VERSE).lengthBeats).toBe(2 * SECONDS.length);
+});
+
 it("says that a front that was trimmed off doesn't come back where the other device has moved it", () => {
   const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [recording(11, 0)] });
   const { devices } = connectDevices(openStores(), seed);
