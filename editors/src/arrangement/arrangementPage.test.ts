@@ -319,6 +319,14 @@ test("the open clip is one of the picked ones, or nothing is picked", async () =
   await expect.poll(marked).toEqual([id(101), id(203)]);
   await open(id(102));
   await expect.poll(marked).toEqual([id(102)]);
+  // As a trim does, a fade leaves them together.
+  await page.getByRole("button", { name: "Select Verse 1 take 3" }).click({ modifiers: ["Shift"] });
+  const fadeIn = page.getByRole("slider", { name: "Fade in for Verse 1 take 3" });
+  await fadeIn.focus();
+  await fadeIn.press("ArrowRight");
+  await expect.poll(activeClipId).toBe(id(302));
+  await expect.poll(marked).toEqual([id(102), id(302)]);
+  await page.evaluate(() => probe.undo());
 });
 
 test("a clip that is only a few pixels wide is moved by them, and cut by none", async () => {

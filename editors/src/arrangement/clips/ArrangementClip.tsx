@@ -10,7 +10,7 @@ import { ClipBody } from "./ClipBody.tsx";
 import { readChosenClipId } from "./chosenClip.ts";
 import { clipAppearance } from "./clipAppearance.ts";
 import type { ClipMenuPayload } from "./clipContextMenu.ts";
-import { clearClipGroup, toggleInClipGroup } from "./clipGroup.ts";
+import { clearClipGroup, leaveClipGroupFor, toggleInClipGroup } from "./clipGroup.ts";
 import { findAdjacentAudioClips } from "./clipNeighbours.ts";
 import type { ClipDragController } from "./drag/useClipDragController.ts";
 
@@ -81,13 +81,15 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
   );
   const isAudio = Boolean(clip.audioState);
 
-  const open = (beat: number) => {
-    clearClipGroup();
+  const show = (beat: number) =>
     batchAppViewUpdates(() => {
       selectTrack(trackId);
       selectionStore.getState().switchClip(clip.id);
       selectionStore.getState().setArrangementCursor({ trackId, beat });
     });
+  const open = (beat: number) => {
+    clearClipGroup();
+    show(beat);
   };
   const choose = (click: MouseEvent, beat: number) => {
     click.stopPropagation();
@@ -191,7 +193,8 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
           isActive={isActive}
           onCommit={(edit) => {
             // The next keys mean the clip that has just been faded, as after a trim.
-            if (!isActive) open(clip.startBeat);
+            leaveClipGroupFor(clip.id);
+            if (!isActive) show(clip.startBeat);
             return props.onCommitAudioEdit(clip.id, edit);
           }}
         />
