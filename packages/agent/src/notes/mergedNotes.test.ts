@@ -109,6 +109,13 @@ it.each<[string, string, string, string, string]>([
     text(...asChords.slice(0, 3), ...changed(asChords.slice(3), 4)),
     text(...asChords.slice(0, 3), ...changed(asChords.slice(3), 4)).replaceAll("→ 1", "→ 2"),
   ],
+  [
+    "notes that are new, in the key and on the beat to which the other has brought all",
+    text(...bass.slice(0, 3)),
+    text(...bass),
+    text(...changed(bass.slice(0, 3), 2, 1)),
+    text(...changed(bass.slice(0, 3), 2, 1), "C#3 @2:1"),
+  ],
 ])("keeps the %s", (_, base, mine, theirs, both) => {
   const notes = (merged: string) => merged.split("\n").sort();
   expect(notes(mergeNotes(base, mine, theirs, "4/4"))).toEqual(notes(both));

@@ -18,7 +18,8 @@ interface MergeOptions {
 /**
  * A clip's text with the notes that two people have changed in it, each without knowing of the other. Of a note that both
  * changed, each one's pitch, place, length or loudness is kept. Where both changed the same of these, mine holds; but when
- * one has moved or transposed several notes together, or made them louder, that comes on top of what the other did.
+ * one has moved or transposed several notes together, or made them louder, that comes on top of what the other did. Where
+ * it was done to all notes, those that the other has put there go along.
  */
 export function mergeNotes(
   base: string,
@@ -45,9 +46,13 @@ export function mergeNotes(
     // Where it is a guess, it may cost nobody's note.
     else if (!other.isGuess || isSame(line, other.line)) gone.add(other.line);
   }
-  const merged = others.filter((line) => !gone.has(line)).map((line) => joined.get(line) ?? line.text);
+  const [followMine, followTheirs] = [follower(mineOf, meter), follower(theirsOf, meter)];
+  const known = new Set([...theirsOf.values()].map(({ line }) => line));
+  const merged = others
+    .filter((line) => !gone.has(line))
+    .map((line) => joined.get(line) ?? (known.has(line) ? line.text : followMine(line)));
   const lastLine = merged.findLastIndex((line) => line.trim() !== "");
-  merged.splice(lastLine + 1, 0, ...[...added].map(({ text }) => text));
+  merged.splice(lastLine + 1, 0, ...[...added].map(followTheirs));
   // Notes that a text has left out until now mustn't come back.
   const isWhole = [mine, theirs].every((text) => normalizeRavoScript(text, meter) === text);
   return normalizeRavoScriptLines(merged.join("\n"), meter, isWhole ? SHORTEST_EDITED_PIECE_BEATS : undefined).source;
@@ -230,9 +235,10 @@ function differInOne({ note }: Line, other: Line): boolean {
   return FIELDS.filter((field) => !isEqual(note[field], other.note![field])).length < 2;
 }
 
+/** Notes of one beat are nearer to each other than any others. */
 function distance({ note }: Line, other: Line): number {
   if (!note || !other.note) return 0;
-  return Math.abs(note.startBeats - other.note.startBeats) + Math.abs(note.pitch - other.note.pitch);
+  return PITCHES * Math.abs(note.startBeats - other.note.startBeats) + Math.abs(note.pitch - other.note.pitch);
 }
 
 function nearest<Item>(items: readonly Item[], distanceOf: (item: Item) => number): Item | undefined {
@@ -261,14 +267,46 @@ function joiner([mineOf, theirsOf]: readonly [Versions, Versions], meter: string
       // Nothing could be left of a length.
       return (isOfAll && field !== "durationBeats") || isOnBeat ? before[field] + change + otherChange : own[field];
     };
-    const note = {
-      pitch: Math.min(127, Math.max(LOWEST_WRITTEN_NOTE, joined("pitch"))),
-      startBeats: Math.max(joined("startBeats"), Math.min(0, own.startBeats, others.startBeats)),
-      durationBeats: joined("durationBeats"),
-      velocity: Math.min(127, Math.max(1, joined("velocity"))),
-    };
-    return serializePitchNote(note, meter);
+    const [pitch, startBeats, durationBeats, velocity] = FIELDS.map(joined) as [number, number, number, number];
+    const first = Math.min(own.startBeats, others.startBeats);
+    return writeNote({ pitch, startBeats, durationBeats, velocity }, first, meter);
   };
+}
+
+/** Brings notes that somebody hasn't seen to where all that they had seen have gone. */
+function follower(versions: Versions, meter: string): (line: Line) => string {
+  const changeOf = (field: keyof Note): number => {
+    const changes = [...versions].flatMap(([{ note }, { line }]) =>
+      note && line.note ? line.note[field] - note[field] : [],
+    );
+    const [first = 0] = changes;
+    const isOfAll = changes.length > 1 && changes.every((change) => Math.abs(change - first) < TEXT_ROUNDING_BEATS);
+    return isOfAll ? first : 0;
+  };
+  const change = { pitch: changeOf("pitch"), startBeats: changeOf("startBeats"), velocity: changeOf("velocity") };
+  const isNone = Object.values(change).every((value) => isEqual(value, 0));
+  return ({ text, note }) => {
+    if (isNone || !note) return text;
+    const { pitch, startBeats, durationBeats, velocity } = note;
+    const moved = {
+      pitch: pitch + change.pitch,
+      startBeats: startBeats + change.startBeats,
+      durationBeats,
+      velocity: velocity + change.velocity,
+    };
+    return writeNote(moved, startBeats, meter);
+  };
+}
+
+/** Within what can be written, and not before the clip's start unless it lay there. */
+function writeNote({ pitch, startBeats, durationBeats, velocity }: Note, first: number, meter: string): string {
+  const note = {
+    pitch: Math.min(127, Math.max(LOWEST_WRITTEN_NOTE, pitch)),
+    startBeats: Math.max(startBeats, Math.min(0, first)),
+    durationBeats,
+    velocity: Math.min(127, Math.max(1, velocity)),
+  };
+  return serializePitchNote(note, meter);
 }
 
 /** A note that is quantized or humanized stays on its beat. */
