@@ -122,6 +122,11 @@ it.each<[string, string, string, string, string]>([
   expect(notes(mergeNotes(base, theirs, mine, "4/4"))).toEqual(notes(both));
 });
 
+it("leaves a new part where it was written while somebody else moved the few notes that were there", () => {
+  const [mine, theirs] = [text(...changed([c, d], 12)), text(c, d, ...melody)];
+  expect(mergeNotes(text(c, d), mine, theirs, "4/4")).toBe(text(...changed([c, d], 12), ...melody));
+});
+
 it("brings back no note that somebody has deleted, where I take back what I changed of it", () => {
   const [louder, found] = [text(c, d).replaceAll("→ 1", "→ 1 ~110"), text(c, d)];
   const present = louder.split("\n")[1]!;

@@ -46,8 +46,9 @@ export function mergeNotes(
     // Where it is a guess, it may cost nobody's note.
     else if (!other.isGuess || isSame(line, other.line)) gone.add(other.line);
   }
-  const [followMine, followTheirs] = [follower(mineOf, meter), follower(theirsOf, meter)];
   const known = new Set([...theirsOf.values()].map(({ line }) => line));
+  const followMine = follower(mineOf, others.length - known.size, meter);
+  const followTheirs = follower(theirsOf, added.size, meter);
   const merged = others
     .filter((line) => !gone.has(line))
     .map((line) => joined.get(line) ?? (known.has(line) ? line.text : followMine(line)));
@@ -273,14 +274,15 @@ function joiner([mineOf, theirsOf]: readonly [Versions, Versions], meter: string
   };
 }
 
-/** Brings notes that somebody hasn't seen to where all that they had seen have gone. */
-function follower(versions: Versions, meter: string): (line: Line) => string {
+/** Brings notes that somebody hasn't seen to where all that they had seen have gone, unless those were the fewer. */
+function follower(versions: Versions, unseen: number, meter: string): (line: Line) => string {
   const changeOf = (field: keyof Note): number => {
     const changes = [...versions].flatMap(([{ note }, { line }]) =>
       note && line.note ? line.note[field] - note[field] : [],
     );
     const [first = 0] = changes;
-    const isOfAll = changes.length > 1 && changes.every((change) => Math.abs(change - first) < TEXT_ROUNDING_BEATS);
+    const isOfAll =
+      changes.length > Math.max(1, unseen) && changes.every((change) => Math.abs(change - first) < TEXT_ROUNDING_BEATS);
     return isOfAll ? first : 0;
   };
   const change = { pitch: changeOf("pitch"), startBeats: changeOf("startBeats"), velocity: changeOf("velocity") };
