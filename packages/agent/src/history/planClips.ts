@@ -68,6 +68,7 @@ function besideOthersNotes(
     reencodeNotes(current.ravoscript, live, final),
     target.ravoscript,
     final,
+    { takesBack: "theirs" },
   );
   if (merged === current.ravoscript) return [expected, target] as const;
   return [

@@ -72,7 +72,7 @@ export function stepOnPresent(
     if (earlier.ravoscript === later.ravoscript) return present;
     const left = inFinalMeter(later, meter.after);
     const ravoscript = mergeNotes(left.ravoscript, earliest.ravoscript, present.ravoscript, finalMeter, {
-      staysDeleted: true,
+      takesBack: "mine",
     });
     return { ...restored, ravoscript };
   });

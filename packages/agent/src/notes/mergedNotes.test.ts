@@ -127,10 +127,26 @@ it("leaves a new part where it was written while somebody else moved the few not
   expect(mergeNotes(text(c, d), mine, theirs, "4/4")).toBe(text(...changed([c, d], 12), ...melody));
 });
 
+it("leaves notes where they are that were added since what is taken back", () => {
+  const [found, moved] = [text("C3 @1:1", "G3 @1:2"), text("C3 @1:2", "G3 @1:3")];
+  const added = text("G4 @3:1");
+  const both = `${found}\n${added}`;
+  expect(mergeNotes(moved, `${moved}\n${added}`, found, "4/4", { takesBack: "theirs" })).toBe(both);
+  expect(mergeNotes(moved, found, `${moved}\n${added}`, "4/4", { takesBack: "mine" })).toBe(both);
+});
+
+it("keeps a bar that somebody else has written anew, where I have deleted the old one", () => {
+  const anew = "N: F3 @2:1 → 0.5\nN: D#3 @2:2 → 0.5\nN: G3 @2:3 → 2";
+  const old = text("C4 @2:1", "E4 @2:2", "D4 @2:3");
+  expect(mergeNotes(`${text(c, d)}\n${old}`, text(c, d), `${text(c, d)}\n${anew}`, "4/4")).toBe(
+    `${text(c, d)}\n${anew}`,
+  );
+});
+
 it("brings back no note that somebody has deleted, where I take back what I changed of it", () => {
   const [louder, found] = [text(c, d).replaceAll("→ 1", "→ 1 ~110"), text(c, d)];
   const present = louder.split("\n")[1]!;
-  expect(mergeNotes(louder, found, present, "4/4", { staysDeleted: true })).toBe(text(d));
+  expect(mergeNotes(louder, found, present, "4/4", { takesBack: "mine" })).toBe(text(d));
 });
 
 it("keeps both first notes of an empty clip", () => {

@@ -11,8 +11,8 @@ import {
 } from "@corvane/midi-shared";
 
 interface MergeOptions {
-  /** What they have deleted stays deleted, also where I have changed it. */
-  readonly staysDeleted?: boolean;
+  /** Which text only takes an edit back. What the other has deleted since stays deleted, and what is new there stays where it is. */
+  readonly takesBack?: "mine" | "theirs";
 }
 
 /**
@@ -26,7 +26,7 @@ export function mergeNotes(
   mine: string,
   theirs: string,
   meter: string,
-  { staysDeleted = false }: MergeOptions = {},
+  { takesBack }: MergeOptions = {},
 ): string {
   if (theirs === base || theirs === mine) return mine;
   if (mine === base) return theirs;
@@ -40,15 +40,16 @@ export function mergeNotes(
   const added = new Set(own);
   for (const line of before) {
     const [version, other] = [mineOf.get(line), theirsOf.get(line)];
-    if (version && (other || staysDeleted || isSame(line, version.line))) added.delete(version.line);
+    if (version && (other || takesBack === "mine" || isSame(line, version.line))) added.delete(version.line);
     if (!other) continue;
     if (version) joined.set(other.line, join(line, version.line, other.line));
     // Where it is a guess, it may cost nobody's note.
     else if (!other.isGuess || isSame(line, other.line)) gone.add(other.line);
   }
   const known = new Set([...theirsOf.values()].map(({ line }) => line));
-  const followMine = follower(mineOf, others.length - known.size, meter);
-  const followTheirs = follower(theirsOf, added.size, meter);
+  const stay = ({ text }: Line) => text;
+  const followMine = takesBack === "mine" ? stay : follower(mineOf, others.length - known.size, meter);
+  const followTheirs = takesBack === "theirs" ? stay : follower(theirsOf, added.size, meter);
   const merged = others
     .filter((line) => !gone.has(line))
     .map((line) => joined.get(line) ?? (known.has(line) ? line.text : followMine(line)));
@@ -181,11 +182,8 @@ function findVersions(before: readonly Line[], after: readonly Line[]): Versions
   for (const line of left) {
     const others = [...(ofPitch.get(line.note?.pitch) ?? []), ...(onBeat.get(line.note?.startBeats) ?? [])];
     const alike = others.filter((other) => free.has(other) && (!isGuess || differInOne(line, other)));
-    pair(
-      line,
-      nearest(alike, (other) => distance(line, other)),
-      isGuess,
-    );
+    const version = nearest(alike, (other) => distance(line, other));
+    if (version) pair(line, version, isGuess || !differInOne(line, version));
   }
   return versions;
 }

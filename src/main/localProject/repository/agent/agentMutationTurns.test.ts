@@ -81,7 +81,7 @@ describe("what can be taken back of a turn", () => {
     edit(store, "user", { type: "project.update", updates: { key: "D" } });
     expect(statuses(store)).toEqual(all);
     edit(store, "user-notes", change({ ravoscript: "N: D4 @1:1 → 0.5" }));
-    expect(statuses(store)).toEqual({ ...all, notes: "conflict", more: "conflict" });
+    expect(statuses(store)).toEqual({ ...all, more: "conflict" });
   });
 
   it("follows a revert, and what becomes of that", () => {
