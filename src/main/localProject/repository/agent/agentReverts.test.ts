@@ -135,11 +135,11 @@ describe("taking the agent's changes back", () => {
     const [pieceId, endId] = [testId(60), testId(61)];
     apply("cut", { type: "clip.split", clipId: CLIP_ID, splitBeat: testClip().startBeat + 2, createdClipId: pieceId });
     apply("again", { type: "clip.split", clipId: pieceId, splitBeat: testClip().startBeat + 3, createdClipId: endId });
-    const own = "N: D4 @1:1 → 1\nN: F#4 @1:3 → 1\nN: A4 @1:4 → 0.5";
+    const own = "N: D4 @1:1 → 1\nN: F#4 @1:3 → 1\nN: A4 @1:4 → 0.5\nN: A5 @1:4.5 → 0.5";
     apply("user", { type: "clip.content.replace", clipId: endId, ravoscript: own });
     expect(revert(["agent"])).toMatchObject({ status: "reverted" });
     const whole = "N: C4 @1:1 → 1\nN: E4 @1:3 → 1\nN: G4 @1:4 → 1";
-    const end = "N: C4 @1:1 → 1\nN: E4 @1:3 → 1\nN: G4 @1:4 → 0.5";
+    const end = "N: C4 @1:1 → 1\nN: E4 @1:3 → 1\nN: G4 @1:4 → 0.5\nN: A5 @1:4.5 → 0.5";
     expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual([whole, whole, end]);
   });
 

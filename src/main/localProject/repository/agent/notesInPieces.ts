@@ -116,7 +116,9 @@ export function takeBackInPieces(
     if (found === written) return [];
     return selectById(clips, piecesOf(id, since)).flatMap((piece): ProjectOperation[] => {
       if (after.clips[piece.id]) return [];
-      const ravoscript = mergeNotes(inPresentMeter(written), piece.ravoscript, inPresentMeter(found), present);
+      const ravoscript = mergeNotes(inPresentMeter(written), piece.ravoscript, inPresentMeter(found), present, {
+        takesBack: "theirs",
+      });
       return ravoscript === piece.ravoscript ? [] : [{ type: "clip.content.replace", clipId: piece.id, ravoscript }];
     });
   });

@@ -49,7 +49,7 @@ export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
         if (from.clips[piece.id] || to.clips[piece.id]) continue;
         const state = states.get(piece.id) ?? piece;
         const meter = normalizeHistoryMeter(live.project.timeSignature);
-        const text = mergeNotes(ravoscript, target.ravoscript, state.ravoscript, meter);
+        const text = mergeNotes(ravoscript, target.ravoscript, state.ravoscript, meter, { takesBack: "mine" });
         const restored = { ...state, ravoscript: text, ...placeBesides(state, clip, target) };
         if (valuesEqual(restored, state)) continue;
         states.set(piece.id, restored);
