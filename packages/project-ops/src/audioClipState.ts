@@ -51,6 +51,16 @@ export function exceedsSourceWindow(seconds: number, state: Pick<AudioClipStateV
   return seconds > state.sourceDurationSeconds;
 }
 
+/** Who makes a sound shorter may not know of a long fade that others have given it. */
+export function withFittingFades(state: AudioClipStateV1): AudioClipStateV1 {
+  const { sourceDurationSeconds, fadeInSeconds, fadeOutSeconds } = state;
+  return {
+    ...state,
+    fadeInSeconds: Math.min(fadeInSeconds, sourceDurationSeconds),
+    fadeOutSeconds: Math.min(fadeOutSeconds, sourceDurationSeconds),
+  };
+}
+
 /** For a copy of a clip, which has no partner to fade into. */
 export function cloneAudioStateWithoutCrossfade(
   state: AudioClipStateV1 | null | undefined,

@@ -23,6 +23,7 @@ export {
   audioClipStateV1Schema,
   cloneAudioStateWithoutCrossfade,
   sourceWindowEnd,
+  withFittingFades,
 } from "./audioClipState.ts";
 export {
   audioStateFromLegacyWindow,

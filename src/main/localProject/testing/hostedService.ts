@@ -6,6 +6,7 @@ import {
   entityVersion,
   operationRefusal,
   type ProjectOperation,
+  projectOperationSchema,
 } from "@corvane/project-ops";
 
 /** One revision of the service's history. */
@@ -37,6 +38,8 @@ export class HostedService {
     const accepted = this.events.find((event) => event.clientOpId === clientOpId);
     if (accepted) return { event: accepted };
     if (baseRevision !== this.snapshot.revision) return { newer: this.snapshot };
+    // The real one refuses these for good, with all that waits behind them.
+    for (const op of ops) projectOperationSchema.parse(op);
     try {
       return { event: this.#record(applyProjectOperations(this.snapshot, ops).snapshot, { clientOpId, ops }) };
     } catch (error) {

@@ -1,4 +1,5 @@
 import type { OutboxJoinRow, OutboxState } from "@corvane/agent";
+import { type ProjectOperation, withFittingFades } from "@corvane/project-ops";
 import { LOCAL_MUTATION_RECEIPT_METADATA_KEY } from "../../mutationReceipt.ts";
 import { type OperationRow, rowToOperation } from "../records/operation.ts";
 import { type OutboxRow, rowToOutboxEntry } from "../records/outboxEntry.ts";
@@ -73,5 +74,22 @@ export const SELECT_JOINED = `
 
 export function rowToOutboxJoinRow(row: JoinedRow): OutboxJoinRow {
   const operation = rowToOperation(row);
-  return { outbox: rowToOutboxEntry({ ...row, created_at: row.queued_at }, operation.clientOpId ?? ""), operation };
+  return {
+    outbox: rowToOutboxEntry({ ...row, created_at: row.queued_at }, operation.clientOpId ?? ""),
+    operation: { ...operation, ops: operation.ops.map(withPossibleFades) },
+  };
+}
+
+/**
+ * Here, a sound that has become shorter than its fade gets a shorter one by itself. The service refuses what says otherwise, and
+ * whatever waits behind it would wait for good.
+ */
+function withPossibleFades(op: ProjectOperation): ProjectOperation {
+  if (op.type === "clip.create" && op.clip.audioState) {
+    return { ...op, clip: { ...op.clip, audioState: withFittingFades(op.clip.audioState) } };
+  }
+  if (op.type === "clip.update" && op.patch.audioState) {
+    return { ...op, patch: { ...op.patch, audioState: withFittingFades(op.patch.audioState) } };
+  }
+  return op;
 }

@@ -75,6 +75,12 @@ const trimEnd =
     const clip = clipOf(device, clipId);
     edit(device, ...showing(clip, trimClipEndToBeat(clip, beat, tempoOf(device), { minimumLengthBeats: 1 })));
   };
+const fadeIn =
+  (clipId: string, fadeInSeconds: number): Step =>
+  (device) => {
+    const audioState = { ...clipOf(device, clipId).audioState!, fadeInSeconds };
+    edit(device, { type: "clip.update", clipId, patch: { audioState } });
+  };
 const undo: Step = (device) => device.takeBack("undo");
 const redo: Step = (device) => device.takeBack("redo");
 const send: Step = (device) => device.send();
@@ -129,6 +135,30 @@ function tell(stores: ReturnType<typeof openStores>, story: Story, decide = keep
 }
 
 it.each<[string, Story]>([
+  [
+    "one fades it in over more than the other leaves of it",
+    [
+      [0, fadeIn(VERSE, 7)],
+      [1, trimEnd(VERSE, 4)],
+    ],
+  ],
+  [
+    "one draws it out, the other fades it in over all of that, the first undoes",
+    [
+      [0, trimEnd(VERSE, 4)],
+      [0, trimEnd(VERSE, 16)],
+      [0, send],
+      [0, receive],
+      [0, send],
+      [0, receive],
+      [1, catchUp],
+      [1, fadeIn(VERSE, 7)],
+      [1, send],
+      [1, receive],
+      [0, catchUp],
+      [0, undo],
+    ],
+  ],
   [
     "one trims it, cuts it and moves its end, the other cuts it before that and trims the front of their end",
     [
