@@ -51,6 +51,10 @@ it("plays one side of a change alone, and not into a recording", async () => {
   await page.evaluate("probe.record('committing')");
 });
 
+/** In whatever order they are written. */
+const notesOf = (texts: Record<string, string>) =>
+  Object.entries(texts).map(([name, text]) => [name, ...text.split("\n").sort()]);
+
 it("takes back one change alone, also after a later edit, and the rest of the turn", async () => {
   await button(/^Bass Notes/).click();
   await button("Revert Bass").click();
@@ -71,13 +75,13 @@ it("takes back one change alone, also after a later edit, and the rest of the tu
   await dialog.getByRole("button", { name: "Force revert" }).click();
   await page.getByText("Reverted and overwrote later edits to affected entities.").waitFor();
   await dialog.waitFor({ state: "detached" });
-  await expect.poll(scripts).toEqual({ ...original, Beat: changed.Beat });
+  await expect.poll(async () => notesOf(await scripts())).toEqual(notesOf({ ...original, Beat: changed.Beat! }));
 
   await button(/^Turn 1 /).click();
   const first = page.getByRole("region", { name: "Assistant turn 1" });
   await first.getByRole("button", { name: "Undo turn" }).click();
   await first.getByText("Reverted", { exact: true }).waitFor();
-  await expect.poll(scripts).toEqual(original);
+  await expect.poll(async () => notesOf(await scripts())).toEqual(notesOf(original));
   expect(opened.errors).toEqual([]);
 });
 

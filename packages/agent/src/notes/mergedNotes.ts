@@ -38,9 +38,12 @@ export function mergeNotes(
   const gone = new Set<Line>();
   const joined = new Map<Line, string>();
   const added = new Set(own);
+  // Who has kept hardly a note of an edit gets back what was there before it, and not some notes of that.
+  const isCleared = takesBack === "mine" && CLEARED_SHARE * theirsOf.size < before.length;
   for (const line of before) {
     const [version, other] = [mineOf.get(line), theirsOf.get(line)];
-    if (version && (other || takesBack === "mine" || isSame(line, version.line))) added.delete(version.line);
+    const staysDeleted = version && !isCleared && (takesBack === "mine" || isSame(line, version.line));
+    if (version && (other || staysDeleted)) added.delete(version.line);
     if (!other) continue;
     if (version) joined.set(other.line, join(line, version.line, other.line));
     // Where it is a guess, it may cost nobody's note.
@@ -59,6 +62,8 @@ export function mergeNotes(
   const isWhole = [mine, theirs].every((text) => normalizeRavoScript(text, meter) === text);
   return normalizeRavoScriptLines(merged.join("\n"), meter, isWhole ? SHORTEST_EDITED_PIECE_BEATS : undefined).source;
 }
+
+const CLEARED_SHARE = 4;
 
 /** Whether the two have changed other notes: then both texts go together, and it doesn't matter who was first. */
 export function changeOtherNotes(base: string, mine: string, theirs: string, meter: string): boolean {
