@@ -88,8 +88,8 @@ export function carryEndsOver(
         ? withLength(op, (holder === clip ? end : endOf(clip)) - after.contentOffsetBeats)
         : withoutLength(op);
     const isMoved = end !== endOf(before) && holder !== clip;
-    const lengthBeats = end - holder.contentOffsetBeats;
-    return isMoved ? [...own, { type: "clip.resize", clipId: holder.id, lengthBeats }] : own;
+    const resize = { type: "clip.resize", clipId: holder.id, lengthBeats: 0 } as const;
+    return isMoved ? [...own, ...withLength(resize, end - holder.contentOffsetBeats)] : own;
   });
   const [track] = live.tracks;
   return carried.length > 0 || !track ? carried : [leaveTrack(track.id)];

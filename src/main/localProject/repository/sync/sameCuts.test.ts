@@ -143,6 +143,20 @@ it("makes the end shorter that others have cut off", () => {
   ]);
 });
 
+it("leaves the end that others have cut off when its front, to which the clip was made shorter, is gone", () => {
+  const { here, there } = openDevices(verse);
+  here.edit([{ type: "clip.resize", clipId: verse.id, lengthBeats: 3 }], "latest");
+  there.edit(
+    [split(verse.id, 2, 300), split(testId(300), 6, 301), { type: "clip.delete", clipId: testId(300) }],
+    "latest",
+  );
+  exchange(there, here);
+  expect(partsOf(here)).toEqual([
+    [0, 0, 2],
+    [6, 6, 2],
+  ]);
+});
+
 it("brings a piece back without the notes that were undone along with its cut", () => {
   const { here, there } = openDevices(verse);
   const cut = (id: string): ProjectOperation[] => [
