@@ -177,7 +177,7 @@ it("tells the user of a failure without telling of the disk", () => {
   expect(["path_escape", "disk_full", "too_large", "incomplete", "other"].map(failure)).toEqual([
     "“a.wav” could not be found.",
     "There is no room for “a.wav”: your disk is full. Make room on it, then try again.",
-    "“a.wav” is too large to import. An audio file can have up to 256 MB, a MIDI file up to 10 MB.",
+    "“a.wav” is too large to import. An audio file can have up to 256 MB, a MIDI file up to 10 MB. Save long recordings as FLAC or MP3, or in parts, then import those.",
     "“a.wav” is incomplete: it wasn't copied or saved to its end. Copy or export it again, then import it.",
     "“a.wav” couldn't be imported.",
   ]);

@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { DriverDrop } from "@corvane/agent";
 import { entityVersion, type TrackRecord } from "@corvane/project-ops";
@@ -103,6 +103,18 @@ it("shows what a drop would do", async () => {
   await overlay.waitFor({ state: "detached" });
   await drop(["tone.wav"], { kind: "testid", testid: "nowhere" });
   expect([await notices(), studio.calls]).toEqual([["Driver drop target not found."], []]);
+});
+
+it("leaves out what is too large before it copies the others", async () => {
+  const large = join(studio.folder, "concert.wav");
+  writeFileSync(large, "");
+  truncateSync(large, 256 * 1024 * 1024 + 1);
+  await drop(["tone.wav", "concert.wav"], onLane(1, 8));
+  await shows("Keys | Verse 0+4", "Voice | tone 8+1.5");
+  await vi.waitFor(async () =>
+    expect(await notices()).toEqual([expect.stringContaining("“concert.wav” is too large")]),
+  );
+  expect(studio.calls).toEqual([IMPORT_AUDIO]);
 });
 
 it("asks about MIDI before it copies any audio", async () => {

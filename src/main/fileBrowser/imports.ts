@@ -1,6 +1,6 @@
-import { rm } from "node:fs/promises";
+import { rm, stat } from "node:fs/promises";
 import { join } from "node:path";
-import type { AudioImportResult, FileImportSource } from "@corvane/agent";
+import { type AudioImportResult, classifyFileBrowserFileName, type FileImportSource } from "@corvane/agent";
 import { AUDIO_FILE_MAX_BYTES, MIDI_FILE_MAX_BYTES } from "@corvane/agent-contracts";
 import {
   type AudioImportRepository,
@@ -40,6 +40,7 @@ interface FileBrowserImportsOptions {
 }
 
 export interface FileBrowserImports {
+  areTooLarge(sources: readonly FileImportSource[]): Promise<boolean[]>;
   importAudio(source: FileImportSource, projectId: string): Promise<AudioImportResult>;
   readMidi(source: FileImportSource): Promise<{ bytes: Uint8Array }>;
 }
@@ -53,7 +54,15 @@ export function createFileBrowserImports({
   maxMidiBytes = MIDI_FILE_MAX_BYTES,
 }: FileBrowserImportsOptions): FileBrowserImports {
   const swept = rm(stagingDir(), { recursive: true, force: true }).catch(() => {});
+  const isTooLarge = async (source: FileImportSource) => {
+    const { absolutePath, displayName } = await resolveSource(source, resolveBrowserFile);
+    const maxBytes = classifyFileBrowserFileName(displayName) === "midi" ? maxMidiBytes : maxAudioBytes;
+    return (await stat(absolutePath)).size > maxBytes;
+  };
   return {
+    // What else is wrong with a file, its import says.
+    areTooLarge: (sources) => Promise.all(sources.map((source) => isTooLarge(source).catch(() => false))),
+
     async importAudio(source, projectId) {
       await swept;
       const { absolutePath, displayName } = await resolveSource(source, resolveBrowserFile);

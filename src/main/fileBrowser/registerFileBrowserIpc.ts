@@ -65,6 +65,7 @@ function createFileBrowserHandlers(
     search: (query, requestId) => search(page, query, requestId),
     listSuggestions: () => browser.listSuggestions(),
     addSuggestion: (suggestionId) => browser.addSuggestion(suggestionId),
+    areTooLarge: imports.areTooLarge,
     importAudio: imports.importAudio,
     readMidi: imports.readMidi,
     previewLoad: previews.previewLoad,

@@ -1,6 +1,6 @@
 import type { AudioImportResult, MediaFailureCode } from "@corvane/agent";
 import { desktopBridge } from "@corvane/page/desktop";
-import { CONVERT_UNREADABLE } from "../import/importFailures.ts";
+import { CONVERT_UNREADABLE, MAKE_SMALLER } from "../import/importFailures.ts";
 import { MEDIA_ERROR_MESSAGES, publicMediaErrorMessage } from "./mediaErrorMessages.ts";
 
 /** The text is for the user. */
@@ -44,6 +44,7 @@ const UNREADABLE = "Audio file couldn't be read.";
 
 function describeRefusal({ code, error }: MediaRequestFailure): string {
   if (code === "unsupported_format") return "Unsupported audio format. Choose a WAV, AIFF, FLAC, MP3 or OGG file.";
+  if (code === "too_large") return `${error} ${MAKE_SMALLER}`;
   return error === UNREADABLE ? `${error} ${CONVERT_UNREADABLE}` : publicMediaErrorMessage(error, "picker_failed");
 }
 

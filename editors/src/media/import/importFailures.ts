@@ -9,6 +9,10 @@ export class ImportFileError extends Error {
 
 const [AUDIO_MB, MIDI_MB] = [AUDIO_FILE_MAX_BYTES, MIDI_FILE_MAX_BYTES].map((bytes) => bytes / 1024 / 1024);
 const SIZE_LIMITS = `An audio file can have up to ${AUDIO_MB} MB, a MIDI file up to ${MIDI_MB} MB.`;
+export const MAKE_SMALLER = "Save long recordings as FLAC or MP3, or in parts, then import those.";
+
+export const describeTooLarge = ({ length, 0: first }: readonly string[]): string =>
+  `${length > 1 ? `${length} files are` : `“${first}” is`} too large to import. ${SIZE_LIMITS} ${MAKE_SMALLER}`;
 
 /** Many files are named for one format and hold another, such as voice messages. */
 export const CONVERT_UNREADABLE = "If it plays elsewhere, convert it to WAV, then import that.";
@@ -19,7 +23,7 @@ export function describeImportFailure(fileName: string, error: unknown): string 
     case "unsupported_type":
       return `${file} can't be imported here.`;
     case "too_large":
-      return `${file} is too large to import. ${SIZE_LIMITS}`;
+      return describeTooLarge([fileName]);
     case "undecodable":
       return `${file} couldn't be read as audio. ${CONVERT_UNREADABLE}`;
     case "incomplete":

@@ -11,7 +11,7 @@ export interface ImportFile {
   readonly name: string;
 }
 
-export type FileImportClient = Pick<FileBrowserClient, "importAudio" | "readMidi">;
+export type FileImportClient = Pick<FileBrowserClient, "areTooLarge" | "importAudio" | "readMidi">;
 
 export async function readMidiImportFile(
   { source, name }: ImportFile,

@@ -7,7 +7,7 @@ import { midiImportNotices, otherTemposNotice } from "@corvane/page/project/read
 import { discardImportedAssets } from "../bridge/audioImportClient.ts";
 import { buildImportPlan, midiContentsOf, type ReadImportFile } from "./buildImportPlan.ts";
 import { decideMidiImportOptions, type MidiImportQuestions } from "./decideMidiImportOptions.ts";
-import { describeFailedImport } from "./importFailures.ts";
+import { describeFailedImport, describeTooLarge } from "./importFailures.ts";
 import { type FileImportClient, type ImportFile, importAudioFile, readMidiImportFile } from "./importFiles.ts";
 import { currentImportSession, isImportSessionCurrent } from "./importSession.ts";
 import type { ImportLayout, ImportTarget } from "./planImportPlacements.ts";
@@ -25,16 +25,17 @@ export interface ImportContext extends MidiImportQuestions {
 }
 
 /**
- * Makes tracks and clips of files, all of them or none; one undo takes them back. Audio is copied into the project only
- * once the questions about MIDI are answered, and released again when the import comes to nothing.
+ * Makes tracks and clips of files, all of them or none, but for those that are too large; one undo takes them back. Audio
+ * is copied into the project only once the questions about MIDI are answered, and released again when the import comes to
+ * nothing.
  */
 export async function importFilesIntoArrangement(
-  files: readonly ImportFile[],
+  wanted: readonly ImportFile[],
   target: ImportTarget,
   { client, onCopying, ...questions }: ImportContext,
   layout: ImportLayout = {},
 ): Promise<ImportOutcome> {
-  if (files.length === 0) return { status: "cancelled" };
+  if (wanted.length === 0) return { status: "cancelled" };
   const session = currentImportSession();
   if (!session) return { status: "failed", message: "No project selected." };
   const { projectId } = session;
@@ -49,6 +50,12 @@ export async function importFilesIntoArrangement(
   let place: HistoryPlace | null = null;
   let endCopying: (() => void) | undefined;
   try {
+    // Copying takes long. Nobody should wait for that only to hear that the last file is too large.
+    const areTooLarge = await client.areTooLarge(wanted.map(({ source }) => source));
+    requireOpen();
+    const files = wanted.filter((_, index) => !areTooLarge[index]);
+    const tooLarge = wanted.filter((_, index) => areTooLarge[index]).map(({ name }) => name);
+    if (files.length === 0) return { status: "failed", message: describeTooLarge(tooLarge) };
     for (const file of files.filter(({ kind }) => kind === "midi")) {
       midiFiles.set(file, await readMidiImportFile(file, client));
       requireOpen();
@@ -78,6 +85,7 @@ export async function importFilesIntoArrangement(
     });
     const { tempo } = getAppView().activeCompositionSettings;
     const warnings = [
+      ...(tooLarge.length > 0 ? [describeTooLarge(tooLarge)] : []),
       ...otherTemposNotice(tempo, readMidi),
       ...readMidi.flatMap(({ name, midi }) => midiImportNotices(tempo, name, midi)),
       ...Array.from(assets.values(), ({ durationWarning }) => durationWarning ?? []).flat(),
@@ -87,7 +95,7 @@ export async function importFilesIntoArrangement(
     // In another project, only that they are missing counts.
     return {
       status: "failed",
-      message: isObsolete() ? leftTooEarly(files) : describeFailedImport(error, files.length),
+      message: isObsolete() ? leftTooEarly(wanted) : describeFailedImport(error, wanted.length),
     };
   } finally {
     endCopying?.();

@@ -4,7 +4,7 @@ import { buildStudioPages } from "./buildStudioPages.ts";
 
 export interface MediaPage {
   readonly page: Page;
-  /** What the page has asked of the main process, but for the project itself. */
+  /** What the page has asked of the main process, but for the project itself and the size of files. */
   readonly calls: string[];
   /** Files lie here, and the file browser has the folder as its root. */
   readonly folder: string;
@@ -27,7 +27,7 @@ export async function openMediaPage(name: "mediaPage" | "exportPage" = "mediaPag
   const { open, folder, studio, close } = await buildStudioPages(
     join(import.meta.dirname, name),
     (channel) => {
-      if (!channel.startsWith("localproject/")) calls.push(channel);
+      if (!/^localproject\/|too-large$/.test(channel)) calls.push(channel);
       return held.get(channel);
     },
     (channel) => heldAnswers.get(channel)?.(),

@@ -143,6 +143,11 @@ export const fileBrowserEdge = {
     args: z.tuple([idSchema]),
     failures: [fileBrowserSuggestionNotFound, ...folderFailures],
   }),
+  /** Says it of each, before any of them is read. */
+  areTooLarge: channel<[sources: FileImportSource[]], boolean[]>({
+    name: "filebrowser/are-too-large",
+    args: z.tuple([z.array(importSourceSchema)]),
+  }),
   importAudio: channel<[source: FileImportSource, projectId: string], AudioImportResult>({
     name: "filebrowser/import-audio",
     args: z.tuple([importSourceSchema, idSchema]),
