@@ -149,3 +149,17 @@ it("leaves at least the end that was written in where the deletion was first, al
   keepLocal(cutter);
   expect(cutter.state.workingSnapshot.clips.map(({ ravoscript }) => ravoscript).join()).toContain("E4");
 });
+
+it("is there once more when its track was deleted and brought back, and the other device has brought the clip back", () => {
+  const { cutter, deleter, deleteClip } = openDevices(verse);
+  cutter.edit([deleteTrack], "latest");
+  cutter.takeBack("undo");
+  deleter.edit([deleteClip], "latest");
+  deleter.send();
+  deleter.receive();
+  cutter.catchUp();
+  cutter.edit([write], "latest");
+  deleter.takeBack("undo");
+  expect(exchange(deleter, cutter)).toEqual([0, 4]);
+  expect(deleter.state.workingSnapshot.clips.map(({ ravoscript }) => ravoscript).join()).toContain("E4");
+});

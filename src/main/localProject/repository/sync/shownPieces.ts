@@ -14,7 +14,7 @@ import { type LocalMutationReceipt, readLocalMutationReceipt } from "../../mutat
 import { withoutClips } from "../edits/lostSounds.ts";
 import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { contentEnd, contentStart, isUpTo, lengthOf, originOf, soundSettings } from "./carriedCuts.ts";
+import { afterOps, contentEnd, contentStart, isUpTo, lengthOf, originOf, soundSettings } from "./carriedCuts.ts";
 import { isAbout } from "./carriedEnds.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
@@ -94,6 +94,9 @@ export function leaveShownPieces(
         findShowing(confirmed, piece) ??
         (isResolvedCommand(metadata) ? undefined : findCutClip(confirmed, piece, receipt));
       if (!showing || ops.some(isAbout(showing))) return [op];
+      // It may be deleted here before, alone or with its track.
+      const found = pending.slice(0, place).reduce((reached, each) => afterOps(reached, each.ops), confirmed);
+      if (!findClip(found, showing.id)) return [op];
       const later = pending.slice(place + 1).flatMap((each) => each.ops);
       // Cut off again, it would take more along than the piece had.
       if (!isResolvedCommand(metadata) && deletedIds(later).has(piece.id)) return [op];
