@@ -213,7 +213,7 @@ function inUncutClips(
       const end = (piece ? contentStart(piece, tempo) : start!) + resize.lengthBeats;
       return [withEnd(clip, end - contentStart(clip, tempo), tempo)];
     }
-    const id = notesWrittenBy(op)?.clipId ?? "";
+    const id = op.type === "clip.update" ? op.clipId : (notesWrittenBy(op)?.clipId ?? "");
     const whole = uncut.get(id);
     if (!own || !whole) return [op];
     // Whoever writes in the end and then deletes the front keeps the end.

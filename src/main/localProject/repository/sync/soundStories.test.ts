@@ -596,6 +596,19 @@ it.each<[string, Story]>([
       [1, trimEnd(LAST_END, 14)],
     ],
   ],
+  [
+    "one trims it, and deletes what the other's cut has left of its front, while the other undoes the cut",
+    [
+      [1, cut(VERSE, 4, END)],
+      [0, trimFront(VERSE, 2)],
+      [0, trimEnd(VERSE, 14)],
+      [0, trimFront(VERSE, 4)],
+      [1, send],
+      [1, undo],
+      [0, catchUp],
+      [0, remove(VERSE)],
+    ],
+  ],
 ])("lets a recording sound once, and asks nobody, when %s", (_, story) => {
   tell(openStores(), story, ({ isInConflict }) => expect(isInConflict).toBe(false));
 });
