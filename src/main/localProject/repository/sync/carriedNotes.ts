@@ -93,7 +93,7 @@ export function carryNotesOver(
     const [source, cut] = sourceId ? [made.before[sourceId], findClip(live, sourceId)] : [];
     const text = reencodeNotes(mine.ravoscript, after, meter);
     if (source && cut) return merged(reencodeNotes(source.ravoscript, before, meter), text, cut);
-    if (isPiece && after === meter) return undefined;
+    if (isPiece && op.type !== "clip.create" && after === meter) return undefined;
     if (!theirs) return text;
     const baseText = base
       ? reencodeNotes(base.ravoscript, before, meter)

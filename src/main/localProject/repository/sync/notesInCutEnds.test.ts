@@ -281,3 +281,26 @@ it("says that something stayed as it is when others have deleted one of two equa
   for (const device of [other, writer]) sendAll(device);
   expect(writer.takeBack("undo")).toBe(1);
 });
+
+it("leaves notes on their beat in an end that is made anew, when the other device changes the meter and undoes that", () => {
+  const [here, there] = openDevices();
+  here.edit([write(clip.id, C, D)], "latest");
+  const trackId = testId(80);
+  const track = { id: trackId, name: "Other" };
+  here.edit(
+    [
+      { type: "track.create", track },
+      { type: "clip.transfer", clipId: clip.id, trackId },
+    ],
+    "latest",
+  );
+  here.edit([{ ...split, splitBeat: 5 }, move], "latest");
+  there.edit([{ ...split, createdClipId: testId(61) }], "latest");
+  there.changeMeter("3/4");
+  sendAll(there);
+  here.reseed(false);
+  there.takeBack("undo");
+  sendAll(there);
+  sendAll(here);
+  expect(heard(here.state.workingSnapshot)).toMatchObject({ End: [41] });
+});
