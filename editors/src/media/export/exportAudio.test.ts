@@ -29,7 +29,12 @@ vi.mock("@corvane/page/project/sync", async (importOriginal) => ({
 }));
 
 /** Answers the export as the main process would. */
-async function openSong(projectId: string, runWithChooser: () => Promise<object>, presetIds: readonly string[] = []) {
+async function openSong(
+  projectId: string,
+  runWithChooser: () => Promise<object>,
+  presetIds: readonly string[] = [],
+  readiness: "warming" | "ready" = "ready",
+) {
   const page = await openStudioPage();
   onTestFinished(() => page.close());
   onTestFinished(composeStoreSlices(transportSlice, recordingSlice, parameterInteractionSlice).bind());
@@ -37,7 +42,7 @@ async function openSong(projectId: string, runWithChooser: () => Promise<object>
   await openProject(testProject(projectId, tracks, [testClip(11, 1, { ravoscript: "N: C4 @1:1 → 1" })]));
   // Each attempt stops the song, which lets the engine get ready anew.
   const { setPlaybackReadiness } = transportStore.getState();
-  const getReady = () => transportStore.getState().playbackReadiness === "idle" && setPlaybackReadiness("ready");
+  const getReady = () => transportStore.getState().playbackReadiness === "idle" && setPlaybackReadiness(readiness);
   onTestFinished(transportStore.subscribe(getReady));
   setSharedMultiTrackPlayer({ prepareTrack: async () => {}, getTrackState: () => undefined } as never);
   onTestFinished(() => setSharedMultiTrackPlayer(null));
@@ -52,6 +57,11 @@ test("an export that begins again after an edit lets others' changes wait all th
   });
   expect(await runMixExport()).toMatchObject({ status: "cancelled" });
   expect(steps.slice(0, 3)).toEqual(["try", "try", "others go on"]);
+});
+
+test("an export doesn't wait until a song that has just been opened can be played", async () => {
+  await openSong(testId(760_006), async () => ({ status: "cancelled" }), [], "warming");
+  expect(await runMixExport()).toMatchObject({ status: "cancelled" });
 });
 
 test("an export waits for all instruments whose download was asked for, also those that have yet to begin", async () => {

@@ -2,7 +2,6 @@ import { getAppView } from "@corvane/page/appState";
 import { submitPlannedProjectMutation } from "@corvane/page/project/core";
 import { sleep } from "@corvane/page/time";
 import { transportStore } from "@corvane/playback/host";
-import { getIdlePreloadInFlight } from "@corvane/playback/player";
 import { runWaitingAudioClipEdits } from "../../arrangement/clips/AudioClipEditQueue.ts";
 import { finishRecordingBeforeLeaving, finishTake } from "../../recording/finishRecording.ts";
 import { waitForImports } from "../import/importSession.ts";
@@ -18,9 +17,7 @@ export async function settleProject(): Promise<void> {
   const { projectId } = getAppView();
   await settleChanges(projectId);
   requireOpen(projectId);
-  // A project that has just been opened is still being made ready for its sound, or about to be.
-  await waitForPreload();
-  await getIdlePreloadInFlight();
+  await waitForEngine();
 }
 
 /**
@@ -55,7 +52,11 @@ function requireOpen(projectId: string): void {
   if (getAppView().projectId !== projectId) throw new Error(OTHER_PROJECT_MESSAGE);
 }
 
-async function waitForPreload(): Promise<void> {
+/**
+ * A project that has just been opened is about to be made ready for its sound. The export needn't wait for that to end: of long
+ * recordings it takes a minute, and whoever pressed Export would find a question after it, and no files.
+ */
+async function waitForEngine(): Promise<void> {
   const begun = Promise.withResolvers<void>();
   const look = () => transportStore.getState().playbackReadiness !== "idle" && begun.resolve();
   const unsubscribe = transportStore.subscribe(look);

@@ -139,7 +139,7 @@ test("lets a song that is too large or too slow to be played be exported, but no
   ]) {
     expect([health.tone, exportEngineState("ready", health).engineReady]).toEqual(["error", true]);
   }
-  const starting = { engineReady: false, engineDetail: "playbackReadiness=warming" };
-  expect(exportEngineState("warming", null)).toEqual(starting);
-  expect(exportEngineState("warming", evaluateEngineHealth(diagnosticsWith({})))).toEqual(starting);
+  const starting = { engineReady: false, engineDetail: "playbackReadiness=idle" };
+  expect(exportEngineState("idle", null)).toEqual(starting);
+  expect(exportEngineState("idle", evaluateEngineHealth(diagnosticsWith({})))).toEqual(starting);
 });

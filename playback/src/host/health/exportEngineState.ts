@@ -12,7 +12,7 @@ const LIVE_FAILURES: readonly string[] = [DROPOUTS_TITLE, OVER_BUDGET_TITLE, ENG
 /**
  * Whether there is an engine that can export. One that couldn't play the song is there all the same: a stem of it may be
  * small enough, and what can't be exported says so itself. Nor does an export, which has an engine of its own, need to
- * keep time.
+ * keep time, or the song to be loaded for playing.
  */
 export function exportEngineState(readiness?: string, health?: EngineHealth | null) {
   const hasRefusedSong = health?.title === PLAYBACK_START_FAILED_TITLE;
@@ -20,7 +20,7 @@ export function exportEngineState(readiness?: string, health?: EngineHealth | nu
   // Of an engine that is still starting, its good health is no reason why it can't export.
   const tellsHealth = health && (health.tone === "error" || readiness === "ready");
   return {
-    engineReady: hasRefusedSong || (readiness === "ready" && canExport),
+    engineReady: hasRefusedSong || ((readiness === "ready" || readiness === "warming") && canExport),
     engineDetail: tellsHealth ? `${health.title}: ${health.detail}` : readiness && `playbackReadiness=${readiness}`,
   };
 }
