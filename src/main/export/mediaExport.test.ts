@@ -73,11 +73,11 @@ function samplesOf(path: string): Float32Array {
   return new Float32Array(new Uint8Array(file.subarray(data + 8, data + 8 + file.readUInt32LE(data + 4))).buffer);
 }
 
-const changeTempo = () =>
+const updateProject = (updates: { tempo: number } | { loopEnabled: boolean }) =>
   getLocalProjectRepository().applyLocalMutation({
     projectId: PROJECT_ID,
-    clientOpId: "tempo",
-    ops: [{ type: "project.update", updates: { tempo: 90 } }],
+    clientOpId: "update",
+    ops: [{ type: "project.update", updates }],
   });
 
 const decibels = (samples: Float32Array) =>
@@ -184,13 +184,23 @@ describe("an export", () => {
     expect(render).not.toHaveBeenCalled();
   });
 
+  it("goes on when only the loop is switched on meanwhile", async () => {
+    const { run, service } = studio;
+    const render = service.renderOfflineToPcmFile.bind(service);
+    vi.spyOn(service, "renderOfflineToPcmFile").mockImplementationOnce(async (...request) => {
+      await updateProject({ loopEnabled: true });
+      return render(...request);
+    });
+    expect(await run(exportRequest("export_stems", "stems"))).toMatchObject({ status: "success" });
+  });
+
   it("stops and writes nothing when the project changes meanwhile", async () => {
     const { run, service, folder, leftovers } = studio;
     const render = service.renderOfflineToPcmFile.bind(service);
     let renders = 0;
     vi.spyOn(service, "renderOfflineToPcmFile").mockImplementation(async (request, signal) => {
       if (++renders === 2) {
-        await changeTempo();
+        await updateProject({ tempo: 90 });
         await once(signal!, "abort");
       }
       return render(request, signal);

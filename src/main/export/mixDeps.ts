@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type { ExportEncoding, ExportRenderPlan, MediaExportRequest, ProjectState } from "@corvane/agent";
 import type { WorkingGeneration } from "@corvane/project-ops";
 import { type AssetCatalog, type AudioSidecarService, allocateOfflineRenderOutputPath } from "../audioSidecar/index.ts";
@@ -19,16 +20,27 @@ export interface MixSurroundings {
   encoderPath: string;
 }
 
-/** The real store, audio host and encoder for one export, with the plans that came in its request. */
+/**
+ * The real store, audio host and encoder for one export, with the plans that came in its request. "exported" is the project as
+ * they show it.
+ */
 export function createMixDeps(
   { projectId, mixPlan, stemPlans = [] }: MediaExportRequest,
   encoding: ExportEncoding,
   { repo, audioHost, userDataPath, encoderPath }: MixSurroundings,
+  exported: ProjectState,
 ): MixExportDeps {
   const stemPlanById = new Map(stemPlans.map(({ trackId, plan }) => [trackId, plan]));
   return {
     isEngineReady: () => isEngineReady(audioHost),
-    getAuthoritativeWorkingGeneration: (id) => getAuthoritativeWorkingGeneration(repo, id),
+    async getAuthoritativeWorkingGeneration(id) {
+      const state = await readProjectState(repo, id);
+      const { workingGeneration } = exported;
+      // Somebody listens to a part of the song again and again meanwhile. No file sounds different for that.
+      const hasSameSound =
+        state.workingGeneration !== workingGeneration && isDeepStrictEqual(soundOf(state), soundOf(exported));
+      return hasSameSound ? workingGeneration : state.workingGeneration;
+    },
     buildMixPlan(bound) {
       if (!mixPlan) throw new Error("Mix export plan was not provided by the trusted renderer");
       return boundPlan(mixPlan, bound, "Mix");
@@ -67,9 +79,20 @@ export async function getAuthoritativeWorkingGeneration(
   repo: ProjectStates,
   projectId: string,
 ): Promise<WorkingGeneration> {
+  return (await readProjectState(repo, projectId)).workingGeneration;
+}
+
+async function readProjectState(repo: ProjectStates, projectId: string): Promise<ProjectState> {
   const state = await repo.getProjectState(projectId);
   if (!state) throw new Error("Project not found");
-  return state.workingGeneration;
+  return state;
+}
+
+/** All of the project but its loop and its editing grid. */
+function soundOf({ workingSnapshot }: ProjectState) {
+  const { revision: _, project, ...content } = workingSnapshot;
+  const { revision, updatedAt, loopStart, loopEnd, loopEnabled, quantization, ...settings } = project;
+  return [content, settings];
 }
 
 /** Only the page can make plans, and it may have made this one of another state of the project. */

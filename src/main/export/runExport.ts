@@ -65,7 +65,7 @@ export function runExport(
       );
     }
     case "export_mix":
-      return exportMix(request, bound, chooser, around);
+      return exportMix(request, bound, state, chooser, around);
     case "export_stems": {
       const encoding = resolveExportEncoding(request.encoding);
       const tracks = (request.stemPlans ?? []).map(({ trackId, name }) => ({ trackId, name }));
@@ -76,7 +76,7 @@ export function runExport(
         });
       return exportStemsWithChooser(
         { ...bound, encoding, tracks, trackOrder: tracks.map(({ trackId }) => trackId), chooseDirectory },
-        createMixDeps(request, encoding, around),
+        createMixDeps(request, encoding, around, state),
       );
     }
     case "export_project_bundle":
@@ -87,6 +87,7 @@ export function runExport(
 function exportMix(
   request: MediaExportRequest,
   bound: BoundExport,
+  state: ProjectState,
   chooser: ExportDestinationChooser,
   around: ExportSurroundings,
 ): Promise<ExportServiceResult> {
@@ -100,7 +101,7 @@ function exportMix(
       defaultFileName: `${bounce ? plainName(bounce.trackName, name) : name}.${encoding.format}`,
       filters: [filter],
     });
-  const deps = createMixDeps(request, encoding, around);
+  const deps = createMixDeps(request, encoding, around, state);
   return exportMixWithChooser({ ...bound, encoding, projectName, chooseDestination }, deps);
 }
 
