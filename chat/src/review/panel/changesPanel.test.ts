@@ -68,6 +68,7 @@ it("takes back one change alone, also after a later edit, and the rest of the tu
   await page.getByText("Later edits detected · ").waitFor();
   await button("Revert Rhodes").click();
   const dialog = page.getByRole("dialog", { name: "Force revert?" });
+  await dialog.getByText("Clip Verse chords 2 on Rhodes, bar 9", { exact: true }).waitFor();
   await dialog.getByRole("button", { name: "Cancel" }).click();
   await dialog.waitFor({ state: "detached" });
   expect((await scripts())["Verse chords 2"]).toBe("N: C4 @1:1 → 1");

@@ -1,5 +1,7 @@
 import "./dialogs.css";
 import type { RevertedEntity } from "@corvane/agent";
+import { beatsToBarBeatParts } from "@corvane/midi-shared";
+import { getAppView } from "@corvane/page/appState";
 import { getProjectView } from "@corvane/page/project/read";
 import {
   Button,
@@ -97,8 +99,13 @@ function describeEntity({ entityType, entityId, deletedName, returningName }: Re
   switch (entityType) {
     case "track":
       return `Track ${formerName ?? nameOfTrack(entityId) ?? "that was deleted"}`;
-    case "clip":
-      return `Clip ${formerName ?? clips.get(entityId)?.name ?? "that was deleted"}`;
+    case "clip": {
+      const clip = clips.get(entityId);
+      if (formerName !== undefined || !clip) return `Clip ${formerName ?? "that was deleted"}`;
+      // Copies are called the same.
+      const { bar } = beatsToBarBeatParts(clip.startBeat, getAppView().activeCompositionSettings.timeSignature);
+      return `Clip ${clip.name} on ${nameOfTrack(clip.trackId) ?? "a track"}, bar ${bar}`;
+    }
     case "automation_lane": {
       if (returningName !== undefined) return "Automation";
       const lane = automationLanes.get(entityId);
