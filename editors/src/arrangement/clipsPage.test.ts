@@ -261,6 +261,11 @@ test("the editor trims the source, and an emptied number changes nothing", async
   await duration.pressSequentially("2400 ms");
   await duration.press("Enter");
   await expect.poll(source).toBeCloseTo(2.4, 6);
+  for (const unreadable of ["-1", "1/4"]) {
+    await duration.fill(unreadable);
+    await duration.press("Enter");
+    expect(await duration.inputValue()).toBe("2.400");
+  }
   // Undo, Space and the other keys mean the studio again.
   expect(await duration.evaluate((field) => field === document.activeElement)).toBe(false);
   // In front of the digits that are there, a 1 would make it longer than the source.

@@ -59,6 +59,8 @@ interface IncomingCrossfade {
 }
 
 const NO_CLIP = "Import or select an audio clip first";
+const WHOLE_SOUND =
+  "This clip plays its whole sound. Trim its front to begin later, or make it shorter to choose another part.";
 
 /** The numbers of an audio clip, and what can be done with it as a whole. */
 export function AudioClipInspector(props: AudioClipInspectorProps) {
@@ -122,7 +124,8 @@ function SourceSection(props: AudioClipInspectorProps) {
         min={0}
         max={source.latestStartSeconds}
         step={0.001}
-        disabled={!hasClip}
+        disabled={!hasClip || source.latestStartSeconds <= AUDIO_CLIP_TIME_EPSILON_SECONDS}
+        disabledReason={hasClip ? WHOLE_SOUND : NO_CLIP}
         onCommit={onSourceStartChange}
       />
       <AudioClipNumberField

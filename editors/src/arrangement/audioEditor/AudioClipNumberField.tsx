@@ -1,4 +1,4 @@
-import { InspectorField, readTypedNumber, typesDecimalComma, useSelectOnEntry, useTypedUnit } from "@corvane/page/ui";
+import { InspectorField, NUMBER_FIELD, readTypedNumber, stepsNumber, useSelectOnEntry } from "@corvane/page/ui";
 import { useRef, useState } from "react";
 import { formatSecondsFixed3 } from "./clipView.ts";
 
@@ -12,6 +12,7 @@ interface AudioClipNumberFieldProps {
   readonly max: number;
   readonly step: number;
   readonly disabled?: boolean;
+  readonly disabledReason?: string;
   /** Ends when the value is stored or refused. */
   readonly onCommit: (value: number) => unknown;
   readonly format?: (value: number) => string;
@@ -19,28 +20,38 @@ interface AudioClipNumberFieldProps {
 
 /** A number that is typed, and written on Enter or when the field is left. */
 export function AudioClipNumberField(props: AudioClipNumberFieldProps) {
-  const { label, unit, value, min, max, step, disabled = false, onCommit, format = formatSecondsFixed3 } = props;
+  const {
+    label,
+    unit,
+    value,
+    min,
+    max,
+    step,
+    disabled = false,
+    disabledReason,
+    onCommit,
+    format = formatSecondsFixed3,
+  } = props;
   const shown = format(value);
   /** What is typed or on its way; null shows the value. */
   const [draft, setDraft] = useState<string | null>(null);
   const committed = useRef<string | null>(null);
   const isEscaping = useRef(false);
   const entry = useSelectOnEntry();
-  const { unit: unitTyped, followUnit } = useTypedUnit();
   const [lastShown, setLastShown] = useState(shown);
   if (lastShown !== shown) {
     setLastShown(shown);
     setDraft(null);
   }
 
-  /** The value is kept in the field's unit: 20 ms are 0.02 s. */
-  const read = (typed: number) => readTypedNumber(typed, unitTyped.current, { value: 1, text: `1 ${unit}`, min, max });
   function commit() {
     // Leaving a field untouched must not round the value to what is shown of it.
     if (draft === null || draft === shown || draft === committed.current) return;
-    // The browser tells a text that is no number as an empty one, and that would read as 0.
-    const typed = draft.trim() === "" ? Number.NaN : read(Number(draft));
-    if (!Number.isFinite(typed)) {
+    // The value is kept in the field's unit: 20 ms are 0.02 s.
+    const typed = readTypedNumber(draft, { value: 1, text: `1 ${unit}`, min, max });
+    // Who types -1 for a length doesn't want the shortest one there is.
+    const isLengthOfNothing = min > 0 && typed <= 0;
+    if (!Number.isFinite(typed) || isLengthOfNothing) {
       setDraft(null);
       return;
     }
@@ -57,14 +68,11 @@ export function AudioClipNumberField(props: AudioClipNumberFieldProps) {
   }
 
   return (
-    <InspectorField label={label} unit={unit} tooltip={label}>
+    <InspectorField label={label} unit={unit} tooltip={(disabled && disabledReason) || label}>
       <input
-        type="number"
+        {...NUMBER_FIELD}
         className="num"
         aria-label={`${label} (${unit})`}
-        min={min}
-        max={max}
-        step={step}
         disabled={disabled}
         value={draft ?? shown}
         {...entry}
@@ -74,11 +82,9 @@ export function AudioClipNumberField(props: AudioClipNumberFieldProps) {
         }}
         onBlur={() => {
           if (!isEscaping.current) commit();
-          unitTyped.current = "";
         }}
         onKeyDown={(event) => {
-          if (typesDecimalComma(event)) return;
-          followUnit(event);
+          if (stepsNumber(event, { min, max, step })) return;
           if (event.key === "Enter") {
             event.preventDefault();
             // The next keys are the studio's again: Undo takes this value back, and Space plays.

@@ -1,8 +1,7 @@
 import "./values.css";
 import { type KeyboardEvent, useRef, useState } from "react";
 import { isGoingByTab } from "../../keyboard/index.ts";
-import { typesDecimalComma } from "../decimalComma.ts";
-import { readTypedNumber, useTypedUnit } from "./typedNumber.ts";
+import { NUMBER_FIELD, readTypedNumber, stepsNumber } from "./typedNumber.ts";
 
 interface ExactEntryProps {
   readonly label: string;
@@ -12,7 +11,7 @@ interface ExactEntryProps {
   readonly step: number;
   /** As the value is shown otherwise. */
   readonly text: string;
-  /** For values that are shown by name: a number field leaves letters out, and takes C2 for 2. */
+  /** For values that are shown by name, such as C2. */
   readonly read?: (typed: string) => number | null;
   /** A number within the range, other than the one that is there. */
   readonly onCommit: (value: number) => void;
@@ -25,23 +24,18 @@ export function ExactEntry({ label, value, min, max, step, text, read, onCommit,
   const [shown] = useState(() => Number(value.toPrecision(6)));
   // The field also loses the focus because it closes.
   const isDone = useRef(false);
-  const { unit, followUnit } = useTypedUnit();
 
   function close(input: HTMLInputElement, commits: boolean) {
     if (isDone.current) return;
     isDone.current = true;
-    // An empty field, or one with anything but a number in it, has none.
-    const number = read
-      ? (read(input.value) ?? Number.NaN)
-      : readTypedNumber(input.valueAsNumber, unit.current, { value, text, min, max });
+    const number = read ? (read(input.value) ?? Number.NaN) : readTypedNumber(input.value, { value, text, min, max });
     const typed = Math.min(max, Math.max(min, number));
     onClose();
     if (commits && Number.isFinite(typed) && typed !== shown) onCommit(typed);
   }
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
     event.stopPropagation();
-    if (typesDecimalComma(event)) return;
-    followUnit(event);
+    if (!read && stepsNumber(event, { min, max, step })) return;
     if (event.key !== "Enter" && event.key !== "Escape") return;
     event.preventDefault();
     const input = event.currentTarget;
@@ -53,12 +47,9 @@ export function ExactEntry({ label, value, min, max, step, text, read, onCommit,
   return (
     <input
       ref={selectAll}
-      type={read ? "text" : "number"}
+      {...(read ? { type: "text" } : NUMBER_FIELD)}
       className="exact-entry"
       aria-label={`Set ${label}`}
-      min={min}
-      max={max}
-      step={step}
       defaultValue={shown}
       onKeyDown={onKeyDown}
       onBlur={(event) => close(event.currentTarget, true)}

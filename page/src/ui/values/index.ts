@@ -64,7 +64,7 @@ export { ParamValueControl, type ParamValueControlProps } from "./ParamValueCont
 export { RackDropdown, type RackDropdownProps } from "./RackDropdown.tsx";
 export { ScrubValueField, type ScrubValueFieldProps } from "./ScrubValueField.tsx";
 export { LevelSwitch, OscillatorSwitch, PowerToggle, SegmentedTabs } from "./switches.tsx";
-export { readTypedNumber, useTypedUnit } from "./typedNumber.ts";
+export { NUMBER_FIELD, readTypedNumber, stepsNumber } from "./typedNumber.ts";
 export { useLatest } from "./useLatest.ts";
 export { useSelectOnEntry } from "./useSelectOnEntry.ts";
 export { SampleThumbnail, SampleWell } from "./waveform/SampleWell.tsx";

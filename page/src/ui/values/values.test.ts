@@ -192,25 +192,27 @@ test("a typed number counts in the unit that is typed with it, and in the shown 
   const decay = { value: 2500, text: "2.5 s", min: 0, max: 20_000 };
   const feedback = { value: -0.333, text: "-33%", min: -0.95, max: 0.95 };
   const gain = { value: 3, text: "3.0 dB", min: -24, max: 24 };
-  const cases: [number, string, typeof cutoff, number][] = [
-    [5, "k", cutoff, 5000],
-    [5, "kHz", open, 5000],
-    [800, "", open, 800],
-    [8, "", open, 8000],
-    [8, "", damping, 8000],
-    [8, "k", damping, 8000],
-    [20, "ms", attack, 0.02],
-    [20, "", attack, 0.02],
-    [0.5, "s", attack, 0.5],
-    [3, "s", decay, 3000],
-    [300, "ms", decay, 300],
-    [-40, "", feedback, -0.4],
-    [0.5, "%", feedback, 0.005],
-    [40, "", { value: 0, text: "0%", min: 0, max: 2 }, 0.4],
-    [5, "dB", gain, 5],
+  const cases: [string, typeof cutoff, number][] = [
+    ["5k", cutoff, 5000],
+    ["5kHz", open, 5000],
+    ["800", open, 800],
+    ["8", open, 8000],
+    ["8", damping, 8000],
+    ["8k", damping, 8000],
+    ["20 ms", attack, 0.02],
+    ["20", attack, 0.02],
+    ["0.5s", attack, 0.5],
+    ["3s", decay, 3000],
+    ["300 ms", decay, 300],
+    ["-40", feedback, -0.4],
+    ["0.5%", feedback, 0.005],
+    ["40", { value: 0, text: "0%", min: 0, max: 2 }, 0.4],
+    ["5 dB", gain, 5],
+    ["−2,5 dB", gain, -2.5],
   ];
-  for (const [typed, unit, shown, meant] of cases) {
-    expect(readTypedNumber(typed, unit, shown), `${typed}${unit} for ${shown.text}`).toBeCloseTo(meant, 6);
+  for (const [typed, shown, meant] of cases) {
+    expect(readTypedNumber(typed, shown), `${typed} for ${shown.text}`).toBeCloseTo(meant, 6);
   }
-  expect([readTypedNumber(50, "%", gain), readTypedNumber(5, "k", attack)]).toEqual([Number.NaN, Number.NaN]);
+  const unreadable = ["", "50%", "5 k", "1/4", "1:30", "2 + 3", "-", "loud"];
+  expect(unreadable.filter((typed) => !Number.isNaN(readTypedNumber(typed, gain)))).toEqual([]);
 });
