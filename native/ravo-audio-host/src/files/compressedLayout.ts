@@ -8,6 +8,26 @@ export interface CompressedLayout {
   readonly isExact: boolean;
   /** How many bytes from the file's start have to be decoded for the seconds that were asked for. */
   readonly neededBytes: number;
+  /** Of a long file that can be decoded part by part. */
+  readonly parts?: CompressedParts;
+}
+
+export interface CompressedParts {
+  readonly list: readonly CompressedPart[];
+  /** With the silence that the encoder has put around the sound. */
+  readonly frameCount: number;
+  /** A little of the file's start. Whether a decoder leaves out the silence there is known only once it is decoded. */
+  readonly head: { readonly end: number; readonly frameCount: number };
+  /** What it leaves out at the end, if it does so at the start. */
+  readonly silenceBehind: number;
+}
+
+export interface CompressedPart {
+  /** In bytes. */
+  readonly start: number;
+  readonly end: number;
+  /** With how much of the sound before it the part begins, since its decoder needs that. */
+  readonly leadFrames: number;
 }
 
 export function startsWith(data: DataView, at: number, text: string): boolean {

@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
-import { type CompressedLayout, startsWith } from "./compressedLayout.ts";
+import { collectGarbage } from "../host/device/collectGarbage.ts";
+import { type CompressedLayout, type CompressedParts, startsWith } from "./compressedLayout.ts";
 import { readFlacLayout } from "./flacLayout.ts";
 import { readMp3Layout } from "./mp3Layout.ts";
 import { readOggLayout } from "./oggLayout.ts";
@@ -28,7 +29,7 @@ interface DecodedSound {
 const DECODER: string = "node-web-audio-api";
 
 /**
- * Compressed files are decoded in one go, in memory that holds all of their sound: this is enough for 90 minutes in
+ * Most compressed files are decoded in one go, in memory that holds all of their sound: this is enough for 90 minutes in
  * stereo.
  */
 const MAX_DECODED_BYTES = 2 ** 31;
@@ -52,6 +53,7 @@ export async function openCompressedSound(path: string, maxSeconds: number): Pro
     isWhole && file.length === file.buffer.byteLength
       ? file.buffer
       : file.buffer.slice(file.byteOffset, file.byteOffset + neededBytes);
+  if (isWhole && layout.parts) return await soundOfParts(needed, layout, layout.parts);
   const sound = await decode(needed, sampleRate);
   if (layout.isExact && sound.length !== layout.frameCount) {
     throw damaged("Parts of the file are damaged or missing.");
@@ -62,17 +64,42 @@ export async function openCompressedSound(path: string, maxSeconds: number): Pro
     channels,
     sampleRate,
     frameCount: isWhole ? sound.length : layout.frameCount,
-    async *blocks() {
-      for (let start = 0; start < sound.length; start += BLOCK_FRAMES) {
-        const frames = Math.min(BLOCK_FRAMES, sound.length - start);
-        yield Array.from({ length: channels }, (_, channel) => {
-          const block = new Float32Array(frames);
-          sound.copyFromChannel(block, channel, start);
-          return block;
-        });
-      }
-    },
+    blocks: () => blocksOf(sound, 0, sound.length),
   };
+}
+
+async function* blocksOf(sound: DecodedSound, from: number, end: number): AsyncGenerator<Float32Array[]> {
+  for (let start = from; start < end; start += BLOCK_FRAMES) {
+    const frames = Math.min(BLOCK_FRAMES, end - start);
+    yield Array.from({ length: sound.numberOfChannels }, (_, channel) => {
+      const block = new Float32Array(frames);
+      sound.copyFromChannel(block, channel, start);
+      return block;
+    });
+  }
+}
+
+/** Needs no more memory than for one of them. */
+async function soundOfParts(
+  file: ArrayBuffer,
+  { channels, sampleRate }: CompressedLayout,
+  { list, head, silenceBehind, ...parts }: CompressedParts,
+): Promise<SoundSource> {
+  const leftOut = head.frameCount - (await decode(file.slice(0, head.end), sampleRate)).length;
+  const frameCount = parts.frameCount - (leftOut > 0 ? leftOut + silenceBehind : 0);
+  async function* blocks() {
+    let framesLeft = frameCount;
+    for (const { start, end, leadFrames } of list) {
+      const part = await decode(file.slice(start, end), sampleRate);
+      for await (const block of blocksOf(part, leadFrames, Math.min(part.length, leadFrames + framesLeft))) {
+        framesLeft -= block[0].length;
+        yield block;
+      }
+      // What was decoded counts as a few bytes: left to itself, it would stay until the end.
+      collectGarbage();
+    }
+  }
+  return { channels, sampleRate, frameCount, blocks };
 }
 
 function readLayout(data: DataView, maxSeconds: number): CompressedLayout {

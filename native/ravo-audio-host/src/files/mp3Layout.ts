@@ -1,4 +1,4 @@
-import type { CompressedLayout } from "./compressedLayout.ts";
+import { type CompressedLayout, type CompressedParts, startsWith } from "./compressedLayout.ts";
 import { damaged } from "./soundFileError.ts";
 
 interface Frame {
@@ -16,6 +16,14 @@ const MPEG1_KBPS = [0, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256,
 const MPEG2_KBPS = [0, 8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160];
 /** How far to search for the first frame, behind whatever else the file begins with. */
 const MAX_LEAD_BYTES = 1 << 20;
+/** Decoded in one go, an hour would fill more than a gigabyte, beside the one that its sound needs. */
+const PART_SECONDS = 300;
+/** A frame may go on in the bytes of those before it: of up to nine, where these are small. */
+const LEAD_FRAMES = 32;
+/** Any decoder is late by so much, which encoders count as a part of the silence behind the sound. */
+const DECODER_DELAY = 529;
+/** A title in the old form, which may stand behind the sound. */
+const ID3V1_BYTES = 128;
 
 export function readMp3Layout(data: DataView, start: number, maxSeconds: number): CompressedLayout {
   let at = findFirstFrame(data, start);
@@ -24,12 +32,44 @@ export function readMp3Layout(data: DataView, start: number, maxSeconds: number)
   const { sampleRate, channels } = first;
   let frameCount = 0;
   let neededBytes = data.byteLength;
+  const starts: number[] = [];
   for (let frame: Frame | undefined = first; frame; frame = frameAt(data, at)) {
+    starts.push(at);
     at += frame.bytes;
     frameCount += frame.frameCount;
     if (frameCount >= maxSeconds * sampleRate) neededBytes = Math.min(neededBytes, at);
   }
-  return { channels, sampleRate, frameCount, isExact: false, neededBytes };
+  const parts = readParts(data, [...starts, at], first);
+  return { channels, sampleRate, frameCount, isExact: false, neededBytes, parts };
+}
+
+/** None for a short file, and for one of which only the decoder knows how long it is. */
+function readParts(data: DataView, starts: readonly number[], first: Frame): CompressedParts | undefined {
+  const count = starts.length - 1;
+  const partCount = Math.floor((PART_SECONDS * first.sampleRate) / first.frameCount);
+  if (count <= partCount || data.byteLength - starts[count] > ID3V1_BYTES) return;
+  const facts = readFacts(data, starts[0], first);
+  if (facts && facts.count !== count - 1) return;
+  const list = [{ start: 0, end: starts[partCount], leadFrames: 0 }];
+  for (let from = partCount; from < count; from += partCount) {
+    const end = starts[Math.min(count, from + partCount)];
+    list.push({ start: starts[from - LEAD_FRAMES], end, leadFrames: LEAD_FRAMES * first.frameCount });
+  }
+  const soundOf = (frames: number) => (facts ? frames - 1 : frames) * first.frameCount;
+  const head = { end: starts[LEAD_FRAMES], frameCount: soundOf(LEAD_FRAMES) };
+  return { list, frameCount: soundOf(count), head, silenceBehind: facts?.silenceBehind ?? 0 };
+}
+
+/** The first frame may hold no sound, but facts about the file. */
+function readFacts(data: DataView, at: number, { frameCount, channels }: Frame) {
+  const start = at + 4 + (frameCount === 1152 ? [17, 32] : [9, 17])[channels - 1];
+  if (!startsWith(data, start, "Xing") && !startsWith(data, start, "Info")) return;
+  const flags = data.getUint32(start + 4);
+  const encoder = start + 8 + [4, 4, 100, 4].reduce((sum, bytes, bit) => sum + ((flags >> bit) & 1) * bytes, 0);
+  return {
+    count: flags & 1 ? data.getUint32(start + 8) : undefined,
+    silenceBehind: Math.max(0, (data.getUint32(encoder + 20) & 0xfff) - DECODER_DELAY),
+  };
 }
 
 /** Bytes that look like a frame count as one only when another frame follows, or the end of the file. */

@@ -1,11 +1,14 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { levelAt } from "../sampler/testing/sound.ts";
 import { loadRegisteredSample, loadSampleBuffer } from "./loadSample.ts";
 import { sharedChannels } from "./sharedChannels.ts";
 import { openSoundFile } from "./soundFile.ts";
 import { aiff, bytes, chunk, TONE_FILES, testFile, testFolder, u16, u32, wav } from "./testing/soundFiles.ts";
+
+/** Not known to the compiler, as where it is used. */
+const DECODER: string = "node-web-audio-api";
 
 /** Two channels, four frames. */
 const SAMPLES = [0, -1, 0.5, -0.5, 0.25, 0.125, -0.75, 0.984375];
@@ -81,6 +84,26 @@ test("of a long compressed file only the part that is needed is decoded", async 
   expect(start.frameCount / whole.frameCount).toBeCloseTo(1, 2);
   expect(decoded / start.sampleRate).toBeGreaterThan(2);
   expect(decoded / start.sampleRate).toBeLessThan(4);
+});
+
+test("a long MP3 file is decoded part by part, to the same sound as in one go", async () => {
+  const file = readFileSync(TONE_FILES[1]);
+  const firstSound = file.indexOf(0xff, 208);
+  const facts = Buffer.from(file.subarray(0, firstSound));
+  const count = facts.indexOf("Info") + 8;
+  const repeats = 1300;
+  facts.writeUInt32BE(facts.readUInt32BE(count) * repeats, count);
+  const long = bytes(facts, ...Array.from({ length: repeats }, () => file.subarray(firstSound)));
+  const { OfflineAudioContext } = await import(DECODER);
+  const decoded = vi.spyOn(OfflineAudioContext.prototype, "decodeAudioData");
+  const { channels, frameCount } = await loadSampleBuffer(7, testFile(long));
+  // Once to find out where it begins.
+  expect(decoded).toHaveBeenCalledTimes(3);
+  const whole = await new OfflineAudioContext(1, 1, 22_050).decodeAudioData(Uint8Array.from(long).buffer);
+  expect(frameCount).toBe(whole.length);
+  const expected = new Float32Array(whole.length);
+  whole.copyFromChannel(expected, 1, 0);
+  expect(channels[1].findIndex((sample, index) => sample !== expected[index])).toBe(-1);
 });
 
 /** Its last chunk, whose length a recorder writes when it ends, comes to the end of the file. */
