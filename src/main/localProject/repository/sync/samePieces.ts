@@ -34,7 +34,7 @@ import {
 } from "./carriedCuts.ts";
 import { movesEnd } from "./carriedEnds.ts";
 import { readNotesMade } from "./carriedNotes.ts";
-import { allConfirmedPieces, showSamePart, withSources } from "./cutPieces.ts";
+import { allConfirmedPieces, piecesIn, piecesOf, showSamePart, withSources } from "./cutPieces.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
 import { rewriteEntry } from "./rewrittenEntries.ts";
 import { findShowing } from "./shownPieces.ts";
@@ -170,6 +170,7 @@ export function goOnInUncutClips(
   const waiting = pending.flatMap(({ ops }) => ops);
   const deleted = deletedIds(waiting);
   const joined = new Map(uncut);
+  const { tempo } = confirmed.project;
   let reached = confirmed;
   const entries = pending.map((entry) => {
     const found = reached;
@@ -179,7 +180,12 @@ export function goOnInUncutClips(
       entry.ops.filter((op) => !movesEnd(op)),
     );
     const again = (clipId: string) => cutAgain(found, clipId, withSources([clipId], waiting), joined, deleted);
-    return inUncutClips(store, confirmed, entry, joined, deleted, again);
+    // It may have been cut here before the piece.
+    const holderOf = ({ clipId, start }: UncutPiece) =>
+      selectById(found.clips, [clipId, ...piecesOf(clipId, piecesIn(waiting))]).find(
+        (clip) => isUpTo(contentStart(clip, tempo), start) && start < contentEnd(clip, tempo),
+      );
+    return inUncutClips(store, confirmed, entry, joined, deleted, again, holderOf);
   });
   const written = new Set(entries.flatMap(({ ops }) => ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? [])));
   const same = [...joined].flatMap(([id, { clipId }]) =>
@@ -197,20 +203,22 @@ function inUncutClips(
   uncut: ReadonlyMap<string, UncutPiece>,
   deleted: ReadonlySet<string>,
   cutsBefore: (clipId: string) => readonly ProjectOperation[],
+  holderOf: (piece: UncutPiece) => ClipRecord | undefined,
 ): LocalProjectOperation {
   const own = readNotesMade(entry.metadata)?.after;
   const { tempo } = confirmed.project;
+  const clipOf = (piece: UncutPiece | undefined) => piece && (holderOf(piece) ?? findClip(confirmed, piece.clipId));
   const ops = entry.ops.flatMap((op): readonly ProjectOperation[] => {
-    if (op.type === "clip.split") return [{ ...op, clipId: uncut.get(op.clipId)?.clipId ?? op.clipId }];
+    if (op.type === "clip.split") return [{ ...op, clipId: clipOf(uncut.get(op.clipId))?.id ?? op.clipId }];
     if (op.type === "clip.delete") return [...cutsBefore(op.clipId), op];
     const resize = asResize(op, tempo);
     if (resize) {
-      const { clipId, start } = uncut.get(resize.clipId) ?? {};
-      const clip = findClip(confirmed, clipId ?? "");
-      if (!clip) return [op];
+      const joined = uncut.get(resize.clipId);
+      const clip = clipOf(joined);
+      if (!joined || !clip) return [op];
       // Its front may have been trimmed here before.
       const piece = own?.[resize.clipId];
-      const end = (piece ? contentStart(piece, tempo) : start!) + resize.lengthBeats;
+      const end = (piece ? contentStart(piece, tempo) : joined.start) + resize.lengthBeats;
       return [withEnd(clip, end - contentStart(clip, tempo), tempo)];
     }
     const id = op.type === "clip.update" ? op.clipId : (notesWrittenBy(op)?.clipId ?? "");

@@ -609,6 +609,19 @@ it.each<[string, Story]>([
       [0, remove(VERSE)],
     ],
   ],
+  [
+    "one cuts it, moves the end and trims it, and the other undoes a cut of theirs that lies in that",
+    [
+      [1, cut(VERSE, 8, END)],
+      [0, cut(CHORUS, 24, LAST_END)],
+      [0, cut(VERSE, 4, OTHER_END)],
+      [0, move(OTHER_END, 43)],
+      [1, send],
+      [1, undo],
+      [0, catchUp],
+      [0, trimEnd(END, 53)],
+    ],
+  ],
 ])("lets a recording sound once, and asks nobody, when %s", (_, story) => {
   tell(openStores(), story, ({ isInConflict }) => expect(isInConflict).toBe(false));
 });
