@@ -1,4 +1,4 @@
-import { midiToNoteName, noteNameToMidi } from "@corvane/midi-shared";
+import { midiToNoteName, normalizeRavoScript, noteNameToMidi } from "@corvane/midi-shared";
 import { expect, it } from "vitest";
 import { mergeNotes } from "./mergedNotes.ts";
 
@@ -133,6 +133,44 @@ it("leaves notes where they are that were added since what is taken back", () =>
   const both = `${found}\n${added}`;
   expect(mergeNotes(moved, `${moved}\n${added}`, found, "4/4", { takesBack: "theirs" })).toBe(both);
   expect(mergeNotes(moved, found, `${moved}\n${added}`, "4/4", { takesBack: "mine" })).toBe(both);
+});
+
+const two = [...bass, ...changed(bass, 0, 4)];
+const bars = ["A1 @1:1", "A1 @1:2", "G1 @2:1", "G1 @2:2", "D2 @1:3.5", "C2 @2:3.5"];
+const run = ["D3 @1:3", "A2 @1:3.5", "D3 @1:4", "C3 @2:3", "G2 @2:3.5", "C3 @2:4"].map((note) => `N: ${note} → 0.5`);
+it.each<[string, string, string, string, string]>([
+  [
+    "what was deleted, in the key to which all have gone, though one of them was changed by itself",
+    text(...two.slice(1)),
+    text(...two),
+    text(...changed(two.slice(1, 7), 2), "D3 @1:8"),
+    text(...changed(two.slice(0, 7), 2), "D3 @1:8"),
+  ],
+  [
+    "the beat of a note that was changed before all were transposed",
+    text(...changed(bass, 0, 4)),
+    text(...bass),
+    text(...changed(bass.slice(0, 3), 2, 4), "C#3 @1:8.25"),
+    text(...changed(bass.slice(0, 3), 2), "C#3 @1:4.25"),
+  ],
+  [
+    "the octave of what was there, and not of a run that took the place of some notes",
+    text(...changed(bars, 12)),
+    text(...bars),
+    [text(...changed(bars.slice(0, 4), 12)), ...run].join("\n"),
+    [text(...bars.slice(0, 4)), ...run].join("\n"),
+  ],
+  [
+    "the octave of some notes, where all have gone back by one since",
+    text(...bass.slice(0, 2), ...changed(bass.slice(2), -12)),
+    text(...bass),
+    text(...changed(bass.slice(0, 2), 12), ...bass.slice(2)),
+    text(...changed(bass, 12)),
+  ],
+])("brings back %s", (_, left, found, present, reached) => {
+  const notes = (merged: string) => merged.split("\n").sort();
+  const normalized = normalizeRavoScript(reached, "4/4");
+  expect(notes(mergeNotes(left, found, present, "4/4", { takesBack: "mine" }))).toEqual(notes(normalized));
 });
 
 it("keeps a bar that somebody else has written anew, where I have deleted the old one", () => {

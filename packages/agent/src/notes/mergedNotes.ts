@@ -33,7 +33,7 @@ export function mergeNotes(
   const read = (text: string) => readLines(text, resolveMeter(meter));
   const [before, own, others] = [read(base), read(mine), read(theirs)];
   const [mineOf, theirsOf] = [findVersions(before, own), findVersions(before, others)];
-  const join = joiner([mineOf, theirsOf], meter);
+  const join = joiner([mineOf, theirsOf], meter, takesBack);
 
   const gone = new Set<Line>();
   const joined = new Map<Line, string>();
@@ -182,13 +182,17 @@ function findVersions(before: readonly Line[], after: readonly Line[]): Versions
   const isGuess = left.size !== free.size;
   const [ofPitch, onBeat] = [
     Map.groupBy(free, ({ note }) => note?.pitch),
-    Map.groupBy(free, ({ note }) => note?.startBeats),
+    Map.groupBy(free, ({ note }) => note && placeOf(0, note.startBeats)),
   ];
+  const usual = findUsualChange(versions);
   for (const line of left) {
-    const others = [...(ofPitch.get(line.note?.pitch) ?? []), ...(onBeat.get(line.note?.startBeats) ?? [])];
-    const alike = others.filter((other) => free.has(other) && (!isGuess || differInOne(line, other)));
-    const version = nearest(alike, (other) => distance(line, other));
-    if (version) pair(line, version, isGuess || !differInOne(line, version));
+    // Somebody may have changed one note, and then all of them.
+    const awaited = line.note ? { text: line.text, note: changeNote(line.note, usual) } : line;
+    const place = awaited.note && placeOf(0, awaited.note.startBeats);
+    const others = [...(ofPitch.get(awaited.note?.pitch) ?? []), ...(onBeat.get(place) ?? [])];
+    const alike = others.filter((other) => free.has(other) && (!isGuess || differInOne(awaited, other)));
+    const version = nearest(alike, (other) => distance(awaited, other));
+    if (version) pair(line, version, isGuess || !differInOne(awaited, version));
   }
   return versions;
 }
@@ -223,7 +227,11 @@ function findCommonShift(notes: readonly NoteLine[], others: readonly NoteLine[]
       if (count > most || (count === most && Math.abs(shift) < Math.abs(common))) [most, common] = [count, shift];
     }
   }
-  if (most < 2 || 2 * most <= Math.min(sample.length, others.length)) return undefined;
+  // Some may have come a little early or late as well.
+  const found = [-PITCHES, 0, PITCHES].reduce((sum, loose) => sum + (counts.get(common + loose) ?? 0), 0);
+  const [fewer, more] = [sample.length, others.length].sort((one, other) => one - other) as [number, number];
+  // Two or three may fall on notes of a new passage by chance.
+  if (most < 2 || 2 * found <= fewer || 2 ** found < more) return undefined;
   const beats = Math.round(common / PITCHES);
   return { pitch: common - beats * PITCHES, beats: beats * LOOSE_BEATS };
 }
@@ -255,7 +263,11 @@ function nearest<Item>(items: readonly Item[], distanceOf: (item: Item) => numbe
 }
 
 /** Joins the two versions of a line. */
-function joiner([mineOf, theirsOf]: readonly [Versions, Versions], meter: string) {
+function joiner(
+  [mineOf, theirsOf]: readonly [Versions, Versions],
+  meter: string,
+  takesBack?: MergeOptions["takesBack"],
+) {
   const [shared, sharedByOthers] = [findSharedChanges(mineOf), findSharedChanges(theirsOf)];
   return (line: Line, mine: Line, theirs: Line): string => {
     if (isSame(line, mine)) return theirs.text;
@@ -264,9 +276,13 @@ function joiner([mineOf, theirsOf]: readonly [Versions, Versions], meter: string
     if (!before || !own || !others) return mine.text;
     const joined = (field: keyof Note): number => {
       const [change, otherChange] = [own[field] - before[field], others[field] - before[field]];
-      if (isEqual(change, 0) || isEqual(change, otherChange)) return others[field];
+      if (isEqual(change, 0)) return others[field];
       if (isEqual(otherChange, 0)) return own[field];
-      const isOfAll = sharedByOthers(field, otherChange) || shared(field, change);
+      const [alike, alikeByOthers] = [shared(field, change), sharedByOthers(field, otherChange)];
+      // Who has changed more notes than these by as much hasn't only put these back.
+      const isTwice = isEqual(change, otherChange) && !(takesBack === "mine" && alikeByOthers > alike);
+      if (isTwice) return others[field];
+      const isOfAll = alike > 0 || alikeByOthers > 0;
       const isOnBeat = field === "startBeats" && isSlight(change) !== isSlight(otherChange);
       // Nothing could be left of a length.
       return (isOfAll && field !== "durationBeats") || isOnBeat ? before[field] + change + otherChange : own[field];
@@ -277,31 +293,36 @@ function joiner([mineOf, theirsOf]: readonly [Versions, Versions], meter: string
   };
 }
 
-/** Brings notes that somebody hasn't seen to where all that they had seen have gone, unless those were the fewer. */
+/** Brings notes that somebody hasn't seen to where those that they had seen have gone, unless those were the fewer. */
 function follower(versions: Versions, unseen: number, meter: string): (line: Line) => string {
-  const changeOf = (field: keyof Note): number => {
-    const changes = [...versions].flatMap(([{ note }, { line }]) =>
-      note && line.note ? line.note[field] - note[field] : [],
-    );
-    const [first = 0] = changes;
-    const isOfAll =
-      changes.length > Math.max(1, unseen) && changes.every((change) => Math.abs(change - first) < TEXT_ROUNDING_BEATS);
-    return isOfAll ? first : 0;
-  };
-  const change = { pitch: changeOf("pitch"), startBeats: changeOf("startBeats"), velocity: changeOf("velocity") };
-  const isNone = Object.values(change).every((value) => isEqual(value, 0));
-  return ({ text, note }) => {
-    if (isNone || !note) return text;
-    const { pitch, startBeats, durationBeats, velocity } = note;
-    const moved = {
-      pitch: pitch + change.pitch,
-      startBeats: startBeats + change.startBeats,
-      durationBeats,
-      velocity: velocity + change.velocity,
-    };
-    return writeNote(moved, startBeats, meter);
-  };
+  const usual = versions.size > Math.max(1, unseen) ? findUsualChange(versions) : NO_CHANGE;
+  const isNone = Object.values(usual).every((value) => isEqual(value, 0));
+  return ({ text, note }) => (isNone || !note ? text : writeNote(changeNote(note, usual), note.startBeats, meter));
 }
+
+type Change = Omit<Note, "durationBeats">;
+
+const NO_CHANGE: Change = { pitch: 0, startBeats: 0, velocity: 0 };
+
+/** What was done to all notes, or to all but a few that were changed by themselves as well. */
+function findUsualChange(versions: Versions): Change {
+  const usual = (field: keyof Change): number => {
+    const changes = [...versions]
+      .flatMap(([{ note }, { line }]) => (note && line.note ? line.note[field] - note[field] : []))
+      .sort((one, other) => one - other);
+    const middle = changes[Math.floor(changes.length / 2)] ?? 0;
+    const alike = changes.filter((change) => Math.abs(change - middle) < TEXT_ROUNDING_BEATS);
+    return 4 * alike.length >= 3 * changes.length ? middle : 0;
+  };
+  return { pitch: usual("pitch"), startBeats: usual("startBeats"), velocity: usual("velocity") };
+}
+
+const changeNote = (note: Note, { pitch, startBeats, velocity }: Change): Note => ({
+  pitch: note.pitch + pitch,
+  startBeats: note.startBeats + startBeats,
+  durationBeats: note.durationBeats,
+  velocity: note.velocity + velocity,
+});
 
 /** Within what can be written, and not before the clip's start unless it lay there. */
 function writeNote({ pitch, startBeats, durationBeats, velocity }: Note, first: number, meter: string): string {
@@ -320,8 +341,8 @@ const isSlight = (beats: number) => Math.abs(beats) <= LOOSE_BEATS;
 /** Straight or in triplets, every step is some of these. */
 const FINEST_STEP_BEATS = 1 / 48;
 
-/** Tells of a change of one note whether most of those that were changed in this way were changed by as much. */
-function findSharedChanges(versions: Versions): (field: keyof Note, change: number) => boolean {
+/** Tells of a change of one note how many were changed by as much, if these are most of those that were changed in this way. */
+function findSharedChanges(versions: Versions): (field: keyof Note, change: number) => number {
   const named = (field: keyof Note, change: number) => `${field} ${Math.round(change / FINEST_STEP_BEATS)}`;
   const counts = new Map<string, number>();
   const count = (key: string) => counts.set(key, (counts.get(key) ?? 0) + 1);
@@ -336,6 +357,6 @@ function findSharedChanges(versions: Versions): (field: keyof Note, change: numb
   }
   return (field, change) => {
     const alike = counts.get(named(field, change)) ?? 0;
-    return alike > 1 && 2 * alike > counts.get(field)!;
+    return alike > 1 && 2 * alike > counts.get(field)! ? alike : 0;
   };
 }
