@@ -192,3 +192,9 @@ it("renders a song as it was written, each track alone and all of them together"
   const looped = await render({ ...drumsAlone, durationSeconds: 3 }, [loop]);
   expectOnsets(looped, [beats(0.5), beats(0.5) + again, beats(3.5), beats(3.5) + again]);
 });
+
+it("names an instrument that was removed while its track used it", async () => {
+  await expect(buildExportRenderRequest(song(), { player, resolveSamplePath: async () => null })).rejects.toThrow(
+    /^“Test” isn't downloaded, so “.+” can't be exported\. Download it in the track's list of sounds first\.$/,
+  );
+});

@@ -104,8 +104,8 @@ export async function buildExportRenderRequest(
         capturedAnalysisResources,
       }),
     )
-    .catch((error) => {
-      throw error instanceof PlaybackPlanSamplerBufferError ? unreadyTrackError(project, error) : error;
+    .catch(async (error) => {
+      throw error instanceof PlaybackPlanSamplerBufferError ? await unreadyTrackError(project, routings, error) : error;
     });
 
   const bars = options.compositionLengthBars ?? project.compositionLengthBars;
@@ -136,8 +136,15 @@ export async function buildExportRenderRequest(
   };
 }
 
-function unreadyTrackError({ tracksById }: PlaybackProjectSnapshot, cause: PlaybackPlanSamplerBufferError): Error {
-  const name = tracksById[cause.trackId]?.name ?? cause.trackId;
+async function unreadyTrackError(
+  project: PlaybackProjectSnapshot,
+  routings: readonly EngineTrackRouting[],
+  cause: PlaybackPlanSamplerBufferError,
+): Promise<Error> {
+  // The page still holds an instrument that was removed while a track used it.
+  const routing = routings.find(({ trackId }) => trackId === cause.trackId);
+  if (routing && isInstrumentMissing(routing.presetId)) return instrumentMissingError(project, routing);
+  const name = project.tracksById[cause.trackId]?.name ?? cause.trackId;
   // The export has waited until it was loaded.
   const hasFailed = cause.reason === "sampler_node_missing" || cause.reason === "instrument_not_loaded";
   const reason = hasFailed

@@ -9,7 +9,7 @@ import { type EngineTrackRouting, type InstrumentPlayer, isSamplerRouting } from
 import { PlaybackPlanSamplerBufferError } from "../build/playbackPlanSamplerBufferError.ts";
 import type { PlaybackProjectSnapshot } from "../playbackProjectSnapshot.ts";
 import { captureSampler } from "../samples/captureSampler.ts";
-import { instrumentName, isInstrumentMissing } from "../samples/missingInstruments.ts";
+import { instrumentName } from "../samples/missingInstruments.ts";
 import { oscillatorSampleBuffers } from "../samples/oscillatorSamples.ts";
 import type { ExportSampleSpace } from "./exportSampleSpace.ts";
 
@@ -38,13 +38,11 @@ export async function captureExportResources(capture: ExportCapture): Promise<Ca
 async function captureSamplers({ project, notesByTrack, routings, player, space }: ExportCapture) {
   const automatedDynamics = tracksWithAutomatedDynamics(project);
   const samplers = new Map<string, CapturedSampler>();
-  for (const routing of routings.filter(isSamplerRouting)) {
-    const { trackId, presetId } = routing;
+  for (const { trackId, presetId } of routings.filter(isSamplerRouting)) {
     const notes = notesByTrack[trackId] ?? [];
     if (notes.length === 0) continue;
     const node = player.getTrackState(trackId)?.node;
     if (!(node instanceof MultisampledInstrument) || !node.isLoaded) {
-      if (isInstrumentMissing(presetId)) throw await instrumentMissingError(project, routing);
       throw new PlaybackPlanSamplerBufferError(trackId, notes[0]!, "sampler_node_missing");
     }
     const { instrumentId } = node;
