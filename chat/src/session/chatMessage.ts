@@ -106,6 +106,9 @@ export function withStoredFailure(messages: readonly ChatMessage[]): readonly Ch
   return failure ? [...messages, ephemeralError(failure.text, { errorCode: failure.code, endsTurn: true })] : messages;
 }
 
+/** The error code of a chat whose stored messages aren't there: they can be asked for once more. */
+export const CHAT_NOT_LOADED = "CHAT_NOT_LOADED";
+
 /** Tells the user what went wrong. The next request takes it away. */
 export function ephemeralError(
   text: string,

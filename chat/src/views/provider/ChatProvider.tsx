@@ -161,6 +161,7 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
       currentChatId: chatId,
       isLoading,
       isLoadingMessages,
+      loadMessages: () => void transcripts.ensureLoaded(),
       destructiveConfirmationsByToolCallId,
       agentMutationTurns,
     };

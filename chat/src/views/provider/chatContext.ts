@@ -35,6 +35,8 @@ export interface ChatContextValue
   updateChat(chatId: string, patch: ChatPatch): Promise<void>;
   readonly isLoading: boolean;
   readonly isLoadingMessages: boolean;
+  /** Once more, after that has failed. */
+  loadMessages(): void;
 
   readonly destructiveConfirmationsByToolCallId: ReadonlyMap<string, OperationConfirmationRequest>;
   approveDestructiveOperation(toolCallId: string, payloadFingerprint: string): void;

@@ -3,6 +3,7 @@ import { describeApiError, getAgentApiService } from "@corvane/page/api";
 import { pageLogger } from "@corvane/page/log";
 import { createEventChannel } from "@corvane/page/store";
 import {
+  CHAT_NOT_LOADED,
   type ChatMessage,
   hasEphemeralErrorOfSameChat,
   latestUserMessageId,
@@ -208,11 +209,9 @@ export class StoredTranscripts {
       const isSignedOut = describeApiError(error).status === 401;
       // What an earlier try had to say.
       if (!session.isBusy()) session.setMessages(withoutEphemeralErrors(session.getSnapshot().messages));
-      session.appendEphemeralError(
-        isSignedOut
-          ? "Session expired. Please sign in again and retry."
-          : (goneProject ?? "Failed to load chat messages. Please retry."),
-      );
+      if (isSignedOut) session.appendEphemeralError("Session expired. Please sign in again and retry.");
+      else if (goneProject) session.appendEphemeralError(goneProject);
+      else session.appendEphemeralError("Failed to load chat messages. Please retry.", CHAT_NOT_LOADED);
     }
   }
 

@@ -131,6 +131,14 @@ it("says in full why an answer has failed, and tries again from where it stopped
   await page.getByRole("button", { name: "Try again" }).waitFor();
 });
 
+it("asks once more for messages that couldn't be loaded", async () => {
+  const { page, show, calls } = opened;
+  const metadata = { isEphemeralError: true, errorCode: "CHAT_NOT_LOADED" };
+  await show({ messages: [{ ...message("e", "assistant", text("Failed to load. Please retry.")), metadata }] });
+  await page.getByRole("button", { name: "Try again" }).click();
+  expect((await calls()).at(-1)?.[0]).toBe("load");
+});
+
 it("no longer says that another device may be at work when nothing has come from there for long", async () => {
   const { page, show } = opened;
   const time = (minutesAgo: number) => new Date(Date.now() - minutesAgo * 60_000).toISOString();

@@ -4,6 +4,7 @@ import { pageLogger, withFullStop } from "@corvane/page/log";
 import { Button, Icon } from "@corvane/page/ui";
 import { pickDefined } from "@corvane/sound-catalog";
 import {
+  CHAT_NOT_LOADED,
   type ChatMessage,
   isChatToolPart,
   isProjectEdit,
@@ -31,7 +32,7 @@ interface FailedAnswerProps {
 
 /** Why the agent gave no answer, or only a part of one: in full, with what can be done about it. */
 export function FailedAnswer({ error: { headline, reason }, metadata }: FailedAnswerProps) {
-  const { messages, onSendMessage } = useChatContext();
+  const { messages, onSendMessage, loadMessages } = useChatContext();
   const { errorCode = "", endsTurn } = metadata ?? {};
   const isForSettings = SETTINGS_CODES.includes(errorCode.toUpperCase());
   const said = withoutEphemeralErrors(messages);
@@ -61,6 +62,7 @@ export function FailedAnswer({ error: { headline, reason }, metadata }: FailedAn
           <Button onClick={() => shellStore.getState().openSettingsPage("models")}>Open settings</Button>
         )}
         {endsTurn && asked && <Button onClick={tryAgain}>Try again</Button>}
+        {errorCode === CHAT_NOT_LOADED && <Button onClick={loadMessages}>Try again</Button>}
       </div>
     </div>
   );

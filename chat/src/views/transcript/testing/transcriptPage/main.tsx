@@ -28,6 +28,7 @@ let chat = {
   historicalMessageEditBusy: false,
   historicalMessageEditError: null,
   onSendMessage: async (...message: unknown[]) => calls.push(["send", ...message]) > 0,
+  loadMessages: note("load"),
   approveDestructiveOperation: note("approve"),
   submitHistoricalMessageEdit: note("submit"),
   startHistoricalMessageEdit: (editingHistoricalMessageId: string) => show({ editingHistoricalMessageId }),
