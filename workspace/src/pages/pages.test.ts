@@ -1,13 +1,14 @@
 import { downloadOrTell, removeOrTell } from "@corvane/editors/instruments";
 import {
+  getInstrumentManifest,
   type InstrumentCatalogRow,
   type InstrumentInstallRecord,
   instrumentInstallService,
 } from "@corvane/playback/library";
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { describeInstrument, instrumentRowState, listInstruments } from "./instruments/instrumentLists.ts";
 import { prepareInstalls } from "./instruments/prepareInstalls.ts";
-import { installStarterPack } from "./instruments/useInstrumentManager.ts";
+import { installStarterPack, readCatalogAgain } from "./instruments/useInstrumentManager.ts";
 import { deriveSampleRateChoices, deviceOptions } from "./settings/audioDeviceChoices.ts";
 import { midiInputTexts } from "./settings/midiInputTexts.ts";
 import { readAudioIo } from "./settings/useAudioIoSettings.ts";
@@ -82,6 +83,21 @@ it("says when the starter pack that was asked for doesn't come", async () => {
   status.mockReturnValue("installed");
   await installStarterPack(notify);
   expect(notify).toHaveBeenCalledOnce();
+});
+
+it("says when the catalog couldn't be refreshed", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  vi.stubGlobal("fetch", async () => new Response(null, { status: 503 }));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  vi.spyOn(instrumentInstallService, "refreshCatalogSnapshot").mockImplementation(
+    async () => void (await getInstrumentManifest()),
+  );
+  const notify = vi.fn<Parameters<typeof readCatalogAgain>[0]>();
+  const show = vi.fn<Parameters<typeof readCatalogAgain>[1]>();
+  await readCatalogAgain(notify, show);
+  const text = "The catalog couldn’t be refreshed. Check your connection and try again.";
+  expect(notify).toHaveBeenCalledExactlyOnceWith("error", text, expect.anything());
+  expect(show).toHaveBeenCalledOnce();
 });
 
 it("says when an instrument couldn't be removed", async () => {

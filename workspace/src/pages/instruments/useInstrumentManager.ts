@@ -5,6 +5,7 @@ import { requestConfirm, usePlatformAdapter } from "@corvane/page/ui";
 import {
   attachInstallRecords,
   getInstallStatus,
+  getLastManifestFailure,
   type InstrumentCatalogRow,
   instrumentInstallService as installs,
   STARTER_PACK_INSTRUMENT_IDS,
@@ -34,11 +35,11 @@ export function useInstrumentManager() {
   const [removingId, setRemovingId] = useState<string | null>(null);
   const newest = useRef(0);
 
-  const load = useCallback(async (isFresh = false) => {
+  const load = useCallback(async () => {
     newest.current += 1;
     const own = newest.current;
     try {
-      const next = await readInstruments(isFresh);
+      const next = await readInstruments();
       // A download tells of its progress more often than all this can be read.
       if (own === newest.current) setLoaded(next);
     } catch (error) {
@@ -56,7 +57,7 @@ export function useInstrumentManager() {
 
   async function refreshCatalog(): Promise<void> {
     setRefreshing(true);
-    await load(true);
+    await readCatalogAgain(notify, load);
     setRefreshing(false);
   }
 
@@ -94,9 +95,9 @@ export function useInstrumentManager() {
 /** Another one may have taken the mark. */
 const unless = (id: string) => (marked: string | null) => (marked === id ? null : marked);
 
-async function readInstruments(isFresh: boolean): Promise<LoadedInstruments> {
+async function readInstruments(): Promise<LoadedInstruments> {
   await installs.hydrate();
-  const snapshot = await (isFresh ? installs.refreshCatalogSnapshot() : installs.getCatalogSnapshot());
+  const snapshot = await installs.getCatalogSnapshot();
   const totalBytes = await installs.getTotalBytes();
   return {
     rows: attachInstallRecords(snapshot, installs.getAllInstallRecords()),
@@ -109,6 +110,14 @@ async function readInstruments(isFresh: boolean): Promise<LoadedInstruments> {
     },
   };
 }
+
+/** The list stays as it was when the library can't be reached. */
+export const readCatalogAgain = (notify: PlatformAdapter["notify"], show: () => Promise<void>): Promise<void> =>
+  attemptOrTell(notify, "The catalog couldn’t be refreshed.", async () => {
+    await installs.refreshCatalogSnapshot();
+    await show();
+    if (getLastManifestFailure()) throw new Error("Check your connection and try again.");
+  });
 
 async function removeAllDownloaded(notify: PlatformAdapter["notify"]): Promise<void> {
   const inUse = installs
