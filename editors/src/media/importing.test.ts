@@ -79,6 +79,17 @@ it("makes clips of dropped files where they were dropped, in one step", async ()
   await shows(...UNTOUCHED, "long | long 2+4.5", "tone | tone 2+1.5");
 });
 
+it("says that a file of many channels plays as one stereo mix", async () => {
+  const file = tone(1);
+  file.writeUInt16LE(8, 22);
+  file.writeUInt16LE(16, 32);
+  writeFileSync(join(studio.folder, "mics.wav"), file);
+  await drop(["mics.wav"], onLane(1));
+  await vi.waitFor(async () => {
+    expect(await notices()).toEqual([expect.stringMatching(/^“mics” has 8 channels, which play as one stereo mix\./)]);
+  });
+});
+
 it("shows what a drop would do", async () => {
   const { page } = studio;
   const overlay = page.getByTestId("arrangement-drop-overlay");

@@ -19,9 +19,10 @@ import { isAudioTrack } from "@corvane/project-ops";
 import { discardImportedAssets, pickAndImportAudio } from "../bridge/audioImportClient.ts";
 import { MEDIA_ERROR_MESSAGES } from "../bridge/mediaErrorMessages.ts";
 import { countPickedImport, currentImportSession, isImportSessionCurrent } from "../import/importSession.ts";
+import { soundNotices } from "../import/soundNotices.ts";
 
 export type AudioImportOutcome =
-  { readonly status: "cancelled" } | { readonly status: "ok"; readonly durationWarning: string | undefined };
+  { readonly status: "cancelled" } | { readonly status: "ok"; readonly warning: string | undefined };
 
 interface Picked {
   /** While a long file was read, the user may have gone elsewhere. */
@@ -105,7 +106,7 @@ async function pickAndPlace(place: PlaceSound, onPicked: () => void): Promise<Au
     if (!isImportSessionCurrent(session)) throw new Error(leftTooEarly([{ name: importResult.clipName }]));
     await place(importResult, { isStillThere, gesture: historyPlace?.gesture });
     unplaced = null;
-    return { status: "ok", durationWarning: importResult.durationWarning };
+    return { status: "ok", warning: soundNotices(importResult).join(" ") || undefined };
   } finally {
     historyPlace?.release();
     if (unplaced) discardImportedAssets(projectId, [unplaced]);
@@ -117,7 +118,7 @@ export async function runImportAudioCommand({ notify }: Pick<CommandContext, "no
   const track = getAppView().entities.tracks.get(selectionStore.getState().trackId);
   const isFitting = track !== undefined && isAudioTrack(track);
   const outcome = await (isFitting ? importAudioFileToTrack(track.id) : importAudioFileToNewTrack());
-  if (outcome.status === "ok" && outcome.durationWarning) notify("warning", outcome.durationWarning);
+  if (outcome.status === "ok" && outcome.warning) notify("warning", outcome.warning);
 }
 
 function requireAudioImport() {

@@ -40,9 +40,9 @@ export function useAudioImport({ onSuccess, onError, onWarning }: AudioImportHan
     setWarning(null);
     try {
       const outcome = await importFile();
-      if (outcome.status !== "ok" || !outcome.durationWarning) return;
-      setWarning(outcome.durationWarning);
-      onWarning?.(outcome.durationWarning);
+      if (outcome.status !== "ok" || !outcome.warning) return;
+      setWarning(outcome.warning);
+      onWarning?.(outcome.warning);
     } catch (thrown) {
       pageLogger.error(`[useAudioImport] import failed`, thrown);
       const failure = new Error(messageOf(thrown, "Audio import failed"), { cause: thrown });

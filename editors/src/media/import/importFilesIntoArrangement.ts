@@ -11,6 +11,7 @@ import { describeFailedImport, describeTooLarge } from "./importFailures.ts";
 import { type FileImportClient, type ImportFile, importAudioFile, readMidiImportFile } from "./importFiles.ts";
 import { currentImportSession, isImportSessionCurrent } from "./importSession.ts";
 import type { ImportLayout, ImportTarget } from "./planImportPlacements.ts";
+import { soundNotices } from "./soundNotices.ts";
 
 type ImportOutcome =
   | { readonly status: "imported"; readonly result: ImportedClips; readonly warnings: readonly string[] }
@@ -88,7 +89,7 @@ export async function importFilesIntoArrangement(
       ...(tooLarge.length > 0 ? [describeTooLarge(tooLarge)] : []),
       ...otherTemposNotice(tempo, readMidi),
       ...readMidi.flatMap(({ name, midi }) => midiImportNotices(tempo, name, midi)),
-      ...Array.from(assets.values(), ({ durationWarning }) => durationWarning ?? []).flat(),
+      ...Array.from(assets.values(), soundNotices).flat(),
     ];
     return { status: "imported", result, warnings };
   } catch (error) {

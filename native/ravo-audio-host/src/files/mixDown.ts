@@ -1,17 +1,18 @@
 /** The gain of a channel in the middle or behind, which keeps its power when both sides play it. */
 const SHARE = Math.SQRT1_2;
 
-/** Mixes sound for any number of speakers down to two. */
+/**
+ * Mixes sound for any number of speakers down to two. Files order the channels like this: left, right, centre, low
+ * effects, then pairs. Four channels are two pairs. No channel is left out: most files with many hold a recording of as
+ * many microphones.
+ */
 export function toStereo(channels: Float32Array[]): Float32Array[] {
   if (channels.length <= 2) return channels;
   const [left, right, ...others] = channels;
+  const middleCount = channels.length === 4 ? 0 : channels.length < 6 ? 1 : 2;
   for (const [index, channel] of others.entries()) {
-    const isMiddle = index === 0 && channels.length !== 4;
-    // Files order the channels like this: left, right, centre, LFE (left out here), then pairs. Four channels are two
-    // pairs.
-    const isLowEffects = index === 1 && channels.length >= 6;
-    const isLeft = (index + (channels.length === 5 ? 1 : 0)) % 2 === 0;
-    if (isLowEffects) continue;
+    const isMiddle = index < middleCount;
+    const isLeft = (index - middleCount) % 2 === 0;
     if (isMiddle || isLeft) add(left, channel);
     if (isMiddle || !isLeft) add(right, channel);
   }

@@ -164,7 +164,7 @@ test("a float file's broken samples are silent, and a missing file is an error l
   await expect(openSoundFile(join(testFolder(), "none.wav"))).rejects.toMatchObject({ code: "decode_failed" });
 });
 
-test("six speakers are played by two: the middle by both, the pairs each by its own side", async () => {
+test("six speakers are played by two, none left out: the middle by both, the pairs each by its own side", async () => {
   const frames = Array.from({ length: 6 }, (_, frame) =>
     Array.from({ length: 6 }, (_, speaker) => +(speaker === frame)),
   );
@@ -172,8 +172,8 @@ test("six speakers are played by two: the middle by both, the pairs each by its 
   const { channels } = await loadSampleBuffer(1, path);
   const share = Math.fround(Math.SQRT1_2);
   expect(channels.map((channel) => [...channel])).toEqual([
-    [1, 0, share, 0, share, 0],
-    [0, 1, share, 0, 0, share],
+    [1, 0, share, share, share, 0],
+    [0, 1, share, share, 0, share],
   ]);
 });
 
