@@ -6,9 +6,11 @@ import {
   type ProjectTempo,
   selectById,
 } from "@corvane/project-ops";
+import { loadPendingOperations } from "../operationLog.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { contentEnd, contentStart, isAt, isUpTo, originOf } from "../sync/carriedCuts.ts";
 import { windowBefore } from "../sync/carriedEnds.ts";
+import { allConfirmedPieces, piecesIn, piecesOf } from "../sync/cutPieces.ts";
 import { deletedIds } from "../sync/keptWork.ts";
 import { windowBehindFront } from "../sync/movedFronts.ts";
 import { placeOf } from "../sync/piecesInSteps.ts";
@@ -32,10 +34,15 @@ export function planBesideParts(store: LocalProjectStore, step: HistoryRestoreRe
     Object.keys(from).filter((id) => !to[id]),
   ).filter(isStaying);
   const isThere = (clip: ClipRecord) => !from[clip.id] && made.some((part) => shows(part, clip, tempo));
+  const cutOff = (clipId: string) =>
+    piecesOf(clipId, [
+      ...allConfirmedPieces(store, live.projectId),
+      ...piecesIn(loadPendingOperations(store, live.projectId).flatMap(({ ops }) => ops)),
+    ]);
   const fronts = new Map(
     Object.values(to).flatMap((clip) => {
       const left = from[clip.id];
-      const window = left && windowBehindFront(live, left, clip);
+      const window = left && windowBehindFront(live, left, clip, cutOff);
       return window ? [[clip.id, window] as const] : [];
     }),
   );

@@ -156,7 +156,7 @@ export function endAtCuts(
     const clip = op.type === "clip.update" ? findClip(live, op.clipId) : undefined;
     if (op.type !== "clip.update" || !clip) return op;
     const whole = { ...clip, ...op.patch };
-    const front = isResolvedCommand(metadata) ? windowBehindFront(live, clip, whole) : undefined;
+    const front = isResolvedCommand(metadata) ? windowBehindFront(live, clip, whole, piecesOf) : undefined;
     const end = op.patch.audioState ? windowBefore(cutAgain, { ...whole, ...front }, tempo) : undefined;
     return front || end ? { ...op, patch: { ...op.patch, ...front, ...end } } : op;
   });

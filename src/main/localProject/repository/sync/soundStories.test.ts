@@ -675,14 +675,18 @@ it.each<[string, number, readonly Step[]]>([
   expect(clipOf(first, VERSE).lengthBeats).toBe(2 * SECONDS.length);
 });
 
-it("says that a front that was trimmed off doesn't come back where the other device has moved it", () => {
+it.each<[string, readonly Step[]]>([
+  ["moved it", []],
+  ["moved it and cut that", [cut(VERSE, 42, OTHER_END)]],
+])("says that a front that was trimmed off doesn't come back where the other device has %s", (_, theirs) => {
   const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [recording(11, 0)] });
   const { devices } = connectDevices(openStores(), seed);
   const [here, there] = devices as [SyncedDevice, SyncedDevice];
-  trimFront(VERSE, 2)(here);
+  trimFront(VERSE, 4)(here);
   here.send();
-  cut(VERSE, 2, END)(there);
+  cut(VERSE, 4, END)(there);
   move(VERSE, 40)(there);
+  for (const step of theirs) step(there);
   bringInStep(devices);
   expect(here.takeBack("undo")).toBe(1);
   expect(heard(here.state.workingSnapshot)).toHaveLength(SECONDS.length);
