@@ -1,4 +1,5 @@
 import {
+  type AudioClipStateV1,
   type ClipRecord,
   type ClipWindow,
   type EngineProjectSnapshot,
@@ -12,7 +13,7 @@ import * as fc from "fast-check";
 import { expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
-import { testAsset, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { TRACK_ID, testAsset, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { bringInStep, connectDevices, keepLocal, type SyncedDevice } from "../../testing/syncedDevice.ts";
 
 // Two devices cut, trim, move and delete the same recordings, and undo it: what nobody has taken away sounds once.
@@ -54,6 +55,7 @@ const remove =
   (clipId: string): Step =>
   (device) =>
     edit(device, { type: "clip.delete", clipId });
+const removeTrack: Step = (device) => edit(device, { type: "track.delete", trackId: TRACK_ID });
 /** In one edit. */
 const cutFrontOff =
   (clipId: string, splitBeat: number, createdClipId: string): Step =>
@@ -75,12 +77,13 @@ const trimEnd =
     const clip = clipOf(device, clipId);
     edit(device, ...showing(clip, trimClipEndToBeat(clip, beat, tempoOf(device), { minimumLengthBeats: 1 })));
   };
-const fadeIn =
-  (clipId: string, fadeInSeconds: number): Step =>
+const setSound =
+  (clipId: string, settings: Partial<AudioClipStateV1>): Step =>
   (device) => {
-    const audioState = { ...clipOf(device, clipId).audioState!, fadeInSeconds };
+    const audioState = { ...clipOf(device, clipId).audioState!, ...settings };
     edit(device, { type: "clip.update", clipId, patch: { audioState } });
   };
+const fadeIn = (clipId: string, fadeInSeconds: number) => setSound(clipId, { fadeInSeconds });
 const undo: Step = (device) => device.takeBack("undo");
 const redo: Step = (device) => device.takeBack("redo");
 const send: Step = (device) => device.send();
@@ -692,8 +695,9 @@ it.each<[string, readonly Step[]]>([
   expect(heard(here.state.workingSnapshot)).toHaveLength(SECONDS.length);
 });
 
+const SHAPING = ["cut", "cut", "cut", "move", "remove", "front", "front", "end", "end"] as const;
 const edits: fc.Arbitrary<Step> = fc
-  .tuple(fc.constantFrom("cut", "cut", "cut", "move", "remove", "front", "front", "end", "end"), fc.nat(3), fc.nat(3))
+  .tuple(fc.constantFrom(...SHAPING, "fade", "gain", "tempo", "track"), fc.nat(3), fc.nat(3))
   .map(([kind, which, where]) => (device) => {
     const { clips } = device.state.workingSnapshot;
     const clip = clips[which % clips.length];
@@ -708,6 +712,11 @@ const edits: fc.Arbitrary<Step> = fc
       remove: () => remove(id),
       front: () => trimFront(id, clip.startBeat + 2),
       end: () => trimEnd(id, end - 2),
+      fade: () =>
+        setSound(id, { fadeInSeconds: where / 2, fadeOutSeconds: clip.audioState!.sourceDurationSeconds / 2 }),
+      gain: () => setSound(id, { gainDb: where }),
+      tempo: () => setTempo([60, 80, 120, 150][where]!),
+      track: () => removeTrack,
     }[kind]!;
     try {
       step()(device);
