@@ -33,7 +33,7 @@ async function openSong(
   projectId: string,
   runWithChooser: () => Promise<object>,
   presetIds: readonly string[] = [],
-  readiness: "warming" | "ready" = "ready",
+  readiness: "idle" | "warming" | "ready" = "ready",
 ) {
   const page = await openStudioPage();
   onTestFinished(() => page.close());
@@ -43,7 +43,7 @@ async function openSong(
   // Each attempt stops the song, which lets the engine get ready anew.
   const { setPlaybackReadiness } = transportStore.getState();
   const getReady = () => transportStore.getState().playbackReadiness === "idle" && setPlaybackReadiness(readiness);
-  onTestFinished(transportStore.subscribe(getReady));
+  if (readiness !== "idle") onTestFinished(transportStore.subscribe(getReady));
   setSharedMultiTrackPlayer({ prepareTrack: async () => {}, getTrackState: () => undefined } as never);
   onTestFinished(() => setSharedMultiTrackPlayer(null));
   Object.assign(globalThis.corvaneDesktop!, { mediaExport: { onProgress: () => () => {}, runWithChooser } });
@@ -62,6 +62,17 @@ test("an export that begins again after an edit lets others' changes wait all th
 test("an export doesn't wait until a song that has just been opened can be played", async () => {
   await openSong(testId(760_006), async () => ({ status: "cancelled" }), [], "warming");
   expect(await runMixExport()).toMatchObject({ status: "cancelled" });
+});
+
+test("an export waits until the recordings of the former song are let go, also for minutes", async () => {
+  await openSong(testId(760_007), async () => ({ status: "cancelled" }), [], "idle");
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const exported = runMixExport();
+  await vi.waitUntil(() => vi.getTimerCount() > 0);
+  await vi.advanceTimersByTimeAsync(120_000);
+  transportStore.getState().setPlaybackReadiness("warming");
+  expect(await exported).toMatchObject({ status: "cancelled" });
 });
 
 test("an export waits for all instruments whose download was asked for, also those that have yet to begin", async () => {

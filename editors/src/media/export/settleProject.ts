@@ -7,8 +7,8 @@ import { finishRecordingBeforeLeaving, finishTake } from "../../recording/finish
 import { waitForImports } from "../import/importSession.ts";
 import { OTHER_PROJECT_MESSAGE } from "./mediaExportClient.ts";
 
-/** On a busy machine a large project takes long to open. */
-const LONGEST_OPENING_MS = 30_000;
+/** A project's sound begins only when the former one's is let go: of long recordings that are still loading, after minutes. */
+const LONGEST_OPENING_MS = 5 * 60_000;
 
 const TAKE_IS_LATE_MESSAGE = "A take is still being saved. Try again in a moment.";
 
