@@ -514,6 +514,7 @@ export {
   isRevertible,
   type KeptStep,
   mergeHistorySteps,
+  type NotesSince,
   normalizeHistoryMeter,
   planInverseOn,
   planRestoreRequest,

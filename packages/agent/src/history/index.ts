@@ -11,3 +11,4 @@ export type { HistoryDirection } from "./planHistoryRestore.ts";
 export { isRevertible, planInverseOn } from "./planInverse.ts";
 export { hasOnlyMoved } from "./planTracks.ts";
 export { type HistoryRestoreRequest, planRestoreRequest } from "./restoreRequest.ts";
+export type { NotesSince } from "./stepOnPresent.ts";

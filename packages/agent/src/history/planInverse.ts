@@ -13,7 +13,7 @@ import {
 import { same } from "./fieldGroups.ts";
 import { normalizeHistoryMeter } from "./historyMeter.ts";
 import { planStepRestore } from "./planStepRestore.ts";
-import { stepOnPresent } from "./stepOnPresent.ts";
+import { type NotesSince, stepOnPresent } from "./stepOnPresent.ts";
 
 interface InversePlan {
   /** None when nothing is left to take back. They expect no versions, so that they can be joined with others. */
@@ -29,6 +29,8 @@ interface InverseOptions {
   readonly now?: () => string;
   /** Whether what can't be put back may stay as it is. Else it fails. */
   readonly mayLeaveRest?: boolean;
+  /** What was written in its clips since, where that is known. */
+  readonly notesSince?: NotesSince | undefined;
 }
 
 /**
@@ -56,7 +58,7 @@ const hasFirstSettings = (before: TrackRecord, after: TrackRecord): boolean =>
 export function planInverseOn(
   live: EngineProjectSnapshot,
   inverse: GuardedProjectInverse,
-  { meter: recordedMeter, now, mayLeaveRest = false }: InverseOptions = {},
+  { meter: recordedMeter, now, mayLeaveRest = false, notesSince }: InverseOptions = {},
 ): InversePlan {
   const liveMeter = normalizeHistoryMeter(live.project.timeSignature);
   const meter = meterOf(inverse) ?? recordedMeter ?? { before: liveMeter, after: liveMeter };
@@ -80,7 +82,7 @@ export function planInverseOn(
     }
   }
 
-  const step = stepOnPresent(live, inverse.beforeSnapshots, inverse.afterSnapshots, meter);
+  const step = stepOnPresent(live, inverse.beforeSnapshots, inverse.afterSnapshots, meter, notesSince);
   const { ops, kept } = planStepRestore(step, "undo", live);
   const plan = apply(ops.map(withoutGuardVersion));
   const { automationLanes } = step.before;

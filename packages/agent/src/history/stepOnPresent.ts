@@ -14,7 +14,7 @@ import {
   valuesEqual,
 } from "@corvane/project-ops";
 import { mergePoints } from "../automation/mergedPoints.ts";
-import { mergeNotes } from "../notes/mergedNotes.ts";
+import { takeBackNotes } from "../notes/takenBackNotes.ts";
 import { withWindowTakenBack } from "./besideOthersWindow.ts";
 import {
   CLIP_GROUPS,
@@ -33,6 +33,9 @@ import { restoreEffects } from "./restoreEffects.ts";
 
 const PLAIN_CLIP_GROUPS = CLIP_GROUPS.filter(({ fields }) => !fields.includes("startBeat"));
 
+/** By the clip, its notes as each later edit had left them, written in the meter that the project has. */
+export type NotesSince = ReadonlyMap<string, readonly string[]>;
+
 /**
  * The step that a batch would have been, had it only just led to the project as it is now. Undoing it also takes back
  * what others have since made of the same values, and nothing else of theirs.
@@ -42,6 +45,7 @@ export function stepOnPresent(
   before: EntitySnapshots,
   after: EntitySnapshots,
   meter: HistoryMeter,
+  notesSince: NotesSince = new Map(),
 ): HistoryStepBasis {
   const { track: trackDefaults, project: projectDefaults } = HISTORY_RESTORE_DEFAULTS;
   const liveMeter = normalizeHistoryMeter(live.project.timeSignature);
@@ -71,9 +75,9 @@ export function stepOnPresent(
     const present = inFinalMeter({ ...restored, ravoscript: clip.ravoscript }, liveMeter);
     if (earlier.ravoscript === later.ravoscript) return present;
     const left = inFinalMeter(later, meter.after);
-    const ravoscript = mergeNotes(left.ravoscript, earliest.ravoscript, present.ravoscript, finalMeter, {
-      takesBack: "mine",
-    });
+    const since = finalMeter === meter.after && finalMeter === liveMeter ? (notesSince.get(clip.id) ?? []) : [];
+    const texts = [left.ravoscript, ...since, present.ravoscript];
+    const ravoscript = takeBackNotes(earliest.ravoscript, texts, finalMeter);
     return { ...restored, ravoscript };
   });
   const returning = Object.entries(clips.before).map(([id, clip]): [string, ClipRecord] => [

@@ -39,7 +39,7 @@ export function mergeNotes(
   const joined = new Map<Line, string>();
   const added = new Set(own);
   // Who has kept hardly a note of an edit gets back what was there before it, and not some notes of that.
-  const isCleared = takesBack === "mine" && CLEARED_SHARE * theirsOf.size < before.length;
+  const isCleared = takesBack === "mine" && isHardlyLeft(before, theirsOf);
   for (const line of before) {
     const [version, other] = [mineOf.get(line), theirsOf.get(line)];
     const staysDeleted = version && !isCleared && (takesBack === "mine" || isSame(line, version.line));
@@ -64,6 +64,14 @@ export function mergeNotes(
 }
 
 const CLEARED_SHARE = 4;
+
+/** Whether hardly a note of a text is left in a later one. */
+export function keepsFewNotes(base: string, later: string, meter: string): boolean {
+  const [before, after] = [base, later].map((text) => readLines(text, resolveMeter(meter))) as [Lines, Lines];
+  return isHardlyLeft(before, findVersions(before, after));
+}
+
+const isHardlyLeft = (before: Lines, versions: Versions) => CLEARED_SHARE * versions.size < before.length;
 
 /** Whether the two have changed other notes: then both texts go together, and it doesn't matter who was first. */
 export function changeOtherNotes(base: string, mine: string, theirs: string, meter: string): boolean {
@@ -105,6 +113,8 @@ interface Line {
   /** Absent for rests, chords and comments. */
   readonly note?: Note;
 }
+
+type Lines = readonly Line[];
 
 type NoteLine = Line & { readonly note: Note };
 

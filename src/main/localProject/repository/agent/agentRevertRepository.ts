@@ -18,6 +18,7 @@ import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { AGENT_REVERT_METADATA_KEY, type AgentRevertMetadata, readAgentRevertMetadata } from "./agentRevertMetadata.ts";
 import { findReverted } from "./committedAgentChanges.ts";
 import { readCutsSince } from "./notesInPieces.ts";
+import { notesAfter, readNotesSince } from "./notesSince.ts";
 import { planRevert, type ResolvedReceipt } from "./revertPlan.ts";
 import { entitiesOf } from "./touchedEntities.ts";
 import type { UndoneReceipt } from "./withoutUndone.ts";
@@ -61,7 +62,12 @@ export class AgentRevertRepository {
     const undone = this.#findUndone(projectId, receipts[0]!.localSequence);
     const places = [...receipts, ...undone].map(({ localSequence }) => localSequence);
     const cuts = readCutsSince(this, projectId, Math.min(...places));
-    const plan = planRevert(live, receipts, undone, request, cuts);
+    const written = readNotesSince(this, projectId, receipts.at(-1)!.localSequence);
+    const withNotes = receipts.map((receipt) => ({
+      ...receipt,
+      notesSince: notesAfter(written, receipt.localSequence),
+    }));
+    const plan = planRevert(live, withNotes, undone, request, cuts);
     if (plan.status === "conflict") return plan;
     if (playLostSound(this, live, plan.operations)) {
       throw new AgentRevertRejectedError("A recording that this would bring back has been deleted");

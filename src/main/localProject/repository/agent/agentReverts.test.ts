@@ -143,6 +143,18 @@ describe("taking the agent's changes back", () => {
     expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual([whole, whole, end]);
   });
 
+  it("brings deleted notes back as loud as all others are by now, also when some were made louder again since", () => {
+    const { apply, revert, look } = openSong();
+    const bars = (...levels: readonly number[]) =>
+      levels.map((level, bar) => `N: C4 @${bar + 1}:1 → 1 ~${level}\nN: E4 @${bar + 1}:3 → 1 ~${level}`).join("\n");
+    apply("notes", write(bars(60, 60, 60, 60)));
+    apply("agent", write(bars(60, 60, 60)));
+    apply("louder", write(bars(75, 75, 75)));
+    apply("louder again", write(bars(75, 90, 90)));
+    expect(revert(["agent"], "force")).toMatchObject({ status: "reverted" });
+    expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual([bars(75, 90, 90, 75)]);
+  });
+
   it("brings no note back in a piece that an earlier change had written, which was taken back first", () => {
     const { apply, revert, look } = openSong();
     const pieceId = testId(60);

@@ -1,4 +1,4 @@
-import { type AgentRevertMode, isRevertible, planInverseOn } from "@corvane/agent";
+import { type AgentRevertMode, isRevertible, type NotesSince, planInverseOn } from "@corvane/agent";
 import {
   type EngineProjectSnapshot,
   type EntitySnapshots,
@@ -32,7 +32,7 @@ type StagedInverse =
  */
 export function stageReceiptInverse(
   snapshot: EngineProjectSnapshot,
-  { inverse, meter }: RevertibleReceipt,
+  { inverse, meter, notesSince }: RevertibleReceipt,
   mode: AgentRevertMode,
   time: number,
 ): StagedInverse {
@@ -47,7 +47,7 @@ export function stageReceiptInverse(
   let without: ProjectWithout;
   try {
     without = isRevertible(inverse)
-      ? planInverseOn(snapshot, inverse, { meter, now: () => now })
+      ? planInverseOn(snapshot, inverse, { meter, now: () => now, notesSince })
       : { snapshot: withEntitiesBefore(snapshot, inverse), operations: [] };
   } catch (error) {
     if (mode === "force" || changedSince.length === 0 || !operationRefusal(error)) throw error;
@@ -137,6 +137,8 @@ export interface RevertibleReceipt {
   readonly inverse: GuardedProjectInverse;
   /** Of the project on either side of the mutation, where that is known. */
   readonly meter?: HistoryMeter;
+  /** What was written in its clips after it, where that is known. */
+  readonly notesSince?: NotesSince;
 }
 
 /**
