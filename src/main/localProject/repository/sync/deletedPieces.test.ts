@@ -163,3 +163,31 @@ it("is there once more when its track was deleted and brought back, and the othe
   expect(exchange(deleter, cutter)).toEqual([0, 4]);
   expect(deleter.state.workingSnapshot.clips.map(({ ravoscript }) => ravoscript).join()).toContain("E4");
 });
+
+it("keeps notes written in a clip that was joined to another one, which is undone, while the other device replaces both", () => {
+  const other = testClip({ id: testId(4), name: "Other", startBeat: 8 });
+  const seed = testSnapshot({ clips: [testClip(), other] });
+  const [here, there] = connectDevices([openTestStore(), openTestStore()], seed).devices as [
+    SyncedDevice,
+    SyncedDevice,
+  ];
+  const clipId = testClip().id;
+  const deleteClip: ProjectOperation = { type: "clip.delete", clipId };
+  there.edit(
+    [
+      { type: "clip.delete", clipId: other.id },
+      { type: "clip.update", clipId, patch: { startBeat: 8 } },
+    ],
+    "latest",
+  );
+  there.send();
+  here.edit([{ type: "clip.content.replace", clipId, ravoscript: notes }], "latest");
+  here.edit([{ type: "clip.content.replace", clipId: other.id, ravoscript: notes }, deleteClip], "latest");
+  here.catchUp();
+  here.takeBack("undo");
+  there.receive();
+  there.edit([deleteClip], "latest");
+  there.send();
+  keepLocal(here);
+  expect(here.state.workingSnapshot.clips.map(({ ravoscript }) => ravoscript)).toContain(notes);
+});

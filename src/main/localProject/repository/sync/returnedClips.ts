@@ -68,7 +68,8 @@ export function findLostClips(
     if (written.has(id) && !piecesOf(sourceId).some((pieceId) => present.has(pieceId))) written.add(sourceId);
   }
   const deleted = deletedIds(ops);
-  const made = locallyCreatedIds([...ops, ...conflictedOps]);
+  // The undo of a deletion about which the user still has to decide may come to nothing, together with that.
+  const made = locallyCreatedIds([...ops, ...conflictedOps]).difference(deletedIds(conflictedOps));
   const shown = former.clips.filter(
     ({ id, trackId }) => written.has(id) && !made.has(id) && !deleted.has(id) && !deleted.has(trackId),
   );
