@@ -399,6 +399,21 @@ test("the menu key opens the menu of what lies at the cursor", async () => {
     return page.evaluate(() => probe.menus.at(-1));
   };
   await expect.poll(pressed).toMatchObject({ clipId });
+
+  // Clips can't be clicked until a scrolled view rests, but the key doesn't wait.
+  const isCovered = (expected: boolean) =>
+    page.waitForFunction((wanted) => document.querySelector<HTMLElement>(".lanes-glass")?.hidden === !wanted, expected);
+  const menuCount = () => page.evaluate(() => probe.menus.length);
+  const before = await menuCount();
+  await page.mouse.move(x(8), y(0));
+  await page.mouse.wheel(20, 0);
+  await isCovered(true);
+  await isCovered(false);
+  await page.mouse.wheel(-20, 0);
+  await isCovered(true);
+  await page.keyboard.press("ContextMenu");
+  await expect.poll(menuCount).toBe(before + 1);
+  expect(await page.evaluate(() => probe.menus.at(-1))).toMatchObject({ clipId });
 });
 
 test("what was dropped here gets the next keys, also when the panel below had them", async () => {
