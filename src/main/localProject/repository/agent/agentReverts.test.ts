@@ -323,10 +323,8 @@ describe("taking the agent's changes back", () => {
     const before = [look(), volumes()];
     apply("humanize", melody("C4 @1:1.05", "E4 @1:2.03"), level(0.5));
     apply("transpose", melody("D4 @1:1.05", "F#4 @1:2.03"), level(0.3));
-    expect(revert(["humanize"])).toMatchObject({
-      status: "conflict",
-      conflicts: [{ entityType: "track" }, { entityType: "clip" }],
-    });
+    // The notes keep their new pitch.
+    expect(revert(["humanize"])).toMatchObject({ status: "conflict", conflicts: [{ entityType: "track" }] });
     revert(["humanize"], "force");
     expect(revert(["transpose"])).toMatchObject({ status: "reverted" });
     expect([look(), volumes()]).toEqual(before);

@@ -1,4 +1,4 @@
-import { hasOnlyMoved } from "@corvane/agent";
+import { hasOnlyMoved, mergeNotes, normalizeHistoryMeter } from "@corvane/agent";
 import {
   type EngineProjectSnapshot,
   type GuardedInverseConflict,
@@ -41,8 +41,13 @@ export function isOverwritten(
     }
     case "clip": {
       const sides = [live.clips.find(isIt), after.clips[entityId], reached.clips.find(isIt)] as const;
+      const texts = [before.clips[entityId], ...sides].map((clip) => clip?.ravoscript);
+      const keepsNotes = couldComeAgain(texts, live.project.timeSignature);
       return isLost(
-        ...mapped(sides, (clip) => ({ ...guardedClipFields(clip), ravoscript: clip.ravoscript.split(/\r?\n/) })),
+        ...mapped(sides, (clip) => ({
+          ...guardedClipFields(clip),
+          ravoscript: keepsNotes ? [] : clip.ravoscript.split(/\r?\n/),
+        })),
       );
     }
     case "automation_lane": {
@@ -51,6 +56,14 @@ export function isOverwritten(
       return isLost(...mapped([present, after.automationLanes[entityId], final], (lane) => guardedLane(lane, tracks)));
     }
   }
+}
+
+/** Whether doing the change once more would lead back to the present notes: then all that others have made of them is still in them. */
+function couldComeAgain(texts: readonly (string | undefined)[], timeSignature: string | null | undefined): boolean {
+  if (!texts.every((text) => text !== undefined)) return false;
+  const [found, present, left, reached] = texts as [string, string, string, string];
+  const notesIn = (text: string) => text.split(/\r?\n/).sort().join("\n");
+  return notesIn(mergeNotes(found, left, reached, normalizeHistoryMeter(timeSignature))) === notesIn(present);
 }
 
 type Sides = readonly [present: unknown, left: unknown, reached: unknown];
