@@ -7,7 +7,13 @@ import { carryEndsOver, endAtCuts } from "./carriedEnds.ts";
 import { carryInstrumentsOver, type InstrumentOptions } from "./carriedInstruments.ts";
 import { carryLanesOver } from "./carriedLanes.ts";
 import { carryMovesOver } from "./carriedMoves.ts";
-import { carryNotesOver, type FoundClips, findWrittenClips, type WaitingEntry } from "./carriedNotes.ts";
+import {
+  carryNotesOver,
+  type FoundClips,
+  findWrittenClips,
+  inMeterOfToday,
+  type WaitingEntry,
+} from "./carriedNotes.ts";
 import { leaveMovedClips } from "./carriedRoom.ts";
 import { carrySettingsOver, levelPiecesOfOthers } from "./carriedSettings.ts";
 import { carryTrimsOver } from "./carriedTrims.ts";
@@ -46,8 +52,8 @@ export interface CarriedEntry {
 
 /** A waiting entry as it is to be applied to a project that others have changed since it was made. */
 export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry, options: CarryOptions): CarriedEntry {
-  const { metadata } = entry;
-  const { room, ops } = leaveMovedClips(live, entry.ops, metadata, options.isUsed);
+  const { ops: waiting, metadata } = inMeterOfToday(live, entry);
+  const { room, ops } = leaveMovedClips(live, waiting, metadata, options.isUsed);
   const cut = leaveLostCuts(live, withMovedCuts(live, ops, metadata, options), options);
   const copied = withCopiesOfTheirOwn(live, cut.ops, metadata, options);
   const moved = carryMovesOver(live, copied, metadata, options.piecesOf);
@@ -78,7 +84,7 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const goneIds = new Set(instruments.goneLanes.map(({ id }) => id));
   return {
     ops: [...room.filter((op) => inTheWay.ops.includes(op)), ...fitEffects(live, instruments.ops)],
-    foundClips: findWrittenClips(present, notes),
+    foundClips: findWrittenClips(present, notes, metadata),
     lostSounds: instruments.lostSounds,
     saved: {
       returnedTracks: tracks.tracks,

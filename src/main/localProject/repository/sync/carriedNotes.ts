@@ -18,6 +18,7 @@ import {
   findClip,
   guardOf,
   type HistoryMeter,
+  indexById,
   type ProjectOperation,
   selectById,
   targetsOf,
@@ -47,6 +48,31 @@ export interface FoundClips {
 export interface WaitingEntry {
   readonly ops: readonly ProjectOperation[];
   readonly metadata?: OperationMetadata;
+}
+
+/** The notes that it writes in others' pieces have the meter in which it was carried over the last time. */
+export function inMeterOfToday(live: EngineProjectSnapshot, entry: WaitingEntry): WaitingEntry {
+  const { ops, metadata } = entry;
+  const meter = metadata && (metadata[FOUND_CLIPS_METADATA_KEY] as FoundClips | undefined)?.meter;
+  const own = meter && readNotesMade(metadata)?.after;
+  const today = normalizeHistoryMeter(live.project.timeSignature);
+  if (!own || meter === today) return entry;
+  const written = ops.map((op) => {
+    const notes = notesWrittenBy(op);
+    return notes?.clipId && !own[notes.clipId] ? withNotes(op, reencodeNotes(notes.text, meter, today)) : op;
+  });
+  return { ops: written, metadata: { ...metadata, [FOUND_CLIPS_METADATA_KEY]: foundBefore(live, metadata) } };
+}
+
+/** What the entry has found the last time, in the meter of today. */
+function foundBefore({ project }: EngineProjectSnapshot, metadata: OperationMetadata | undefined): FoundClips {
+  const meter = normalizeHistoryMeter(project.timeSignature);
+  const found = (metadata?.[FOUND_CLIPS_METADATA_KEY] as FoundClips | undefined) ?? { meter, clips: {} };
+  if (found.meter === meter) return found;
+  const clips = Object.values(found.clips).map((clip) => {
+    return { ...clip, ravoscript: reencodeNotes(clip.ravoscript, found.meter, meter) };
+  });
+  return { meter, clips: Object.fromEntries(indexById(clips)) };
 }
 
 /**
@@ -83,9 +109,7 @@ export function carryNotesOver(
     if (!mine) {
       // Others' piece, into which the notes went the last time.
       const earlier = found?.clips[clipId];
-      if (!earlier || !theirs) return undefined;
-      const inMeter = (text: string) => reencodeNotes(text, found.meter, meter);
-      return merged(inMeter(earlier.ravoscript), inMeter(notesWrittenBy(op)!.text), theirs);
+      return earlier && theirs && merged(earlier.ravoscript, notesWrittenBy(op)!.text, theirs);
     }
     // A piece of a clip, in which nothing was written here, has the notes that others have left there.
     const isPiece = !base && !theirs && Object.values(made.before).some((clip) => clip.ravoscript === mine.ravoscript);
@@ -184,16 +208,16 @@ function commonLines(text: string, other: string): string {
 
 export const linesOf = (text: string): string[] => text.split(/\r?\n/).filter((line) => line.trim() !== "");
 
-/** The clips that the operations write in or delete, as they are without them. */
+/** The clips that the operations write in or delete, as they are without them, or were the last time. */
 export function findWrittenClips(
-  { project, clips }: EngineProjectSnapshot,
+  live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
 ): FoundClips | undefined {
   const ids = ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : (notesWrittenBy(op)?.clipId ?? [])));
-  const found = ids.length > 0 ? selectById(clips, ids) : [];
-  if (found.length === 0) return undefined;
-  const meter = normalizeHistoryMeter(project.timeSignature);
-  return { meter, clips: Object.fromEntries(found.map((clip) => [clip.id, clip])) };
+  if (ids.length === 0) return undefined;
+  const { meter, clips } = foundBefore(live, metadata);
+  return { meter, clips: { ...clips, ...Object.fromEntries(indexById(selectById(live.clips, ids))) } };
 }
 
 /** Whether the waiting operations can't be applied to the new project just as they are. */

@@ -1,5 +1,5 @@
 import { parseRavoScript } from "@corvane/midi-shared";
-import { buildClearSpanOps, type EngineProjectSnapshot, type ProjectOperation } from "@corvane/project-ops";
+import { buildClearSpanOps, type EngineProjectSnapshot, findClip, type ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { HostedService } from "../../testing/hostedService.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
@@ -303,4 +303,20 @@ it("leaves notes on their beat in an end that is made anew, when the other devic
   sendAll(there);
   sendAll(here);
   expect(heard(here.state.workingSnapshot)).toMatchObject({ End: [41] });
+});
+
+it("leaves notes on their beat in an end that comes back for them in another meter, when others change that back", () => {
+  const [here, there] = openDevices();
+  there.edit([split, move], "latest");
+  sendAll(there);
+  here.edit([write(clip.id, C, D)], "latest");
+  here.catchUp();
+  here.edit([{ type: "clip.update", clipId: endId, patch: { name: "End" } }], "latest");
+  there.edit([deleteEnd], "latest");
+  for (const meter of ["3/4", "4/4"]) {
+    there.changeMeter(meter);
+    sendAll(there);
+    here.catchUp();
+  }
+  expect(findClip(here.state.workingSnapshot, endId)?.ravoscript).toBe([C, D].join("\n"));
 });

@@ -225,7 +225,7 @@ export function settleWhatApplies(
       const goOnWith = (ops: readonly ProjectOperation[]) => {
         // Carried over, they have the others' meter: so must the clips that they are compared with the next time.
         const isCarried = !valuesEqual(stored.find((each) => each.id === id)?.ops, entry.ops);
-        rewriteEntry(store, id, ops, isCarried ? findWrittenClips(reached, ops) : undefined);
+        rewriteEntry(store, id, ops, isCarried ? findWrittenClips(reached, ops, entry.metadata) : undefined);
         if (error.saved) saved.push(error.saved);
       };
       const part = partThatApplies(entry, reached);
