@@ -51,6 +51,24 @@ export function idsMadeByOthersSince(
   return new Set(rows.flatMap(({ ops_json: text }) => (JSON.parse(text) as ProjectOperation[]).flatMap(createdIds)));
 }
 
+/** The recordings that others have slipped within their clips since the entry was made. */
+export function soundsSlippedSince(
+  store: LocalProjectStore,
+  { projectId, baseRevision }: Pick<LocalProjectOperation, "projectId" | "baseRevision">,
+): ReadonlySet<string> {
+  const query = statement<{ metadata_json: string }>(
+    store,
+    `SELECT metadata_json FROM project_operation_log
+     WHERE project_id = ? AND remote_revision > ? AND status = 'remote'
+       AND instr(metadata_json, '"${SLIPPED_SOUNDS_METADATA_KEY}"') > 0`,
+  );
+  const rows = query.all(projectId, baseRevision);
+  return new Set(rows.flatMap((row) => JSON.parse(row.metadata_json)[SLIPPED_SOUNDS_METADATA_KEY] as string[]));
+}
+
+/** Only both sides of an edit tell a slip from a trim. */
+export const SLIPPED_SOUNDS_METADATA_KEY = "slippedSounds";
+
 /** What was undone here and the service has got since a revision, where that has made clips. */
 export function confirmedUndosSince(
   store: LocalProjectStore,

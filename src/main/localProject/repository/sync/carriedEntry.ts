@@ -15,9 +15,10 @@ import {
   type WaitingEntry,
 } from "./carriedNotes.ts";
 import { leaveMovedClips } from "./carriedRoom.ts";
-import { carrySettingsOver, levelPiecesOfOthers } from "./carriedSettings.ts";
+import { carrySettingsOver, setPiecesOfOthers } from "./carriedSettings.ts";
 import { carryTrimsOver } from "./carriedTrims.ts";
 import { findDeletedPieces } from "./deletedPieces.ts";
+import { asHeard, type HeardOptions, withoutTurns } from "./heardSounds.ts";
 import { joinNotesOfOthers } from "./joinedNotes.ts";
 import { keepWorkOfOthers } from "./keptWork.ts";
 import { type LostCutOptions, leaveLostCuts } from "./lostCuts.ts";
@@ -25,7 +26,12 @@ import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
 import { onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
 import { leaveTrimsOfJoined, type UncutPiece } from "./samePieces.ts";
 
-export interface CarryOptions extends ReturnOptions, CopyOptions, LostCutOptions, Pick<InstrumentOptions, "met"> {
+export interface CarryOptions
+  extends ReturnOptions,
+    CopyOptions,
+    LostCutOptions,
+    HeardOptions,
+    Pick<InstrumentOptions, "met"> {
   /** An entry that insists on its versions ("strict") loses no part without the user being asked. */
   readonly policy: "strict" | "latest";
   /** The pieces that others have joined to the clip again, or to the one that it was cut off here. */
@@ -51,11 +57,16 @@ export interface CarriedEntry {
 }
 
 /** A waiting entry as it is to be applied to a project that others have changed since it was made. */
-export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry, options: CarryOptions): CarriedEntry {
-  const { ops: waiting, metadata } = inMeterOfToday(live, entry);
-  const { room, ops } = leaveMovedClips(live, waiting, metadata, options.isUsed);
+export function carryEntryOver(
+  present: EngineProjectSnapshot,
+  entry: WaitingEntry,
+  options: CarryOptions,
+): CarriedEntry {
+  const { ops: waiting, metadata } = inMeterOfToday(present, entry);
+  const { heard: live, asItIs } = asHeard(present, metadata, options);
+  const { room, ops } = leaveMovedClips(live, withoutTurns(waiting), metadata, options.isUsed);
   const cut = leaveLostCuts(live, withMovedCuts(live, ops, metadata, options), options);
-  const copied = withCopiesOfTheirOwn(live, cut.ops, metadata, options);
+  const copied = withCopiesOfTheirOwn(present, cut.ops, metadata, options);
   const moved = carryMovesOver(live, copied, metadata, options.piecesOf);
   const seen = leaveTrimsOfJoined(live, moved, metadata, options.joinedTo);
   const shaped = carryEndsOver(live, seen, metadata, options.piecesOf);
@@ -71,11 +82,11 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const tracks = options.policy === "strict" && back.lostCount > 0 ? { ops: placed, tracks: [] } : back;
   // What comes back has its former notes already when the entry's own are written.
   const written = joinedNotes.live;
-  const present = clips.clips.length > 0 ? { ...written, clips: [...written.clips, ...clips.clips] } : written;
-  const notes = carryNotesOver(present, { metadata, ops: tracks.ops }, options.piecesOf);
+  const found = clips.clips.length > 0 ? { ...written, clips: [...written.clips, ...clips.clips] } : written;
+  const notes = carryNotesOver(found, { metadata, ops: tracks.ops }, options.piecesOf);
   const set = carrySettingsOver(live, { metadata, ops: notes });
   const trimmed = carryTrimsOver(live, set, metadata, options.piecesOf);
-  const levelled = levelPiecesOfOthers(live, trimmed, metadata, options.piecesOf);
+  const levelled = setPiecesOfOthers(live, trimmed, metadata, options.piecesOf);
   const settings = endAtCuts(live, levelled, metadata, options.piecesOf);
   const lanes = carryLanesOver(live, { metadata, ops: settings }, options.deletedHere);
   const { policy, met } = options;
@@ -83,8 +94,8 @@ export function carryEntryOver(live: EngineProjectSnapshot, entry: WaitingEntry,
   const instruments = carryInstrumentsOver(live, { metadata, ops: lanes.ops }, instrumentOptions);
   const goneIds = new Set(instruments.goneLanes.map(({ id }) => id));
   return {
-    ops: [...room.filter((op) => inTheWay.ops.includes(op)), ...fitEffects(live, instruments.ops)],
-    foundClips: findWrittenClips(present, notes, metadata),
+    ops: asItIs([...room.filter((op) => inTheWay.ops.includes(op)), ...fitEffects(live, instruments.ops)]),
+    foundClips: findWrittenClips(found, notes, metadata),
     lostSounds: instruments.lostSounds,
     saved: {
       returnedTracks: tracks.tracks,

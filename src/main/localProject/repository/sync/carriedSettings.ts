@@ -1,7 +1,7 @@
 import type { OperationMetadata } from "@corvane/agent";
 import {
   AUDIO_CLIP_TIME_EPSILON_SECONDS,
-  type AudioClipStateV1,
+  type ClipRecord,
   carryChange,
   carrySound,
   type EngineProjectSnapshot,
@@ -19,7 +19,9 @@ import {
   valuesEqual,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { soundSettings } from "./carriedCuts.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
+import { isSlipped, withSlip } from "./heardSounds.ts";
 
 /** The entry's operations as they are to be applied to the project as it is now, with what others have set since. */
 export function carrySettingsOver(
@@ -41,9 +43,10 @@ export function carrySettingsOver(
 }
 
 /**
- * Others have cut a recording since its level was set here: whoever set that has heard all of it, so their pieces get it as well.
+ * Others have cut a recording since its level was set here, or since it was slipped or turned around: whoever did that has heard
+ * all of it, so it is done to their pieces as well.
  */
-export function levelPiecesOfOthers(
+export function setPiecesOfOthers(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
@@ -52,33 +55,43 @@ export function levelPiecesOfOthers(
   const receipt = ops.some(setsSound) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
   const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
-  const levelled = Object.values(after.clips).flatMap(({ id, audioState }) => {
-    const earlier = before.clips[id]?.audioState;
-    const isSet = audioState && earlier && earlier.gainDb !== audioState.gainDb;
-    return isSet ? { audioState, pieces: piecesOf(id).filter((piece) => !after.clips[piece]) } : [];
+  const set = Object.values(after.clips).flatMap((clip) => {
+    const earlier = before.clips[clip.id];
+    const isSet = earlier && (isSlipped(earlier, clip) || !valuesEqual(soundSettings(earlier), soundSettings(clip)));
+    return isSet ? { earlier, clip, pieces: piecesOf(clip.id).filter((piece) => !after.clips[piece]) } : [];
   });
-  const pieces = new Set(levelled.flatMap((clip) => clip.pieces));
+  const pieces = new Set(set.flatMap((each) => each.pieces));
   if (pieces.size === 0) return ops;
   // An earlier plan may have set some: others may have trimmed those since.
   const isPlanned = (op: ProjectOperation) =>
     setsSound(op) && pieces.has(op.clipId) && Object.keys(op.patch).every((field) => field === "audioState");
   const own = ops.filter((op) => !isPlanned(op));
-  const withPieces = selectById(live.clips, [...pieces]).flatMap(({ id, audioState }): ProjectOperation[] => {
+  const withPieces = selectById(live.clips, [...pieces]).flatMap((present): ProjectOperation[] => {
+    const { id } = present;
     const trimmed = own.filter(setsSound).findLast(({ clipId }) => clipId === id)?.patch.audioState;
-    const state = trimmed ?? audioState;
+    const piece = trimmed ? { ...present, audioState: trimmed } : present;
     // What was cut off here before, too, was no longer part of what was set.
-    const clip = state && levelled.find((each) => each.pieces.includes(id) && playSameSound(each.audioState, state));
-    if (!clip) return [];
-    const { gainDb } = clip.audioState;
-    return [{ type: "clip.update", clipId: id, patch: { audioState: { ...state, gainDb } } }];
+    const made = set.find((each) => each.pieces.includes(id) && playSameSound(each.earlier, piece));
+    if (!made) return [];
+    const { audioState } = withSlip(made.earlier, made.clip, piece, live.project.tempo);
+    const [before, mine, theirs] = [made.earlier, made.clip, piece].map(soundSettings);
+    return [
+      {
+        type: "clip.update",
+        clipId: id,
+        patch: { audioState: { ...audioState!, ...carryChange(before, mine, theirs) } },
+      },
+    ];
   });
   return [...own, ...withPieces];
 }
 
 /** Whether a part of their sound is the same. */
-const playSameSound = (one: AudioClipStateV1, other: AudioClipStateV1): boolean =>
+const playSameSound = ({ audioState: one }: ClipRecord, { audioState: other }: ClipRecord): boolean =>
+  !!one &&
+  !!other &&
   Math.max(one.sourceStartSeconds, other.sourceStartSeconds) + AUDIO_CLIP_TIME_EPSILON_SECONDS <
-  Math.min(sourceWindowEnd(one), sourceWindowEnd(other));
+    Math.min(sourceWindowEnd(one), sourceWindowEnd(other));
 
 const setsSound = (op: ProjectOperation): op is OperationOf<"clip.update"> =>
   op.type === "clip.update" && !!op.patch.audioState;
@@ -103,7 +116,14 @@ export function withSettingsOfOthers(
       ? Object.fromEntries(fields.map((name) => [name, carryChange(earlier[name], mine[name], theirs[name])]))
       : {};
   if (op.type === "clip.update") {
-    return { ...op, patch: { ...op.patch, ...carried(before.clips[id], after.clips[id], findClip(live, id)) } };
+    const [earlier, mine, theirs] = [before.clips[id], after.clips[id], findClip(live, id)];
+    const patch = { ...op.patch, ...carried(earlier, mine, theirs) };
+    if (!earlier || !mine || !theirs || !isSlipped(earlier, mine)) return { ...op, patch };
+    const { startBeat, audioState } = withSlip(earlier, mine, theirs, live.project.tempo);
+    const { sourceStartSeconds, sourceDurationSeconds } = audioState!;
+    const place = startBeat === theirs.startBeat ? {} : { startBeat };
+    const sound = { ...patch.audioState!, sourceStartSeconds, sourceDurationSeconds };
+    return { ...op, patch: { ...patch, ...place, audioState: sound } };
   }
   const sides = [before.tracks[id], after.tracks[id], findTrack(live, id)] as const;
   if (op.type === "device.clearPatch") {

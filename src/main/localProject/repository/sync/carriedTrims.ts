@@ -14,6 +14,7 @@ import {
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { findJoinedEnd } from "./carriedEnds.ts";
+import { endsOf, isSameTime, type SoundEnds } from "./heardSounds.ts";
 
 /**
  * Others have cut a recording, or moved one of its ends, since an end was moved here. An operation sets both ends: only the one
@@ -41,22 +42,22 @@ export function carryTrimsOver(
     if (op.type !== "clip.update" || !op.patch.audioState || !mine || !clip || !isTrimmed(earlier, mine)) {
       return [op];
     }
-    const [was, made, present] = [earlier, mine, clip].map(endsOf) as [Ends, Ends, Ends];
+    const [was, made, present] = [earlier, mine, clip].map(endsOf) as [SoundEnds, SoundEnds, SoundEnds];
     const joined = findJoinedEnd(live, own, before.clips, mine);
     const is = { start: made.start, end: joined ? endsOf(joined).end : made.end };
     const isInPlace = Math.abs(clip.startBeat - earlier.startBeat) < AUDIO_CLIP_BEAT_EPSILON;
-    const isAsMade = isSame(is.end, made.end);
-    if (isInPlace && isAsMade && isSame(was.start, present.start) && isSame(was.end, present.end)) return [op];
+    const isAsMade = isSameTime(is.end, made.end);
+    if (isInPlace && isAsMade && isSameTime(was.start, present.start) && isSameTime(was.end, present.end)) return [op];
 
-    const begun = isSame(was.start, is.start) ? clip : withStart(clip, is.start, tempo);
-    const end = isSame(was.end, is.end) ? present.end : is.end;
+    const begun = isSameTime(was.start, is.start) ? clip : withStart(clip, is.start, tempo);
+    const end = isSameTime(was.end, is.end) ? present.end : is.end;
     const pieceIds = piecesOf(clip.id);
     const isCutOff = pieceIds.length > 0 && end >= present.end;
     const { startBeat, ...rest } = placeOf(isCutOff ? begun : withEnd(begun, end, tempo), op.patch.audioState);
     const place = op.patch.startBeat === undefined ? rest : { ...rest, startBeat };
     const cutOff = isCutOff ? selectById(live.clips, pieceIds) : [];
     // Who has drawn it out goes on behind the last of them.
-    const goesOn = (piece: ClipRecord) => is.end > was.end && isSame(endsOf(piece).end, was.end);
+    const goesOn = (piece: ClipRecord) => is.end > was.end && isSameTime(endsOf(piece).end, was.end);
     const holder = cutOff.find((piece) => isWithin(end, endsOf(piece)) || goesOn(piece));
     const placed = { ...op, patch: { ...op.patch, ...place } };
     if (!holder) return [placed];
@@ -72,21 +73,8 @@ export function carryTrimsOver(
 const isTrimOrDeletion = (op: ProjectOperation) => op.type === "clip.update" || op.type === "clip.delete";
 
 const SHORTEST = AUDIO_CLIP_TIME_EPSILON_SECONDS;
-const isSame = (seconds: number, other: number) => Math.abs(seconds - other) < SHORTEST;
 
-interface Ends {
-  readonly start: number;
-  readonly end: number;
-}
-
-/** The part of its sound that a clip plays, in the direction in which it does. */
-function endsOf({ audioState }: ClipRecord): Ends {
-  const { sourceStartSeconds: start, sourceDurationSeconds, reversed } = audioState!;
-  const end = start + sourceDurationSeconds;
-  return reversed ? { start: -end, end: -start } : { start, end };
-}
-
-const isWithin = (place: number, { start, end }: Ends) => start < place - SHORTEST && place < end - SHORTEST;
+const isWithin = (place: number, { start, end }: SoundEnds) => start < place - SHORTEST && place < end - SHORTEST;
 
 /** Whether only its ends have moved, and not the sound. */
 export function isTrimmed(before: ClipRecord, after: ClipRecord): boolean {
@@ -105,7 +93,7 @@ function withStart(clip: ClipRecord, start: number, tempo: ProjectTempo): ClipRe
 
 function withEnd(clip: ClipRecord, end: number, tempo: ProjectTempo): ClipRecord {
   const { start, end: present } = endsOf(clip);
-  return start < end - SHORTEST && !isSame(end, present)
+  return start < end - SHORTEST && !isSameTime(end, present)
     ? { ...clip, ...trimAudioWindowEnd(clip, end - start, tempo) }
     : clip;
 }

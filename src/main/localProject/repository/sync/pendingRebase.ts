@@ -35,7 +35,7 @@ import { readProjectState } from "../projectStateRows.ts";
 import { applyOpsToSnapshot, tryReplayPendingOps } from "../replay.ts";
 import { readReplayBasis } from "../replayBasis.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { confirmedUndosSince, idsMadeByOthersSince } from "./acceptedOperations.ts";
+import { confirmedUndosSince, idsMadeByOthersSince, soundsSlippedSince } from "./acceptedOperations.ts";
 import { undecidedClips } from "./carriedCopies.ts";
 import { placedIds } from "./carriedCuts.ts";
 import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
@@ -219,12 +219,16 @@ const SETTINGS_OF_TRACKS = /^(track\.update|effect\..+|device\..+)$/;
 
 /** The clips that others have made since an entry was that cuts some. */
 function clipsMadeSince(store: LocalProjectStore): (entry: LocalProjectOperation) => ReadonlySet<string> {
-  // Without a connection, all entries are made at the same revision: the log is read once for them.
-  const laterIds = new Map<number, ReadonlySet<string>>();
-  return (entry) => {
-    if (!entry.ops.some(({ type }) => type === "clip.split")) return new Set();
-    const ids = laterIds.get(entry.baseRevision) ?? idsMadeByOthersSince(store, entry);
-    laterIds.set(entry.baseRevision, ids);
+  const laterIds = onceForEachRevision((entry) => idsMadeByOthersSince(store, entry));
+  return (entry) => (entry.ops.some(({ type }) => type === "clip.split") ? laterIds(entry) : new Set());
+}
+
+/** Without a connection, all entries are made at the same revision: the log is read once for them. */
+function onceForEachRevision(read: (entry: LocalProjectOperation) => ReadonlySet<string>) {
+  const found = new Map<number, ReadonlySet<string>>();
+  return (entry: LocalProjectOperation): ReadonlySet<string> => {
+    const ids = found.get(entry.baseRevision) ?? read(entry);
+    found.set(entry.baseRevision, ids);
     return ids;
   };
 }
@@ -300,6 +304,7 @@ function tryPending(
   const met = new Map<string, MetInstrument>();
   const conflictedOps = unsettledOps(store, projectId, ["conflict"]);
   const piecesUnseenBy = piecesCutSince(store, confirmed, pending, former);
+  const slippedSince = onceForEachRevision((entry) => soundsSlippedSince(store, entry));
   const cutSince = (clipId: string) => pending.flatMap((entry) => piecesUnseenBy(entry)(clipId));
   const ownCuts = piecesIn(pending.flatMap(({ ops }) => ops));
   const ownPieces = new Set(ownCuts.map(({ id }) => id));
@@ -357,6 +362,7 @@ function tryPending(
         policy,
         laterClips: laterClipsOf(entry),
         piecesOf: piecesUnseenBy(entry),
+        slippedSounds: slippedSince(entry),
         isUsed: (clipId) => pending.some((other) => other !== entry && JSON.stringify(other.ops).includes(clipId)),
       });
       carried.set(entry.id, own);

@@ -24,10 +24,11 @@ import { storableSnapshot } from "../records/storedSnapshot.ts";
 import { applyOpsToSnapshot, pinSnapshotRevision } from "../replay.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { insertSettledEntry, markOwnOperationConfirmed } from "./acceptedOperations.ts";
+import { insertSettledEntry, markOwnOperationConfirmed, SLIPPED_SOUNDS_METADATA_KEY } from "./acceptedOperations.ts";
 import { movesEnd } from "./carriedEnds.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { advanceConfirmedSnapshot } from "./confirmedAdvance.ts";
+import { slippedSounds } from "./heardSounds.ts";
 import { deletedIds } from "./keptWork.ts";
 import { applyAcceptedOps, assertContiguous, takeInRemoteHistory } from "./remoteHistory.ts";
 import { leaveUnsentUndone } from "./undoneEntries.ts";
@@ -181,7 +182,12 @@ export function applyRemoteOperation(
     ? pinSnapshotRevision(storableSnapshot(entityBootstrapSnapshot!), revision)
     : applyAcceptedOps(confirmed, { revision, ops, occurredAt }, known);
   if (known) markOwnOperationConfirmed(store, known.id, revision, source, occurredAt);
-  else insertRemoteOperation(store, projectId, { ...operation, occurredAt }, confirmedRevision);
+  else {
+    const slipped = slippedSounds(confirmed, snapshot, ops);
+    const metadata =
+      slipped.length > 0 ? { ...operation.metadata, [SLIPPED_SOUNDS_METADATA_KEY]: slipped } : operation.metadata;
+    insertRemoteOperation(store, projectId, { ...operation, metadata, occurredAt }, confirmedRevision);
+  }
   return { snapshot, isOwn: known !== null };
 }
 

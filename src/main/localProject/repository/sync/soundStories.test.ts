@@ -697,7 +697,7 @@ it.each<[string, readonly Step[]]>([
 
 const SHAPING = ["cut", "cut", "cut", "move", "remove", "front", "front", "end", "end"] as const;
 const edits: fc.Arbitrary<Step> = fc
-  .tuple(fc.constantFrom(...SHAPING, "fade", "gain", "tempo", "track"), fc.nat(3), fc.nat(3))
+  .tuple(fc.constantFrom(...SHAPING, "fade", "gain", "turn", "tempo", "track"), fc.nat(3), fc.nat(3))
   .map(([kind, which, where]) => (device) => {
     const { clips } = device.state.workingSnapshot;
     const clip = clips[which % clips.length];
@@ -715,6 +715,7 @@ const edits: fc.Arbitrary<Step> = fc
       fade: () =>
         setSound(id, { fadeInSeconds: where / 2, fadeOutSeconds: clip.audioState!.sourceDurationSeconds / 2 }),
       gain: () => setSound(id, { gainDb: where }),
+      turn: () => setSound(id, { reversed: !clip.audioState!.reversed }),
       tempo: () => setTempo([60, 80, 120, 150][where]!),
       track: () => removeTrack,
     }[kind]!;

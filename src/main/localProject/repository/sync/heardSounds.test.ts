@@ -1,0 +1,78 @@
+import {
+  type AudioClipStateV1,
+  type ClipRecord,
+  type ClipWindow,
+  findClip,
+  trimClipEndToBeat,
+  trimClipStartToBeat,
+} from "@corvane/project-ops";
+import { expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
+import { openTestStore } from "../../testing/openTestStore.ts";
+import { testAsset, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { bringInStep, connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+
+// One device slips a recording within its clip, or turns it around, while another one cuts, trims or moves that. The clip has eight
+// beats, and plays the seconds 1 to 5 of six.
+
+const take = testAudioClip(1, { name: "Take", startBeat: 0, asset: testAsset(1, { durationSeconds: 6 }) });
+const clip: ClipRecord = { ...take, audioState: { ...take.audioState!, sourceStartSeconds: 1 } };
+const PIECE = testId(300);
+
+type Step = (device: SyncedDevice) => unknown;
+
+const set =
+  (change: (clip: ClipRecord) => Partial<AudioClipStateV1>): Step =>
+  (device) => {
+    const { audioState } = findClip(device.state.workingSnapshot, clip.id)!;
+    const patch = { audioState: { ...audioState!, ...change(clip) } };
+    device.edit([{ type: "clip.update", clipId: clip.id, patch }], "latest");
+  };
+const slip = set(({ audioState }) => ({ sourceStartSeconds: audioState!.sourceStartSeconds + 0.5 }));
+const turn = set(({ audioState }) => ({ reversed: !audioState!.reversed }));
+
+const show =
+  ({ startBeat, lengthBeats, audioState }: ClipWindow): Step =>
+  (device) => {
+    const place = startBeat === clip.startBeat ? {} : { startBeat };
+    const patch = { ...place, lengthBeats, audioState: audioState! };
+    device.edit([{ type: "clip.update", clipId: clip.id, patch }], "latest");
+  };
+const trimFront = show(trimClipStartToBeat(clip, 2, 120, { minimumLengthBeats: 1 }));
+const trimEnd = show(trimClipEndToBeat(clip, 6, 120, { minimumLengthBeats: 1 }));
+const drawOut = show(trimClipEndToBeat(clip, 10, 120, { minimumLengthBeats: 1 }));
+const cut: Step = (device) =>
+  device.edit([{ type: "clip.split", clipId: clip.id, splitBeat: 2, createdClipId: PIECE }], "latest");
+const deletePiece: Step = (device) => device.edit([{ type: "clip.delete", clipId: PIECE }], "latest");
+const movePiece: Step = (device) => device.edit([{ type: "clip.move", clipId: PIECE, startBeat: 20 }], "latest");
+
+/** The beats that each part takes, and the seconds that it plays there. */
+const partsOf = ({ state }: SyncedDevice) =>
+  state.workingSnapshot.clips.map(({ startBeat, lengthBeats, audioState }) => {
+    const { sourceStartSeconds: start, sourceDurationSeconds, reversed } = audioState!;
+    const seconds = [start, start + sourceDurationSeconds];
+    return [startBeat, startBeat + lengthBeats, ...(reversed ? seconds.reverse() : seconds)];
+  });
+
+it.each<[string, Step, readonly Step[], number[][]]>([
+  ["slips it, and the other trims its front", slip, [trimFront], [[2, 8, 2.5, 5.5]]],
+  ["slips it, and the other trims its end", slip, [trimEnd], [[0, 6, 1.5, 4.5]]],
+  ["slips it, and the other draws it out to where it has no more sound", slip, [drawOut], [[0, 9, 1.5, 6]]],
+  ["slips it, and the other cuts it", slip, [cut], [[0, 2, 1.5, 2.5], [2, 8, 2.5, 5.5]]], // biome-ignore format: a row
+  ["slips it, and the other cuts it and moves the end", slip, [cut, movePiece], [[0, 2, 1.5, 2.5], [20, 26, 2.5, 5.5]]], // biome-ignore format: a row
+  ["slips it, and the other turns it around", slip, [turn], [[0, 8, 5.5, 1.5]]],
+  ["turns it around, and the other trims its front", turn, [trimFront], [[2, 8, 5, 2]]],
+  ["turns it around, and the other trims its end", turn, [trimEnd], [[0, 6, 4, 1]]],
+  ["turns it around, and the other cuts it", turn, [cut], [[0, 2, 2, 1], [2, 8, 5, 2]]], // biome-ignore format: a row
+  ["turns it around, and the other cuts its end off", turn, [cut, deletePiece], [[0, 2, 2, 1]]],
+])("does both to a recording, whoever is first, when one device %s", (_, one, other, expected) => {
+  for (const isFirst of [true, false]) {
+    const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
+    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+    const [first, second] = devices as [SyncedDevice, SyncedDevice];
+    one(isFirst ? first : second);
+    for (const step of other) step(isFirst ? second : first);
+    bringInStep(devices, { decide: ({ isInConflict }) => expect(isInConflict).toBe(false) });
+    for (const device of devices) expect(partsOf(device)).toEqual(expected);
+  }
+});
