@@ -161,11 +161,15 @@ it("renames a hundred clips in little more than a hundred steps", () => {
 describe("an entry that insists on its versions", () => {
   it("stops where others were first", () => {
     const strict = rename("strict");
-    const naming: Entry = { policy: "strict", ops: [{ type: "track.create", track: { name: "Track 1" } }] };
-    expect(rebase(before, [naming]).halt?.reason).toMatch("Display name already exists");
     const version = { entry: strict, reason: "clip version conflict: expected 1, found 7." };
     expect(rebase(testSnapshot({ clips: [clipAt(7)] }), [strict]).halt).toEqual(version);
     expect(rebase(testSnapshot(), [strict]).halt).toEqual({ entry: strict, reason: "Clip not found" });
+  });
+
+  it("doesn't insist on its names", () => {
+    const naming: Entry = { policy: "strict", ops: [{ type: "track.create", track: { name: "Track 1" } }] };
+    const named = { type: "track.create", track: { name: "Track 1 2" } };
+    expect(rebase(before, [naming])).toEqual({ rewritten: [{ entry: naming, ops: [named] }], dropped: [] });
   });
 
   it("goes on when a new copy only has other versions", () => {

@@ -100,7 +100,8 @@ export function rebasePendingEntries<Entry extends RebasedEntry>(
     if ("reason" in attempt) continue;
     const { appliedOps } = attempt;
     applied.push(appliedOps);
-    if (mode === "latest" && !valuesEqual(appliedOps, entry.ops)) rewritten.push({ entry, ops: appliedOps });
+    if (!valuesEqual(appliedOps, mode === "latest" ? entry.ops : carried.ops))
+      rewritten.push({ entry, ops: appliedOps });
     snapshot = attempt.snapshot;
   }
   return { rewritten, dropped };
@@ -114,7 +115,6 @@ function tryEntry<Entry extends RebasedEntry>(
   apply: RebaseOptions<Entry>["apply"],
 ): ReturnType<typeof apply> | { readonly reason: string } {
   try {
-    if (mode === "strict") return apply(snapshot, entry, mode);
     return applyWithFreeNames(snapshot, entry.ops, (reached, ops) => apply(reached, { ...entry, ops }, mode));
   } catch (error) {
     return { reason: errorMessage(error) };
