@@ -147,6 +147,13 @@ it.each<[string, string, string, string, string]>([
     text(...changed(two.slice(0, 7), 2), "D3 @1:8"),
   ],
   [
+    "a full part, in the key to which the few notes of its easier version have gone",
+    text(bass[0]!, bass[2]!),
+    text(...bass),
+    text(...changed([bass[0]!, bass[2]!], -2)),
+    text(...changed(bass, -2)),
+  ],
+  [
     "the beat of a note that was changed before all were transposed",
     text(...changed(bass, 0, 4)),
     text(...bass),

@@ -52,7 +52,8 @@ export function mergeNotes(
   const known = new Set([...theirsOf.values()].map(({ line }) => line));
   const stay = ({ text }: Line) => text;
   const followMine = takesBack === "mine" ? stay : follower(mineOf, others.length - known.size, meter);
-  const followTheirs = takesBack === "theirs" ? stay : follower(theirsOf, added.size, meter);
+  // What an undo returns was there before, and belongs to the others, however few they had become.
+  const followTheirs = takesBack === "theirs" ? stay : follower(theirsOf, takesBack ? 0 : added.size, meter);
   const merged = others
     .filter((line) => !gone.has(line))
     .map((line) => joined.get(line) ?? (known.has(line) ? line.text : followMine(line)));
