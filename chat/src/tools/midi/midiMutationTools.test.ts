@@ -326,7 +326,11 @@ it("keeps a loop as long as it was when its notes are moved a little over its en
   const { baseSnapshot } = (await inspect()).data;
   const text = ["N: C4 @1:1 → 8", "N: D4 @1:1 → 8", "N: E4 @1:1.1 → 7.9"].join("\n");
   const written = await run(editRavoscriptToolEntry, [{ op: "replace_all", text }], baseSnapshot);
-  const loosened = [{ op: "humanize", target: { kind: "all" }, seed: 7, timingBeats: 0.05, velocityAmount: 4 }];
+  const target = { kind: "all" };
+  const loosened = [
+    { op: "transpose", target, semitones: -12 },
+    { op: "humanize", target, seed: 7, timingBeats: 0.05, velocityAmount: 4 },
+  ];
   const moved = await run(transformMidiToolEntry, loosened, (written as { baseSnapshot: string }).baseSnapshot);
   const clip = port.getSnapshot().entities.clips.get(testClip(1).id)!;
   expect([clip.lengthBeats, clip.ravoscript === text]).toEqual([8, false]);

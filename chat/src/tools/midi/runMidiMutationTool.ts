@@ -236,7 +236,7 @@ function editWithinClip(tool: MidiEditTool, clip: ClipRecord, operations: readon
   return isWhole ? endNotesBy(edited, end, meter) : edited;
 }
 
-const RETIMING: ReadonlySet<string> = new Set(["humanize", "quantize"]);
+const RETIMING: ReadonlySet<string> = new Set(["humanize", "quantize", "transpose"]);
 
 const MAX_TOLD_ISSUES = 6;
 
