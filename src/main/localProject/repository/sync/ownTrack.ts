@@ -227,7 +227,7 @@ export function isEndOf(end: ClipRecord, clip: ClipRecord, front: ClipRecord | u
 }
 
 /** The operations that cut or delete what lay in the place of the entry's new clips. */
-function opsMakingRoom({ ops, metadata }: WaitingEntry): ReadonlySet<ProjectOperation> {
+export function opsMakingRoom({ ops, metadata }: WaitingEntry): ReadonlySet<ProjectOperation> {
   const receipt = readLocalMutationReceipt(metadata);
   if (!receipt) return new Set();
   const [before, after] = [receipt.revert.beforeSnapshots.clips, receipt.revert.afterSnapshots.clips];

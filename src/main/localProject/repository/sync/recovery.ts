@@ -37,7 +37,7 @@ import { findWrittenClips } from "./carriedNotes.ts";
 import { rememberCarried } from "./carriedReceipts.ts";
 import { findHiddenNotes } from "./hiddenNotes.ts";
 import { takesClipBack } from "./keptWork.ts";
-import { type OwnTracks, onTracksOfTheirOwn, partThatApplies, tracksForOthers } from "./ownTrack.ts";
+import { type OwnTracks, onTracksOfTheirOwn, opsMakingRoom, partThatApplies, tracksForOthers } from "./ownTrack.ts";
 import {
   allSaved,
   droppedOperation,
@@ -189,7 +189,9 @@ export function settleWhatApplies(
   const knownTracks: OwnTracks[] = [];
   const goneIds: string[] = [];
   const tellLoss = (entry: LocalProjectOperation, lost: readonly ProjectOperation[]) => {
-    const missed = lost.filter((op) => isMissed(op, before.workingSnapshot, confirmed));
+    // What had to give way to a new clip stays as it is without that one.
+    const room = opsMakingRoom(entry);
+    const missed = lost.filter((op) => !room.has(op) && isMissed(op, before.workingSnapshot, confirmed));
     if (missed.length > 0) givenUp.push(droppedOperation({ ...entry, ops: missed }, confirmed, before.workingSnapshot));
   };
   // How much there was of an entry at its last try: with less each time, this ends.

@@ -151,6 +151,21 @@ it("two takes that cut into the same clip can both be kept", () => {
   expect(clipIds(store)).toEqual([clipId, testId(61), testId(60)]);
 });
 
+it("a take is kept without a loss also when it has replaced an earlier one that was never sent", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip({ lengthBeats: 12 })] }));
+  const cut = (startBeat: number): ProjectOperation => {
+    const patch = { startBeat, lengthBeats: 12 - startBeat, contentOffsetBeats: startBeat };
+    return { type: "clip.update", clipId, patch };
+  };
+  edit(store, "first", cut(8), newClip(60, 0));
+  edit(store, "second", { type: "clip.delete", clipId: testId(60) }, cut(9), newClip(61, 0));
+  catchUp(store, cut(8), newClip(62, 0));
+  const kept = resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key" });
+  expect(kept.status).toBe("resolved");
+  expect(kept).not.toHaveProperty("droppedOperations");
+  expect(clipIds(store)).toEqual([clipId, testId(62), testId(61)]);
+});
+
 it("two takes in the middle of the same clip leave one end of it, unless somebody has worked in the other", () => {
   const ravoscript = "N: C4 @1:1 → 1";
   const [left, write] = [testClip({ lengthBeats: 12, ravoscript }), "N: D4 @3:2 → 1"];
