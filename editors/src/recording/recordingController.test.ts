@@ -226,6 +226,17 @@ it("a pass over a loop takes the place of the one before", async () => {
   ]);
 });
 
+it("an empty take that has cleared a loop says how to get its notes back", async () => {
+  const ravoscript = "N: C3 @1:1 → 0.5";
+  const { controller, start, notify } = await openRecording([testClip(11, 1, { lengthBeats: 4, ravoscript })]);
+  const beginMs = await startReplacing(start, 4);
+  await sleep(beginMs + 5 * BEAT_MS - performance.now());
+  controller.stopRecording();
+  await finishRecordingBeforeLeaving(getAppView().projectId);
+  expect(playedNotes()).toEqual([]);
+  expect(notify).toHaveBeenCalledWith("info", expect.stringContaining("undo"));
+});
+
 it("a take is saved when its page goes, and what could not be saved comes back", async () => {
   const { controller, start, unmount, notify, projectId } = await openRecording([]);
   transportStore.setState({ countInEnabled: false });

@@ -26,6 +26,7 @@ import { isBelowClips, RAISED_NOTES } from "./takeNotes.ts";
 import { isUserElsewhere } from "./userElsewhere.ts";
 
 const SAME_PLACE_BEATS = 0.02;
+const EMPTY_REPLACEMENT = "An empty take has replaced the notes in the loop. To get them back, undo.";
 
 /** Writes the take into its project, as one step to undo. Until that has been done, it is kept outside. */
 export async function commitMidiTake(take: FinishedMidiTake, notify: Notify): Promise<void> {
@@ -45,6 +46,7 @@ export async function commitMidiTake(take: FinishedMidiTake, notify: Notify): Pr
     // As they will stand in the clip: whoever finds them later sees that they are there.
     if (take.notes.length > 0) keepMidiTake({ ...take, notes: commit.processed });
     await writeTake(take, trackId, commit, isElsewhere, notify);
+    if (take.notes.length === 0) notify("info", EMPTY_REPLACEMENT);
   } else {
     await removeTakeClip(take);
   }
