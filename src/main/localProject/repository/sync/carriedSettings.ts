@@ -19,9 +19,8 @@ import {
   valuesEqual,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { soundSettings } from "./carriedCuts.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
-import { isSlipped, withSlip } from "./heardSounds.ts";
+import { isSlipped, isSoundSet, withSlip, withSoundSet } from "./heardSounds.ts";
 
 /** The entry's operations as they are to be applied to the project as it is now, with what others have set since. */
 export function carrySettingsOver(
@@ -57,7 +56,7 @@ export function setPiecesOfOthers(
   const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
   const set = Object.values(after.clips).flatMap((clip) => {
     const earlier = before.clips[clip.id];
-    const isSet = earlier && (isSlipped(earlier, clip) || !valuesEqual(soundSettings(earlier), soundSettings(clip)));
+    const isSet = earlier && isSoundSet(earlier, clip);
     return isSet ? { earlier, clip, pieces: piecesOf(clip.id).filter((piece) => !after.clips[piece]) } : [];
   });
   const pieces = new Set(set.flatMap((each) => each.pieces));
@@ -73,15 +72,8 @@ export function setPiecesOfOthers(
     // What was cut off here before, too, was no longer part of what was set.
     const made = set.find((each) => each.pieces.includes(id) && playSameSound(each.earlier, piece));
     if (!made) return [];
-    const { audioState } = withSlip(made.earlier, made.clip, piece, live.project.tempo);
-    const [before, mine, theirs] = [made.earlier, made.clip, piece].map(soundSettings);
-    return [
-      {
-        type: "clip.update",
-        clipId: id,
-        patch: { audioState: { ...audioState!, ...carryChange(before, mine, theirs) } },
-      },
-    ];
+    const { audioState } = withSoundSet(made.earlier, made.clip, piece, live.project.tempo);
+    return [{ type: "clip.update", clipId: id, patch: { audioState: audioState! } }];
   });
   return [...own, ...withPieces];
 }

@@ -39,6 +39,10 @@ const show =
     device.edit([{ type: "clip.update", clipId: clip.id, patch }], "latest");
   };
 const trimFront = show(trimClipStartToBeat(clip, 2, 120, { minimumLengthBeats: 1 }));
+const trimSlippedFront: Step = (device) => {
+  const slipped = findClip(device.state.workingSnapshot, clip.id)!;
+  show(trimClipStartToBeat(slipped, 2, 120, { minimumLengthBeats: 1 }))(device);
+};
 const trimEnd = show(trimClipEndToBeat(clip, 6, 120, { minimumLengthBeats: 1 }));
 const drawOut = show(trimClipEndToBeat(clip, 10, 120, { minimumLengthBeats: 1 }));
 const cut: Step = (device) =>
@@ -53,6 +57,22 @@ const partsOf = ({ state }: SyncedDevice) =>
     const seconds = [start, start + sourceDurationSeconds];
     return [startBeat, startBeat + lengthBeats, ...(reversed ? seconds.reverse() : seconds)];
   });
+
+it.each<[string, Step, Step, number[][]]>([
+  ["slipped, and cut since", slip, cut, [[0, 2, 1, 2], [2, 8, 2, 5]]], // biome-ignore format: a row
+  ["slipped, and its front was trimmed since", slip, trimSlippedFront, [[2, 8, 2, 5]]],
+  ["turned around, and cut since", turn, cut, [[0, 2, 4, 5], [2, 8, 1, 4]]], // biome-ignore format: a row
+])("undoes it in all of a recording that was %s by another device", (_, mine, theirs, expected) => {
+  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
+  const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  mine(here);
+  bringInStep(devices);
+  theirs(there);
+  bringInStep(devices);
+  expect(here.takeBack("undo")).toBe(0);
+  expect(partsOf(here)).toEqual(expected);
+});
 
 it.each<[string, Step, readonly Step[], number[][]]>([
   ["slips it, and the other trims its front", slip, [trimFront], [[2, 8, 2.5, 5.5]]],

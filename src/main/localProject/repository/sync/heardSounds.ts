@@ -3,6 +3,7 @@ import {
   AUDIO_CLIP_TIME_EPSILON_SECONDS,
   type AudioClipStateV1,
   type ClipRecord,
+  carryChange,
   type EngineProjectSnapshot,
   findClip,
   knownDuration,
@@ -12,9 +13,10 @@ import {
   secondsToAudioBeats,
   selectById,
   sourceWindowEnd,
+  valuesEqual,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { afterOps, isAt } from "./carriedCuts.ts";
+import { afterOps, isAt, soundSettings } from "./carriedCuts.ts";
 
 // A recording can be slipped within its clip, or turned around: it plays another part of its sound then, or the same one backwards,
 // where it lies. Whoever cuts, trims or moves it meanwhile does that to what they hear.
@@ -104,6 +106,17 @@ export function withSlip(before: ClipRecord, mine: ClipRecord, theirs: ClipRecor
   if (!isSlipped(before, mine)) return theirs;
   const slip = mine.audioState!.sourceStartSeconds - before.audioState!.sourceStartSeconds;
   return slippedBy(theirs, slip - slipOf(before, theirs), tempo);
+}
+
+/** Whether it was slipped or turned around, or got another level. */
+export const isSoundSet = (before: ClipRecord, after: ClipRecord): boolean =>
+  isSlipped(before, after) || !valuesEqual(soundSettings(before), soundSettings(after));
+
+/** The same done to a part of it. */
+export function withSoundSet(before: ClipRecord, mine: ClipRecord, part: ClipRecord, tempo: ProjectTempo): ClipRecord {
+  if (!part.audioState) return part;
+  const [was, is, present] = [before, mine, part].map(soundSettings);
+  return withSound(withSlip(before, mine, part, tempo), carryChange(was, is, present) ?? {});
 }
 
 interface HeardProject {

@@ -157,7 +157,7 @@ export function rebasePendingOperations(
     (entry) => ({ former, laterClips: laterClipsOf(entry), piecesOf: piecesUnseenBy(entry) }),
   );
   if (isShared) pending = loadPendingOperations(store, projectId);
-  pending = goOnInTrimmedClips(store, confirmed, pending, former?.confirmedSnapshot ?? confirmed);
+  pending = goOnInTrimmedClips(store, confirmed, pending, former?.confirmedSnapshot ?? confirmed, piecesUnseenBy);
   const undoneClientOpIds = waiting.filter(({ id }) => undone.has(id)).map(idOf);
   const attempt = tryPending(store, projectId, confirmed, pending, laterClipsOf, uncut, options);
   const { outcome, carried, appliedOps, met, reached, conflictedOps } = attempt;

@@ -11,13 +11,16 @@ import { readCutsSince } from "../agent/notesInPieces.ts";
 import { withoutClips } from "../edits/lostSounds.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { soundSettings } from "./carriedCuts.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { piecesOf, piecesOfOthersSince, showSamePart } from "./cutPieces.ts";
+import { isSlipped, isSoundSet, slipOf, withSlip, withSoundSet } from "./heardSounds.ts";
 import { findShowing } from "./shownPieces.ts";
 
 /**
- * The request with the pieces that others or the agent have cut off clips since its edits wrote in those or moved them: the
- * notes are in the pieces as well, and are to go and come back there, too; and all parts are to lie where the clip lay.
+ * The request with the pieces that others or the agent have cut off clips since its edits wrote in those, moved them or set their
+ * sound: the notes are in the pieces as well, and are to go and come back there, too; so is what was set; and all parts are to lie
+ * where the clip lay.
  */
 export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
   store: LocalProjectStore,
@@ -32,7 +35,8 @@ export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
     const [from, to] = isUndo ? [basis.after, basis.before] : [basis.before, basis.after];
     const cut = Object.values(from.clips).filter(({ id, ravoscript }) => {
       const [present, left, reached] = [findClip(live, id), from.clips[id]!, to.clips[id]];
-      const isChanged = reached && (reached.ravoscript !== ravoscript || isMove(left, reached));
+      const isChanged =
+        reached && (reached.ravoscript !== ravoscript || isMove(left, reached) || isSoundSet(left, reached));
       return isChanged && !(present && showSamePart(present, left));
     });
     const edit = cut.length > 0 && isInMeterOf(live, basis) && placeOf(store, live.projectId, clientOpIds?.[index]);
@@ -42,15 +46,24 @@ export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
       ...readCutsSince(store, live.projectId, edit.localSequence),
     ];
     const [left, reached] = [{ ...from.clips }, { ...to.clips }];
+    const { tempo } = live.project;
     for (const clip of cut) {
       const { id, ravoscript } = clip;
       const target = to.clips[id]!;
+      const present = findClip(live, id);
+      // Its ends are where others have put them since.
+      if (present && isSlipped(clip, target) && slipOf(clip, present) === 0) {
+        left[id] = { ...clip, ...windowOf(present) };
+        reached[id] = { ...target, ...windowOf(withSlip(clip, target, present, tempo)) };
+      }
       for (const piece of selectById(live.clips, piecesOf(id, pieces))) {
         if (from.clips[piece.id] || to.clips[piece.id]) continue;
         const state = states.get(piece.id) ?? piece;
         const meter = normalizeHistoryMeter(live.project.timeSignature);
         const text = mergeNotes(ravoscript, target.ravoscript, state.ravoscript, meter, { takesBack: "mine" });
-        const restored = { ...state, ravoscript: text, ...placeBesides(state, clip, target) };
+        const isAsSet = slipOf(clip, state) === 0 && valuesEqual(soundSettings(clip), soundSettings(state));
+        const sound = isAsSet ? withSoundSet(clip, target, state, tempo) : state;
+        const restored = { ...sound, ravoscript: text, ...placeBesides(state, clip, target) };
         if (valuesEqual(restored, state)) continue;
         states.set(piece.id, restored);
         left[piece.id] = state;
@@ -66,6 +79,8 @@ export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
   );
   return { ...request, bases: bases.map((_, index) => changed.get(index)!) };
 }
+
+const windowOf = ({ startBeat, lengthBeats, audioState }: ClipRecord) => ({ startBeat, lengthBeats, audioState });
 
 type Place = Pick<ClipRecord, "trackId" | "startBeat">;
 

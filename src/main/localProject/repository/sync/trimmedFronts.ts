@@ -7,6 +7,7 @@ import {
   type ProjectOperation,
   type ProjectTempo,
   recreateMissingOps,
+  selectById,
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
@@ -32,11 +33,12 @@ export function goOnInTrimmedClips(
   confirmed: EngineProjectSnapshot,
   waiting: readonly LocalProjectOperation[],
   former: EngineProjectSnapshot,
+  othersPiecesOf: (entry: LocalProjectOperation) => (clipId: string) => readonly string[],
 ): readonly LocalProjectOperation[] {
   const { projectId, tracks } = confirmed;
   let pending = waiting;
   for (;;) {
-    const cut = findTrimmedCut(confirmed, pending, former);
+    const cut = findTrimmedCut(confirmed, pending, former, othersPiecesOf);
     if (!cut) return pending;
     const { entry, op: split, later, front } = cut;
     const { clipId, createdClipId } = split;
@@ -69,6 +71,7 @@ function findTrimmedCut(
   confirmed: EngineProjectSnapshot,
   pending: readonly LocalProjectOperation[],
   former: EngineProjectSnapshot,
+  othersPiecesOf: (entry: LocalProjectOperation) => (clipId: string) => readonly string[],
 ): TrimmedCut | undefined {
   const { tempo } = confirmed.project;
   const ops = pending.flatMap((entry) => entry.ops);
@@ -90,6 +93,9 @@ function findTrimmedCut(
       const trimmedOff = contentStart(clip, tempo) - contentStart(parts.right, tempo);
       if (!(isAt(trimmedOff, 0) || trimmedOff > 0) || trimmedOff >= lengthOf(parts.right, tempo)) continue;
       if (pending.slice(0, pending.indexOf(entry)).some(movesFrontOf(clip.id, tempo))) continue;
+      // Where they have cut what was turned around here, its front is in their piece.
+      const isInFront = (piece: ClipRecord) => contentStart(piece, tempo) < contentStart(clip, tempo);
+      if (clip.audioState && selectById(confirmed.clips, othersPiecesOf(entry)(clip.id)).some(isInFront)) continue;
       const later = ops.slice(ops.indexOf(op) + 1);
       const deleted = clipsDeletedWhole(later);
       const isUsed = usedClips(later, []).has(clip.id) || deleted.has(op.createdClipId);
