@@ -416,6 +416,30 @@ test("the menu key opens the menu of what lies at the cursor", async () => {
   expect(await page.evaluate(() => probe.menus.at(-1))).toMatchObject({ clipId });
 });
 
+test("the menu key means the chosen clip, also where another one was clicked before, or is gone", async () => {
+  const menuClip = async () => {
+    const count = await page.evaluate(() => probe.menus.length);
+    await page.keyboard.press("ContextMenu");
+    await expect.poll(() => page.evaluate(() => probe.menus.length)).toBe(count + 1);
+    return page.evaluate(() => (probe.menus.at(-1) as { clipId?: string }).clipId);
+  };
+  const original = id(102);
+  await page.locator(`[data-clip-id="${original}"] .clip-title-button`).click();
+  await page.evaluate(() => probe.press("edit.copy").then(() => probe.press("edit.paste")));
+  await expect.poll(activeClipId).not.toBe(original);
+  const copy = await activeClipId();
+  expect(await menuClip()).toBe(copy);
+  await page.evaluate(() => probe.undo());
+  await expect.poll(activeClipId).toBe(original);
+
+  await page.locator(`[data-clip-id="${original}"] .clip-title-button`).click();
+  await page.evaluate(() => probe.press("edit.delete"));
+  await expect.poll(() => page.evaluate(() => document.activeElement === document.body)).toBe(true);
+  await page.evaluate(() => probe.undo());
+  await expect.poll(activeClipId).toBe(original);
+  expect(await menuClip()).toBe(original);
+});
+
 test("what was dropped here gets the next keys, also when the panel below had them", async () => {
   const target = await page.evaluate(() => {
     probe.shell.getState().setWorkspaceFocusTarget("piano-roll");

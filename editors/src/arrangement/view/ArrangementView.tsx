@@ -40,11 +40,12 @@ import {
 } from "../layout/timelineView.ts";
 import type { TrackRow } from "../layout/trackRows.ts";
 import { useRowTracks } from "../layout/useRowTracks.ts";
-import { createLaneLayers, type LaneLayers } from "../scroll/laneLayers.ts";
+import { createLaneLayers } from "../scroll/laneLayers.ts";
 import { useArrangementScrollX } from "../scroll/useArrangementScrollX.ts";
 import { useArrangementScrollY } from "../scroll/useArrangementScrollY.ts";
 import { useArrangementWheel } from "../scroll/useArrangementWheel.ts";
 import { useEarlyPress } from "../scroll/useEarlyPress.ts";
+import { useMenuKey } from "../scroll/useMenuKey.ts";
 import { useRevealPlace } from "../scroll/useRevealPlace.ts";
 import { VirtualRows } from "../scroll/VirtualRows.tsx";
 import { takeKeys } from "../takeKeys.ts";
@@ -142,6 +143,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   }, [scrollX, scrollY, readDisplayedBeats, latestLaneWidth]);
   useEffect(() => layers.connect(), [layers]);
   useEarlyPress(lanesViewportRef, layers);
+  useMenuKey(lanesViewportRef, layers);
 
   const gridBeats = arrangementGridBeats(pixelsPerBeat, timeSignature);
   // For the pointer in the lanes, no grid is one of whole beats.
@@ -385,7 +387,6 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
             data-own-focus=""
             data-editor-keys=""
             data-testid="arrangement-drop-zone"
-            onContextMenu={(event) => openMenuAtCursor(event, layers)}
             {...drop.zoneProps}
           >
             {hasTracks && laneWidth > 0 && bodyHeight > 0 && (
@@ -448,20 +449,6 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
 }
 
 const HEADER_HEIGHT = 36;
-
-/** The menu key means what lies at the cursor, as a click there does. */
-function openMenuAtCursor(event: MouseEvent, layers: LaneLayers): void {
-  const cursor = event.currentTarget.querySelector(".lane-cursor")?.getBoundingClientRect();
-  if (event.target !== event.currentTarget || event.button === 2 || !cursor) return;
-  // The arrow key before it may have scrolled the view.
-  layers.settleNow();
-  const place = { clientX: cursor.left + 1, clientY: cursor.top + cursor.height / 2 };
-  const below = document.elementFromPoint(place.clientX, place.clientY);
-  if (!below || below === event.target || !event.currentTarget.contains(below)) return;
-  event.preventDefault();
-  event.stopPropagation();
-  below.dispatchEvent(new window.MouseEvent("contextmenu", { ...place, bubbles: true, cancelable: true }));
-}
 
 const selectContextArea = (area: "arrangement" | "tracks") => shellStore.getState().setSelectedContextArea(area);
 
