@@ -18,7 +18,7 @@ import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { AGENT_REVERT_METADATA_KEY, type AgentRevertMetadata, readAgentRevertMetadata } from "./agentRevertMetadata.ts";
 import { findReverted } from "./committedAgentChanges.ts";
 import { readCutsSince } from "./notesInPieces.ts";
-import { notesAfter, readNotesSince } from "./notesSince.ts";
+import { notesBetween, readNotesSince } from "./notesSince.ts";
 import { planRevert, type ResolvedReceipt } from "./revertPlan.ts";
 import { entitiesOf } from "./touchedEntities.ts";
 import type { UndoneReceipt } from "./withoutUndone.ts";
@@ -63,9 +63,10 @@ export class AgentRevertRepository {
     const places = [...receipts, ...undone].map(({ localSequence }) => localSequence);
     const cuts = readCutsSince(this, projectId, Math.min(...places));
     const written = readNotesSince(this, projectId, receipts.at(-1)!.localSequence);
-    const withNotes = receipts.map((receipt) => ({
+    const withNotes = receipts.map((receipt, index) => ({
       ...receipt,
-      notesSince: notesAfter(written, receipt.localSequence),
+      // The next newer one of them is taken back first, but what was written after it still holds its work.
+      notesSince: notesBetween(written, receipt.localSequence, receipts[index - 1]?.localSequence),
     }));
     const plan = planRevert(live, withNotes, undone, request, cuts);
     if (plan.status === "conflict") return plan;

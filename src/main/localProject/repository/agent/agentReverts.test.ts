@@ -8,6 +8,7 @@ import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot, testTrack } from 
 import { openSeededStore, storedRows } from "../../testing/seededStore.ts";
 import { applyCoalescedLocalMutation } from "../edits/coalescedMutation.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
+import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import { requireProjectState } from "../projectStateRows.ts";
 import { claimNextOutboxEntry } from "../sync/outboxClaim.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
@@ -153,6 +154,27 @@ describe("taking the agent's changes back", () => {
     apply("louder again", write(bars(75, 90, 90)));
     expect(revert(["agent"], "force")).toMatchObject({ status: "reverted" });
     expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual([bars(75, 90, 90, 75)]);
+  });
+
+  it.each<[string, readonly ("undo" | "redo")[]]>([
+    ["changed the same notes twice", []],
+    ["was undone in part, and done again", ["undo", "redo"]],
+  ])("brings back what a turn had found that %s, and leaves a note that was added since", (_, restored) => {
+    const { store, apply, revert, look } = openSong();
+    const notes = (...pitches: string[]) => pitches.map((pitch, index) => `N: ${pitch} @1:${index + 1} → 1`).join("\n");
+    const own = "N: A2 @3:1 → 1";
+    apply("notes", write(notes("C4", "E4", "G4", "C4")));
+    apply("higher", write(notes("C5", "E5", "G5", "C5")));
+    apply("fewer", write(notes("C5", "E5")));
+    const bases = [store.historySteps.recall(PROJECT_ID, "fewer")!];
+    for (const direction of restored) {
+      const command = { kind: "history.restore", bases, direction } as const;
+      applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: direction, command });
+    }
+    apply("user", write(`${notes("C5", "E5")}\n${own}`));
+    expect(revert(["fewer", "higher"])).toMatchObject({ status: "reverted" });
+    const inOrder = (text: string) => text.split("\n").sort();
+    expect(inOrder(look().clips[0]!.ravoscript)).toEqual(inOrder(`${notes("C4", "E4", "G4", "C4")}\n${own}`));
   });
 
   it("brings no note back in a piece that an earlier change had written, which was taken back first", () => {

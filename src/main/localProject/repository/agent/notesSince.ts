@@ -1,5 +1,6 @@
 import type { NotesSince } from "@corvane/agent";
 import type { ProjectOperation } from "@corvane/project-ops";
+import { RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
 import { type Connected, statement } from "../statement.ts";
 import { AGENT_REVERT_METADATA_KEY } from "./agentRevertMetadata.ts";
 
@@ -11,22 +12,24 @@ interface LoggedNotes {
 
 /**
  * What was written in clips after the given place in the log, the earlier first: nothing when the meter was changed, too, and
- * nothing before the last time that the agent's work was taken back. What is to be undone after that is known without that work.
+ * nothing before the last undo or redo, of the agent's work or any other. What was undone and done again would count as somebody's
+ * new notes.
  */
 export function readNotesSince(store: Connected, projectId: string, localSequence: number): readonly LoggedNotes[] {
-  const query = statement<{ place: number; ops_json: string; is_revert: number }>(
+  const query = statement<{ place: number; ops_json: string; is_undo: number }>(
     store,
-    `SELECT local_sequence AS place, ops_json, instr(metadata_json, ?) > 0 AS is_revert FROM project_operation_log
+    `SELECT local_sequence AS place, ops_json, instr(metadata_json, ?) + instr(metadata_json, ?) > 0 AS is_undo
+     FROM project_operation_log
      WHERE project_id = ? AND local_sequence > ? AND status <> 'tombstoned'
        AND (instr(ops_json, '"ravoscript"') > 0 OR instr(ops_json, '"timeSignature"') > 0)
      ORDER BY local_sequence`,
   );
   const entries = query
-    .all(`"${AGENT_REVERT_METADATA_KEY}"`, projectId, localSequence)
-    .map(({ place, ops_json, is_revert }) => ({
+    .all(`"${AGENT_REVERT_METADATA_KEY}"`, `"${RESOLVED_COMMAND_METADATA_KEY}"`, projectId, localSequence)
+    .map(({ place, ops_json, is_undo }) => ({
       place,
       ops: JSON.parse(ops_json) as ProjectOperation[],
-      isRevert: is_revert === 1,
+      isUndo: is_undo === 1,
     }));
   const isInOtherMeter = entries.some(({ ops }) =>
     ops.some((op) => op.type === "project.update" && op.updates.timeSignature !== undefined),
@@ -34,7 +37,7 @@ export function readNotesSince(store: Connected, projectId: string, localSequenc
   if (isInOtherMeter) return [];
   const first = Math.max(
     0,
-    entries.findLastIndex(({ isRevert }) => isRevert),
+    entries.findLastIndex(({ isUndo }) => isUndo),
   );
   return entries.slice(first).flatMap(({ place, ops }) =>
     ops.flatMap((op): LoggedNotes[] => {
@@ -45,8 +48,8 @@ export function readNotesSince(store: Connected, projectId: string, localSequenc
   );
 }
 
-export function notesAfter(written: readonly LoggedNotes[], localSequence: number): NotesSince {
-  const later = written.filter((notes) => notes.localSequence > localSequence);
+export function notesBetween(written: readonly LoggedNotes[], from: number, to = Number.POSITIVE_INFINITY): NotesSince {
+  const later = written.filter(({ localSequence }) => from < localSequence && localSequence < to);
   const byClip = Map.groupBy(later, ({ clipId }) => clipId);
   return new Map(Array.from(byClip, ([id, notes]) => [id, notes.map(({ ravoscript }) => ravoscript)]));
 }
