@@ -60,10 +60,14 @@ export function withoutShownClips<
   const shown = new Set<string>();
   for (const { before, after } of steps.bases) {
     const [from, to] = steps.direction === "undo" ? [after, before] : [before, after];
+    const returning: ClipRecord[] = [];
     for (const clip of Object.values(to.clips)) {
-      const isStanding = from.clips[clip.id] || findClip(live, clip.id);
-      const showing = isStanding ? undefined : (findShowing(live, clip) ?? findTrimmed(live, clip));
-      if (showing && !from.clips[showing.id] && !to.clips[showing.id]) shown.add(clip.id);
+      if (from.clips[clip.id] || findClip(live, clip.id)) continue;
+      const showing = findShowing(live, clip) ?? findTrimmed(live, clip);
+      const isShown = showing && !from.clips[showing.id] && !to.clips[showing.id];
+      // Where others have trimmed off all that lay before a cut, both of its parts have become the same.
+      if (isShown || findTrimmed({ ...live, clips: returning }, clip)) shown.add(clip.id);
+      else returning.push(clip);
     }
   }
   if (shown.size === 0) return { step: steps, shownCount: 0 };

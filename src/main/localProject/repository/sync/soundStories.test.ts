@@ -239,6 +239,17 @@ it.each<[string, Story]>([
     ],
   ],
   [
+    "one cuts it, deletes the track and brings that back, and the other has trimmed the front up to the cut",
+    [
+      [1, cut(VERSE, 2, END)],
+      [0, trimFront(VERSE, 2)],
+      [0, send],
+      [1, removeTrack],
+      [1, catchUp],
+      [1, undo],
+    ],
+  ],
+  [
     "one keeps only an end of it, the other deletes it and brings it back",
     [
       [1, cut(VERSE, 2, END)],
