@@ -1,4 +1,11 @@
-import type { HistoryDirection, OutboxClaim, ProjectState, RebasedWork, RecoveryOutcome } from "@corvane/agent";
+import type {
+  AgentRevertMode,
+  HistoryDirection,
+  OutboxClaim,
+  ProjectState,
+  RebasedWork,
+  RecoveryOutcome,
+} from "@corvane/agent";
 import {
   discoverTrackInstrumentAssets,
   type EngineProjectSnapshot,
@@ -7,6 +14,8 @@ import {
   swapStepSides,
 } from "@corvane/project-ops";
 import type { ProjectAssetReference } from "@corvane/sound-catalog";
+import { AgentRevertRejectedError } from "../repository/agent/agentRevertError.ts";
+import { revertAgentMutations } from "../repository/agent/agentReverts.ts";
 import { findAssetRow } from "../repository/assets/assetRows.ts";
 import { applyCoalescedLocalMutation } from "../repository/edits/coalescedMutation.ts";
 import { applyLocalMutation } from "../repository/edits/localMutation.ts";
@@ -47,6 +56,8 @@ export class SyncedDevice {
   #requests = 0;
   /** The edits that the store has taken, by their client operation ids. */
   readonly edits: string[] = [];
+  /** Those of them that are neither an undo nor taken back. */
+  readonly #changes: string[] = [];
   /** What the user can undo and redo here, the latest last. */
   readonly #steps: Record<HistoryDirection, KnownStep[]> = { undo: [], redo: [] };
   /** Those that were given up since, by the user's decision or with word to the user, or that were undone. */
@@ -84,6 +95,7 @@ export class SyncedDevice {
     for (const asset of ops.flatMap(soundsOf)) this.#importSound(asset);
     applyLocalMutation(this.#store, { projectId: this.#projectId, clientOpId, ops, guardPolicy });
     this.edits.push(clientOpId);
+    this.#changes.push(clientOpId);
     this.#keepStep(clientOpId);
   }
 
@@ -111,6 +123,25 @@ export class SyncedDevice {
     this.#steps[direction === "undo" ? "redo" : "undo"].push({ clientOpId, basis });
     this.edits.push(clientOpId);
     return skipped;
+  }
+
+  /** Takes one of the edits made here back as if the agent had made it, counted from the last one. Some can't be. */
+  revert(which: number, mode: AgentRevertMode): void {
+    const edit = this.#changes.at(-1 - which);
+    if (!edit) return;
+    const clientOpId = this.#newId();
+    const request = { projectId: this.#projectId, clientOpId, canonicalReceiptReferences: [edit], mode };
+    try {
+      if (revertAgentMutations(this.#store, request).status !== "reverted") return;
+    } catch (error) {
+      if (error instanceof AgentRevertRejectedError) return;
+      throw error;
+    }
+    this.#changes.splice(this.#changes.indexOf(edit), 1);
+    // Others may have taken all of it back already: then there is nothing to send.
+    if (!this.#store.historySteps.recall(this.#projectId, clientOpId)) return;
+    this.edits.push(clientOpId);
+    this.#keepStep(clientOpId);
   }
 
   changeMeter(timeSignature: string): void {

@@ -95,6 +95,14 @@ const steps: fc.Arbitrary<Step> = fc.oneof(
       (device) => device.catchUp(1),
     ),
   },
+  {
+    weight: 1,
+    arbitrary: fc.nat(5).map(
+      (which): Step =>
+        (device) =>
+          device.revert(which, "guarded"),
+    ),
+  },
 );
 
 function heard({ clips }: EngineProjectSnapshot): string[] {

@@ -75,6 +75,14 @@ const steps: fc.Arbitrary<Step> = fc.oneof(
   { weight: 1, arbitrary: insists(writeNote, writeNote, moveNote, writeInPiece) },
   { weight: 5, arbitrary: fc.tuple(editWishes, fc.boolean()).map(([wish, strict]) => editing(wish, strict)) },
   { weight: 3, arbitrary: fc.constantFrom(undo, undo, redo) },
+  {
+    weight: 1,
+    arbitrary: fc.nat(5).map(
+      (which): Step =>
+        (device) =>
+          device.revert(which, "guarded"),
+    ),
+  },
   { weight: 3, arbitrary: fc.constant<Step>((device) => device.send()) },
   { weight: 3, arbitrary: fc.constant<Step>((device) => device.receive()) },
   {
