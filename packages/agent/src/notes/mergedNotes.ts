@@ -42,7 +42,9 @@ export function mergeNotes(
   const isCleared = takesBack === "mine" && isHardlyLeft(before, theirsOf);
   for (const line of before) {
     const [version, other] = [mineOf.get(line), theirsOf.get(line)];
-    const staysDeleted = version && !isCleared && (takesBack === "mine" || isSame(line, version.line));
+    // What an edit has added goes with it, also where it was changed since.
+    const goes = takesBack === "mine" || (takesBack === "theirs" && !version?.isGuess);
+    const staysDeleted = version && !isCleared && (goes || isSame(line, version.line));
     if (version && (other || staysDeleted)) added.delete(version.line);
     if (!other) continue;
     if (version) joined.set(other.line, join(line, version.line, other.line));

@@ -144,6 +144,19 @@ describe("taking the agent's changes back", () => {
     expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual([whole, whole, end]);
   });
 
+  it("takes added notes back also in a piece that was transposed since", () => {
+    const { apply, revert, look } = openSong();
+    const pieceId = testId(60);
+    apply("notes", write("N: C4 @1:1 → 1\nN: E4 @1:4 → 1"));
+    apply("agent", write("N: C4 @1:1 → 1\nN: A3 @1:1 → 1\nN: E4 @1:4 → 1\nN: C4 @1:4 → 1"));
+    apply("cut", { type: "clip.split", clipId: CLIP_ID, splitBeat: testClip().startBeat + 2, createdClipId: pieceId });
+    const higher = "N: C5 @1:1 → 1\nN: A4 @1:1 → 1\nN: E5 @1:4 → 1\nN: C5 @1:4 → 1";
+    apply("user", { type: "clip.content.replace", clipId: pieceId, ravoscript: higher });
+    expect(revert(["agent"])).toMatchObject({ status: "reverted" });
+    const texts = look().clips.map(({ ravoscript }) => ravoscript);
+    expect(texts).toEqual(["N: C4 @1:1 → 1\nN: E4 @1:4 → 1", "N: C5 @1:1 → 1\nN: E5 @1:4 → 1"]);
+  });
+
   it("brings deleted notes back as loud as all others are by now, also when some were made louder again since", () => {
     const { apply, revert, look } = openSong();
     const bars = (...levels: readonly number[]) =>
