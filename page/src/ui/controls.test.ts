@@ -114,11 +114,13 @@ test("a submenu opens beside its row, and waits for the pointer to come back", a
   const row = page.getByRole("menuitem", { name: "Change color" });
   const submenu = page.getByRole("menu", { name: "Change color" });
   await row.focus();
-  await page.keyboard.press("ArrowRight");
-  await page.keyboard.press("ArrowDown");
-  expect(await focused()).toBe("menuitem Red");
-  await page.keyboard.press("ArrowLeft");
-  expect([await submenu.count(), await focused()]).toEqual([0, "menuitem Change color"]);
+  for (const key of ["ArrowRight", "Enter"]) {
+    await page.keyboard.press(key);
+    await page.keyboard.press("ArrowDown");
+    expect(await focused()).toBe("menuitem Red");
+    await page.keyboard.press("ArrowLeft");
+    expect([await submenu.count(), await focused()]).toEqual([0, "menuitem Change color"]);
+  }
 
   await row.hover();
   const [rowBox, submenuBox] = [(await row.boundingBox())!, (await submenu.boundingBox())!];

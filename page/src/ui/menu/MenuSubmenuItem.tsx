@@ -36,13 +36,16 @@ export function MenuSubmenuItem(props: MenuSubmenuItemProps) {
     clearTimeout(closing.current);
     setOpen(true);
   }
+  function enter() {
+    if (isOpen) return focusFirstMenuItem(submenu.current);
+    focusOnOpen.current = true;
+    open();
+  }
   function openWithKey(event: KeyboardEvent) {
     if (event.key !== "ArrowRight") return;
     event.preventDefault();
     event.stopPropagation();
-    if (isOpen) return focusFirstMenuItem(submenu.current);
-    focusOnOpen.current = true;
-    open();
+    enter();
   }
   function onSubmenuKeyDown(event: KeyboardEvent<HTMLElement>) {
     if (event.key !== "ArrowLeft") return void handleMenuKeyNavigation(event);
@@ -69,7 +72,8 @@ export function MenuSubmenuItem(props: MenuSubmenuItemProps) {
         aria-expanded={isOpen}
         data-testid={testId}
         className={menuItemClassName({ active: isOpen })}
-        onClick={open}
+        // No pointer has clicked where there is no detail: it was Enter.
+        onClick={({ detail }) => (detail === 0 ? enter() : open())}
         onKeyDown={openWithKey}
       >
         <Icon name={icon} size={14} className={MENU_ITEM_ICON_CLASS} />

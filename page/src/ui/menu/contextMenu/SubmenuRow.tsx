@@ -29,7 +29,8 @@ export function SubmenuRow({ item, hasIcons, onSelect, submenus }: SubmenuRowPro
         aria-haspopup="menu"
         aria-expanded={isOpen}
         className={menuItemClassName({ tone: item.danger ? "danger" : "default", active: isOpen })}
-        onClick={() => !item.disabled && submenus.show(item.id)}
+        // No pointer has clicked where there is no detail: it was Enter.
+        onClick={({ detail }) => !item.disabled && submenus.show(item.id, { takesFocus: detail === 0 })}
         onKeyDown={openWithKey}
       >
         <RowContent item={item} hasIcons={hasIcons} />

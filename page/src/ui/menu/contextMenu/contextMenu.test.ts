@@ -39,10 +39,13 @@ test("an area's own items are there only while the user is in it", async () => {
 test("it works by keyboard alone", async () => {
   const { keyboard } = page;
   await openTracksMenu();
-  for (const key of ["ArrowUp", "ArrowRight", "ArrowDown"]) await keyboard.press(key);
-  expect(await focused()).toBe("Hide detail panel");
-  await keyboard.press("ArrowLeft");
-  expect([await focused(), await submenu().count()]).toEqual(["Workspace view", 0]);
+  await keyboard.press("ArrowUp");
+  for (const opening of ["ArrowRight", "Enter"]) {
+    for (const key of [opening, "ArrowDown"]) await keyboard.press(key);
+    expect(await focused()).toBe("Hide detail panel");
+    await keyboard.press("ArrowLeft");
+    expect([await focused(), await submenu().count()]).toEqual(["Workspace view", 0]);
+  }
   await keyboard.press("Home");
   await keyboard.press("ArrowDown");
   await keyboard.press("Enter");
