@@ -10,6 +10,8 @@ export interface CompressedLayout {
   readonly neededBytes: number;
   /** Of a long file that can be decoded part by part. */
   readonly parts?: CompressedParts;
+  /** Where a heading begins that tells of less sound than there is: a decoder that reads it would stop there. */
+  readonly misleadingBytes?: number;
 }
 
 export interface CompressedParts {

@@ -53,6 +53,7 @@ export async function openCompressedSound(path: string, maxSeconds: number): Pro
     isWhole && file.length === file.buffer.byteLength
       ? file.buffer
       : file.buffer.slice(file.byteOffset, file.byteOffset + neededBytes);
+  if (layout.misleadingBytes !== undefined) new Uint8Array(needed, layout.misleadingBytes, 4).fill(0);
   if (isWhole && layout.parts) return await soundOfParts(needed, layout, layout.parts);
   const sound = await decode(needed, sampleRate);
   if (layout.isExact && sound.length !== layout.frameCount) {

@@ -33,22 +33,35 @@ export function readMp3Layout(data: DataView, start: number, maxSeconds: number)
   let frameCount = 0;
   let neededBytes = data.byteLength;
   const starts: number[] = [];
+  let isJoined = false;
   for (let frame: Frame | undefined = first; frame; frame = frameAt(data, at)) {
     starts.push(at);
     at += frame.bytes;
     frameCount += frame.frameCount;
     if (frameCount >= maxSeconds * sampleRate) neededBytes = Math.min(neededBytes, at);
+    // A file that was joined from others has their titles between its frames.
+    const next = frameAt(data, at) ? at : findFirstFrame(data, at);
+    if (next === at || !frameAt(data, next)) continue;
+    isJoined = true;
+    at = next;
   }
-  const parts = readParts(data, [...starts, at], first);
-  return { channels, sampleRate, frameCount, isExact: false, neededBytes, parts };
+  const facts = readFacts(data, starts[0], first);
+  const isLonger = facts?.count !== undefined && starts.length - 1 > facts.count;
+  const parts = isJoined || isLonger ? undefined : readParts(data, [...starts, at], first, facts);
+  const misleadingBytes = isLonger ? facts.at : undefined;
+  return { channels, sampleRate, frameCount, isExact: false, neededBytes, parts, misleadingBytes };
 }
 
 /** None for a short file, and for one of which only the decoder knows how long it is. */
-function readParts(data: DataView, starts: readonly number[], first: Frame): CompressedParts | undefined {
+function readParts(
+  data: DataView,
+  starts: readonly number[],
+  first: Frame,
+  facts: Facts | undefined,
+): CompressedParts | undefined {
   const count = starts.length - 1;
   const partCount = Math.floor((PART_SECONDS * first.sampleRate) / first.frameCount);
   if (count <= partCount || data.byteLength - starts[count] > ID3V1_BYTES) return;
-  const facts = readFacts(data, starts[0], first);
   if (facts && facts.count !== count - 1) return;
   const list = [{ start: 0, end: starts[partCount], leadFrames: 0 }];
   for (let from = partCount; from < count; from += partCount) {
@@ -60,13 +73,20 @@ function readParts(data: DataView, starts: readonly number[], first: Frame): Com
   return { list, frameCount: soundOf(count), head, silenceBehind: facts?.silenceBehind ?? 0 };
 }
 
+interface Facts {
+  readonly at: number;
+  readonly count: number | undefined;
+  readonly silenceBehind: number;
+}
+
 /** The first frame may hold no sound, but facts about the file. */
-function readFacts(data: DataView, at: number, { frameCount, channels }: Frame) {
+function readFacts(data: DataView, at: number, { frameCount, channels }: Frame): Facts | undefined {
   const start = at + 4 + (frameCount === 1152 ? [17, 32] : [9, 17])[channels - 1];
   if (!startsWith(data, start, "Xing") && !startsWith(data, start, "Info")) return;
   const flags = data.getUint32(start + 4);
   const encoder = start + 8 + [4, 4, 100, 4].reduce((sum, bytes, bit) => sum + ((flags >> bit) & 1) * bytes, 0);
   return {
+    at: start,
     count: flags & 1 ? data.getUint32(start + 8) : undefined,
     silenceBehind: Math.max(0, (data.getUint32(encoder + 20) & 0xfff) - DECODER_DELAY),
   };

@@ -86,6 +86,13 @@ test("of a long compressed file only the part that is needed is decoded", async 
   expect(decoded / start.sampleRate).toBeLessThan(4);
 });
 
+test("an MP3 file that was joined from two is heard to its end, though its heading knows only the first", async () => {
+  const one = readFileSync(TONE_FILES[1]);
+  const { channels, frameCount, sampleRate } = await loadSampleBuffer(7, testFile(bytes(one, one)));
+  expect(frameCount).toBeGreaterThan(2 * 4410);
+  expect(levelAt(441, channels[0].subarray(frameCount - 3000, frameCount - 1000), sampleRate)).toBeCloseTo(-6, 0);
+});
+
 test("a long MP3 file is decoded part by part, to the same sound as in one go", async () => {
   const file = readFileSync(TONE_FILES[1]);
   const firstSound = file.indexOf(0xff, 208);
