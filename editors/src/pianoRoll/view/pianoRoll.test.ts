@@ -103,6 +103,23 @@ test("rows fold to the pitches that are used, and unfold", async () => {
   await expect.poll(() => thumb.count()).toBe(1);
 });
 
+test("arrow keys zoom from either end", async () => {
+  await button("Piano roll zoom").focus();
+  for (const axis of ["horizontal", "vertical"]) {
+    const slider = page.getByRole("slider", { name: `Piano roll ${axis} zoom` });
+    await slider.focus();
+    for (const [end, way, back] of [
+      ["0", "Home", "ArrowRight"],
+      ["1", "End", "ArrowLeft"],
+    ] as const) {
+      await page.keyboard.press(way);
+      await expect.poll(() => slider.inputValue()).toBe(end);
+      await page.keyboard.press(back);
+      await expect.poll(async () => Math.abs(Number(await slider.inputValue()) - Number(end))).toBeGreaterThan(0.02);
+    }
+  }
+});
+
 test("a narrow toolbar keeps everything in its menus", async () => {
   await page.setViewportSize({ width: 500, height: 446 });
   await button("Edit").click();
