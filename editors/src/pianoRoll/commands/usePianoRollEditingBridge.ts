@@ -9,6 +9,7 @@ import { captureEditorTarget, isStillEdited } from "../model/edit/editableTarget
 import { clampNotePitch, type MoveSelectedNotes, type NoteStep, useNoteMoves } from "../model/edit/noteMoves.ts";
 import { type CreatedNote, PREVIEW_LOCK_ERROR, type ProjectedRavoscript } from "../model/edit/projectedRavoscript.ts";
 import type { NoteEditorOptions } from "../model/edit/useNoteEditor.ts";
+import { pitchAfterStep, pitchAtRowPosition, type RowLayout, rowPositionOfPitch } from "../model/geometry/rowLayout.ts";
 import { readProjectionSnapshot } from "../model/selection/currentNotes.ts";
 import { editingStore } from "../model/selection/editingSlice.ts";
 import {
@@ -37,6 +38,7 @@ export interface EditingBridgeOptions extends NoteEditorOptions {
   readonly operations: Pick<NoteOperations, "duplicate">;
   readonly undoGroup: NoteEditUndoGroup;
   readonly quantization: number;
+  readonly rowLayout: RowLayout;
   /** False while a whole track is shown. */
   readonly isEditing: boolean;
   /** No clip is shown, and the view says so: notes would go to the track's only one unseen. */
@@ -79,12 +81,13 @@ const FIRST_CURSOR_PITCH = 60;
 
 /** Holds the piano roll's selection and cursor, and lets its keys edit notes. */
 export function usePianoRollEditingBridge(options: EditingBridgeOptions): EditingBridge {
-  const editing = useNoteSelectionState();
-  const { cursorPosition } = editing;
+  const selection = useNoteSelectionState();
+  const { cursorPosition } = selection;
   const lastPaste = useRef<LastPaste>(null);
   useEffect(() => {
     if (cursorPosition) lastPaste.current = null;
   }, [cursorPosition]);
+  const editing = { ...selection, cursorPosition: cursorPosition && onShownRow(cursorPosition, options.rowLayout) };
   const moveSelected = useNoteMoves(options);
   const latest = useLatest({ ...options, editing });
   const [commands] = useState(() => createEditingCommands(() => latest.current, lastPaste, moveSelected));
@@ -92,6 +95,12 @@ export function usePianoRollEditingBridge(options: EditingBridgeOptions): Editin
   usePianoRollKeyboardCommands(commands, options);
   return { editing, ...commands };
 }
+
+/** Enter adds a note where the cursor is, which must be a row that can be seen. */
+const onShownRow = ({ pitch, time }: EditCursor, rowLayout: RowLayout): EditCursor => ({
+  pitch: pitchAtRowPosition(rowLayout, rowPositionOfPitch(rowLayout, pitch)),
+  time,
+});
 
 function createEditingCommands(
   read: () => EditingBridgeOptions & { readonly editing: NoteSelectionState },
@@ -237,12 +246,15 @@ function createEditingCommands(
         read().onNotesEdited(readSelectedNotes().notes);
         return;
       }
-      const { editing, isEditing, onNotesEdited } = read();
+      const { editing, isEditing, rowLayout, onNotesEdited } = read();
       const { cursorPosition: cursor, setCursorPosition } = editing;
       if (!cursor && !isEditing) return;
       // Without a click there is none yet: the first key puts it where the notes begin, so that Enter can write one.
       const next = cursor
-        ? { pitch: clampNotePitch(cursor.pitch + step.pitch), time: Math.max(0, cursor.time + step.beats) }
+        ? {
+            pitch: clampNotePitch(pitchAfterStep(rowLayout, cursor.pitch, step.pitch)),
+            time: Math.max(0, cursor.time + step.beats),
+          }
         : firstCursor();
       setCursorPosition(next);
       onNotesEdited([{ pitch: next.pitch, startBeats: next.time, durationBeats: 0, velocity: 0 }]);

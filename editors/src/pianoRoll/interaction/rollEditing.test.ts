@@ -148,6 +148,16 @@ test("keys write notes one behind the other", async () => {
   await expectScript("N: C4 @1:1 → 0.25", "N: C4 @1:1.25 → 0.25", "N: C4 @1:1.5 → 0.25", ...FIRST);
 });
 
+test("while the rows are folded, keys write notes only on those that are shown", async () => {
+  await page.getByTestId("piano-roll-fold-toggle").click();
+  await page.keyboard.press("ArrowRight");
+  await page.locator(".roll-cursor b").waitFor();
+  for (const key of ["ArrowUp", "Enter"]) await page.keyboard.press(key);
+  await expectScript("N: C5 @1:1 → 0.25", ...FIRST);
+  for (const key of ["Escape", "ArrowRight", "ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
+  await expectScript("N: C5 @1:1 → 0.25", "N: G4 @1:1.25 → 0.25", ...FIRST);
+});
+
 test("keys begin anew in another clip, and not where a click was in the former one", async () => {
   await click(11.1, 70);
   await page.locator(".roll-cursor").waitFor();

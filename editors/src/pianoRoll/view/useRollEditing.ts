@@ -67,6 +67,7 @@ export function useRollEditing(options: RollEditingOptions) {
     operations,
     undoGroup,
     quantization,
+    rowLayout: viewport.rowLayout,
   });
   const toolNotes = useToolNotes({ projected, isEditing, hasTrack, onBlocked });
   const view = {

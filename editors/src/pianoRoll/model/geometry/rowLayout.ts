@@ -116,6 +116,15 @@ export function rowPositionOfPitch({ folded, rowPitches }: RowLayout, pitch: num
 export const pitchAtRowPosition = (layout: RowLayout, position: number): number =>
   layout.folded ? nearestPitchOfRow(layout, position) : PIANO_ROLL_HIGHEST_PITCH - position;
 
+/** Where so many semitones up or down lead: on folded rows to the next one from there on, or else to the last. */
+export function pitchAfterStep({ folded, rowPitches }: RowLayout, pitch: number, semitones: number): number {
+  const target = pitch + semitones;
+  if (!folded || semitones === 0) return target;
+  return semitones > 0
+    ? (rowPitches.findLast((shown) => shown >= target) ?? rowPitches[0]!)
+    : (rowPitches.find((shown) => shown <= target) ?? rowPitches.at(-1)!);
+}
+
 const ALL_ROWS = rowsOf(
   Array.from(
     { length: PIANO_ROLL_HIGHEST_PITCH - PIANO_ROLL_LOWEST_PITCH + 1 },
