@@ -429,6 +429,8 @@ test("the menu key means the chosen clip, also where another one was clicked bef
   await expect.poll(activeClipId).not.toBe(original);
   const copy = await activeClipId();
   expect(await menuClip()).toBe(copy);
+  await page.evaluate(() => probe.scrollTo(400));
+  expect(await menuClip()).toBe(copy);
   await page.evaluate(() => probe.undo());
   await expect.poll(activeClipId).toBe(original);
 

@@ -31,6 +31,7 @@ import { useChosenClipId } from "../clips/chosenClip.ts";
 import { useClipDragState } from "../clips/drag/clipDragState.ts";
 import { useClipDragController } from "../clips/drag/useClipDragController.ts";
 import { useClipsReadAhead } from "../clips/useClipsReadAhead.ts";
+import { isByMenuKey, readChosenPlace, useMenuKey } from "../clips/useMenuKey.ts";
 import { arrangementStore } from "../layout/arrangementSlice.ts";
 import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
 import {
@@ -45,7 +46,6 @@ import { useArrangementScrollX } from "../scroll/useArrangementScrollX.ts";
 import { useArrangementScrollY } from "../scroll/useArrangementScrollY.ts";
 import { useArrangementWheel } from "../scroll/useArrangementWheel.ts";
 import { useEarlyPress } from "../scroll/useEarlyPress.ts";
-import { useMenuKey } from "../scroll/useMenuKey.ts";
 import { useRevealPlace } from "../scroll/useRevealPlace.ts";
 import { VirtualRows } from "../scroll/VirtualRows.tsx";
 import { takeKeys } from "../takeKeys.ts";
@@ -143,7 +143,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   }, [scrollX, scrollY, readDisplayedBeats, latestLaneWidth]);
   useEffect(() => layers.connect(), [layers]);
   useEarlyPress(lanesViewportRef, layers);
-  useMenuKey(lanesViewportRef, layers);
+  useMenuKey(lanesViewportRef);
 
   const gridBeats = arrangementGridBeats(pixelsPerBeat, timeSignature);
   // For the pointer in the lanes, no grid is one of whole beats.
@@ -387,6 +387,9 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
             data-own-focus=""
             data-editor-keys=""
             data-testid="arrangement-drop-zone"
+            onContextMenu={(event) => {
+              if (isByMenuKey(event)) commands.handleArrangementContextMenu(event, readChosenPlace());
+            }}
             {...drop.zoneProps}
           >
             {hasTracks && laneWidth > 0 && bodyHeight > 0 && (
