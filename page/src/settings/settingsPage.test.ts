@@ -128,8 +128,11 @@ test("a text size counts when the field is left, and Escape takes it back before
     ["25", "20"],
     ["9.6", "10"],
     ["", "10"],
+    // The browser's own field takes it for 14.
+    ["1/4", "10"],
   ] as const) {
-    await size.fill(typed);
+    await size.fill("");
+    await size.pressSequentially(typed);
     await size.press("Enter");
     expect(await size.inputValue()).toBe(shown);
   }

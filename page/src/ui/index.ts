@@ -1,6 +1,5 @@
 export { BareButton, Button, type ButtonVariant, IconButton, useKeptFocus } from "./Button.tsx";
 export { type ConfirmRequest, confirmPromptHost, requestConfirm } from "./confirmPromptHost.ts";
-export { typesDecimalComma } from "./decimalComma.ts";
 export { type FrameStep, startFrameStep, useFrameStep } from "./frameLoop.ts";
 export {
   type BeginGesture,

@@ -2,6 +2,7 @@ import { resolveChatFontSizePx } from "@corvane/agent";
 import { type KeyboardEvent, useState } from "react";
 import { DEFAULT_CHAT_FONT_SIZE_PX, MAX_CHAT_FONT_SIZE_PX, MIN_CHAT_FONT_SIZE_PX } from "../../theme/fontTokens.ts";
 import { Button } from "../../ui/Button.tsx";
+import { NUMBER_FIELD, readTypedNumber, stepsNumber } from "../../ui/values/typedNumber.ts";
 import { useSelectOnEntry } from "../../ui/values/useSelectOnEntry.ts";
 import { SettingsRow } from "../frame/SettingsRows.tsx";
 import { useUserSetting, useUserSettingsActions } from "../UserSettingsProvider.tsx";
@@ -30,6 +31,8 @@ export function TextSizeRow() {
   );
 }
 
+const RANGE = { min: MIN_CHAT_FONT_SIZE_PX, max: MAX_CHAT_FONT_SIZE_PX };
+
 /** Nothing counts before the field is left or Enter is pressed. */
 function SizeField({ stored, onCommit }: { stored: number; onCommit: (size: number) => void }) {
   const [text, setText] = useState(String(stored));
@@ -45,7 +48,8 @@ function SizeField({ stored, onCommit }: { stored: number; onCommit: (size: numb
     setText(String(size));
     if (size !== stored) onCommit(size);
   }
-  function onKeyDown(event: KeyboardEvent) {
+  function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
+    if (stepsNumber(event, { ...RANGE, step: 1 })) return;
     if (event.key === "Enter") commit();
     if (event.key !== "Escape" || text === String(stored)) return;
     // Otherwise the page would close too.
@@ -56,11 +60,8 @@ function SizeField({ stored, onCommit }: { stored: number; onCommit: (size: numb
   return (
     <label className="field settings-number">
       <input
-        type="number"
+        {...NUMBER_FIELD}
         aria-label="Text size in pixels"
-        min={MIN_CHAT_FONT_SIZE_PX}
-        max={MAX_CHAT_FONT_SIZE_PX}
-        step={1}
         value={text}
         {...entry}
         onChange={(event) => setText(event.target.value)}
@@ -73,5 +74,7 @@ function SizeField({ stored, onCommit }: { stored: number; onCommit: (size: numb
 }
 
 /** What was typed as a size that text can have. */
-const parseTextSize = (text: string, stored: number): number =>
-  text.trim() ? resolveChatFontSizePx(Number(text)) : stored;
+function parseTextSize(text: string, stored: number): number {
+  const typed = readTypedNumber(text, { value: 1, text: "1 px", ...RANGE });
+  return Number.isFinite(typed) ? resolveChatFontSizePx(typed) : stored;
+}

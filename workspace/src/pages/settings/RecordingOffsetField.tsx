@@ -1,5 +1,5 @@
 import { clampRecordingOffsetMs, MAX_RECORDING_OFFSET_MS } from "@corvane/agent";
-import { typesDecimalComma, useSelectOnEntry } from "@corvane/page/ui";
+import { NUMBER_FIELD, readTypedNumber, stepsNumber, useSelectOnEntry } from "@corvane/page/ui";
 import { type KeyboardEvent, useState } from "react";
 
 interface RecordingOffsetFieldProps {
@@ -8,19 +8,21 @@ interface RecordingOffsetFieldProps {
   readonly onCommit: (offsetMs: number) => void;
 }
 
+const RANGE = { min: -MAX_RECORDING_OFFSET_MS, max: MAX_RECORDING_OFFSET_MS };
+
 /** Nothing counts before the field is left or Enter is pressed. Whoever shows it gives it the stored value as its key. */
 export function RecordingOffsetField({ stored, disabled, onCommit }: RecordingOffsetFieldProps) {
   const [text, setText] = useState(String(stored));
   const entry = useSelectOnEntry();
 
   function commit() {
-    if (!text.trim() || !Number.isFinite(Number(text))) return;
-    const offset = clampRecordingOffsetMs(Number(text));
+    const typed = readTypedNumber(text, { value: 1, text: "1 ms", ...RANGE });
+    const offset = Number.isFinite(typed) ? clampRecordingOffsetMs(typed) : stored;
     setText(String(offset));
     if (offset !== stored) onCommit(offset);
   }
-  function onKeyDown(event: KeyboardEvent) {
-    if (typesDecimalComma(event)) return;
+  function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
+    if (stepsNumber(event, { ...RANGE, step: 0.1 })) return;
     if (event.key === "Enter") commit();
     if (event.key !== "Escape" || text === String(stored)) return;
     // Otherwise the page would close too.
@@ -31,11 +33,8 @@ export function RecordingOffsetField({ stored, disabled, onCommit }: RecordingOf
   return (
     <label className="field settings-number">
       <input
-        type="number"
+        {...NUMBER_FIELD}
         aria-label="Recording offset in milliseconds"
-        min={-MAX_RECORDING_OFFSET_MS}
-        max={MAX_RECORDING_OFFSET_MS}
-        step={0.1}
         disabled={disabled}
         value={text}
         {...entry}
