@@ -88,15 +88,16 @@ export function findSamePieces(
   confirmed: EngineProjectSnapshot,
   entries: readonly LocalProjectOperation[],
   othersOf: (entry: LocalProjectOperation) => OthersCuts,
+  heardBy: (entry: LocalProjectOperation) => EngineProjectSnapshot,
 ): ReadonlyMap<string, string> {
   const { tempo } = confirmed.project;
   const same = new Map<string, string>();
   const sources = new Map<string, string>();
   /** Whoever cuts again after an undo makes new pieces. */
   const gone = new Set<string>();
-  const present = (id: string): ClipRecord | undefined => {
+  const present = (id: string, project = confirmed): ClipRecord | undefined => {
     const source = sources.get(id);
-    return findClip(confirmed, id) ?? (source === undefined ? undefined : present(source));
+    return findClip(project, id) ?? (source === undefined ? undefined : present(source, project));
   };
   for (const entry of entries) {
     const { ops, metadata } = entry;
@@ -109,18 +110,17 @@ export function findSamePieces(
     }
     const receipt = ops.some(isSplit) ? readLocalMutationReceipt(metadata) : null;
     if (!receipt) continue;
+    const heard = heardBy(entry);
     const cuts = ops.filter(isSplit).map((op) => ({ op, sourceId: op.clipId }));
     for (const { op, sourceId } of cuts) sources.set(op.createdClipId, sourceId);
     for (const { op, position } of withPositions(cuts, ops, receipt.revert.afterSnapshots.clips, tempo)) {
       if (findClip(confirmed, op.createdClipId)) continue;
-      const clip = present(op.clipId);
+      const clip = present(op.clipId, heard);
       const others = othersOf(entry);
       // They may have deleted what lay before the cut.
       const piece = clip
-        ? pieceAt(confirmed, clip, position, others)
-        : selectById(confirmed.clips, others.piecesOf(op.clipId)).find((each) =>
-            isAt(contentStart(each, tempo), position),
-          );
+        ? pieceAt(heard, clip, position, others)
+        : selectById(heard.clips, others.piecesOf(op.clipId)).find((each) => isAt(contentStart(each, tempo), position));
       const isSame = piece && piece !== clip && !gone.has(piece.id) && isAt(contentStart(piece, tempo), position);
       if (isSame) same.set(op.createdClipId, piece.id);
     }

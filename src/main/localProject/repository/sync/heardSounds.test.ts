@@ -17,7 +17,7 @@ import { bringInStep, connectDevices, type SyncedDevice } from "../../testing/sy
 
 const take = testAudioClip(1, { name: "Take", startBeat: 0, asset: testAsset(1, { durationSeconds: 6 }) });
 const clip: ClipRecord = { ...take, audioState: { ...take.audioState!, sourceStartSeconds: 1 } };
-const PIECE = testId(300);
+const [PIECE, FIRST, THEIRS, THEIR_LAST] = [testId(300), testId(301), testId(302), testId(303)];
 
 type Step = (device: SyncedDevice) => unknown;
 
@@ -45,8 +45,16 @@ const trimSlippedFront: Step = (device) => {
 };
 const trimEnd = show(trimClipEndToBeat(clip, 6, 120, { minimumLengthBeats: 1 }));
 const drawOut = show(trimClipEndToBeat(clip, 10, 120, { minimumLengthBeats: 1 }));
-const cut: Step = (device) =>
-  device.edit([{ type: "clip.split", clipId: clip.id, splitBeat: 2, createdClipId: PIECE }], "latest");
+const cutAt =
+  (splitBeat: number, createdClipId = PIECE, clipId = clip.id): Step =>
+  (device) =>
+    device.edit([{ type: "clip.split", clipId, splitBeat, createdClipId }], "latest");
+const cut = cutAt(2);
+const trimPieceEnd: Step = (device) => {
+  const piece = findClip(device.state.workingSnapshot, PIECE)!;
+  const { lengthBeats, audioState } = trimClipEndToBeat(piece, 7, 120, { minimumLengthBeats: 1 })!;
+  device.edit([{ type: "clip.update", clipId: PIECE, patch: { lengthBeats, audioState: audioState! } }], "latest");
+};
 const deletePiece: Step = (device) => device.edit([{ type: "clip.delete", clipId: PIECE }], "latest");
 const movePiece: Step = (device) => device.edit([{ type: "clip.move", clipId: PIECE, startBeat: 20 }], "latest");
 
@@ -96,3 +104,22 @@ it.each<[string, Step, readonly Step[], number[][]]>([
     for (const device of devices) expect(partsOf(device)).toEqual(expected);
   }
 });
+
+it.each<[string, readonly Step[], readonly Step[], number[][]]>([
+  ["cuts it, and trims the end", [], [cutAt(0.5), trimPieceEnd], [[0, 0.5, 1.5, 1.75], [0.5, 7, 1.75, 5]]], // biome-ignore format: a row
+  ["cuts it as they did, and deletes the end", [cutAt(2, THEIRS)], [cut, deletePiece], [[0, 2, 1.5, 2.5]]],
+  ["cuts it where it heard what begins their end, and deletes that", [cutAt(2, THEIRS)], [cutAt(3), deletePiece], [[0, 2, 1.5, 2.5], [2, 3, 2.5, 3]]], // biome-ignore format: a row
+  ["cuts it twice as they did, and deletes the end", [cutAt(2, THEIRS), cutAt(3, THEIR_LAST, THEIRS)], [cutAt(2, FIRST), cutAt(3, PIECE, FIRST), deletePiece], [[0, 2, 1.5, 2.5], [2, 3, 2.5, 3]]], // biome-ignore format: a row
+])(
+  "takes in that others have slipped a recording, and all that they did then, when one device %s",
+  (_, theirs, mine, expected) => {
+    const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
+    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+    const [there, here] = devices as [SyncedDevice, SyncedDevice];
+    for (const step of [slip, ...theirs]) step(there);
+    bringInStep([there]);
+    for (const step of mine) step(here);
+    bringInStep(devices);
+    expect(partsOf(here)).toEqual(expected);
+  },
+);

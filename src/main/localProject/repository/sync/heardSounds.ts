@@ -16,7 +16,7 @@ import {
   valuesEqual,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { afterOps, isAt, soundSettings } from "./carriedCuts.ts";
+import { afterOps, isAt, originOf, soundSettings } from "./carriedCuts.ts";
 
 // A recording can be slipped within its clip, or turned around: it plays another part of its sound then, or the same one backwards,
 // where it lies. Whoever cuts, trims or moves it meanwhile does that to what they hear.
@@ -76,7 +76,7 @@ export function slippedSounds(
 }
 
 /** Where the recording has no more sound, the clip ends. */
-export function slippedBy(clip: ClipRecord, seconds: number, tempo: ProjectTempo): ClipRecord {
+function slippedBy(clip: ClipRecord, seconds: number, tempo: ProjectTempo): ClipRecord {
   const state = clip.audioState;
   if (!state || seconds === 0) return clip;
   const [start, end] = [state.sourceStartSeconds + seconds, sourceWindowEnd(state) + seconds];
@@ -156,10 +156,16 @@ export function asHeard(
     const mine = after!.clips[whole.id] ?? whole;
     if (!audioState || mine.audioState?.reversed !== audioState.reversed || slipOf(whole, mine) !== 0) continue;
     const pieces = piecesOf(whole.id).filter((id) => !before!.clips[id]);
-    for (const part of selectById(live.clips, [whole.id, ...pieces])) {
-      const slip = slippedSounds.has(part.asset?.assetId ?? "") ? slipOf(whole, part) : 0;
-      const isTurned = part.audioState?.reversed !== audioState.reversed;
-      if (!part.audioState || (slip === 0 && !isTurned)) continue;
+    const parts = selectById(live.clips, [whole.id, ...pieces]).filter((part) => part.audioState);
+    const slips = slippedSounds.has(whole.asset?.assetId ?? "") ? parts.map((part) => slipOf(whole, part)) : [];
+    // What lies beside it, since it was cut off as well, tells of a slip only along with the others.
+    const shared = slips.find((slip) => slip !== 0) ?? 0;
+    const isBeside = (part: ClipRecord) =>
+      isAt(originOf(slippedBy(part, -shared, tempo), tempo), originOf(whole, tempo));
+    for (const [index, part] of parts.entries()) {
+      const slip = slips[index] || (isBeside(part) ? shared : 0);
+      const isTurned = part.audioState!.reversed !== audioState.reversed;
+      if (slip === 0 && !isTurned) continue;
       changes.set(part.id, { slip, isTurned });
       heard.set(part.id, withSound(slippedBy(part, -slip, tempo), { reversed: audioState.reversed }));
     }

@@ -50,6 +50,7 @@ import {
   piecesOfOthersSince,
   withSourcesIn,
 } from "./cutPieces.ts";
+import { asHeard } from "./heardSounds.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { usedClips } from "./lostCuts.ts";
 import { findRemadeParts } from "./remadeParts.ts";
@@ -150,14 +151,25 @@ export function rebasePendingOperations(
   if (leaveShownPieces(store, confirmed, pending) || isJoined) pending = loadPendingOperations(store, projectId);
   const laterClipsOf = clipsMadeSince(store);
   const piecesUnseenBy = piecesCutSince(store, confirmed, pending, former);
+  const slippedSince = onceForEachRevision((entry) => soundsSlippedSince(store, entry));
+  /** What is made of a piece that was cut off here goes on from how its clip was heard at the cut. */
+  const heardAt = new Map<number, EngineProjectSnapshot>();
+  const heardBy = (entry: LocalProjectOperation): EngineProjectSnapshot => {
+    const options = { piecesOf: piecesUnseenBy(entry), slippedSounds: slippedSince(entry) };
+    const { heard } = asHeard(heardAt.get(entry.baseRevision) ?? confirmed, entry.metadata, options);
+    heardAt.set(entry.baseRevision, heard);
+    return heard;
+  };
   const isShared = shareSamePieces(
     store,
     confirmed,
     pending.filter((entry) => readEntryGuardPolicy(entry) === "latest"),
     (entry) => ({ former, laterClips: laterClipsOf(entry), piecesOf: piecesUnseenBy(entry) }),
+    heardBy,
   );
   if (isShared) pending = loadPendingOperations(store, projectId);
-  pending = goOnInTrimmedClips(store, confirmed, pending, former?.confirmedSnapshot ?? confirmed, piecesUnseenBy);
+  const shown = former?.confirmedSnapshot ?? confirmed;
+  pending = goOnInTrimmedClips(store, confirmed, pending, shown, piecesUnseenBy, heardBy);
   const undoneClientOpIds = waiting.filter(({ id }) => undone.has(id)).map(idOf);
   const attempt = tryPending(store, projectId, confirmed, pending, laterClipsOf, uncut, options);
   const { outcome, carried, appliedOps, met, reached, conflictedOps } = attempt;

@@ -47,8 +47,9 @@ export function shareSamePieces(
   confirmed: EngineProjectSnapshot,
   pending: readonly LocalProjectOperation[],
   othersOf: (entry: LocalProjectOperation) => OthersCuts,
+  heardBy: (entry: LocalProjectOperation) => EngineProjectSnapshot,
 ): boolean {
-  const same = findSamePieces(confirmed, pending, othersOf);
+  const same = findSamePieces(confirmed, pending, othersOf, heardBy);
   for (const [own, theirs] of same) store.samePieces.set(own, theirs);
   goOnInPieces(store, confirmed.projectId, same);
   return same.size > 0;

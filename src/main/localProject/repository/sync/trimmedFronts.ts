@@ -34,11 +34,12 @@ export function goOnInTrimmedClips(
   waiting: readonly LocalProjectOperation[],
   former: EngineProjectSnapshot,
   othersPiecesOf: (entry: LocalProjectOperation) => (clipId: string) => readonly string[],
+  heardBy: (entry: LocalProjectOperation) => EngineProjectSnapshot,
 ): readonly LocalProjectOperation[] {
   const { projectId, tracks } = confirmed;
   let pending = waiting;
   for (;;) {
-    const cut = findTrimmedCut(confirmed, pending, former, othersPiecesOf);
+    const cut = findTrimmedCut(confirmed, pending, former, othersPiecesOf, heardBy);
     if (!cut) return pending;
     const { entry, op: split, later, front } = cut;
     const { clipId, createdClipId } = split;
@@ -72,6 +73,7 @@ function findTrimmedCut(
   pending: readonly LocalProjectOperation[],
   former: EngineProjectSnapshot,
   othersPiecesOf: (entry: LocalProjectOperation) => (clipId: string) => readonly string[],
+  heardBy: (entry: LocalProjectOperation) => EngineProjectSnapshot,
 ): TrimmedCut | undefined {
   const { tempo } = confirmed.project;
   const ops = pending.flatMap((entry) => entry.ops);
@@ -80,11 +82,13 @@ function findTrimmedCut(
   for (const entry of pending) {
     const isCut = readEntryGuardPolicy(entry) === "latest" && entry.ops.some(({ type }) => type === "clip.split");
     const receipt = isCut ? readLocalMutationReceipt(entry.metadata) : null;
-    for (const op of receipt ? entry.ops : []) {
+    if (!receipt) continue;
+    const heard = heardBy(entry);
+    for (const op of entry.ops) {
       if (op.type !== "clip.split") continue;
       if (!used.has(op.clipId) && !used.has(op.createdClipId) && !deletedWhole.has(op.clipId)) continue;
-      const clip = findClip(confirmed, op.clipId);
-      const { beforeSnapshots: before, afterSnapshots: after } = receipt!.revert;
+      const clip = findClip(heard, op.clipId);
+      const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
       // An earlier plan may have put the cut into a piece of others.
       const earlier = before.clips[op.clipId] ?? findClip(former, op.clipId);
       if (!clip || !earlier || findClip(confirmed, op.createdClipId)) continue;
@@ -95,7 +99,7 @@ function findTrimmedCut(
       if (pending.slice(0, pending.indexOf(entry)).some(movesFrontOf(clip.id, tempo))) continue;
       // Where they have cut what was turned around here, its front is in their piece.
       const isInFront = (piece: ClipRecord) => contentStart(piece, tempo) < contentStart(clip, tempo);
-      if (clip.audioState && selectById(confirmed.clips, othersPiecesOf(entry)(clip.id)).some(isInFront)) continue;
+      if (clip.audioState && selectById(heard.clips, othersPiecesOf(entry)(clip.id)).some(isInFront)) continue;
       const later = ops.slice(ops.indexOf(op) + 1);
       const deleted = clipsDeletedWhole(later);
       const isUsed = usedClips(later, []).has(clip.id) || deleted.has(op.createdClipId);
