@@ -147,6 +147,13 @@ it.each<[string, string, string, string, string]>([
     text(...changed(two.slice(0, 7), 2), "D3 @1:8"),
   ],
   [
+    "a deleted bar, in the key to which all have gone, though some went to another octave as well",
+    text(...two.slice(2)),
+    text(...two),
+    text(...changed(two.slice(2, 4), 2), ...changed(two.slice(4), 14)),
+    text(...changed(two.slice(0, 4), 2), ...changed(two.slice(4), 14)),
+  ],
+  [
     "a full part, in the key to which the few notes of its easier version have gone",
     text(bass[0]!, bass[2]!),
     text(...bass),

@@ -324,8 +324,11 @@ function findUsualChange(versions: Versions): Change {
       .flatMap(([{ note }, { line }]) => (note && line.note ? line.note[field] - note[field] : []))
       .sort((one, other) => one - other);
     const middle = changes[Math.floor(changes.length / 2)] ?? 0;
-    const alike = changes.filter((change) => Math.abs(change - middle) < TEXT_ROUNDING_BEATS);
-    return 4 * alike.length >= 3 * changes.length ? middle : 0;
+    const areMost = (alike: readonly number[]) => 4 * alike.length >= 3 * changes.length;
+    if (areMost(changes.filter((change) => Math.abs(change - middle) < TEXT_ROUNDING_BEATS))) return middle;
+    // All are in another key, and some in another octave as well.
+    const inKey = field === "pitch" ? changes.filter((change) => (change - middle) % 12 === 0) : [];
+    return areMost(inKey) ? (nearest(inKey, Math.abs) ?? 0) : 0;
   };
   return { pitch: usual("pitch"), startBeats: usual("startBeats"), velocity: usual("velocity") };
 }

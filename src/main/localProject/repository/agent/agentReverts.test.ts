@@ -157,6 +157,19 @@ describe("taking the agent's changes back", () => {
     expect(texts).toEqual(["N: C4 @1:1 → 1\nN: E4 @1:4 → 1", "N: C5 @1:1 → 1\nN: E5 @1:4 → 1"]);
   });
 
+  it("asks before added notes go that were changed in a piece of their clip since", () => {
+    const { apply, revert, look } = openSong();
+    const pieceId = testId(60);
+    apply("notes", write("N: C4 @1:1 → 1"));
+    apply("agent", write("N: C4 @1:1 → 1\nN: E4 @1:3 → 1\nN: G4 @1:4 → 1"));
+    apply("cut", { type: "clip.split", clipId: CLIP_ID, splitBeat: testClip().startBeat + 2, createdClipId: pieceId });
+    const own = "N: C4 @1:1 → 1\nN: F4 @1:3 → 1\nN: G4 @1:4 → 1";
+    apply("user", { type: "clip.content.replace", clipId: pieceId, ravoscript: own });
+    expect(revert(["agent"])).toMatchObject({ status: "conflict", conflicts: [{ entityId: pieceId }] });
+    expect(revert(["agent"], "force")).toMatchObject({ status: "reverted" });
+    expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual(Array(2).fill("N: C4 @1:1 → 1"));
+  });
+
   it("brings deleted notes back as loud as all others are by now, also when some were made louder again since", () => {
     const { apply, revert, look } = openSong();
     const bars = (...levels: readonly number[]) =>

@@ -9,6 +9,7 @@ import {
 } from "@corvane/project-ops";
 import { type Connected, statement } from "../statement.ts";
 import { piecesIn, piecesOf } from "../sync/cutPieces.ts";
+import { couldComeAgain } from "./overwrittenEdits.ts";
 import type { LoggedReceipt } from "./withoutUndone.ts";
 
 export interface LoggedCut {
@@ -121,5 +122,23 @@ export function takeBackInPieces(
       });
       return ravoscript === piece.ravoscript ? [] : [{ type: "clip.content.replace", clipId: piece.id, ravoscript }];
     });
+  });
+}
+
+/** Where that costs what others have made of these notes in the pieces. */
+export function findPiecesLosingNotes(
+  snapshot: EngineProjectSnapshot,
+  receipt: LoggedReceipt,
+  cuts: readonly LoggedCut[],
+): readonly ClipRecord[] {
+  const { beforeSnapshots: before, afterSnapshots: after } = receipt.inverse;
+  const since = cuts.filter((cut) => cut.localSequence > receipt.localSequence);
+  const sourceOf = (pieceId: string) => Object.keys(after.clips).find((id) => piecesOf(id, since).includes(pieceId));
+  return takeBackInPieces(snapshot, receipt, cuts).flatMap((op) => {
+    if (op.type !== "clip.content.replace") return [];
+    const sourceId = sourceOf(op.clipId);
+    const [piece] = selectById(snapshot.clips, [op.clipId]);
+    const texts = [before.clips[sourceId!]?.ravoscript, piece?.ravoscript, after.clips[sourceId!]?.ravoscript];
+    return couldComeAgain([...texts, op.ravoscript], snapshot.project.timeSignature) ? [] : piece!;
   });
 }

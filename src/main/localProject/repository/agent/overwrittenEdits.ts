@@ -59,11 +59,18 @@ export function isOverwritten(
 }
 
 /** Whether doing the change once more would lead back to the present notes: then all that others have made of them is still in them. */
-function couldComeAgain(texts: readonly (string | undefined)[], timeSignature: string | null | undefined): boolean {
+export function couldComeAgain(
+  texts: readonly (string | undefined)[],
+  timeSignature: string | null | undefined,
+): boolean {
   if (!texts.every((text) => text !== undefined)) return false;
   const [found, present, left, reached] = texts as [string, string, string, string];
   const notesIn = (text: string) => text.split(/\r?\n/).sort().join("\n");
-  return notesIn(mergeNotes(found, left, reached, normalizeHistoryMeter(timeSignature))) === notesIn(present);
+  const meter = normalizeHistoryMeter(timeSignature);
+  // The notes of others may have gone along with it, or it with theirs.
+  return [{}, { takesBack: "mine" } as const].some(
+    (options) => notesIn(mergeNotes(found, left, reached, meter, options)) === notesIn(present),
+  );
 }
 
 type Sides = readonly [present: unknown, left: unknown, reached: unknown];

@@ -23,6 +23,7 @@ import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { findEntitiesGoingWithTracks, findGoneEntities } from "./goneEntities.ts";
 import {
   findPiecesInPlace,
+  findPiecesLosingNotes,
   findPiecesOfNewClips,
   joinCutClips,
   type LoggedCut,
@@ -65,8 +66,9 @@ export function planRevert(
     const others = receipts.slice(receipts.indexOf(resolved));
     const room = makeRoom(snapshot, others, cuts, now);
     const staged = refusalsRejected(() => stageReceiptInverse(room.snapshot, resolved, mode, now));
-    if (staged.status === "conflict" || (mode === "guarded" && room.pieces.length > 0)) {
-      const conflicts = [...room.pieces, ...(staged.status === "conflict" ? staged.conflicts : [])];
+    const losing = mode === "guarded" ? findPiecesLosingNotes(room.snapshot, resolved, cuts).map(clipReference) : [];
+    if (staged.status === "conflict" || losing.length > 0 || (mode === "guarded" && room.pieces.length > 0)) {
+      const conflicts = [...room.pieces, ...(staged.status === "conflict" ? staged.conflicts : []), ...losing];
       const lost = [...conflicts, ...findOverwritten(snapshot, others, cuts, now)];
       const pieces = others.flatMap((receipt) => findPiecesOfNewClips(snapshot, receipt, cuts, lost));
       const going = pieces.map(clipReference);
