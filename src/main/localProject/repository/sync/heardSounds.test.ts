@@ -106,17 +106,19 @@ it.each<[string, Step, readonly Step[], number[][]]>([
 });
 
 it.each<[string, readonly Step[], readonly Step[], number[][]]>([
-  ["cuts it, and trims the end", [], [cutAt(0.5), trimPieceEnd], [[0, 0.5, 1.5, 1.75], [0.5, 7, 1.75, 5]]], // biome-ignore format: a row
-  ["cuts it as they did, and deletes the end", [cutAt(2, THEIRS)], [cut, deletePiece], [[0, 2, 1.5, 2.5]]],
-  ["cuts it where it heard what begins their end, and deletes that", [cutAt(2, THEIRS)], [cutAt(3), deletePiece], [[0, 2, 1.5, 2.5], [2, 3, 2.5, 3]]], // biome-ignore format: a row
-  ["cuts it twice as they did, and deletes the end", [cutAt(2, THEIRS), cutAt(3, THEIR_LAST, THEIRS)], [cutAt(2, FIRST), cutAt(3, PIECE, FIRST), deletePiece], [[0, 2, 1.5, 2.5], [2, 3, 2.5, 3]]], // biome-ignore format: a row
+  ["cuts what they have slipped, and trims the end", [slip], [cutAt(0.5), trimPieceEnd], [[0, 0.5, 1.5, 1.75], [0.5, 7, 1.75, 5]]], // biome-ignore format: a row
+  ["cuts what they have slipped and cut there, and deletes the end", [slip, cutAt(2, THEIRS)], [cut, deletePiece], [[0, 2, 1.5, 2.5]]], // biome-ignore format: a row
+  ["cuts what they have slipped where it heard what begins their end", [slip, cutAt(2, THEIRS)], [cutAt(3), deletePiece], [[0, 2, 1.5, 2.5], [2, 3, 2.5, 3]]], // biome-ignore format: a row
+  ["cuts what they have slipped twice as they did, and deletes the end", [slip, cutAt(2, THEIRS), cutAt(3, THEIR_LAST, THEIRS)], [cutAt(2, FIRST), cutAt(3, PIECE, FIRST), deletePiece], [[0, 2, 1.5, 2.5], [2, 3, 2.5, 3]]], // biome-ignore format: a row
+  ["slips it, cuts it as they did, and deletes the end", [cutAt(2, THEIRS)], [slip, cut, deletePiece], [[0, 2, 1.5, 2.5]]], // biome-ignore format: a row
+  ["slips it, cuts off what they have trimmed off, and trims the end", [trimFront], [slip, cut, trimPieceEnd], [[2, 7, 2.5, 5]]], // biome-ignore format: a row
 ])(
-  "takes in that others have slipped a recording, and all that they did then, when one device %s",
+  "lets a recording sound once, after all that others have done with it, when one device %s",
   (_, theirs, mine, expected) => {
     const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
     const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
     const [there, here] = devices as [SyncedDevice, SyncedDevice];
-    for (const step of [slip, ...theirs]) step(there);
+    for (const step of theirs) step(there);
     bringInStep([there]);
     for (const step of mine) step(here);
     bringInStep(devices);

@@ -1,4 +1,4 @@
-import type { OperationMetadata } from "@corvane/agent";
+import type { LocalProjectOperation, OperationMetadata } from "@corvane/agent";
 import {
   AUDIO_CLIP_TIME_EPSILON_SECONDS,
   type AudioClipStateV1,
@@ -64,14 +64,25 @@ const withSound = (clip: ClipRecord, settings: Partial<AudioClipStateV1>): ClipR
 
 /** The recordings that the operations have slipped. */
 export function slippedSounds(
-  before: EngineProjectSnapshot,
-  after: EngineProjectSnapshot,
+  before: Pick<EngineProjectSnapshot, "clips">,
+  after: Pick<EngineProjectSnapshot, "clips">,
   ops: readonly ProjectOperation[],
 ): readonly string[] {
   return ops.flatMap((op) => {
     const isSet = op.type === "clip.update" && op.patch.audioState;
     const [earlier, later] = isSet ? [findClip(before, op.clipId), findClip(after, op.clipId)] : [];
     return earlier?.asset && later && slipOf(earlier, later) !== 0 ? earlier.asset.assetId : [];
+  });
+}
+
+/** Those that waiting entries have slipped. */
+export function soundsSlippedHere(entries: readonly LocalProjectOperation[]): readonly string[] {
+  return entries.flatMap(({ ops, metadata }) => {
+    const isSet = ops.some((op) => op.type === "clip.update" && op.patch.audioState);
+    const receipt = isSet ? readLocalMutationReceipt(metadata) : null;
+    if (!receipt) return [];
+    const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
+    return slippedSounds({ clips: Object.values(before.clips) }, { clips: Object.values(after.clips) }, ops);
   });
 }
 

@@ -50,7 +50,7 @@ import {
   piecesOfOthersSince,
   withSourcesIn,
 } from "./cutPieces.ts";
-import { asHeard } from "./heardSounds.ts";
+import { asHeard, soundsSlippedHere } from "./heardSounds.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { usedClips } from "./lostCuts.ts";
 import { findRemadeParts } from "./remadeParts.ts";
@@ -152,10 +152,12 @@ export function rebasePendingOperations(
   const laterClipsOf = clipsMadeSince(store);
   const piecesUnseenBy = piecesCutSince(store, confirmed, pending, former);
   const slippedSince = onceForEachRevision((entry) => soundsSlippedSince(store, entry));
+  const slippedHere = soundsSlippedHere(pending);
   /** What is made of a piece that was cut off here goes on from how its clip was heard at the cut. */
   const heardAt = new Map<number, EngineProjectSnapshot>();
   const heardBy = (entry: LocalProjectOperation): EngineProjectSnapshot => {
-    const options = { piecesOf: piecesUnseenBy(entry), slippedSounds: slippedSince(entry) };
+    const slippedSounds = new Set([...slippedSince(entry), ...slippedHere]);
+    const options = { piecesOf: piecesUnseenBy(entry), slippedSounds };
     const { heard } = asHeard(heardAt.get(entry.baseRevision) ?? confirmed, entry.metadata, options);
     heardAt.set(entry.baseRevision, heard);
     return heard;

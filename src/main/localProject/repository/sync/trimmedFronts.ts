@@ -17,6 +17,7 @@ import { afterCommit } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { contentStart, isAt, lengthOf, setsWindow, splitAsRecorded } from "./carriedCuts.ts";
 import { piecesIn, piecesOf } from "./cutPieces.ts";
+import { isSlipped } from "./heardSounds.ts";
 import { leaveTrack } from "./keptWork.ts";
 import { clipsDeletedWhole, usedClips } from "./lostCuts.ts";
 import { newFrontId } from "./movedFronts.ts";
@@ -117,5 +118,6 @@ const movesFrontOf =
     const receipt = ops.some(setsWindow) ? readLocalMutationReceipt(metadata) : null;
     const sides = [receipt?.revert.beforeSnapshots, receipt?.revert.afterSnapshots];
     const [before, after] = sides.map((side) => side?.clips[clipId]);
-    return !!before && !!after && !isAt(contentStart(before, tempo), contentStart(after, tempo));
+    if (!before || !after || isSlipped(before, after)) return false;
+    return !isAt(contentStart(before, tempo), contentStart(after, tempo));
   };
