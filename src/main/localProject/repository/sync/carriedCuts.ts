@@ -238,11 +238,10 @@ function pieceAt(live: EngineProjectSnapshot, clip: ClipRecord, position: number
   const { tempo } = live.project;
   const endsBehind = (piece: ClipRecord) =>
     originOf(piece, tempo) + position < piece.startBeat + piece.lengthBeats - AUDIO_CLIP_BEAT_EPSILON;
-  if (endsBehind(clip)) return clip;
-  // They may have shortened those before it since.
+  // They may have shortened those before it since, or have turned the clip around before they cut it.
   const holds = (piece: ClipRecord) =>
     endsBehind(piece) && contentStart(piece, tempo) < position + AUDIO_CLIP_BEAT_EPSILON;
-  const holder = selectById(live.clips, others.piecesOf(clip.id)).find(holds);
+  const holder = [clip, ...selectById(live.clips, others.piecesOf(clip.id))].find(holds);
   if (holder) return holder;
   let piece = clip;
   for (;;) {

@@ -112,6 +112,7 @@ it.each<[string, readonly Step[], readonly Step[], number[][]]>([
   ["cuts what they have slipped twice as they did, and deletes the end", [slip, cutAt(2, THEIRS), cutAt(3, THEIR_LAST, THEIRS)], [cutAt(2, FIRST), cutAt(3, PIECE, FIRST), deletePiece], [[0, 2, 1.5, 2.5], [2, 3, 2.5, 3]]], // biome-ignore format: a row
   ["slips it, cuts it as they did, and deletes the end", [cutAt(2, THEIRS)], [slip, cut, deletePiece], [[0, 2, 1.5, 2.5]]], // biome-ignore format: a row
   ["slips it, cuts off what they have trimmed off, and trims the end", [trimFront], [slip, cut, trimPieceEnd], [[2, 7, 2.5, 5]]], // biome-ignore format: a row
+  ["cuts what they have turned around and cut", [turn, cutAt(2, THEIRS)], [cut], [[0, 2, 5, 4], [2, 4, 2, 1], [4, 8, 4, 2]]], // biome-ignore format: a row
 ])(
   "lets a recording sound once, after all that others have done with it, when one device %s",
   (_, theirs, mine, expected) => {
