@@ -149,6 +149,7 @@ it("leaves nothing behind of an import that fails, or whose project is gone", as
 
   const proceed = studio.hold(IMPORT_AUDIO);
   await drop(["tone.wav", "long.wav"], onLane(1));
+  await vi.waitFor(() => expect(studio.calls.slice(3)).toEqual([IMPORT_AUDIO]));
   await openProject();
   proceed();
   await vi.waitFor(() => expect(studio.calls.slice(3)).toEqual([IMPORT_AUDIO, RELEASE]));
@@ -299,6 +300,7 @@ it("gives a slot the sample that was dropped on it, unless something newer was c
 
   const proceed = studio.hold(IMPORT_AUDIO);
   await drop(["long.wav"], slot);
+  await vi.waitFor(() => expect(studio.calls).toEqual([IMPORT_AUDIO, IMPORT_AUDIO]));
   await probe(`choosePreset("${KEYS}")`);
   proceed();
   await vi.waitFor(() => expect(studio.calls).toEqual([IMPORT_AUDIO, IMPORT_AUDIO, RELEASE]));
@@ -311,6 +313,7 @@ it("gives a slot the sample that was dropped on it, unless something newer was c
 
   const proceedLate = studio.hold(IMPORT_AUDIO);
   await drop(["tone.wav"], slot);
+  await vi.waitFor(() => expect(studio.calls).toHaveLength(5));
   await openProject();
   proceedLate();
   const left = "“tone.wav” wasn't imported: its project was left before that was done.";
