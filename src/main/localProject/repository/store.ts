@@ -53,7 +53,7 @@ export class LocalProjectStore {
     this.projectStates = new ProjectStateCache(this);
     this.pendingOperations = new PendingOperationCache(this);
     this.agentRuns = new AgentRunRepository(db);
-    this.agentReverts = new AgentRevertRepository(db);
+    this.agentReverts = new AgentRevertRepository(db, this.historySteps);
   }
 }
 

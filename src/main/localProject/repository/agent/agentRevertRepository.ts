@@ -11,6 +11,7 @@ import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-o
 import { isRecord } from "@corvane/sound-catalog";
 import type Database from "better-sqlite3";
 import { readLocalMutationReceipt, resolveLocalMutationReceiptInverse } from "../../mutationReceipt.ts";
+import type { HistoryStepCache } from "../edits/historyStepCache.ts";
 import { playLostSound } from "../edits/lostSounds.ts";
 import { statement } from "../statement.ts";
 import { readListableMutationReceipt } from "./agentMutationTurns.ts";
@@ -42,9 +43,11 @@ interface ReceiptRow {
 /** Takes back what the agent did. Like `AgentRunRepository`, it prepares no statement before its first use. */
 export class AgentRevertRepository {
   readonly db: Database.Database;
+  readonly historySteps: HistoryStepCache;
 
-  constructor(db: Database.Database) {
+  constructor(db: Database.Database, historySteps: HistoryStepCache) {
     this.db = db;
+    this.historySteps = historySteps;
   }
 
   /** Works on the live snapshot, within the transaction in which that was read. */

@@ -170,14 +170,19 @@ describe("taking the agent's changes back", () => {
     expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual(Array(2).fill("N: C4 @1:1 → 1"));
   });
 
-  it("brings deleted notes back as loud as all others are by now, also when some were made louder again since", () => {
-    const { apply, revert, look } = openSong();
+  it.each([
+    ["edit by edit", applyLocalMutation],
+    ["in a burst of edits", applyCoalescedLocalMutation],
+  ])("brings deleted notes back as loud as all were made since, and some of them again, %s", (_, applyEdit) => {
+    const { store, apply, revert, look } = openSong();
+    const edit = (clientOpId: string, text: string) =>
+      applyEdit(store, { projectId: PROJECT_ID, clientOpId, ops: [write(text)], coalesceKey: "notes" });
     const bars = (...levels: readonly number[]) =>
       levels.map((level, bar) => `N: C4 @${bar + 1}:1 → 1 ~${level}\nN: E4 @${bar + 1}:3 → 1 ~${level}`).join("\n");
     apply("notes", write(bars(60, 60, 60, 60)));
     apply("agent", write(bars(60, 60, 60)));
-    apply("louder", write(bars(75, 75, 75)));
-    apply("louder again", write(bars(75, 90, 90)));
+    edit("louder", bars(75, 75, 75));
+    edit("louder again", bars(75, 90, 90));
     expect(revert(["agent"], "force")).toMatchObject({ status: "reverted" });
     expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual([bars(75, 90, 90, 75)]);
   });

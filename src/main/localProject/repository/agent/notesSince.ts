@@ -1,8 +1,13 @@
 import type { NotesSince } from "@corvane/agent";
 import type { ProjectOperation } from "@corvane/project-ops";
+import type { HistoryStepCache } from "../edits/historyStepCache.ts";
 import { RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
 import { type Connected, statement } from "../statement.ts";
 import { AGENT_REVERT_METADATA_KEY } from "./agentRevertMetadata.ts";
+
+interface RememberedLog extends Connected {
+  readonly historySteps: HistoryStepCache;
+}
 
 interface LoggedNotes {
   readonly clipId: string;
@@ -13,21 +18,25 @@ interface LoggedNotes {
 /**
  * What was written in clips after the given place in the log, the earlier first: nothing when the meter was changed, too, and
  * nothing before the last undo or redo, of the agent's work or any other. What was undone and done again would count as somebody's
- * new notes.
+ * new notes. Edits by hand that follow each other are one entry: as long as the studio runs, each of them is told apart.
  */
-export function readNotesSince(store: Connected, projectId: string, localSequence: number): readonly LoggedNotes[] {
-  const query = statement<{ place: number; ops_json: string; is_undo: number }>(
+export function readNotesSince(store: RememberedLog, projectId: string, localSequence: number): readonly LoggedNotes[] {
+  const query = statement<{ place: number; ops_json: string; is_undo: number; requests_json: string }>(
     store,
-    `SELECT local_sequence AS place, ops_json, instr(metadata_json, ?) + instr(metadata_json, ?) > 0 AS is_undo
-     FROM project_operation_log
+    `SELECT local_sequence AS place, ops_json, instr(metadata_json, ?) + instr(metadata_json, ?) > 0 AS is_undo,
+       (SELECT json_group_array(key.client_op_id ORDER BY key.rowid) FROM client_operation_keys AS key
+        WHERE key.operation_id = log.id) AS requests_json
+     FROM project_operation_log AS log
      WHERE project_id = ? AND local_sequence > ? AND status <> 'tombstoned'
        AND (instr(ops_json, '"ravoscript"') > 0 OR instr(ops_json, '"timeSignature"') > 0)
      ORDER BY local_sequence`,
   );
   const entries = query
     .all(`"${AGENT_REVERT_METADATA_KEY}"`, `"${RESOLVED_COMMAND_METADATA_KEY}"`, projectId, localSequence)
-    .map(({ place, ops_json, is_undo }) => ({
+    .map(({ place, ops_json, is_undo, requests_json }) => ({
       place,
+      // What the last one has left is what the entry writes.
+      earlierRequests: (JSON.parse(requests_json) as string[]).slice(0, -1),
       ops: JSON.parse(ops_json) as ProjectOperation[],
       isUndo: is_undo === 1,
     }));
@@ -39,11 +48,15 @@ export function readNotesSince(store: Connected, projectId: string, localSequenc
     0,
     entries.findLastIndex(({ isUndo }) => isUndo),
   );
-  return entries.slice(first).flatMap(({ place, ops }) =>
+  return entries.slice(first).flatMap(({ place, ops, earlierRequests }) =>
     ops.flatMap((op): LoggedNotes[] => {
       if (op.type !== "clip.update" && op.type !== "clip.content.replace") return [];
       const { ravoscript } = op.type === "clip.update" ? op.patch : op;
-      return ravoscript === undefined ? [] : [{ clipId: op.clipId, ravoscript, localSequence: place }];
+      if (ravoscript === undefined) return [];
+      const earlier = earlierRequests.flatMap(
+        (request) => store.historySteps.recall(projectId, request)?.after.clips[op.clipId]?.ravoscript ?? [],
+      );
+      return [...earlier, ravoscript].map((text) => ({ clipId: op.clipId, ravoscript: text, localSequence: place }));
     }),
   );
 }
