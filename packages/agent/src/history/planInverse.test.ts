@@ -108,6 +108,17 @@ describe("taking a batch back", () => {
     expect(soundContent(snapshot.tracks[0]!)).toEqual(soundContent(after(song, theirs).tracks[0]!));
   });
 
+  it("brings the former instrument back as it was, and leaves one that others have chosen since", () => {
+    const turn = (value: number) =>
+      ({ type: "device.setParam", trackId: bass, path: "instrument.synth.filter.cutoffHz", value }) as const;
+    const choose = (name: string) =>
+      ({ type: "device.assign", trackId: bass, instrumentId: name, presetId: name, deviceKind: "synth" }) as const;
+    const soundOf = (snapshot: EngineProjectSnapshot) => soundContent(snapshot.tracks[0]!);
+    expect(soundOf(takeBack([choose("Sine Wave")], () => [turn(900)]).snapshot)).toEqual(soundOf(song));
+    const theirs = [choose("Square Wave"), turn(900)];
+    expect(soundOf(takeBack([turn(500)], () => theirs).snapshot)).toEqual(soundOf(after(song, ...theirs)));
+  });
+
   it("leaves the notes that others have written beside its own, also in another meter", () => {
     const [c, d, mine, moved] = ["N: C4 @1:4 → 1", "N: D4 @1:1 → 1", "N: G4 @1:2 → 1", "N: D4 @1:3 → 1"];
     const write = (...notes: string[]) => updateClip(x, { ravoscript: notes.join("\n") });

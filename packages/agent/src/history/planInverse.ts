@@ -4,6 +4,7 @@ import {
   type GuardedProjectInverse,
   type HistoryMeter,
   hasAutomationTarget,
+  hasSameSound,
   operationRefusal,
   ProjectOpError,
   type ProjectOperation,
@@ -111,9 +112,9 @@ function hasContentAsLeft(
       const [one, other] = [before.automationLanes[id], after.automationLanes[id]];
       return !one || !other || isAsLeft(one.points, other.points, points);
     }) &&
-    tracks.every(({ id, instrumentSource: sound }) => {
-      const [one, other] = [before.tracks[id], after.tracks[id]];
-      return !one || !other || isAsLeft(one.instrumentSource, other.instrumentSource, sound);
+    tracks.every((track) => {
+      const [one, other] = [before.tracks[track.id], after.tracks[track.id]];
+      return !one || !other || hasSameSound(one, other) || hasSameSound(other, track);
     }) &&
     clips.every(({ id, trackId, audioState, ravoscript }) => {
       const [one, other] = [before.clips[id], after.clips[id]];

@@ -154,15 +154,20 @@ function withChangesTakenBack<Entity extends object>(
   return withFields(present, Object.fromEntries(fields));
 }
 
-/** Knob by knob, as long as it is the same instrument's. */
+/**
+ * Settings belong to their instrument: they come back with it, and go with it. Those of an instrument that is still there
+ * are taken back knob by knob.
+ */
 function withSoundTakenBack(
   present: TrackRecord,
   earlier: TrackRecord,
   later: TrackRecord,
 ): Pick<TrackRecord, "instrumentSource"> {
   const [live, from, to] = [present.instrumentSource, later.instrumentSource, earlier.instrumentSource];
-  const isOneInstrument = [earlier, later].every((track) => isSameDevice(present, track));
-  if (!isOneInstrument || valuesEqual(live, from) || valuesEqual(from, to)) return {};
+  const [wasChosen, isChosenSince] = [!isSameDevice(earlier, later), !isSameDevice(later, present)];
+  if (wasChosen) return isSameDevice(earlier, present) ? {} : { instrumentSource: to ?? {} };
+  if (isChosenSince) return { instrumentSource: live ?? {} };
+  if (valuesEqual(live, from) || valuesEqual(from, to)) return {};
   return { instrumentSource: carrySound(present, { before: from, mine: to, theirs: live }) };
 }
 
