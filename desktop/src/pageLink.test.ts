@@ -38,7 +38,7 @@ function startOtherBrowser() {
 const shows = (tab: Ask, expression: string, text: string) =>
   vi.waitFor(async () => expect((await tab("Runtime.evaluate", { expression })).result.value).toContain(text));
 
-const HTML = `<input type="file" id="field"><script>
+const HTML = `<input type="file" id="field"><input id="text"><script>
   field.onchange = () => channel.send("picked", channel.filePath(field.files[0]));
   channel.invoke("echo", "hello").then((words) => (document.title = words[0]));
 </script>`;
@@ -90,6 +90,13 @@ it.skipIf(process.platform !== "linux")("opens in any browser with a link that w
   const [copy] = picked.mock.calls[0];
   expect([basename(copy), readFileSync(copy, "utf8"), copy === file]).toEqual(["tåke.wav", "RIFF", false]);
   expect(existsSync(leftover)).toBe(false);
+
+  await tab("Browser.grantPermissions", { permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"] });
+  await tab("Page.bringToFront", {});
+  const copyWords = `navigator.clipboard.writeText("a few words").then(() => frames[0].document.querySelector("#text").focus())`;
+  await tab("Runtime.evaluate", { expression: copyWords, awaitPromise: true });
+  studio.window.page.edit("paste");
+  await shows(tab, "frames[0].document.querySelector('#text').value", "a few words");
 
   const hold = vi.fn((event: Preventable) => event.preventDefault());
   studio.desktop.app.once("before-quit", hold);

@@ -3,9 +3,10 @@ import type { DocumentChannel } from "../channel/openChannel.browser.ts";
 /** What the application does to a page without asking it. */
 export function obeyOrders(channel: DocumentChannel) {
   channel.on("desktop:edit", async (action) => {
-    // Outside our own browser a script may do all of this but paste.
-    if (action === "paste") document.execCommand("insertText", false, await navigator.clipboard.readText());
-    else document.execCommand(action as string);
+    // Outside our own browser a script may do all of this but paste. The page's own "readText" asks the application first.
+    if (action === "paste") {
+      document.execCommand("insertText", false, await Clipboard.prototype.readText.call(navigator.clipboard));
+    } else document.execCommand(action as string);
   });
 
   let isMuted = false;
