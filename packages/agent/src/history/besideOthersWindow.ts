@@ -1,6 +1,7 @@
-import type { ClipRecord } from "@corvane/project-ops";
+import type { ClipRecord, ProjectTempo } from "@corvane/project-ops";
 import { CLIP_GROUPS, fieldOf, same, withFields } from "./fieldGroups.ts";
 import { type LeafWrite, leafKeys, nestedLeaves, writeLeaf } from "./historyLeaves.ts";
+import { placeBesideOthers } from "./placeBesideOthers.ts";
 import type { Tally } from "./threeWay.ts";
 
 type Step = readonly [expected: ClipRecord, target: ClipRecord];
@@ -22,23 +23,26 @@ function changesOf([from, to]: Step): LeafWrite[] {
 }
 
 /** The present clip with what a step has changed of its window taken to the step's other side. */
-export function withWindowTakenBack(present: ClipRecord, step: Step): ClipRecord {
-  return withFields(present, changesOf(step).reduce(writeLeaf, windowOf(present)));
+export function withWindowTakenBack(present: ClipRecord, step: Step, tempo: ProjectTempo): ClipRecord {
+  const placed = placeBesideOthers(present, step, tempo);
+  const changes = changesOf(step).filter(([leaf]) => !placed || SETTING.test(leaf));
+  return withFields(present, changes.reduce(writeLeaf, windowOf(placed ?? present)));
 }
 
 /**
  * The step on either side as if what others have since made of the clip's window had been so, so that it stays: a clip
  * can be moved back that is louder by now, or ends later.
  */
-export function besideOthersWindow(current: ClipRecord, step: Step, tally: Tally): Step {
+export function besideOthersWindow(current: ClipRecord, step: Step, tempo: ProjectTempo, tally: Tally): Step {
   const [expected, target] = step;
   if (step.some((side) => same(windowOf(current), windowOf(side)))) return step;
   const [live, from] = [nestedLeaves(windowOf(current)), nestedLeaves(windowOf(expected))];
   const parts = Map.groupBy(changesOf(step), ([leaf]) => (SETTING.test(leaf) ? leaf : "place"));
+  const placed = placeBesideOthers(current, step, tempo);
+  if (placed) parts.delete("place");
   const free = [...parts.values()].filter((part) => part.every(([leaf]) => same(live.get(leaf), from.get(leaf))));
-  if (free.length === 0) return step;
   if (free.length < parts.size) tally.skipped += 1;
-  const restored = free.flat().reduce(writeLeaf, windowOf(current));
+  const restored = free.flat().reduce(writeLeaf, windowOf(placed ?? current));
   return [
     { ...expected, ...windowOf(current) },
     { ...target, ...restored },

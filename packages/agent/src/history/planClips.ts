@@ -38,7 +38,7 @@ export function planClips({ live, from, to, tally }: RestoreStep, surroundings: 
         const step = mayWriteNotes
           ? besideOthersNotes(current, expected, target, meters)
           : withoutRavoscript(current, expected, target, tally);
-        const merged = threeWay(current, ...besideOthersWindow(current, step, tally), CLIP_GROUPS, tally);
+        const merged = threeWay(current, ...besideOthersWindow(current, step, tempo, tally), CLIP_GROUPS, tally);
         return onLiveTrack(merged, current, trackIds, tally);
       },
       recreate: (clip) => {

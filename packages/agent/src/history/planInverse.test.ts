@@ -157,6 +157,25 @@ describe("taking a batch back", () => {
     expect(snapshot.clips).toMatchObject([{ startBeat: 40, audioState: { gainDb: 0, fadeInSeconds: 1 } }]);
   });
 
+  it("brings a clip's front back where others have moved or slipped the clip", () => {
+    const trim = updateClip(x, { startBeat: 1, lengthBeats: 3, contentOffsetBeats: 1 });
+    const { snapshot } = takeBack([trim], () => [{ type: "clip.move", clipId: x, startBeat: 21 }]);
+    expect(clipsOf(snapshot)[x]).toEqual(["Clip 1", 20, 4]);
+
+    const clip = testAudioClip(3, {}, { trackId: pad, startBeat: 8 });
+    const before = testSnapshot({ tracks: [testTrack(3, { trackKind: "audio" })], clips: [clip] });
+    const show = (sourceStartSeconds: number) =>
+      updateClip(clip.id, {
+        startBeat: 10,
+        audioState: { ...clip.audioState!, sourceStartSeconds, sourceDurationSeconds: 1 },
+      });
+    const result = applyProjectOperations(before, [show(5)]);
+    const inverse = buildGuardedProjectInverse(before, result.snapshot, affectedEntityIds(result));
+    const slipped = planInverseOn(after(result.snapshot, show(6)), inverse).snapshot;
+    const audioState = { sourceStartSeconds: 5, sourceDurationSeconds: 2 };
+    expect(slipped.clips).toMatchObject([{ startBeat: 8, lengthBeats: 4, audioState }]);
+  });
+
   it("leaves the tempo to others where a sound needs another one to get back under the next", () => {
     const [long, covered] = [testAudioClip(3, { sourceStartSeconds: 0, sourceDurationSeconds: 10 }), testAudioClip(4)];
     const clips = [long, covered].map((clip, index) => ({ ...clip, trackId: pad, startBeat: 20 * index }));

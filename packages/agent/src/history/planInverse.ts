@@ -69,7 +69,7 @@ export function planInverseOn(
   };
 
   // Notes mean something else in another meter, and the recorded operations know only the one of their time. They also
-  // write all notes of a clip, all points of a lane, or all settings of an instrument or an audio clip, of which others have changed some since.
+  // write all notes of a clip, all points of a lane, or all settings of an instrument or an audio clip, of which others have changed some since. Nor do they know where others have moved a clip.
   const isAsThen =
     meter.before === liveMeter &&
     meter.after === liveMeter &&
@@ -116,12 +116,14 @@ function hasContentAsLeft(
       const [one, other] = [before.tracks[track.id], after.tracks[track.id]];
       return !one || !other || hasSameSound(one, other) || hasSameSound(other, track);
     }) &&
-    clips.every(({ id, trackId, audioState, ravoscript }) => {
+    clips.every(({ id, trackId, startBeat, audioState, ravoscript }) => {
       const [one, other] = [before.clips[id], after.clips[id]];
       // A new clip is to go with its new track, unless it has left that.
       if (!one || !other) return !other || trackId === other.trackId;
       return (
-        isAsLeft(one.audioState, other.audioState, audioState) && isAsLeft(one.ravoscript, other.ravoscript, ravoscript)
+        isAsLeft(one.startBeat, other.startBeat, startBeat) &&
+        isAsLeft(one.audioState, other.audioState, audioState) &&
+        isAsLeft(one.ravoscript, other.ravoscript, ravoscript)
       );
     })
   );

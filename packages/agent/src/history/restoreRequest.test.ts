@@ -314,6 +314,20 @@ describe("clips that others change as well", () => {
   const start = edit(song, track(voice, "Voice", { trackKind: "audio" }), clip(z, 0, { trackId: voice, asset })).now;
   const before = edit(start, setSound({})).now;
   const resize = { type: "clip.resize", clipId: y, lengthBeats: 3 } as const;
+  const trimFront = (startBeat: number): ProjectOperation => {
+    return { type: "clip.update", clipId: y, patch: { startBeat, lengthBeats: 3, contentOffsetBeats: 1 } };
+  };
+  const show = (startBeat: number, sourceStartSeconds: number, sourceDurationSeconds: number, reversed = false) => {
+    const audioState = {
+      ...state,
+      fadeInSeconds: 0,
+      fadeOutSeconds: 0,
+      sourceStartSeconds,
+      sourceDurationSeconds,
+      reversed,
+    };
+    return { type: "clip.update", clipId: z, patch: { startBeat, audioState } } as const;
+  };
 
   it.each<[string, ProjectOperation, ProjectOperation, ProjectOperation]>([
     ["moved, and are shorter by now", move(y, 20), resize, resize],
@@ -325,6 +339,15 @@ describe("clips that others change as well", () => {
       setSound({ gainDb: 6, fadeInSeconds: 1 }),
       setSound({ fadeInSeconds: 1 }),
     ],
+    ["moved, and begin later by now", move(y, 20), trimFront(21), trimFront(5)],
+    ["trimmed at the front, and play another part by now", show(2, 10, 3), show(2, 30, 3), show(0, 29, 4)],
+    ["trimmed at the front, and end earlier by now", show(2, 10, 3), show(2, 10, 1), show(0, 9, 2)],
+    [
+      "trimmed at the front, and are turned around elsewhere by now",
+      show(2, 10, 3),
+      show(22, 10, 3, true),
+      show(20, 9, 4, true),
+    ],
   ])("are taken back to where they were %s", (_, mine, theirs, onlyTheirs) => {
     const own = edit(before, mine);
     const both = edit(own.now, theirs);
@@ -335,11 +358,10 @@ describe("clips that others change as well", () => {
     expect(contentOf(restore("redo", undone.now, own.step))).toEqual(contentOf(both));
   });
 
-  it("stay where others have cut their beginning", () => {
-    const moved = edit(before, move(y, 20));
-    const trim = { startBeat: 21, lengthBeats: 3, contentOffsetBeats: 1 };
-    const trimmed = edit(moved.now, { type: "clip.update", clipId: y, patch: trim });
-    expect(undo(trimmed.now, moved.step)).toMatchObject({ ops: [], skipped: 1 });
+  it("stay where others have changed the same, or leave them no sound", () => {
+    const trimmed = edit(before, show(2, 10, 3));
+    expect(undo(edit(trimmed.now, show(4, 11, 2)).now, trimmed.step)).toMatchObject({ ops: [], skipped: 1 });
+    expect(undo(edit(trimmed.now, show(2, 0, 3)).now, trimmed.step)).toMatchObject({ ops: [], skipped: 1 });
   });
 });
 

@@ -64,10 +64,8 @@ export function stepOnPresent(
     trackId !== null && Object.hasOwn(tracks.after, trackId) && !Object.hasOwn(tracks.before, trackId);
 
   const clips = onPresent<ClipRecord>(live.clips, before.clips, after.clips, (clip, earlier, later) => {
-    const restored = withWindowTakenBack(withChangesTakenBack(clip, earlier, later, PLAIN_CLIP_GROUPS), [
-      later,
-      earlier,
-    ]);
+    const plain = withChangesTakenBack(clip, earlier, later, PLAIN_CLIP_GROUPS);
+    const restored = withWindowTakenBack(plain, [later, earlier], live.project.tempo);
     // A text that the batch left alone can read the same in both of its meters.
     const isAsFound = finalMeter !== liveMeter && clip.ravoscript === later.ravoscript;
     const earliest = inFinalMeter({ ...restored, ravoscript: earlier.ravoscript }, meter.before);

@@ -1,0 +1,91 @@
+import {
+  AUDIO_CLIP_BEAT_EPSILON,
+  audioBeatsToSeconds,
+  type ClipRecord,
+  clampAudioClipState,
+  knownDuration,
+  type ProjectTempo,
+  secondsToAudioBeats,
+} from "@corvane/project-ops";
+import { same } from "./fieldGroups.ts";
+
+type Step = readonly [expected: ClipRecord, target: ClipRecord];
+
+/**
+ * The clip where a step's other side has it, but for what others have changed of its place since: a front that was trimmed
+ * comes back also where the clip was moved or slipped. Undefined where they have changed the same, or left no content for it.
+ */
+export function placeBesideOthers(current: ClipRecord, step: Step, tempo: ProjectTempo): ClipRecord | undefined {
+  const [expected, target] = step;
+  const hasSameSound = ({ asset, audioState }: ClipRecord) =>
+    asset?.assetId === current.asset?.assetId && !audioState === !current.audioState;
+  if (!step.every(hasSameSound)) return undefined;
+  const mine = changesOfPlace(expected, target, tempo);
+  if (mine.size === 0) return current;
+  if (!mine.isDisjointFrom(changesOfPlace(expected, current, tempo))) return undefined;
+
+  const carry = (read: (clip: ClipRecord) => number) => {
+    const [live, from, to] = [current, expected, target].map(read) as [number, number, number];
+    return same(live, from) ? to : live + to - from;
+  };
+  const sound = current.audioState && {
+    ...current.audioState,
+    sourceStartSeconds: carry(({ audioState }) => audioState!.sourceStartSeconds),
+    sourceDurationSeconds: carry(({ audioState }) => audioState!.sourceDurationSeconds),
+  };
+  const placed = withinContent(
+    {
+      ...current,
+      startBeat: carry(({ startBeat }) => startBeat),
+      lengthBeats: carry(({ lengthBeats }) => lengthBeats),
+      contentOffsetBeats: carry(({ contentOffsetBeats }) => contentOffsetBeats),
+      ...(sound && { audioState: sound }),
+    },
+    tempo,
+  );
+  return placed && changesOfPlace(current, placed, tempo).size > 0 ? placed : undefined;
+}
+
+/** What hands do to the place of a clip. Each changes several of its fields, and shares these with others. */
+type PlaceChange = "move" | "slip" | "front" | "end";
+
+/** The fewest changes that lead from the one state to the other. */
+function changesOfPlace(from: ClipRecord, to: ClipRecord, tempo: ProjectTempo): ReadonlySet<PlaceChange> {
+  const isReversed = from.audioState?.reversed;
+  const [was, is] = [from, to].map((clip) => contentOf(clip, isReversed, tempo));
+  const [start, first, last] = [to.startBeat - from.startBeat, is!.first - was!.first, is!.last - was!.last];
+  const ways = [0, first, last, first - start].map((slip) => {
+    const beats = { move: start - first + slip, slip, front: first - slip, end: last - slip };
+    const changes = Object.keys(beats) as PlaceChange[];
+    return new Set(changes.filter((change) => Math.abs(beats[change]) > AUDIO_CLIP_BEAT_EPSILON));
+  });
+  return ways.reduce((fewest, way) => (way.size < fewest.size ? way : fewest));
+}
+
+/** From where to where the clip plays its notes or its sound, in beats. What is reversed begins with the end. */
+function contentOf(clip: ClipRecord, isReversed: boolean | undefined, tempo: ProjectTempo) {
+  const { audioState, contentOffsetBeats, lengthBeats } = clip;
+  // It may begin before the sound does, until it is brought within that.
+  const start = audioState ? audioState.sourceStartSeconds * secondsToAudioBeats(1, tempo) : contentOffsetBeats;
+  const end = start + (audioState ? secondsToAudioBeats(audioState.sourceDurationSeconds, tempo) : lengthBeats);
+  return isReversed ? { first: -end, last: -start } : { first: start, last: end };
+}
+
+/** It begins with the song and its content at the earliest, and a sound ends with its file. Undefined where nothing is left. */
+function withinContent(clip: ClipRecord, tempo: ProjectTempo): ClipRecord | undefined {
+  const { startBeat, contentOffsetBeats, audioState, asset } = clip;
+  const { first, last } = contentOf(clip, audioState?.reversed, tempo);
+  const whole = secondsToAudioBeats((audioState && knownDuration(asset)) ?? Number.MAX_SAFE_INTEGER, tempo);
+  const [earliest, latest] = audioState?.reversed ? [-whole, 0] : [0, whole];
+  const front = Math.max(0, earliest - first, -startBeat);
+  const end = Math.max(0, last - latest);
+  const lengthBeats = last - first - front - end;
+  if (lengthBeats < AUDIO_CLIP_BEAT_EPSILON) return undefined;
+  if (front + end < AUDIO_CLIP_BEAT_EPSILON) return clip;
+  const place = { startBeat: startBeat + front, lengthBeats };
+  if (!audioState) return { ...clip, ...place, contentOffsetBeats: contentOffsetBeats + front };
+  const sourceStartSeconds =
+    audioState.sourceStartSeconds + audioBeatsToSeconds(audioState.reversed ? end : front, tempo);
+  const sound = { sourceStartSeconds, sourceDurationSeconds: audioBeatsToSeconds(lengthBeats, tempo) };
+  return { ...clip, ...place, audioState: clampAudioClipState({ ...audioState, ...sound }, asset) };
+}
