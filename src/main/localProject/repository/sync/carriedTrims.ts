@@ -18,7 +18,7 @@ import { endsOf, isSameTime, type SoundEnds } from "./heardSounds.ts";
 
 /**
  * Others have cut a recording, or moved one of its ends, since an end was moved here. An operation sets both ends: only the one
- * that it was about moves, and where others have cut it off, that is the end of their piece.
+ * that it was about moves, in the part that plays that place of the sound by now.
  */
 export function carryTrimsOver(
   live: EngineProjectSnapshot,
@@ -49,23 +49,23 @@ export function carryTrimsOver(
     const isAsMade = isSameTime(is.end, made.end);
     if (isInPlace && isAsMade && isSameTime(was.start, present.start) && isSameTime(was.end, present.end)) return [op];
 
-    const begun = isSameTime(was.start, is.start) ? clip : withStart(clip, is.start, tempo);
-    const end = isSameTime(was.end, is.end) ? present.end : is.end;
     const pieceIds = piecesOf(clip.id);
-    const isCutOff = pieceIds.length > 0 && end >= present.end;
-    const { startBeat, ...rest } = placeOf(isCutOff ? begun : withEnd(begun, end, tempo), op.patch.audioState);
-    const place = op.patch.startBeat === undefined ? rest : { ...rest, startBeat };
-    const cutOff = isCutOff ? selectById(live.clips, pieceIds) : [];
-    // Who has drawn it out goes on behind the last of them.
-    const goesOn = (piece: ClipRecord) => is.end > was.end && isSameTime(endsOf(piece).end, was.end);
-    const holder = cutOff.find((piece) => isWithin(end, endsOf(piece)) || goesOn(piece));
-    const placed = { ...op, patch: { ...op.patch, ...place } };
-    if (!holder) return [placed];
-    const { audioState } = holder;
-    return [
-      placed,
-      { type: "clip.update", clipId: holder.id, patch: placeOf(withEnd(holder, end, tempo), audioState!) },
-    ];
+    const parts = [clip, ...selectById(live.clips, pieceIds)];
+    /** Who has drawn it out goes on from the part that has the former end. */
+    const partAt = (side: keyof SoundEnds, isDrawnOut: boolean): ClipRecord | undefined => {
+      if (isSameTime(was[side], is[side])) return undefined;
+      const holds = (ends: SoundEnds) => isWithin(is[side], ends) || (isDrawnOut && isSameTime(ends[side], was[side]));
+      return pieceIds.length === 0 ? clip : parts.find((part) => holds(endsOf(part)));
+    };
+    const [first, last] = [partAt("start", is.start < was.start), partAt("end", is.end > was.end)];
+    return parts.flatMap((part): readonly ProjectOperation[] => {
+      if (![clip, first, last].includes(part)) return [];
+      const begun = part === first ? withStart(part, is.start, tempo) : part;
+      const trimmed = part === last ? withEnd(begun, is.end, tempo) : begun;
+      if (part !== clip) return [{ type: "clip.update", clipId: part.id, patch: placeOf(trimmed, part.audioState!) }];
+      const { startBeat, ...rest } = placeOf(trimmed, op.patch.audioState!);
+      return [{ ...op, patch: { ...op.patch, ...rest, ...(op.patch.startBeat !== undefined && { startBeat }) } }];
+    });
   });
 }
 

@@ -102,7 +102,11 @@ export function cutsOn(live: EngineProjectSnapshot) {
     /** Whether others have a clip there that begins where this one is to be cut. */
     isCutThere: (clip: ClipRecord, { splitBeat }: OperationOf<"clip.split">) =>
       live.clips.some(
-        ({ id, trackId, startBeat }) => id !== clip.id && trackId === clip.trackId && startBeat === splitBeat,
+        ({ id, trackId, startBeat, asset }) =>
+          id !== clip.id &&
+          trackId === clip.trackId &&
+          startBeat === splitBeat &&
+          asset?.assetId === clip.asset?.assetId,
       ),
     /** Whether there is something to cut at that place. */
     cut(clip: ClipRecord, { splitBeat, createdClipId }: OperationOf<"clip.split">): boolean {

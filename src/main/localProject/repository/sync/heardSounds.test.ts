@@ -113,6 +113,8 @@ it.each<[string, readonly Step[], readonly Step[], number[][]]>([
   ["slips it, cuts it as they did, and deletes the end", [cutAt(2, THEIRS)], [slip, cut, deletePiece], [[0, 2, 1.5, 2.5]]], // biome-ignore format: a row
   ["slips it, cuts off what they have trimmed off, and trims the end", [trimFront], [slip, cut, trimPieceEnd], [[2, 7, 2.5, 5]]], // biome-ignore format: a row
   ["cuts what they have turned around and cut", [turn, cutAt(2, THEIRS)], [cut], [[0, 2, 5, 4], [2, 4, 2, 1], [4, 8, 4, 2]]], // biome-ignore format: a row
+  ["turns around what they have cut, and trims its front", [cutAt(2, THEIRS)], [turn, trimSlippedFront], [[0, 2, 2, 1], [4, 8, 4, 2]]], // biome-ignore format: a row
+  ["turns it around, cuts off what they have trimmed off, and trims the end", [trimEnd], [turn, cut, trimPieceEnd], [[0, 5, 4, 1.5]]], // biome-ignore format: a row
 ])(
   "lets a recording sound once, after all that others have done with it, when one device %s",
   (_, theirs, mine, expected) => {
@@ -126,3 +128,18 @@ it.each<[string, readonly Step[], readonly Step[], number[][]]>([
     expect(partsOf(here)).toEqual(expected);
   },
 );
+
+it("leaves a cut behind which others have trimmed everything off, also where the next recording begins", () => {
+  const next = { ...clip, id: testId(2), startBeat: 8, asset: testAsset(2, { durationSeconds: 6 }) };
+  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip, next] }, { tempo: 120 });
+  const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+  const [there, here] = devices as [SyncedDevice, SyncedDevice];
+  cutAt(6)(here);
+  for (const step of [turn, trimSlippedFront]) {
+    step(there);
+    bringInStep([there]);
+    here.catchUp();
+  }
+  bringInStep(devices);
+  expect(partsOf(here)).toEqual([[2, 8, 4, 1], [8, 16, 1, 5]]); // biome-ignore format: a row
+});

@@ -50,7 +50,7 @@ import {
   piecesOfOthersSince,
   withSourcesIn,
 } from "./cutPieces.ts";
-import { asHeard, soundsSlippedHere } from "./heardSounds.ts";
+import { asHeard, soundsSlippedHere, withoutTurns } from "./heardSounds.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { usedClips } from "./lostCuts.ts";
 import { findRemadeParts } from "./remadeParts.ts";
@@ -345,7 +345,7 @@ function tryPending(
     undecided: undecidedClips(conflictedOps),
     written: writtenClips([...pending, { ops: conflictedOps }]),
     used: usedClips(
-      pending.flatMap(({ ops }) => ops),
+      pending.flatMap(({ ops }) => withoutTurns(ops)),
       [...insisting.flatMap(({ ops }) => ops), ...conflictedOps],
     ),
     lostFronts: new Set<string>(),

@@ -17,7 +17,7 @@ import { afterCommit } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { contentStart, isAt, lengthOf, setsWindow, splitAsRecorded } from "./carriedCuts.ts";
 import { piecesIn, piecesOf } from "./cutPieces.ts";
-import { isSlipped } from "./heardSounds.ts";
+import { isSlipped, withoutTurns } from "./heardSounds.ts";
 import { leaveTrack } from "./keptWork.ts";
 import { clipsDeletedWhole, usedClips } from "./lostCuts.ts";
 import { newFrontId } from "./movedFronts.ts";
@@ -49,7 +49,9 @@ export function goOnInTrimmedClips(
     const missing = { tracks: [], clips: [clipId], automationLanes: [] };
     const made = front ? recreateMissingOps({ tracks: [], clips: [front] }, missing) : [];
     for (const each of pending.slice(pending.indexOf(entry))) {
-      const ops = each.ops.flatMap((op) => (op === split ? made : isGone(op) ? [] : [op]));
+      const ops = (each === entry ? withoutTurns(each.ops) : each.ops).flatMap((op) =>
+        op === split ? made : isGone(op) ? [] : [op],
+      );
       if (ops.length === each.ops.length && !ops.includes(made[0]!)) continue;
       rewriteEntry(store, each.id, ops.length > 0 ? ops : [leaveTrack(tracks[0]!.id)]);
     }
@@ -77,7 +79,7 @@ function findTrimmedCut(
   heardBy: (entry: LocalProjectOperation) => EngineProjectSnapshot,
 ): TrimmedCut | undefined {
   const { tempo } = confirmed.project;
-  const ops = pending.flatMap((entry) => entry.ops);
+  const ops = pending.flatMap((entry) => withoutTurns(entry.ops));
   const insisting = pending.flatMap((entry) => (readEntryGuardPolicy(entry) === "strict" ? entry.ops : []));
   const [used, deletedWhole] = [usedClips(ops, insisting), clipsDeletedWhole(ops)];
   for (const entry of pending) {
@@ -119,5 +121,6 @@ const movesFrontOf =
     const sides = [receipt?.revert.beforeSnapshots, receipt?.revert.afterSnapshots];
     const [before, after] = sides.map((side) => side?.clips[clipId]);
     if (!before || !after || isSlipped(before, after)) return false;
+    if (before.audioState?.reversed !== after.audioState?.reversed) return false;
     return !isAt(contentStart(before, tempo), contentStart(after, tempo));
   };
