@@ -4,7 +4,7 @@ import { mergeNotes } from "./mergedNotes.ts";
 
 const text = (...notes: string[]) => notes.map((note) => `N: ${note} → 1`).join("\n");
 const [c, d, e] = ["C4 @1:1", "D4 @1:2", "E4 @1:3"] as const;
-const melody = Array.from({ length: 8 }, (_, bar) => `G4 @${bar + 2}:1`);
+const melody = Array.from({ length: 63 }, (_, bar) => `G4 @${bar + 2}:1`);
 
 it.each<[string, string[], string[], string[]]>([
   [
@@ -137,6 +137,8 @@ it("leaves notes where they are that were added since what is taken back", () =>
 
 const two = [...bass, ...changed(bass, 0, 4)];
 const bars = ["A1 @1:1", "A1 @1:2", "G1 @2:1", "G1 @2:2", "D2 @1:3.5", "C2 @2:3.5"];
+const anew = ["E2 @1:1", "C3 @1:2", "A2 @1:3", "F2 @1:4"];
+const doubled = melody.flatMap((note) => [...changed([note], 12), note]);
 const run = ["D3 @1:3", "A2 @1:3.5", "D3 @1:4", "C3 @2:3", "G2 @2:3.5", "C3 @2:4"].map((note) => `N: ${note} → 0.5`);
 it.each<[string, string, string, string, string]>([
   [
@@ -173,6 +175,20 @@ it.each<[string, string, string, string, string]>([
     text(...bars),
     [text(...changed(bars.slice(0, 4), 12)), ...run].join("\n"),
     [text(...bars.slice(0, 4)), ...run].join("\n"),
+  ],
+  [
+    "a bar that was written anew, though some of its new notes were deleted since",
+    text(...anew),
+    text(...bass),
+    text(...anew.slice(2)),
+    text(...bass),
+  ],
+  [
+    "all of a long part that was doubled, though one of the added notes was deleted since",
+    text(...doubled, "C3 @1:1"),
+    text(...melody),
+    text(...doubled.slice(1), "C3 @1:1"),
+    text(...melody),
   ],
   [
     "the octave of some notes, where all have gone back by one since",

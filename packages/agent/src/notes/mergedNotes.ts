@@ -32,7 +32,8 @@ export function mergeNotes(
   if (mine === base) return theirs;
   const read = (text: string) => readLines(text, resolveMeter(meter));
   const [before, own, others] = [read(base), read(mine), read(theirs)];
-  const [mineOf, theirsOf] = [findVersions(before, own), findVersions(before, others)];
+  const [found, theirsOf] = [findVersions(before, own), findVersions(before, others)];
+  const mineOf = takesBack === "mine" ? withoutRewrittenBars(found, [before, own], resolveMeter(meter)) : found;
   const join = joiner([mineOf, theirsOf], meter, takesBack);
 
   const gone = new Set<Line>();
@@ -145,6 +146,8 @@ interface Version {
   readonly line: Line;
   /** It may as well be a new one, where another went. */
   readonly isGuess: boolean;
+  /** It stands in the other's place, with a pitch of its own. */
+  readonly isAnother: boolean;
 }
 
 type Versions = ReadonlyMap<Line, Version>;
@@ -154,9 +157,9 @@ function findVersions(before: readonly Line[], after: readonly Line[]): Versions
   const versions = new Map<Line, Version>();
   const left = new Set(before);
   const free = new Set(after);
-  function pair(line: Line, version: Line | undefined, isGuess = false) {
+  function pair(line: Line, version: Line | undefined, isGuess = false, isAnother = false) {
     if (!version) return;
-    versions.set(line, { line: version, isGuess });
+    versions.set(line, { line: version, isGuess, isAnother });
     left.delete(line);
     free.delete(version);
   }
@@ -205,9 +208,29 @@ function findVersions(before: readonly Line[], after: readonly Line[]): Versions
     const others = [...(ofPitch.get(awaited.note?.pitch) ?? []), ...(onBeat.get(place) ?? [])];
     const alike = others.filter((other) => free.has(other) && (!isGuess || differInOne(awaited, other)));
     const version = nearest(alike, (other) => distance(awaited, other));
-    if (version) pair(line, version, isGuess || !differInOne(awaited, version));
+    const isAnother = awaited.note?.pitch !== version?.note?.pitch;
+    if (version) pair(line, version, isGuess || !differInOne(awaited, version), isAnother);
   }
   return versions;
+}
+
+/**
+ * Without the notes of bars that were written anew: most that were there went, and most that are there are new. They are no
+ * versions of each other then, though some may be alike.
+ */
+function withoutRewrittenBars(
+  versions: Versions,
+  [before, after]: readonly [Lines, Lines],
+  { absoluteUnitsPerBar }: MeterInfo,
+): Versions {
+  const barOf = ({ note }: Line) => note && Math.floor((note.startBeats + LOOSE_BEATS) / absoluteUnitsPerBar);
+  const countBars = (lines: Lines) => {
+    const bars = Map.groupBy(lines, barOf);
+    return (line: Line) => bars.get(barOf(line))?.length ?? 0;
+  };
+  const kept = countBars([...versions.values()].flatMap(({ line, isAnother }) => (isAnother ? [] : line)));
+  const [found, left] = [countBars(before), countBars(after)];
+  return new Map([...versions].filter(([, { line }]) => 2 * kept(line) >= Math.min(found(line), left(line))));
 }
 
 interface Shift {
@@ -225,15 +248,13 @@ const SAMPLE_NOTES = 64;
 
 /** How far most of the notes have come, in pitch and in time. */
 function findCommonShift(notes: readonly NoteLine[], others: readonly NoteLine[]): Shift | undefined {
-  const step = Math.max(1, (notes.length - 1) / (SAMPLE_NOTES - 1));
-  const sample = Array.from(
-    { length: Math.min(notes.length, SAMPLE_NOTES) },
-    (_, index) => notes[Math.round(index * step)]!,
-  );
+  // Of a part that was doubled, the fewer notes say which of the others they are.
+  const isMore = notes.length > others.length;
+  const [some, later] = [isMore ? notes : sampleOf(notes), isMore ? sampleOf(others) : others];
   const counts = new Map<number, number>();
   let [most, common] = [1, 0];
-  for (const { note } of sample) {
-    for (const { note: other } of others) {
+  for (const { note } of some) {
+    for (const { note: other } of later) {
       const shift = placeOf(other.pitch - note.pitch, other.startBeats - note.startBeats);
       const count = (counts.get(shift) ?? 0) + 1;
       counts.set(shift, count);
@@ -242,11 +263,16 @@ function findCommonShift(notes: readonly NoteLine[], others: readonly NoteLine[]
   }
   // Some may have come a little early or late as well.
   const found = [-PITCHES, 0, PITCHES].reduce((sum, loose) => sum + (counts.get(common + loose) ?? 0), 0);
-  const [fewer, more] = [sample.length, others.length].sort((one, other) => one - other) as [number, number];
+  const [fewer, more] = [some.length, later.length].sort((one, other) => one - other) as [number, number];
   // Two or three may fall on notes of a new passage by chance.
   if (most < 2 || 2 * found <= fewer || 2 ** found < more) return undefined;
   const beats = Math.round(common / PITCHES);
   return { pitch: common - beats * PITCHES, beats: beats * LOOSE_BEATS };
+}
+
+function sampleOf(notes: readonly NoteLine[]): readonly NoteLine[] {
+  const step = Math.max(1, (notes.length - 1) / (SAMPLE_NOTES - 1));
+  return Array.from({ length: Math.min(notes.length, SAMPLE_NOTES) }, (_, index) => notes[Math.round(index * step)]!);
 }
 
 /** More than lie between the highest and the lowest, on both sides. */
