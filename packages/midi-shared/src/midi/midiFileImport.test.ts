@@ -94,6 +94,44 @@ test("only notes under another time signature make it a change", async () => {
   expect(await changes(meter(1920, 3, 4), ...note(1920, 480, 60))).toBe(true);
 });
 
+test.each<
+  [what: string, timeSignature: string, bars: [ticks: number, numerator: number, denominator: number][], places: string]
+>([
+  [
+    "a quarter before 4/4",
+    "4/4",
+    [
+      [0, 1, 4],
+      [480, 4, 4],
+    ],
+    "1:4 2:1 3:1",
+  ],
+  [
+    "an eighth before 6/8",
+    "6/8",
+    [
+      [0, 1, 8],
+      [240, 6, 8],
+    ],
+    "1:2.667 2:1.333 3:2",
+  ],
+  [
+    "a whole bar, which is none",
+    "3/4",
+    [
+      [0, 3, 4],
+      [1440, 2, 4],
+    ],
+    "1:1 1:2 2:3",
+  ],
+  ["the end of a late first change", "4/4", [[480, 3, 4]], "1:1 1:2 2:2"],
+])("an upbeat ends the first bar: %s", async (_, timeSignature, bars, places) => {
+  const notes = [0, 480, 2400].flatMap((start) => note(start, 240, 60));
+  const imported = await importMidiFileToRavoScript(midiBytes([track(...bars.map((bar) => meter(...bar)), ...notes)]));
+  expect(imported.timeSignature).toBe(timeSignature);
+  expect(imported.merged.ravoscript.match(/(?<=@)\S+/g)?.join(" ")).toBe(places);
+});
+
 test("a clip keeps notes that reach into the next one of their key", async () => {
   const bytes = midiBytes([
     track(...note(0, 490, 60), ...note(480, 480, 60)),

@@ -1,12 +1,12 @@
 import { LOWEST_WRITTEN_NOTE } from "../ravoscript/noteName.ts";
 import { serializeNoteAt } from "../ravoscript/serializer.ts";
-import { type MeterSegment, meterSegments, positionAt, segmentAt, segmentsOfFacts } from "./fileTimeline.ts";
+import { barTicksOf, type MeterSegment, meterSegments, positionAt, segmentAt } from "./fileTimeline.ts";
 import { mainTempo } from "./mainTempo.ts";
 import { type MidiFileFacts, type MidiPartFacts, type MidiReadOptions, readMidiFileFacts } from "./midiFileFacts.ts";
 import type { PairedNote } from "./notePairing.ts";
 import { packedNoteCount, unpackedNotes } from "./packedNotes.ts";
 
-/** The tempo that most notes have, and the time signature that holds at the file's start. */
+/** The tempo that most notes have, and the time signature that holds at the file's start, or behind its upbeat. */
 interface MidiFileTiming {
   readonly tempo: number;
   readonly timeSignature: string;
@@ -82,12 +82,12 @@ export function midiFileImportOfFacts(facts: MidiFileFacts): MidiFileImport {
 
 /**
  * The notes of these parts, numbered from 1, in the order of time. Every bar is one of the file's first meter, whatever
- * meters follow, so that each note stays as far from the start as it was. A note ends at the latest where the next one
+ * meters follow, so that each note stays as far from the others as it was. A note ends at the latest where the next one
  * of its key begins.
  */
 export function midiFilePartsToRavoScript(facts: MidiFileFacts, parts: readonly number[]): string {
   const { ppq } = facts;
-  const meter = [startingMeter(facts)];
+  const meter = songMeters(facts).slice(0, 1);
   const notes = parts
     .flatMap((part) => writtenNotes(facts.parts[part - 1]))
     .sort((one, other) => one.start - other.start || one.note - other.note);
@@ -115,7 +115,7 @@ function cutAtNext(notes: readonly PairedNote[], shortestTicks: number): PairedN
 }
 
 export function midiFileStartTiming(facts: MidiFileFacts): MidiFileTiming {
-  const { numerator, denominator } = startingMeter(facts);
+  const { numerator, denominator } = songMeters(facts)[0]!;
   return { tempo: mainTempo(facts).bpm, timeSignature: `${numerator}/${denominator}` };
 }
 
@@ -127,15 +127,22 @@ function writtenNotes(part: MidiPartFacts | undefined): PairedNote[] {
   return part ? unpackedNotes(part.notes).filter(({ note }) => note >= LOWEST_WRITTEN_NOTE) : [];
 }
 
-function startingMeter({ meterChanges, ppq }: MidiFileFacts): MeterSegment {
+/**
+ * The file's meters. Notation programs write an upbeat as a short bar with a time signature of its own: it ends a whole
+ * bar of the meter that follows, which begins before the file then.
+ */
+function songMeters({ meterChanges, ppq }: MidiFileFacts): readonly MeterSegment[] {
   // Of several changes at the start, the last is the one that is heard.
-  const first = meterChanges[segmentAt(0, meterChanges)];
-  return meterSegments(first?.ticks === 0 ? [first] : [], ppq)[0]!;
+  const segments = meterSegments(meterChanges.slice(segmentAt(0, meterChanges)), ppq);
+  const [first, second, ...others] = segments;
+  if (!first || !second || second.ticks !== (4 * first.numerator * ppq) / first.denominator) return segments;
+  const missingTicks = barTicksOf(second, ppq) - second.ticks;
+  return missingTicks > 0 ? [{ ...second, ticks: -missingTicks, bar: 1 }, ...others] : segments;
 }
 
 function hasNotesInOtherMeters(facts: MidiFileFacts): boolean {
-  const segments = segmentsOfFacts(facts);
-  const { numerator, denominator } = startingMeter(facts);
+  const segments = songMeters(facts);
+  const { numerator, denominator } = segments[0]!;
   const isOther = (meter: MeterSegment) => meter.numerator !== numerator || meter.denominator !== denominator;
   if (!segments.some(isOther)) return false;
   return facts.parts.some((part) =>
