@@ -69,7 +69,8 @@ export function planInverseOn(
   };
 
   // Notes mean something else in another meter, and the recorded operations know only the one of their time. They also
-  // write all notes of a clip, all points of a lane, or all settings of an instrument or an audio clip, of which others have changed some since. Nor do they know where others have moved a clip.
+  // write all notes of a clip, all points of a lane, or all settings of an instrument or an audio clip, of which others have
+  // changed some since. Nor do they know where these have moved a clip.
   const isAsThen =
     meter.before === liveMeter &&
     meter.after === liveMeter &&

@@ -1,5 +1,6 @@
 import type { HistoryRestoreRequest } from "@corvane/agent";
 import {
+  type AudioClipStateV1,
   type ClipRecord,
   clampAudioClipState,
   contentKey,
@@ -11,9 +12,18 @@ import {
   type ProjectOperation,
   type ProjectTempo,
   splitWindow,
+  valuesEqual,
 } from "@corvane/project-ops";
 import { applyOpsToSnapshot } from "../replay.ts";
-import { contentEnd, contentStart, isAt, lengthOf, originOf, playSamePart } from "../sync/carriedCuts.ts";
+import {
+  contentEnd,
+  contentStart,
+  isAt,
+  lengthOf,
+  originOf,
+  playSamePart,
+  soundSettings,
+} from "../sync/carriedCuts.ts";
 
 /**
  * Operations that make a clip shorter, or delete it, and make its end anew, as when a cut is done again, are that cut: so other
@@ -88,28 +98,37 @@ export function withCutsInPlace<Request extends HistoryRestoreRequest>(live: Eng
 }
 
 /**
- * Others have trimmed parts of a clip since it was cut here: undone, the cut joins what is left of them. Where something is
- * missing in between, they stay: only one of them would be left of the clip.
+ * Others have trimmed parts of a clip since it was cut here, or moved, turned or set all of them alike: undone, the cut joins them
+ * as they are. Where something is missing in between, they stay: only one of them would be left of the clip.
  */
 function withJoinedParts(live: EngineProjectSnapshot, basis: HistoryStepBasis, cuts: readonly RecordedCut[]) {
   const { tempo } = live.project;
   const [before, after] = [{ ...basis.before.clips }, { ...basis.after.clips }];
   let lostCount = 0;
-  for (const { clip, pieces } of cuts) {
-    const recorded = [after[clip.id]!, ...pieces];
-    const parts = recorded.flatMap(({ id }) => findClip(live, id) ?? []);
-    const [first] = parts;
+  for (const { clip, pieces } of cuts.length > 0 ? cuts : cutsIn(basis, tempo, turned)) {
+    const recorded = [clip, ...pieces].map(({ id }) => after[id]!);
+    const present = recorded.flatMap(({ id }) => findClip(live, id) ?? []);
+    // Turned around, each of them has stayed in its place.
+    const parts = present.map((part) => withSound(part, { reversed: clip.audioState?.reversed }));
+    const [first, last] = [parts[0]!, parts.at(-1)!];
     const isInPlace = (part: ClipRecord) =>
-      part.trackId === first!.trackId && isAt(originOf(part, tempo), originOf(first!, tempo));
+      part.trackId === first.trackId && isAt(originOf(part, tempo), originOf(first, tempo));
     if (parts.length < recorded.length || !parts.every(isInPlace)) continue;
-    if (parts.every((part, index) => playSamePart(part, recorded[index]!, tempo))) continue;
+    if (present.every((part, index) => isAsCut(part, recorded[index]!, tempo))) continue;
     const isNext = (part: ClipRecord, index: number) => {
       const previous = parts[index - 1];
       return !previous || isAt(contentStart(part, tempo), contentStart(previous, tempo) + lengthOf(previous, tempo));
     };
     if (parts.every(isNext)) {
-      before[clip.id] = showing(clip, parts);
-      for (const [index, part] of parts.entries()) after[part.id] = showing(recorded[index]!, [part]);
+      const settings = soundSettings(present[0]!);
+      const common = present.every((part) => valuesEqual(soundSettings(part), settings)) ? settings : {};
+      const fadeIn = { fadeInSeconds: first.audioState?.fadeInSeconds };
+      const fadeOut = { fadeOutSeconds: last.audioState?.fadeOutSeconds };
+      before[clip.id] = showing(before[clip.id]!, parts, { ...common, ...fadeIn, ...fadeOut });
+      for (const [index, part] of parts.entries()) {
+        const fades = { ...(part === first && fadeIn), ...(part === last && fadeOut) };
+        after[part.id] = showing(recorded[index]!, [part], { ...common, ...fades });
+      }
     } else {
       for (const { id } of parts) {
         delete before[id];
@@ -122,18 +141,30 @@ function withJoinedParts(live: EngineProjectSnapshot, basis: HistoryStepBasis, c
   return { basis: joined, lostCount };
 }
 
+const isAsCut = (part: ClipRecord, recorded: ClipRecord, tempo: ProjectTempo): boolean =>
+  playSamePart(part, recorded, tempo) &&
+  part.trackId === recorded.trackId &&
+  isAt(part.startBeat, recorded.startBeat) &&
+  valuesEqual(part.audioState, recorded.audioState);
+
+type SoundSettings = { readonly [Name in keyof AudioClipStateV1]?: AudioClipStateV1[Name] | undefined };
+
+const withSound = (clip: ClipRecord, settings: SoundSettings): ClipRecord =>
+  clip.audioState ? { ...clip, audioState: { ...clip.audioState, ...settings } as AudioClipStateV1 } : clip;
+
 /** The clip with the place of the parts, and all that they show. */
-function showing(clip: ClipRecord, parts: readonly ClipRecord[]): ClipRecord {
-  const [{ startBeat, contentOffsetBeats }] = parts as [ClipRecord];
+function showing(clip: ClipRecord, parts: readonly ClipRecord[], settings: SoundSettings): ClipRecord {
+  const [{ trackId, startBeat, contentOffsetBeats }] = parts as [ClipRecord];
   const lengthBeats = parts.reduce((beats, part) => beats + part.lengthBeats, 0);
   const sounds = parts.flatMap(({ audioState }) => audioState ?? []);
-  const window = {
+  const { audioState } = withSound(clip, {
+    ...settings,
     sourceStartSeconds: Math.min(...sounds.map(({ sourceStartSeconds }) => sourceStartSeconds)),
     sourceDurationSeconds: sounds.reduce((seconds, sound) => seconds + sound.sourceDurationSeconds, 0),
-  };
+  });
   // A fade is never longer than its sound.
-  const audioState = clip.audioState && clampAudioClipState({ ...clip.audioState, ...window }, clip.asset);
-  return { ...clip, startBeat, contentOffsetBeats, lengthBeats, ...(audioState && { audioState }) };
+  const sound = audioState && { audioState: clampAudioClipState(audioState, clip.asset) };
+  return { ...clip, trackId, startBeat, contentOffsetBeats, lengthBeats, ...sound };
 }
 
 interface RecordedCut {
@@ -142,9 +173,21 @@ interface RecordedCut {
   readonly pieces: readonly ClipRecord[];
 }
 
-/** The cuts that a step makes; none when it does anything else. */
-function cutsIn({ before, after }: HistoryStepBasis, tempo: ProjectTempo): readonly RecordedCut[] {
-  const [clips, made] = [before, after].map((side) => Object.values(side.clips)) as [ClipRecord[], ClipRecord[]];
+const turned = (clip: ClipRecord) => withSound(clip, { reversed: !clip.audioState?.reversed });
+
+/**
+ * The cuts that a step makes; none when it does anything else. A recording that others had turned around by then is cut as it was
+ * `heard` here, and each part is turned by itself.
+ */
+function cutsIn(
+  { before, after }: HistoryStepBasis,
+  tempo: ProjectTempo,
+  heard = (clip: ClipRecord) => clip,
+): readonly RecordedCut[] {
+  const [clips, made] = [before, after].map((side) => Object.values(side.clips).map(heard)) as [
+    ClipRecord[],
+    ClipRecord[],
+  ];
   if (made.length < 2 * clips.length) return [];
   const onTracks = Map.groupBy(made, ({ trackId }) => trackId);
   const cuts = clips.flatMap((clip): readonly RecordedCut[] => {

@@ -26,6 +26,7 @@ import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
 import { withSamePieces } from "../sync/samePieces.ts";
 import { withoutShownClips } from "../sync/shownPieces.ts";
 import { recordEmptyEntry } from "./emptyEntry.ts";
+import { withEndsElsewhere } from "./endsElsewhere.ts";
 import { recordNewMutation } from "./localMutation.ts";
 import { withoutLostClips } from "./lostSounds.ts";
 import { assertValidOperations } from "./mutationRequest.ts";
@@ -158,7 +159,7 @@ function planCommand(
     const cut = withCutsInPlace(live, asLeft);
     const { step: found, lostCount } = withoutLostClips(store, live, cut.step);
     const { step, shownCount } = withoutShownClips(live, found);
-    const plan = planBesideParts(store, step, live);
+    const plan = planBesideParts(store, withEndsElsewhere(store, live, step), live);
     return {
       ...plan,
       ops: asCuts(live, plan.ops),

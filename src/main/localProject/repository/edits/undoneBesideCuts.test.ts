@@ -1,0 +1,76 @@
+import {
+  audioWindowLengthBeats,
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  findClip,
+  type ProjectOperation,
+} from "@corvane/project-ops";
+import { expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
+import { openTestStore } from "../../testing/openTestStore.ts";
+import { testAsset, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { bringInStep, connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+
+const clipId = testId(11);
+const take = testAudioClip(1, { id: clipId, startBeat: 8, asset: testAsset(1, { durationSeconds: 10 }) });
+const tracks = [testTrack({ trackKind: "audio" }), testTrack({ id: testId(5), name: "Other", orderIndex: 1 })];
+tracks[1] = { ...tracks[1]!, trackKind: "audio" };
+
+type Edit = (clip: ClipRecord) => ProjectOperation;
+
+const cut: Edit = ({ startBeat }) => {
+  return { type: "clip.split", clipId, splitBeat: startBeat + 4, createdClipId: testId(12) };
+};
+const set =
+  (settings: object): Edit =>
+  ({ audioState: state }) => {
+    const audioState = { ...state!, ...settings };
+    return { type: "clip.update", clipId, patch: { lengthBeats: audioWindowLengthBeats(audioState, 120), audioState } };
+  };
+
+const EDITS: [string, Edit][] = [
+  ["moves it", () => ({ type: "clip.move", clipId, startBeat: 40 })],
+  ["takes it to another track", () => ({ type: "clip.move", clipId, trackId: testId(5) })],
+  ["makes it quieter", set({ gainDb: -6 })],
+  ["turns it around", set({ reversed: true })],
+  ["slips it", set({ sourceStartSeconds: 0.6 })],
+  ["makes it end earlier", set({ sourceDurationSeconds: 3 })],
+  ["makes it end later", set({ sourceDurationSeconds: 5 })],
+  ["fades it out", set({ fadeOutSeconds: 0.5 })],
+];
+
+/** What sounds where, whatever the names. */
+const soundsOf = ({ clips }: EngineProjectSnapshot) =>
+  clips
+    .map(({ trackId, startBeat, lengthBeats, audioState }) => ({ trackId, startBeat, lengthBeats, audioState }))
+    .toSorted((one, other) => one.startBeat - other.startBeat);
+
+it.each(EDITS)(
+  "takes back the cut of a recording and what another device did to it, each by itself: it %s",
+  (_, change) => {
+    const stores = [openTestStore(), openTestStore()];
+    const seed = testSnapshot({ tracks, clips: [take] }, { tempo: 120 });
+    const edit = (device: SyncedDevice, made: Edit) =>
+      device.edit([made(findClip(device.state.workingSnapshot, clipId)!)], "latest");
+    const { service, devices } = connectDevices(stores, seed);
+    const [changing, cutting] = devices as [SyncedDevice, SyncedDevice];
+    const undo = (device: SyncedDevice) => {
+      const skipped = device.takeBack("undo");
+      bringInStep(devices);
+      return { skipped, sounds: soundsOf(service.snapshot) };
+    };
+    edit(changing, change);
+    edit(cutting, cut);
+    bringInStep(devices);
+    const halves = [
+      { startBeat: 8, lengthBeats: 4, audioState: { ...take.audioState, sourceDurationSeconds: 2 } },
+      {
+        startBeat: 12,
+        lengthBeats: 4,
+        audioState: { ...take.audioState, sourceStartSeconds: 2, sourceDurationSeconds: 2 },
+      },
+    ];
+    expect(undo(changing)).toMatchObject({ skipped: 0, sounds: halves });
+    expect(undo(cutting)).toEqual({ skipped: 0, sounds: soundsOf(seed) });
+  },
+);
