@@ -139,12 +139,14 @@ test("clips that are picked together keep their distance, over several tracks", 
   await other.click();
 });
 
-test("a drag writes only what it changed, and gives way where another hand was faster", async () => {
-  await drag(title(1, 20), [-4 * BEAT, 0], () => updateElsewhere(VERSE_BASS, { lengthBeats: 12 }));
-  await expect.poll(() => places(VERSE_BASS)).toEqual([[BASS, 12, 12]]);
-  await drag(title(1, 16), [-4 * BEAT, 0], () => updateElsewhere(VERSE_BASS, { startBeat: 16 }));
-  expect(await notices()).toEqual(["“Verse bass” was changed while you dragged it. It stays as it is now."]);
-  expect(await places(VERSE_BASS)).toEqual([[BASS, 16, 12]]);
+test("a drag writes only the clip's place, and gives way where another hand was faster", async () => {
+  await drag(title(1, 20), [-4 * BEAT, 0], () => updateElsewhere(VERSE_BASS, { name: "Low" }));
+  await expect.poll(() => places(VERSE_BASS)).toEqual([[BASS, 12, 16]]);
+  expect((await clip(VERSE_BASS)).name).toBe("Low");
+  // Shorter by now, it may have been cut: its own end could lie where it is dropped.
+  await drag(title(1, 16), [4 * BEAT, 0], () => updateElsewhere(VERSE_BASS, { lengthBeats: 12 }));
+  expect(await notices()).toEqual(["“Low” was changed while you dragged it. It stays as it is now."]);
+  expect(await places(VERSE_BASS)).toEqual([[BASS, 12, 12]]);
 });
 
 test("an audio clip is trimmed and faded by its handles, and a refused fade goes back", async () => {

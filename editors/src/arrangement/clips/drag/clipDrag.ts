@@ -136,16 +136,22 @@ const changedFields = (before: ClipPlacement, after: ClipPlacement): PlaceFields
     PLACE_FIELDS.filter((field) => before[field] !== after[field]).map((field) => [field, after[field]]),
   );
 
-/** Others may have changed the clip while it was dragged. What the drag didn't touch stays as they made it. */
+/**
+ * Others may have changed the clip while it was dragged. Only its place must be as it was: one that was cut meanwhile
+ * would be moved onto its own end.
+ */
 export function assertUnchangedSince(now: ClipRecord | undefined, before: ClipRecord, commit: ClipDragCommit): void {
   if (!now) throw new Error(`“${before.name}” was deleted while you dragged it.`);
-  const fields =
-    commit.kind === "update" ? (Object.keys(commit.patch) as (keyof PlaceFields)[]) : (["startBeat"] as const);
+  const writesSound = commit.kind === "update" && commit.patch.audioState !== undefined;
   const isSame =
-    fields.every((field) => valuesEqual(now[field], before[field])) &&
-    (commit.kind === "update" || valuesEqual(sourceWindowOf(now), sourceWindowOf(before)));
+    valuesEqual(placeOf(now), placeOf(before)) && (!writesSound || valuesEqual(now.audioState, before.audioState));
   if (!isSame) throw new Error(`“${before.name}” was changed while you dragged it. It stays as it is now.`);
 }
 
-const sourceWindowOf = ({ audioState }: ClipRecord) =>
-  audioState && [audioState.sourceStartSeconds, audioState.sourceDurationSeconds, audioState.reversed];
+const placeOf = ({ trackId, startBeat, lengthBeats, contentOffsetBeats, audioState }: ClipRecord) => [
+  trackId,
+  startBeat,
+  lengthBeats,
+  contentOffsetBeats,
+  audioState && [audioState.sourceStartSeconds, audioState.sourceDurationSeconds, audioState.reversed],
+];
