@@ -276,6 +276,8 @@ it("tells whoever drops files why some are left out, and what to do", () => {
   expect(skippedFilesMessage(["Song.zip"])).toBe("“Song.zip” can't be imported here, so it was skipped.");
   expect(skippedFilesMessage(["Memo 12.m4a"])).toContain("Convert it to WAV, FLAC or MP3");
   expect(skippedFilesMessage(["notes.txt", "IMG_0042.MOV"])).toContain("Convert recordings and videos");
+  expect(skippedFilesMessage(["Hymn.musicxml"])).toContain("Save it as MIDI");
+  expect(skippedFilesMessage(["Hymn.mscz", "IMG_0042.MOV"])).toMatch(/Convert recordings.* Save scores as MIDI/);
   expect(skippedFilesMessage(["Song stems"])).toContain("If it is a folder, open it and drop its files.");
   expect(skippedFilesMessage(["Song.zip", "voice.wav"])).toBe(
     "“voice.wav” couldn't be read. Make sure that your disk has room, then try again. “Song.zip” can't be imported here, so it was skipped.",

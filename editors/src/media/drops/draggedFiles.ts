@@ -60,6 +60,9 @@ export function readDroppedImportFiles(transfer: DataTransfer, pathOf: (file: Fi
 /** What phones and messengers make, and other sound that isn't read here. */
 const OTHER_SOUND = /\.(m4[abv]|mp4|mov|3gpp?|3g2|aac|caf|amr|opus|oga|weba|webm|wma|mk[av]|avi|wave)$/i;
 
+/** What notation programs save: all of them write MIDI as well. */
+const SCORE = /\.(musicxml|mxl|mscz|sib|musx|dorico|capx|gp[3-8x]?)$/i;
+
 /** Songs with their words, and MIDI files in a frame: their notes are read under the usual name. */
 const MISNAMED_MIDI = /\.(kar|rmi)$/i;
 
@@ -97,14 +100,19 @@ function unknownFilesMessage(names: readonly string[]): string | null {
   const { length, 0: first } = names;
   if (first === undefined) return null;
   if (length > 1) {
-    const skipped = `${length} files can't be imported here, so they were skipped.`;
-    return names.some((name) => OTHER_SOUND.test(name))
-      ? `${skipped} Convert recordings and videos to WAV, FLAC or MP3, then drop those.`
-      : skipped;
+    const some = (kind: RegExp) => names.some((name) => kind.test(name));
+    return [
+      `${length} files can't be imported here, so they were skipped.`,
+      some(OTHER_SOUND) && "Convert recordings and videos to WAV, FLAC or MP3, then drop those.",
+      some(SCORE) && "Save scores as MIDI in your notation program, then drop those.",
+    ]
+      .filter(Boolean)
+      .join(" ");
   }
   if (/\.corbundle$/i.test(first)) return `“${first}” is a whole project. Choose File, Import Project… to open it.`;
   const skipped = `“${first}” can't be imported here, so it was skipped.`;
   if (OTHER_SOUND.test(first)) return `${skipped} Convert it to WAV, FLAC or MP3, then drop that.`;
+  if (SCORE.test(first)) return `${skipped} Save it as MIDI in your notation program, then drop that.`;
   // Stems often lie in a folder of their own. Of what was dropped, only the name is known.
   return /\.\w+$/.test(first) ? skipped : `${skipped} If it is a folder, open it and drop its files.`;
 }
