@@ -133,6 +133,21 @@ it("refuses a file that is still being written", async () => {
   await expect(growing).rejects.toMatchObject({ code: "import_failed" });
 });
 
+it("says of a file that was copied only in part that there should be more", async () => {
+  const { userData, repo, projectId, file } = await openImports();
+  const { durationWarning } = await importAudioFileForProject({
+    repo,
+    userDataPath: userData,
+    projectId,
+    absolutePath: file("tone.wav"),
+    probeSampleFile: async (options) => ({
+      ...(await getAudioSidecarService().probeSampleFile(options)),
+      isCutOff: true,
+    }),
+  });
+  expect(durationWarning).toContain("“tone” seems incomplete: it ends after 1 s");
+});
+
 it("looks only once at a sound that several bring at the same time", async () => {
   const { userData, repo, projectId, file } = await openImports();
   const probeSampleFile = vi.spyOn(getAudioSidecarService(), "probeSampleFile");

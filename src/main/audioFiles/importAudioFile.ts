@@ -75,7 +75,9 @@ export async function importAudioFileForProject(input: AudioFileImport): Promise
   const file = await probeAudioFileForImport(input);
   await storeProbedAudioFile({ repo, projectId, assetId, file });
   const { contentHash, byteLength, mediaType, durationSeconds, channels, sampleRate, extension } = file;
-  const durationWarning = audioImportDurationWarning(durationSeconds);
+  const durationWarning = file.isCutOff
+    ? `“${clipName}” seems incomplete: it ends after ${Math.round(durationSeconds)} s, in the middle of its sound. Copy or export it again, then import it.`
+    : audioImportDurationWarning(durationSeconds);
   return {
     assetId,
     contentHash,
@@ -100,6 +102,7 @@ export interface ProbedAudioFile {
   durationSeconds: number;
   channels: number;
   sampleRate: number;
+  isCutOff: boolean;
 }
 
 /** Finds out everything about a file that its import needs, and keeps the outline of its sound. */
@@ -118,7 +121,7 @@ export async function probeAudioFileForImport({
     throw new AudioImportError(`Audio file exceeds the ${limit} MB import limit`, "too_large");
   }
   const contentHash = await computeContentHash(absolutePath);
-  const { durationSeconds, channels, sampleRate } = await writeAudioPeakCacheForFile({
+  const { durationSeconds, channels, sampleRate, isCutOff } = await writeAudioPeakCacheForFile({
     userDataPath,
     sourcePath: absolutePath,
     extension,
@@ -136,6 +139,7 @@ export async function probeAudioFileForImport({
     durationSeconds,
     channels,
     sampleRate,
+    isCutOff,
   };
 }
 

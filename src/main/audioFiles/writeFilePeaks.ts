@@ -43,17 +43,21 @@ interface PeakedFile {
   probeSampleFile?: ProbeSampleFile;
 }
 
-const peakWriteInflight = new Map<string, Promise<SoundFacts & SampleFilePeaks>>();
+interface PeakedSound extends SoundFacts, SampleFilePeaks {
+  isCutOff: boolean;
+}
+
+const peakWriteInflight = new Map<string, Promise<PeakedSound>>();
 const peakRegenInflight = new Map<string, Promise<PeakCacheEntry | null>>();
 
 /** Has the audio host look at a file, and keeps the outline of its sound. Whoever brings the same content meanwhile joins. */
-export function writeAudioPeakCacheForFile(file: PeakedFile): Promise<SoundFacts & SampleFilePeaks> {
+export function writeAudioPeakCacheForFile(file: PeakedFile): Promise<PeakedSound> {
   return joinRunning(peakWriteInflight, peakWriteKey(file), () => writePeaks(file));
 }
 
 const peakWriteKey = ({ userDataPath, contentHash }: PeakedFile) => `${userDataPath}:${contentHash}`;
 
-async function writePeaks(file: PeakedFile): Promise<SoundFacts & SampleFilePeaks> {
+async function writePeaks(file: PeakedFile): Promise<PeakedSound> {
   const { userDataPath, sourcePath, extension, contentHash, probeSampleFile = askAudioHost } = file;
   const peaksPath = `${resolvePeakCachePath(userDataPath, contentHash)}.${process.pid}.${randomUUID()}.peaks.json`;
   await mkdir(dirname(peaksPath), { recursive: true });
@@ -71,7 +75,7 @@ async function writePeaks(file: PeakedFile): Promise<SoundFacts & SampleFilePeak
       ...facts,
       createdAt: Date.now(),
     });
-    return { ...facts, ...peaks };
+    return { ...facts, ...peaks, isCutOff: isRecord(probe) && probe.isCutOff === true };
   } finally {
     await rm(peaksPath, { force: true }).catch(() => {});
   }

@@ -6,6 +6,8 @@ export interface CompressedLayout {
   readonly frameCount: number;
   /** True when `frameCount` is exact, so that a decoder that finds another number has met damage. */
   readonly isExact: boolean;
+  /** The file ends before the sound that it announces. What there is can be played. */
+  readonly isCutOff?: boolean;
   /** How many bytes from the file's start have to be decoded for the seconds that were asked for. */
   readonly neededBytes: number;
   /** Of a long file that can be decoded part by part. */

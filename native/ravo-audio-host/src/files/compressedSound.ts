@@ -65,6 +65,7 @@ export async function openCompressedSound(path: string, maxSeconds: number): Pro
     channels,
     sampleRate,
     frameCount: isWhole ? sound.length : layout.frameCount,
+    isCutOff: layout.isCutOff,
     blocks: () => blocksOf(sound, 0, sound.length),
   };
 }

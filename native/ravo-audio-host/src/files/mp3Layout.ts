@@ -46,10 +46,13 @@ export function readMp3Layout(data: DataView, start: number, maxSeconds: number)
     at = next;
   }
   const facts = readFacts(data, starts[0], first);
-  const isLonger = facts?.count !== undefined && starts.length - 1 > facts.count;
+  const missingFrames = (facts?.count ?? 0) - (starts.length - 1);
+  const isLonger = facts?.count !== undefined && missingFrames < 0;
+  // Encoders don't agree on whether the frame with the facts counts, too.
+  const isCutOff = missingFrames * first.frameCount > sampleRate;
   const parts = isJoined || isLonger ? undefined : readParts(data, [...starts, at], first, facts);
   const misleadingBytes = isLonger ? facts.at : undefined;
-  return { channels, sampleRate, frameCount, isExact: false, neededBytes, parts, misleadingBytes };
+  return { channels, sampleRate, frameCount, isExact: false, isCutOff, neededBytes, parts, misleadingBytes };
 }
 
 /** None for a short file, and for one of which only the decoder knows how long it is. */

@@ -8,12 +8,14 @@ export function readOggLayout(data: DataView, start: number, maxSeconds: number)
   const { channels, sampleRate } = readStream(data, first.bodyStart);
   let frameCount = 0;
   let neededBytes = data.byteLength;
+  let isCutOff = false;
   for (const page of oggPages(data, start)) {
+    isCutOff = page.end > data.byteLength;
     if (page.stream !== first.stream || page.frameCount === undefined) continue;
     frameCount = page.frameCount;
     if (frameCount >= maxSeconds * sampleRate) neededBytes = Math.min(neededBytes, page.end);
   }
-  return { channels, sampleRate, frameCount, isExact: false, neededBytes };
+  return { channels, sampleRate, frameCount, isExact: false, isCutOff, neededBytes };
 }
 
 function readStream(data: DataView, at: number): Pick<CompressedLayout, "channels" | "sampleRate"> {

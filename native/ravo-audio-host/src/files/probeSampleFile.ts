@@ -19,8 +19,15 @@ export async function probeSampleFile(
     // The sound file is fine, but the peaks can't be written.
     throw new SoundFileError(unwritableCode(error), `The sound's outline can't be written: ${error.message}`, error);
   });
-  const { channels, sampleRate, frameCount } = sound;
-  return { channels, sampleRate, frameCount, durationSeconds: frameCount / sampleRate, peakCount: peaks.min.length };
+  const { channels, sampleRate, frameCount, isCutOff } = sound;
+  return {
+    channels,
+    sampleRate,
+    frameCount,
+    durationSeconds: frameCount / sampleRate,
+    peakCount: peaks.min.length,
+    ...(isCutOff && { isCutOff }),
+  };
 }
 
 async function readPeaks(path: string, signal?: AbortSignal) {

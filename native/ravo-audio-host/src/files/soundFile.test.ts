@@ -93,14 +93,30 @@ test("an MP3 file that was joined from two is heard to its end, though its headi
   expect(levelAt(441, channels[0].subarray(frameCount - 3000, frameCount - 1000), sampleRate)).toBeCloseTo(-6, 0);
 });
 
-test("a long MP3 file is decoded part by part, to the same sound as in one go", async () => {
+/** Its heading tells how long it is. */
+function longMp3(repeats: number): Uint8Array {
   const file = readFileSync(TONE_FILES[1]);
   const firstSound = file.indexOf(0xff, 208);
   const facts = Buffer.from(file.subarray(0, firstSound));
   const count = facts.indexOf("Info") + 8;
-  const repeats = 1300;
   facts.writeUInt32BE(facts.readUInt32BE(count) * repeats, count);
-  const long = bytes(facts, ...Array.from({ length: repeats }, () => file.subarray(firstSound)));
+  return bytes(facts, ...Array.from({ length: repeats }, () => file.subarray(firstSound)));
+}
+
+const mp3 = longMp3(20);
+const ogg = readFileSync(TONE_FILES[2]);
+test.each([
+  ["an MP3 file", mp3, mp3.subarray(0, -10_000)],
+  ["an Ogg file", ogg, bytes(ogg, ogg.subarray(0, -20))],
+])("%s that was cut off is read as far as it goes, and known from a whole one", async (_, whole, cut) => {
+  expect((await openSoundFile(testFile(whole))).isCutOff).toBe(false);
+  const { isCutOff, frameCount } = await openSoundFile(testFile(cut));
+  expect(isCutOff).toBe(true);
+  expect(frameCount).toBeGreaterThan(0);
+});
+
+test("a long MP3 file is decoded part by part, to the same sound as in one go", async () => {
+  const long = longMp3(1300);
   const { OfflineAudioContext } = await import(DECODER);
   const decoded = vi.spyOn(OfflineAudioContext.prototype, "decodeAudioData");
   const { channels, frameCount } = await loadSampleBuffer(7, testFile(long));

@@ -4,6 +4,8 @@ export interface SoundSource {
   readonly channels: number;
   readonly sampleRate: number;
   readonly frameCount: number;
+  /** The file announces more sound than it holds. */
+  readonly isCutOff?: boolean | undefined;
   /** Reads from the start. Each block has one list of samples for each channel, which the reader may change. */
   readonly blocks: () => AsyncIterable<Float32Array[]>;
 }

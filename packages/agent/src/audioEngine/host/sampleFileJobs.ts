@@ -17,6 +17,8 @@ export interface ProbedSampleFile {
   frameCount: number;
   durationSeconds: number;
   peakCount: number;
+  /** The file ends before the sound that it announces, and was read as far as it goes. */
+  isCutOff?: boolean;
 }
 
 /** The JSON file of a probe: one pair for each equal slice of time, all channels together. */

@@ -29,7 +29,7 @@ export interface AudioImportResult {
   sampleRate: number;
   extension: string;
   clipName: string;
-  /** Only for long files. */
+  /** Only for long files, and for those that were cut off. */
   durationWarning?: string;
 }
 
