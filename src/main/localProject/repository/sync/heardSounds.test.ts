@@ -56,6 +56,7 @@ const trimPieceEnd: Step = (device) => {
   device.edit([{ type: "clip.update", clipId: PIECE, patch: { lengthBeats, audioState: audioState! } }], "latest");
 };
 const deletePiece: Step = (device) => device.edit([{ type: "clip.delete", clipId: PIECE }], "latest");
+const deleteFront: Step = (device) => device.edit([{ type: "clip.delete", clipId: clip.id }], "latest");
 const movePiece: Step = (device) => device.edit([{ type: "clip.move", clipId: PIECE, startBeat: 20 }], "latest");
 
 /** The beats that each part takes, and the seconds that it plays there. */
@@ -114,6 +115,8 @@ it.each<[string, readonly Step[], readonly Step[], number[][]]>([
   ["slips it, cuts off what they have trimmed off, and trims the end", [trimFront], [slip, cut, trimPieceEnd], [[2, 7, 2.5, 5]]], // biome-ignore format: a row
   ["cuts what they have turned around and cut", [turn, cutAt(2, THEIRS)], [cut], [[0, 2, 5, 4], [2, 4, 2, 1], [4, 8, 4, 2]]], // biome-ignore format: a row
   ["turns around what they have cut, and trims its front", [cutAt(2, THEIRS)], [turn, trimSlippedFront], [[0, 2, 2, 1], [4, 8, 4, 2]]], // biome-ignore format: a row
+  ["turns around what they have cut, cuts it elsewhere, and deletes the front", [cutAt(4, THEIRS)], [turn, cut, deleteFront], [[0, 4, 3, 1], [6, 8, 4, 3]]], // biome-ignore format: a row
+  ["turns around what they have cut, cuts it elsewhere, and deletes the end", [cutAt(4, THEIRS)], [turn, cut, deletePiece], [[4, 6, 5, 4]]], // biome-ignore format: a row
   ["turns it around, cuts off what they have trimmed off, and trims the end", [trimEnd], [turn, cut, trimPieceEnd], [[0, 5, 4, 1.5]]], // biome-ignore format: a row
 ])(
   "lets a recording sound once, after all that others have done with it, when one device %s",

@@ -66,6 +66,7 @@ import {
 } from "./samePieces.ts";
 import { leaveShownPieces } from "./shownPieces.ts";
 import { goOnInTrimmedClips } from "./trimmedFronts.ts";
+import { goOnInTurnedFronts, turnedSources } from "./turnedFronts.ts";
 import { findUndoneEntries, leaveEntries, unansweredEntries } from "./undoneEntries.ts";
 import { unsettledOps } from "./unsettledOps.ts";
 
@@ -162,6 +163,7 @@ export function rebasePendingOperations(
     heardAt.set(entry.baseRevision, heard);
     return heard;
   };
+  pending = goOnInTurnedFronts(store, confirmed, pending, piecesUnseenBy, heardBy);
   const isShared = shareSamePieces(
     store,
     confirmed,
@@ -266,7 +268,7 @@ function piecesCutSince(
     undoing.flatMap(({ ops, localSequence }) => [...deletedIds(ops)].map((id) => [id, localSequence])),
   );
   let returning: ReadonlyMap<string, ClipRecord> = new Map();
-  return ({ baseRevision, localSequence }) =>
+  return ({ baseRevision, localSequence, metadata }) =>
     (clipId) => {
       if (!pieces) {
         const revision = Math.min(...pending.map((entry) => entry.baseRevision));
@@ -284,7 +286,10 @@ function piecesCutSince(
       const found = sources.flatMap((id) => piecesOf(id, [...joined, ...unseen]));
       const back = returning.get(clipId);
       const remade = back ? findRemadeParts(store, confirmed, back, baseRevision) : [];
-      return [...new Set([...found, ...remade])];
+      const chain = withSourcesIn([clipId], [...unseen, ...ownPieces]);
+      const cutOff = unseen.filter(({ sourceId }) => chain.has(sourceId));
+      const turned = turnedSources(confirmed, metadata, clipId, cutOff);
+      return [...new Set([...found, ...remade, ...turned])];
     };
 }
 
