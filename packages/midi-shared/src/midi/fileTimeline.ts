@@ -16,7 +16,8 @@ export const MIDI_DEFAULT_TIME_SIGNATURE = Object.freeze({ numerator: 4, denomin
 export const MIDI_MAX_TIME_SIGNATURE_NUMERATOR = CHAT_ATTACHMENT_MAX_TIME_SIGNATURE_NUMERATOR;
 export const MIDI_MAX_TIME_SIGNATURE_DENOMINATOR = CHAT_ATTACHMENT_MAX_TIME_SIGNATURE_DENOMINATOR;
 
-interface FileMeter {
+export interface FileMeter {
+  /** Below 0 where the file begins with an upbeat: its first bar began before it. */
   readonly ticks: number;
   readonly numerator: number;
   readonly denominator: number;
@@ -58,11 +59,24 @@ export function segmentsOfFacts(facts: { meterChanges: readonly FileMeter[]; ppq
   return meterSegments(facts.meterChanges, facts.ppq);
 }
 
+/**
+ * Notation programs write an upbeat as a short bar with a time signature of its own, and some programs a pause before the
+ * first note. Either ends a whole bar of the meter that follows, which then begins before the file.
+ */
+export function withWholeFirstBar(changes: readonly FileMeter[], ppq: number, firstNoteTicks: number): FileMeter[] {
+  const [first, second, ...later] = changes.slice(segmentAt(0, changes));
+  if (first?.ticks !== 0 || !second) return [...changes];
+  const isShortBar = second.ticks === (4 * first.numerator * ppq) / first.denominator;
+  const { absoluteUnitsPerBar } = meterInfoOfFileMeter(second.numerator, second.denominator);
+  const ticks = second.ticks - absoluteUnitsPerBar * ppq;
+  return ticks < 0 && (isShortBar || second.ticks <= firstNoteTicks) ? [{ ...second, ticks }, ...later] : [...changes];
+}
+
 /** Every change begins a bar, even in the middle of one. */
 export function meterSegments(changes: readonly FileMeter[], ppq: number): MeterSegment[] {
-  const stated = changes[0]?.ticks === 0;
+  const isStated = changes[0] && changes[0].ticks <= 0;
   const segments: MeterSegment[] = [];
-  for (const change of stated ? changes : [{ ticks: 0, ...MIDI_DEFAULT_TIME_SIGNATURE }, ...changes]) {
+  for (const change of isStated ? changes : [{ ticks: 0, ...MIDI_DEFAULT_TIME_SIGNATURE }, ...changes]) {
     const { ticks, numerator, denominator } = change;
     const previous = segments.at(-1);
     const bar = previous ? previous.bar + barsBegun(ticks, previous, ppq) : 1;

@@ -1,6 +1,6 @@
 import { midiFormatSchema } from "@corvane/agent-contracts";
 import { z } from "zod";
-import { isValidMeter } from "./fileTimeline.ts";
+import { isValidMeter, withWholeFirstBar } from "./fileTimeline.ts";
 import { type MidiTrack, readMidiEvents } from "./midiEvents.ts";
 import { midiPartTrack, partEventGroups } from "./midiPartTrack.ts";
 import { pairedNotes } from "./notePairing.ts";
@@ -56,21 +56,22 @@ export function readMidiFileFacts(bytes: Uint8Array, options: MidiReadOptions = 
   );
   const statedMeters = inTickOrder(tracks.flatMap((track) => track.meters));
   const tempos = statedTempos.filter(isValidTempo);
-  const meterChanges = statedMeters.filter(isValidMeter);
+  const validMeters = statedMeters.filter(isValidMeter);
 
   const { minNoteLength = DEFAULT_MIN_NOTE_LENGTH } = options;
   const parts = midiFileParts(format, tracks, Math.ceil(minNoteLength * ppq), LONGEST_TAIL * ppq);
   const endTicks = parts.reduce((latest, part) => Math.max(latest, part.endTicks), 0);
+  const firstNoteTicks = Math.min(...parts.map(({ facts }) => facts.notes[0]!));
   return {
     format,
     ppq,
     parts: parts.map((part) => part.facts),
     tempos,
-    meterChanges,
+    meterChanges: withWholeFirstBar(validMeters, ppq, firstNoteTicks),
     endTicks,
     durationSeconds: Number(secondsAt(endTicks, tempos, ppq).toFixed(6)),
     skippedTempoCount: statedTempos.length - tempos.length,
-    skippedTimeSignatureCount: statedMeters.length - meterChanges.length,
+    skippedTimeSignatureCount: statedMeters.length - validMeters.length,
     usesPedalOrWheel: tracks.some((track) => track.usesPedalOrWheel) || undefined,
     changesProgram: tracks.some((track) => track.changesProgram) || undefined,
   };

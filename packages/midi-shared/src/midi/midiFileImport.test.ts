@@ -132,6 +132,12 @@ test.each<
   expect(imported.merged.ravoscript.match(/(?<=@)\S+/g)?.join(" ")).toBe(places);
 });
 
+test("a pause under a time signature of its own ends a bar before the song", async () => {
+  const bytes = midiBytes([track(meter(0, 4, 4), meter(480, 6, 8), ...note(480, 240, 60))]);
+  const { timeSignature, changesMeter, merged } = await importMidiFileToRavoScript(bytes);
+  expect([timeSignature, changesMeter, merged.ravoscript]).toEqual(["6/8", false, "N: C4 @2:1 → 0.5"]);
+});
+
 test("a clip keeps notes that reach into the next one of their key", async () => {
   const bytes = midiBytes([
     track(...note(0, 490, 60), ...note(480, 480, 60)),

@@ -1,6 +1,6 @@
 import { LOWEST_WRITTEN_NOTE } from "../ravoscript/noteName.ts";
 import { serializeNoteAt } from "../ravoscript/serializer.ts";
-import { barTicksOf, type MeterSegment, meterSegments, positionAt, segmentAt } from "./fileTimeline.ts";
+import { type MeterSegment, meterSegments, positionAt, segmentAt, segmentsOfFacts } from "./fileTimeline.ts";
 import { mainTempo } from "./mainTempo.ts";
 import { type MidiFileFacts, type MidiPartFacts, type MidiReadOptions, readMidiFileFacts } from "./midiFileFacts.ts";
 import type { PairedNote } from "./notePairing.ts";
@@ -87,7 +87,7 @@ export function midiFileImportOfFacts(facts: MidiFileFacts): MidiFileImport {
  */
 export function midiFilePartsToRavoScript(facts: MidiFileFacts, parts: readonly number[]): string {
   const { ppq } = facts;
-  const meter = songMeters(facts).slice(0, 1);
+  const meter = [startingMeter(facts)];
   const notes = parts
     .flatMap((part) => writtenNotes(facts.parts[part - 1]))
     .sort((one, other) => one.start - other.start || one.note - other.note);
@@ -115,7 +115,7 @@ function cutAtNext(notes: readonly PairedNote[], shortestTicks: number): PairedN
 }
 
 export function midiFileStartTiming(facts: MidiFileFacts): MidiFileTiming {
-  const { numerator, denominator } = songMeters(facts)[0]!;
+  const { numerator, denominator } = startingMeter(facts);
   return { tempo: mainTempo(facts).bpm, timeSignature: `${numerator}/${denominator}` };
 }
 
@@ -127,22 +127,15 @@ function writtenNotes(part: MidiPartFacts | undefined): PairedNote[] {
   return part ? unpackedNotes(part.notes).filter(({ note }) => note >= LOWEST_WRITTEN_NOTE) : [];
 }
 
-/**
- * The file's meters. Notation programs write an upbeat as a short bar with a time signature of its own: it ends a whole
- * bar of the meter that follows, which begins before the file then.
- */
-function songMeters({ meterChanges, ppq }: MidiFileFacts): readonly MeterSegment[] {
+function startingMeter({ meterChanges, ppq }: MidiFileFacts): MeterSegment {
   // Of several changes at the start, the last is the one that is heard.
-  const segments = meterSegments(meterChanges.slice(segmentAt(0, meterChanges)), ppq);
-  const [first, second, ...others] = segments;
-  if (!first || !second || second.ticks !== (4 * first.numerator * ppq) / first.denominator) return segments;
-  const missingTicks = barTicksOf(second, ppq) - second.ticks;
-  return missingTicks > 0 ? [{ ...second, ticks: -missingTicks, bar: 1 }, ...others] : segments;
+  const first = meterChanges[segmentAt(0, meterChanges)];
+  return meterSegments(first ? [first] : [], ppq)[0]!;
 }
 
 function hasNotesInOtherMeters(facts: MidiFileFacts): boolean {
-  const segments = songMeters(facts);
-  const { numerator, denominator } = segments[0]!;
+  const segments = segmentsOfFacts(facts);
+  const { numerator, denominator } = startingMeter(facts);
   const isOther = (meter: MeterSegment) => meter.numerator !== numerator || meter.denominator !== denominator;
   if (!segments.some(isOther)) return false;
   return facts.parts.some((part) =>

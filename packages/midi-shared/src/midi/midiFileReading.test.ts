@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { type MidiReadingOptions, renderMidiFileRavoScript } from "./midiFileReading.ts";
+import { summarizeMidiFile } from "./midiFileSummary.ts";
 import { meter, midiBytes, note, program, track, trackName } from "./testing/midiBytes.ts";
 
 function read(bytes: Uint8Array, options: Partial<MidiReadingOptions> = {}) {
@@ -27,6 +28,15 @@ test("heads parts and meters, and tells where the studio counts other bars", () 
       "// bars 1–2 · 4/4",
       "N: C2 @1:1 → 0.25 ~110",
     ],
+  });
+});
+
+test("an upbeat lies where an import puts it, and is no change of the meter", () => {
+  const bytes = midiBytes([track(meter(0, 1, 4), meter(480, 4, 4), ...note(0, 480, 60), ...note(480, 480, 64))]);
+  expect(read(bytes).lines.slice(1)).toEqual(["N: C4 @1:4 → 1", "N: E4 @2:1 → 1"]);
+  expect(summarizeMidiFile(bytes)).toMatchObject({
+    timeSignatures: [{ numerator: 4, denominator: 4, at: { bar: 1, beat: 4, quarterNotes: 0 } }],
+    lengthBars: 2,
   });
 });
 

@@ -33,7 +33,7 @@ export function summaryOfFacts(facts: MidiFileFacts, segments: readonly MeterSeg
     timeSignatures: meterChanges.map(({ ticks, numerator, denominator }) => ({
       numerator,
       denominator,
-      at: timelinePositionAt(ticks, segments, ppq),
+      at: timelinePositionAt(Math.max(0, ticks), segments, ppq),
     })),
     skippedTempoCount: facts.skippedTempoCount,
     skippedTimeSignatureCount: facts.skippedTimeSignatureCount,
