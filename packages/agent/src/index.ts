@@ -516,6 +516,7 @@ export {
   mergeHistorySteps,
   type NotesSince,
   normalizeHistoryMeter,
+  placeBesideOthers,
   planInverseOn,
   planRestoreRequest,
   readHistoryMeter,

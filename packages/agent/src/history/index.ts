@@ -7,6 +7,7 @@ export {
 } from "./historyMeter.ts";
 export { type AskedRestore, bringsOnlyTracks, isKeptStep, type KeptStep } from "./keptStep.ts";
 export { mergeHistorySteps } from "./mergeHistorySteps.ts";
+export { placeBesideOthers } from "./placeBesideOthers.ts";
 export type { HistoryDirection } from "./planHistoryRestore.ts";
 export { isRevertible, planInverseOn } from "./planInverse.ts";
 export { hasOnlyMoved } from "./planTracks.ts";

@@ -6,6 +6,7 @@ import {
   knownDuration,
   type ProjectTempo,
   secondsToAudioBeats,
+  sourceWindowEnd,
 } from "@corvane/project-ops";
 import { same } from "./fieldGroups.ts";
 
@@ -14,28 +15,30 @@ type Step = readonly [expected: ClipRecord, target: ClipRecord];
 /**
  * The clip where a step's other side has it, but for what others have changed of its place since: a front that was trimmed
  * comes back also where the clip was moved or slipped. Undefined where they have changed the same, or left no content for it.
+ * Turned around, what they have left of a clip plays what the whole does there.
  */
 export function placeBesideOthers(current: ClipRecord, step: Step, tempo: ProjectTempo): ClipRecord | undefined {
-  const [expected, target] = step;
   const hasSameSound = ({ asset, audioState }: ClipRecord) =>
     asset?.assetId === current.asset?.assetId && !audioState === !current.audioState;
   if (!step.every(hasSameSound)) return undefined;
+  const [clip, [expected, target]] = inOneDirection(current, step, tempo);
   const mine = changesOfPlace(expected, target, tempo);
-  if (mine.size === 0) return current;
-  if (!mine.isDisjointFrom(changesOfPlace(expected, current, tempo))) return undefined;
+  if (mine.size === 0) return clip === current ? current : withinContent(clip, tempo);
+  const theirs = changesOfPlace(expected, clip, tempo);
+  if (mine.keys().some((change) => theirs.has(change))) return undefined;
 
   const carry = (read: (clip: ClipRecord) => number) => {
-    const [live, from, to] = [current, expected, target].map(read) as [number, number, number];
+    const [live, from, to] = [clip, expected, target].map(read) as [number, number, number];
     return same(live, from) ? to : live + to - from;
   };
-  const sound = current.audioState && {
-    ...current.audioState,
+  const sound = clip.audioState && {
+    ...clip.audioState,
     sourceStartSeconds: carry(({ audioState }) => audioState!.sourceStartSeconds),
     sourceDurationSeconds: carry(({ audioState }) => audioState!.sourceDurationSeconds),
   };
   const placed = withinContent(
     {
-      ...current,
+      ...clip,
       startBeat: carry(({ startBeat }) => startBeat),
       lengthBeats: carry(({ lengthBeats }) => lengthBeats),
       contentOffsetBeats: carry(({ contentOffsetBeats }) => contentOffsetBeats),
@@ -43,21 +46,49 @@ export function placeBesideOthers(current: ClipRecord, step: Step, tempo: Projec
     },
     tempo,
   );
-  return placed && changesOfPlace(current, placed, tempo).size > 0 ? placed : undefined;
+  return placed && changesOfPlace(clip, placed, tempo).size > 0 ? placed : undefined;
+}
+
+/**
+ * The clip and the step as they are after the one of them that has turned the clip around. It was turned as a whole, or what there
+ * was of it by itself: whatever leaves the fewest other changes.
+ */
+function inOneDirection(current: ClipRecord, step: Step, tempo: ProjectTempo): readonly [ClipRecord, Step] {
+  const [expected, target] = step;
+  const [live, from, to] = [current, expected, target].map(({ audioState }) => audioState?.reversed);
+  if (live === from && from === to) return [current, step];
+  const count = (one: ClipRecord, other: ClipRecord) => changesOfPlace(one, other, tempo).size;
+  const turned = turnedWith(expected, expected);
+  if (from === to) {
+    const reached = turnedWith(target, target);
+    const steps: Step[] = [[turnedWith(target, expected), reached], step, [turned, reached]];
+    return [current, steps.sort(([one], [other]) => count(one, current) - count(other, current))[0]!];
+  }
+  if (live === to) return [current, step];
+  const slip = (changesOfPlace(expected, current, tempo).get("slip") ?? 0) / secondsToAudioBeats(1, tempo);
+  const [byItself, part] = [turnedWith(current, current), turnedWith(expected, current, from ? -slip : slip)];
+  return [count(turned, byItself) < count(expected, current) ? byItself : part, [turned, target]];
+}
+
+/** A part of a clip as it is when all of that is turned around, and was slipped by some seconds before. */
+function turnedWith(whole: ClipRecord, part: ClipRecord, slip = 0): ClipRecord {
+  const [all, sound] = [whole.audioState!, part.audioState!];
+  const sourceStartSeconds = all.sourceStartSeconds + (sourceWindowEnd(all) - sourceWindowEnd(sound)) + 2 * slip;
+  return { ...part, audioState: { ...sound, sourceStartSeconds, reversed: !sound.reversed } };
 }
 
 /** What hands do to the place of a clip. Each changes several of its fields, and shares these with others. */
 type PlaceChange = "move" | "slip" | "front" | "end";
 
-/** The fewest changes that lead from the one state to the other. */
-function changesOfPlace(from: ClipRecord, to: ClipRecord, tempo: ProjectTempo): ReadonlySet<PlaceChange> {
+/** The fewest changes that lead from the one state to the other, in beats. */
+function changesOfPlace(from: ClipRecord, to: ClipRecord, tempo: ProjectTempo): ReadonlyMap<PlaceChange, number> {
   const isReversed = from.audioState?.reversed;
   const [was, is] = [from, to].map((clip) => contentOf(clip, isReversed, tempo));
   const [start, first, last] = [to.startBeat - from.startBeat, is!.first - was!.first, is!.last - was!.last];
   const ways = [0, first, last, first - start].map((slip) => {
     const beats = { move: start - first + slip, slip, front: first - slip, end: last - slip };
-    const changes = Object.keys(beats) as PlaceChange[];
-    return new Set(changes.filter((change) => Math.abs(beats[change]) > AUDIO_CLIP_BEAT_EPSILON));
+    const changes = Object.entries(beats) as [PlaceChange, number][];
+    return new Map(changes.filter(([, by]) => Math.abs(by) > AUDIO_CLIP_BEAT_EPSILON));
   });
   return ways.reduce((fewest, way) => (way.size < fewest.size ? way : fewest));
 }

@@ -70,7 +70,7 @@ export function planInverseOn(
 
   // Notes mean something else in another meter, and the recorded operations know only the one of their time. They also
   // write all notes of a clip, all points of a lane, or all settings of an instrument or an audio clip, of which others have
-  // changed some since. Nor do they know where these have moved a clip.
+  // changed some since. Nor do they know where these have moved a clip, or cut it.
   const isAsThen =
     meter.before === liveMeter &&
     meter.after === liveMeter &&
@@ -117,12 +117,13 @@ function hasContentAsLeft(
       const [one, other] = [before.tracks[track.id], after.tracks[track.id]];
       return !one || !other || hasSameSound(one, other) || hasSameSound(other, track);
     }) &&
-    clips.every(({ id, trackId, startBeat, audioState, ravoscript }) => {
+    clips.every(({ id, trackId, startBeat, lengthBeats, audioState, ravoscript }) => {
       const [one, other] = [before.clips[id], after.clips[id]];
       // A new clip is to go with its new track, unless it has left that.
       if (!one || !other) return !other || trackId === other.trackId;
+      const isMoved = one.trackId !== other.trackId || one.startBeat !== other.startBeat;
       return (
-        isAsLeft(one.startBeat, other.startBeat, startBeat) &&
+        (!isMoved || (other.startBeat === startBeat && other.lengthBeats === lengthBeats)) &&
         isAsLeft(one.audioState, other.audioState, audioState) &&
         isAsLeft(one.ravoscript, other.ravoscript, ravoscript)
       );

@@ -1,5 +1,5 @@
 import { type AgentRevertConflict, type AgentRevertMode, planMeterChangeOps } from "@corvane/agent";
-import type { ProjectOperation } from "@corvane/project-ops";
+import type { OperationOf, ProjectOperation } from "@corvane/project-ops";
 import { DEFAULT_SYNTH_PATCH, normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
 import { describe, expect, it } from "vitest";
 import { playAgentTurn } from "../../testing/agentWork.ts";
@@ -26,12 +26,12 @@ const rename = (name: string, trackId = TRACK_ID): ProjectOperation => ({
   updates: { name },
 });
 const tempo = (bpm: number): ProjectOperation => ({ type: "project.update", updates: { tempo: bpm } });
-const write = (ravoscript: string): ProjectOperation => ({
-  type: "clip.update",
-  clipId: CLIP_ID,
-  patch: { ravoscript },
-});
-const moveTo = (trackId: string): ProjectOperation => ({ type: "clip.update", clipId: CLIP_ID, patch: { trackId } });
+const updateClip = (patch: OperationOf<"clip.update">["patch"]): ProjectOperation => {
+  return { type: "clip.update", clipId: CLIP_ID, patch };
+};
+const write = (ravoscript: string) => updateClip({ ravoscript });
+const moveTo = (trackId: string) => updateClip({ trackId });
+const recording = testAudioClip(9);
 const createTrack: ProjectOperation = {
   type: "track.create",
   track: {
@@ -142,6 +142,23 @@ describe("taking the agent's changes back", () => {
     const whole = "N: C4 @1:1 → 1\nN: E4 @1:3 → 1\nN: G4 @1:4 → 1";
     const end = "N: C4 @1:1 → 1\nN: E4 @1:3 → 1\nN: G4 @1:4 → 0.5\nN: A5 @1:4.5 → 0.5";
     expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual([whole, whole, end]);
+  });
+
+  it.each<[string, number, Parameters<typeof updateClip>[0]]>([
+    ["turned around", 0, { audioState: { ...recording.audioState!, reversed: true } }],
+    ["made quieter", 0, { audioState: { ...recording.audioState!, gainDb: -6 } }],
+    ["moved by two beats", 2, { startBeat: recording.startBeat + 2 }],
+  ])("takes a recording back that was %s, in all parts that it was cut into since", (_, beats, patch) => {
+    const { store, apply, revert } = openSong({ trackKind: "audio" }, recording);
+    const cutAt = recording.startBeat + 2;
+    apply("agent", updateClip(patch));
+    apply("cut", { type: "clip.split", clipId: CLIP_ID, splitBeat: cutAt + beats, createdClipId: testId(60) });
+    expect(revert(["agent"])).toMatchObject({ status: "reverted" });
+    const { audioState } = recording;
+    expect(requireProjectState(store, PROJECT_ID).workingSnapshot.clips).toMatchObject([
+      { startBeat: recording.startBeat, audioState: { ...audioState, sourceDurationSeconds: 1 } },
+      { startBeat: cutAt, audioState: { ...audioState, sourceStartSeconds: 1, sourceDurationSeconds: 3 } },
+    ]);
   });
 
   it("takes added notes back also in a piece that was transposed since", () => {

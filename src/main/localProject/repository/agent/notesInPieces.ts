@@ -9,6 +9,7 @@ import {
 } from "@corvane/project-ops";
 import { type Connected, statement } from "../statement.ts";
 import { piecesIn, piecesOf } from "../sync/cutPieces.ts";
+import { followClip, takesPiecesAlong } from "../sync/followClip.ts";
 import { couldComeAgain } from "./overwrittenEdits.ts";
 import type { LoggedReceipt } from "./withoutUndone.ts";
 
@@ -36,6 +37,29 @@ export function readCutsSince(store: Connected, projectId: string, localSequence
 
 export const newClipIds = ({ beforeSnapshots: before, afterSnapshots: after }: LoggedReceipt["inverse"]) =>
   Object.keys(after.clips).filter((id) => !before.clips[id]);
+
+/** The change with the pieces that were cut since off clips that it moved, or of which it set the sound: they go along. */
+export function withPiecesAlong<Receipt extends LoggedReceipt>(
+  { clips, project: { tempo } }: EngineProjectSnapshot,
+  receipt: Receipt,
+  cuts: readonly LoggedCut[],
+): Receipt {
+  const { inverse, localSequence } = receipt;
+  const { beforeSnapshots: before, afterSnapshots: after } = inverse;
+  const since = cuts.filter((cut) => cut.localSequence > localSequence);
+  const [found, left] = [{ ...before.clips }, { ...after.clips }];
+  for (const clip of Object.values(after.clips)) {
+    const target = before.clips[clip.id];
+    if (!target || !takesPiecesAlong(clip, target)) continue;
+    for (const piece of selectById(clips, piecesOf(clip.id, since))) {
+      if (left[piece.id]) continue;
+      left[piece.id] = piece;
+      found[piece.id] = followClip(piece, clip, target, tempo);
+    }
+  }
+  const sides = { beforeSnapshots: { ...before, clips: found }, afterSnapshots: { ...after, clips: left } };
+  return { ...receipt, inverse: { ...inverse, ...sides } };
+}
 
 /**
  * What is there of the clips that a change made beside their first parts: they were cut since. Where the first part isn't

@@ -1,5 +1,6 @@
-import { hasOnlyMoved, mergeNotes, normalizeHistoryMeter } from "@corvane/agent";
+import { hasOnlyMoved, mergeNotes, normalizeHistoryMeter, placeBesideOthers } from "@corvane/agent";
 import {
+  type ClipRecord,
   type EngineProjectSnapshot,
   type GuardedInverseConflict,
   type GuardedProjectInverse,
@@ -7,10 +8,12 @@ import {
   guardedLane,
   guardedProjectMetadata,
   guardedTrackFields,
+  type ProjectTempo,
   type TrackRecord,
   valuesEqual,
 } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
+import { isAt, playSamePart } from "../sync/carriedCuts.ts";
 
 /**
  * Whether taking a change back, which leads from the live project to the reached one, would cost somebody's later edit of
@@ -43,9 +46,10 @@ export function isOverwritten(
       const sides = [live.clips.find(isIt), after.clips[entityId], reached.clips.find(isIt)] as const;
       const texts = [before.clips[entityId], ...sides].map((clip) => clip?.ravoscript);
       const keepsNotes = couldComeAgain(texts, live.project.timeSignature);
+      const keepsPlace = couldBePlacedAgain([before.clips[entityId], ...sides], live.project.tempo);
       return isLost(
         ...mapped(sides, (clip) => ({
-          ...guardedClipFields(clip),
+          ...guardedClipFields(keepsPlace ? placedAs(clip, sides[0]!) : clip),
           ravoscript: keepsNotes ? [] : clip.ravoscript.split(/\r?\n/),
         })),
       );
@@ -71,6 +75,24 @@ export function couldComeAgain(
   return [{}, { takesBack: "mine" } as const].some(
     (options) => notesIn(mergeNotes(found, left, reached, meter, options)) === notesIn(present),
   );
+}
+
+/** The same of where a clip lies, and which part of its notes or its sound it plays there. */
+function couldBePlacedAgain(clips: readonly (ClipRecord | undefined)[], tempo: ProjectTempo): boolean {
+  if (!clips.every((clip) => clip !== undefined)) return false;
+  const [found, present, left, reached] = clips as [ClipRecord, ClipRecord, ClipRecord, ClipRecord];
+  const again = placeBesideOthers(reached, [found, left], tempo);
+  return again !== undefined && isAt(again.startBeat, present.startBeat) && playSamePart(again, present, tempo);
+}
+
+function placedAs(
+  clip: ClipRecord,
+  { startBeat, lengthBeats, contentOffsetBeats, audioState }: ClipRecord,
+): ClipRecord {
+  const place = { ...clip, startBeat, lengthBeats, contentOffsetBeats };
+  if (!clip.audioState || !audioState) return place;
+  const { sourceStartSeconds, sourceDurationSeconds } = audioState;
+  return { ...place, audioState: { ...clip.audioState, sourceStartSeconds, sourceDurationSeconds } };
 }
 
 type Sides = readonly [present: unknown, left: unknown, reached: unknown];

@@ -1,5 +1,6 @@
 import {
   type AgentRevertConflict,
+  type AgentRevertMode,
   type AgentRevertRequest,
   isRevertible,
   planInverseOn,
@@ -29,6 +30,7 @@ import {
   type LoggedCut,
   newClipIds,
   takeBackInPieces,
+  withPiecesAlong,
 } from "./notesInPieces.ts";
 import { findReceiptsUndoneByTrackDelete, stageReceiptInverse } from "./stagedInverse.ts";
 import { entitiesOf, entityReference } from "./touchedEntities.ts";
@@ -65,7 +67,7 @@ export function planRevert(
     }
     const others = receipts.slice(receipts.indexOf(resolved));
     const room = makeRoom(snapshot, others, cuts, now);
-    const staged = refusalsRejected(() => stageReceiptInverse(room.snapshot, resolved, mode, now));
+    const staged = refusalsRejected(() => stage(room.snapshot, resolved, cuts, mode, now));
     const losing = mode === "guarded" ? findPiecesLosingNotes(room.snapshot, resolved, cuts).map(clipReference) : [];
     if (staged.status === "conflict" || losing.length > 0 || (mode === "guarded" && room.pieces.length > 0)) {
       const conflicts = [...room.pieces, ...(staged.status === "conflict" ? staged.conflicts : []), ...losing];
@@ -88,6 +90,14 @@ export function planRevert(
   // What goes only with its track is still there when the other inverses are applied, and they may not fit it.
   return { status: "planned", operations: undone.size > 0 ? operationsTo(snapshot, live) : operations };
 }
+
+const stage = (
+  snapshot: EngineProjectSnapshot,
+  receipt: ResolvedReceipt,
+  cuts: readonly LoggedCut[],
+  mode: AgentRevertMode,
+  now: number,
+) => stageReceiptInverse(snapshot, withPiecesAlong(snapshot, receipt, cuts), mode, now);
 
 const clipReference = ({ id }: ClipRecord) => ({ entityType: "clip", entityId: id }) as const;
 
@@ -113,7 +123,7 @@ function makeRoom(
   const asItIs = { snapshot, operations: [], pieces: [] };
   if (pieces.length === 0) return asItIs;
   try {
-    stageReceiptInverse(snapshot, resolved!, "force", now);
+    stage(snapshot, resolved!, cuts, "force", now);
     return asItIs;
   } catch (error) {
     if (!operationRefusal(error)) throw error;
@@ -146,7 +156,7 @@ function findOverwritten(
   for (const [index, receipt] of receipts.entries()) {
     try {
       const room = makeRoom(snapshot, receipts.slice(index), cuts, now);
-      const staged = stageReceiptInverse(room.snapshot, receipt, "force", now);
+      const staged = stage(room.snapshot, receipt, cuts, "force", now);
       if (staged.status === "conflict") break;
       snapshot = staged.snapshot;
       overwritten.push(...room.pieces, ...staged.overwritten);

@@ -108,12 +108,11 @@ function withJoinedParts(live: EngineProjectSnapshot, basis: HistoryStepBasis, c
   for (const { clip, pieces } of cuts.length > 0 ? cuts : cutsIn(basis, tempo, turned)) {
     const recorded = [clip, ...pieces].map(({ id }) => after[id]!);
     const present = recorded.flatMap(({ id }) => findClip(live, id) ?? []);
-    // Turned around, each of them has stayed in its place.
-    const parts = present.map((part) => withSound(part, { reversed: clip.audioState?.reversed }));
+    // Turned around, each of them has stayed in its place, or they have changed places with the whole.
+    const asCut = present.map((part) => withSound(part, { reversed: clip.audioState?.reversed }));
+    const parts = [asCut, present].find((each) => each.every((part) => isBeside(part, each[0]!, tempo)));
+    if (!parts || parts.length < recorded.length) continue;
     const [first, last] = [parts[0]!, parts.at(-1)!];
-    const isInPlace = (part: ClipRecord) =>
-      part.trackId === first.trackId && isAt(originOf(part, tempo), originOf(first, tempo));
-    if (parts.length < recorded.length || !parts.every(isInPlace)) continue;
     if (present.every((part, index) => isAsCut(part, recorded[index]!, tempo))) continue;
     const isNext = (part: ClipRecord, index: number) => {
       const previous = parts[index - 1];
@@ -140,6 +139,9 @@ function withJoinedParts(live: EngineProjectSnapshot, basis: HistoryStepBasis, c
   const joined = { ...basis, before: { ...basis.before, clips: before }, after: { ...basis.after, clips: after } };
   return { basis: joined, lostCount };
 }
+
+const isBeside = (part: ClipRecord, other: ClipRecord, tempo: ProjectTempo): boolean =>
+  part.trackId === other.trackId && isAt(originOf(part, tempo), originOf(other, tempo));
 
 const isAsCut = (part: ClipRecord, recorded: ClipRecord, tempo: ProjectTempo): boolean =>
   playSamePart(part, recorded, tempo) &&

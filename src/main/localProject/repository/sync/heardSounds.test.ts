@@ -50,6 +50,10 @@ const cutAt =
   (device) =>
     device.edit([{ type: "clip.split", clipId, splitBeat, createdClipId }], "latest");
 const cut = cutAt(2);
+const turnAndCut: Step = (device) => {
+  turn(device);
+  cut(device);
+};
 const trimPieceEnd: Step = (device) => {
   const piece = findClip(device.state.workingSnapshot, PIECE)!;
   const { lengthBeats, audioState } = trimClipEndToBeat(piece, 7, 120, { minimumLengthBeats: 1 })!;
@@ -70,18 +74,30 @@ const partsOf = ({ state }: SyncedDevice) =>
 it.each<[string, Step, Step, number[][]]>([
   ["slipped, and cut since", slip, cut, [[0, 2, 1, 2], [2, 8, 2, 5]]], // biome-ignore format: a row
   ["slipped, and its front was trimmed since", slip, trimSlippedFront, [[2, 8, 2, 5]]],
-  ["turned around, and cut since", turn, cut, [[0, 2, 4, 5], [2, 8, 1, 4]]], // biome-ignore format: a row
-])("undoes it in all of a recording that was %s by another device", (_, mine, theirs, expected) => {
-  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
-  const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
-  const [here, there] = devices as [SyncedDevice, SyncedDevice];
-  mine(here);
-  bringInStep(devices);
-  theirs(there);
-  bringInStep(devices);
-  expect(here.takeBack("undo")).toBe(0);
-  expect(partsOf(here)).toEqual(expected);
-});
+  ["slipped, and turned around and cut since", slip, turnAndCut, [[0, 2, 5, 4], [2, 8, 4, 1]]], // biome-ignore format: a row
+  ["turned around, and cut since", turn, cut, [[0, 2, 1, 2], [2, 8, 2, 5]]], // biome-ignore format: a row
+  ["turned around, and its front was trimmed since", turn, trimSlippedFront, [[2, 8, 2, 5]]],
+])(
+  "undoes it in all of a recording that was %s by another device, which can undo its part",
+  (_, mine, theirs, expected) => {
+    const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
+    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    mine(here);
+    bringInStep(devices);
+    theirs(there);
+    bringInStep(devices);
+    const both = partsOf(here);
+    expect(here.takeBack("undo")).toBe(0);
+    expect(partsOf(here)).toEqual(expected);
+    here.takeBack("redo");
+    expect(partsOf(here)).toEqual(both);
+    here.takeBack("undo");
+    bringInStep(devices);
+    while (there.nextStep("undo")) expect(there.takeBack("undo")).toBe(0);
+    expect(partsOf(there)).toEqual([[0, 8, 1, 5]]);
+  },
+);
 
 it.each<[string, Step, readonly Step[], number[][]]>([
   ["slips it, and the other trims its front", slip, [trimFront], [[2, 8, 2.5, 5.5]]],

@@ -105,7 +105,7 @@ function slippedBy(clip: ClipRecord, seconds: number, tempo: ProjectTempo): Clip
 /** Whether it only plays another part of its sound, in the same place. */
 export function isSlipped(before: ClipRecord, after: ClipRecord): boolean {
   const [was, is] = [before.audioState, after.audioState];
-  if (!was || !is || before.startBeat !== after.startBeat) return false;
+  if (!was || !is || was.reversed !== is.reversed || before.startBeat !== after.startBeat) return false;
   return (
     isSameTime(was.sourceDurationSeconds, is.sourceDurationSeconds) &&
     !isSameTime(was.sourceStartSeconds, is.sourceStartSeconds)

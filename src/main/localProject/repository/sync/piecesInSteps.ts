@@ -11,10 +11,9 @@ import { readCutsSince } from "../agent/notesInPieces.ts";
 import { withoutClips } from "../edits/lostSounds.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { soundSettings } from "./carriedCuts.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { piecesOf, piecesOfOthersSince, showSamePart } from "./cutPieces.ts";
-import { isSlipped, isSoundSet, slipOf, withSlip, withSoundSet } from "./heardSounds.ts";
+import { followClip, takesPiecesAlong } from "./followClip.ts";
 import { findShowing } from "./shownPieces.ts";
 
 /**
@@ -35,8 +34,7 @@ export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
     const [from, to] = isUndo ? [basis.after, basis.before] : [basis.before, basis.after];
     const cut = Object.values(from.clips).filter(({ id, ravoscript }) => {
       const [present, left, reached] = [findClip(live, id), from.clips[id]!, to.clips[id]];
-      const isChanged =
-        reached && (reached.ravoscript !== ravoscript || isMove(left, reached) || isSoundSet(left, reached));
+      const isChanged = reached && (reached.ravoscript !== ravoscript || takesPiecesAlong(left, reached));
       return isChanged && !(present && showSamePart(present, left));
     });
     const edit = cut.length > 0 && isInMeterOf(live, basis) && placeOf(store, live.projectId, clientOpIds?.[index]);
@@ -50,20 +48,12 @@ export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
     for (const clip of cut) {
       const { id, ravoscript } = clip;
       const target = to.clips[id]!;
-      const present = findClip(live, id);
-      // Its ends are where others have put them since.
-      if (present && isSlipped(clip, target) && slipOf(clip, present) === 0) {
-        left[id] = { ...clip, ...windowOf(present) };
-        reached[id] = { ...target, ...windowOf(withSlip(clip, target, present, tempo)) };
-      }
       for (const piece of selectById(live.clips, piecesOf(id, pieces))) {
         if (from.clips[piece.id] || to.clips[piece.id]) continue;
         const state = states.get(piece.id) ?? piece;
         const meter = normalizeHistoryMeter(live.project.timeSignature);
         const text = mergeNotes(ravoscript, target.ravoscript, state.ravoscript, meter, { takesBack: "mine" });
-        const isAsSet = slipOf(clip, state) === 0 && valuesEqual(soundSettings(clip), soundSettings(state));
-        const sound = isAsSet ? withSoundSet(clip, target, state, tempo) : state;
-        const restored = { ...sound, ravoscript: text, ...placeBesides(state, clip, target) };
+        const restored = { ...followClip(state, clip, target, tempo), ravoscript: text };
         if (valuesEqual(restored, state)) continue;
         states.set(piece.id, restored);
         left[piece.id] = state;
@@ -78,20 +68,6 @@ export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
     (isUndo ? inOrder.toReversed() : inOrder).map(([index, basis]) => [index, withPieces(basis, index)]),
   );
   return { ...request, bases: bases.map((_, index) => changed.get(index)!) };
-}
-
-const windowOf = ({ startBeat, lengthBeats, audioState }: ClipRecord) => ({ startBeat, lengthBeats, audioState });
-
-type Place = Pick<ClipRecord, "trackId" | "startBeat">;
-
-const isMove = (from: ClipRecord, to: ClipRecord): boolean =>
-  showSamePart(from, to) && (from.trackId !== to.trackId || from.startBeat !== to.startBeat);
-
-/** Where a piece goes when its clip does; nowhere once it has been taken elsewhere. */
-function placeBesides(piece: ClipRecord, from: ClipRecord, to: ClipRecord): Place | null {
-  const beats = piece.startBeat - from.startBeat;
-  const isBeside = piece.trackId === from.trackId && beats > 0 && beats < from.lengthBeats;
-  return isBeside && isMove(from, to) ? { trackId: to.trackId, startBeat: to.startBeat + beats } : null;
 }
 
 /** Notes that are in two clips, since one was cut off the other, are taken for what they are: the same. */
