@@ -361,7 +361,8 @@ it("a take into which no notes came says so", async () => {
   transportStore.setState({ countInEnabled: false });
   await start();
   recordingCommands.current()!.stopRecording({ stopTransport: true });
-  expect(notify.mock.calls).toEqual([["info", expect.stringContaining("No notes came in")]]);
+  // Who has sung into a track for notes learns where sound goes.
+  expect(notify.mock.calls).toEqual([["info", expect.stringMatching(/No notes came in.*add an audio track/)]]);
   // Of the clip that was made for it nothing stays, nor has an undo to take it back.
   await vi.waitFor(() => expect(clips()).toEqual([]));
   await undoLastChange();

@@ -421,7 +421,10 @@ export function createRecordingController(notify: Notify) {
         "Nothing was recorded: the song was still getting ready. Press Record again, and it starts by itself.",
       );
     } else if (finished?.notes.length === 0) {
-      notify("info", "No notes came in. Play them on a MIDI keyboard, or on your letter keys in typing mode.");
+      notify(
+        "info",
+        "No notes came in. Play them on a MIDI keyboard, or on your letter keys in typing mode. To record a voice or a guitar, add an audio track.",
+      );
     }
   }
 

@@ -40,8 +40,9 @@ const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
   },
   {
     title: "Record",
-    text: `<p>Press the <b>R</b> of a track, then the round button at the top. Notes come from a MIDI keyboard or your letter keys, sound from
-      the input that is chosen in Settings, Recording.</p>`,
+    text: `<p>Press the <b>R</b> of a track, then the round button at the top. An audio track records sound, such as a voice
+      or a guitar, from the input that is chosen in Settings, Recording: <b>New track</b> adds one. Any other track records
+      notes, from a MIDI keyboard or your letter keys.</p>`,
   },
   {
     title: "Mix",
