@@ -1,6 +1,8 @@
 import type { AgentTurnMutation } from "@corvane/agent";
+import { DEFAULT_TRACK_VOLUME } from "@corvane/page/project/read";
 import type { NormalizedChange } from "@corvane/project-ops";
 import { expect, it } from "vitest";
+import { buildArrangementPreviewModel, type PreviewEditChange } from "../previews/arrangementPreview.ts";
 import { arrangementBarTicks } from "../previews/previewScale.ts";
 import { changeGroupIdentity, groupMutationsByTrack, namesOfGone, turnTitle } from "./changeGroups.ts";
 import { buildChangeGroupView } from "./changeGroupView.ts";
@@ -69,6 +71,25 @@ it("says once what several clips have got alike, and names those that differ", (
   expect(summary(60)).toEqual(["Length 60 beats"]);
   expect(summary(60, 60, 60, 60)).toEqual(["Length 60 beats in 4 clips"]);
   expect(summary(60, 56)).toEqual(["Verse: Length 60 beats", "Chorus: Length 56 beats"]);
+});
+
+it("says nothing of a level that was set and put back", () => {
+  const fieldsAt = (volume: number) => {
+    const [group] = buildFieldGroups(mutation("1", { path: "tracks.a.volume", after: volume }), names);
+    return group?.fields.map(({ before, after }) => [before, after]);
+  };
+  expect(fieldsAt(DEFAULT_TRACK_VOLUME)).toBeUndefined();
+  expect(fieldsAt(0)).toEqual([["0 dB", "−∞ dB"]]);
+});
+
+it("draws a part that was transposed on one scale with what it was", () => {
+  const side = (pitch: string) => `N: ${pitch} @1:1 → 1`;
+  const clip = { clipId: "c", trackId: "a", before: side("C4"), after: side("C5") } as PreviewEditChange;
+  const entities = { tracks: new Map(), clips: new Map() };
+  const model = buildArrangementPreviewModel([{ trackId: "a", changes: [clip] }], entities, "4/4");
+  for (const lanes of [model?.beforeLanes, model?.afterLanes]) {
+    expect(lanes).toMatchObject([{ pitchRange: { min: 60, max: 72 } }]);
+  }
 });
 
 it("names the effect that a changed setting belongs to", () => {

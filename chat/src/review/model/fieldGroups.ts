@@ -194,7 +194,9 @@ function fieldDiffs(change: EntityChange, diffing: Diffing): readonly FieldDiff[
     (isOwnField && !DIFF_FIELDS_BY_KIND[kind].has(key)) ||
     (fieldPath.length > 1 && key.endsWith("Id")) ||
     (key === "ravoscript" && diffing.previewsByClip.has(id));
-  if (isHidden || valuesEqual(before, after)) return [];
+  // A level that was set and put back has a value now, and is as it was.
+  const usual = isOwnField && kind === "track" ? UNTOUCHED_TRACK[key] : undefined;
+  if (isHidden || valuesEqual(before ?? usual, after ?? usual)) return [];
   const [old, next] = [before, after].map((value) => (isRecord(value) ? value : undefined));
   if (old || next) {
     return [...new Set([...Object.keys(old ?? {}), ...Object.keys(next ?? {})])].flatMap((inner) =>
@@ -211,7 +213,6 @@ function fieldDiffs(change: EntityChange, diffing: Diffing): readonly FieldDiff[
     );
   }
   const pointDiffs = key === "points" ? automationPointDiffs(before, after, diffing.meter) : [];
-  const usual = isOwnField && kind === "track" ? UNTOUCHED_TRACK[key] : undefined;
   const text = (value: unknown) => formatFieldValue(value ?? usual, key, isOwnField ? kind : null, diffing);
   return [
     {

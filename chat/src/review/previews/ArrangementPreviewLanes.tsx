@@ -74,6 +74,7 @@ function Lane({ lane, laneHeight, timeStart, timeEnd, variant }: LaneProps) {
           minNoteHeight: 1.5,
           maxNoteHeight: Math.max(2, laneHeight * 0.55),
           timeRange: { start: timeStart, end: timeEnd },
+          pitchRange: lane.pitchRange,
           ...(!isHighContrast && { velocityOpacityRange: LANE_NOTE_OPACITY_RANGE }),
         },
       ),

@@ -28,6 +28,8 @@ export interface PreviewLane {
   /** Missing when the track is gone. */
   readonly colorIndex?: number;
   readonly clips: readonly PreviewClip[];
+  /** Of both sides, so that a part that was transposed stands higher or lower than before. */
+  readonly pitchRange?: ClipNoteViews["visible"]["pitchRange"];
 }
 
 export interface ArrangementPreviewModel {
@@ -84,9 +86,15 @@ export function buildArrangementPreviewModel(
   if (groups.length === 0) return null;
   const { absoluteUnitsPerBar: beatsPerBar, timeSignature } = parseMeterInfo(meter);
   const extents: Extent[] = [];
-  const [beforeLanes, afterLanes] = SIDES.map((side) =>
+  const [before, after] = SIDES.map((side) =>
     buildPreviewLanes(groups, entities, timeSignature, side, (extent) => extents.push(extent)),
   ) as [readonly PreviewLane[], readonly PreviewLane[]];
+  const onOneScale = (lanes: readonly PreviewLane[]) =>
+    lanes.map((lane, index) => ({
+      ...lane,
+      pitchRange: jointPitchRange([...before[index]!.clips, ...after[index]!.clips]),
+    }));
+  const [beforeLanes, afterLanes] = [onOneScale(before), onOneScale(after)];
   return {
     ...snapToBars(unionOf(extents), beatsPerBar),
     beatsPerBar,
@@ -96,6 +104,12 @@ export function buildArrangementPreviewModel(
     afterNoteCount: countLaneNotes(afterLanes),
     hasBeforeContent: groups.some(({ changes }) => changes.some(({ before }) => before.trim() !== "")),
   };
+}
+
+function jointPitchRange(clips: readonly PreviewClip[]): PreviewLane["pitchRange"] {
+  const ranges = clips.flatMap(({ visible }) => visible.pitchRange ?? []);
+  if (ranges.length === 0) return null;
+  return { min: Math.min(...ranges.map(({ min }) => min)), max: Math.max(...ranges.map(({ max }) => max)) };
 }
 
 function snapToBars(extent: Extent | null, bar: number): Pick<ArrangementPreviewModel, "timeStart" | "timeEnd"> {
