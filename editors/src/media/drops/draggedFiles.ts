@@ -85,8 +85,9 @@ export function homelessFilesMessage(names: readonly string[]): string | null {
 
 function unreadFilesMessage({ length, 0: first }: readonly string[]): string | null {
   if (length === 0) return null;
-  const subject = length > 1 ? `${length} files` : `“${first}”`;
-  return `${subject} couldn't be read. Make sure that your disk has room, then try again.`;
+  const [subject, links] =
+    length > 1 ? [`${length} files`, "they aren't broken links"] : [`“${first}”`, "it isn't a broken link"];
+  return `${subject} couldn't be read. Make sure that ${links} and that your disk has room, then try again.`;
 }
 
 function misnamedFilesMessage({ length, 0: first }: readonly string[]): string | null {

@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import { INCOMPLETE_SOUND_MESSAGE } from "@corvane/agent/audioEngine";
 import { collectGarbage } from "../host/device/collectGarbage.ts";
 import { type CompressedLayout, type CompressedParts, startsWith } from "./compressedLayout.ts";
 import { readFlacLayout } from "./flacLayout.ts";
@@ -56,9 +57,9 @@ export async function openCompressedSound(path: string, maxSeconds: number): Pro
   if (layout.misleadingBytes !== undefined) new Uint8Array(needed, layout.misleadingBytes, 4).fill(0);
   if (isWhole && layout.parts) return await soundOfParts(needed, layout, layout.parts);
   const sound = await decode(needed, sampleRate);
-  if (layout.isExact && sound.length !== layout.frameCount) {
-    throw damaged("Parts of the file are damaged or missing.");
-  }
+  // Nearly always a copy that wasn't finished. Another copy also helps where a part in the middle can't be decoded.
+  if (layout.isExact && sound.length < layout.frameCount) throw damaged(INCOMPLETE_SOUND_MESSAGE);
+  if (layout.isExact && sound.length > layout.frameCount) throw damaged("The file holds more sound than it says.");
   if (sound.length === 0) throw damaged("The file holds no sound.");
   const channels = sound.numberOfChannels;
   return {

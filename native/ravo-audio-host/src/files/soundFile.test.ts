@@ -169,8 +169,8 @@ test.each<[string, Uint8Array, string, RegExp]>([
   ["a WAV file of another codec", wav(0x11, 2, 44_100, 16, whole(2)), "unsupported_format", /compressed/],
   ["an AIFF file that promises more", aiff(2, 16, 400, whole(2)), "decode_failed", /ends before its sound/],
   ["an AIFF file of another codec", aiff(2, 16, 4, whole(2), "ima4"), "unsupported_format", /compressed/],
-  ["a FLAC file that was cut off", flac.subarray(0, 3000), "decode_failed", /damaged/],
-  ["a FLAC file with a wrong byte", flac.with(3000, flac[3000] ^ 255), "decode_failed", /damaged/],
+  ["a FLAC file that was cut off", flac.subarray(0, 3000), "decode_failed", /ends before its sound/],
+  ["a FLAC file with a wrong byte", flac.with(3000, flac[3000] ^ 255), "decode_failed", /ends before its sound/],
   ["a FLAC file that claims to last for days", flac.with(21, flac[21] | 15), "too_large", /too long/],
   ["the first bytes of an Ogg file", readFileSync(TONE_FILES[2]).subarray(0, 40), "decode_failed", /./],
 ])("%s ends in a clear error", async (_, content, code, message) => {
