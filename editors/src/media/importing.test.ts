@@ -247,6 +247,19 @@ it("says that a picked file wasn't imported when its project was left meanwhile"
   await shows(...UNTOUCHED);
 });
 
+it("says that recordings keep their speed when an import brings another tempo", async () => {
+  await drop(["tone.wav"], onLane(1));
+  await isStored();
+  await drop(["Duo.mid"], onLane(2, 8));
+  await studio.page.getByRole("radio", { name: /^Use the file’s tempo/ }).click();
+  await studio.page.getByRole("button", { name: "Import", exact: true }).click();
+  await vi.waitFor(async () =>
+    expect(await notices()).toEqual([
+      "Recordings keep their own speed. At 120 BPM, they may overlap or no longer fit the beat.",
+    ]),
+  );
+});
+
 it("takes back the file that is still imported when that is undone, and not the edit before it", async () => {
   const first = ["Keys | Verse 0+4", "Voice | tone 0+1.5"];
   await drop(["tone.wav"], onLane(1));

@@ -8,6 +8,7 @@ import { type ChatAttachmentsClient, getChatAttachmentsClient } from "../../stat
 import { defineClientTool, type ToolRunContext } from "../clientTool.ts";
 import { mayDownloadInstruments } from "../edit/device/resolveAssignments.ts";
 import { overfullTracks } from "../edit/overfullTracks.ts";
+import { recordingsOutOfTime } from "../edit/recordingsOutOfTime.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import {
   type ReceiptOutcome,
@@ -63,7 +64,7 @@ export async function runImportAttachment(
       ...(clientOpId && { clientOpId }),
     });
     const after = stateAfterCommit(port, before);
-    const warnings = overfullTracks(receipt, after);
+    const warnings = [...overfullTracks(receipt, after), ...recordingsOutOfTime(before, after)];
     const told = { ...receiptEntityNames(receipt, after, before), ...data, ...(warnings.length > 0 && { warnings }) };
     return { receipt, extras: told, trackId: builder.primary?.trackId };
   });

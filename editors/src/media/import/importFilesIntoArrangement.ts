@@ -3,7 +3,7 @@ import type { MidiFileImport } from "@corvane/midi-shared";
 import { getAppView } from "@corvane/page/appState";
 import { type HistoryPlace, reserveHistoryPlace } from "@corvane/page/project/core";
 import { type ImportedClips, importTracksAndClips, leftTooEarly, noteUserPlace } from "@corvane/page/project/edit";
-import { midiImportNotices, otherTemposNotice } from "@corvane/page/project/read";
+import { midiImportNotices, otherTemposNotice, recordingsNotice } from "@corvane/page/project/read";
 import { discardImportedAssets } from "../bridge/audioImportClient.ts";
 import { buildImportPlan, midiContentsOf, type ReadImportFile } from "./buildImportPlan.ts";
 import { decideMidiImportOptions, type MidiImportQuestions } from "./decideMidiImportOptions.ts";
@@ -80,6 +80,7 @@ export async function importFilesIntoArrangement(
       else read.push({ kind: "audio", asset: assets.get(file)! });
     }
     requireOpen();
+    const before = getAppView();
     result = await importTracksAndClips((basis) => buildImportPlan(basis, read, target, options, layout), {
       isStillThere,
       gesture: place.gesture,
@@ -87,6 +88,7 @@ export async function importFilesIntoArrangement(
     const { tempo } = getAppView().activeCompositionSettings;
     const warnings = [
       ...(tooLarge.length > 0 ? [describeTooLarge(tooLarge)] : []),
+      ...recordingsNotice(before, tempo),
       ...otherTemposNotice(tempo, readMidi),
       ...readMidi.flatMap(({ name, midi }) => midiImportNotices(tempo, name, midi)),
       ...Array.from(assets.values(), soundNotices).flat(),

@@ -1,11 +1,12 @@
 import { clampTempoBpm } from "@corvane/page/api";
+import { getAppView } from "@corvane/page/appState";
 import {
   commitProjectSettingDraft,
   discardProjectSettingDraft,
   stageProjectSettingDraft,
   tellIfUnsaved,
 } from "@corvane/page/project/core";
-import { projectSettingsUpdater } from "@corvane/page/project/read";
+import { projectSettingsUpdater, recordingsNotice } from "@corvane/page/project/read";
 import { type BeginGesture, useGesture, usePlatformAdapter, useSelectOnEntry } from "@corvane/page/ui";
 import { type KeyboardEvent, useRef, useState } from "react";
 import { draggedTempo, hasFraction, readTypedTempo } from "./compositionTexts.ts";
@@ -25,9 +26,21 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
   const hasDrag = useRef(false);
   const entry = useSelectOnEntry();
 
+  const hasToldOfRecordings = useRef(false);
+  /** Once: whoever tries several tempos knows it then. */
+  function tellOfRecordings(...change: Parameters<typeof recordingsNotice>) {
+    if (hasToldOfRecordings.current) return;
+    for (const notice of recordingsNotice(...change)) {
+      hasToldOfRecordings.current = true;
+      notify("info", notice);
+    }
+  }
+
   const beginDrag: BeginGesture = ({ button, clientY: startY }) => {
     if (button !== 0 || !projectId) return undefined;
     let hasBegun = false;
+    let dragged = tempo;
+    const before = getAppView();
     function finish(end: () => void) {
       if (!hasBegun) return;
       hasDrag.current = false;
@@ -45,11 +58,15 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
           document.documentElement.dataset.tempoDrag = "";
           setDragging(true);
         }
-        const next = draggedTempo(tempo, startY - clientY);
+        dragged = draggedTempo(tempo, startY - clientY);
         // The transport follows the project's tempo, this one too.
-        stageProjectSettingDraft(projectId, "tempo", { tempo: next });
+        stageProjectSettingDraft(projectId, "tempo", { tempo: dragged });
       },
-      end: () => finish(() => void saveDraggedTempo(projectId)),
+      end: () =>
+        finish(() => {
+          tellOfRecordings(before, dragged);
+          void saveDraggedTempo(projectId);
+        }),
       cancel: () => finish(() => discardProjectSettingDraft(projectId, "tempo")),
     };
   };
@@ -61,7 +78,9 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
     if (hasDrag.current || isTakenBack.current) return;
     const typed = readTypedTempo(text, tempo);
     if (hasFraction(text)) notify("info", `Tempos are whole numbers: this one is ${typed} BPM now.`);
-    if (typed !== tempo && projectId) projectSettingsUpdater(projectId).queueTempoUpdate(typed);
+    if (typed === tempo || !projectId) return;
+    tellOfRecordings(getAppView(), typed);
+    projectSettingsUpdater(projectId).queueTempoUpdate(typed);
   }
 
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {

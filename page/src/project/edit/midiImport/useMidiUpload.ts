@@ -20,6 +20,7 @@ import { midiImportLayout, midiImportTrackParts } from "../../read/midiFiles/imp
 import { midiImportNotices } from "../../read/midiFiles/importNotices.ts";
 import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
 import type { InstrumentAssignment } from "../../read/parameters/instrumentChange.ts";
+import { recordingsNotice } from "../../read/recordingsNotice.ts";
 import { projectHasContent } from "../../read/selectors/projectMembership.ts";
 import { importMidiParts } from "../importing/runImportPlan.ts";
 import { isStillOpen } from "../openEntities.ts";
@@ -101,12 +102,14 @@ export function useMidiUpload({
       return report(/bad midi file/i.test(errorMessageOf(error, "")) ? "Error: Bad MIDI File" : FAILED);
     }
     if (!getAppView().projectId) return report("No project selected.");
+    const before = getAppView();
     try {
       const trackId = await importIntoOpenProject(file.name, midi);
       if (!trackId) return;
       onSuccess?.(trackId);
       const { tempo } = getAppView().activeCompositionSettings;
-      for (const notice of midiImportNotices(tempo, file.name, midi)) onNotice?.(notice);
+      const notices = [...recordingsNotice(before, tempo), ...midiImportNotices(tempo, file.name, midi)];
+      for (const notice of notices) onNotice?.(notice);
     } catch (error) {
       pageLogger.error("[useMidiUpload] Failed to upload MIDI file:", error);
       // The store says so where only the user can help, such as when the disk is full.
