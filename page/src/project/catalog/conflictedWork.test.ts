@@ -29,6 +29,11 @@ it.each<[string | null, ...ProjectOperation[]]>([
     "the clip “Intro” on “Rhodes”, the clip “Verse” on “Rhodes”, the clip “Lift” on “Rhodes”, and 2 more",
     ...[...known.clips.keys()].map(move),
   ],
+  [
+    "the clip “Coda” on “Rhodes”, the clip “Intro” on “Rhodes”, the clip “Verse” on “Rhodes”, and 2 more",
+    ...["Intro", "Verse", "Lift", "End"].map(move),
+    { type: "clip.create", clip: { id: "Coda", trackId: "rhodes" } },
+  ],
   [null, move("gone")],
 ])("names what was changed: %s", (text, ...ops) => {
   expect(describeChangedParts(ops, known)).toBe(text);

@@ -16,14 +16,20 @@ export interface KnownParts {
 
 const MAX_NAMED = 3;
 
-/** `the clip “Lift” on “Rhodes” and the track “Bass”`: what operations change. Null when nothing of it can be named. */
+/**
+ * `the clip “Lift” on “Rhodes” and the track “Bass”`: what operations change. New clips come first: a take that is nowhere else must
+ * not hide behind "and 2 more". Null when nothing of it can be named.
+ */
 export function describeChangedParts(ops: readonly ProjectOperation[], known: KnownParts): string | null {
-  const parts = [...new Set(ops.flatMap((op) => changedParts(op, known)))];
+  const newFirst = ops.toSorted((one, other) => Number(makesClip(other)) - Number(makesClip(one)));
+  const parts = [...new Set(newFirst.flatMap((op) => changedParts(op, known)))];
   if (parts.length === 0) return null;
   const more = parts.length - MAX_NAMED;
   const named = more > 1 ? [...parts.slice(0, MAX_NAMED), `${more} more`] : parts;
   return new Intl.ListFormat("en").format(named);
 }
+
+const makesClip = (op: ProjectOperation): boolean => op.type === "clip.create";
 
 /** An undo or a recorded sound may need a slower tempo for a moment, to lie on other clips: that changes no setting. */
 export function withoutMomentaryTempo(ops: readonly ProjectOperation[]): readonly ProjectOperation[] {
