@@ -65,12 +65,17 @@ export function takesKeys({ currentTarget, target }: Pick<Event, "currentTarget"
   return isGoingByTab() || !element.closest("[data-tools]");
 }
 
+const MOVING_KEYS = ["ArrowUp", "ArrowDown", "ArrowLeft", "ArrowRight", "PageUp", "PageDown", "Home", "End"];
+
 /**
- * What was pressed among the tools gets no arrow keys either: those go to what is chosen. Some of them let a press choose
- * something of their own, such as a drum's pad, and the arrow keys go on from there. A handle that was pulled chooses what it
- * is a part of, and would go on changing that unseen.
+ * What was pressed among the tools gets no keys either that move or scroll something: those go to what is chosen. Some of them
+ * let a press choose something of their own, such as a drum's pad, and these keys go on from there. A handle that was pulled
+ * chooses what it is a part of, and would go on changing that unseen.
  */
-export const leavesArrowKeys = (target: unknown): boolean =>
+export const leavesMovingKey = ({ key, target }: KeyboardEvent): boolean =>
+  MOVING_KEYS.includes(key) && leavesMovingKeys(target) && !isEditableTarget(target);
+
+const leavesMovingKeys = (target: unknown): boolean =>
   target instanceof Element &&
   !isGoingByTab() &&
   target.closest("[data-tools], [data-handle], [data-own-arrows]")?.matches("[data-own-arrows]") === false;
@@ -118,7 +123,7 @@ export function trackFocusSource(signal: AbortSignal): void {
       const hasRing = focused.matches(":focus-visible");
       // A dialog gives it back without a ring to what was clicked, also when Tab was used in it.
       if (!hasRing) pressed ??= focused;
-      const isForStudio = focused.matches(`${PRESSABLE}, ${EDITOR}`) || leavesArrowKeys(focused);
+      const isForStudio = focused.matches(`${PRESSABLE}, ${EDITOR}`) || leavesMovingKeys(focused);
       focused.toggleAttribute(CLICKED, !hasRing && isForStudio);
       isFocusMeant = hasRing && isFocusMovedByKeys() && !focused.contains(pressed);
     },

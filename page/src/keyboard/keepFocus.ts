@@ -30,6 +30,8 @@ const POPUP = `${DIALOG}, .popup, [role=menu], [role=listbox]`;
 const FOCUSABLE = "button:not([data-answer]), a[href], [tabindex]:not([tabindex='-1'])";
 /** Who has it looks after its focus by itself while its controls are there, and there Delete means what is selected. */
 const OWN_FOCUS = "[data-own-focus]";
+/** What was chosen in there and has gone leaves the keys to it: Enter makes the next one in its place. */
+const OWN_EDITOR = `${OWN_FOCUS}${EDITOR}`;
 
 const HOLD_MS = 1500;
 
@@ -78,6 +80,7 @@ export function keepFocus(signal: AbortSignal): void {
     const { activeElement } = document;
     if (!isLost && (!wasInDialog || activeElement?.closest(DIALOG))) return;
     const isSelection = activeElement?.closest(OWN_FOCUS) != null;
+    if (element.closest("[role^=menu]") && activeElement?.matches(OWN_EDITOR)) return;
     if (wasPointedAt || isEditableTarget(activeElement)) return;
     // Others have deleted the track, for example, whose name is being typed: the rest of it is no command.
     if (wasInWord && !element.isConnected) heldKeys = "all";
@@ -224,6 +227,8 @@ function findPlace(places: readonly FocusPlace[], lost: Element, wasTyping: bool
       continue;
     }
     const gone = path.find(({ each }) => !each.isConnected);
+    const editor = gone?.parent.closest<HTMLElement>(OWN_EDITOR);
+    if (editor && isUsable(editor)) return editor;
     const neighbour = gone && neighboursOf(gone, element).flatMap(listFocusable).find(isUsable);
     if (neighbour) return neighbour;
     // The places before may be anywhere.

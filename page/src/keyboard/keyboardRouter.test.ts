@@ -476,6 +476,23 @@ test("arrow keys pass by what was pressed among the tools, unless that lets one 
   expect([await hasRing(), await takeLog()]).toEqual([true, ["notes.move-up key", "Pad", "Knob"]]);
 });
 
+test("keys that scroll or leap pass by a pressed control, and scroll the song", async () => {
+  await page.evaluate(() => {
+    document.querySelector("p")!.innerHTML = `<section data-tools><i role=slider tabindex=0>Knob</i></section>
+      <div data-page-keys style="height: 100px; overflow: auto"><br style="line-height: 900px">Clips</div>`;
+    document.querySelector("i")!.onkeydown = ({ key }) => key !== "Shift" && log.push(key);
+  });
+  const scrolled = () => page.locator("p div").evaluate((editor) => editor.scrollTop);
+  for (const key of ["Home", "Shift+ArrowUp", "End"]) {
+    await page.getByText("Knob").click();
+    await press(key);
+  }
+  expect([(await scrolled()) > 0, await takeLog()]).toEqual([true, []]);
+  await page.getByRole("textbox").focus();
+  await press("Tab", "PageDown");
+  expect(await takeLog()).toEqual(["PageDown"]);
+});
+
 test("Escape that closes the field in which it is pressed does no more", async () => {
   await page.evaluate(() => {
     const field = document.querySelector("input")!;
@@ -531,6 +548,23 @@ test("an editor's button that goes leaves the focus beside it, and a view that g
     await press("Enter");
     expect(await takeLog()).toEqual(["edit.insert key"]);
   }
+});
+
+test("Enter makes the next clip at once where a clip's own menu has deleted one", async () => {
+  await page.evaluate(() => {
+    document.querySelector("p")!.innerHTML =
+      "<div data-own-focus data-editor-keys tabindex=-1><i><button data-editor-keys>Verse</button></i><i><button>Clip</button></i></div>";
+  });
+  await page.getByRole("button", { name: "Verse" }).click();
+  await page.getByRole("menuitem").focus();
+  await page.evaluate(() => {
+    document.querySelector("[role=menuitem]")!.outerHTML = "";
+    document.querySelector("p i")!.remove();
+  });
+  await expect.poll(() => page.evaluate(() => document.activeElement?.matches("[data-own-focus]"))).toBe(true);
+  await takeLog();
+  await press("Enter");
+  expect(await takeLog()).toEqual(["edit.insert key"]);
 });
 
 test("Escape closes the newest layer, and below a dialog only the application's shortcuts work", async () => {

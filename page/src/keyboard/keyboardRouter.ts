@@ -1,6 +1,6 @@
 import type { AppCommand, CommandSurface } from "@corvane/agent";
 import { decideBinding, isModalOpen } from "./decideBinding.ts";
-import { isEditableTarget, isForFocusedControl, leavesArrowKeys, trackFocusSource } from "./focusedElement.ts";
+import { isEditableTarget, isForFocusedControl, leavesMovingKey, trackFocusSource } from "./focusedElement.ts";
 import { trackHeldPointer } from "./heldPointer.ts";
 import { isKeyHeld, keepFocus } from "./keepFocus.ts";
 import { type KeyChord, parseKeyChord } from "./keyChord.ts";
@@ -144,6 +144,19 @@ function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: b
     return;
   }
   if (candidates.some(({ native }) => native && WITHOUT_FIELD.includes(native))) event.preventDefault();
+  if (isPreempting && leavesMovingKey(event)) {
+    event.stopPropagation();
+    scrollSong(event.key);
+  }
+}
+
+/** In heights of what is seen of it. */
+const SCROLLS: Readonly<Record<string, number>> = { PageUp: -0.9, PageDown: 0.9, Home: -1e6, End: 1e6 };
+
+/** The browser scrolls only what has the focus, and to give that to the song would choose something there. */
+function scrollSong(key: string) {
+  const song = document.querySelector("[data-page-keys]");
+  song?.scrollBy({ top: (SCROLLS[key] ?? 0) * song.clientHeight });
 }
 
 function findCandidates(
@@ -152,11 +165,11 @@ function findCandidates(
   scope: KeyboardScope | null,
   isPreempting: boolean,
 ): AppCommand[] {
-  const isArrowLeft = event.key.startsWith("Arrow") && leavesArrowKeys(event.target);
+  const isLeft = leavesMovingKey(event);
   const priority = (command: AppCommand) =>
     findOverride(command, scope) ? SURFACE_OVERRIDE_PRIORITY : COMMAND_SCOPE_PRIORITY[command.scope];
   return Object.values(bindings)
-    .filter(({ preempt = false }) => (preempt || isArrowLeft) === isPreempting)
+    .filter(({ preempt = false }) => (preempt || isLeft) === isPreempting)
     .filter((command) => chordsOf(command).some((chord) => matchesKeyChord(event, chord, keyboardRouterState.platform)))
     .sort((one, other) => priority(other) - priority(one));
 }

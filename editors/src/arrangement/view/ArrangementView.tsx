@@ -354,7 +354,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
           onContextMenu={openRulerMenu}
         />
       </header>
-      <div ref={bodyRef} className="arrangement-body">
+      <div ref={bodyRef} className="arrangement-body" data-page-keys="">
         <div className="arrangement-rows" style={{ height: innerHeight }}>
           {isTracksPanelVisible && (
             // biome-ignore lint/a11y/noStaticElementInteractions: it only notes where the user is.
