@@ -61,14 +61,19 @@ export function segmentsOfFacts(facts: { meterChanges: readonly FileMeter[]; ppq
 
 /**
  * Notation programs write an upbeat as a short bar with a time signature of its own, and some programs a pause before the
- * first note. Either ends a whole bar of the meter that follows, which then begins before the file.
+ * first note. Either ends a whole bar of the meter that follows, which then begins before the file. Where only the second bar is
+ * longer, the first one is whole.
  */
 export function withWholeFirstBar(changes: readonly FileMeter[], ppq: number, firstNoteTicks: number): FileMeter[] {
   const [first, second, ...later] = changes.slice(segmentAt(0, changes));
   if (first?.ticks !== 0 || !second) return [...changes];
-  const isShortBar = second.ticks === (4 * first.numerator * ppq) / first.denominator;
   const { absoluteUnitsPerBar } = meterInfoOfFileMeter(second.numerator, second.denominator);
-  const ticks = second.ticks - absoluteUnitsPerBar * ppq;
+  const barTicks = absoluteUnitsPerBar * ppq;
+  const [third] = later;
+  const isFirstAgain = third?.numerator === first.numerator && third.denominator === first.denominator;
+  const isOneLongBar = isFirstAgain && third.ticks === second.ticks + barTicks;
+  const isShortBar = !isOneLongBar && second.ticks === (4 * first.numerator * ppq) / first.denominator;
+  const ticks = second.ticks - barTicks;
   return ticks < 0 && (isShortBar || second.ticks <= firstNoteTicks) ? [{ ...second, ticks }, ...later] : [...changes];
 }
 

@@ -124,6 +124,16 @@ test.each<
     ],
     "1:1 1:2 2:3",
   ],
+  [
+    "a whole bar before a single longer one, which is none",
+    "3/4",
+    [
+      [0, 3, 4],
+      [1440, 4, 4],
+      [3360, 3, 4],
+    ],
+    "1:1 1:2 2:3",
+  ],
   ["the end of a late first change", "4/4", [[480, 3, 4]], "1:1 1:2 2:2"],
 ])("an upbeat ends the first bar: %s", async (_, timeSignature, bars, places) => {
   const notes = [0, 480, 2400].flatMap((start) => note(start, 240, 60));
