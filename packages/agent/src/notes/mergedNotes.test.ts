@@ -138,6 +138,7 @@ it("leaves notes where they are that were added since what is taken back", () =>
 const two = [...bass, ...changed(bass, 0, 4)];
 const bars = ["A1 @1:1", "A1 @1:2", "G1 @2:1", "G1 @2:2", "D2 @1:3.5", "C2 @2:3.5"];
 const anew = ["E2 @1:1", "C3 @1:2", "A2 @1:3", "F2 @1:4"];
+const other = ["G3 @1:1.5", "A3 @1:2.5", "B3 @1:3.5", "D4 @1:4.5"];
 const doubled = melody.flatMap((note) => [...changed([note], 12), note]);
 const run = ["D3 @1:3", "A2 @1:3.5", "D3 @1:4", "C3 @2:3", "G2 @2:3.5", "C3 @2:4"].map((note) => `N: ${note} → 0.5`);
 it.each<[string, string, string, string, string]>([
@@ -182,6 +183,27 @@ it.each<[string, string, string, string, string]>([
     text(...bass),
     text(...anew.slice(2)),
     text(...bass),
+  ],
+  [
+    "nothing that was there before a part, where another one has taken its place since",
+    text(...anew),
+    text(...bass),
+    text(...other),
+    text(...other),
+  ],
+  [
+    "nothing that was there before a bar, where another one has taken its place since",
+    text(...anew, ...melody),
+    text(...bass, ...melody),
+    text(...other, ...melody),
+    text(...other, ...melody),
+  ],
+  [
+    "a full part, where the only note that was left of it has become another one",
+    text("E2 @1:1"),
+    text(...bass),
+    text("A4 @1:2.5"),
+    text(...bass, "A4 @1:2.5"),
   ],
   [
     "all of a long part that was doubled, though one of the added notes was deleted since",

@@ -32,15 +32,22 @@ export function mergeNotes(
   if (mine === base) return theirs;
   const read = (text: string) => readLines(text, resolveMeter(meter));
   const [before, own, others] = [read(base), read(mine), read(theirs)];
-  const [found, theirsOf] = [findVersions(before, own), findVersions(before, others)];
-  const mineOf = takesBack === "mine" ? withoutRewrittenBars(found, [before, own], resolveMeter(meter)) : found;
+  const [ownVersions, othersVersions] = [findVersions(before, own), findVersions(before, others)];
+  // Who has kept hardly a note of an edit gets back what was there before it, and not some notes of that.
+  const isCleared = takesBack === "mine" && isHardlyLeft(before, othersVersions);
+  // But a part that was written in its place has taken the place of that, too.
+  if (isCleared && 2 * others.length >= Math.max(before.length, own.length)) return theirs;
+  const findRewritten = (versions: Versions, after: Lines, isNew: (version: Version) => boolean) =>
+    takesBack === "mine" ? rewrittenBars(versions, isNew, [before, after, own], resolveMeter(meter)) : () => false;
+  const isOwnAnew = findRewritten(ownVersions, own, ({ isAnother }) => isAnother);
+  // A bar in which others have changed only the pitches is still the same.
+  const isTheirsAnew = findRewritten(othersVersions, others, ({ isAnother, isGuess }) => isAnother && isGuess);
+  const [mineOf, theirsOf] = [withoutLines(ownVersions, isOwnAnew), withoutLines(othersVersions, isTheirsAnew)];
   const join = joiner([mineOf, theirsOf], meter, takesBack);
 
   const gone = new Set<Line>();
   const joined = new Map<Line, string>();
-  const added = new Set(own);
-  // Who has kept hardly a note of an edit gets back what was there before it, and not some notes of that.
-  const isCleared = takesBack === "mine" && isHardlyLeft(before, theirsOf);
+  const added = new Set(own.filter((line) => !isTheirsAnew(line)));
   for (const line of before) {
     const [version, other] = [mineOf.get(line), theirsOf.get(line)];
     // What an edit has added goes with it, also where it was changed since.
@@ -215,23 +222,28 @@ function findVersions(before: readonly Line[], after: readonly Line[]): Versions
 }
 
 /**
- * Without the notes of bars that were written anew: most that were there went, and most that are there are new. They are no
- * versions of each other then, though some may be alike.
+ * Tells of a line whether it lies in a bar that was written anew: most that were there went, and most that are there are new.
+ * They are no versions of each other then, though some may be alike. A few new ones don't stand for a full bar that comes back.
  */
-function withoutRewrittenBars(
+function rewrittenBars(
   versions: Versions,
-  [before, after]: readonly [Lines, Lines],
+  isNew: (version: Version) => boolean,
+  [before, after, comingBack]: readonly [Lines, Lines, Lines],
   { absoluteUnitsPerBar }: MeterInfo,
-): Versions {
+): (line: Line) => boolean {
   const barOf = ({ note }: Line) => note && Math.floor((note.startBeats + LOOSE_BEATS) / absoluteUnitsPerBar);
   const countBars = (lines: Lines) => {
     const bars = Map.groupBy(lines, barOf);
     return (line: Line) => bars.get(barOf(line))?.length ?? 0;
   };
-  const kept = countBars([...versions.values()].flatMap(({ line, isAnother }) => (isAnother ? [] : line)));
-  const [found, left] = [countBars(before), countBars(after)];
-  return new Map([...versions].filter(([, { line }]) => 2 * kept(line) >= Math.min(found(line), left(line))));
+  const kept = countBars([...versions.values()].flatMap((version) => (isNew(version) ? [] : version.line)));
+  const [found, left, full] = [countBars(before), countBars(after), countBars(comingBack)];
+  return (line) =>
+    2 * kept(line) < Math.min(found(line), left(line)) && 2 * left(line) >= Math.max(found(line), full(line));
 }
+
+const withoutLines = (versions: Versions, isOut: (line: Line) => boolean): Versions =>
+  new Map([...versions].filter(([, { line }]) => !isOut(line)));
 
 interface Shift {
   readonly pitch: number;
