@@ -78,7 +78,13 @@ export function createDesktop(options: DesktopOptions): Desktop {
       const folder = join(keptFiles, randomUUID());
       await mkdir(folder, { recursive: true, mode: 0o700 });
       const path = join(folder, basename(name) || "file");
-      await pipeline(content, createWriteStream(path));
+      try {
+        await pipeline(content, createWriteStream(path));
+      } catch (error) {
+        // On a full disk, the part that fitted would take the room that the next edit needs.
+        await rm(folder, { recursive: true, force: true });
+        throw error;
+      }
       return path;
     },
     page: { requestHandlers, isPermitted: permissions.isPermitted, answerFrame },

@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { basename, join } from "node:path";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, it, vi } from "vitest";
 import { type BrowserProcess, startBrowser } from "./browser/browserProcess.ts";
 import type { Preventable } from "./desktop.ts";
@@ -90,6 +90,14 @@ it.skipIf(process.platform !== "linux")("opens in any browser with a link that w
   const [copy] = picked.mock.calls[0];
   expect([basename(copy), readFileSync(copy, "utf8"), copy === file]).toEqual(["tåke.wav", "RIFF", false]);
   expect(existsSync(leftover)).toBe(false);
+  // What can't be written, as on a full disk, would only take room.
+  const nameThatNoDiskTakes = `frames[0].eval("Object.defineProperty(File.prototype, 'name', { value: 'a'.repeat(300) })")`;
+  await tab("Runtime.evaluate", { expression: nameThatNoDiskTakes });
+  const second = join(temporaryFolder(), "second.wav");
+  writeFileSync(second, "RIFF");
+  await tab("DOM.setFileInputFiles", { files: [second], objectId: result.objectId });
+  await vi.waitFor(() => expect(picked).toHaveBeenLastCalledWith(""));
+  expect(readdirSync(dirname(dirname(copy)))).toEqual([basename(dirname(copy))]);
 
   await tab("Browser.grantPermissions", { permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"] });
   await tab("Page.bringToFront", {});
