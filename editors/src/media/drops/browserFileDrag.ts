@@ -30,6 +30,12 @@ export function endBrowserFileDrag(): void {
   fileBrowserDragEnd.emit();
 }
 
+/** Unlike a press, a drop leaves the focus where it was: the next keys would still go to a text field, or to the file. */
+export function takeFileDrop(): void {
+  endBrowserFileDrag();
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+}
+
 const browserDragFileSchema: z.ZodType<BrowserDragFile> = z.strictObject({
   rootId: z.string().min(1),
   relPath: z.string().min(1),

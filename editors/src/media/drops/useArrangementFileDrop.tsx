@@ -7,7 +7,7 @@ import { createFileBrowserClient } from "../bridge/fileBrowserClient.ts";
 import { type ArrangementDropPoint, type DropTrack, importTargetFromDropPoint } from "../import/importTargets.ts";
 import { useFileBrowserImport } from "../import/useFileBrowserImport.ts";
 import { ArrangementDropOverlay } from "./ArrangementDropOverlay.tsx";
-import { endBrowserFileDrag } from "./browserFileDrag.ts";
+import { endBrowserFileDrag, takeFileDrop } from "./browserFileDrag.ts";
 import {
   type DraggedFile,
   isImportDrag,
@@ -89,11 +89,9 @@ export function useArrangementFileDrop(view: ArrangementDropView): {
     const { dataTransfer, clientX, clientY } = event;
     if (!isImportDrag(dataTransfer)) return;
     event.preventDefault();
-    endBrowserFileDrag();
+    takeFileDrop();
     const point = locateDropPoint(clientX, clientY);
     if (!point) return;
-    // Unlike a press, a drop leaves the focus where it was: the keys for undo and play would still go to a text field.
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     const { sources, skipped } = readDroppedImportFiles(dataTransfer, pathForDroppedFile);
     const message = skippedFilesMessage(skipped);
     if (message) notify(message);

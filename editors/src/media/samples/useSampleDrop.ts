@@ -1,5 +1,5 @@
 import { type DragEvent, useState } from "react";
-import { endBrowserFileDrag } from "../drops/browserFileDrag.ts";
+import { takeFileDrop } from "../drops/browserFileDrag.ts";
 import {
   isImportDrag,
   readDroppedImportFiles,
@@ -57,7 +57,7 @@ export function useSampleDrop({ onSamples, enabled = true }: SampleDropOptions):
         if (!isImportDrag(dataTransfer)) return;
         event.preventDefault();
         event.stopPropagation();
-        endBrowserFileDrag();
+        takeFileDrop();
         const { sources, skipped } = readDroppedImportFiles(dataTransfer, pathForDroppedFile);
         const files = sources.filter(({ kind }) => kind === "audio");
         const midiNames = sources.filter(({ kind }) => kind === "midi").map(({ name }) => name);
