@@ -67,14 +67,16 @@ export function segmentsOfFacts(facts: { meterChanges: readonly FileMeter[]; ppq
 export function withWholeFirstBar(changes: readonly FileMeter[], ppq: number, firstNoteTicks: number): FileMeter[] {
   const [first, second, ...later] = changes.slice(segmentAt(0, changes));
   if (first?.ticks !== 0 || !second) return [...changes];
-  const { absoluteUnitsPerBar } = meterInfoOfFileMeter(second.numerator, second.denominator);
-  const barTicks = absoluteUnitsPerBar * ppq;
+  const fileBarTicks = ({ numerator, denominator }: FileMeter) => (4 * numerator * ppq) / denominator;
   const [third] = later;
   const isFirstAgain = third?.numerator === first.numerator && third.denominator === first.denominator;
-  const isOneLongBar = isFirstAgain && third.ticks === second.ticks + barTicks;
-  const isShortBar = !isOneLongBar && second.ticks === (4 * first.numerator * ppq) / first.denominator;
-  const ticks = second.ticks - barTicks;
-  return ticks < 0 && (isShortBar || second.ticks <= firstNoteTicks) ? [{ ...second, ticks }, ...later] : [...changes];
+  const isOneLongBar = isFirstAgain && third.ticks === second.ticks + fileBarTicks(second);
+  const isUpbeat = !isOneLongBar && second.ticks === fileBarTicks(first) && second.ticks < fileBarTicks(second);
+  const barTicks = meterInfoOfFileMeter(second.numerator, second.denominator).absoluteUnitsPerBar * ppq;
+  const isPause = second.ticks <= firstNoteTicks && second.ticks < barTicks;
+  if (!isUpbeat && !isPause) return [...changes];
+  // An upbeat to a bar of 2/2 may be longer than the studio's, which has two quarter notes.
+  return [{ ...second, ticks: second.ticks - Math.ceil(second.ticks / barTicks) * barTicks }, ...later];
 }
 
 /** Every change begins a bar, even in the middle of one. */

@@ -134,6 +134,25 @@ test.each<
     ],
     "1:1 1:2 2:3",
   ],
+  [
+    "a whole bar before a single longer one, in eighths",
+    "5/8",
+    [
+      [0, 5, 8],
+      [1200, 7, 8],
+      [2880, 5, 8],
+    ],
+    "1:1 1:2 2:1",
+  ],
+  [
+    "a half before 2/2",
+    "2/2",
+    [
+      [0, 1, 2],
+      [960, 2, 2],
+    ],
+    "1:1 1:2 3:2",
+  ],
   ["the end of a late first change", "4/4", [[480, 3, 4]], "1:1 1:2 2:2"],
 ])("an upbeat ends the first bar: %s", async (_, timeSignature, bars, places) => {
   const notes = [0, 480, 2400].flatMap((start) => note(start, 240, 60));
