@@ -80,8 +80,9 @@ describe("what can be taken back of a turn", () => {
     // What changed nothing stays out of the way of the user's own work.
     edit(store, "user", { type: "project.update", updates: { key: "D" } });
     expect(statuses(store)).toEqual(all);
-    edit(store, "user-notes", change({ ravoscript: "N: D4 @1:1 → 0.5" }));
-    expect(statuses(store)).toEqual({ ...all, more: "conflict" });
+    // Taking either back would cost the length that the user has given the note.
+    edit(store, "user-notes", change({ ravoscript: "N: C4 @1:1 → 0.5" }));
+    expect(statuses(store)).toEqual({ ...all, notes: "conflict", more: "conflict" });
   });
 
   it("follows a revert, and what becomes of that", () => {
