@@ -199,6 +199,13 @@ it.each<[string, string, string, string, string]>([
     text(...other, ...melody),
   ],
   [
+    "a part that was written anew and then deleted, where another one was written behind it since",
+    text(...anew),
+    text(...bass),
+    text(...melody.slice(0, 4)),
+    text(...bass, ...melody.slice(0, 4)),
+  ],
+  [
     "a full part, where the only note that was left of it has become another one",
     text("E2 @1:1"),
     text(...bass),

@@ -31,14 +31,17 @@ export function mergeNotes(
   if (theirs === base || theirs === mine) return mine;
   if (mine === base) return theirs;
   const read = (text: string) => readLines(text, resolveMeter(meter));
+  const barOf = barIn(resolveMeter(meter));
   const [before, own, others] = [read(base), read(mine), read(theirs)];
   const [ownVersions, othersVersions] = [findVersions(before, own), findVersions(before, others)];
   // Who has kept hardly a note of an edit gets back what was there before it, and not some notes of that.
   const isCleared = takesBack === "mine" && isHardlyLeft(before, othersVersions);
   // But a part that was written in its place has taken the place of that, too.
-  if (isCleared && 2 * others.length >= Math.max(before.length, own.length)) return theirs;
+  const places = new Set([...before, ...own].map(barOf));
+  const inItsPlace = others.filter((line) => places.has(barOf(line)));
+  if (isCleared && 2 * inItsPlace.length >= Math.max(before.length, own.length)) return theirs;
   const findRewritten = (versions: Versions, after: Lines, isNew: (version: Version) => boolean) =>
-    takesBack === "mine" ? rewrittenBars(versions, isNew, [before, after, own], resolveMeter(meter)) : () => false;
+    takesBack === "mine" ? rewrittenBars(versions, isNew, [before, after, own], barOf) : () => false;
   const isOwnAnew = findRewritten(ownVersions, own, ({ isAnother }) => isAnother);
   // A bar in which others have changed only the pitches is still the same.
   const isTheirsAnew = findRewritten(othersVersions, others, ({ isAnother, isGuess }) => isAnother && isGuess);
@@ -229,9 +232,8 @@ function rewrittenBars(
   versions: Versions,
   isNew: (version: Version) => boolean,
   [before, after, comingBack]: readonly [Lines, Lines, Lines],
-  { absoluteUnitsPerBar }: MeterInfo,
+  barOf: (line: Line) => number | undefined,
 ): (line: Line) => boolean {
-  const barOf = ({ note }: Line) => note && Math.floor((note.startBeats + LOOSE_BEATS) / absoluteUnitsPerBar);
   const countBars = (lines: Lines) => {
     const bars = Map.groupBy(lines, barOf);
     return (line: Line) => bars.get(barOf(line))?.length ?? 0;
@@ -241,6 +243,11 @@ function rewrittenBars(
   return (line) =>
     2 * kept(line) < Math.min(found(line), left(line)) && 2 * left(line) >= Math.max(found(line), full(line));
 }
+
+const barIn =
+  ({ absoluteUnitsPerBar }: MeterInfo) =>
+  ({ note }: Line) =>
+    note && Math.floor((note.startBeats + LOOSE_BEATS) / absoluteUnitsPerBar);
 
 const withoutLines = (versions: Versions, isOut: (line: Line) => boolean): Versions =>
   new Map([...versions].filter(([, { line }]) => !isOut(line)));
