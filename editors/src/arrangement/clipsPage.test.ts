@@ -145,7 +145,7 @@ test("a drag writes only the clip's place, and gives way where another hand was 
   expect((await clip(VERSE_BASS)).name).toBe("Low");
   // Shorter by now, it may have been cut: its own end could lie where it is dropped.
   await drag(title(1, 16), [4 * BEAT, 0], () => updateElsewhere(VERSE_BASS, { lengthBeats: 12 }));
-  expect(await notices()).toEqual(["“Low” was changed while you dragged it. It stays as it is now."]);
+  await expect.poll(notices).toEqual(["“Low” was changed while you dragged it. It stays as it is now."]);
   expect(await places(VERSE_BASS)).toEqual([[BASS, 12, 12]]);
 });
 
