@@ -310,8 +310,7 @@ it("gives a slot the sample that was dropped on it, unless something newer was c
   await studio.page.getByRole("treeitem", { name: "tone.wav" }).focus();
   await drop(["Duo.mid", "tone.wav", "long.wav"], slot);
   await vi.waitFor(async () => expect(await probe("assigned")).toEqual(["pad: tone"]));
-  // The keys go back to what had them before the drag.
-  expect(await studio.page.locator("[role=treeitem]:focus").count()).toBe(0);
+  expect(await studio.page.evaluate("document.activeElement.tagName")).toBe("BODY");
   expect(await notices()).toEqual(["Left out: long.wav, Duo.mid"]);
 
   const proceed = studio.hold(IMPORT_AUDIO);

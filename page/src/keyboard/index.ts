@@ -13,7 +13,7 @@ export {
   trackFocusSource,
 } from "./focusedElement.ts";
 export { isPointerHeld } from "./heldPointer.ts";
-export { goBackFrom } from "./keepFocus.ts";
+export { forgetFocus, goBackFrom } from "./keepFocus.ts";
 export { detectKeyboardPlatform, type KeyboardPlatform } from "./keyboardPlatform.ts";
 export {
   bindKeyboardCommandContext,

@@ -177,6 +177,12 @@ export function goBackFrom(part: HTMLElement): void {
   else if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }
 
+/** For who has dropped something with the pointer: the keys don't go back to where the drag began, not even later. */
+export function forgetFocus(): void {
+  places.length = 0;
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+}
+
 /** Beside an editor's notes and clips, the arrow keys are for those; elsewhere they go on from one button to the next. */
 const CHOICE = `select, [type=range], ${OWN_FOCUS} [role=radio]`;
 

@@ -1,6 +1,7 @@
 // Files on their way out of the file browser. While a drag moves, a page may only read the types of what it carries, so
 // the files are also kept here.
 import type { FileBrowserFileKind } from "@corvane/agent";
+import { forgetFocus } from "@corvane/page/keyboard";
 import { createEventChannel } from "@corvane/page/store";
 import { z } from "zod";
 
@@ -33,7 +34,7 @@ export function endBrowserFileDrag(): void {
 /** Unlike a press, a drop leaves the focus where it was: the next keys would still go to a text field, or to the file. */
 export function takeFileDrop(): void {
   endBrowserFileDrag();
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  forgetFocus();
 }
 
 const browserDragFileSchema: z.ZodType<BrowserDragFile> = z.strictObject({
