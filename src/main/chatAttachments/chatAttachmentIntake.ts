@@ -132,8 +132,9 @@ async function takeIn(
     return data;
   }
   const file = await probe(path, options);
-  const { mediaType, format, durationSeconds, sampleRate, channels } = file;
-  const data = validated({ ...base, mediaType, summary: { format, durationSeconds, sampleRate, channels } });
+  const { mediaType, format, durationSeconds, sampleRate, channels, isCutOff } = file;
+  const summary = { format, durationSeconds, sampleRate, channels, ...(isCutOff && { isCutOff }) };
+  const data = validated({ ...base, mediaType, summary });
   await stored(storeProbedAudioFile({ repo, projectId, assetId, file, chatAttachment }));
   return data;
 }

@@ -9,12 +9,13 @@ import {
   type EdgeFailure,
   type EdgeResult,
 } from "@corvane/agent";
-import type { ChatAttachmentData } from "@corvane/agent-contracts";
+import { type ChatAttachmentData, chatAttachmentPart, chatAttachmentPartAgentText } from "@corvane/agent-contracts";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { AssetApiClient } from "../assets/index.ts";
 import { AssetTransferWorker } from "../assetTransfers/index.ts";
 import { startHostedService } from "../assetTransfers/testing/hostedService.ts";
 import { openStudio } from "../audioFiles/testing/openStudio.ts";
+import { getAudioSidecarService } from "../audioSidecar/index.ts";
 import { writeTone } from "../audioSidecar/testing/writeTone.ts";
 import { SqliteLocalProjectRepository } from "../localProject/index.ts";
 import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
@@ -119,6 +120,20 @@ it("says that a full disk can't take the file, not that the file is bad", async 
   const failure = await failureOf(chatAttachmentsEdge.attach, sound, newTarget());
   writing.mockRestore();
   expect(failure).toEqual({ code: "storage_failed", message: "This file could not be stored" });
+});
+
+it("lets the agent know of a sound that was copied only in part", async () => {
+  const { newTarget, answerOf, userData } = await openChat();
+  writeTone(join(userData, "tone.wav"));
+  const service = getAudioSidecarService();
+  const { probeSampleFile } = service;
+  vi.spyOn(service, "probeSampleFile").mockImplementationOnce(async (options) => ({
+    ...(await probeSampleFile.call(service, options)),
+    isCutOff: true,
+  }));
+  const path = join(userData, "tone.wav");
+  const attached = await answerOf<ChatAttachmentData>(chatAttachmentsEdge.attach, path, newTarget());
+  expect(chatAttachmentPartAgentText(chatAttachmentPart(attached))).toContain("incomplete");
 });
 
 it("shows a name that can be read", () => {

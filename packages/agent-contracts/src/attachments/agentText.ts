@@ -36,11 +36,16 @@ export function chatAttachmentAgentText(
     return [header("MIDI", "contents not shown"), ...midiAttachmentSummaryLines(attachment.summary)].join("\n");
   }
 
-  const { format, durationSeconds, sampleRate, channels } = attachment.summary;
+  const { format, durationSeconds, sampleRate, channels, isCutOff } = attachment.summary;
   const lines = [
     header("audio", listening ? "audio follows" : "contents not shown"),
     `${format.toUpperCase()}, ${formatDurationText(durationSeconds, true)}, ${sampleRate} Hz, ${channelsText(channels)}`,
   ];
+  if (isCutOff) {
+    lines.push(
+      "The file ends in the middle of its sound: tell the user that it seems incomplete, and to copy or export it again.",
+    );
+  }
   if (listening && listening.totalSeconds - listening.sentSeconds >= 1) {
     lines.push(
       `You can hear the first ${formatDurationText(listening.sentSeconds)} of ${formatDurationText(listening.totalSeconds)}; the rest is described by the summary only.`,

@@ -40,6 +40,8 @@ export const audioAttachmentSummarySchema = z.object({
   durationSeconds: z.number().min(0),
   sampleRate: z.int().positive(),
   channels: z.int().min(1).max(32),
+  /** The file ends before the sound that it announces. */
+  isCutOff: z.boolean().optional(),
 });
 
 export const attachmentBaseShape = {
