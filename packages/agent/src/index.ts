@@ -525,7 +525,7 @@ export {
 } from "./history/index.ts";
 export { getDefaultLoopEndBeats } from "./meter/loopBounds.ts";
 export { buildLocalMeterChangePlan, planMeterChangeOps } from "./meter/meterChangePlan.ts";
-export { changeOtherNotes, mergeNotes } from "./notes/mergedNotes.ts";
+export { changeOtherNotes, mergeNotes, returnReplacedNotes } from "./notes/mergedNotes.ts";
 export { notesWrittenBy, withNotes } from "./notes/writtenNotes.ts";
 export {
   type EffectColorChoices,

@@ -87,6 +87,30 @@ export function keepsFewNotes(base: string, later: string, meter: string): boole
 
 const isHardlyLeft = (before: Lines, versions: Versions) => CLEARED_SHARE * versions.size < before.length;
 
+/**
+ * Where others have put notes in the place of those that an edit had changed: the present text with what the edit had found,
+ * in these bars, or as a whole where hardly a note of the edit is left. Nothing where what it had found is back already.
+ */
+export function returnReplacedNotes(found: string, left: string, present: string, meter: string): string | undefined {
+  const read = (text: string) => readLines(text, resolveMeter(meter));
+  const barOf = barIn(resolveMeter(meter));
+  const [before, after, now] = [read(found), read(left), read(present)];
+  const [ofFound, ofLeft] = [findVersions(before, now), findVersions(after, now)];
+  const isSure = ({ isGuess, isAnother }: Version) => !isGuess && !isAnother;
+  const known = new Set([...ofFound.values(), ...ofLeft.values()].filter(isSure).map(({ line }) => line));
+  const unchanged = new Set(linesOf(left));
+  const lacking = before.filter((line) => {
+    const version = ofFound.get(line);
+    return !unchanged.has(line.text) && !(version && isSure(version));
+  });
+  const bars = new Set(lacking.map(barOf));
+  const isThere = (line: Line) => bars.has(barOf(line));
+  if (!now.some((line) => isThere(line) && !known.has(line))) return undefined;
+  if (isHardlyLeft(after, ofLeft)) return found;
+  const lines = [...now.filter((line) => !isThere(line)), ...before.filter(isThere)];
+  return normalizeRavoScript(lines.map(({ text }) => text).join("\n"), meter);
+}
+
 /** Whether the two have changed other notes: then both texts go together, and it doesn't matter who was first. */
 export function changeOtherNotes(base: string, mine: string, theirs: string, meter: string): boolean {
   const lines = { base: linesOf(base), mine: linesOf(mine), theirs: linesOf(theirs) };

@@ -338,6 +338,58 @@ describe("taking the agent's changes back", () => {
     expect(look().clips.map(({ ravoscript }) => ravoscript)).toEqual(Array(2).fill("N: C4 @2:1 → 1"));
   });
 
+  const part = (...notes: string[]) => notes.map((note) => `N: ${note} → 0.5`).join("\n");
+  const first = part("A1 @1:1", "A1 @1:3", "G1 @2:1", "G1 @2:3");
+  const anew = part("E3 @1:1.5", "C4 @1:2.5", "A3 @1:4", "F3 @2:1.5", "D4 @2:4");
+  const own = part("G4 @1:2", "A4 @1:2.5", "B4 @1:3.5", "D5 @2:2", "E5 @2:3.5");
+
+  it("asks before a part comes back where the user has written another one in the place of the agent's", () => {
+    const { apply, revert, look } = openSong();
+    const text = () => look().clips[0]!.ravoscript;
+    apply("notes", write(first));
+    apply("agent", write(anew));
+    apply("user", write(own));
+    const conflicts = [{ entityType: "clip", entityId: CLIP_ID }];
+    expect(revert(["agent"])).toMatchObject({ status: "conflict", conflicts, affectedEntities: conflicts });
+    expect(text()).toBe(own);
+    expect(revert(["agent"], "force")).toMatchObject({ status: "reverted" });
+    expect(text()).toBe(first);
+  });
+
+  it("asks before a part comes back in the place of a later turn's, but not where that is taken back, too", () => {
+    const play = () => {
+      const song = openSong();
+      song.apply("notes", write(first));
+      song.apply("softer", write(first.replaceAll("0.5", "0.5 ~60")));
+      song.apply("another", write(anew));
+      return { ...song, text: () => song.look().clips[0]!.ravoscript };
+    };
+    const [earlier, both, oneByOne] = [play(), play(), play()];
+    expect(earlier.revert(["softer"])).toMatchObject({ status: "conflict" });
+    expect(earlier.revert(["softer"], "force")).toMatchObject({ status: "reverted" });
+    expect(earlier.text()).toBe(first);
+    expect(earlier.revert(["another"], "guarded", "later")).toMatchObject({ status: "reverted" });
+    expect(both.revert(["another", "softer"])).toMatchObject({ status: "reverted" });
+    for (const turn of ["another", "softer"]) {
+      expect(oneByOne.revert([turn], "guarded", `${turn} back`)).toMatchObject({ status: "reverted" });
+    }
+    expect([earlier, both, oneByOne].map(({ text }) => text())).toEqual([first, first, first]);
+  });
+
+  it("has nothing to ask where the user has put the notes back, or has replaced a part that the agent wrote from nothing", () => {
+    const { apply, revert, look } = openSong();
+    apply("new", write(part("C4 @1:1")));
+    apply("refined", write(anew));
+    apply("user", write(own));
+    expect(revert(["refined", "new"])).toMatchObject({ status: "reverted" });
+    expect(look().clips[0]!.ravoscript).toBe(own);
+    apply("agent", write(anew));
+    const louder = `${own.replaceAll("0.5", "0.5 ~110")}\n${part("C5 @1:1")}`;
+    apply("back", write(louder));
+    expect(revert(["agent"], "guarded", "again")).toMatchObject({ status: "reverted" });
+    expect(look().clips[0]!.ravoscript).toBe(louder);
+  });
+
   it("isn't held up by a name that was given since, and leaves it", () => {
     const { store, apply, revert, look } = openSong();
     const pan = () => requireProjectState(store, PROJECT_ID).workingSnapshot.tracks.map((track) => track.pan ?? 0);

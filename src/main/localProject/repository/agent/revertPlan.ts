@@ -14,6 +14,7 @@ import {
   type EngineProjectSnapshot,
   type GuardedInverseConflict,
   type GuardedProjectInverse,
+  type OperationOf,
   operationRefusal,
   type ProjectOperation,
   selectById,
@@ -32,6 +33,7 @@ import {
   takeBackInPieces,
   withPiecesAlong,
 } from "./notesInPieces.ts";
+import { returnNotesInPlace } from "./replacedNotes.ts";
 import { findReceiptsUndoneByTrackDelete, stageReceiptInverse } from "./stagedInverse.ts";
 import { entitiesOf, entityReference } from "./touchedEntities.ts";
 import { type LoggedReceipt, type UndoneReceipt, withoutUndone } from "./withoutUndone.ts";
@@ -87,6 +89,16 @@ export function planRevert(
     snapshot = inPieces.length > 0 ? applyProjectOperations(staged.snapshot, inPieces).snapshot : staged.snapshot;
     operations.push(...room.operations, ...staged.operations, ...inPieces);
   }
+  const returning = returnNotesInPlace(live, snapshot, receipts);
+  if (returning.length > 0) {
+    if (mode === "guarded") {
+      const conflicts = returning.map(replacedClip);
+      const affectedEntities = affectedBy(projectId, receipts, live, conflicts);
+      return { status: "conflict", receiptReference: receipts[0]!.reference, conflicts, affectedEntities };
+    }
+    snapshot = applyProjectOperations(snapshot, returning).snapshot;
+    operations.push(...returning);
+  }
   // What goes only with its track is still there when the other inverses are applied, and they may not fit it.
   return { status: "planned", operations: undone.size > 0 ? operationsTo(snapshot, live) : operations };
 }
@@ -99,7 +111,9 @@ const stage = (
   now: number,
 ) => stageReceiptInverse(snapshot, withPiecesAlong(snapshot, receipt, cuts), mode, now);
 
-const clipReference = ({ id }: ClipRecord) => ({ entityType: "clip", entityId: id }) as const;
+const replacedClip = ({ clipId }: OperationOf<"clip.content.replace">) => clipReference({ id: clipId });
+
+const clipReference = ({ id }: Pick<ClipRecord, "id">) => ({ entityType: "clip", entityId: id }) as const;
 
 interface Room {
   readonly snapshot: EngineProjectSnapshot;
@@ -165,7 +179,7 @@ function findOverwritten(
       throw error;
     }
   }
-  return overwritten;
+  return [...overwritten, ...returnNotesInPlace(live, snapshot, receipts).map(replacedClip)];
 }
 
 /** What the user is asked about: what would be lost, what is gone for good already, and what comes back. */
