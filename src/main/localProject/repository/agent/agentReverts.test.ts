@@ -390,6 +390,22 @@ describe("taking the agent's changes back", () => {
     expect(look().clips[0]!.ravoscript).toBe(louder);
   });
 
+  it("leaves the part that the user has written once the agent's was undone", () => {
+    const { store, apply, revert, look } = openSong();
+    apply("notes", write(first));
+    apply("agent", write(anew));
+    const command = {
+      kind: "history.restore",
+      bases: [store.historySteps.recall(PROJECT_ID, "agent")!],
+      direction: "undo",
+    } as const;
+    applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: "undo", command });
+    expect(look().clips[0]!.ravoscript).toBe(first);
+    apply("user", write(own));
+    expect(revert(["agent"])).toMatchObject({ status: "reverted" });
+    expect(look().clips[0]!.ravoscript).toBe(own);
+  });
+
   it("isn't held up by a name that was given since, and leaves it", () => {
     const { store, apply, revert, look } = openSong();
     const pan = () => requireProjectState(store, PROJECT_ID).workingSnapshot.tracks.map((track) => track.pan ?? 0);

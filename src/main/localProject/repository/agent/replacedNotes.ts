@@ -16,14 +16,17 @@ export function returnNotesInPlace(
   const liveClips = indexById(live.clips);
   return reached.clips.flatMap(({ id, ravoscript: text }) => {
     if (liveClips.get(id)?.ravoscript !== text) return [];
-    const changes = receipts.flatMap(({ inverse, meter }) => {
+    const changes = receipts.flatMap(({ inverse, meter, notesSince }) => {
       const [before, after] = [inverse.beforeSnapshots.clips[id], inverse.afterSnapshots.clips[id]];
       if (!before || !after || before.ravoscript === after.ravoscript) return [];
       const found = reencodeNotes(before.ravoscript, meter?.before ?? present, present);
-      return { found, left: reencodeNotes(after.ravoscript, meter?.after ?? present, present) };
+      const left = reencodeNotes(after.ravoscript, meter?.after ?? present, present);
+      return { found, left, since: notesSince?.get(id) };
     });
-    if (changes.length === 0) return [];
-    const ravoscript = returnReplacedNotes(changes.at(-1)!.found, changes[0]!.left, text, present);
+    const [newest, oldest] = [changes[0], changes.at(-1)];
+    // What somebody has replaced after an undo was no longer the changes' work.
+    if (!newest || !oldest || newest.since?.includes(oldest.found)) return [];
+    const ravoscript = returnReplacedNotes(oldest.found, newest.left, text, present);
     return ravoscript === undefined ? [] : { type: "clip.content.replace", clipId: id, ravoscript };
   });
 }
