@@ -79,12 +79,15 @@ it("makes clips of dropped files where they were dropped, in one step", async ()
   await shows(...UNTOUCHED, "long | long 2+4.5", "tone | tone 2+1.5");
 });
 
-it("says that a file of many channels plays as one stereo mix", async () => {
+it.each([
+  ["a clip", onLane(1)],
+  ["a sample", { kind: "testid", testid: "slot" } as const],
+])("says that a file of many channels plays as one stereo mix: %s", async (_, target) => {
   const file = tone(1);
   file.writeUInt16LE(8, 22);
   file.writeUInt16LE(16, 32);
   writeFileSync(join(studio.folder, "mics.wav"), file);
-  await drop(["mics.wav"], onLane(1));
+  await drop(["mics.wav"], target);
   await vi.waitFor(async () => {
     expect(await notices()).toEqual([expect.stringMatching(/^“mics” has 8 channels, which play as one stereo mix\./)]);
   });

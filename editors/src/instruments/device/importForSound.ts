@@ -40,5 +40,5 @@ async function importInPlace(input: SoundFiles, gesture: HistoryGesture): Promis
     discardImportedSamples(samples);
     return { status: "failed", message: input.failure };
   }
-  return { status: "loaded", warnings: input.warnings };
+  return { status: "loaded", warnings: [...input.warnings, ...outcome.warnings] };
 }

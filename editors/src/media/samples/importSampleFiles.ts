@@ -5,6 +5,7 @@ import { createFileBrowserClient, type FileBrowserClient } from "../bridge/fileB
 import { lastPathSegment } from "../drops/browserFileDrag.ts";
 import { describeImportFailure } from "../import/importFailures.ts";
 import { currentImportSession, isImportSessionCurrent } from "../import/importSession.ts";
+import { soundNotices } from "../import/soundNotices.ts";
 
 /** A sound that belongs to the project, and to no instrument yet. */
 export interface ImportedSample {
@@ -17,7 +18,12 @@ export interface ImportedSample {
 }
 
 export type SampleImportOutcome =
-  | { readonly status: "imported"; readonly samples: readonly ImportedSample[] }
+  | {
+      readonly status: "imported";
+      readonly samples: readonly ImportedSample[];
+      /** For the user, once the samples are where they belong. */
+      readonly warnings: readonly string[];
+    }
   /** The message is for the user. */
   | { readonly status: "failed"; readonly message: string }
   | { readonly status: "cancelled" };
@@ -38,9 +44,12 @@ export async function importSampleFiles(
     name: lastPathSegment(source.kind === "browser" ? source.relPath : source.droppedPath),
   }));
   const samples: ImportedSample[] = [];
+  const warnings: string[] = [];
   for (const { source, name } of files) {
     try {
-      samples.push(importedSampleRecord(projectId, await client.importAudio(source, projectId), name));
+      const imported = await client.importAudio(source, projectId);
+      samples.push(importedSampleRecord(projectId, imported, name));
+      warnings.push(...soundNotices(imported));
     } catch (error) {
       discardImportedSamples(samples);
       return {
@@ -50,7 +59,7 @@ export async function importSampleFiles(
     }
     if (!isImportSessionCurrent(session)) return giveUp(samples, files);
   }
-  return { status: "imported", samples };
+  return { status: "imported", samples, warnings };
 }
 
 export async function pickAndImportSample(onPicked?: () => void): Promise<SampleImportOutcome> {
@@ -61,7 +70,8 @@ export async function pickAndImportSample(onPicked?: () => void): Promise<Sample
   if (!picked.ok) return { status: "failed", message: picked.error };
   if (picked.cancelled) return { status: "cancelled" };
   const samples = [importedSampleRecord(projectId, picked.importResult, "")];
-  return isImportSessionCurrent(session) ? { status: "imported", samples } : giveUp(samples, samples);
+  if (!isImportSessionCurrent(session)) return giveUp(samples, samples);
+  return { status: "imported", samples, warnings: soundNotices(picked.importResult) };
 }
 
 export const discardImportedSample = ({ projectId, asset }: ImportedSample): void =>

@@ -92,8 +92,9 @@ export function useSampleImport<Target extends string | number>({
         await assign(target, samples, place?.gesture);
       } catch {
         discardImportedSamples(samples);
-        fail("The sample couldn't be added.");
+        return fail("The sample couldn't be added.");
       }
+      outcome.warnings.forEach(notify);
     } finally {
       place?.release();
       isBusy.current = false;
