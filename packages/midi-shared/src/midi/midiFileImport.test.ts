@@ -94,67 +94,15 @@ test("only notes under another time signature make it a change", async () => {
   expect(await changes(meter(1920, 3, 4), ...note(1920, 480, 60))).toBe(true);
 });
 
-test.each<
-  [what: string, timeSignature: string, bars: [ticks: number, numerator: number, denominator: number][], places: string]
->([
-  [
-    "a quarter before 4/4",
-    "4/4",
-    [
-      [0, 1, 4],
-      [480, 4, 4],
-    ],
-    "1:4 2:1 3:1",
-  ],
-  [
-    "an eighth before 6/8",
-    "6/8",
-    [
-      [0, 1, 8],
-      [240, 6, 8],
-    ],
-    "1:2.667 2:1.333 3:2",
-  ],
-  [
-    "a whole bar, which is none",
-    "3/4",
-    [
-      [0, 3, 4],
-      [1440, 2, 4],
-    ],
-    "1:1 1:2 2:3",
-  ],
-  [
-    "a whole bar before a single longer one, which is none",
-    "3/4",
-    [
-      [0, 3, 4],
-      [1440, 4, 4],
-      [3360, 3, 4],
-    ],
-    "1:1 1:2 2:3",
-  ],
-  [
-    "a whole bar before a single longer one, in eighths",
-    "5/8",
-    [
-      [0, 5, 8],
-      [1200, 7, 8],
-      [2880, 5, 8],
-    ],
-    "1:1 1:2 2:1",
-  ],
-  [
-    "a half before 2/2",
-    "2/2",
-    [
-      [0, 1, 2],
-      [960, 2, 2],
-    ],
-    "1:1 1:2 3:2",
-  ],
-  ["the end of a late first change", "4/4", [[480, 3, 4]], "1:1 1:2 2:2"],
-])("an upbeat ends the first bar: %s", async (_, timeSignature, bars, places) => {
+test.each<[what: string, timeSignature: string, places: string, ...bars: [ticks: number, number, number][]]>([
+  ["a quarter before 4/4", "4/4", "1:4 2:1 3:1", [0, 1, 4], [480, 4, 4]],
+  ["an eighth before 6/8", "6/8", "1:2.667 2:1.333 3:2", [0, 1, 8], [240, 6, 8]],
+  ["a half before 2/2", "2/2", "1:1 1:2 3:2", [0, 1, 2], [960, 2, 2]],
+  ["a whole bar, which is none", "3/4", "1:1 1:2 2:3", [0, 3, 4], [1440, 2, 4]],
+  ["a whole bar before a single longer one", "3/4", "1:1 1:2 2:3", [0, 3, 4], [1440, 4, 4], [3360, 3, 4]],
+  ["a whole bar before a single longer one, in eighths", "5/8", "1:1 1:2 2:1", [0, 5, 8], [1200, 7, 8], [2880, 5, 8]],
+  ["the end of a late first change", "4/4", "1:1 1:2 2:2", [480, 3, 4]],
+])("an upbeat ends the first bar: %s", async (_, timeSignature, places, ...bars) => {
   const notes = [0, 480, 2400].flatMap((start) => note(start, 240, 60));
   const imported = await importMidiFileToRavoScript(midiBytes([track(...bars.map((bar) => meter(...bar)), ...notes)]));
   expect(imported.timeSignature).toBe(timeSignature);

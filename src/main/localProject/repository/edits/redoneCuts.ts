@@ -1,6 +1,5 @@
 import type { HistoryRestoreRequest } from "@corvane/agent";
 import {
-  type AudioClipStateV1,
   type ClipRecord,
   clampAudioClipState,
   contentKey,
@@ -24,6 +23,7 @@ import {
   playSamePart,
   soundSettings,
 } from "../sync/carriedCuts.ts";
+import { type SoundSettings, turned, withSound } from "../sync/heardSounds.ts";
 
 /**
  * Operations that make a clip shorter, or delete it, and make its end anew, as when a cut is done again, are that cut: so other
@@ -149,11 +149,6 @@ const isAsCut = (part: ClipRecord, recorded: ClipRecord, tempo: ProjectTempo): b
   isAt(part.startBeat, recorded.startBeat) &&
   valuesEqual(part.audioState, recorded.audioState);
 
-type SoundSettings = { readonly [Name in keyof AudioClipStateV1]?: AudioClipStateV1[Name] | undefined };
-
-const withSound = (clip: ClipRecord, settings: SoundSettings): ClipRecord =>
-  clip.audioState ? { ...clip, audioState: { ...clip.audioState, ...settings } as AudioClipStateV1 } : clip;
-
 /** The clip with the place of the parts, and all that they show. */
 function showing(clip: ClipRecord, parts: readonly ClipRecord[], settings: SoundSettings): ClipRecord {
   const [{ trackId, startBeat, contentOffsetBeats }] = parts as [ClipRecord];
@@ -174,8 +169,6 @@ interface RecordedCut {
   /** What was cut off it. */
   readonly pieces: readonly ClipRecord[];
 }
-
-const turned = (clip: ClipRecord) => withSound(clip, { reversed: !clip.audioState?.reversed });
 
 /**
  * The cuts that a step makes; none when it does anything else. A recording that others had turned around by then is cut as it was

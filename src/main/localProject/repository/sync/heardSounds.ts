@@ -57,10 +57,12 @@ export function slipOf(whole: ClipRecord, part: ClipRecord): number {
 
 const placeOf = ({ startBeat, lengthBeats }: ClipRecord) => ({ start: startBeat, end: startBeat + lengthBeats });
 
-const withSound = (clip: ClipRecord, settings: Partial<AudioClipStateV1>): ClipRecord => ({
-  ...clip,
-  audioState: { ...clip.audioState!, ...settings },
-});
+export type SoundSettings = { readonly [Name in keyof AudioClipStateV1]?: AudioClipStateV1[Name] | undefined };
+
+export const withSound = (clip: ClipRecord, settings: SoundSettings): ClipRecord =>
+  clip.audioState ? { ...clip, audioState: { ...clip.audioState, ...settings } as AudioClipStateV1 } : clip;
+
+export const turned = (clip: ClipRecord): ClipRecord => withSound(clip, { reversed: !clip.audioState?.reversed });
 
 /** The recordings that the operations have slipped. */
 export function slippedSounds(
@@ -226,8 +228,6 @@ function cutAsHeard(
   const parts = selectById(afterOps(live, [...earlier, ...ops]).clips, [cut.clipId, cut.createdClipId]);
   return parts.length < 2 ? [cut] : [...ops, ...parts.map(turn)];
 }
-
-const turned = (clip: ClipRecord) => withSound(clip, { reversed: !clip.audioState!.reversed });
 
 const turn = (clip: ClipRecord): ProjectOperation => ({
   type: "clip.update",
