@@ -161,6 +161,23 @@ describe("taking the agent's changes back", () => {
     ]);
   });
 
+  it("lets a part of a recording play its own sound forwards again that was trimmed and moved by as much since", () => {
+    const { store, apply, revert } = openSong({ trackKind: "audio" }, recording);
+    const [clipId, cutBeat] = [testId(60), recording.startBeat + 4];
+    const reversed = { ...recording.audioState!, reversed: true };
+    const trimmed = { ...reversed, sourceStartSeconds: 1, sourceDurationSeconds: 1 };
+    apply("agent", updateClip({ audioState: reversed }));
+    apply("cut", { type: "clip.split", clipId: CLIP_ID, splitBeat: cutBeat, createdClipId: clipId });
+    apply("trim", { type: "clip.update", clipId, patch: { lengthBeats: 2, audioState: trimmed } });
+    apply("move", { type: "clip.move", clipId, startBeat: cutBeat + 2 });
+    expect(revert(["agent"])).toMatchObject({ status: "reverted" });
+    expect(requireProjectState(store, PROJECT_ID).workingSnapshot.clips[1]).toMatchObject({
+      startBeat: cutBeat + 2,
+      lengthBeats: 2,
+      audioState: { ...trimmed, sourceStartSeconds: 2, reversed: false },
+    });
+  });
+
   it("takes added notes back also in a piece that was transposed since", () => {
     const { apply, revert, look } = openSong();
     const pieceId = testId(60);

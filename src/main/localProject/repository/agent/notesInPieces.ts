@@ -8,14 +8,12 @@ import {
   trimClipEndToBeat,
 } from "@corvane/project-ops";
 import { type Connected, statement } from "../statement.ts";
-import { piecesIn, piecesOf } from "../sync/cutPieces.ts";
+import { type CutPiece, piecesIn, piecesOf } from "../sync/cutPieces.ts";
 import { followClip, takesPiecesAlong } from "../sync/followClip.ts";
 import { couldComeAgain } from "./overwrittenEdits.ts";
 import type { LoggedReceipt } from "./withoutUndone.ts";
 
-export interface LoggedCut {
-  readonly id: string;
-  readonly sourceId: string;
+export interface LoggedCut extends CutPiece {
   readonly localSequence: number;
 }
 
@@ -54,7 +52,7 @@ export function withPiecesAlong<Receipt extends LoggedReceipt>(
     for (const piece of selectById(clips, piecesOf(clip.id, since))) {
       if (left[piece.id]) continue;
       left[piece.id] = piece;
-      found[piece.id] = followClip(piece, clip, target, tempo);
+      found[piece.id] = followClip(piece, [clip, target], since, tempo);
     }
   }
   const sides = { beforeSnapshots: { ...before, clips: found }, afterSnapshots: { ...after, clips: left } };

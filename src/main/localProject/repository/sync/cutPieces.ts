@@ -15,16 +15,19 @@ import type { LocalProjectStore } from "../store.ts";
 export interface CutPiece {
   readonly id: string;
   readonly sourceId: string;
+  /** Where the cut was made. */
+  readonly cutBeat: number;
 }
 
 /** By a split, or as room was made for something in the middle of a clip */
 export function piecesIn(ops: readonly ProjectOperation[]): readonly CutPiece[] {
   const shortened = new Map(ops.flatMap((op) => (op.type === "clip.update" ? originOfPatch(op) : [])));
   return ops.flatMap((op): readonly CutPiece[] => {
-    if (op.type === "clip.split") return [{ id: op.createdClipId, sourceId: op.clipId }];
+    if (op.type === "clip.split") return [{ id: op.createdClipId, sourceId: op.clipId, cutBeat: op.splitBeat }];
     if (op.type !== "clip.create" || !op.clip.contentOffsetBeats || op.clip.asset) return [];
-    const sourceId = shortened.get(originKey(op.clip.startBeat ?? 0, op.clip.contentOffsetBeats));
-    return sourceId ? [{ id: op.clip.id, sourceId }] : [];
+    const cutBeat = op.clip.startBeat ?? 0;
+    const sourceId = shortened.get(originKey(cutBeat, op.clip.contentOffsetBeats));
+    return sourceId ? [{ id: op.clip.id, sourceId, cutBeat }] : [];
   });
 }
 

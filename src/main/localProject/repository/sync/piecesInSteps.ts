@@ -53,7 +53,7 @@ export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
         const state = states.get(piece.id) ?? piece;
         const meter = normalizeHistoryMeter(live.project.timeSignature);
         const text = mergeNotes(ravoscript, target.ravoscript, state.ravoscript, meter, { takesBack: "mine" });
-        const restored = { ...followClip(state, clip, target, tempo), ravoscript: text };
+        const restored = { ...followClip(state, [clip, target], pieces, tempo), ravoscript: text };
         if (valuesEqual(restored, state)) continue;
         states.set(piece.id, restored);
         left[piece.id] = state;
