@@ -162,3 +162,21 @@ it("leaves a cut behind which others have trimmed everything off, also where the
   bringInStep(devices);
   expect(partsOf(here)).toEqual([[2, 8, 4, 1], [8, 16, 1, 5]]); // biome-ignore format: a row
 });
+
+it("keeps what was set of a part in the same edit that cut it off, whatever others do to the recording meanwhile", () => {
+  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
+  const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+  const [there, here] = devices as [SyncedDevice, SyncedDevice];
+  const audioState = { ...clip.audioState!, sourceDurationSeconds: 1, gainDb: -6 };
+  const split = { type: "clip.split", clipId: clip.id, splitBeat: 2, createdClipId: PIECE } as const;
+  here.edit([split, { type: "clip.update", clipId: clip.id, patch: { audioState } }], "latest");
+  for (const step of [slip, turn, turn]) {
+    step(there);
+    bringInStep([there]);
+    here.catchUp();
+    expect(findClip(here.state.workingSnapshot, clip.id)?.audioState?.gainDb).toBe(-6);
+  }
+  bringInStep(devices);
+  const levels = [clip.id, PIECE].map((id) => findClip(there.state.workingSnapshot, id)?.audioState?.gainDb);
+  expect(levels).toEqual([-6, 0]);
+});

@@ -235,9 +235,22 @@ const turn = (clip: ClipRecord): ProjectOperation => ({
   patch: { audioState: turned(clip).audioState! },
 });
 
-/** Without what an earlier plan has turned around for a cut: others may have turned that again since. */
+/**
+ * Without what an earlier plan has turned around for a cut: others may have turned that again since. What the entry itself has
+ * set of the parts stays.
+ */
 export function withoutTurns(ops: readonly ProjectOperation[]): readonly ProjectOperation[] {
-  const isTurn = (op: ProjectOperation) =>
-    op.type === "clip.update" && Object.keys(op.patch).every((field) => field === "audioState");
-  return ops.some(({ type }) => type === "clip.split") ? ops.filter((op) => !isTurn(op)) : ops;
+  const turns = new Set<ProjectOperation>();
+  for (const [index, cut] of ops.entries()) {
+    if (cut.type !== "clip.split") continue;
+    const around = [ops[index - 1], ops[index + 1], ops[index + 2]];
+    const [whole, ...parts] = around.map((op) => (op?.type === "clip.update" ? op : undefined));
+    const isTurnedBack = [cut.clipId, cut.createdClipId].every((id) =>
+      parts.some(
+        (part) => part?.clipId === id && part.patch.audioState?.reversed === !whole?.patch.audioState?.reversed,
+      ),
+    );
+    if (whole?.clipId === cut.clipId && whole.patch.audioState && isTurnedBack) for (const op of around) turns.add(op!);
+  }
+  return turns.size > 0 ? ops.filter((op) => !turns.has(op)) : ops;
 }
