@@ -26,7 +26,14 @@ function changesOf([from, to]: Step): LeafWrite[] {
 export function withWindowTakenBack(present: ClipRecord, step: Step, tempo: ProjectTempo): ClipRecord {
   const placed = placeBesideOthers(present, step, tempo);
   const changes = changesOf(step).filter(([leaf]) => !placed || SETTING.test(leaf));
-  return withFields(present, changes.reduce(writeLeaf, windowOf(placed ?? present)));
+  return withFields(present, changes.reduce(writeLeaf, windowOf(placed ?? turnedAs(present, step, tempo))));
+}
+
+/** Turned around where the step does that, with the sound that it plays there. All else that the step changes is left out. */
+function turnedAs(present: ClipRecord, [expected, target]: Step, tempo: ProjectTempo): ClipRecord {
+  if (!expected.audioState || !target.audioState) return present;
+  const audioState = { ...expected.audioState, reversed: target.audioState.reversed };
+  return placeBesideOthers(present, [expected, { ...expected, audioState }], tempo) ?? present;
 }
 
 /**
@@ -42,7 +49,7 @@ export function besideOthersWindow(current: ClipRecord, step: Step, tempo: Proje
   if (placed) parts.delete("place");
   const free = [...parts.values()].filter((part) => part.every(([leaf]) => same(live.get(leaf), from.get(leaf))));
   if (free.length < parts.size) tally.skipped += 1;
-  const restored = free.flat().reduce(writeLeaf, windowOf(placed ?? current));
+  const restored = free.flat().reduce(writeLeaf, windowOf(placed ?? turnedAs(current, step, tempo)));
   return [
     { ...expected, ...windowOf(current) },
     { ...target, ...restored },

@@ -178,6 +178,22 @@ describe("taking the agent's changes back", () => {
     });
   });
 
+  it("lets a recording play its own sound forwards again that was moved and turned around at once, and trimmed and moved since", () => {
+    const { store, apply, revert } = openSong({ trackKind: "audio" }, recording);
+    const { startBeat } = recording;
+    const reversed = { ...recording.audioState!, reversed: true };
+    const trimmed = { ...reversed, sourceStartSeconds: 1, sourceDurationSeconds: 3 };
+    apply("agent", updateClip({ startBeat: startBeat + 4, audioState: reversed }));
+    apply("trim", updateClip({ lengthBeats: 6, audioState: trimmed }));
+    apply("move", updateClip({ startBeat: startBeat + 16 }));
+    expect(revert(["agent"], "force")).toMatchObject({ status: "reverted" });
+    expect(requireProjectState(store, PROJECT_ID).workingSnapshot.clips[0]).toMatchObject({
+      startBeat,
+      lengthBeats: 6,
+      audioState: { ...trimmed, sourceStartSeconds: 0, reversed: false },
+    });
+  });
+
   it("takes added notes back also in a piece that was transposed since", () => {
     const { apply, revert, look } = openSong();
     const pieceId = testId(60);
