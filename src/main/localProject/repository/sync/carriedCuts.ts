@@ -405,9 +405,10 @@ function positionOf(
 ): number | undefined {
   const isAsCut = (clipId: string, fields: readonly string[]) =>
     !ops.some((each) => setsAny(each, fields) && targetsOf(each).some(({ id }) => id === clipId));
-  const right = pieces[op.createdClipId];
-  if (right && isAsCut(right.id, CONTENT_FIELDS)) return contentStart(right, tempo);
-  const left = pieces[op.clipId];
+  const [left, right] = [pieces[op.clipId], pieces[op.createdClipId]];
+  // Where only the levels of both were set, they still meet where it was cut.
+  const isMet = left && right && isAt(contentEnd(left, tempo), contentStart(right, tempo));
+  if (right && (isMet || isAsCut(right.id, CONTENT_FIELDS))) return contentStart(right, tempo);
   const isLast = op === ops.findLast((each) => isSplit(each) && each.clipId === op.clipId);
   if (!left || !isLast || !isAsCut(left.id, ["lengthBeats", ...CONTENT_FIELDS])) return undefined;
   return contentEnd(left, tempo);

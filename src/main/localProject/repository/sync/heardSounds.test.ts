@@ -163,20 +163,33 @@ it("leaves a cut behind which others have trimmed everything off, also where the
   expect(partsOf(here)).toEqual([[2, 8, 4, 1], [8, 16, 1, 5]]); // biome-ignore format: a row
 });
 
-it("keeps what was set of a part in the same edit that cut it off, whatever others do to the recording meanwhile", () => {
+const move: Step = (device) => device.edit([{ type: "clip.move", clipId: clip.id, startBeat: 40 }], "latest");
+
+it.each([
+  ["slip it and turn it around and back", [slip, turn, turn], [-6, 0]],
+  ["move it", [move], [-6, -3]],
+  ["slip it", [slip], [-6, -3]],
+  ["turn it around", [turn], [-6, -3]],
+])("keeps the levels that were set as a recording was cut, in the same edit, when others %s", (_, theirs, levels) => {
   const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
   const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
   const [there, here] = devices as [SyncedDevice, SyncedDevice];
-  const audioState = { ...clip.audioState!, sourceDurationSeconds: 1, gainDb: -6 };
-  const split = { type: "clip.split", clipId: clip.id, splitBeat: 2, createdClipId: PIECE } as const;
-  here.edit([split, { type: "clip.update", clipId: clip.id, patch: { audioState } }], "latest");
-  for (const step of [slip, turn, turn]) {
+  const parts = [
+    { id: clip.id, sourceStartSeconds: 1, sourceDurationSeconds: 1 },
+    { id: PIECE, sourceStartSeconds: 2, sourceDurationSeconds: 3 },
+  ];
+  const setLevels = parts.flatMap(({ id: clipId, ...window }, index) => {
+    const audioState = { ...clip.audioState!, ...window, gainDb: levels[index]! };
+    return audioState.gainDb === 0 ? [] : [{ type: "clip.update", clipId, patch: { audioState } } as const];
+  });
+  here.edit([{ type: "clip.split", clipId: clip.id, splitBeat: 2, createdClipId: PIECE }, ...setLevels], "latest");
+  for (const step of theirs) {
     step(there);
     bringInStep([there]);
     here.catchUp();
-    expect(findClip(here.state.workingSnapshot, clip.id)?.audioState?.gainDb).toBe(-6);
   }
   bringInStep(devices);
-  const levels = [clip.id, PIECE].map((id) => findClip(there.state.workingSnapshot, id)?.audioState?.gainDb);
-  expect(levels).toEqual([-6, 0]);
+  const [front, end] = parts.map(({ id }) => findClip(there.state.workingSnapshot, id)!);
+  expect([front?.audioState?.gainDb, end?.audioState?.gainDb]).toEqual(levels);
+  expect(end!.startBeat - front!.startBeat).toBe(2);
 });

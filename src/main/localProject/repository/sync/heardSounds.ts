@@ -204,7 +204,7 @@ function changedBack(
       carried.push(...(change.isTurned ? cutAsHeard(live, carried, op) : [op]));
     } else if (change && op.type === "clip.update" && op.patch.audioState) {
       const { slip, isTurned } = change;
-      const clip = { ...findClip(live, op.clipId), ...op.patch } as ClipRecord;
+      const clip = { ...findClip(afterOps(live, carried), op.clipId), ...op.patch } as ClipRecord;
       const slipped = slippedBy(clip, slip, live.project.tempo);
       const { startBeat, audioState } = isTurned ? turned(slipped) : slipped;
       const place = startBeat === clip.startBeat ? {} : { startBeat };
