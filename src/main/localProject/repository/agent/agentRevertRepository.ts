@@ -18,6 +18,7 @@ import { readListableMutationReceipt } from "./agentMutationTurns.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { AGENT_REVERT_METADATA_KEY, type AgentRevertMetadata, readAgentRevertMetadata } from "./agentRevertMetadata.ts";
 import { findReverted } from "./committedAgentChanges.ts";
+import { readMovedSounds } from "./movedSounds.ts";
 import { readCutsSince } from "./notesInPieces.ts";
 import { notesBetween, readNotesSince } from "./notesSince.ts";
 import { planRevert, type ResolvedReceipt } from "./revertPlan.ts";
@@ -70,6 +71,7 @@ export class AgentRevertRepository {
       ...receipt,
       // The next newer one of them is taken back first, but what was written after it still holds its work.
       notesSince: notesBetween(written, receipt.localSequence, receipts[index - 1]?.localSequence),
+      soundsSince: readMovedSounds(this, live, receipt),
     }));
     const plan = planRevert(live, withNotes, undone, request, cuts);
     if (plan.status === "conflict") return plan;

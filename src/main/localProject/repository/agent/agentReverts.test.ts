@@ -26,12 +26,23 @@ const rename = (name: string, trackId = TRACK_ID): ProjectOperation => ({
   updates: { name },
 });
 const tempo = (bpm: number): ProjectOperation => ({ type: "project.update", updates: { tempo: bpm } });
-const updateClip = (patch: OperationOf<"clip.update">["patch"]): ProjectOperation => {
-  return { type: "clip.update", clipId: CLIP_ID, patch };
+const updateClip = (patch: OperationOf<"clip.update">["patch"], clipId = CLIP_ID): ProjectOperation => {
+  return { type: "clip.update", clipId, patch };
 };
 const write = (ravoscript: string) => updateClip({ ravoscript });
 const moveTo = (trackId: string) => updateClip({ trackId });
 const recording = testAudioClip(9);
+/** Of the recording that plays backwards. Each part that is cut off it is named after its beat. */
+const cutAt = (splitBeat: number): ProjectOperation => {
+  return { type: "clip.split", clipId: CLIP_ID, splitBeat, createdClipId: testId(60 + splitBeat) };
+};
+const trim = (clipId: string, startBeat: number, lengthBeats: number, sourceStartSeconds: number): ProjectOperation => {
+  const window = { sourceStartSeconds, sourceDurationSeconds: lengthBeats / 2 };
+  return updateClip(
+    { startBeat, lengthBeats, audioState: { ...recording.audioState!, ...window, reversed: true } },
+    clipId,
+  );
+};
 const createTrack: ProjectOperation = {
   type: "track.create",
   track: {
@@ -176,6 +187,48 @@ describe("taking the agent's changes back", () => {
       lengthBeats: 2,
       audioState: { ...trimmed, sourceStartSeconds: 2, reversed: false },
     });
+  });
+
+  it.each<[string, readonly ProjectOperation[], readonly (readonly [startBeat: number, sourceStartSeconds: number])[]]>(
+    [
+      [
+        "moved as a whole, then cut, and a part was trimmed by as much",
+        [updateClip({ startBeat: 2 }), cutAt(6), trim(CLIP_ID, 4, 2, 2)],
+        [
+          [4, 1],
+          [6, 2],
+        ],
+      ],
+      ["trimmed at both ends and dragged back", [trim(CLIP_ID, 2, 4, 1), updateClip({ startBeat: 0 })], [[0, 1]]],
+      [
+        "cut in three, and the middle part was slipped",
+        [cutAt(6), cutAt(2), trim(testId(62), 2, 4, 0.5)],
+        [
+          [0, 0],
+          [2, 0.5],
+          [6, 3],
+        ],
+      ],
+      [
+        "cut, and the first part was made as long as it had been once the other was out of its way",
+        [cutAt(4), updateClip({ startBeat: 16 }, testId(64)), trim(CLIP_ID, 0, 8, 0)],
+        [
+          [0, 0],
+          [16, 2],
+        ],
+      ],
+    ],
+  )("lets a recording play its own sound forwards again that was %s", (_, edits, parts) => {
+    const { store, apply, revert } = openSong({ trackKind: "audio" }, { ...recording, startBeat: 0 });
+    apply("agent", updateClip({ audioState: { ...recording.audioState!, reversed: true } }));
+    for (const [index, edit] of edits.entries()) apply(`edit ${index}`, edit);
+    expect(revert(["agent"])).toMatchObject({ status: "reverted" });
+    const { clips } = requireProjectState(store, PROJECT_ID).workingSnapshot;
+    expect(
+      clips
+        .map(({ startBeat, audioState }) => [startBeat, audioState?.sourceStartSeconds, audioState?.reversed])
+        .sort(([one], [other]) => Number(one) - Number(other)),
+    ).toEqual(parts.map((part) => [...part, false]));
   });
 
   it("lets a recording play its own sound forwards again that was moved and turned around at once, and trimmed and moved since", () => {

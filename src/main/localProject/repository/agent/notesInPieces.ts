@@ -6,10 +6,12 @@ import {
   type ProjectOperation,
   selectById,
   trimClipEndToBeat,
+  valuesEqual,
 } from "@corvane/project-ops";
 import { type Connected, statement } from "../statement.ts";
 import { type CutPiece, piecesIn, piecesOf } from "../sync/cutPieces.ts";
 import { followClip, takesPiecesAlong } from "../sync/followClip.ts";
+import { asMadeThere } from "./movedSounds.ts";
 import { couldComeAgain } from "./overwrittenEdits.ts";
 import type { LoggedReceipt } from "./withoutUndone.ts";
 
@@ -42,21 +44,36 @@ export function withPiecesAlong<Receipt extends LoggedReceipt>(
   receipt: Receipt,
   cuts: readonly LoggedCut[],
 ): Receipt {
-  const { inverse, localSequence } = receipt;
+  const { inverse, localSequence, soundsSince = new Map() } = receipt;
   const { beforeSnapshots: before, afterSnapshots: after } = inverse;
   const since = cuts.filter((cut) => cut.localSequence > localSequence);
   const [found, left] = [{ ...before.clips }, { ...after.clips }];
+  const ofPieces: ProjectOperation[] = [];
   for (const clip of Object.values(after.clips)) {
     const target = before.clips[clip.id];
     if (!target || !takesPiecesAlong(clip, target)) continue;
+    const [whole] = selectById(clips, [clip.id]);
+    if (whole && clip.audioState?.reversed !== target.audioState?.reversed) {
+      [left[clip.id], found[clip.id]] = asMadeThere(whole, [clip, target], soundsSince, tempo);
+    }
     for (const piece of selectById(clips, piecesOf(clip.id, since))) {
       if (left[piece.id]) continue;
+      const step = asMadeThere(piece, [clip, target], soundsSince, tempo);
+      const restored = followClip(piece, step, step[0] === clip ? since : [], tempo);
       left[piece.id] = piece;
-      found[piece.id] = followClip(piece, [clip, target], since, tempo);
+      found[piece.id] = restored;
+      const { trackId, startBeat, lengthBeats, audioState } = restored;
+      const patch = { trackId, startBeat, ...(audioState && { lengthBeats, audioState }) };
+      if (!valuesEqual(restored, piece)) ofPieces.push({ type: "clip.update", clipId: piece.id, patch });
     }
   }
+  // Where the clip itself is as the change left it, these are what is done.
+  const ofClips = inverse.inverseOps.map((op) => {
+    const audioState = op.type === "clip.update" && op.patch.audioState && found[op.clipId]?.audioState;
+    return audioState ? { ...op, patch: { ...op.patch, audioState } } : op;
+  });
   const sides = { beforeSnapshots: { ...before, clips: found }, afterSnapshots: { ...after, clips: left } };
-  return { ...receipt, inverse: { ...inverse, ...sides } };
+  return { ...receipt, inverse: { ...inverse, inverseOps: [...ofClips, ...ofPieces], ...sides } };
 }
 
 /**

@@ -8,6 +8,7 @@ import {
   type EntitySnapshots,
   operationRefusal,
 } from "@corvane/project-ops";
+import type { MovedSounds } from "./movedSounds.ts";
 import { type LoggedCut, takeBackInPieces } from "./notesInPieces.ts";
 import type { RevertibleReceipt } from "./stagedInverse.ts";
 import { meet, together, workOf } from "./touchedWork.ts";
@@ -15,6 +16,8 @@ import { meet, together, workOf } from "./touchedWork.ts";
 /** A change with its place in the operation log. */
 export interface LoggedReceipt extends RevertibleReceipt {
   readonly localSequence: number;
+  /** What became of the recordings of which it has set the sound, where that is known. */
+  readonly soundsSince?: MovedSounds;
 }
 
 /** A change that was taken back, with the place in the log where that happened. */
