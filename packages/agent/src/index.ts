@@ -525,7 +525,12 @@ export {
 } from "./history/index.ts";
 export { getDefaultLoopEndBeats } from "./meter/loopBounds.ts";
 export { buildLocalMeterChangePlan, planMeterChangeOps } from "./meter/meterChangePlan.ts";
-export { changeOtherNotes, mergeNotes, returnReplacedNotes } from "./notes/mergedNotes.ts";
+export {
+  changeOtherNotes,
+  mergeNotes,
+  returnReplacedNotes,
+  withNotesDeletedByOthers,
+} from "./notes/mergedNotes.ts";
 export { notesWrittenBy, withNotes } from "./notes/writtenNotes.ts";
 export {
   type EffectColorChoices,

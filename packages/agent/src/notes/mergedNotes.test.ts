@@ -110,11 +110,11 @@ it.each<[string, string, string, string, string]>([
     text(...asChords.slice(0, 3), ...changed(asChords.slice(3), 4)).replaceAll("→ 1", "→ 2"),
   ],
   [
-    "notes that are new, in the key and on the beat to which the other has brought all",
+    "notes that are new where they were written, while the other has brought all into another key and onto another beat",
     text(...bass.slice(0, 3)),
     text(...bass),
     text(...changed(bass.slice(0, 3), 2, 1)),
-    text(...changed(bass.slice(0, 3), 2, 1), "C#3 @2:1"),
+    text(...changed(bass.slice(0, 3), 2, 1), "B2 @1:4"),
   ],
 ])("keeps the %s", (_, base, mine, theirs, both) => {
   const notes = (merged: string) => merged.split("\n").sort();

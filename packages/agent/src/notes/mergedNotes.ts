@@ -18,8 +18,8 @@ interface MergeOptions {
 /**
  * A clip's text with the notes that two people have changed in it, each without knowing of the other. Of a note that both
  * changed, each one's pitch, place, length or loudness is kept. Where both changed the same of these, mine holds; but when
- * one has moved or transposed several notes together, or made them louder, that comes on top of what the other did. Where
- * it was done to all notes, those that the other has put there go along.
+ * one has moved or transposed several notes together, or made them louder, that comes on top of what the other did. New
+ * notes stay where they were written, and a deleted one stays deleted unless the other has worked on just that.
  */
 export function mergeNotes(
   base: string,
@@ -48,6 +48,7 @@ export function mergeNotes(
   const [mineOf, theirsOf] = [withoutLines(ownVersions, isOwnAnew), withoutLines(othersVersions, isTheirsAnew)];
   const join = joiner([mineOf, theirsOf], meter, takesBack);
 
+  const usual = findUsualChange(mineOf);
   const gone = new Set<Line>();
   const joined = new Map<Line, string>();
   const added = new Set(own.filter((line) => !isTheirsAnew(line)));
@@ -55,7 +56,8 @@ export function mergeNotes(
     const [version, other] = [mineOf.get(line), theirsOf.get(line)];
     // What an edit has added goes with it, also where it was changed since.
     const goes = takesBack === "mine" || (takesBack === "theirs" && !version?.isGuess);
-    const staysDeleted = version && !isCleared && (goes || isSame(line, version.line));
+    const staysDeleted =
+      version && !isCleared && (goes || isSame(changeLine(line, usual), version.line) || isSame(line, version.line));
     if (version && (other || staysDeleted)) added.delete(version.line);
     if (!other) continue;
     if (version) joined.set(other.line, join(line, version.line, other.line));
@@ -64,9 +66,9 @@ export function mergeNotes(
   }
   const known = new Set([...theirsOf.values()].map(({ line }) => line));
   const stay = ({ text }: Line) => text;
-  const followMine = takesBack === "mine" ? stay : follower(mineOf, others.length - known.size, meter);
-  // What an undo returns was there before, and belongs to the others, however few they had become.
-  const followTheirs = takesBack === "theirs" ? stay : follower(theirsOf, takesBack ? 0 : added.size, meter);
+  // Only what an undo returns goes along: it was there before, and belongs to the others, however few they had become.
+  const followMine = takesBack === "theirs" ? follower(mineOf, meter) : stay;
+  const followTheirs = takesBack === "mine" ? follower(theirsOf, meter) : stay;
   const merged = others
     .filter((line) => !gone.has(line))
     .map((line) => joined.get(line) ?? (known.has(line) ? line.text : followMine(line)));
@@ -75,6 +77,36 @@ export function mergeNotes(
   // Notes that a text has left out until now mustn't come back.
   const isWhole = [mine, theirs].every((text) => normalizeRavoScript(text, meter) === text);
   return normalizeRavoScriptLines(merged.join("\n"), meter, isWhole ? SHORTEST_EDITED_PIECE_BEATS : undefined).source;
+}
+
+/** A clip's text as an edit found it, and as it left it. */
+type TextSides = readonly [found: string, left: string];
+
+/**
+ * The sides that an edit has on top of others' work, with the notes that they had deleted, where it has changed all in one way:
+ * if those come back, they go along with the others, and go back with them when the edit is undone.
+ */
+export function withNotesDeletedByOthers(made: TextSides, carried: TextSides, meter: string): TextSides {
+  const read = (text: string) => readLines(text, resolveMeter(meter));
+  const [[found, left], [before, after]] = [made.map(read), carried.map(read)] as [[Lines, Lines], [Lines, Lines]];
+  const [own, others] = [findVersions(found, left), findVersions(found, before)];
+  const usual = findUsualChange(findVersions(before, after));
+  const deleted = found.flatMap((line) => {
+    const version = others.has(line) ? undefined : own.get(line)?.line;
+    const goesAlong = version && !isSame(line, version) && isSame(changeLine(line, usual), version);
+    return goesAlong ? [[line.text, version.text] as const] : [];
+  });
+  const withDeleted = (text: string, lines: readonly string[]) => [...linesOf(text), ...lines].join("\n");
+  return [
+    withDeleted(
+      carried[0],
+      deleted.map(([line]) => line),
+    ),
+    withDeleted(
+      carried[1],
+      deleted.map(([, version]) => version),
+    ),
+  ];
 }
 
 const CLEARED_SHARE = 4;
@@ -237,7 +269,7 @@ function findVersions(before: readonly Line[], after: readonly Line[]): Versions
   const usual = findUsualChange(versions);
   for (const line of left) {
     // Somebody may have changed one note, and then all of them.
-    const awaited = line.note ? { text: line.text, note: changeNote(line.note, usual) } : line;
+    const awaited = changeLine(line, usual);
     const place = awaited.note && placeOf(0, awaited.note.startBeats);
     const others = [...(ofPitch.get(awaited.note?.pitch) ?? []), ...(onBeat.get(place) ?? [])];
     const alike = others.filter((other) => free.has(other) && (!isGuess || differInOne(awaited, other)));
@@ -375,9 +407,9 @@ function joiner(
   };
 }
 
-/** Brings notes that somebody hasn't seen to where those that they had seen have gone, unless those were the fewer. */
-function follower(versions: Versions, unseen: number, meter: string): (line: Line) => string {
-  const usual = versions.size > Math.max(1, unseen) ? findUsualChange(versions) : NO_CHANGE;
+/** Brings notes that come back to where the others have gone since. */
+function follower(versions: Versions, meter: string): (line: Line) => string {
+  const usual = findUsualChange(versions);
   const isNone = Object.values(usual).every((value) => isEqual(value, 0));
   return ({ text, note }) => (isNone || !note ? text : writeNote(changeNote(note, usual), note.startBeats, meter));
 }
@@ -386,8 +418,9 @@ type Change = Omit<Note, "durationBeats">;
 
 const NO_CHANGE: Change = { pitch: 0, startBeats: 0, velocity: 0 };
 
-/** What was done to all notes, or to all but a few that were changed by themselves as well. */
+/** What was done to all notes, or to all but a few that were changed by themselves as well. One note doesn't tell. */
 function findUsualChange(versions: Versions): Change {
+  if (versions.size < 2) return NO_CHANGE;
   const usual = (field: keyof Change): number => {
     const changes = [...versions]
       .flatMap(([{ note }, { line }]) => (note && line.note ? line.note[field] - note[field] : []))
@@ -408,6 +441,9 @@ const changeNote = (note: Note, { pitch, startBeats, velocity }: Change): Note =
   durationBeats: note.durationBeats,
   velocity: note.velocity + velocity,
 });
+
+const changeLine = (line: Line, change: Change): Line =>
+  line.note ? { text: line.text, note: changeNote(line.note, change) } : line;
 
 /** Within what can be written, and not before the clip's start unless it lay there. */
 function writeNote({ pitch, startBeats, durationBeats, velocity }: Note, first: number, meter: string): string {

@@ -4,6 +4,7 @@ import {
   type LocalProjectOperation,
   mergeHistorySteps,
   reencodeNotes,
+  withNotesDeletedByOthers,
 } from "@corvane/agent";
 import {
   buildHistoryStepBasis,
@@ -59,12 +60,32 @@ export class CarriedSteps {
     carried.steps ??= stepsOf(carried);
     carried.confirmedIds ??= entityIdsOf(carried.confirmed);
     const step = carried.steps.get(entryId);
-    return step ? carriedOver(recorded, step, carried.confirmedIds) : recorded;
+    return step ? withDeletedNotes(recorded, carriedOver(recorded, step, carried.confirmedIds)) : recorded;
   }
 
   #find(projectId: string, entryId: string): CarriedEntries | undefined {
     return this.#projects.get(projectId)?.findLast(({ entries }) => entries.has(entryId));
   }
+}
+
+/** Notes that others had deleted before the edit came to them may be back by the time when it is undone. */
+function withDeletedNotes(recorded: HistoryStepBasis, carried: HistoryStepBasis): HistoryStepBasis {
+  const { before, after, meter } = carried;
+  if (!meter || meter.before !== meter.after) return carried;
+  const made = inMeterOf(carried, recorded);
+  const [earlier, later] = [{ ...before.clips }, { ...after.clips }];
+  for (const [id, clip] of Object.entries(before.clips)) {
+    const [found, left, changed] = [made.before.clips[id], made.after.clips[id], after.clips[id]];
+    if (!found || !left || !changed || found.ravoscript === clip.ravoscript) continue;
+    const [base, text] = withNotesDeletedByOthers(
+      [found.ravoscript, left.ravoscript],
+      [clip.ravoscript, changed.ravoscript],
+      meter.before,
+    );
+    earlier[id] = { ...clip, ravoscript: base };
+    later[id] = { ...changed, ravoscript: text };
+  }
+  return { ...carried, before: { ...before, clips: earlier }, after: { ...after, clips: later } };
 }
 
 function stepsOf({ confirmed, entries }: CarriedEntries): ReadonlyMap<string, HistoryStepBasis> {

@@ -1,0 +1,34 @@
+import { findClip } from "@corvane/project-ops";
+import { expect, it } from "vitest";
+import { openTestStore } from "../../testing/openTestStore.ts";
+import { testClip, testId, testSnapshot } from "../../testing/projects.ts";
+import { bringInStep, connectDevices } from "../../testing/syncedDevice.ts";
+
+const clipId = testClip().id;
+const notes = (pitch: string, ...beats: number[]) => beats.map((beat) => `N: ${pitch} @1:${beat} → 1`);
+const found = notes("F4", 1, 2, 3, 4);
+const higher = notes("F#4", 1, 2, 3, 4);
+const drawn = "N: C5 @2:1 → 1";
+
+it.each<[string, string[], string[], string[], string[]]>([
+  ["a note that one draws", higher, [...found, drawn], [...higher, drawn], [...found, drawn]],
+  ["a note that one deletes", notes("F4", 1, 2, 4), higher, notes("F#4", 1, 2, 4), higher],
+  ["all notes that one deletes", [], higher, [], found],
+])("leads back to what was there before two worked apart, one of them on all notes: %s", (_, ...texts) => {
+  const [first, second, together, undone] = texts;
+  const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: found.join("\n") })] });
+  const { service, devices } = connectDevices([openTestStore(), openTestStore()], project);
+  const [desk, laptop] = devices as [(typeof devices)[0], (typeof devices)[0]];
+  const notesNow = () => findClip(service.snapshot, clipId)!.ravoscript.split("\n").filter(Boolean).sort();
+  for (const [device, text] of [[desk, first] as const, [laptop, second] as const])
+    device.edit([{ type: "clip.content.replace", clipId, ravoscript: text.join("\n") }], "latest");
+  bringInStep([desk]);
+  bringInStep(devices);
+  expect(notesNow()).toEqual(together.toSorted());
+  desk.takeBack("undo");
+  bringInStep(devices);
+  expect(notesNow()).toEqual(undone.toSorted());
+  laptop.takeBack("undo");
+  bringInStep(devices);
+  expect(notesNow()).toEqual(found);
+});
