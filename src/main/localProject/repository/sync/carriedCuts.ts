@@ -1,6 +1,7 @@
 import type { LocalProjectOperation, OperationMetadata, ProjectState } from "@corvane/agent";
 import {
   AUDIO_CLIP_BEAT_EPSILON,
+  applyWithFreeNames,
   audioWindowLengthBeats,
   type ClipRecord,
   type ClipWindow,
@@ -179,10 +180,10 @@ export function splitAsRecorded(
   return split.ok ? { left: { ...whole, ...split.left }, right: { ...whole, ...split.right } } : undefined;
 }
 
-/** Where they don't apply, the project as it is. */
+/** Where they don't apply, the project as it is. Others may have given a name away that is made here. */
 export function afterOps(snapshot: EngineProjectSnapshot, ops: readonly ProjectOperation[]): EngineProjectSnapshot {
   try {
-    return applyOpsToSnapshot(snapshot, ops, 0, "latest").snapshot;
+    return applyWithFreeNames(snapshot, ops, (found, each) => applyOpsToSnapshot(found, each, 0, "latest")).snapshot;
   } catch {
     return snapshot;
   }

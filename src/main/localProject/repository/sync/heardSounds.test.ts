@@ -47,8 +47,11 @@ const trimEnd = show(trimClipEndToBeat(clip, 6, 120, { minimumLengthBeats: 1 }))
 const drawOut = show(trimClipEndToBeat(clip, 10, 120, { minimumLengthBeats: 1 }));
 const cutAt =
   (splitBeat: number, createdClipId = PIECE, clipId = clip.id): Step =>
-  (device) =>
-    device.edit([{ type: "clip.split", clipId, splitBeat, createdClipId }], "latest");
+  (device) => {
+    // Each device counts its own parts, so that both give the same names.
+    const rightClipName = `Take ${device.state.workingSnapshot.clips.length + 1}`;
+    device.edit([{ type: "clip.split", clipId, splitBeat, createdClipId, rightClipName }], "latest");
+  };
 const cut = cutAt(2);
 const turnAndCut: Step = (device) => {
   turn(device);
@@ -58,6 +61,10 @@ const trimPieceEnd: Step = (device) => {
   const piece = findClip(device.state.workingSnapshot, PIECE)!;
   const { lengthBeats, audioState } = trimClipEndToBeat(piece, 7, 120, { minimumLengthBeats: 1 })!;
   device.edit([{ type: "clip.update", clipId: PIECE, patch: { lengthBeats, audioState: audioState! } }], "latest");
+};
+const trimFrontEnd: Step = (device) => {
+  const front = findClip(device.state.workingSnapshot, clip.id)!;
+  show(trimClipEndToBeat(front, 1, 120, { minimumLengthBeats: 1 }))(device);
 };
 const deletePiece: Step = (device) => device.edit([{ type: "clip.delete", clipId: PIECE }], "latest");
 const deleteFront: Step = (device) => device.edit([{ type: "clip.delete", clipId: clip.id }], "latest");
@@ -130,6 +137,7 @@ it.each<[string, readonly Step[], readonly Step[], number[][]]>([
   ["slips it, cuts it as they did, and deletes the end", [cutAt(2, THEIRS)], [slip, cut, deletePiece], [[0, 2, 1.5, 2.5]]], // biome-ignore format: a row
   ["slips it, cuts off what they have trimmed off, and trims the end", [trimFront], [slip, cut, trimPieceEnd], [[2, 7, 2.5, 5]]], // biome-ignore format: a row
   ["cuts what they have turned around and cut", [turn, cutAt(2, THEIRS)], [cut], [[0, 2, 5, 4], [2, 4, 2, 1], [4, 8, 4, 2]]], // biome-ignore format: a row
+  ["cuts what they have turned around and cut, and trims the end of the front", [turn, cutAt(4, THEIRS)], [cut, trimFrontEnd], [[0, 4, 5, 3], [4, 5, 1.5, 1], [6, 8, 3, 2]]], // biome-ignore format: a row
   ["turns around what they have cut, and trims its front", [cutAt(2, THEIRS)], [turn, trimSlippedFront], [[0, 2, 2, 1], [4, 8, 4, 2]]], // biome-ignore format: a row
   ["turns around what they have cut, cuts it elsewhere, and deletes the front", [cutAt(4, THEIRS)], [turn, cut, deleteFront], [[0, 4, 3, 1], [6, 8, 4, 3]]], // biome-ignore format: a row
   ["turns around what they have cut, cuts it elsewhere, and deletes the end", [cutAt(4, THEIRS)], [turn, cut, deletePiece], [[4, 6, 5, 4]]], // biome-ignore format: a row
