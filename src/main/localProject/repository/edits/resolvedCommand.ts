@@ -35,6 +35,7 @@ import { asCuts, withCutsInPlace } from "./redoneCuts.ts";
 import { buildIdempotentLocalMutationResult, findHistoryStep } from "./repeatedMutation.ts";
 import { commandMetadata, readTally } from "./resolvedCommandTally.ts";
 import { planBesideParts } from "./stayingParts.ts";
+import { withPartsTurnedBack } from "./turnedBack.ts";
 
 /** An edit that is said by what it is to achieve: the store finds the operations, on the project as it is by then. */
 export type ResolvedCommand =
@@ -150,12 +151,12 @@ function planCommand(
   live: EngineProjectSnapshot,
 ): ResolvedCommandTally & { readonly ops: readonly ProjectOperation[] } {
   if (command.kind === "history.restore") {
-    const carried = withCarriedSteps(
-      store,
-      live.projectId,
-      withPiecesOfOthers(store, live, withSamePieces(store, live, command)),
-    );
-    const asLeft = withInstrumentsOfOthers(store, live.projectId, withNotesShownElsewhere(live, carried));
+    const { projectId } = live;
+    const asked = withSamePieces(store, live, command);
+    const turned = withCarriedSteps(store, projectId, asked);
+    const withPieces = withCarriedSteps(store, projectId, withPiecesOfOthers(store, live, asked));
+    const carried = withPartsTurnedBack(store, live, withPieces, turned);
+    const asLeft = withInstrumentsOfOthers(store, projectId, withNotesShownElsewhere(live, carried));
     const cut = withCutsInPlace(live, asLeft);
     const { step: found, lostCount } = withoutLostClips(store, live, cut.step);
     const { step, shownCount } = withoutShownClips(live, found);

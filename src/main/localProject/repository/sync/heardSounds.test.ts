@@ -156,6 +156,31 @@ it.each<[string, readonly Step[], readonly Step[], number[][]]>([
   },
 );
 
+it.each<[string, readonly Step[], readonly Step[], number[][]]>([
+  ["cuts it and moves the end", [cut, movePiece], [], [[0, 2, 1, 2], [20, 26, 2, 5]]], // biome-ignore format: a row
+  ["cuts it, and slips the front since", [cut], [slip], [[0, 2, 1.5, 2.5], [2, 8, 2, 5]]], // biome-ignore format: a row
+  ["trims it, and cuts it since", [trimEnd], [cut], [[0, 2, 1, 2], [2, 6, 2, 4]]], // biome-ignore format: a row
+])(
+  "takes the reversal of a recording back in all that is left of it when the other device %s",
+  (_, atOnce, since, expected) => {
+    for (const isFirst of [true, false]) {
+      const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
+      const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+      const [here, there] = devices as [SyncedDevice, SyncedDevice];
+      turn(here);
+      for (const step of atOnce) step(there);
+      bringInStep(isFirst ? devices : devices.toReversed());
+      for (const step of since) step(there);
+      bringInStep(devices);
+      expect(here.takeBack("undo")).toBe(0);
+      expect(partsOf(here)).toEqual(expected);
+      here.takeBack("redo");
+      here.takeBack("undo");
+      expect(partsOf(here)).toEqual(expected);
+    }
+  },
+);
+
 it("leaves a cut behind which others have trimmed everything off, also where the next recording begins", () => {
   const next = { ...clip, id: testId(2), startBeat: 8, asset: testAsset(2, { durationSeconds: 6 }) };
   const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip, next] }, { tempo: 120 });

@@ -240,6 +240,12 @@ const turn = (clip: ClipRecord): ProjectOperation => ({
  * set of the parts stays.
  */
 export function withoutTurns(ops: readonly ProjectOperation[]): readonly ProjectOperation[] {
+  const turns = turnsForCuts(ops);
+  return turns.size > 0 ? ops.filter((op) => !turns.has(op)) : ops;
+}
+
+/** What `cutAsHeard` has added. */
+export function turnsForCuts(ops: readonly ProjectOperation[]): ReadonlySet<ProjectOperation> {
   const turns = new Set<ProjectOperation>();
   for (const [index, cut] of ops.entries()) {
     if (cut.type !== "clip.split") continue;
@@ -252,5 +258,5 @@ export function withoutTurns(ops: readonly ProjectOperation[]): readonly Project
     );
     if (whole?.clipId === cut.clipId && whole.patch.audioState && isTurnedBack) for (const op of around) turns.add(op!);
   }
-  return turns.size > 0 ? ops.filter((op) => !turns.has(op)) : ops;
+  return turns;
 }

@@ -1,0 +1,140 @@
+import type { HistoryRestoreRequest } from "@corvane/agent";
+import {
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  findClip,
+  type HistoryStepBasis,
+  indexById,
+  knownDuration,
+  type ProjectOperation,
+  sourceWindowEnd,
+  targetsOf,
+} from "@corvane/project-ops";
+import { statement } from "../statement.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { afterOps, isAt, originOf } from "../sync/carriedCuts.ts";
+import { isSameTime, isSlipped, turned, turnsForCuts, withSound } from "../sync/heardSounds.ts";
+
+// Turned around, a recording is mirrored about a place of its sound. Each part of it that others make since is still mirrored about
+// that, so that it plays what it would without: but who cuts or trims it without having heard it so turns what is left by itself.
+
+/** Twice the place, in seconds of the sound, by the clip. */
+type Mirrors = Map<string, number>;
+
+/**
+ * The step with every part that there is by now of the recordings that it turns around. It is `asked` for as it is on top of what
+ * others had made before.
+ */
+export function withPartsTurnedBack<Request extends HistoryRestoreRequest>(
+  store: LocalProjectStore,
+  live: EngineProjectSnapshot,
+  request: Request,
+  asked: HistoryRestoreRequest,
+): Request {
+  const [basis, recorded] = [request.bases[0], asked.bases[0]];
+  const clientOpId = request.clientOpIds?.[0];
+  if (!basis || !recorded || !clientOpId || request.bases.length > 1) return request;
+  const isUndo = request.direction === "undo";
+  const [from, to] = isUndo
+    ? [recorded.after.clips, recorded.before.clips]
+    : [recorded.before.clips, recorded.after.clips];
+  const mirrors: Mirrors = new Map(
+    Object.values(from).flatMap((clip) => {
+      const mirror = mirrorOf(clip, to[clip.id]);
+      return mirror === undefined ? [] : [[clip.id, mirror] as const];
+    }),
+  );
+  if (mirrors.size === 0) return request;
+
+  let reached: EngineProjectSnapshot = { ...live, clips: Object.values(from).filter(({ id }) => mirrors.has(id)) };
+  for (const ops of opsSince(store, live.projectId, clientOpId)) reached = follow(reached, ops, mirrors);
+  const parts = live.clips.filter(({ id }) => mirrors.has(id));
+  // A whole snapshot leaves nothing in the log of how they have become what they are.
+  const isKnown = (part: ClipRecord) => {
+    const known = findClip(reached, part.id);
+    return known !== undefined && playsSame(known, part);
+  };
+  if (!parts.every(isKnown)) return request;
+  const [left, back] = [parts, parts.map((part) => mirrored(part, mirrors.get(part.id)!))].map((clips) =>
+    Object.fromEntries(indexById(clips)),
+  );
+  const side = (name: "before" | "after"): HistoryStepBasis["before"] => {
+    const clips = (name === "after") === isUndo ? left : back;
+    return { ...basis[name], clips: { ...basis[name].clips, ...clips } };
+  };
+  return { ...request, bases: [{ ...basis, before: side("before"), after: side("after") }] };
+}
+
+/** Undefined where more than the direction is another one. */
+function mirrorOf(from: ClipRecord, to: ClipRecord | undefined): number | undefined {
+  const [was, is] = [from.audioState, to?.audioState];
+  if (!was || !is || was.reversed === is.reversed) return undefined;
+  const isInPlace = from.trackId === to!.trackId && from.startBeat === to!.startBeat;
+  const isAsLong = isSameTime(was.sourceDurationSeconds, is.sourceDurationSeconds);
+  return isInPlace && isAsLong && was.gainDb === is.gainDb ? was.sourceStartSeconds + sourceWindowEnd(is) : undefined;
+}
+
+function mirrored(clip: ClipRecord, mirror: number): ClipRecord {
+  const state = clip.audioState!;
+  const latest = (knownDuration(clip.asset) ?? Number.POSITIVE_INFINITY) - state.sourceDurationSeconds;
+  const sourceStartSeconds = Math.max(0, Math.min(mirror - sourceWindowEnd(state), latest));
+  return withSound(turned(clip), { sourceStartSeconds });
+}
+
+const playsSame = ({ audioState: one }: ClipRecord, { audioState: other }: ClipRecord): boolean =>
+  !!one &&
+  !!other &&
+  one.reversed === other.reversed &&
+  isSameTime(one.sourceStartSeconds, other.sourceStartSeconds) &&
+  isSameTime(one.sourceDurationSeconds, other.sourceDurationSeconds);
+
+/** The recordings after the operations, of which those that others make of them are added to the mirrors. */
+function follow(
+  found: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  mirrors: Mirrors,
+): EngineProjectSnapshot {
+  const turns = turnsForCuts(ops);
+  const { tempo } = found.project;
+  let reached = found;
+  for (const op of ops) {
+    const ids = targetsOf(op).flatMap(({ id }) => (mirrors.has(id) ? id : []));
+    if (ids.length === 0 && !(op.type === "clip.create" && mirrors.has(op.clip.id))) continue;
+    const before = reached;
+    reached = afterOps(before, [op]);
+    if (op.type === "clip.split") mirrors.set(op.createdClipId, mirrors.get(op.clipId)!);
+    if (op.type !== "clip.update") continue;
+    const [was, is] = [findClip(before, op.clipId), findClip(reached, op.clipId)];
+    if (!was?.audioState || !is?.audioState) continue;
+    const slip = is.audioState.sourceStartSeconds - was.audioState.sourceStartSeconds;
+    if (isSlipped(was, is)) mirrors.set(is.id, mirrors.get(is.id)! + 2 * slip);
+    else if (
+      turns.has(op) ||
+      (was.audioState.reversed === is.audioState.reversed && !isAt(originOf(was, tempo), originOf(is, tempo)))
+    ) {
+      mirrors.set(is.id, is.audioState.sourceStartSeconds + sourceWindowEnd(is.audioState));
+    }
+  }
+  return reached;
+}
+
+/** What was done since the edit, in the order in which the project has it. */
+function opsSince(
+  store: LocalProjectStore,
+  projectId: string,
+  clientOpId: string,
+): readonly (readonly ProjectOperation[])[] {
+  const query = statement<{ ops_json: string }>(
+    store,
+    `SELECT later.ops_json FROM project_operation_log AS later
+     JOIN project_operation_log AS edit ON edit.project_id = later.project_id
+     WHERE edit.id = (SELECT operation_id FROM client_operation_keys WHERE project_id = ? AND client_op_id = ?)
+       AND CASE later.status
+         WHEN 'remote' THEN later.remote_revision > edit.remote_revision
+         WHEN 'tombstoned' THEN 0
+         ELSE later.local_sequence > edit.local_sequence
+       END
+     ORDER BY later.remote_revision IS NULL, later.remote_revision, later.local_sequence`,
+  );
+  return query.all(projectId, clientOpId).map((row) => JSON.parse(row.ops_json));
+}
