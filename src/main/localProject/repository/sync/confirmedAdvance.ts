@@ -76,7 +76,7 @@ export function advanceConfirmedSnapshot(
     ? {
         ...carried.news,
         ...findHiddenNotes(before, confirmedSnapshot, workingSnapshot),
-        lostTrims: findLostTrims(before, workingSnapshot),
+        lostTrims: findLostTrims(store, before, workingSnapshot),
       }
     : carried.news;
   const replayConflict = failed && conflictOfReplay(confirmedSnapshot, failed, defaultReason, now);

@@ -43,6 +43,10 @@ const trimSlippedFront: Step = (device) => {
   const slipped = findClip(device.state.workingSnapshot, clip.id)!;
   show(trimClipStartToBeat(slipped, 2, 120, { minimumLengthBeats: 1 }))(device);
 };
+const trimSlippedEnd: Step = (device) => {
+  const slipped = findClip(device.state.workingSnapshot, clip.id)!;
+  show(trimClipEndToBeat(slipped, 6, 120, { minimumLengthBeats: 1 }))(device);
+};
 const trimEnd = show(trimClipEndToBeat(clip, 6, 120, { minimumLengthBeats: 1 }));
 const drawOut = show(trimClipEndToBeat(clip, 10, 120, { minimumLengthBeats: 1 }));
 const cutAt =
@@ -180,6 +184,20 @@ it.each<[string, readonly Step[], readonly Step[], number[][]]>([
     }
   },
 );
+
+it.each<[string, readonly Step[], readonly Step[]]>([
+  ["was turned around before, and others cut it", [turn, trimSlippedEnd], [cut]],
+  ["others slip and cut", [trimEnd], [slip, cutAt(6)]],
+])("says so when what was trimmed off a recording is back, which %s", (_, mine, theirs) => {
+  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
+  const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+  const [there, here] = devices as [SyncedDevice, SyncedDevice];
+  for (const step of theirs) step(there);
+  bringInStep([there]);
+  for (const step of mine) step(here);
+  bringInStep(devices);
+  expect(here.news.flatMap(({ lostTrims = [] }) => lostTrims)).toEqual([{ id: clip.id, name: clip.name }]);
+});
 
 it("leaves a cut behind which others have trimmed everything off, also where the next recording begins", () => {
   const next = { ...clip, id: testId(2), startBeat: 8, asset: testAsset(2, { durationSeconds: 6 }) };

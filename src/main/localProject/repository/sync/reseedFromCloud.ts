@@ -78,7 +78,7 @@ function reseedTx(
   // With the sync block, which no other way of settling a conflict lifts.
   statement(store, "DELETE FROM project_conflicts WHERE project_id = ?").run(projectId);
 
-  const lostTrims = input.pending === "discard" ? [] : findLostTrims(before, state.workingSnapshot);
+  const lostTrims = input.pending === "discard" ? [] : findLostTrims(store, before, state.workingSnapshot);
   const change = computeWorkingSnapshotChange(before.workingSnapshot, state.workingSnapshot, { entityBootstrap: true });
   return {
     status: "applied",
