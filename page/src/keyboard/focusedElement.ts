@@ -80,6 +80,22 @@ const leavesMovingKeys = (target: unknown): boolean =>
   !isGoingByTab() &&
   target.closest("[data-tools], [data-handle], [data-own-arrows]")?.matches("[data-own-arrows]") === false;
 
+/**
+ * Whether the last press was on something that lies in no view that scrolls, such as the window's bar: the browser has nothing
+ * there that a key could scroll.
+ */
+export function isPressedBesideViews({ target }: KeyboardEvent): boolean {
+  if (isGoingByTab() || isEditableTarget(target)) return false;
+  let element = target === document.body ? pressed : (target as Element);
+  while (
+    element &&
+    !(element.scrollHeight > element.clientHeight && /auto|scroll/.test(getComputedStyle(element).overflowY))
+  ) {
+    element = element.parentElement;
+  }
+  return element === null;
+}
+
 /** For a control that the user is to press next, such as a question's first answer: Enter and Space go to it. */
 export function focusOnPurpose(control: HTMLElement): void {
   control.focus({ focusVisible: true });

@@ -1,6 +1,12 @@
 import type { AppCommand, CommandSurface } from "@corvane/agent";
 import { decideBinding, isModalOpen } from "./decideBinding.ts";
-import { isEditableTarget, isForFocusedControl, leavesMovingKey, trackFocusSource } from "./focusedElement.ts";
+import {
+  isEditableTarget,
+  isForFocusedControl,
+  isPressedBesideViews,
+  leavesMovingKey,
+  trackFocusSource,
+} from "./focusedElement.ts";
 import { trackHeldPointer } from "./heldPointer.ts";
 import { isKeyHeld, keepFocus } from "./keepFocus.ts";
 import { type KeyChord, parseKeyChord } from "./keyChord.ts";
@@ -146,7 +152,9 @@ function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: b
   if (candidates.some(({ native }) => native && WITHOUT_FIELD.includes(native))) event.preventDefault();
   if (isPreempting && leavesMovingKey(event)) {
     event.stopPropagation();
-    scrollSong(event.key);
+    scrollSong(event);
+  } else if (!isPreempting && !isModalOpen() && isPressedBesideViews(event)) {
+    scrollSong(event);
   }
 }
 
@@ -154,9 +162,11 @@ function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: b
 const SCROLLS: Readonly<Record<string, number>> = { PageUp: -0.9, PageDown: 0.9, Home: -1e6, End: 1e6 };
 
 /** The browser scrolls only what has the focus, and to give that to the song would choose something there. */
-function scrollSong(key: string) {
-  const song = document.querySelector("[data-page-keys]");
-  song?.scrollBy({ top: (SCROLLS[key] ?? 0) * song.clientHeight });
+function scrollSong(event: KeyboardEvent) {
+  const [song, heights] = [document.querySelector("[data-page-keys]"), SCROLLS[event.key]];
+  if (!song || !heights) return;
+  event.preventDefault();
+  song.scrollBy({ top: heights * song.clientHeight });
 }
 
 function findCandidates(
