@@ -25,8 +25,9 @@ const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
   },
   {
     title: "Play and loop",
-    text: `<p>${keys("Space")} plays and stops. The band above the bars is the loop: drag its ends to choose what repeats.
-      The button with the two arrows turns it on and off.</p>`,
+    text: `<p>${keys("Space")} plays and stops. To play or record from another place, click a clip there, or the narrow
+      strip below the bar numbers. The band above the bars is the loop: drag its ends to choose what repeats. The button
+      with the two arrows turns it on and off.</p>`,
   },
   {
     title: "Zoom",
@@ -43,6 +44,12 @@ const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
     text: `<p>Press the <b>R</b> of a track, then the round button at the top. An audio track records sound, such as a voice
       or a guitar, from the input that is chosen in Settings, Recording: <b>New track</b> adds one. Any other track records
       notes, from a MIDI keyboard or your letter keys.</p>`,
+  },
+  {
+    title: "Bring in files",
+    text: `<p>Drop sound and MIDI files on the tracks. In a project without clips, a MIDI file also sets the tempo. Sound
+      files that are dropped together play one after another: hold ${keys("Ctrl")} to give each a track of its own, as the
+      stems of a song need it.</p>`,
   },
   {
     title: "Mix",
