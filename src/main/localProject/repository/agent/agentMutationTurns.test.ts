@@ -85,6 +85,16 @@ describe("what can be taken back of a turn", () => {
     expect(statuses(store)).toEqual({ ...all, notes: "conflict", more: "conflict" });
   });
 
+  it("tells beforehand that the user has written another part in the place of the agent's", () => {
+    const store = openSong();
+    const part = (...notes: string[]) => change({ ravoscript: notes.map((note) => `N: ${note} → 0.5`).join("\n") });
+    edit(store, "first", part("A1 @1:1", "A1 @1:3", "G1 @2:1", "G1 @2:3"));
+    const anew = part("E3 @1:1.5", "C4 @1:2.5", "A3 @1:4", "F3 @2:1.5", "D4 @2:4");
+    playAgentTurn(store, "run", { changes: { anew: [anew], name: [change({ name: "Verse" })] } });
+    edit(store, "own", part("G4 @1:2", "A4 @1:2.5", "B4 @1:3.5", "D5 @2:2", "E5 @2:3.5"));
+    expect(statuses(store)).toEqual({ anew: "conflict", name: "available" });
+  });
+
   it("follows a revert, and what becomes of that", () => {
     const store = openSong();
     playAgentTurn(store, "run", { changes: { tempo: [tempo(90)], notes: [change({ name: "Verse" })] } });
