@@ -139,6 +139,16 @@ it("deletes at the service later, unless somebody has gone on with the project s
   expect(studio.page.notices.at(-1)).toContain('"Changed" was changed on another device');
 });
 
+it("deletes at the service as soon as that answers again, though nothing has changed there", async () => {
+  const id = await publishNew("Deleted without it");
+  await projects().loadProjects();
+  studio.network.set("down");
+  await projects().deleteProject(id);
+  studio.network.set("up");
+  await projects().followServiceProjects();
+  await expect(account.api.getProject(id)).rejects.toMatchObject({ status: 404 });
+});
+
 it("lists what was deleted on another device only where it is still there", async () => {
   const here = await publishNew("Opened");
   const { project } = await account.api.bootstrapProject("Never opened");
