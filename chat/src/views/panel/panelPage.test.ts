@@ -71,7 +71,7 @@ it("puts what was written before a sign-in into no second chat, when it is still
   await page.getByTestId("studio-empty-chat-drop-zone").waitFor();
 });
 
-it("sends the first message of a chat once, with its files, and not while one of them can't go", async () => {
+it("sends the first message of a chat once, with its files, and not while one of them can't go: what is typed between goes into the message", async () => {
   const zone = page.getByTestId("studio-empty-chat-drop-zone");
   const transfer = await page.evaluateHandle(`(() => {
     const transfer = new DataTransfer();
@@ -82,13 +82,15 @@ it("sends the first message of a chat once, with its files, and not while one of
   await page.getByText("Drop to attach").waitFor();
   await zone.dispatchEvent("drop", { dataTransfer: transfer });
   await page.getByText("1:05").waitFor();
-  await area().fill("Hi");
+  await page.keyboard.type("Hi");
   expect(await button("Send message").isDisabled()).toBe(true);
   await button("Remove notes.txt").click();
+  await page.keyboard.type(" there");
   expect(await button("Send message").getAttribute("title")).toBe("Send message");
   await button("Send message").dblclick();
   await page.getByText("Hello!").waitFor();
   expect(await messages().count()).toBe(2);
+  await messages().first().getByText("Hi there").waitFor();
   await messages().first().getByText("Nylon.wav").waitFor();
   expect(await button("Send message").getAttribute("title")).toBe("Send message");
   expect([

@@ -1,3 +1,4 @@
+import { shellStore } from "@corvane/page/appState";
 import { type ComposerAttachment, composerAttachmentsStore } from "../../../state/composerAttachmentsSlice.ts";
 import { AttachmentChip, type AttachmentChipIcon } from "../../transcript/attachments/AttachmentChip.tsx";
 import { attachmentDetailText, attachmentErrorText } from "../../transcript/attachments/attachmentTexts.ts";
@@ -29,7 +30,10 @@ export function ComposerAttachmentChips({ chatId, chips, isSendDue = false }: Co
           tone={chip.status === "error" ? "error" : "normal"}
           canListen={modelCanListen && isReadyAudio(chip)}
           onRemove={() => {
-            if (chatId) composerAttachmentsStore.getState().removeAttachment(chatId, chip.attachmentId);
+            if (!chatId) return;
+            // Otherwise Enter, which is to send the message, would remove the next file.
+            shellStore.getState().requestComposerFocus(chatId);
+            composerAttachmentsStore.getState().removeAttachment(chatId, chip.attachmentId);
           }}
         />
       ))}

@@ -1,5 +1,6 @@
 import { chatAttachmentKindOfFileName } from "@corvane/agent-contracts";
 import { pathForDroppedFile } from "@corvane/editors/media";
+import { shellStore } from "@corvane/page/appState";
 import { attemptOrTell } from "@corvane/page/log";
 import { initializationStore, sessionStore } from "@corvane/page/session";
 import { usePlatformAdapter } from "@corvane/page/ui";
@@ -49,7 +50,10 @@ export function useChatAttachmentIntake(
     const names = new Intl.ListFormat("en").format(records.map(({ name }) => `“${name}”`));
     await attemptOrTell(notify, `${names} couldn’t be attached.`, async () => {
       const target = await resolveTarget();
-      if (target) await composerAttachmentsStore.getState().addFiles(target, records);
+      if (!target) return;
+      // What is typed next belongs to the file: elsewhere, its letters would be shortcuts.
+      shellStore.getState().requestComposerFocus(target.chatId);
+      await composerAttachmentsStore.getState().addFiles(target, records);
     });
   }
   return {
