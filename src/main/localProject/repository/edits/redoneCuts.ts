@@ -14,15 +14,7 @@ import {
   valuesEqual,
 } from "@corvane/project-ops";
 import { applyOpsToSnapshot } from "../replay.ts";
-import {
-  contentEnd,
-  contentStart,
-  isAt,
-  lengthOf,
-  originOf,
-  playSamePart,
-  soundSettings,
-} from "../sync/carriedCuts.ts";
+import { contentEnd, contentStart, isAt, originOf, playSamePart, soundSettings } from "../sync/carriedCuts.ts";
 import { type SoundSettings, turned, withSound } from "../sync/heardSounds.ts";
 
 /**
@@ -109,24 +101,37 @@ function withJoinedParts(live: EngineProjectSnapshot, basis: HistoryStepBasis, c
     const recorded = [clip, ...pieces].map(({ id }) => after[id]!);
     const present = recorded.flatMap(({ id }) => findClip(live, id) ?? []);
     // Turned around, each of them has stayed in its place, or they have changed places with the whole.
-    const asCut = present.map((part) => withSound(part, { reversed: clip.audioState?.reversed }));
-    const parts = [asCut, present].find((each) => each.every((part) => isBeside(part, each[0]!, tempo)));
-    if (!parts || parts.length < recorded.length) continue;
-    const [first, last] = [parts[0]!, parts.at(-1)!];
+    const asCut = (part: ClipRecord) => withSound(part, { reversed: clip.audioState?.reversed });
+    const read = [asCut, (part: ClipRecord) => part].find((each) =>
+      present.every((part) => isBeside(each(part), each(present[0]!), tempo)),
+    );
+    if (!read || present.length < recorded.length) continue;
     if (present.every((part, index) => isAsCut(part, recorded[index]!, tempo))) continue;
-    const isNext = (part: ClipRecord, index: number) => {
-      const previous = parts[index - 1];
-      return !previous || isAt(contentStart(part, tempo), contentStart(previous, tempo) + lengthOf(previous, tempo));
-    };
-    if (parts.every(isNext)) {
-      const settings = soundSettings(present[0]!);
-      const common = present.every((part) => valuesEqual(soundSettings(part), settings)) ? settings : {};
+    const isNext = (part: ClipRecord, previous: ClipRecord | undefined) =>
+      !previous || isAt(contentStart(read(part), tempo), contentEnd(read(previous), tempo));
+    // They may have cut it before this cut as well: then that lies between two other parts.
+    const [, end] = present;
+    const isFront = (part: ClipRecord) =>
+      part.asset?.assetId === clip.asset?.assetId && isBeside(read(part), read(end!), tempo) && isNext(end!, part);
+    const front =
+      clip.asset && present.length === 2 && !isNext(end!, present[0]) ? live.clips.find(isFront) : undefined;
+    if (front) {
+      delete before[clip.id];
+      delete after[clip.id];
+      before[front.id] = front;
+      after[front.id] = front;
+    }
+    const parts = front ? [front, end!] : present;
+    const [first, last] = [parts[0]!, parts.at(-1)!];
+    if (parts.every((part, index) => isNext(part, parts[index - 1]))) {
+      const settings = soundSettings(first);
+      const common = parts.every((part) => valuesEqual(soundSettings(part), settings)) ? settings : {};
       const fadeIn = { fadeInSeconds: first.audioState?.fadeInSeconds };
       const fadeOut = { fadeOutSeconds: last.audioState?.fadeOutSeconds };
-      before[clip.id] = showing(before[clip.id]!, parts, { ...common, ...fadeIn, ...fadeOut });
-      for (const [index, part] of parts.entries()) {
+      before[first.id] = showing(before[first.id]!, parts, { ...common, ...fadeIn, ...fadeOut });
+      for (const part of parts) {
         const fades = { ...(part === first && fadeIn), ...(part === last && fadeOut) };
-        after[part.id] = showing(recorded[index]!, [part], { ...common, ...fades });
+        after[part.id] = showing(after[part.id]!, [part], { ...common, ...fades });
       }
     } else {
       for (const { id } of parts) {

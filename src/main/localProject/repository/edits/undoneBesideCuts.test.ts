@@ -74,3 +74,18 @@ it.each(EDITS)(
     expect(undo(cutting)).toEqual({ skipped: 0, sounds: soundsOf(seed) });
   },
 );
+
+it("takes back a cut of a recording that another device has cut before that place at the same time", () => {
+  const seed = testSnapshot({ tracks, clips: [take] }, { tempo: 120 });
+  const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  here.edit([cut(take)], "latest");
+  there.edit([{ type: "clip.split", clipId, splitBeat: 10, createdClipId: testId(13) }], "latest");
+  bringInStep(devices);
+  expect(here.takeBack("undo")).toBe(0);
+  bringInStep(devices);
+  expect(soundsOf(there.state.workingSnapshot)).toMatchObject([
+    { startBeat: 8, lengthBeats: 2, audioState: { sourceStartSeconds: 0 } },
+    { startBeat: 10, lengthBeats: 6, audioState: { sourceStartSeconds: 1, sourceDurationSeconds: 3 } },
+  ]);
+});
