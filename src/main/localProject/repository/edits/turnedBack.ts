@@ -9,6 +9,7 @@ import {
   type ProjectOperation,
   sourceWindowEnd,
   targetsOf,
+  valuesEqual,
 } from "@corvane/project-ops";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -44,7 +45,9 @@ export function withPartsTurnedBack<Request extends HistoryRestoreRequest>(
       return mirror === undefined ? [] : [[clip.id, mirror] as const];
     }),
   );
-  if (mirrors.size === 0) return request;
+  // Others had turned it around as well: then nothing is done to what they have cut off it either.
+  const isDone = (clip: ClipRecord) => clip.audioState && valuesEqual({ ...to[clip.id], version: clip.version }, clip);
+  if (mirrors.size === 0) return Object.values(from).every(isDone) ? { ...request, bases: asked.bases } : request;
 
   let reached: EngineProjectSnapshot = { ...live, clips: Object.values(from).filter(({ id }) => mirrors.has(id)) };
   for (const ops of opsSince(store, live.projectId, clientOpId)) reached = follow(reached, ops, mirrors);

@@ -185,6 +185,18 @@ it.each<[string, readonly Step[], readonly Step[], number[][]]>([
   },
 );
 
+it("leaves a recording turned around in all its parts that another device had turned as well, when one undoes that", () => {
+  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
+  const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+  const [there, here] = devices as [SyncedDevice, SyncedDevice];
+  for (const device of devices) turn(device);
+  bringInStep(devices);
+  cut(there);
+  bringInStep(devices);
+  here.takeBack("undo");
+  expect(partsOf(here)).toEqual([[0, 2, 5, 4], [2, 8, 4, 1]]); // biome-ignore format: a row
+});
+
 it.each<[string, readonly Step[], readonly Step[]]>([
   ["was turned around before, and others cut it", [turn, trimSlippedEnd], [cut]],
   ["others slip and cut", [trimEnd], [slip, cutAt(6)]],
