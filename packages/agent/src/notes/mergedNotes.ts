@@ -414,14 +414,12 @@ function follower(versions: Versions, meter: string): (line: Line) => string {
   return ({ text, note }) => (isNone || !note ? text : writeNote(changeNote(note, usual), note.startBeats, meter));
 }
 
-type Change = Omit<Note, "durationBeats">;
-
-const NO_CHANGE: Change = { pitch: 0, startBeats: 0, velocity: 0 };
+const NO_CHANGE: Note = { pitch: 0, startBeats: 0, durationBeats: 0, velocity: 0 };
 
 /** What was done to all notes, or to all but a few that were changed by themselves as well. One note doesn't tell. */
-function findUsualChange(versions: Versions): Change {
+function findUsualChange(versions: Versions): Note {
   if (versions.size < 2) return NO_CHANGE;
-  const usual = (field: keyof Change): number => {
+  const usual = (field: keyof Note): number => {
     const changes = [...versions]
       .flatMap(([{ note }, { line }]) => (note && line.note ? line.note[field] - note[field] : []))
       .sort((one, other) => one - other);
@@ -432,17 +430,19 @@ function findUsualChange(versions: Versions): Change {
     const inKey = field === "pitch" ? changes.filter((change) => (change - middle) % 12 === 0) : [];
     return areMost(inKey) ? (nearest(inKey, Math.abs) ?? 0) : 0;
   };
-  return { pitch: usual("pitch"), startBeats: usual("startBeats"), velocity: usual("velocity") };
+  const [pitch, startBeats, durationBeats, velocity] = FIELDS.map(usual) as [number, number, number, number];
+  return { pitch, startBeats, durationBeats, velocity };
 }
 
-const changeNote = (note: Note, { pitch, startBeats, velocity }: Change): Note => ({
+const changeNote = (note: Note, { pitch, startBeats, durationBeats, velocity }: Note): Note => ({
   pitch: note.pitch + pitch,
   startBeats: note.startBeats + startBeats,
-  durationBeats: note.durationBeats,
+  // Nothing could be left of a length.
+  durationBeats: note.durationBeats + durationBeats > 0 ? note.durationBeats + durationBeats : note.durationBeats,
   velocity: note.velocity + velocity,
 });
 
-const changeLine = (line: Line, change: Change): Line =>
+const changeLine = (line: Line, change: Note): Line =>
   line.note ? { text: line.text, note: changeNote(line.note, change) } : line;
 
 /** Within what can be written, and not before the clip's start unless it lay there. */

@@ -8,12 +8,20 @@ const clipId = testClip().id;
 const notes = (pitch: string, ...beats: number[]) => beats.map((beat) => `N: ${pitch} @1:${beat} → 1`);
 const found = notes("F4", 1, 2, 3, 4);
 const higher = notes("F#4", 1, 2, 3, 4);
+const shorter = (...beats: number[]) => notes("F4", ...beats).map((line) => line.replace("→ 1", "→ 0.5"));
 const drawn = "N: C5 @2:1 → 1";
 
 it.each<[string, string[], string[], string[], string[]]>([
   ["a note that one draws", higher, [...found, drawn], [...higher, drawn], [...found, drawn]],
   ["a note that one deletes", notes("F4", 1, 2, 4), higher, notes("F#4", 1, 2, 4), higher],
   ["all notes that one deletes", [], higher, [], found],
+  [
+    "the length of a note that one deletes",
+    shorter(1, 2, 3, 4),
+    notes("F4", 1, 2, 4),
+    shorter(1, 2, 4),
+    notes("F4", 1, 2, 4),
+  ],
 ])("leads back to what was there before two worked apart, one of them on all notes: %s", (_, ...texts) => {
   const [first, second, together, undone] = texts;
   const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: found.join("\n") })] });
