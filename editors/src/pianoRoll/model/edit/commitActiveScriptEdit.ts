@@ -22,9 +22,12 @@ import {
   type NoteSelection,
   remapSelectionAddresses,
   resolveNoteSelection,
+  SELECTION_STALE_MESSAGE,
 } from "../selection/noteSelection.ts";
 import type { ScriptEditResult } from "./editNotesByAddress.ts";
 import { projectScriptRevision, type ScriptProjection } from "./scriptProjection.ts";
+import { describeSilencedNotes } from "./silencedNotes.ts";
+import type { TellUser } from "./useNoteEditor.ts";
 
 export type ScriptEditOutcome =
   | { readonly kind: "unchanged" }
@@ -47,25 +50,34 @@ export interface ScriptEditOptions {
   readonly from?: { readonly projection: ScriptProjection; readonly selection: NoteSelection };
 }
 
-/** Every change of notes ends here, as one change of the clip's text. The edit is built from the text of this moment. */
+/**
+ * Every change of notes ends here, as one change of the clip's text, and whoever made it is told what became of it. The edit
+ * is built from the text of this moment.
+ */
 export function commitActiveScriptEdit(
   target: EditorSessionTarget,
   buildEdit: (projection: ScriptProjection) => ScriptEditResult,
+  tell: TellUser,
   { history, selectCreated = false, from }: ScriptEditOptions = {},
 ): ScriptEditOutcome {
   const timeSignature = getActiveTimeSignature(getAppView());
   const entityId = editTargetEntityId(target);
   const selectionBefore = editingStore.getState().noteSelection;
-  const result = { outcome: { kind: "unchanged" } as ScriptEditOutcome, followed: null as NoteSelection | null };
+  const result = {
+    outcome: { kind: "unchanged" } as ScriptEditOutcome,
+    followed: null as NoteSelection | null,
+    message: null as string | null,
+  };
 
   const update = (current: string, resolved: EditorTarget): string => {
     const before = from?.projection ?? projectCurrent(target, current, timeSignature);
     const built = isSameTarget(target, resolved) ? buildEdit(before) : null;
     if (!built?.ok) {
       result.outcome = { kind: "stale" };
+      result.message = SELECTION_STALE_MESSAGE;
       return current;
     }
-    const { edited, keptLines, createdLines, notesTouched } = built.edit;
+    const { edited, keptLines, createdLines, notesTouched, noteCount } = built.edit;
     // Notes that the text has left out until now mustn't come back.
     const shortestPiece = before.notes.some(({ collapsed }) => collapsed) ? undefined : SHORTEST_EDITED_PIECE_BEATS;
     const normalized = normalizeRavoScriptLines(edited.source, timeSignature, shortestPiece);
@@ -91,6 +103,7 @@ export function commitActiveScriptEdit(
       notesTouched,
       created: created.map((address) => address?.occurrence ?? null),
     };
+    result.message = describeSilencedNotes(target, before.notes, after.notes, noteCount);
     return normalized.source;
   };
   commitActiveScript(update, target, undefined, history);
@@ -98,6 +111,7 @@ export function commitActiveScriptEdit(
   const { noteSelection, setNoteSelection } = editingStore.getState();
   // What the user has selected since counts more.
   if (result.followed && noteSelection === selectionBefore) setNoteSelection(result.followed);
+  if (result.message) tell(result.message);
   return result.outcome;
 }
 

@@ -288,6 +288,29 @@ it("moves notes step by step without harm to those that they pass, and a held ke
   expect(script()).toEqual(["N: C4 @1:3 → 0.5", repeated[1]]);
 });
 
+it("says so wherever notes become one", async () => {
+  const move = { type: "moveNote" as const, noteId: idAt(0), changes: { startBeats: 1 } };
+  const copy = { pitch: 60, startBeats: 1, durationBeats: 1, velocity: 80 };
+  const edits: [edit: () => unknown, before: number, after: number][] = [
+    [() => moveSelected({ pitch: 0, beats: 1 }), 2, 1],
+    [() => pipeline.commitOperationsImmediately([move]), 2, 1],
+    [() => pipeline.commitOperationsImmediately([{ type: "createNote", note: copy }]), 3, 2],
+    [() => createNotes([copy]), 3, 2],
+  ];
+  for (const [edit, before, after] of edits) {
+    await open("N: C4 @1:1 → 1\nN: C4 @1:2 → 1");
+    selectNoteIds([idAt(0)]);
+    onStale.mockClear();
+    await edit();
+    const message = `Notes that came to lie on each other became one: ${before} are now ${after}. Undo brings them back.`;
+    await vi.waitFor(() => expect(onStale.mock.calls).toEqual([[message]]));
+  }
+  // One that is deleted isn't meant to stay.
+  onStale.mockClear();
+  await deleteNotes(editingStore.getState().noteSelection.addresses);
+  expect(onStale).not.toHaveBeenCalled();
+});
+
 it("keeps short notes that an edit lets reach into the next one of their pitch", async () => {
   const hats = Array.from({ length: 8 }, (_, step) => `N: F#2 @1:${1 + step / 4} → 0.25`);
   await open(hats.join("\n"));

@@ -23,6 +23,8 @@ export interface ScriptEdit {
   readonly edited: RewrittenScript;
   /** How many notes were rewritten or removed. */
   readonly notesTouched: number;
+  /** How many there are then, if none comes to lie on another. */
+  readonly noteCount: number;
   /** From the line by which an edited note was known to the one that it is written in now, both of the old text. */
   readonly keptLines: ReadonlyMap<number, number>;
   /** Of the new text, in the order in which the notes were given. */
@@ -63,7 +65,8 @@ export function editNotesByAddress(
     keptLines.set(note.occurrence.line, line);
   }
   const edited = rewriteScriptLines(source, { remove, replace });
-  return { ok: true, edit: { edited, notesTouched: replace.size, keptLines, createdLines: [] } };
+  const noteCount = projection.notes.length;
+  return { ok: true, edit: { edited, notesTouched: replace.size, noteCount, keptLines, createdLines: [] } };
 }
 
 export function deleteNotesByAddress(
@@ -76,7 +79,8 @@ export function deleteNotesByAddress(
   const notes = new Set(resolved.lines.map((line) => byLine.get(line)).filter((note) => note !== undefined));
   const remove = Array.from(notes).flatMap(noteOccurrenceLines);
   const edited = rewriteScriptLines(projection.revision.source, { remove });
-  return { ok: true, edit: { edited, notesTouched: notes.size, keptLines: new Map(), createdLines: [] } };
+  const noteCount = projection.notes.length - notes.size;
+  return { ok: true, edit: { edited, notesTouched: notes.size, noteCount, keptLines: new Map(), createdLines: [] } };
 }
 
 /** Changes nothing: what notes are added to. */
@@ -98,6 +102,7 @@ export function appendCreatedNotes(
     edit: {
       ...edit,
       edited: { source, lineMap: composeLineMaps(edit.edited.lineMap, lineMap) },
+      noteCount: edit.noteCount + notes.length,
       createdLines: [...moved, ...insertedLines],
     },
   };

@@ -105,14 +105,12 @@ function moveSeries(series: MoveSeries, target: EditorSessionTarget, step: NoteS
     changes: { pitch: pitch + next.pitch, startBeats: startBeats + next.beats },
   }));
   const timeSignature = getActiveTimeSignature(getAppView());
-  const outcome = commitActiveScriptEdit(target, (projection) => editNotesByAddress(projection, edits, timeSignature), {
-    history: press,
-    from: { projection: start, selection },
-  });
+  const edit = (projection: ScriptProjection) => editNotesByAddress(projection, edits, timeSignature);
+  const from = { projection: start, selection };
+  const outcome = commitActiveScriptEdit(target, edit, tell, { history: press, from });
   // What the held key still does joins it all the same; and while it is open, an undo would wait for it.
   press.seal();
-  if (outcome.kind === "stale") tell(SELECTION_STALE_MESSAGE);
-  else series.moved = next;
+  if (outcome.kind !== "stale") series.moved = next;
   if (outcome.kind !== "committed") return;
   series.written = outcome.after;
   series.writtenSelection = editingStore.getState().noteSelection;

@@ -22,7 +22,6 @@ import {
 import { captureEditableClip, captureEditorTarget } from "./editableTarget.ts";
 import { appendCreatedNotes, editNotesByAddress, type NoteEdit } from "./editNotesByAddress.ts";
 import { noteAddressesById } from "./scriptProjection.ts";
-import { watchMergedNotes, watchNotesAfterClipEnd } from "./unheardNotes.ts";
 import { type NoteEditorOptions, type TellUser, useNoteEditor } from "./useNoteEditor.ts";
 
 export interface UpdateNoteOperation {
@@ -84,7 +83,6 @@ export function createOperationPipeline(tell: TellUser): OperationPipeline {
   }
 
   function report(outcome: ScriptEditOutcome, createdCount = 0): void {
-    if (outcome.kind === "stale") tell(SELECTION_STALE_MESSAGE);
     if (outcome.kind !== "committed") return;
     const counts = createdCount > 0 ? { addedNoteCount: createdCount, removedNoteCount: 0 } : {};
     trackManualMidiEdit(outcome.before, outcome.after, createdCount > 0 ? "create" : "update", counts);
@@ -98,17 +96,14 @@ export function createOperationPipeline(tell: TellUser): OperationPipeline {
   ): void {
     const timeSignature = getActiveTimeSignature(getAppView());
     const history = beginNoteEditGesture(target);
-    const tellOfNotesAfterEnd = watchNotesAfterClipEnd(target, tell);
-    const tellOfMergedNotes = created.length === 0 ? watchMergedNotes(target, tell) : undefined;
     const outcome = commitActiveScriptEdit(
       target,
       (projection) => appendCreatedNotes(editNotesByAddress(projection, edits, timeSignature), created, timeSignature),
+      tell,
       { ...options, history },
     );
     history.seal();
     report(outcome, created.length);
-    tellOfNotesAfterEnd();
-    tellOfMergedNotes?.();
   }
 
   return {

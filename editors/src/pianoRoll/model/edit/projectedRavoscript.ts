@@ -14,12 +14,10 @@ import {
   type ProjectedNote,
 } from "@corvane/page/project/read";
 import { readProjectionSnapshot } from "../selection/currentNotes.ts";
-import { SELECTION_STALE_MESSAGE } from "../selection/noteSelection.ts";
 import { commitActiveScriptEdit, type ScriptEditOutcome } from "./commitActiveScriptEdit.ts";
 import { captureEditableClip, captureEditorTarget } from "./editableTarget.ts";
 import { appendCreatedNotes, deleteNotesByAddress, emptyScriptEdit } from "./editNotesByAddress.ts";
-import { noteByLine } from "./scriptProjection.ts";
-import { watchNotesAfterClipEnd } from "./unheardNotes.ts";
+import { noteByLine, type ScriptProjection } from "./scriptProjection.ts";
 import { type NoteEditorOptions, type TellUser, useNoteEditor } from "./useNoteEditor.ts";
 
 /** With this text the creation of a note is refused while editing is locked. Who asked has been told already. */
@@ -82,10 +80,10 @@ export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => ()
       return notes.map(provisionalNote);
     }
     const timeSignature = getActiveTimeSignature(getAppView());
-    const tellOfNotesAfterEnd = watchNotesAfterClipEnd(target, tell);
     const outcome = commitActiveScriptEdit(
       target,
       (projection) => appendCreatedNotes(emptyScriptEdit(projection), notes, timeSignature),
+      tell,
       { history },
     );
     if (outcome.kind !== "committed") return notes.map(provisionalNote);
@@ -93,7 +91,6 @@ export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => ()
       addedNoteCount: notes.length,
       removedNoteCount: 0,
     });
-    tellOfNotesAfterEnd();
     return findCreatedNotes(target, notes, outcome);
   }
 
@@ -104,10 +101,8 @@ export function createProjectedRavoscript(tell: TellUser, onFirstClip?: () => ()
       if (addresses.length === 0) return false;
       const target = selectionStore.getState().trackId ? await captureEditableClip() : captureEditorTarget();
       if (!target) return false;
-      const outcome = commitActiveScriptEdit(target, (projection) => deleteNotesByAddress(projection, addresses), {
-        history,
-      });
-      if (outcome.kind === "stale") tell(SELECTION_STALE_MESSAGE);
+      const edit = (projection: ScriptProjection) => deleteNotesByAddress(projection, addresses);
+      const outcome = commitActiveScriptEdit(target, edit, tell, { history });
       if (outcome.kind !== "committed") return false;
       trackManualMidiEdit(outcome.before, outcome.after, "delete", {
         addedNoteCount: 0,
