@@ -50,7 +50,7 @@ test.each([
   const written = (note: Parameters<typeof serializePitchNote>[0]) =>
     projectRavoScriptToNotesWithId(serializePitchNote(note, meter), "clip", meter);
   let notes = written({ pitch: 60, startBeats: grid, durationBeats: grid });
-  for (let copy = 0; copy < 24; copy++) notes = written(buildDuplicateOperations(notes, grid)[0]!.note);
+  for (let copy = 0; copy < 24; copy++) notes = written(buildDuplicateOperations(notes, grid, notes)[0]!.note);
   expect(Math.abs(notes[0]!.startBeats - 25 * grid)).toBeLessThan(0.001);
 });
 
@@ -59,7 +59,11 @@ test("copies stand behind the notes, and a humanised note stays near", () => {
   expect([duplicateStep(phrase, 1), duplicateStep(phrase, 0), duplicateStep([], 1)]).toEqual([4, 3.5, 0]);
   // A bar of 6/8, whose last eighth is written as 2.667.
   expect(duplicateStep(notesAt([0, 0.5], [2.5005, 0.5]), 0.5)).toBe(3);
-  expect(buildDuplicateOperations(phrase, 4).map(({ note }) => note.startBeats)).toEqual([4, 7]);
+  const duplicated = (there: typeof phrase) =>
+    buildDuplicateOperations(phrase, 4, [...phrase, ...there]).map(({ note }) => note.startBeats);
+  expect(duplicated([])).toEqual([4, 7]);
+  // A repeated bar: in the next one, they would be lost.
+  expect(duplicated(notesAt([4, 1], [7, 0.5]))).toEqual([8, 11]);
   const operations = buildHumanizeOperations(
     Array.from({ length: 50 }, () => ({ ...phrase[1]!, velocity: 4 })),
     { timingBeats: 0.0375, velocity: 8, seed: 7 },

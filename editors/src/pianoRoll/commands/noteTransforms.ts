@@ -59,8 +59,15 @@ export function duplicateStep(notes: readonly NoteValues[], grid: number): numbe
   return grid > 0 ? Math.max(1, Math.ceil((end - start - TEXT_ROUNDING_BEATS) / grid)) * grid : end - start;
 }
 
-export const buildDuplicateOperations = (notes: Notes, offset: number): readonly CreateNoteOperation[] =>
-  offset > 0 ? notes.map((note) => ({ type: "createNote", note: copyOfNote(note, offset) })) : [];
+export function buildDuplicateOperations(
+  notes: Notes,
+  offset: number,
+  allNotes: Notes,
+): readonly CreateNoteOperation[] {
+  if (offset <= 0) return [];
+  const copies = notes.map((note) => copyOfNote(note, offset));
+  return placeBehindEqual(copies, allNotes, offset).map((note) => ({ type: "createNote", note }));
+}
 
 export const copyOfNote = (note: NoteValues, offset: number): NoteValues => ({
   pitch: note.pitch,
@@ -77,6 +84,29 @@ function meantStart(startBeats: number): number {
   const onStep = roundToGrid(startBeats, FINEST_STEP_BEATS);
   return Math.abs(onStep - startBeats) < TEXT_ROUNDING_BEATS / 2 ? onStep : startBeats;
 }
+
+/**
+ * Where the very same notes are already, copies would be lost in them, as in a copied clip or a bar that is repeated. They
+ * go behind them, to the first place where they take nothing away: nobody has asked for that one.
+ */
+export function placeBehindEqual(notes: readonly NoteValues[], there: Notes, step: number): readonly NoteValues[] {
+  const taken = new Set(there.map(valuesOf));
+  if (step <= 0 || !notes.every((note) => taken.has(valuesOf(note)))) return notes;
+  const byPitch = Map.groupBy(there, ({ pitch }) => pitch);
+  let placed = notes;
+  do placed = placed.map((note) => copyOfNote(note, step));
+  while (placed.some((note) => byPitch.get(note.pitch)?.some((other) => overlap(note, other))));
+  return placed;
+}
+
+const valuesOf = ({ pitch, startBeats, durationBeats, velocity }: NoteValues): string =>
+  [pitch, startBeats.toFixed(2), durationBeats.toFixed(2), velocity].join();
+
+/** By more than the notation rounds. */
+const overlap = (one: NoteValues, other: NoteValues): boolean =>
+  Math.min(one.startBeats + one.durationBeats, other.startBeats + other.durationBeats) -
+    Math.max(one.startBeats, other.startBeats) >
+  0.01;
 
 interface HumanizeAmounts {
   readonly timingBeats: number;

@@ -2,7 +2,7 @@ import type { NoteValues } from "@corvane/page/project/read";
 import type { Notes } from "../model/gestures/rollView.ts";
 import { type NoteOrigin, pasteOffsetBetweenClips } from "../model/selection/noteSelectionState.ts";
 import type { CopiedNotes } from "./copiedNotes.ts";
-import { copyOfNote, duplicateStep } from "./noteTransforms.ts";
+import { copyOfNote, duplicateStep, placeBehindEqual } from "./noteTransforms.ts";
 
 /** The next paste of the same notes goes behind it. */
 export interface LastPaste {
@@ -32,7 +32,7 @@ export function placePastedNotes({ notes, origin }: CopiedNotes, place: PastePla
   const base = notes.reduce((earliest, { startBeats }) => Math.min(earliest, startBeats), Number.POSITIVE_INFINITY);
   const pasteAt = (start: number) => notes.map((note) => copyOfNote(note, start - base));
   const step = duplicateStep(notes, grid);
-  if (cursorTime !== null) return { notes: placeBehindEqual(pasteAt(cursorTime), there, step), last };
+  if (cursorTime !== null) return { notes: placeBehindEqual(pasteAt(cursorTime), there, step), last: null };
   const clipId = clip?.clipId ?? null;
   const isRepeated = last?.notes === notes && last.clipId === clipId;
   // Behind its old place, a note would often lie after the other clip's end.
@@ -45,26 +45,3 @@ export function placePastedNotes({ notes, origin }: CopiedNotes, place: PastePla
   const placed = placeBehindEqual(pasteAt(start), there, step);
   return { notes: placed, last: { notes, clipId, start: Math.min(...placed.map(({ startBeats }) => startBeats)) } };
 }
-
-/**
- * Where the very same notes are already, copies would be lost in them, as in a copied clip or a bar that is repeated. They
- * go behind them, to the first place where they take nothing away: nobody has asked for that one.
- */
-function placeBehindEqual(notes: readonly NoteValues[], there: Notes, step: number): readonly NoteValues[] {
-  const taken = new Set(there.map(valuesOf));
-  if (step <= 0 || !notes.every((note) => taken.has(valuesOf(note)))) return notes;
-  const byPitch = Map.groupBy(there, ({ pitch }) => pitch);
-  let placed = notes;
-  do placed = placed.map((note) => copyOfNote(note, step));
-  while (placed.some((note) => byPitch.get(note.pitch)?.some((other) => overlap(note, other))));
-  return placed;
-}
-
-const valuesOf = ({ pitch, startBeats, durationBeats, velocity }: NoteValues): string =>
-  [pitch, startBeats.toFixed(2), durationBeats.toFixed(2), velocity].join();
-
-/** By more than the notation rounds. */
-const overlap = (one: NoteValues, other: NoteValues): boolean =>
-  Math.min(one.startBeats + one.durationBeats, other.startBeats + other.durationBeats) -
-    Math.max(one.startBeats, other.startBeats) >
-  0.01;

@@ -46,6 +46,8 @@ interface NoteOperationsOptions {
   readonly onEditBlocked: () => void;
   /** Tells the user why nothing happens. */
   readonly onMessage: (message: string) => void;
+  /** Copies go to where there is room for them, which may be out of view. */
+  readonly showNotes: (notes: readonly NoteValues[]) => void;
 }
 
 /** The same object for as long as the view is there. */
@@ -96,8 +98,15 @@ function createNoteOperations(read: () => NoteOperationsOptions): NoteOperations
       changeLength((selected) => buildLegatoOperations(selected, readProjectionSnapshot().notes), NO_LEGATO_MESSAGE),
     humanize: () => change((selected, grid) => buildHumanizeOperations(selected, humanizeDefaults(grid))),
     duplicate() {
+      const { quantization, isEditing, showNotes } = read();
       const { notes } = readSelectedNotes();
-      commit(buildDuplicateOperations(notes, duplicateStep(notes, read().quantization)), { selectCreated: true });
+      const copies = buildDuplicateOperations(
+        notes,
+        duplicateStep(notes, quantization),
+        readProjectionSnapshot().notes,
+      );
+      commit(copies, { selectCreated: true });
+      if (isEditing) showNotes(copies.map(({ note }) => note));
     },
     setPitch: (id, pitch) => changeOne(id, "moveNote", () => ({ pitch: clampNotePitch(Math.round(pitch)) })),
     setStart: (id, start) => changeOne(id, "moveNote", () => ({ startBeats: Math.max(0, start) })),

@@ -51,7 +51,8 @@ export function useRollEditing(options: RollEditingOptions) {
   const pipeline = useOperationPipeline({ onMessage });
   const projected = useProjectedRavoscript({ onMessage, onFirstClip: viewport.keepForNewClip });
   const undoGroup = useNoteEditUndoGroup();
-  const operations = useNoteOperations({ ...blocking, onMessage, pipeline, quantization });
+  const { showNotes } = viewport;
+  const operations = useNoteOperations({ ...blocking, onMessage, showNotes, pipeline, quantization });
   const takeKeys = () => container.current?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
   const bridge = usePianoRollEditingBridge({
     ...blocking,
@@ -60,7 +61,7 @@ export function useRollEditing(options: RollEditingOptions) {
     onNotesEdited(notes) {
       // Enter would press the button that the keys came from.
       takeKeys();
-      viewport.showNotes(notes);
+      showNotes(notes);
     },
     takeKeys,
     projected,
