@@ -1,6 +1,7 @@
 import { DEFAULT_VELOCITY } from "@corvane/midi-shared";
 import { getAppView } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
+import { type HistoryGesture, isGestureStanding } from "@corvane/page/project/core";
 import type { EditorSessionTarget, NoteValues } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
@@ -76,6 +77,12 @@ interface EditingBridge extends NoteCommands {
 const NOTHING_COPIED_MESSAGE = "Nothing was copied: no notes are selected.";
 const CLIP_COPIED_MESSAGE = "A clip was copied last. Click in the lane of a track where it is to go.";
 
+/** Where notes were pasted, as long as that isn't undone. */
+interface Paste {
+  readonly place: LastPaste;
+  readonly history: HistoryGesture;
+}
+
 /** The middle C. */
 const FIRST_CURSOR_PITCH = 60;
 
@@ -83,14 +90,14 @@ const FIRST_CURSOR_PITCH = 60;
 export function usePianoRollEditingBridge(options: EditingBridgeOptions): EditingBridge {
   const selection = useNoteSelectionState();
   const { cursorPosition } = selection;
-  const lastPaste = useRef<LastPaste>(null);
+  const pastes = useRef<readonly Paste[]>([]);
   useEffect(() => {
-    if (cursorPosition) lastPaste.current = null;
+    if (cursorPosition) pastes.current = [];
   }, [cursorPosition]);
   const editing = { ...selection, cursorPosition: cursorPosition && onShownRow(cursorPosition, options.rowLayout) };
   const moveSelected = useNoteMoves(options);
   const latest = useLatest({ ...options, editing });
-  const [commands] = useState(() => createEditingCommands(() => latest.current, lastPaste, moveSelected));
+  const [commands] = useState(() => createEditingCommands(() => latest.current, pastes, moveSelected));
   useLayoutEffect(() => shownRoll.bind({ ...commands, takeKeys: () => latest.current.takeKeys() }), [commands, latest]);
   usePianoRollKeyboardCommands(commands, options);
   return { editing, ...commands };
@@ -104,7 +111,7 @@ const onShownRow = ({ pitch, time }: EditCursor, rowLayout: RowLayout): EditCurs
 
 function createEditingCommands(
   read: () => EditingBridgeOptions & { readonly editing: NoteSelectionState },
-  lastPaste: { current: LastPaste | null },
+  pastes: { current: readonly Paste[] },
   moveSelected: MoveSelectedNotes,
 ): NoteCommands & Pick<EditingBridge, "createNote"> {
   /** Tells that editing is locked, if it is. */
@@ -125,9 +132,8 @@ function createEditingCommands(
     return true;
   };
   /** One step to undo, also when they make the track's first clip. Answers whether they are there to go on from. */
-  async function createTogether(notes: readonly NoteValues[]): Promise<boolean> {
+  async function createTogether(notes: readonly NoteValues[], history = read().undoGroup.start()): Promise<boolean> {
     const { projected, undoGroup } = read();
-    const history = undoGroup.start();
     const release = history.reserve();
     const target = captureEditorTarget();
     try {
@@ -159,7 +165,7 @@ function createEditingCommands(
     read().onMessage?.(NOTHING_COPIED_MESSAGE);
   }
   async function paste(): Promise<void> {
-    const { editing, quantization, onMessage } = read();
+    const { editing, quantization, undoGroup, onMessage } = read();
     const { cursorPosition } = editing;
     if (isLocked()) return;
     if (takeFailedCopy()) {
@@ -172,21 +178,25 @@ function createEditingCommands(
       if (getAppView().arrangementClipboard) onMessage?.(CLIP_COPIED_MESSAGE);
       return;
     }
-    const before = lastPaste.current;
+    const { notes, last } = placePastedNotes(copied, {
+      grid: quantization,
+      cursorTime: cursorPosition?.time ?? null,
+      clip: shownNoteOrigin(),
+      there: readProjectionSnapshot().notes,
+      last: pastes.current.findLast(({ history }) => isGestureStanding(history))?.place ?? null,
+    });
+    const history = undoGroup.start();
+    // At once: the next one may come before this one is written.
+    if (last) pastes.current = [...pastes.current, { place: last, history }];
     try {
-      const { notes, last } = placePastedNotes(copied, {
-        grid: quantization,
-        cursorTime: cursorPosition?.time ?? null,
-        clip: shownNoteOrigin(),
-        there: readProjectionSnapshot().notes,
-        last: before,
-      });
-      lastPaste.current = last;
-      if (!(await createTogether(notes))) lastPaste.current = before;
+      if (!(await createTogether(notes, history))) return;
+      read().onNotesEdited(notes);
       // The first notes of a track make its clip.
-      else if (last?.clipId === null) lastPaste.current = { ...last, clipId: shownNoteOrigin()?.clipId ?? null };
+      if (last?.clipId === null) {
+        const place = { ...last, clipId: shownNoteOrigin()?.clipId ?? null };
+        pastes.current = pastes.current.map((each) => (each.history === history ? { place, history } : each));
+      }
     } catch (error) {
-      lastPaste.current = before;
       pageLogger.error("[PianoRollEditingBridge] Paste failed:", error);
     }
   }

@@ -362,6 +362,11 @@ test("the keys copy, paste, duplicate, move and delete", async () => {
   for (const pasted of ["3:3", "4:1"]) {
     await page.keyboard.press("Control+v");
     await expect.poll(script).toContain(`N: G4 @${pasted} → 2`);
+    // After an undo, the next one goes to the same place.
+    await page.keyboard.press("Control+z");
+    await expect.poll(script).not.toContain(`N: G4 @${pasted} → 2`);
+    await page.keyboard.press("Control+v");
+    await expect.poll(script).toContain(`N: G4 @${pasted} → 2`);
   }
   await page.keyboard.press("Control+v");
   expect(await page.getByRole("status").count()).toBe(0);

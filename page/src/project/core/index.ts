@@ -29,7 +29,12 @@ export {
   onHistoryAvailability,
   useHistoryAvailability,
 } from "./history/historyAvailability.ts";
-export { beginHistoryGesture, type HistoryGesture, isNewestGesture } from "./history/historyGesture.ts";
+export {
+  beginHistoryGesture,
+  type HistoryGesture,
+  isGestureStanding,
+  isNewestGesture,
+} from "./history/historyGesture.ts";
 export { onHistoryNotice, postHistoryNotice } from "./history/historyNotice.ts";
 export type { HistoryOptions } from "./history/recordHistoryStep.ts";
 export { type HistoryPlace, inHistoryPlace, reserveHistoryPlace } from "./history/reserveHistoryPlace.ts";

@@ -73,6 +73,15 @@ export function isNewestGesture(gesture: HistoryGesture): boolean {
   return entry !== null && history.undo.at(-1) === entry && entry.pending === null && history.redo.length === 0;
 }
 
+/** Whether it has changed something, or may still do so, and isn't undone. */
+export function isGestureStanding(gesture: HistoryGesture): boolean {
+  const state = states.get(gesture)!;
+  const { history, entry } = state;
+  if (!entry) return isGestureActive(state);
+  // An undo that is still being stored is shown already.
+  return history?.undo.includes(entry) === true && entry.pending?.direction !== "undo";
+}
+
 /** Lets go of the gestures that have ended, and wakes who waited for that. */
 export function settleHistoryGestures(history: UndoHistory): void {
   for (const gesture of history.gestures) {
