@@ -263,13 +263,14 @@ it("moves notes step by step without harm to those that they pass, and a held ke
   await undoLastChange();
   expect(script()).toEqual(chord);
 
-  // At an edge all of them stop, and come back at the first step.
+  // At an edge all of them stop, octaves at a whole one, and come back at the first step.
   selectNoteIds([idAt(0), idAt(1)]);
   for (let step = 0; step < 3; step++) moveSelected({ pitch: 0, beats: -1 });
   for (let step = 0; step < 9; step++) moveSelected({ pitch: 12, beats: 0 });
-  expect(script()).toEqual(["N: D#9 @1:1 → 1", "N: G9 @1:1 → 1", "N: G4 @1:1 → 1"]);
+  expect(script()).toEqual(["N: C9 @1:1 → 1", "N: E9 @1:1 → 1", "N: G4 @1:1 → 1"]);
+  expect(onStale.mock.lastCall).toEqual([expect.stringContaining("G9 is the highest")]);
   moveSelected({ pitch: -1, beats: 0 });
-  expect(script()?.[1]).toBe("N: F#9 @1:1 → 1");
+  expect(script()?.[1]).toBe("N: D#9 @1:1 → 1");
 
   // Also those whose line is the one that the text leaves out: above, shorter, or a little to the right.
   await open(chord.join("\n"));

@@ -27,19 +27,22 @@ export interface NoteStep {
   readonly beats: number;
 }
 
-/** As much of the step as all notes can take: at an edge a phrase stops as a whole, and isn't pushed together. */
-function limitNoteStep(
+const LOWEST_MESSAGE = "These notes can't go that far down: C0 is the lowest there is.";
+const HIGHEST_MESSAGE = "These notes can't go that far up: G9 is the highest there is.";
+
+/**
+ * How far the notes have come after another step. An octave that one of them can't take is none: by a few semitones, the
+ * phrase would be in another key. At the beginning it stops as a whole, and isn't pushed together.
+ */
+function addNoteStep(
   notes: readonly Pick<NoteValues, "pitch" | "startBeats">[],
-  { pitch, beats }: NoteStep,
+  moved: NoteStep,
+  step: NoteStep,
 ): NoteStep {
-  let [lowest, highest, earliest] = [MIDI_NOTE_MAX, LOWEST_WRITTEN_NOTE, Number.POSITIVE_INFINITY];
-  for (const note of notes) {
-    lowest = Math.min(lowest, note.pitch);
-    highest = Math.max(highest, note.pitch);
-    earliest = Math.min(earliest, note.startBeats);
-  }
-  const [down, up] = [Math.min(0, LOWEST_WRITTEN_NOTE - lowest), Math.max(0, MIDI_NOTE_MAX - highest)];
-  return { pitch: Math.min(up, Math.max(down, pitch)), beats: Math.max(beats, Math.min(0, -earliest)) };
+  const pitch = moved.pitch + step.pitch;
+  const isInRange = notes.every((note) => clampNotePitch(note.pitch + pitch) === note.pitch + pitch);
+  const earliest = notes.reduce((first, { startBeats }) => Math.min(first, startBeats), Number.POSITIVE_INFINITY);
+  return { pitch: isInRange ? pitch : moved.pitch, beats: Math.max(moved.beats + step.beats, -earliest) };
 }
 
 /** Moves of one selection, one after the other. */
@@ -98,7 +101,8 @@ function moveSeries(series: MoveSeries, target: EditorSessionTarget, step: NoteS
   const { start, selection, press, moved } = series;
   const ids = new Set(resolveNoteSelection(selection, start).noteIds);
   const notes = start.notes.filter(({ id }) => ids.has(id));
-  const next = limitNoteStep(notes, { pitch: moved.pitch + step.pitch, beats: moved.beats + step.beats });
+  const next = addNoteStep(notes, moved, step);
+  if (next.pitch !== moved.pitch + step.pitch) tell(step.pitch < 0 ? LOWEST_MESSAGE : HIGHEST_MESSAGE);
   const addresses = noteAddressesById(start);
   const edits = notes.map(({ id, pitch, startBeats }) => ({
     address: addresses.get(id)!,
