@@ -11,13 +11,21 @@ const NUMBER = "[type=number], [inputmode=numeric], [inputmode=decimal]";
 
 /** Since it has the focus. */
 let typedIn: EventTarget | null = null;
+/** The fields whose text the user has deleted. */
+const cleared = new WeakSet<EventTarget>();
 
 /**
  * A list or a slider takes keys as a field does, but the browser has nothing to take back in it. Nor has it in a number that
- * was only reached: who has typed one and gone on with Tab takes that back from the next.
+ * was only reached: who has typed one and gone on with Tab takes that back from the next. A field that is empty without the
+ * user's doing, such as that of a message that was sent, has nothing either.
  */
 export const hasOwnHistory = (target: unknown): boolean =>
-  isEditableTarget(target) && !target.matches(WITHOUT_TEXT) && (target === typedIn || !target.matches(NUMBER));
+  isEditableTarget(target) &&
+  !target.matches(WITHOUT_TEXT) &&
+  (target === typedIn || !target.matches(NUMBER)) &&
+  (!isEmptyField(target) || cleared.has(target));
+
+const isEmptyField = (target: EventTarget): boolean => "value" in target && target.value === "";
 
 /** What is selected of the page's texts. The browser also tells what is selected in a field that has been left. */
 export function selectedPageText(): string {
@@ -157,6 +165,8 @@ export function trackFocusSource(signal: AbortSignal): void {
     "input",
     ({ target }) => {
       typedIn = target;
+      if (isEmptyField(target!)) cleared.add(target!);
+      else cleared.delete(target!);
     },
     options,
   );

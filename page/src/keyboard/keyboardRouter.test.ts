@@ -412,6 +412,20 @@ test("an undo in a number takes back what was typed there, or else what was done
   expect([await number.inputValue(), await takeLog()]).toEqual(["4", []]);
 });
 
+test("an undo in a field that was emptied by itself takes back what was done before", async () => {
+  const message = page.getByRole("textbox");
+  await message.focus();
+  await press("5", "Backspace", "Control+z");
+  expect([await message.inputValue(), await takeLog()]).toEqual(["5", []]);
+  // As sending does.
+  await message.evaluate((field: HTMLInputElement) => {
+    field.value = "";
+  });
+  await press("Control+z");
+  await dispatch("edit.undo", "menu");
+  expect([await message.inputValue(), await takeLog()]).toEqual(["", ["edit.undo key", "edit.undo menu"]]);
+});
+
 test("the keys are the studio's again after a slider was pulled or pressed, and the slider's after Tab", async () => {
   await page.evaluate(() => {
     document.querySelector("p")!.innerHTML = "<input type=range aria-label=Level max=10 style='width: 200px'>";
