@@ -1,6 +1,7 @@
 import type { HistoryRestoreRequest } from "@corvane/agent";
 import {
   type ClipRecord,
+  contentKey,
   type EngineProjectSnapshot,
   findClip,
   type HistoryStepBasis,
@@ -39,9 +40,11 @@ export function withPartsTurnedBack<Request extends HistoryRestoreRequest>(
   const [from, to] = isUndo
     ? [recorded.after.clips, recorded.before.clips]
     : [recorded.before.clips, recorded.after.clips];
+  const isAsLeft = (clip: ClipRecord) => contentKey("clip", findClip(live, clip.id)) === contentKey("clip", clip);
   const mirrors: Mirrors = new Map(
     Object.values(from).flatMap((clip) => {
-      const mirror = mirrorOf(clip, to[clip.id]);
+      // What the log has of one that is as the step left it was taken back again.
+      const mirror = isAsLeft(clip) ? undefined : mirrorOf(clip, to[clip.id]);
       return mirror === undefined ? [] : [[clip.id, mirror] as const];
     }),
   );

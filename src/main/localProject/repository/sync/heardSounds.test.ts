@@ -185,6 +185,16 @@ it.each<[string, readonly Step[], readonly Step[], number[][]]>([
   },
 );
 
+it("turns only the part around again that was, when its cut is undone and done again before", () => {
+  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
+  const [device] = connectDevices([openTestStore()], seed).devices as [SyncedDevice];
+  cut(device);
+  turn(device);
+  const left = partsOf(device);
+  for (const direction of ["undo", "undo", "redo", "redo"] as const) device.takeBack(direction);
+  expect(partsOf(device)).toEqual(left);
+});
+
 it("leaves a recording turned around in all its parts that another device had turned as well, when one undoes that", () => {
   const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
   const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
