@@ -384,10 +384,15 @@ test("the inspector says why a note becomes neither shorter nor longer", async (
     await press("Halve");
     await expectScript(...FIRST.slice(0, 2), `N: G4 @3:1 → ${length}`);
   }
+  await stopClock(page);
   await press("Halve");
   await expect.poll(message).toContain("as short as Halve makes them");
+  await page.clock.runFor(3900);
   await press("Legato");
   await expect.poll(message).toContain("next note of the same pitch");
+  // The time of the former one has passed.
+  await page.clock.runFor(3000);
+  expect(await message()).toContain("next note of the same pitch");
   await expectScript(...FIRST.slice(0, 2), "N: G4 @3:1 → 0.25");
 });
 

@@ -10,6 +10,8 @@ interface PopupMessageProps {
   readonly y: number;
   readonly message: string;
   readonly visible: boolean;
+  /** Another one begins the time anew. */
+  readonly count: number;
   readonly onClose: () => void;
   readonly duration?: number;
   readonly placement?: "above" | "below";
@@ -17,8 +19,8 @@ interface PopupMessageProps {
 
 /** A word at a place: what can't be done there, and why. */
 export function PopupMessage(props: PopupMessageProps) {
-  const { x, y, message, visible, onClose, duration = POPUP_DURATION_MS, placement = "above" } = props;
-  const phase = usePopupPhase(visible, duration, onClose);
+  const { x, y, message, visible, count, onClose, duration = POPUP_DURATION_MS, placement = "above" } = props;
+  const phase = usePopupPhase(visible, count, duration, onClose);
   const shown = useLastText(message);
   if (phase === "gone") return null;
   return (
@@ -38,14 +40,14 @@ export function PopupMessage(props: PopupMessageProps) {
 
 type Phase = "gone" | "hidden" | "shown";
 
-function usePopupPhase(visible: boolean, duration: number, onClose: () => void): Phase {
+function usePopupPhase(visible: boolean, count: number, duration: number, onClose: () => void): Phase {
   const [phase, setPhase] = useState<Phase>("gone");
   const close = useLatest(onClose);
   useEffect(() => {
     const timers: ReturnType<typeof setTimeout>[] = [];
     const after = (delay: number, step: () => void) => timers.push(setTimeout(step, delay));
     if (visible) {
-      setPhase("hidden");
+      setPhase((current) => (current === "gone" ? "hidden" : current));
       after(FADE_IN_DELAY_MS, () => setPhase("shown"));
       after(duration, () => setPhase("hidden"));
       after(duration + FADE_MS, () => {
@@ -57,7 +59,7 @@ function usePopupPhase(visible: boolean, duration: number, onClose: () => void):
       after(FADE_MS, () => setPhase("gone"));
     }
     return () => timers.forEach(clearTimeout);
-  }, [visible, duration, close]);
+  }, [visible, count, duration, close]);
   return phase;
 }
 

@@ -7,6 +7,8 @@ interface PopupMessageState extends ClientPoint {
   readonly visible: boolean;
   readonly message: string;
   readonly duration: number;
+  /** How many there have been: each stays for its whole time. */
+  readonly count: number;
 }
 
 interface PopupMessageOptions {
@@ -27,13 +29,15 @@ export function usePopupMessage({ defaultDuration = POPUP_DURATION_MS, getDefaul
     visible: false,
     message: "",
     duration: defaultDuration,
+    count: 0,
   });
   const latest = useLatest({ defaultDuration, getDefaultPosition });
   const [actions] = useState(() => ({
     showPopupMessage(message: string, { point, duration }: ShowPopupMessageOptions = {}) {
       const defaults = latest.current;
       const position = { ...defaults.getDefaultPosition(), ...point };
-      setPopup({ ...position, visible: true, message, duration: duration ?? defaults.defaultDuration });
+      const shown = { ...position, visible: true, message, duration: duration ?? defaults.defaultDuration };
+      setPopup(({ count }) => ({ ...shown, count: count + 1 }));
     },
     hidePopupMessage: () => setPopup((current) => ({ ...current, visible: false, message: "" })),
   }));
