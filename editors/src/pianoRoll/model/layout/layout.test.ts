@@ -197,6 +197,8 @@ test("the view moves no further than it takes to show notes, and stays for a cli
   expect(show(note(3, 72))).toEqual({ scrollX: 3, scrollY: 24 * 16 });
   expect(show(note(9, 61))).toEqual({ scrollX: 6, scrollY: 26 * 16 });
   expect(show(note(0, 80), note(9, 20))).toEqual(scroll);
+  // None of them would be in view.
+  expect(show(note(9, 70), note(14, 70))).toEqual({ scrollX: 9, scrollY: 400 });
 
   const scrollTo = vi.fn();
   const keeper = createViewportKeeper(scrollTo);

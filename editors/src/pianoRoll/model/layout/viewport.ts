@@ -95,7 +95,7 @@ export function openingViewport(notes: readonly NoteValues[], context: ViewportC
   return { ...initialViewportForNotes(opening, context), scrollXBeats: Math.floor(first) };
 }
 
-/** Scrolls no further than it takes to show all of the notes; not at all where they don't fit. */
+/** Scrolls no further than it takes to show all of the notes. Where they don't fit, some of them do: the first, if need be. */
 export function scrollToShow(scroll: RollScroll, notes: readonly NoteValues[], context: ViewportContext): RollScroll {
   const { rowLayout, visibleHeight, displayedLengthBeats } = context;
   const rows = notes.map(({ pitch }) => rowPositionOfPitch(rowLayout, pitch));
@@ -110,7 +110,7 @@ export function scrollToShow(scroll: RollScroll, notes: readonly NoteValues[], c
 }
 
 function nearestOffset(offset: number, size: number, from: number, to: number): number {
-  if (to - from > size) return offset;
+  if (to - from > size) return from < offset + size && to > offset ? offset : from;
   return Math.min(from, Math.max(to - size, offset));
 }
 
