@@ -50,6 +50,9 @@ export interface ScriptEditOptions {
   readonly from?: { readonly projection: ScriptProjection; readonly selection: NoteSelection };
 }
 
+/** A longer note is cut by the next one of its pitch, and a copy is lost in an equal note. */
+const NO_ROOM_MESSAGE = "Nothing changes: notes of one pitch can't lie on each other.";
+
 /**
  * Every change of notes ends here, as one change of the clip's text, and whoever made it is told what became of it. The edit
  * is built from the text of this moment.
@@ -81,7 +84,10 @@ export function commitActiveScriptEdit(
     // Notes that the text has left out until now mustn't come back.
     const shortestPiece = before.notes.some(({ collapsed }) => collapsed) ? undefined : SHORTEST_EDITED_PIECE_BEATS;
     const normalized = normalizeRavoScriptLines(edited.source, timeSignature, shortestPiece);
-    if (normalized.source === current) return current;
+    if (normalized.source === current) {
+      if (!from && notesTouched + createdLines.length > 0) result.message = NO_ROOM_MESSAGE;
+      return current;
+    }
 
     const after = projectScriptRevision(entityId, normalized.source, timeSignature);
     const created = addressesAtLines(

@@ -289,7 +289,7 @@ it("moves notes step by step without harm to those that they pass, and a held ke
   expect(script()).toEqual(["N: C4 @1:3 → 0.5", repeated[1]]);
 });
 
-it("says so wherever notes become one", async () => {
+it("says so wherever notes become one, or leave no room for another", async () => {
   const move = { type: "moveNote" as const, noteId: idAt(0), changes: { startBeats: 1 } };
   const copy = { pitch: 60, startBeats: 1, durationBeats: 1, velocity: 80 };
   const edits: [edit: () => unknown, before: number, after: number][] = [
@@ -310,6 +310,10 @@ it("says so wherever notes become one", async () => {
   onStale.mockClear();
   await deleteNotes(editingStore.getState().noteSelection.addresses);
   expect(onStale).not.toHaveBeenCalled();
+
+  await open("N: C4 @1:1 → 1\nN: C4 @1:2 → 1");
+  pipeline.commitOperationsImmediately([{ type: "resizeNote", noteId: idAt(0), changes: { durationBeats: 2 } }]);
+  expect(onStale.mock.calls).toEqual([[expect.stringContaining("Nothing changes")]]);
 });
 
 it("keeps short notes that an edit lets reach into the next one of their pitch", async () => {
