@@ -84,7 +84,8 @@ export function commitActiveScriptEdit(
     // Notes that the text has left out until now mustn't come back.
     const shortestPiece = before.notes.some(({ collapsed }) => collapsed) ? undefined : SHORTEST_EDITED_PIECE_BEATS;
     const normalized = normalizeRavoScriptLines(edited.source, timeSignature, shortestPiece);
-    if (normalized.source === current) {
+    // An imported text has no line end behind its last note, and gets one with the first edit.
+    if (normalized.source.trimEnd() === current.trimEnd()) {
       if (!from && notesTouched + createdLines.length > 0) result.message = NO_ROOM_MESSAGE;
       return current;
     }

@@ -313,7 +313,9 @@ it("says so wherever notes become one, or leave no room for another", async () =
 
   await open("N: C4 @1:1 → 1\nN: C4 @1:2 → 1");
   pipeline.commitOperationsImmediately([{ type: "resizeNote", noteId: idAt(0), changes: { durationBeats: 2 } }]);
-  expect(onStale.mock.calls).toEqual([[expect.stringContaining("Nothing changes")]]);
+  await createNotes([{ startBeats: 1 }]);
+  const nothing = [expect.stringContaining("Nothing changes")];
+  expect(onStale.mock.calls).toEqual([nothing, nothing]);
 });
 
 it("keeps short notes that an edit lets reach into the next one of their pitch", async () => {
