@@ -15,7 +15,9 @@ import {
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { afterOps, isAt, originOf } from "../sync/carriedCuts.ts";
+import { newSince } from "../sync/cutPieces.ts";
 import { isSameTime, isSlipped, turned, turnsForCuts, withSound } from "../sync/heardSounds.ts";
+import { placeOf } from "../sync/piecesInSteps.ts";
 
 // Turned around, a recording is mirrored about a place of its sound. Each part of it that others make since is still mirrored about
 // that, so that it plays what it would without: but who cuts or trims it without having heard it so turns what is left by itself.
@@ -52,8 +54,11 @@ export function withPartsTurnedBack<Request extends HistoryRestoreRequest>(
   const isDone = (clip: ClipRecord) => clip.audioState && valuesEqual({ ...to[clip.id], version: clip.version }, clip);
   if (mirrors.size === 0) return Object.values(from).every(isDone) ? { ...request, bases: asked.bases } : request;
 
+  const edit = placeOf(store, live.projectId, clientOpId);
+  if (!edit) return request;
+  const isNew = newSince(store, live.projectId, edit.localSequence);
   let reached: EngineProjectSnapshot = { ...live, clips: Object.values(from).filter(({ id }) => mirrors.has(id)) };
-  for (const ops of opsSince(store, live.projectId, clientOpId)) reached = follow(reached, ops, mirrors);
+  for (const ops of opsSince(store, live.projectId, clientOpId)) reached = follow(reached, ops, mirrors, isNew);
   const parts = live.clips.filter(({ id }) => mirrors.has(id));
   // A whole snapshot leaves nothing in the log of how they have become what they are.
   const isKnown = (part: ClipRecord) => {
@@ -99,6 +104,7 @@ function follow(
   found: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
   mirrors: Mirrors,
+  isNew: (clipId: string) => boolean,
 ): EngineProjectSnapshot {
   const turns = turnsForCuts(ops);
   const { tempo } = found.project;
@@ -108,7 +114,7 @@ function follow(
     if (ids.length === 0 && !(op.type === "clip.create" && mirrors.has(op.clip.id))) continue;
     const before = reached;
     reached = afterOps(before, [op]);
-    if (op.type === "clip.split") mirrors.set(op.createdClipId, mirrors.get(op.clipId)!);
+    if (op.type === "clip.split" && isNew(op.createdClipId)) mirrors.set(op.createdClipId, mirrors.get(op.clipId)!);
     if (op.type !== "clip.update") continue;
     const [was, is] = [findClip(before, op.clipId), findClip(reached, op.clipId)];
     if (!was?.audioState || !is?.audioState) continue;

@@ -87,10 +87,32 @@ function readPieces(
 }
 
 /** The pieces of the clip, and those that were cut off them. */
-export function piecesOf(clipId: string, pieces: readonly CutPiece[]): readonly string[] {
+export function piecesOf(
+  clipId: string,
+  pieces: readonly CutPiece[],
+  counts: (id: string) => boolean = () => true,
+): readonly string[] {
   const found = new Set([clipId]);
-  for (const { id, sourceId } of pieces) if (found.has(sourceId)) found.add(id);
+  for (const { id, sourceId } of pieces) if (found.has(sourceId) && counts(id)) found.add(id);
   return [...found].slice(1);
+}
+
+/**
+ * Tells of a piece whether it wasn't there yet at the given place in the log. A cut that is undone and done again makes the same
+ * one anew, and what was done to its clip in between has never reached that.
+ */
+export function newSince(store: LocalProjectStore, projectId: string, localSequence: number): (id: string) => boolean {
+  const query = statement<{ ops_json: string }>(
+    store,
+    `SELECT ops_json FROM project_operation_log
+     WHERE project_id = ? AND local_sequence <= ? AND status <> 'tombstoned' AND instr(ops_json, ?) > 0
+     ORDER BY local_sequence DESC LIMIT 1`,
+  );
+  return (id) => {
+    const latest = query.get(projectId, localSequence, id);
+    const ops: readonly ProjectOperation[] = latest ? JSON.parse(latest.ops_json) : [];
+    return !latest || ops.some((op) => op.type === "clip.delete" && op.clipId === id);
+  };
 }
 
 /** Whether both show the same part of their notes. */

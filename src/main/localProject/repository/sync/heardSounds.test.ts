@@ -185,15 +185,25 @@ it.each<[string, readonly Step[], readonly Step[], number[][]]>([
   },
 );
 
-it("turns only the part around again that was, when its cut is undone and done again before", () => {
-  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
-  const [device] = connectDevices([openTestStore()], seed).devices as [SyncedDevice];
-  cut(device);
-  turn(device);
-  const left = partsOf(device);
-  for (const direction of ["undo", "undo", "redo", "redo"] as const) device.takeBack(direction);
-  expect(partsOf(device)).toEqual(left);
-});
+it.each<[string, Step, number[][]]>([
+  ["", () => {}, [[0, 2, 2, 1], [2, 8, 2, 5]]], // biome-ignore format: a row
+  [", and another device has slipped the recording", slip, [[0, 1, 2, 1.5], [1, 8, 2, 5.5]]], // biome-ignore format: a row
+])(
+  "turns only the part around again that was, when its cut is undone and done again before%s",
+  (_, theirs, expected) => {
+    const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
+    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    cut(here);
+    turn(here);
+    for (let step = 0; step < 2; step++) here.takeBack("undo");
+    bringInStep(devices);
+    theirs(there);
+    bringInStep(devices);
+    for (let step = 0; step < 2; step++) here.takeBack("redo");
+    expect(partsOf(here)).toEqual(expected);
+  },
+);
 
 it("leaves a recording turned around in all its parts that another device had turned as well, when one undoes that", () => {
   const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });

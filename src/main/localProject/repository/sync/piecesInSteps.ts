@@ -12,7 +12,7 @@ import { withoutClips } from "../edits/lostSounds.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { linesOf } from "./carriedNotes.ts";
-import { piecesOf, piecesOfOthersSince, showSamePart } from "./cutPieces.ts";
+import { newSince, piecesOf, piecesOfOthersSince, showSamePart } from "./cutPieces.ts";
 import { followClip, takesPiecesAlong } from "./followClip.ts";
 import { findShowing } from "./shownPieces.ts";
 
@@ -43,12 +43,13 @@ export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
       ...piecesOfOthersSince(store, live.projectId, edit.revision),
       ...readCutsSince(store, live.projectId, edit.localSequence),
     ];
+    const isNew = newSince(store, live.projectId, edit.localSequence);
     const [left, reached] = [{ ...from.clips }, { ...to.clips }];
     const { tempo } = live.project;
     for (const clip of cut) {
       const { id, ravoscript } = clip;
       const target = to.clips[id]!;
-      for (const piece of selectById(live.clips, piecesOf(id, pieces))) {
+      for (const piece of selectById(live.clips, piecesOf(id, pieces, isNew))) {
         if (from.clips[piece.id] || to.clips[piece.id]) continue;
         const state = states.get(piece.id) ?? piece;
         const meter = normalizeHistoryMeter(live.project.timeSignature);
