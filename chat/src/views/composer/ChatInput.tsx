@@ -18,6 +18,7 @@ import { ComposerAttachMenu } from "./attachments/ComposerAttachMenu.tsx";
 import { ComposerAttachmentChips } from "./attachments/ComposerAttachmentChips.tsx";
 import type { ChatAttachmentIntake } from "./attachments/useChatAttachmentIntake.ts";
 import { ContextBudgetMeter } from "./ContextBudgetMeter.tsx";
+import { keysToMessage } from "./keysToMessage.ts";
 import { ModelNotice, useNeedsModel } from "./ModelNotice.tsx";
 import { ModelEffortPicker } from "./model/ModelEffortPicker.tsx";
 import type { ModelControl } from "./model/useModelControl.ts";
@@ -119,7 +120,7 @@ export function ChatInput({
       {needsModel && !isAssistantBusy ? (
         <ModelNotice />
       ) : (
-        <div className="composer-box">
+        <div className="composer-box" {...keysToMessage}>
           {authError && <SignInAgainBanner text={authError} draft={input} />}
           <ComposerAttachmentChips chatId={currentChatId} chips={chips} isSendDue={onceRead.isDue} />
           <textarea

@@ -39,7 +39,8 @@ it("lists recent projects below the greeting, and not as large as that", async (
 });
 
 it("chooses a model with the keys", async () => {
-  await button(/^Model and effort: Balanced/).press("Enter");
+  await area().click();
+  for (const key of ["Tab", "Tab", "Enter"]) await page.keyboard.press(key);
   const slider = page.getByRole("slider", { name: "Preset" });
   await slider.press("ArrowRight");
   await button(/^Model and effort: Deep/).waitFor();
@@ -54,6 +55,34 @@ it("chooses a model with the keys", async () => {
   await expect
     .poll(() => page.evaluate("document.activeElement.getAttribute('aria-label')"))
     .toMatch(/^Model and effort: Quick/);
+});
+
+it("lets who uses the mouse beside the message write on in it", async () => {
+  await area().fill("");
+  const presses = [
+    () => page.locator(".composer-box").click({ position: { x: 4, y: 4 } }),
+    async () => {
+      await button(/^Model and effort/).click();
+      await page.keyboard.press("Escape");
+    },
+    async () => {
+      await button(/^Model and effort/).click();
+      await button(/^Model and effort/).click();
+    },
+    async () => {
+      await button("Attach or record").click();
+      await page.getByRole("menuitem", { name: "Record MIDI" }).waitFor();
+      await page.keyboard.press("ArrowDown");
+      await page.keyboard.press("Escape");
+    },
+  ];
+  for (const press of presses) {
+    await page.getByRole("heading", { name: "Recent projects" }).click();
+    await press();
+    await page.keyboard.type("r");
+  }
+  expect(await area().inputValue()).toBe("rrrr");
+  await area().fill("");
 });
 
 it("puts what was written before a sign-in into no second chat, when it is still where it was", async () => {

@@ -9,6 +9,7 @@ import {
   ThemedPortal,
   useEscapeKey,
   useLatest,
+  useReturnFocus,
 } from "@corvane/page/ui";
 import {
   type CSSProperties,
@@ -38,11 +39,12 @@ export function ModelEffortPopover({ control, trigger, usesPointer, onClose }: M
   const style = usePlacement(trigger, content);
   const hasPresets = control.presets.length > 0;
   const isAdvanced = control.advanced || !hasPresets;
-  function closeToTrigger() {
-    trigger.current?.focus();
+  const returnFocus = useReturnFocus(true, panel);
+  function closeAndReturn() {
+    returnFocus();
     onClose();
   }
-  useEscapeKey(closeToTrigger, { modal: true });
+  useEscapeKey(closeAndReturn, { modal: true });
   useCloseOutside([trigger, panel], onClose);
   // The other view has other controls.
   useLayoutEffect(() => {
@@ -56,8 +58,8 @@ export function ModelEffortPopover({ control, trigger, usesPointer, onClose }: M
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
     usesPointer.current = false;
-    // From the trigger, the browser takes the focus on.
-    if (isLeftByTab(event.currentTarget, event)) closeToTrigger();
+    // From there, the browser takes the focus on.
+    if (isLeftByTab(event.currentTarget, event)) closeAndReturn();
   }
   return (
     <ThemedPortal>

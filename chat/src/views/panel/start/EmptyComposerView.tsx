@@ -21,6 +21,7 @@ import {
 } from "../../composer/attachments/useChatAttachmentIntake.ts";
 import { AttachmentDropOverlay, useChatFileDrop } from "../../composer/attachments/useChatFileDrop.tsx";
 import { COMPOSER_PLACEHOLDER } from "../../composer/ChatInput.tsx";
+import { keysToMessage } from "../../composer/keysToMessage.ts";
 import { ModelNotice, useNeedsModel } from "../../composer/ModelNotice.tsx";
 import { ModelEffortPicker } from "../../composer/model/ModelEffortPicker.tsx";
 import type { ModelControl } from "../../composer/model/useModelControl.ts";
@@ -105,7 +106,7 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
             {!isResting && <WaysByHand disabled={isBootstrapping} />}
           </>
         ) : (
-          <form className={`composer-box ${errorText ? "error" : ""}`} onSubmit={submit}>
+          <form className={`composer-box ${errorText ? "error" : ""}`} onSubmit={submit} {...keysToMessage}>
             <ComposerAttachmentChips chatId={chatId} chips={chips} isSendDue={onceRead.isDue} />
             <textarea
               ref={area}
