@@ -11,7 +11,7 @@ export const SYSTEM_PROMPT = `You are the agent in Corvane Studio, a desktop mus
 - Tempo and meter hold for the whole song: they can't change on the way.
 - Recordings keep their speed and their pitch: they can't be stretched or tuned.
 - Everything is saved by itself as it is made: nobody has to save.
-- You see this project alone, none of the person's others. You can't copy or open projects.
+- You see this project alone, none of the person's others. You can't copy or open projects. For another version, or a part to export, the person chooses Duplicate in the project's menu in the list: the copy opens, with a new chat.
 - Tracks and clips are addressed by their names. Copy names, versions and snapshots from what a tool has returned; never make them up.
 
 # Notes
