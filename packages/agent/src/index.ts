@@ -528,9 +528,9 @@ export { buildLocalMeterChangePlan, planMeterChangeOps } from "./meter/meterChan
 export {
   changeOtherNotes,
   mergeNotes,
-  returnReplacedNotes,
   withNotesDeletedByOthers,
 } from "./notes/mergedNotes.ts";
+export { returnReplacedNotes } from "./notes/replacedNotes.ts";
 export { notesWrittenBy, withNotes } from "./notes/writtenNotes.ts";
 export {
   type EffectColorChoices,

@@ -117,31 +117,9 @@ export function keepsFewNotes(base: string, later: string, meter: string): boole
   return isHardlyLeft(before, findVersions(before, after));
 }
 
-const isHardlyLeft = (before: Lines, versions: Versions) => CLEARED_SHARE * versions.size < before.length;
+const isHardlyLeft = (before: Lines, versions: Versions) => areHardlyAny(versions.size, before.length);
 
-/**
- * Where others have put notes in the place of those that an edit had changed: the present text with what the edit had found,
- * in these bars, or as a whole where hardly a note of the edit is left. Nothing where what it had found is back already.
- */
-export function returnReplacedNotes(found: string, left: string, present: string, meter: string): string | undefined {
-  const read = (text: string) => readLines(text, resolveMeter(meter));
-  const barOf = barIn(resolveMeter(meter));
-  const [before, after, now] = [read(found), read(left), read(present)];
-  const [ofFound, ofLeft] = [findVersions(before, now), findVersions(after, now)];
-  const isSure = ({ isGuess, isAnother }: Version) => !isGuess && !isAnother;
-  const known = new Set([...ofFound.values(), ...ofLeft.values()].filter(isSure).map(({ line }) => line));
-  const unchanged = new Set(linesOf(left));
-  const lacking = before.filter((line) => {
-    const version = ofFound.get(line);
-    return !unchanged.has(line.text) && !(version && isSure(version));
-  });
-  const bars = new Set(lacking.map(barOf));
-  const isThere = (line: Line) => bars.has(barOf(line));
-  if (!now.some((line) => isThere(line) && !known.has(line))) return undefined;
-  if (isHardlyLeft(after, ofLeft)) return found;
-  const lines = [...now.filter((line) => !isThere(line)), ...before.filter(isThere)];
-  return normalizeRavoScript(lines.map(({ text }) => text).join("\n"), meter);
-}
+export const areHardlyAny = (count: number, all: number) => CLEARED_SHARE * count < all;
 
 /** Whether the two have changed other notes: then both texts go together, and it doesn't matter who was first. */
 export function changeOtherNotes(base: string, mine: string, theirs: string, meter: string): boolean {
@@ -156,7 +134,7 @@ export function changeOtherNotes(base: string, mine: string, theirs: string, met
   );
 }
 
-function linesOf(text: string): string[] {
+export function linesOf(text: string): string[] {
   return text.trim() === "" ? [] : text.split(/\r?\n/);
 }
 
@@ -178,19 +156,19 @@ interface Note {
   readonly velocity: number;
 }
 
-interface Line {
+export interface Line {
   readonly text: string;
   /** Absent for rests, chords and comments. */
   readonly note?: Note;
 }
 
-type Lines = readonly Line[];
+export type Lines = readonly Line[];
 
 type NoteLine = Line & { readonly note: Note };
 
 const isNoteLine = (line: Line): line is NoteLine => line.note !== undefined;
 
-function readLines(text: string, meter: MeterInfo): readonly Line[] {
+export function readLines(text: string, meter: MeterInfo): readonly Line[] {
   return linesOf(text).map((line) => {
     const element = parseRavoScriptLine(line, meter);
     if (element.type !== "note" || element.data.pitch === undefined) return { text: line };
@@ -208,7 +186,7 @@ const isSame = (one: Line, other: Line): boolean =>
     ? FIELDS.every((field) => isEqual(one.note![field], other.note![field]))
     : one.text.trim() === other.text.trim();
 
-interface Version {
+export interface Version {
   readonly line: Line;
   /** It may as well be a new one, where another went. */
   readonly isGuess: boolean;
@@ -219,7 +197,7 @@ interface Version {
 type Versions = ReadonlyMap<Line, Version>;
 
 /** What has become of each line. Those that aren't among them went. */
-function findVersions(before: readonly Line[], after: readonly Line[]): Versions {
+export function findVersions(before: readonly Line[], after: readonly Line[]): Versions {
   const versions = new Map<Line, Version>();
   const left = new Set(before);
   const free = new Set(after);
@@ -300,7 +278,7 @@ function rewrittenBars(
     2 * kept(line) < Math.min(found(line), left(line)) && 2 * left(line) >= Math.max(found(line), full(line));
 }
 
-const barIn =
+export const barIn =
   ({ absoluteUnitsPerBar }: MeterInfo) =>
   ({ note }: Line) =>
     note && Math.floor((note.startBeats + LOOSE_BEATS) / absoluteUnitsPerBar);

@@ -429,18 +429,30 @@ describe("taking the agent's changes back", () => {
   const anew = part("E3 @1:1.5", "C4 @1:2.5", "A3 @1:4", "F3 @2:1.5", "D4 @2:4");
   const own = part("G4 @1:2", "A4 @1:2.5", "B4 @1:3.5", "D5 @2:2", "E5 @2:3.5");
 
-  it("asks before a part comes back where the user has written another one in the place of the agent's", () => {
-    const { apply, revert, look } = openSong();
-    const text = () => look().clips[0]!.ravoscript;
-    apply("notes", write(first));
-    apply("agent", write(anew));
-    apply("user", write(own));
-    const conflicts = [{ entityType: "clip", entityId: CLIP_ID }];
-    expect(revert(["agent"])).toMatchObject({ status: "conflict", conflicts, affectedEntities: conflicts });
-    expect(text()).toBe(own);
-    expect(revert(["agent"], "force")).toMatchObject({ status: "reverted" });
-    expect(text()).toBe(first);
-  });
+  const join = (...parts: string[]) => parts.join("\n");
+  const [firstOwn, behind] = [part("G4 @1:2", "A4 @1:2.5", "B4 @1:3.5"), part("C5 @3:1", "G4 @3:3")];
+  const secondAnew = part("F3 @2:1.5", "D4 @2:4");
+  it.each<[string, readonly string[], string]>([
+    ["in one edit", [own], first],
+    ["after deleting all", ["", part("G4 @1:2"), part("G4 @1:2", "A4 @2:2.5")], first],
+    ["and one behind it", ["", own, join(own, behind)], join(first, behind)],
+    ["in one bar", [secondAnew, join(firstOwn, secondAnew)], first],
+  ])(
+    "asks before a part comes back where the user has written another one in the place of the agent's %s",
+    (...args) => {
+      const [, edits, expected] = args;
+      const { apply, revert, look } = openSong();
+      const text = () => look().clips[0]!.ravoscript;
+      apply("notes", write(first));
+      apply("agent", write(anew));
+      for (const [index, edit] of edits.entries()) apply(`user ${index}`, write(edit));
+      const conflicts = [{ entityType: "clip", entityId: CLIP_ID }];
+      expect(revert(["agent"])).toMatchObject({ status: "conflict", conflicts, affectedEntities: conflicts });
+      expect(text()).toBe(edits.at(-1));
+      expect(revert(["agent"], "force")).toMatchObject({ status: "reverted" });
+      expect(text().split("\n").sort()).toEqual(expected.split("\n").sort());
+    },
+  );
 
   it("asks before a part comes back in the place of a later turn's, but not where that is taken back, too", () => {
     const play = () => {

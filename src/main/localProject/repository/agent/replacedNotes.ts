@@ -3,8 +3,8 @@ import { type EngineProjectSnapshot, indexById, type OperationOf } from "@corvan
 import type { RevertibleReceipt } from "./stagedInverse.ts";
 
 /**
- * What brings the notes from before the changes back where taking these back leaves a clip's notes as they are: somebody has
- * put others in their place since. The changes are given with the newest first.
+ * What brings the notes from before the changes back alone where somebody has put others in the place of the changed ones since:
+ * taking the changes back leaves those there. The changes are given with the newest first.
  */
 export function returnNotesInPlace(
   live: EngineProjectSnapshot,
@@ -15,7 +15,8 @@ export function returnNotesInPlace(
   if (normalizeHistoryMeter(reached.project.timeSignature) !== present) return [];
   const liveClips = indexById(live.clips);
   return reached.clips.flatMap(({ id, ravoscript: text }) => {
-    if (liveClips.get(id)?.ravoscript !== text) return [];
+    const now = liveClips.get(id)?.ravoscript;
+    if (now === undefined) return [];
     const changes = receipts.flatMap(({ inverse, meter, notesSince }) => {
       const [before, after] = [inverse.beforeSnapshots.clips[id], inverse.afterSnapshots.clips[id]];
       if (!before || !after || before.ravoscript === after.ravoscript) return [];
@@ -26,7 +27,7 @@ export function returnNotesInPlace(
     const [newest, oldest] = [changes[0], changes.at(-1)];
     // What somebody has replaced after an undo was no longer the changes' work.
     if (!newest || !oldest || newest.since?.includes(oldest.found)) return [];
-    const ravoscript = returnReplacedNotes(oldest.found, newest.left, text, present);
+    const ravoscript = returnReplacedNotes(oldest.found, [newest.left, ...(newest.since ?? []), now], text, present);
     return ravoscript === undefined ? [] : { type: "clip.content.replace", clipId: id, ravoscript };
   });
 }

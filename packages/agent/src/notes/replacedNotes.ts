@@ -1,0 +1,103 @@
+import { normalizeRavoScript, resolveMeter } from "@corvane/midi-shared";
+import { areHardlyAny, barIn, findVersions, type Line, type Lines, linesOf, readLines } from "./mergedNotes.ts";
+
+type Bar = number | undefined;
+
+/**
+ * What taking an edit back comes to where others have replaced its notes since: there, what the edit had found stands alone,
+ * and not together with theirs. `texts` are the notes as the edit had left them, as each later one did, where that is known,
+ * and as they are now; `reached` is where it leads to take the edit back note by note. Nothing where that is right.
+ */
+export function returnReplacedNotes(
+  found: string,
+  texts: readonly string[],
+  reached: string,
+  meter: string,
+): string | undefined {
+  const info = resolveMeter(meter);
+  const read = (text: string) => readLines(text, info);
+  const barOf = barIn(info);
+  const steps = fewestNotes(texts).map(read);
+  const [before, after, now, result] = [read(found), steps[0]!, steps.at(-1)!, read(reached)];
+  const kept = traceLines(steps);
+  const keptNow = new Set(kept.values());
+  const ofOthers = now.filter((line) => !keptNow.has(line));
+  if (ofOthers.length === 0) return undefined;
+
+  const present = sureVersions(before, now);
+  // One or the other of their notes may be like one of these by chance.
+  const isBack = (line: Line) => !areHardlyAny(present.size, before.length) && present.has(line);
+  const left = sureVersions(before, after);
+  const gone = before.filter((line) => !left.has(line) && !isBack(line));
+
+  // How many of each begin in a bar, or sound there.
+  const begin = (lines: Iterable<Line>) => countIn([...lines].map(barOf));
+  const [written, still, own] = [begin(after), begin(kept.keys()), begin(ofOthers)];
+  const sound = (lines: Lines) => countIn(lines.flatMap((line) => barsOf(line, info.absoluteUnitsPerBar)));
+  const [full, lost] = [sound(before), sound(gone)];
+  const isCleared = areHardlyAny(kept.size, after.length);
+  const isAllAnew = areHardlyAny(before.length - gone.length, before.length);
+  const isAnew = (same: number, earlier: number, later: number) => same === 0 || 2 * same < Math.min(earlier, later);
+
+  function isReplaced(bar: Bar): boolean {
+    if (isCleared) return true;
+    // Where the edit had left nothing, a note or two are only added.
+    if (written(bar) === 0) return own(bar) > 1 && !areHardlyAny(own(bar), full(bar));
+    return isAnew(still(bar), written(bar), still(bar) + own(bar));
+  }
+  function sourceOf(bar: Bar): Lines {
+    if (own(bar) === 0) return isCleared && full(bar) > 0 ? before : result;
+    if (!isReplaced(bar)) return result;
+    if (lost(bar) === 0) return isCleared ? now : result;
+    return isAllAnew || isAnew(full(bar) - lost(bar), full(bar), written(bar)) ? before : result;
+  }
+  const joinBars = (source: (bar: Bar) => Lines) => {
+    const lines = [result, now, before].flatMap((each) => each.filter((line) => source(barOf(line)) === each));
+    return normalizeRavoScript(lines.map(({ text }) => text).join("\n"), meter);
+  };
+  const joined = joinBars(sourceOf);
+  if (haveSameLines(joined, texts.at(-1)!)) {
+    // Nothing would be taken back: then what the edit had only changed comes back in the place of theirs, too.
+    const asLeft = new Set(linesOf(texts[0]!));
+    const changed = sound(before.filter((line) => !asLeft.has(line.text) && !isBack(line)));
+    if (ofOthers.some((line) => changed(barOf(line)) > 0)) return joinBars((bar) => (changed(bar) > 0 ? before : now));
+  }
+  return haveSameLines(joined, reached) ? undefined : joined;
+}
+
+function countIn(places: readonly Bar[]): (bar: Bar) => number {
+  const bars = Map.groupBy(places, (bar) => bar);
+  return (bar) => bars.get(bar)?.length ?? 0;
+}
+
+const haveSameLines = (one: string, other: string) =>
+  [one, other].map((text) => linesOf(text).sort().join("\n")).every((lines, _, [first]) => lines === first);
+
+/** What others have deleted shows best before they have written anew. */
+function fewestNotes(texts: readonly string[]): readonly string[] {
+  const counts = texts.map((text) => linesOf(text).length);
+  return texts.filter((_, index) => index === 0 || index === texts.length - 1 || counts[index]! < counts[index + 1]!);
+}
+
+/** What is left of the first text's lines in the last one. */
+function traceLines([first, ...later]: readonly Lines[]): ReadonlyMap<Line, Line> {
+  let [kept, previous] = [new Map(first!.map((line) => [line, line])), first!];
+  for (const lines of later) {
+    const versions = findVersions(previous, lines);
+    const next = [...kept].map(([line, version]) => [line, versions.get(version)] as const);
+    kept = new Map(next.flatMap(([line, version]) => (version && !version.isGuess ? [[line, version.line]] : [])));
+    previous = lines;
+  }
+  return kept;
+}
+
+const sureVersions = (before: Lines, after: Lines) =>
+  new Map([...findVersions(before, after)].filter(([, { isGuess, isAnother }]) => !isGuess && !isAnother));
+
+/** The bar in which a note begins, and those of which it fills at least half. */
+function barsOf({ note }: Line, beatsPerBar: number): Bar[] {
+  if (!note) return [];
+  const first = Math.floor((note.startBeats + 0.125) / beatsPerBar);
+  const last = Math.max(first, Math.round((note.startBeats + note.durationBeats) / beatsPerBar) - 1);
+  return Array.from({ length: last - first + 1 }, (_, index) => first + index);
+}
