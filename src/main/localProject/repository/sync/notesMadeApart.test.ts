@@ -10,6 +10,7 @@ const found = notes("F4", 1, 2, 3, 4);
 const higher = notes("F#4", 1, 2, 3, 4);
 const shorter = (...beats: number[]) => notes("F4", ...beats).map((line) => line.replace("→ 1", "→ 0.5"));
 const drawn = "N: C5 @2:1 → 1";
+const late = ["N: F4 @1:2.5 → 0.5"];
 
 it.each<[string, string[], string[], string[], string[]]>([
   ["a note that one draws", higher, [...found, drawn], [...higher, drawn], [...found, drawn]],
@@ -21,6 +22,20 @@ it.each<[string, string[], string[], string[], string[]]>([
     notes("F4", 1, 2, 4),
     shorter(1, 2, 4),
     notes("F4", 1, 2, 4),
+  ],
+  [
+    "a note that one moves",
+    [],
+    [...notes("F4", 1, 3, 4), ...late],
+    late,
+    [...notes("F4", 1, 3, 4), ...shorter(2), ...late],
+  ],
+  [
+    "a note that one makes shorter",
+    [],
+    [...notes("F4", 1, 3, 4), ...shorter(2)],
+    shorter(2),
+    [...notes("F4", 1, 3, 4), ...shorter(2)],
   ],
 ])("leads back to what was there before two worked apart, one of them on all notes: %s", (_, ...texts) => {
   const [first, second, together, undone] = texts;
