@@ -24,7 +24,7 @@ export const requestMediaActionTool = defineTool({
     `Call ${TOOL.inspect_export_readiness} before any export action.`,
     "Never pass paths, UUIDs or export options; the export format that the user saved in the export settings applies. You neither open the file picker nor hear the audio.",
     "An export holds the whole song: say so when only a part is wanted. On the card, the user can have a mix or stems as WAV, FLAC or MP3. MIDI becomes a file for each track.",
-    "A mix or stem lasts until its last sound has died away, mostly a few seconds longer than the song. For a file of an exact length, end the last clip there and let all sound die away before it. A struck drum counts with its whole sample, a cymbal for up to 9 seconds, also where it is faded out: leave out late ones. A file that rings on doesn't loop without a seam: say so when a loop is wanted.",
+    "A mix or stem lasts until its last sound has died away, mostly a few seconds longer than the song. For a file of an exact length, end the last clip there and let all sound die away before it. A file that rings on doesn't loop without a seam: say so when a loop is wanted.",
     'Clips on muted tracks count for the length, too: name those that go further than what is heard, and ask before you shorten or delete them. All stems get the length of the longest. Where each track is to be a file no longer than its own sound, as for the signals of a game, tell the user to choose "Bounce track…" in each track\'s menu.',
     "When a file in the result reports clippedSamples above 0 in its levels, name that file and offer to lower the gain and export again.",
   ].join("\n"),

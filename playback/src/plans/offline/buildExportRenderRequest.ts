@@ -33,7 +33,7 @@ import { ExportRoutingBuilder } from "./exportRoutingBuilder.ts";
 import { ExportSampleSpace } from "./exportSampleSpace.ts";
 import { heardSamplers } from "./listMissingInstruments.ts";
 import { buildOfflineSetupBatch } from "./offlineSetupBatch.ts";
-import { renderDurationSeconds } from "./renderDuration.ts";
+import { renderDurationSeconds, SHORTEST_RENDER_SECONDS, tempoMapBeatsToSeconds } from "./renderDuration.ts";
 
 type ExportPlayer = Pick<SharedMultiTrackPlayer, "prepareTrack" | "getTrackState">;
 
@@ -109,7 +109,9 @@ export async function buildExportRenderRequest(
     });
 
   const bars = options.compositionLengthBars ?? project.compositionLengthBars;
-  const durationSeconds = renderDurationSeconds(playbackPlan, barsToBeats(bars, project.timeSignature));
+  const songBeats = barsToBeats(bars, project.timeSignature);
+  const durationSeconds = renderDurationSeconds(playbackPlan, songBeats);
+  const songSeconds = Math.max(SHORTEST_RENDER_SECONDS, tempoMapBeatsToSeconds(songBeats, playbackPlan.tempoMap));
   assertExportFits({ durationSeconds, sampleRate, channels: 2, tailPolicy });
   const sampleRegistrations = space.sampleRegistrations();
   const events = countPlaybackPlanEvents(playbackPlan);
@@ -124,7 +126,8 @@ export async function buildExportRenderRequest(
     }),
     sampleRegistrations,
     durationSeconds,
-    tailPolicy,
+    // The duration counts a cymbal whole, also where it has been faded out.
+    tailPolicy: { ...tailPolicy, songSeconds },
     diagnostics: {
       payloadNotes: events,
       scheduledAttacks: events,

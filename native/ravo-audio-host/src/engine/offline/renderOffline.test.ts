@@ -123,6 +123,16 @@ test("a tail ends when it can no longer be heard", async () => {
   expect(result).toMatchObject({ tailActiveAtCutoff: false, tailWasCut: false });
 });
 
+test("a song isn't longer for what has been faded out behind its end", async () => {
+  const plan = planOf([trackOf(1, [region(1, 0, 0.5)])]);
+  const lengthOf = async (songSeconds: number) => {
+    const tailPolicy = { mode: "effect_tail", songSeconds } as const;
+    return (await rendered(jobOf(plan, 2, { samples: [humming(1, 200, 2)] }), { tailPolicy })).frameCount / RATE;
+  };
+  expect([await lengthOf(1), await lengthOf(3)]).toEqual([1, 2]);
+  expect(await lengthOf(0.25)).toBeCloseTo(0.5, 1);
+});
+
 test("taps hear a track before and after its effects and its fader, the buses and the whole", async () => {
   const effects = [
     descriptorOf("eq", { lowDb: -24, midDb: -24 }),

@@ -87,6 +87,8 @@ export async function renderOffline(
   const { sampleRate } = job.config;
   const isEffectTail = tailPolicy.mode === "effect_tail";
   const { durationFrames } = run;
+  const { songSeconds = Number.POSITIVE_INFINITY } = tailPolicy;
+  const songFrames = Math.min(durationFrames, Math.round(songSeconds * sampleRate));
   const lastFrame = durationFrames + Math.round(resolveSidecarOfflineTailDurationSeconds(tailPolicy) * sampleRate);
   const output = new MeasuredOutput(write, channels);
   const tail = new QuietEnd((sound) => output.write(sound));
@@ -108,8 +110,8 @@ export async function renderOffline(
       const sound = renderPiece(run);
       const between = (from: number, to: number) =>
         sound.map((channel) => channel.subarray(Math.max(0, from - position), Math.max(0, to - position)));
-      await output.write(between(0, durationFrames));
-      await tail.write(between(durationFrames, lastFrame));
+      await output.write(between(0, songFrames));
+      await tail.write(between(songFrames, lastFrame));
       if (!isEffectTail) await tail.flush();
       if (loudFrames(between(lastFrame, lastFrame + CUT_FRAMES)) > 0) isCut = true;
       position += sound[0].length;
@@ -127,8 +129,8 @@ export async function renderOffline(
 
   return {
     frameCount: output.frameCount,
-    renderDurationSeconds: durationFrames / sampleRate,
-    tailDurationSeconds: (output.frameCount - durationFrames) / sampleRate,
+    renderDurationSeconds: songFrames / sampleRate,
+    tailDurationSeconds: (output.frameCount - songFrames) / sampleRate,
     peakOutput: output.peak,
     rmsOutput: output.rms,
     tailActiveAtCutoff: isCut,

@@ -12,6 +12,8 @@ export interface SidecarOfflineTailPolicy {
   mode?: (typeof TAIL_MODES)[number];
   fixedTailSeconds?: number;
   maxTailSeconds?: number;
+  /** The song's own length, where the asked duration is longer. Quiet sound behind it may be left out as in a tail. */
+  songSeconds?: number;
 }
 
 export function isSidecarOfflineTailPolicy(value: unknown): value is SidecarOfflineTailPolicy {
@@ -19,7 +21,8 @@ export function isSidecarOfflineTailPolicy(value: unknown): value is SidecarOffl
     isRecord(value) &&
     (value.mode === undefined || isOneOf(TAIL_MODES, value.mode)) &&
     (value.fixedTailSeconds === undefined || isFiniteNumber(value.fixedTailSeconds)) &&
-    (value.maxTailSeconds === undefined || isFiniteNumber(value.maxTailSeconds))
+    (value.maxTailSeconds === undefined || isFiniteNumber(value.maxTailSeconds)) &&
+    (value.songSeconds === undefined || isFiniteNumber(value.songSeconds))
   );
 }
 
