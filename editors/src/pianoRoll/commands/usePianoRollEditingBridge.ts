@@ -159,10 +159,11 @@ function createEditingCommands(
     if (added && added.clipId === origin?.clipId) return added.end;
     return { pitch: FIRST_CURSOR_PITCH, time: origin?.contentStart ?? 0 };
   }
-  function copy(): void {
-    if (copySelectedNotes()) return;
+  function copy(): boolean {
+    if (copySelectedNotes()) return true;
     noteFailedCopy();
     read().onMessage?.(NOTHING_COPIED_MESSAGE);
+    return false;
   }
   async function paste(): Promise<void> {
     const { editing, quantization, undoGroup, onMessage } = read();
@@ -225,7 +226,10 @@ function createEditingCommands(
       read().editing.setCursorPosition(null);
     },
     deleteSelected,
-    copy,
+    copy() {
+      // It isn't shown while notes are chosen: they would be pasted where nobody has meant them to go.
+      if (copy()) read().editing.setCursorPosition(null);
+    },
     cut() {
       if (hasSelection() && isLocked()) return;
       copy();

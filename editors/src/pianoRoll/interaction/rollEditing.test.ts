@@ -376,6 +376,18 @@ test("the keys copy, paste, duplicate, move and delete", async () => {
   await expect.poll(() => page.getByRole("status").textContent()).toContain("after the clip's end");
 });
 
+test("copied notes aren't pasted at a cursor that was hidden as they were copied", async () => {
+  await click(12.1, 67);
+  await page.locator(".roll-cursor").waitFor();
+  await click(4.5, 72);
+  await expectSelected("1 note");
+  for (const key of ["Control+c", "Control+v"]) await page.keyboard.press(key);
+  await expectScript(FIRST[0]!, "N: C5 @2:2 → 1", ...FIRST.slice(1));
+  await click(0.1, 67);
+  await page.keyboard.press("Control+v");
+  await expectScript("N: C5 @1:1 → 1", FIRST[0]!, "N: C5 @2:2 → 1", ...FIRST.slice(1));
+});
+
 test("the inspector says why a note becomes neither shorter nor longer", async () => {
   await click(8.5, 67);
   const press = (name: string) => page.getByText(name, { exact: true }).click();

@@ -271,6 +271,11 @@ it("moves notes step by step without harm to those that they pass, and a held ke
   expect(onStale.mock.lastCall).toEqual([expect.stringContaining("G9 is the highest")]);
   moveSelected({ pitch: -1, beats: 0 });
   expect(script()?.[1]).toBe("N: D#9 @1:1 → 1");
+  // An upbeat begins before the first beat.
+  await open("N: C4 @0:4 → 1\nN: E4 @1:1 → 1");
+  selectNoteIds([idAt(0), idAt(1)]);
+  moveSelected({ pitch: 1, beats: 0 });
+  expect(script()).toEqual(["N: C#4 @0:4 → 1", "N: F4 @1:1 → 1"]);
 
   // Also those whose line is the one that the text leaves out: above, shorter, or a little to the right.
   await open(chord.join("\n"));

@@ -42,7 +42,7 @@ function addNoteStep(
   const pitch = moved.pitch + step.pitch;
   const isInRange = notes.every((note) => clampNotePitch(note.pitch + pitch) === note.pitch + pitch);
   const earliest = notes.reduce((first, { startBeats }) => Math.min(first, startBeats), Number.POSITIVE_INFINITY);
-  return { pitch: isInRange ? pitch : moved.pitch, beats: Math.max(moved.beats + step.beats, -earliest) };
+  return { pitch: isInRange ? pitch : moved.pitch, beats: Math.max(moved.beats + step.beats, Math.min(0, -earliest)) };
 }
 
 /** Moves of one selection, one after the other. */
