@@ -104,6 +104,26 @@ it("keeps the list in sight while a new one is on its way, and asks for one at a
   await expect.poll(asked).toBe(2);
 });
 
+it("still says that a turn wasn't undone when the song is edited on", async () => {
+  await page.evaluate("probe.loseRevert()");
+  await button(/^Turn 2 /).click();
+  const second = page.getByRole("region", { name: "Assistant turn 2" });
+  await second.getByRole("button", { name: "Undo turn" }).click();
+  const alert = page.getByRole("alert").getByText("Could not confirm the undo was saved.");
+  await alert.waitFor();
+  const asked = () => page.evaluate<number>("probe.lists.asked");
+  // The second list is asked for once the first one is shown.
+  for (const beat of [1, 2]) {
+    const before = await asked();
+    await page.evaluate(`probe.write('00000000-0000-4000-8000-000000000011', 'N: D4 @1:${beat} → 1')`);
+    await expect.poll(asked).toBeGreaterThan(before);
+  }
+  expect(await alert.isVisible()).toBe(true);
+  await second.getByRole("button", { name: "Undo turn" }).click();
+  await second.getByText("Reverted", { exact: true }).waitFor();
+  expect(await alert.count()).toBe(0);
+});
+
 it("doesn't say of a deleted track that it was reverted", async () => {
   await page.evaluate("probe.reviseAndDelete()");
   const latest = page.getByRole("region", { name: "Latest turn changes" });

@@ -47,7 +47,9 @@ export function useChangeReview(projectId: string | null): ChangeReview {
   const [turns, setTurns] = useState(NO_TURNS);
   const [isLoading, setLoading] = useState(true);
   const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const [loadError, setLoadError] = useState<string | null>(null);
+  /** A new list, which comes with every edit, clears the other one. */
+  const [revertError, setRevertError] = useState<string | null>(null);
   const [hasForced, setForced] = useState(false);
   const [pendingForce, setPendingForce] = useState<PendingForce | null>(null);
   const forcesOnConflict = useUserSetting("suppress_force_revert_warning");
@@ -62,9 +64,9 @@ export function useChangeReview(projectId: string | null): ChangeReview {
     try {
       const loaded = projectId && bridge ? await bridge.listAgentMutationTurns(projectId) : NO_TURNS;
       setTurns((before) => keepSameTurns(before, loaded));
-      setError(null);
+      setLoadError(null);
     } catch (failure) {
-      setError(messageOf(failure, "Unable to load changes"));
+      setLoadError(messageOf(failure, "Unable to load changes"));
     }
     setLoading(false);
   }, [projectId]);
@@ -91,7 +93,7 @@ export function useChangeReview(projectId: string | null): ChangeReview {
   async function submit(request: RevertRequest, mode: AgentRevertMode, intentKey?: string): Promise<void> {
     if (!projectId || !getLocalProjectBridge() || isBusy) return;
     setBusy(true);
-    setError(null);
+    setRevertError(null);
     try {
       const { receiptReferences } = request;
       const outcome = await queueAgentRevert({
@@ -111,10 +113,10 @@ export function useChangeReview(projectId: string | null): ChangeReview {
         getProjectSyncCoordinator().kickDrain(projectId);
         await load();
       } else {
-        setError(revertError(outcome));
+        setRevertError(describeFailure(outcome));
       }
     } catch (failure) {
-      setError(messageOf(failure, REVERT_FAILED));
+      setRevertError(messageOf(failure, REVERT_FAILED));
     } finally {
       setBusy(false);
     }
@@ -125,7 +127,7 @@ export function useChangeReview(projectId: string | null): ChangeReview {
     isLoading,
     isAgentAtWork: projectId !== null && activeGenerationsForProject(projectId).length > 0,
     isBusy,
-    error,
+    error: revertError ?? loadError,
     hasForced,
     pendingForce,
     revert: (request) => submit(request, "guarded"),
@@ -148,7 +150,7 @@ function keepSameTurns(
   return turns.length === before.length && turns.every((turn, index) => turn === before[index]) ? before : turns;
 }
 
-function revertError(outcome: Exclude<AgentRevertOutcome, { status: "reverted" | "conflict" }>): string {
+function describeFailure(outcome: Exclude<AgentRevertOutcome, { status: "reverted" | "conflict" }>): string {
   if (outcome.status === "unknown") {
     return "Could not confirm the undo was saved. Try again; it will apply only once.";
   }

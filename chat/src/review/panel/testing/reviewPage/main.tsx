@@ -146,6 +146,15 @@ mountChatPage({
       };
       Object.assign(store, { listAgentMutationTurns });
     },
+    loseRevert() {
+      const store = requireLocalProjectBridge();
+      const { revertAgentMutations } = store;
+      const lose = async () => {
+        Object.assign(store, { revertAgentMutations });
+        throw new Error("The answer was lost");
+      };
+      Object.assign(store, { revertAgentMutations: lose });
+    },
     heard,
     original: () => Object.fromEntries(clips.map(({ name, ravoscript }) => [name, ravoscript])),
     end: () => endPlayback(),
