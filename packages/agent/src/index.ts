@@ -527,6 +527,7 @@ export { getDefaultLoopEndBeats } from "./meter/loopBounds.ts";
 export { buildLocalMeterChangePlan, planMeterChangeOps } from "./meter/meterChangePlan.ts";
 export {
   changeOtherNotes,
+  findReturnedNotes,
   keepsFewNotes,
   mergeNotes,
   withNotesDeletedByOthers,

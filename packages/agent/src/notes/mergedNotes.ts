@@ -109,6 +109,33 @@ export function withNotesDeletedByOthers(made: TextSides, carried: TextSides, me
   ];
 }
 
+/**
+ * The notes that others had deleted before an edit changed all in one way, and that are `present` as they would be had it changed
+ * them, too: each as the edit would have found it, and as it is.
+ */
+export function findReturnedNotes(
+  deleted: TextSides,
+  edit: TextSides,
+  present: string,
+  meter: string,
+): readonly TextSides[] {
+  const read = (text: string) => readLines(text, resolveMeter(meter));
+  const [[found, left], [before, after]] = [deleted.map(read), edit.map(read)] as [[Lines, Lines], [Lines, Lines]];
+  const since = findVersions(left, before);
+  // One note doesn't tell what was done to all.
+  if (since.size < 2) return [];
+  const [earlier, usual] = [findUsualChange(since), findUsualChange(findVersions(before, after))];
+  const [kept, now] = [findVersions(found, left), read(present)];
+  return found.flatMap((line): TextSides[] => {
+    const awaited = changeLine(line, earlier);
+    const changed = changeLine(awaited, usual);
+    if (kept.has(line) || !awaited.note || isSame(awaited, changed)) return [];
+    const isChanged = (other: Line) => isSame(changed, other);
+    const returned = after.some(isChanged) ? undefined : now.find(isChanged);
+    return returned ? [[writeNote(awaited.note, awaited.note.startBeats, meter), returned.text]] : [];
+  });
+}
+
 const CLEARED_SHARE = 4;
 
 /** Whether hardly a note of a text is left in a later one. */

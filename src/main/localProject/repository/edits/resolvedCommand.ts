@@ -23,6 +23,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { withCarriedSteps } from "../sync/carriedSteps.ts";
 import { withNotesShownElsewhere, withPiecesOfOthers } from "../sync/piecesInSteps.ts";
 import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
+import { withReturnedNotes } from "../sync/returnedNotes.ts";
 import { withSamePieces } from "../sync/samePieces.ts";
 import { withoutShownClips } from "../sync/shownPieces.ts";
 import { recordEmptyEntry } from "./emptyEntry.ts";
@@ -160,7 +161,7 @@ function planCommand(
     const cut = withCutsInPlace(live, asLeft);
     const { step: found, lostCount } = withoutLostClips(store, live, cut.step);
     const { step, shownCount } = withoutShownClips(live, found);
-    const plan = planBesideParts(store, withEndsElsewhere(store, live, step), live);
+    const plan = planBesideParts(store, withReturnedNotes(store, live, withEndsElsewhere(store, live, step)), live);
     return {
       ...plan,
       ops: asCuts(live, plan.ops),

@@ -68,3 +68,31 @@ it("returns a deleted note as the others are by now, also while another's undo i
   bringInStep(devices);
   expect(findClip(service.snapshot, clipId)!.ravoscript.split("\n").sort()).toEqual(found);
 });
+
+it.each([
+  ["raised", (line: string) => line.replace("F4", "F#4")],
+  ["softened", (line: string) => `${line} ~50`],
+  ["moved", (line: string) => line.replace("@1:", "@2:")],
+])("takes a note back with all the others that were %s while it was deleted, and none that is new", (_, change) => {
+  const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: found.join("\n") })] });
+  const { service, devices } = connectDevices([openTestStore(), openTestStore()], project);
+  const [desk, laptop] = devices as [(typeof devices)[0], (typeof devices)[0]];
+  const notesNow = () => findClip(service.snapshot, clipId)!.ravoscript.split("\n").sort();
+  const write = (device: typeof desk, lines: readonly string[]) => {
+    device.edit([{ type: "clip.content.replace", clipId, ravoscript: lines.join("\n") }], "latest");
+    bringInStep(devices);
+  };
+  const undo = (device: typeof desk) => {
+    device.takeBack("undo");
+    bringInStep(devices);
+  };
+  write(laptop, notes("F4", 1, 2, 4));
+  write(desk, notes("F4", 1, 2, 4).map(change));
+  undo(laptop);
+  expect(notesNow()).toEqual(found.map(change));
+  write(laptop, [...notesNow(), drawn]);
+  write(laptop, found.map(change));
+  undo(laptop);
+  undo(desk);
+  expect(notesNow()).toEqual([drawn, ...found]);
+});

@@ -31,6 +31,7 @@ import { advanceConfirmedSnapshot } from "./confirmedAdvance.ts";
 import { slippedSounds } from "./heardSounds.ts";
 import { deletedIds } from "./keptWork.ts";
 import { applyAcceptedOps, assertContiguous, takeInRemoteHistory } from "./remoteHistory.ts";
+import { rememberDeletedNotes } from "./returnedNotes.ts";
 import { leaveUnsentUndone } from "./undoneEntries.ts";
 
 /** Takes in what the hosted service has and this device hasn't, whoever made it. */
@@ -183,6 +184,7 @@ export function applyRemoteOperation(
     : applyAcceptedOps(confirmed, { revision, ops, occurredAt }, known);
   if (known) markOwnOperationConfirmed(store, known.id, revision, source, occurredAt);
   else {
+    rememberDeletedNotes(store, confirmed, snapshot, ops);
     const slipped = slippedSounds(confirmed, snapshot, ops);
     const metadata =
       slipped.length > 0 ? { ...operation.metadata, [SLIPPED_SOUNDS_METADATA_KEY]: slipped } : operation.metadata;
