@@ -4,6 +4,7 @@ import {
   buildHistoryStepBasis,
   currentInsertOrder,
   type EngineProjectSnapshot,
+  findClip,
   findTrack,
   isSameDevice,
   playedInstrument,
@@ -32,7 +33,11 @@ function stepOf(before: EngineProjectSnapshot, result: Result) {
 function restore(live: EngineProjectSnapshot, direction: HistoryDirection, ...bases: ReturnType<typeof stepOf>[]) {
   const plan = planRestoreRequest({ bases, direction }, live);
   const result = plan.ops.length > 0 ? applyProjectOperations(live, plan.ops, { guardPolicy: "latest" }) : undefined;
-  return { snapshot: result?.snapshot ?? live, result, isWhole: plan.skipped + plan.meterSkipped === 0 };
+  return {
+    snapshot: result?.snapshot ?? live,
+    result,
+    isWhole: plan.skipped + plan.meterSkipped === 0 && !plan.onNewTrack,
+  };
 }
 
 it("undoes and redoes any batch", async () => {
@@ -42,7 +47,8 @@ it("undoes and redoes any batch", async () => {
       if (!edited) return;
       const step = stepOf(before, edited);
       const undone = restore(edited.snapshot, "undo", step);
-      // Some instruments can't be taken away again, and where a tempo has laid clips over one another, some are cut.
+      // Some instruments can't be taken away again, and where a tempo has laid clips over one another, some are cut or get
+      // another track.
       if (!undone.isWhole) return;
       expect(projectContent(undone.snapshot)).toEqual(projectContent(before));
 
@@ -74,8 +80,8 @@ it("leaves what others have changed since, or between the steps of one gesture",
       for (const field of new Set([...mine!.keys(), ...theirs!.keys()])) {
         const value = theirs!.get(field);
         const isTheirs = mine!.get(field) !== value && left!.get(field) === value;
-        if (isTheirs && !isOfGoneInstrument(field, live, undone))
-          expect([field, now!.get(field)]).toEqual([field, value]);
+        const isExempt = isOfGoneInstrument(field, live, undone) || isOfSameNotes(field, before, edited, later);
+        if (isTheirs && !isExempt) expect([field, now!.get(field)]).toEqual([field, value]);
       }
     }),
     { numRuns: 400 },
@@ -87,6 +93,15 @@ function isOfGoneInstrument(field: string, before: EngineProjectSnapshot, after:
   const [trackId = "", part] = field.split(".");
   const [one, other] = [before, after].map((snapshot) => findTrack(snapshot, trackId));
   return part === "sound" && !(one && other && isSameDevice(playedInstrument(one), playedInstrument(other)));
+}
+
+/** Of a note that both have changed, each one's pitch or place is kept: it needn't be as either has written it. */
+function isOfSameNotes(field: string, before: EngineProjectSnapshot, ...edited: readonly Result[]): boolean {
+  const [clipId = "", part] = field.split(".");
+  const [found = "", left = "", later = ""] = [before, ...edited.map(({ snapshot }) => snapshot)].map(
+    (snapshot) => findClip(snapshot, clipId)?.ravoscript,
+  );
+  return part === "notes" && found !== left && left.split("\n").length === later.split("\n").length;
 }
 
 /** The order follows from other tracks, and a new track that was only readied for recording goes all the same. */
