@@ -114,26 +114,33 @@ export function withNotesDeletedByOthers(made: TextSides, carried: TextSides, me
  * them, too: each as the edit would have found it, and as it is.
  */
 export function findReturnedNotes(
-  deleted: TextSides,
+  deletions: readonly TextSides[],
   edit: TextSides,
   present: string,
   meter: string,
 ): readonly TextSides[] {
   const read = (text: string) => readLines(text, resolveMeter(meter));
-  const [[found, left], [before, after]] = [deleted.map(read), edit.map(read)] as [[Lines, Lines], [Lines, Lines]];
-  const since = findVersions(left, before);
-  // One note doesn't tell what was done to all.
-  if (since.size < 2) return [];
-  const [earlier, usual] = [findUsualChange(since), findUsualChange(findVersions(before, after))];
-  const [kept, now] = [findVersions(found, left), read(present)];
-  return found.flatMap((line): TextSides[] => {
-    const awaited = changeLine(line, earlier);
-    const changed = changeLine(awaited, usual);
-    if (kept.has(line) || !awaited.note || isSame(awaited, changed)) return [];
-    const isChanged = (other: Line) => isSame(changed, other);
-    const returned = after.some(isChanged) ? undefined : now.find(isChanged);
-    return returned ? [[writeNote(awaited.note, awaited.note.startBeats, meter), returned.text]] : [];
-  });
+  const [before, after] = edit.map(read) as [Lines, Lines];
+  const known = new Set(after.map(({ text }) => text));
+  const others = read(present).filter(({ text }) => !known.has(text));
+  const usual = others.length > 0 ? findUsualChange(findVersions(before, after)) : NO_CHANGE;
+  if (isNone(usual)) return [];
+  const returned = new Map<Line, TextSides>();
+  for (const deletion of deletions) {
+    const [found, left] = deletion.map(read) as [Lines, Lines];
+    const since = findVersions(left, before);
+    // One note doesn't tell what was done to all.
+    if (since.size < 2) continue;
+    const [kept, earlier] = [findVersions(found, left), findUsualChange(since)];
+    for (const line of found) {
+      const awaited = changeLine(line, earlier);
+      if (kept.has(line) || !awaited.note) continue;
+      const isChanged = (other: Line) => isSame(changeLine(awaited, usual), other);
+      const version = after.some(isChanged) ? undefined : others.find(isChanged);
+      if (version) returned.set(version, [writeNote(awaited.note, awaited.note.startBeats, meter), version.text]);
+    }
+  }
+  return [...returned.values()];
 }
 
 const CLEARED_SHARE = 4;
@@ -415,11 +422,13 @@ function joiner(
 /** Brings notes that come back to where the others have gone since. */
 function follower(versions: Versions, meter: string): (line: Line) => string {
   const usual = findUsualChange(versions);
-  const isNone = Object.values(usual).every((value) => isEqual(value, 0));
-  return ({ text, note }) => (isNone || !note ? text : writeNote(changeNote(note, usual), note.startBeats, meter));
+  return ({ text, note }) =>
+    isNone(usual) || !note ? text : writeNote(changeNote(note, usual), note.startBeats, meter);
 }
 
 const NO_CHANGE: Note = { pitch: 0, startBeats: 0, durationBeats: 0, velocity: 0 };
+
+const isNone = (change: Note) => Object.values(change).every((value) => isEqual(value, 0));
 
 /** What was done to all notes, or to all but a few that were changed by themselves as well. One note doesn't tell. */
 function findUsualChange(versions: Versions): Note {

@@ -86,6 +86,7 @@ export function carryNotesOver(
   live: EngineProjectSnapshot,
   { ops, metadata }: WaitingEntry,
   piecesOf: (clipId: string) => readonly string[] = () => [],
+  addReturned: AddReturnedNotes = (_, edit) => edit,
 ): readonly ProjectOperation[] {
   if (!ops.some((op) => notesWrittenBy(op) || setsMeter(op))) return ops;
   const made = readNotesMade(metadata);
@@ -124,7 +125,10 @@ export function carryNotesOver(
     const baseText = base
       ? reencodeNotes(base.ravoscript, before, meter)
       : commonLines(text, reencodeNotes(theirs.ravoscript, liveMeter, meter));
-    return merged(baseText, text, theirs);
+    if (!isUndo(metadata)) return merged(baseText, text, theirs);
+    const present = reencodeNotes(theirs.ravoscript, liveMeter, meter);
+    const [reached, left] = addReturned(clipId, [text, baseText], present, meter);
+    return merged(left, reached, theirs);
   };
   const inPieces = changesMeter ? [] : writeInPieces(live, made, written, piecesOf, merge);
   const relabelled = changesMeter ? planMeterChangeOps(live, meter) : [];
@@ -145,6 +149,14 @@ export function carryNotesOver(
   // First, since the entry itself may cut or replace them.
   return inPieces.length > 0 ? [...inPieces, ...carriedOps] : carriedOps;
 }
+
+/** Adds what others have brought back, as it would have been before and after an edit that is undone, to the texts of that. */
+export type AddReturnedNotes = (
+  clipId: string,
+  edit: readonly [found: string, left: string],
+  present: string,
+  meter: string,
+) => readonly [found: string, left: string];
 
 type Merge = (base: string, mine: string, theirs: string, meter: string) => string;
 

@@ -56,18 +56,25 @@ it.each<[string, string[], string[], string[], string[]]>([
   expect(notesNow()).toEqual(found);
 });
 
-it("returns a deleted note as the others are by now, also while another's undo is under way", () => {
-  const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: found.join("\n") })] });
-  const { service, devices } = connectDevices([openTestStore(), openTestStore()], project);
-  const [desk, laptop] = devices as [(typeof devices)[0], (typeof devices)[0]];
-  for (const [device, text] of [[desk, higher] as const, [laptop, notes("F#4", 1, 2, 4)] as const]) {
-    device.edit([{ type: "clip.content.replace", clipId, ravoscript: text.join("\n") }], "latest");
+it.each([
+  ["who raised them", 0],
+  ["who deleted it", 1],
+])(
+  "returns a deleted note as the others are by now, also while another's undo is under way: first that of the one %s",
+  (_, first) => {
+    const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: found.join("\n") })] });
+    const { service, devices } = connectDevices([openTestStore(), openTestStore()], project);
+    const [desk, laptop] = devices as [(typeof devices)[0], (typeof devices)[0]];
+    for (const [device, text] of [[desk, higher] as const, [laptop, notes("F#4", 1, 2, 4)] as const]) {
+      device.edit([{ type: "clip.content.replace", clipId, ravoscript: text.join("\n") }], "latest");
+      bringInStep(devices);
+    }
+    for (const device of devices) device.takeBack("undo");
+    bringInStep([devices[first]!]);
     bringInStep(devices);
-  }
-  for (const device of devices) device.takeBack("undo");
-  bringInStep(devices);
-  expect(findClip(service.snapshot, clipId)!.ravoscript.split("\n").sort()).toEqual(found);
-});
+    expect(findClip(service.snapshot, clipId)!.ravoscript.split("\n").sort()).toEqual(found);
+  },
+);
 
 it.each([
   ["raised", (line: string) => line.replace("F4", "F#4")],

@@ -56,6 +56,7 @@ import { usedClips } from "./lostCuts.ts";
 import { findRemadeParts } from "./remadeParts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { findLostClips, withWholeClips, writtenClips } from "./returnedClips.ts";
+import { addReturnedNotes } from "./returnedNotes.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
 import {
   findUncutPieces,
@@ -342,6 +343,7 @@ function tryPending(
       : former,
     lostClips,
     deletedHere,
+    addReturned: addReturnedNotes.bind(null, store.deletedNotes.get(projectId) ?? []),
     uncut,
     joinedTo(clipId: string) {
       const sources = withSourcesIn([clipId], ownCuts);

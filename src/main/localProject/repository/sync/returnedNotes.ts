@@ -5,7 +5,7 @@ import {
   normalizeHistoryMeter,
   notesWrittenBy,
 } from "@corvane/agent";
-import { type ClipRecord, type EngineProjectSnapshot, findClip, type ProjectOperation } from "@corvane/project-ops";
+import { type EngineProjectSnapshot, findClip, type ProjectOperation } from "@corvane/project-ops";
 import { nextLocalSequence } from "../operationLog.ts";
 import { afterCommit } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -18,10 +18,10 @@ export interface DeletedNotes {
   readonly meter: string;
   /** Where the log has that. */
   readonly localSequence: number;
-  readonly sides: readonly [found: string, left: string];
+  readonly sides: TextSides;
 }
 
-const MOST_KEPT = 100;
+const MOST_KEPT = 50;
 
 /** Kept for as long as there is an undo, which ends with the studio, too. */
 export function rememberDeletedNotes(
@@ -62,24 +62,43 @@ export function withReturnedNotes(
   if (!edit) return request;
   const basis = mergeHistorySteps(request.bases);
   const present = normalizeHistoryMeter(project.timeSignature);
+  if (basis.meter?.before !== present || basis.meter.after !== present) return request;
+  const earlier = deleted.filter(({ localSequence }) => localSequence < edit.localSequence);
   const [before, after] = [{ ...basis.before.clips }, { ...basis.after.clips }];
-  let isAsKnown = true;
-  for (const { clipId, meter, localSequence, sides } of deleted) {
+  for (const clipId of new Set(earlier.map((each) => each.clipId))) {
     const [found, left, now] = [before[clipId], after[clipId], findClip(live, clipId)];
-    const isInMeter = [basis.meter?.before, basis.meter?.after, present].every((each) => each === meter);
-    if (!isInMeter || localSequence > edit.localSequence || !found || !left || !now) continue;
-    const notes = findReturnedNotes(sides, [found.ravoscript, left.ravoscript], now.ravoscript, meter);
-    if (notes.length === 0) continue;
-    isAsKnown = false;
-    before[clipId] = withLines(found, notes, 0);
-    after[clipId] = withLines(left, notes, 1);
+    if (!found || !left || !now) continue;
+    const sides = [found.ravoscript, left.ravoscript] as const;
+    const [foundText, leftText] = addReturnedNotes(earlier, clipId, sides, now.ravoscript, present);
+    before[clipId] = { ...found, ravoscript: foundText };
+    after[clipId] = { ...left, ravoscript: leftText };
   }
+  const isAsKnown = Object.values(after).every(
+    ({ id, ravoscript }) => ravoscript === basis.after.clips[id]?.ravoscript,
+  );
   if (isAsKnown) return request;
   const sides = { before: { ...basis.before, clips: before }, after: { ...basis.after, clips: after } };
   return { ...request, bases: [{ ...basis, ...sides }] };
 }
 
-const withLines = (clip: ClipRecord, notes: readonly DeletedNotes["sides"][], side: 0 | 1): ClipRecord => ({
-  ...clip,
-  ravoscript: [...linesOf(clip.ravoscript), ...notes.map((lines) => lines[side])].join("\n"),
-});
+type TextSides = readonly [found: string, left: string];
+
+/** The sides of an edit of a clip, with the notes that would have been among those that it changed, and are `present` again. */
+export function addReturnedNotes(
+  deleted: readonly DeletedNotes[],
+  clipId: string,
+  edit: TextSides,
+  present: string,
+  meter: string,
+): TextSides {
+  const deletions = deleted.filter((each) => each.clipId === clipId && each.meter === meter);
+  if (deletions.length === 0) return edit;
+  const notes = findReturnedNotes(
+    deletions.map(({ sides }) => sides),
+    edit,
+    present,
+    meter,
+  );
+  const withNotes = (side: 0 | 1) => [...linesOf(edit[side]), ...notes.map((lines) => lines[side])].join("\n");
+  return notes.length > 0 ? [withNotes(0), withNotes(1)] : edit;
+}
