@@ -79,6 +79,16 @@ it("makes clips of dropped files where they were dropped, in one step", async ()
   await shows(...UNTOUCHED, "long | long 2+4.5", "tone | tone 2+1.5");
 });
 
+it("names the clip that a dropped file takes away", async () => {
+  await drop(["tone.wav"], onLane(1));
+  await isStored();
+  await drop(["long.wav"], onLane(1));
+  await shows("Keys | Verse 0+4", "Voice | long 0+4.5");
+  await vi.waitFor(async () =>
+    expect(await notices()).toEqual(["The import has replaced “tone”. Undo brings it back."]),
+  );
+});
+
 it.each([
   ["a clip", onLane(1)],
   ["a sample", { kind: "testid", testid: "slot" } as const],

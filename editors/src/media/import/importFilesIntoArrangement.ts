@@ -25,6 +25,12 @@ export interface ImportContext extends MidiImportQuestions {
   readonly onCopying?: (files: readonly ImportFile[]) => () => void;
 }
 
+function replacedNotice([first, ...more]: readonly string[]): readonly string[] {
+  if (first === undefined) return [];
+  if (more.length === 0) return [`The import has replaced “${first}”. Undo brings it back.`];
+  return [`The import has replaced ${more.length + 1} clips. Undo brings them back.`];
+}
+
 /**
  * Makes tracks and clips of files, all of them or none, but for those that are too large; one undo takes them back. Audio
  * is copied into the project only once the questions about MIDI are answered, and released again when the import comes to
@@ -87,6 +93,7 @@ export async function importFilesIntoArrangement(
     });
     const { tempo } = getAppView().activeCompositionSettings;
     const warnings = [
+      ...replacedNotice(result.replaced),
       ...(tooLarge.length > 0 ? [describeTooLarge(tooLarge)] : []),
       ...recordingsNotice(before, tempo),
       ...otherTemposNotice(tempo, readMidi),

@@ -242,7 +242,8 @@ function createEditingCommands(
     async insert() {
       const { editing, quantization } = read();
       const { cursorPosition: cursor } = editing;
-      if (!cursor) return;
+      // It isn't shown while notes are chosen.
+      if (!cursor || hasSelection()) return;
       const note = {
         pitch: Math.round(cursor.pitch),
         startBeats: cursor.time,

@@ -21,6 +21,8 @@ export interface ImportedClips {
   /** All that the import has filled, the first clip's track before the others. */
   readonly trackIds: readonly string[];
   readonly clipIds: readonly string[];
+  /** The names of the clips that had to go. */
+  readonly replaced: readonly string[];
 }
 
 export interface ImportOptions {
@@ -44,12 +46,15 @@ export async function runImportPlan(
     (session, accepted) => {
       const { ops, intent, primary, trackIds, clipIds } = plan(importBasisOf(session, accepted));
       if (!primary) throw new Error("Nothing to import");
-      return { ops, intent, primary, trackIds, clipIds };
+      const replaced = ops.flatMap((op) =>
+        op.type === "clip.delete" ? (accepted.clips.get(op.clipId)?.name ?? []) : [],
+      );
+      return { ops, intent, primary, trackIds, clipIds, replaced };
     },
     { label: "arrangement", gesture },
   );
   requireAcceptedChange(outcome);
-  const { primary, trackIds, clipIds } = planned!;
+  const { primary, trackIds, clipIds, replaced } = planned!;
   const { trackId, clipId } = primary;
   if (isStillThere()) {
     showTrackWithClip(trackId, clipId);
@@ -62,7 +67,7 @@ export async function runImportPlan(
     setSelectedContextArea("arrangement");
     noteChosenAfter(outcome.requestKey);
   }
-  return { trackId, clipId, trackIds: [trackId, ...trackIds.filter((id) => id !== trackId)], clipIds };
+  return { trackId, clipId, trackIds: [trackId, ...trackIds.filter((id) => id !== trackId)], clipIds, replaced };
 }
 
 export interface TracksAndClipsPlan {
