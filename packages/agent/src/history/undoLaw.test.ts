@@ -20,6 +20,10 @@ import { planRestoreRequest } from "./restoreRequest.ts";
 
 type Result = ReturnType<typeof applyProjectOperations>;
 
+// The same ones each time, so that a rare fault doesn't end somebody else's tests; STORIES=4000 looks for new ones.
+const { STORIES } = process.env;
+const RUNS = STORIES ? { numRuns: Number(STORIES) } : { numRuns: 400, seed: 1 };
+
 function stepOf(before: EngineProjectSnapshot, result: Result) {
   return buildHistoryStepBasis(
     before,
@@ -59,7 +63,7 @@ it("undoes and redoes any batch", async () => {
       const again = restore(undone.snapshot, "undo", stepOf(edited.snapshot, undone.result));
       if (again.isWhole) expect(projectContent(again.snapshot)).toEqual(projectContent(edited.snapshot));
     }),
-    { numRuns: 400 },
+    RUNS,
   );
 });
 
@@ -84,7 +88,7 @@ it("leaves what others have changed since, or between the steps of one gesture",
         if (isTheirs && !isExempt) expect([field, now!.get(field)]).toEqual([field, value]);
       }
     }),
-    { numRuns: 400 },
+    RUNS,
   );
 });
 
