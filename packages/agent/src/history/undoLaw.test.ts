@@ -1,19 +1,24 @@
+import { resolveMeter } from "@corvane/midi-shared";
 import {
   affectedEntityIds,
   applyProjectOperations,
   buildHistoryStepBasis,
+  type ClipRecord,
   currentInsertOrder,
   type EngineProjectSnapshot,
   findClip,
   findTrack,
+  type HistoryStepBasis,
   isSameDevice,
   playedInstrument,
+  valuesEqual,
 } from "@corvane/project-ops";
 import { applyWish, batchWishes, OPERATION_TYPES, projects } from "@corvane/project-ops/testing/generatedProjects.ts";
 import { projectContent, soundContent } from "@corvane/project-ops/testing/projectContent.ts";
 import { type AutomationPoint, isRecord } from "@corvane/sound-catalog";
 import * as fc from "fast-check";
 import { expect, it } from "vitest";
+import { findVersions, readLines } from "../notes/mergedNotes.ts";
 import { historyMeterOf } from "./historyMeter.ts";
 import type { HistoryDirection } from "./planHistoryRestore.ts";
 import { planRestoreRequest } from "./restoreRequest.ts";
@@ -84,8 +89,9 @@ it("leaves what others have changed since, or between the steps of one gesture",
       for (const field of new Set([...mine!.keys(), ...theirs!.keys()])) {
         const value = theirs!.get(field);
         const isTheirs = mine!.get(field) !== value && left!.get(field) === value;
-        const isExempt = isOfGoneInstrument(field, live, undone) || isOfSameNotes(field, before, edited, later);
-        if (isTheirs && !isExempt) expect([field, now!.get(field)]).toEqual([field, value]);
+        if (!isTheirs || isOfGoneInstrument(field, live, undone)) continue;
+        if (isOfSameNote(field, steps[0]!, later.snapshot) || isOfSamePlace(field, steps)) continue;
+        expect([field, now!.get(field)]).toEqual([field, value]);
       }
     }),
     RUNS,
@@ -99,13 +105,36 @@ function isOfGoneInstrument(field: string, before: EngineProjectSnapshot, after:
   return part === "sound" && !(one && other && isSameDevice(playedInstrument(one), playedInstrument(other)));
 }
 
-/** Of a note that both have changed, each one's pitch or place is kept: it needn't be as either has written it. */
-function isOfSameNotes(field: string, before: EngineProjectSnapshot, ...edited: readonly Result[]): boolean {
+/** What one has made of a note and another has changed since needn't stay as either has written it. */
+function isOfSameNote(field: string, { before, after }: HistoryStepBasis, later: EngineProjectSnapshot): boolean {
   const [clipId = "", part] = field.split(".");
-  const [found = "", left = "", later = ""] = [before, ...edited.map(({ snapshot }) => snapshot)].map(
-    (snapshot) => findClip(snapshot, clipId)?.ravoscript,
-  );
-  return part === "notes" && found !== left && left.split("\n").length === later.split("\n").length;
+  if (part !== "notes") return false;
+  const clips = [before.clips[clipId], after.clips[clipId], findClip(later, clipId)];
+  const meter = resolveMeter(later.project.timeSignature);
+  const [found, left, present] = clips.map((clip) => readLines(clip?.ravoscript ?? "", meter));
+  return [...findVersions(left!, present!)].some(([{ text: mine }, { line: theirs }]) => {
+    const isOfBoth = mine !== theirs.text && !found!.some(({ text }) => text === mine);
+    return isOfBoth && [mine, theirs.text].some((text) => field === `${clipId}.notes.${text}`);
+  });
+}
+
+/**
+ * Of a place that both have changed, each one's part is kept, and a part of a clip plays its own sound when that is turned
+ * around again. But who has only moved a clip leaves its length and content.
+ */
+function isOfSamePlace(field: string, steps: readonly HistoryStepBasis[]): boolean {
+  const [clipId = "", ...path] = field.split(".");
+  const part = path.join(".");
+  if (!/^(startBeat|lengthBeats|contentOffsetBeats|audioState\.source\w+)$/.test(part)) return false;
+  const placeOf = (clip: ClipRecord) => {
+    const { startBeat, lengthBeats, contentOffsetBeats, audioState } = clip;
+    const { sourceStartSeconds, reversed } = audioState ?? {};
+    return [part === "startBeat" && startBeat, lengthBeats, contentOffsetBeats, sourceStartSeconds, reversed];
+  };
+  return steps.some(({ before, after }) => {
+    const [found, left] = [before.clips[clipId], after.clips[clipId]];
+    return found && left && !valuesEqual(placeOf(found), placeOf(left));
+  });
 }
 
 /** The order follows from other tracks, and a new track that was only readied for recording goes all the same. */
