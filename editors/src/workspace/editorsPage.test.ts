@@ -732,7 +732,7 @@ it("shows by the ring that an undone note has the keys, though a clip was clicke
   const script = () => probe<string>(`view().entities.clips.get("${SHOWN_CLIP}").ravoscript`);
   const before = await script();
   await clip(SHOWN_CLIP).click();
-  for (const keys of ["Control+Alt+3", "ArrowUp", "Enter"]) await page.keyboard.press(keys);
+  for (const keys of ["Control+Alt+3", "ArrowUp", "ArrowUp", "Enter"]) await page.keyboard.press(keys);
   await vi.waitFor(async () => expect(await script()).not.toBe(before));
   await clip(id(303)).click();
   // What a click has left on a button is no place of the keys.

@@ -243,7 +243,7 @@ function createEditingCommands(
       const { editing, quantization } = read();
       const { cursorPosition: cursor } = editing;
       // It isn't shown while notes are chosen.
-      if (!cursor || hasSelection()) return;
+      if (!cursor || readSelectedNotes().notes.length > 0) return;
       const note = {
         pitch: Math.round(cursor.pitch),
         startBeats: cursor.time,
