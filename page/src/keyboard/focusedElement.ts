@@ -95,14 +95,14 @@ const leavesMovingKeys = (target: unknown): boolean =>
 export function isPressedBesideViews({ target }: KeyboardEvent): boolean {
   if (isGoingByTab() || isEditableTarget(target)) return false;
   let element = target === document.body ? pressed : (target as Element);
-  while (
-    element &&
-    !(element.scrollHeight > element.clientHeight && /auto|scroll/.test(getComputedStyle(element).overflowY))
-  ) {
-    element = element.parentElement;
-  }
+  while (element && !isScrollingView(element)) element = element.parentElement;
   return element === null;
 }
+
+/** The piano roll scrolls by itself. */
+const isScrollingView = (element: Element): boolean =>
+  element.matches(EDITOR) ||
+  (element.scrollHeight > element.clientHeight && /auto|scroll/.test(getComputedStyle(element).overflowY));
 
 /** For a control that the user is to press next, such as a question's first answer: Enter and Space go to it. */
 export function focusOnPurpose(control: HTMLElement): void {

@@ -493,7 +493,7 @@ test("arrow keys pass by what was pressed among the tools, unless that lets one 
 test("keys that scroll or leap pass by a pressed control, and scroll the song", async () => {
   await page.evaluate(() => {
     document.querySelector("p")!.innerHTML =
-      `<section data-tools><i role=slider tabindex=0>Knob</i></section><b tabindex=0>Loop</b>
+      `<section data-tools><i role=slider tabindex=0>Knob</i></section><b tabindex=0>Loop</b><u data-editor-keys tabindex=0>Notes</u>
       <div data-page-keys style="height: 100px; overflow: auto"><br style="line-height: 900px">Clips</div>`;
     document.querySelector("i")!.onkeydown = ({ key }) => key !== "Shift" && log.push(key);
   });
@@ -508,6 +508,9 @@ test("keys that scroll or leap pass by a pressed control, and scroll the song", 
   expect(await scrolled()).toBe(0);
   await page.evaluate(() => (document.activeElement as HTMLElement).blur());
   await press("End");
+  expect(await scrolled()).toBeGreaterThan(0);
+  await page.getByText("Notes").click();
+  await press("Home");
   expect(await scrolled()).toBeGreaterThan(0);
   await page.getByRole("textbox").focus();
   await press("Tab", "PageDown");
