@@ -113,8 +113,7 @@ function withJoinedParts(live: EngineProjectSnapshot, basis: HistoryStepBasis, c
     const [, end] = present;
     const isFront = (part: ClipRecord) =>
       part.asset?.assetId === clip.asset?.assetId && isBeside(read(part), read(end!), tempo) && isNext(end!, part);
-    const front =
-      clip.asset && present.length === 2 && !isNext(end!, present[0]) ? live.clips.find(isFront) : undefined;
+    const front = present.length === 2 && !isNext(end!, present[0]) ? live.clips.find(isFront) : undefined;
     if (front) {
       delete before[clip.id];
       delete after[clip.id];

@@ -8,7 +8,7 @@ import {
 import { expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
-import { testAsset, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { bringInStep, connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
 
 const clipId = testId(11);
@@ -75,17 +75,24 @@ it.each(EDITS)(
   },
 );
 
-it("takes back a cut of a recording that another device has cut before that place at the same time", () => {
-  const seed = testSnapshot({ tracks, clips: [take] }, { tempo: 120 });
+const written = testClip({ id: clipId, startBeat: 8, lengthBeats: 8, ravoscript: "N: C4 @1:1 → 8" });
+
+it.each([
+  ["a recording", take],
+  ["notes", written],
+])("takes back a cut of %s that another device has cut before that place at the same time", (_, clip) => {
+  const seed = testSnapshot({ tracks: [testTrack({ trackKind: clip.asset ? "audio" : "midi" })], clips: [clip] });
   const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
   const [here, there] = devices as [SyncedDevice, SyncedDevice];
-  here.edit([cut(take)], "latest");
+  here.edit([cut(clip)], "latest");
   there.edit([{ type: "clip.split", clipId, splitBeat: 10, createdClipId: testId(13) }], "latest");
   bringInStep(devices);
   expect(here.takeBack("undo")).toBe(0);
   bringInStep(devices);
-  expect(soundsOf(there.state.workingSnapshot)).toMatchObject([
-    { startBeat: 8, lengthBeats: 2, audioState: { sourceStartSeconds: 0 } },
-    { startBeat: 10, lengthBeats: 6, audioState: { sourceStartSeconds: 1, sourceDurationSeconds: 3 } },
+  const sounds = soundsOf(there.state.workingSnapshot);
+  expect(sounds).toMatchObject([
+    { startBeat: 8, lengthBeats: 2 },
+    { startBeat: 10, lengthBeats: 6 },
   ]);
+  if (clip.asset) expect(sounds[1]!.audioState).toMatchObject({ sourceStartSeconds: 1, sourceDurationSeconds: 3 });
 });
