@@ -52,7 +52,7 @@ export function withCutsInPlace<Request extends HistoryRestoreRequest>(live: Eng
   const bases = request.bases.map((basis) => {
     const cuts = cutsIn(basis, tempo);
     if (request.direction === "undo") {
-      const undone = withJoinedParts(live, basis, cuts);
+      const undone = withJoinedParts(live, basis, cuts, request.bases.length === 1);
       lostCount += undone.lostCount;
       return undone.basis;
     }
@@ -93,7 +93,12 @@ export function withCutsInPlace<Request extends HistoryRestoreRequest>(live: Eng
  * Others have trimmed parts of a clip since it was cut here, or moved, turned or set all of them alike: undone, the cut joins them
  * as they are. Where something is missing in between, they stay: only one of them would be left of the clip.
  */
-function withJoinedParts(live: EngineProjectSnapshot, basis: HistoryStepBasis, cuts: readonly RecordedCut[]) {
+function withJoinedParts(
+  live: EngineProjectSnapshot,
+  basis: HistoryStepBasis,
+  cuts: readonly RecordedCut[],
+  isOnlyStep: boolean,
+) {
   const { tempo } = live.project;
   const [before, after] = [{ ...basis.before.clips }, { ...basis.after.clips }];
   let lostCount = 0;
@@ -105,15 +110,31 @@ function withJoinedParts(live: EngineProjectSnapshot, basis: HistoryStepBasis, c
     const read = [asCut, (part: ClipRecord) => part].find((each) =>
       present.every((part) => isBeside(each(part), each(present[0]!), tempo)),
     );
-    if (!read || present.length < recorded.length) continue;
-    if (present.every((part, index) => isAsCut(part, recorded[index]!, tempo))) continue;
+    if (!read || present.length === 0) continue;
     const isNext = (part: ClipRecord, previous: ClipRecord | undefined) =>
       !previous || isAt(contentStart(read(part), tempo), contentEnd(read(previous), tempo));
+    const frontOf = (end: ClipRecord) =>
+      live.clips.find(
+        (part) =>
+          part.asset?.assetId === clip.asset?.assetId && isBeside(read(part), read(end), tempo) && isNext(end, part),
+      );
+    const leave = (parts: readonly ClipRecord[]) => {
+      for (const { id } of parts) {
+        delete before[id];
+        delete after[id];
+      }
+      lostCount += pieces.length;
+    };
+    if (present.length < recorded.length) {
+      // Where they have deleted the clip itself, nothing would get back what was cut off it: that stays. But a later step that is
+      // undone along may have deleted it, and brings it back.
+      if (isOnlyStep && !findClip(live, clip.id) && !frontOf(present[0]!)) leave(recorded);
+      continue;
+    }
+    if (present.every((part, index) => isAsCut(part, recorded[index]!, tempo))) continue;
     // They may have cut it before this cut as well: then that lies between two other parts.
     const [, end] = present;
-    const isFront = (part: ClipRecord) =>
-      part.asset?.assetId === clip.asset?.assetId && isBeside(read(part), read(end!), tempo) && isNext(end!, part);
-    const front = present.length === 2 && !isNext(end!, present[0]) ? live.clips.find(isFront) : undefined;
+    const front = present.length === 2 && !isNext(end!, present[0]) ? frontOf(end!) : undefined;
     if (front) {
       delete before[clip.id];
       delete after[clip.id];
@@ -132,13 +153,7 @@ function withJoinedParts(live: EngineProjectSnapshot, basis: HistoryStepBasis, c
         const fades = { ...(part === first && fadeIn), ...(part === last && fadeOut) };
         after[part.id] = showing(after[part.id]!, [part], { ...common, ...fades });
       }
-    } else {
-      for (const { id } of parts) {
-        delete before[id];
-        delete after[id];
-      }
-      lostCount += pieces.length;
-    }
+    } else leave(parts);
   }
   const joined = { ...basis, before: { ...basis.before, clips: before }, after: { ...basis.after, clips: after } };
   return { basis: joined, lostCount };

@@ -96,3 +96,19 @@ it.each([
   ]);
   if (clip.asset) expect(sounds[1]!.audioState).toMatchObject({ sourceStartSeconds: 1, sourceDurationSeconds: 3 });
 });
+
+it.each([
+  ["a recording", take],
+  ["notes", written],
+])("leaves the end of %s when its cut is undone after another device has deleted the front", (_, clip) => {
+  const seed = testSnapshot({ tracks: [testTrack({ trackKind: clip.asset ? "audio" : "midi" })], clips: [clip] });
+  const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  here.edit([cut(clip)], "latest");
+  bringInStep(devices);
+  there.edit([{ type: "clip.delete", clipId }], "latest");
+  bringInStep(devices);
+  expect(here.takeBack("undo")).toBe(1);
+  bringInStep(devices);
+  expect(soundsOf(there.state.workingSnapshot)).toMatchObject([{ startBeat: 12, lengthBeats: 4 }]);
+});
