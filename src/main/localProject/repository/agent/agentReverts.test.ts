@@ -32,6 +32,7 @@ const updateClip = (patch: OperationOf<"clip.update">["patch"], clipId = CLIP_ID
 const write = (ravoscript: string) => updateClip({ ravoscript });
 const moveTo = (trackId: string) => updateClip({ trackId });
 const recording = testAudioClip(9);
+const { version: _, ...newRecording } = { ...recording, startBeat: 0, asset: recording.asset! };
 /** Of the recording that plays backwards. Each part that is cut off it is named after its beat. */
 const cutAt = (splitBeat: number): ProjectOperation => {
   return { type: "clip.split", clipId: CLIP_ID, splitBeat, createdClipId: testId(60 + splitBeat) };
@@ -200,6 +201,16 @@ describe("taking the agent's changes back", () => {
         ],
       ],
       ["trimmed at both ends and dragged back", [trim(CLIP_ID, 2, 4, 1), updateClip({ startBeat: 0 })], [[0, 1]]],
+      [
+        "deleted and brought back, then trimmed at both ends and dragged back",
+        [
+          { type: "clip.delete", clipId: CLIP_ID },
+          { type: "clip.create", clip: { ...newRecording, audioState: { ...recording.audioState!, reversed: true } } },
+          trim(CLIP_ID, 2, 4, 1),
+          updateClip({ startBeat: 0 }),
+        ],
+        [[0, 1]],
+      ],
       [
         "cut in three, and the middle part was slipped",
         [cutAt(6), cutAt(2), trim(testId(62), 2, 4, 0.5)],

@@ -41,7 +41,7 @@ export function readMovedSounds(
     store,
     `SELECT ops_json FROM project_operation_log
      WHERE project_id = ? AND local_sequence > ? AND status <> 'tombstoned'
-       AND (instr(ops_json, '"clipId"') > 0 OR instr(ops_json, '"tempo"') > 0)
+       AND (instr(ops_json, '"clipId"') > 0 OR instr(ops_json, '"clip.create"') > 0 OR instr(ops_json, '"tempo"') > 0)
      ORDER BY local_sequence`,
   );
   const ops = query
@@ -53,7 +53,8 @@ export function readMovedSounds(
   const moved = new Map(sounds.map(({ id }) => [id, 0]));
   let snapshot: EngineProjectSnapshot = { ...live, clips: sounds };
   for (const op of ops) {
-    const clipId = ("clipId" in op && op.clipId) || "";
+    // A deleted one may have come back.
+    const clipId = (op.type === "clip.create" ? op.clip.id : "clipId" in op && op.clipId) || "";
     const beats = moved.get(clipId);
     if (beats === undefined) continue;
     const reached = afterOps(snapshot, [op]);
