@@ -153,7 +153,7 @@ function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: b
   if (isPreempting && leavesMovingKey(event)) {
     event.stopPropagation();
     scrollSong(event);
-  } else if (!isPreempting && !isModalOpen() && isPressedBesideViews(event)) {
+  } else if (event.key in SCROLLS && !isPreempting && !isModalOpen() && isPressedBesideViews(event)) {
     scrollSong(event);
   }
 }

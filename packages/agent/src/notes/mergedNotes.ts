@@ -329,7 +329,7 @@ const NO_SHIFT: Shift = { pitch: 0, beats: 0 };
 /** An edit of several things moves its notes in as many ways. */
 const MOST_SHIFTS = 8;
 /** Notes that are quantized or played loosely lie as near as this to where the others went with them. */
-const LOOSE_BEATS = 0.125;
+export const LOOSE_BEATS = 0.125;
 /** So many notes of a long text say where all of them went. */
 const SAMPLE_NOTES = 64;
 

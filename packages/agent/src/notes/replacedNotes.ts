@@ -1,5 +1,14 @@
 import { normalizeRavoScript, resolveMeter } from "@corvane/midi-shared";
-import { areHardlyAny, barIn, findVersions, type Line, type Lines, linesOf, readLines } from "./mergedNotes.ts";
+import {
+  areHardlyAny,
+  barIn,
+  findVersions,
+  type Line,
+  type Lines,
+  LOOSE_BEATS,
+  linesOf,
+  readLines,
+} from "./mergedNotes.ts";
 
 type Bar = number | undefined;
 
@@ -97,7 +106,7 @@ const sureVersions = (before: Lines, after: Lines) =>
 /** The bar in which a note begins, and those of which it fills at least half. */
 function barsOf({ note }: Line, beatsPerBar: number): Bar[] {
   if (!note) return [];
-  const first = Math.floor((note.startBeats + 0.125) / beatsPerBar);
+  const first = Math.floor((note.startBeats + LOOSE_BEATS) / beatsPerBar);
   const last = Math.max(first, Math.round((note.startBeats + note.durationBeats) / beatsPerBar) - 1);
   return Array.from({ length: last - first + 1 }, (_, index) => first + index);
 }

@@ -77,13 +77,17 @@ it.each(EDITS)(
 
 const written = testClip({ id: clipId, startBeat: 8, lengthBeats: 8, ravoscript: "N: C4 @1:1 → 8" });
 
+function connectTwo(clip: ClipRecord) {
+  const seed = testSnapshot({ tracks: [testTrack({ trackKind: clip.asset ? "audio" : "midi" })], clips: [clip] });
+  return connectDevices([openTestStore(), openTestStore()], seed).devices as [SyncedDevice, SyncedDevice];
+}
+
 it.each([
   ["a recording", take],
   ["notes", written],
 ])("takes back a cut of %s that another device has cut before that place at the same time", (_, clip) => {
-  const seed = testSnapshot({ tracks: [testTrack({ trackKind: clip.asset ? "audio" : "midi" })], clips: [clip] });
-  const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
-  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  const devices = connectTwo(clip);
+  const [here, there] = devices;
   here.edit([cut(clip)], "latest");
   there.edit([{ type: "clip.split", clipId, splitBeat: 10, createdClipId: testId(13) }], "latest");
   bringInStep(devices);
@@ -101,9 +105,8 @@ it.each([
   ["a recording", take],
   ["notes", written],
 ])("leaves the end of %s when its cut is undone after another device has deleted the front", (_, clip) => {
-  const seed = testSnapshot({ tracks: [testTrack({ trackKind: clip.asset ? "audio" : "midi" })], clips: [clip] });
-  const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
-  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  const devices = connectTwo(clip);
+  const [here, there] = devices;
   here.edit([cut(clip)], "latest");
   bringInStep(devices);
   there.edit([{ type: "clip.delete", clipId }], "latest");

@@ -19,6 +19,11 @@ const take = testAudioClip(1, { name: "Take", startBeat: 0, asset: testAsset(1, 
 const clip: ClipRecord = { ...take, audioState: { ...take.audioState!, sourceStartSeconds: 1 } };
 const [PIECE, FIRST, THEIRS, THEIR_LAST] = [testId(300), testId(301), testId(302), testId(303)];
 
+function connectTwo(clips = [clip]) {
+  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips }, { tempo: 120 });
+  return connectDevices([openTestStore(), openTestStore()], seed).devices as [SyncedDevice, SyncedDevice];
+}
+
 type Step = (device: SyncedDevice) => unknown;
 
 const set =
@@ -91,9 +96,8 @@ it.each<[string, Step, Step, number[][]]>([
 ])(
   "undoes it in all of a recording that was %s by another device, which can undo its part",
   (_, mine, theirs, expected) => {
-    const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
-    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
-    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    const devices = connectTwo();
+    const [here, there] = devices;
     mine(here);
     bringInStep(devices);
     theirs(there);
@@ -123,9 +127,8 @@ it.each<[string, Step, readonly Step[], number[][]]>([
   ["turns it around, and the other cuts its end off", turn, [cut, deletePiece], [[0, 2, 2, 1]]],
 ])("does both to a recording, whoever is first, when one device %s", (_, one, other, expected) => {
   for (const isFirst of [true, false]) {
-    const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
-    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
-    const [first, second] = devices as [SyncedDevice, SyncedDevice];
+    const devices = connectTwo();
+    const [first, second] = devices;
     one(isFirst ? first : second);
     for (const step of other) step(isFirst ? second : first);
     bringInStep(devices, { decide: ({ isInConflict }) => expect(isInConflict).toBe(false) });
@@ -149,9 +152,8 @@ it.each<[string, readonly Step[], readonly Step[], number[][]]>([
 ])(
   "lets a recording sound once, after all that others have done with it, when one device %s",
   (_, theirs, mine, expected) => {
-    const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
-    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
-    const [there, here] = devices as [SyncedDevice, SyncedDevice];
+    const devices = connectTwo();
+    const [there, here] = devices;
     for (const step of theirs) step(there);
     bringInStep([there]);
     for (const step of mine) step(here);
@@ -168,9 +170,8 @@ it.each<[string, readonly Step[], readonly Step[], number[][]]>([
   "takes the reversal of a recording back in all that is left of it when the other device %s",
   (_, atOnce, since, expected) => {
     for (const isFirst of [true, false]) {
-      const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
-      const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
-      const [here, there] = devices as [SyncedDevice, SyncedDevice];
+      const devices = connectTwo();
+      const [here, there] = devices;
       turn(here);
       for (const step of atOnce) step(there);
       bringInStep(isFirst ? devices : devices.toReversed());
@@ -191,9 +192,8 @@ it.each<[string, Step, number[][]]>([
 ])(
   "turns only the part around again that was, when its cut is undone and done again before%s",
   (_, theirs, expected) => {
-    const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
-    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
-    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    const devices = connectTwo();
+    const [here, there] = devices;
     cut(here);
     turn(here);
     for (let step = 0; step < 2; step++) here.takeBack("undo");
@@ -206,9 +206,8 @@ it.each<[string, Step, number[][]]>([
 );
 
 it("leaves a recording turned around in all its parts that another device had turned as well, when one undoes that", () => {
-  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
-  const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
-  const [there, here] = devices as [SyncedDevice, SyncedDevice];
+  const devices = connectTwo();
+  const [there, here] = devices;
   for (const device of devices) turn(device);
   bringInStep(devices);
   cut(there);
@@ -221,9 +220,8 @@ it.each<[string, readonly Step[], readonly Step[]]>([
   ["was turned around before, and others cut it", [turn, trimSlippedEnd], [cut]],
   ["others slip and cut", [trimEnd], [slip, cutAt(6)]],
 ])("says so when what was trimmed off a recording is back, which %s", (_, mine, theirs) => {
-  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
-  const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
-  const [there, here] = devices as [SyncedDevice, SyncedDevice];
+  const devices = connectTwo();
+  const [there, here] = devices;
   for (const step of theirs) step(there);
   bringInStep([there]);
   for (const step of mine) step(here);
@@ -233,9 +231,8 @@ it.each<[string, readonly Step[], readonly Step[]]>([
 
 it("leaves a cut behind which others have trimmed everything off, also where the next recording begins", () => {
   const next = { ...clip, id: testId(2), startBeat: 8, asset: testAsset(2, { durationSeconds: 6 }) };
-  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip, next] }, { tempo: 120 });
-  const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
-  const [there, here] = devices as [SyncedDevice, SyncedDevice];
+  const devices = connectTwo([clip, next]);
+  const [there, here] = devices;
   cutAt(6)(here);
   for (const step of [turn, trimSlippedFront]) {
     step(there);
@@ -254,9 +251,8 @@ it.each([
   ["slip it", [slip], [-6, -3]],
   ["turn it around", [turn], [-6, -3]],
 ])("keeps the levels that were set as a recording was cut, in the same edit, when others %s", (_, theirs, levels) => {
-  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [clip] }, { tempo: 120 });
-  const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
-  const [there, here] = devices as [SyncedDevice, SyncedDevice];
+  const devices = connectTwo();
+  const [there, here] = devices;
   const parts = [
     { id: clip.id, sourceStartSeconds: 1, sourceDurationSeconds: 1 },
     { id: PIECE, sourceStartSeconds: 2, sourceDurationSeconds: 3 },
