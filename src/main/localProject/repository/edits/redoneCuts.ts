@@ -13,8 +13,11 @@ import {
   splitWindow,
   valuesEqual,
 } from "@corvane/project-ops";
+import { readCutsSince } from "../agent/notesInPieces.ts";
 import { applyOpsToSnapshot } from "../replay.ts";
+import type { LocalProjectStore } from "../store.ts";
 import { contentEnd, contentStart, isAt, originOf, playSamePart, soundSettings } from "../sync/carriedCuts.ts";
+import { piecesOf } from "../sync/cutPieces.ts";
 import { type SoundSettings, turned, withSound } from "../sync/heardSounds.ts";
 
 /**
@@ -42,7 +45,11 @@ export function asCuts(live: EngineProjectSnapshot, ops: readonly ProjectOperati
  * Others have cut or trimmed a clip since a cut of it was undone here: done again, the cut is made in what has that place of the
  * notes or the sound now. Also tells how many cuts others have made as well, and of how many the place is gone.
  */
-export function withCutsInPlace<Request extends HistoryRestoreRequest>(live: EngineProjectSnapshot, request: Request) {
+export function withCutsInPlace<Request extends HistoryRestoreRequest>(
+  store: LocalProjectStore,
+  live: EngineProjectSnapshot,
+  request: Request,
+) {
   const { tempo } = live.project;
   let [madeCount, lostCount] = [0, 0];
   const isAsItWas = ({ clip }: RecordedCut) => {
@@ -52,7 +59,7 @@ export function withCutsInPlace<Request extends HistoryRestoreRequest>(live: Eng
   const bases = request.bases.map((basis) => {
     const cuts = cutsIn(basis, tempo);
     if (request.direction === "undo") {
-      const undone = withJoinedParts(live, basis, cuts, request.bases.length === 1);
+      const undone = withJoinedParts(store, live, basis, cuts, request.bases.length === 1);
       lostCount += undone.lostCount;
       return undone.basis;
     }
@@ -64,7 +71,8 @@ export function withCutsInPlace<Request extends HistoryRestoreRequest>(live: Eng
         part.trackId === clip.trackId &&
         part.asset?.assetId === clip.asset?.assetId &&
         isAt(originOf(part, tempo), origin);
-      for (const part of live.clips.filter(isOfClip)) {
+      for (const part of live.clips) {
+        if (!isOfClip(part) || !areOfOneClip(store, live, clip.id, part.id)) continue;
         if (!found.has(part.id)) parts.set(part.id, part);
         found.set(part.id, part);
       }
@@ -94,6 +102,7 @@ export function withCutsInPlace<Request extends HistoryRestoreRequest>(live: Eng
  * as they are. Where something is missing in between, they stay: only one of them would be left of the clip.
  */
 function withJoinedParts(
+  store: LocalProjectStore,
   live: EngineProjectSnapshot,
   basis: HistoryStepBasis,
   cuts: readonly RecordedCut[],
@@ -116,7 +125,10 @@ function withJoinedParts(
     const frontOf = (end: ClipRecord) =>
       live.clips.find(
         (part) =>
-          part.asset?.assetId === clip.asset?.assetId && isBeside(read(part), read(end), tempo) && isNext(end, part),
+          part.asset?.assetId === clip.asset?.assetId &&
+          isBeside(read(part), read(end), tempo) &&
+          isNext(end, part) &&
+          areOfOneClip(store, live, clip.id, part.id),
       );
     const leave = (parts: readonly ClipRecord[]) => {
       for (const { id } of parts) {
@@ -157,6 +169,13 @@ function withJoinedParts(
   }
   const joined = { ...basis, before: { ...basis.before, clips: before }, after: { ...basis.after, clips: after } };
   return { basis: joined, lostCount };
+}
+
+/** Whether one was cut off the other. Something else may have been put in the place of either, and looks like a part of it. */
+function areOfOneClip(store: LocalProjectStore, { projectId }: EngineProjectSnapshot, one: string, other: string) {
+  if (one === other) return true;
+  const pieces = readCutsSince(store, projectId, 0);
+  return piecesOf(one, pieces).includes(other) || piecesOf(other, pieces).includes(one);
 }
 
 const isBeside = (part: ClipRecord, other: ClipRecord, tempo: ProjectTempo): boolean =>

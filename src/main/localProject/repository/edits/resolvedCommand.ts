@@ -158,7 +158,7 @@ function planCommand(
     const withPieces = withCarriedSteps(store, projectId, withPiecesOfOthers(store, live, asked));
     const carried = withPartsTurnedBack(store, live, withPieces, turned);
     const asLeft = withInstrumentsOfOthers(store, projectId, withNotesShownElsewhere(live, carried));
-    const cut = withCutsInPlace(live, asLeft);
+    const cut = withCutsInPlace(store, live, asLeft);
     const { step: found, lostCount } = withoutLostClips(store, live, cut.step);
     const { step, shownCount } = withoutShownClips(live, found);
     const plan = planBesideParts(store, withReturnedNotes(store, live, withEndsElsewhere(store, live, step)), live);

@@ -115,3 +115,38 @@ it.each([
   bringInStep(devices);
   expect(soundsOf(there.state.workingSnapshot)).toMatchObject([{ startBeat: 12, lengthBeats: 4 }]);
 });
+
+it.each([
+  ["undone", 4],
+  ["done again", 8],
+])(
+  "leaves all as it is when a cut is %s after another device has put other notes in the clip's place",
+  (when, beats) => {
+    const { devices } = connectDevices([openTestStore(), openTestStore()], testSnapshot({ clips: [written] }));
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    here.edit([cut(written)], "latest");
+    if (when === "done again") here.takeBack("undo");
+    bringInStep(devices);
+    const { trackId, startBeat } = written;
+    const clip = {
+      id: testId(13),
+      trackId,
+      name: "Other",
+      startBeat,
+      lengthBeats: beats,
+      ravoscript: "N: E4 @1:1 → 1",
+    };
+    there.edit(
+      [
+        { type: "clip.delete", clipId },
+        { type: "clip.create", clip },
+      ],
+      "latest",
+    );
+    bringInStep(devices);
+    const { clips } = there.state.workingSnapshot;
+    expect(here.takeBack(when === "undone" ? "undo" : "redo")).toBe(1);
+    bringInStep(devices);
+    expect(there.state.workingSnapshot.clips).toEqual(clips);
+  },
+);
