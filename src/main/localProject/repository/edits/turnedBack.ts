@@ -117,7 +117,8 @@ function follow(
     if (op.type === "clip.split" && isNew(op.createdClipId)) mirrors.set(op.createdClipId, mirrors.get(op.clipId)!);
     if (op.type !== "clip.update") continue;
     const [was, is] = [findClip(before, op.clipId), findClip(reached, op.clipId)];
-    if (!was?.audioState || !is?.audioState) continue;
+    // Moved, it plays the same.
+    if (!was?.audioState || !is?.audioState || playsSame(was, is)) continue;
     const slip = is.audioState.sourceStartSeconds - was.audioState.sourceStartSeconds;
     if (isSlipped(was, is)) mirrors.set(is.id, mirrors.get(is.id)! + 2 * slip);
     else if (

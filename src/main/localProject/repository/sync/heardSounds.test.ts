@@ -77,7 +77,12 @@ const trimFrontEnd: Step = (device) => {
 };
 const deletePiece: Step = (device) => device.edit([{ type: "clip.delete", clipId: PIECE }], "latest");
 const deleteFront: Step = (device) => device.edit([{ type: "clip.delete", clipId: clip.id }], "latest");
-const movePiece: Step = (device) => device.edit([{ type: "clip.move", clipId: PIECE, startBeat: 20 }], "latest");
+const movePiece: Step = (device) =>
+  device.edit([{ type: "clip.update", clipId: PIECE, patch: { startBeat: 20 } }], "latest");
+const cutAndMove: Step = (device) => {
+  cut(device);
+  movePiece(device);
+};
 
 /** The beats that each part takes, and the seconds that it plays there. */
 const partsOf = ({ state }: SyncedDevice) =>
@@ -92,6 +97,7 @@ it.each<[string, Step, Step, number[][]]>([
   ["slipped, and its front was trimmed since", slip, trimSlippedFront, [[2, 8, 2, 5]]],
   ["slipped, and turned around and cut since", slip, turnAndCut, [[0, 2, 5, 4], [2, 8, 4, 1]]], // biome-ignore format: a row
   ["turned around, and cut since", turn, cut, [[0, 2, 1, 2], [2, 8, 2, 5]]], // biome-ignore format: a row
+  ["turned around, and cut since, and its end was moved", turn, cutAndMove, [[0, 2, 1, 2], [20, 26, 2, 5]]], // biome-ignore format: a row
   ["turned around, and its front was trimmed since", turn, trimSlippedFront, [[2, 8, 2, 5]]],
 ])(
   "undoes it in all of a recording that was %s by another device, which can undo its part",
