@@ -85,12 +85,13 @@ export function commitActiveScriptEdit(
     const shortestPiece = before.notes.some(({ collapsed }) => collapsed) ? undefined : SHORTEST_EDITED_PIECE_BEATS;
     const normalized = normalizeRavoScriptLines(edited.source, timeSignature, shortestPiece);
     // An imported text has no line end behind its last note, and gets one with the first edit.
-    if (normalized.source.trimEnd() === current.trimEnd()) {
-      if (!from && notesTouched + createdLines.length > 0) result.message = NO_ROOM_MESSAGE;
+    const isSame = normalized.source.trimEnd() === current.trimEnd();
+    if (isSame && !from) {
+      if (notesTouched + createdLines.length > 0) result.message = NO_ROOM_MESSAGE;
       return current;
     }
 
-    const after = projectScriptRevision(entityId, normalized.source, timeSignature);
+    const after = projectScriptRevision(entityId, isSame ? current : normalized.source, timeSignature);
     const created = addressesAtLines(
       after,
       createdLines.map((line) => normalized.lineMap.get(line)),
@@ -103,6 +104,8 @@ export function commitActiveScriptEdit(
     result.followed = selectCreated
       ? selectionOf(created.filter((address) => address !== null))
       : followSelection(from?.selection ?? selectionBefore, before, { keptLines, lineAfter }, after);
+    // From one of several equal notes to the next, only the selection moves on.
+    if (isSame) return current;
     result.outcome = {
       kind: "committed",
       before: current,

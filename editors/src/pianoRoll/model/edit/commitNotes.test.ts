@@ -292,6 +292,15 @@ it("moves notes step by step without harm to those that they pass, and a held ke
   selectNoteIds([idAt(0)]);
   for (let step = 0; step < 16; step++) moveSelected({ pitch: 0, beats: 0.125 });
   expect(script()).toEqual(["N: C4 @1:3 → 0.5", repeated[1]]);
+
+  // From one equal note to the next, it's the selection that shows where the note has come to.
+  const equal = ["N: C4 @1:1 → 1", "N: C4 @1:2 → 1", "N: C4 @1:3 → 1"];
+  await open(equal.join("\n"));
+  selectNoteIds([idAt(2)]);
+  for (let step = 0; step < 2; step++) moveSelected({ pitch: 0, beats: -1 });
+  expect([script(), selected().noteIds]).toEqual([equal.slice(0, 2), [idAt(0)]]);
+  for (let step = 0; step < 2; step++) moveSelected({ pitch: 0, beats: 1 });
+  expect([script(), selected().noteIds]).toEqual([equal, [idAt(2)]]);
 });
 
 it("says so wherever notes become one, or leave no room for another", async () => {

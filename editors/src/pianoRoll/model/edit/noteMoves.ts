@@ -114,9 +114,10 @@ function moveSeries(series: MoveSeries, target: EditorSessionTarget, step: NoteS
   const outcome = commitActiveScriptEdit(target, edit, tell, { history: press, from });
   // What the held key still does joins it all the same; and while it is open, an undo would wait for it.
   press.seal();
-  if (outcome.kind !== "stale") series.moved = next;
+  if (outcome.kind === "stale") return;
+  series.moved = next;
+  series.writtenSelection = editingStore.getState().noteSelection;
   if (outcome.kind !== "committed") return;
   series.written = outcome.after;
-  series.writtenSelection = editingStore.getState().noteSelection;
   trackManualMidiEdit(outcome.before, outcome.after, "update");
 }
