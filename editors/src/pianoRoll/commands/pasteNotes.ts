@@ -24,24 +24,26 @@ interface PastePlace {
 
 interface PastedNotes {
   readonly notes: readonly NoteValues[];
-  readonly last: LastPaste | null;
+  readonly last: LastPaste;
 }
 
 export function placePastedNotes({ notes, origin }: CopiedNotes, place: PastePlace): PastedNotes {
   const { grid, cursorTime, clip, there, last } = place;
   const base = notes.reduce((earliest, { startBeats }) => Math.min(earliest, startBeats), Number.POSITIVE_INFINITY);
-  const pasteAt = (start: number) => notes.map((note) => copyOfNote(note, start - base));
   const step = duplicateStep(notes, grid);
-  if (cursorTime !== null) return { notes: placeBehindEqual(pasteAt(cursorTime), there, step), last: null };
   const clipId = clip?.clipId ?? null;
   const isRepeated = last?.notes === notes && last.clipId === clipId;
   // Behind its old place, a note would often lie after the other clip's end.
   const isElsewhere = origin !== null && origin.clipId !== clipId;
-  const start = isRepeated
-    ? last.start + step
-    : isElsewhere
-      ? Math.max(0, base + pasteOffsetBetweenClips(origin, clip ?? { contentStart: 0 }))
-      : base + step;
-  const placed = placeBehindEqual(pasteAt(start), there, step);
+  const nextStart = () => {
+    if (isRepeated) return last.start + step;
+    return isElsewhere ? Math.max(0, base + pasteOffsetBetweenClips(origin, clip ?? { contentStart: 0 })) : base + step;
+  };
+  const start = cursorTime ?? nextStart();
+  const placed = placeBehindEqual(
+    notes.map((note) => copyOfNote(note, start - base)),
+    there,
+    step,
+  );
   return { notes: placed, last: { notes, clipId, start: Math.min(...placed.map(({ startBeats }) => startBeats)) } };
 }

@@ -159,15 +159,19 @@ function createEditingCommands(
     if (added && added.clipId === origin?.clipId) return added.end;
     return { pitch: FIRST_CURSOR_PITCH, time: origin?.contentStart ?? 0 };
   }
-  function copy(): boolean {
-    if (copySelectedNotes()) return true;
+  /** It isn't shown while notes are chosen, and then nothing goes there. */
+  const shownCursor = () => (readSelectedNotes().notes.length > 0 ? null : read().editing.cursorPosition);
+  function copy(): void {
+    if (copySelectedNotes()) {
+      // Without the notes, it would come back from where it was before them.
+      read().editing.setCursorPosition(null);
+      return;
+    }
     noteFailedCopy();
     read().onMessage?.(NOTHING_COPIED_MESSAGE);
-    return false;
   }
   async function paste(): Promise<void> {
-    const { editing, quantization, undoGroup, onMessage } = read();
-    const { cursorPosition } = editing;
+    const { quantization, undoGroup, onMessage } = read();
     if (isLocked()) return;
     if (takeFailedCopy()) {
       onMessage?.(FAILED_COPY_MESSAGE);
@@ -181,19 +185,19 @@ function createEditingCommands(
     }
     const { notes, last } = placePastedNotes(copied, {
       grid: quantization,
-      cursorTime: cursorPosition?.time ?? null,
+      cursorTime: shownCursor()?.time ?? null,
       clip: shownNoteOrigin(),
       there: readProjectionSnapshot().notes,
       last: pastes.current.findLast(({ history }) => isGestureStanding(history))?.place ?? null,
     });
     const history = undoGroup.start();
     // At once: the next one may come before this one is written.
-    if (last) pastes.current = [...pastes.current, { place: last, history }];
+    pastes.current = [...pastes.current, { place: last, history }];
     try {
       if (!(await createTogether(notes, history))) return;
       read().onNotesEdited(notes);
       // The first notes of a track make its clip.
-      if (last?.clipId === null) {
+      if (last.clipId === null) {
         const place = { ...last, clipId: shownNoteOrigin()?.clipId ?? null };
         pastes.current = pastes.current.map((each) => (each.history === history ? { place, history } : each));
       }
@@ -222,14 +226,15 @@ function createEditingCommands(
     },
     selectAll: () => selectNoteIds(readProjectionSnapshot().notes.map(({ id }) => id)),
     deselect() {
+      const { cursorPosition, setCursorPosition } = read().editing;
       editingStore.getState().clearSelection();
-      read().editing.setCursorPosition(null);
+      if (!cursorPosition) return;
+      // What was pasted there is left: the next paste goes behind the copied notes.
+      pastes.current = [];
+      setCursorPosition(null);
     },
     deleteSelected,
-    copy() {
-      // It isn't shown while notes are chosen: they would be pasted where nobody has meant them to go.
-      if (copy()) read().editing.setCursorPosition(null);
-    },
+    copy,
     cut() {
       if (hasSelection() && isLocked()) return;
       copy();
@@ -240,10 +245,9 @@ function createEditingCommands(
       if (hasSelection()) read().operations.duplicate();
     },
     async insert() {
-      const { editing, quantization } = read();
-      const { cursorPosition: cursor } = editing;
-      // It isn't shown while notes are chosen.
-      if (!cursor || readSelectedNotes().notes.length > 0) return;
+      const { quantization } = read();
+      const cursor = shownCursor();
+      if (!cursor) return;
       const note = {
         pitch: Math.round(cursor.pitch),
         startBeats: cursor.time,

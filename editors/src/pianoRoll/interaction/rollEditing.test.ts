@@ -376,9 +376,10 @@ test("the keys copy, paste, duplicate, move and delete", async () => {
   await expect.poll(() => page.getByRole("status").textContent()).toContain("after the clip's end");
 });
 
-test("copied notes aren't pasted at a cursor that was hidden as they were copied", async () => {
+test("notes are pasted at the cursor only while it is shown", async () => {
+  const cursor = page.locator(".roll-cursor");
   await click(12.1, 67);
-  await page.locator(".roll-cursor").waitFor();
+  await cursor.waitFor();
   await click(4.5, 72);
   await expectSelected("1 note");
   for (const key of ["Control+c", "Control+v"]) await page.keyboard.press(key);
@@ -386,6 +387,24 @@ test("copied notes aren't pasted at a cursor that was hidden as they were copied
   await click(0.1, 67);
   await page.keyboard.press("Control+v");
   await expectScript("N: C5 @1:1 → 1", FIRST[0]!, "N: C5 @2:2 → 1", ...FIRST.slice(1));
+  // The next one goes behind that, also when the pasted note was moved.
+  for (const key of ["ArrowUp", "Control+v"]) await page.keyboard.press(key);
+  await expectScript("N: C#5 @1:1 → 1", "N: C5 @1:2 → 1", FIRST[0]!, "N: C5 @2:2 → 1", ...FIRST.slice(1));
+  for (let step = 0; step < 3; step++) await page.keyboard.press("Control+z");
+  await expectScript(FIRST[0]!, "N: C5 @2:2 → 1", ...FIRST.slice(1));
+
+  await click(12.1, 67);
+  await cursor.waitFor();
+  await click(8.5, 67);
+  await expectSelected("1 note");
+  await page.keyboard.press("Control+v");
+  await expectScript(FIRST[0]!, "N: C5 @2:2 → 1", FIRST[1]!, "N: C5 @2:4 → 1", FIRST[2]!);
+  await click(12.1, 67);
+  await cursor.waitFor();
+  await click(8.5, 67);
+  await page.keyboard.press("Control+x");
+  await expectScript(FIRST[0]!, "N: C5 @2:2 → 1", FIRST[1]!, "N: C5 @2:4 → 1");
+  expect(await cursor.count()).toBe(0);
 });
 
 test("the inspector says why a note becomes neither shorter nor longer", async () => {
