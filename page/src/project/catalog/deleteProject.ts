@@ -56,8 +56,7 @@ async function deleteWhereItIs(access: ProjectAccess, projectId: string): Promis
     await archiveLocalProject(projectId);
   } else if (lifecycle === "cloud_backed") {
     await archiveLocalProject(projectId);
-    // Without the service, the next load of the list tries again: the one as soon as the service answers.
-    if (!(await deleteCloudCopy(projectId))) access.set({ listedAtService: null });
+    await deleteCloudCopy(projectId);
   } else {
     await getAgentApiService().deleteProject(projectId);
     if (!hasLocalProjectBridge()) return;

@@ -81,13 +81,14 @@ export async function loadProjects(access: ProjectAccess): Promise<void> {
 
 /**
  * Loads the projects if others have come, gone or been renamed at the hosted service since they were last loaded, and the
- * chats of those where some have come, gone, been renamed or gone on there.
+ * chats of those where some have come, gone, been renamed or gone on there. What it hasn't deleted yet is tried again.
  */
 export async function followServiceProjects(access: ProjectAccess): Promise<void> {
   try {
+    const { hasReopened } = await retryCloudDeletes();
     const { projects } = await getAgentApiService().listProjects();
     await followChats(projects);
-    if (namesOf(projects) !== access.get().listedAtService) await loadProjects(access);
+    if (hasReopened || namesOf(projects) !== access.get().listedAtService) await loadProjects(access);
   } catch (error) {
     pageLogger.debug("[ProjectSlice] The hosted service couldn't be asked for its projects:", error);
   }

@@ -149,6 +149,18 @@ it("deletes at the service as soon as that answers again, though nothing has cha
   await expect(account.api.getProject(id)).rejects.toMatchObject({ status: 404 });
 });
 
+it("deletes at the service as soon as that no longer refuses it, though nothing has changed there", async () => {
+  const id = await publishNew("Kept by the service");
+  const { getAgentApiService } = await import("../../api/agentApiServiceHolder.ts");
+  const refused = vi.spyOn(getAgentApiService(), "deleteProject").mockRejectedValue(new Error("Not now"));
+  await projects().deleteProject(id);
+  await projects().followServiceProjects();
+  await projects().loadProjects();
+  refused.mockRestore();
+  await projects().followServiceProjects();
+  await expect(account.api.getProject(id)).rejects.toMatchObject({ status: 404 });
+});
+
 it("lists what was deleted on another device only where it is still there", async () => {
   const here = await publishNew("Opened");
   const { project } = await account.api.bootstrapProject("Never opened");
