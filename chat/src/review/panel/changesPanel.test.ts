@@ -119,9 +119,11 @@ it("still says that a turn wasn't undone when the song is edited on", async () =
     await expect.poll(asked).toBeGreaterThan(before);
   }
   expect(await alert.isVisible()).toBe(true);
+  // This time it is saved, and only the answer is lost.
+  await page.evaluate("probe.loseRevert(true)");
   await second.getByRole("button", { name: "Undo turn" }).click();
   await second.getByText("Reverted", { exact: true }).waitFor();
-  expect(await alert.count()).toBe(0);
+  await expect.poll(() => alert.count()).toBe(0);
 });
 
 it("doesn't say of a deleted track that it was reverted", async () => {

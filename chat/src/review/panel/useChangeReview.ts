@@ -21,6 +21,10 @@ interface PendingForce extends RevertRequest {
   readonly intentKey: string;
 }
 
+interface FailedRevert extends RevertRequest {
+  readonly message: string;
+}
+
 export interface ChangeReview {
   /** The newest first. */
   readonly turns: readonly AgentMutationTurn[];
@@ -49,7 +53,7 @@ export function useChangeReview(projectId: string | null): ChangeReview {
   const [isBusy, setBusy] = useState(false);
   const [loadError, setLoadError] = useState<string | null>(null);
   /** A new list, which comes with every edit, clears the other one. */
-  const [revertError, setRevertError] = useState<string | null>(null);
+  const [failedRevert, setFailedRevert] = useState<FailedRevert | null>(null);
   const [hasForced, setForced] = useState(false);
   const [pendingForce, setPendingForce] = useState<PendingForce | null>(null);
   const forcesOnConflict = useUserSetting("suppress_force_revert_warning");
@@ -93,7 +97,7 @@ export function useChangeReview(projectId: string | null): ChangeReview {
   async function submit(request: RevertRequest, mode: AgentRevertMode, intentKey?: string): Promise<void> {
     if (!projectId || !getLocalProjectBridge() || isBusy) return;
     setBusy(true);
-    setRevertError(null);
+    setFailedRevert(null);
     try {
       const { receiptReferences } = request;
       const outcome = await queueAgentRevert({
@@ -113,10 +117,12 @@ export function useChangeReview(projectId: string | null): ChangeReview {
         getProjectSyncCoordinator().kickDrain(projectId);
         await load();
       } else {
-        setRevertError(describeFailure(outcome));
+        setFailedRevert({ ...request, message: describeFailure(outcome) });
+        // It may be saved, and only the answer lost.
+        await load();
       }
     } catch (failure) {
-      setRevertError(messageOf(failure, REVERT_FAILED));
+      setFailedRevert({ ...request, message: messageOf(failure, REVERT_FAILED) });
     } finally {
       setBusy(false);
     }
@@ -127,7 +133,7 @@ export function useChangeReview(projectId: string | null): ChangeReview {
     isLoading,
     isAgentAtWork: projectId !== null && activeGenerationsForProject(projectId).length > 0,
     isBusy,
-    error: revertError ?? loadError,
+    error: failedRevert && !isReverted(turns, failedRevert) ? failedRevert.message : loadError,
     hasForced,
     pendingForce,
     revert: (request) => submit(request, "guarded"),
@@ -149,6 +155,15 @@ function keepSameTurns(
   const turns = loaded.map((turn) => keepEqual(known.get(turn.assistantMessageId), turn));
   return turns.length === before.length && turns.every((turn, index) => turn === before[index]) ? before : turns;
 }
+
+/** As far as it is listed. */
+const isReverted = (turns: readonly AgentMutationTurn[], { receiptReferences }: RevertRequest): boolean =>
+  turns
+    .flatMap(({ mutations }) => mutations)
+    .every(
+      ({ receiptReference, revertStatus }) =>
+        revertStatus === "reverted" || !receiptReferences.includes(receiptReference),
+    );
 
 function describeFailure(outcome: Exclude<AgentRevertOutcome, { status: "reverted" | "conflict" }>): string {
   if (outcome.status === "unknown") {

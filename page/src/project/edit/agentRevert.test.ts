@@ -52,7 +52,7 @@ function watchRequests(lostAnswers = 0) {
 }
 
 it("takes a change back once, also when the answer was lost", async () => {
-  const sent = watchRequests(1);
+  const sent = watchRequests(2);
   const receipt = await rename("theirs");
   const first = await revert(receipt);
   expect([first.status, verse().name]).toEqual(["unknown", "theirs"]);

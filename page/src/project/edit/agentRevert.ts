@@ -78,6 +78,8 @@ async function attemptAgentRevert(
   const send = (mode: AgentRevertMode) =>
     serializeAgentRevert(revert.projectId, () => runAgentRevert(revert, mode, intentKey));
   let outcome = await send(revert.mode);
+  // Perhaps only the answer was lost. Under the same key, the store does it once.
+  if (outcome.status === "unknown") outcome = await send(revert.mode);
   if (outcome.status === "conflict" && revert.forceOnConflict) outcome = await send("force");
   // Once it is undone, the same changes can be taken back again.
   if (["rejected", "reverted"].includes(outcome.status)) agentRevertIntentKeys.delete(revertKey);

@@ -146,11 +146,15 @@ mountChatPage({
       };
       Object.assign(store, { listAgentMutationTurns });
     },
-    loseRevert() {
+    /** Also when it is asked again. "isSaved": the store has done it, and only its answers are lost. */
+    loseRevert(isSaved = false) {
       const store = requireLocalProjectBridge();
       const { revertAgentMutations } = store;
-      const lose = async () => {
-        Object.assign(store, { revertAgentMutations });
+      let lost = 0;
+      const lose = async (...call: Parameters<typeof revertAgentMutations>) => {
+        lost += 1;
+        if (lost === 2) Object.assign(store, { revertAgentMutations });
+        if (isSaved) await revertAgentMutations(...call);
         throw new Error("The answer was lost");
       };
       Object.assign(store, { revertAgentMutations: lose });
