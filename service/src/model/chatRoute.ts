@@ -141,7 +141,7 @@ export function modelRoutes(
               kept.save(present, whole, sessionId);
               void giveTitle({ userId, sessionId }, chatId, chosen);
             },
-          }).pipeThrough(failUselessEnds(asked.messages.at(-1)?.role === "user")),
+          }).pipeThrough(failUselessEnds(asked.messages)),
         });
         return undefined;
       }),

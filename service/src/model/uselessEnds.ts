@@ -1,4 +1,6 @@
-import type { UIMessageChunk } from "ai";
+import { getToolDefinition, toolNameOfPart } from "@corvane/agent-contracts";
+import { isRecord } from "@corvane/sound-catalog";
+import type { UIMessage, UIMessageChunk } from "ai";
 
 type Finish = Extract<UIMessageChunk, { type: "finish" }>;
 
@@ -6,18 +8,29 @@ type Finish = Extract<UIMessageChunk, { type: "finish" }>;
  * Some replies end in peace, and yet the user is left with nothing or with half a sentence: that is a failure, and is
  * told as one. While tools were called the turn goes on, and what the model lacks it can still say.
  */
-export function failUselessEnds(isFirstReply: boolean): TransformStream<UIMessageChunk, UIMessageChunk> {
+export function failUselessEnds(conversation: readonly UIMessage[]): TransformStream<UIMessageChunk, UIMessageChunk> {
   let hasText = false;
   let hasCalls = false;
   return new TransformStream({
     transform(chunk, controller) {
       hasText ||= chunk.type === "text-delta" && chunk.delta.trim() !== "";
       hasCalls ||= chunk.type === "tool-input-available" || chunk.type === "tool-input-error";
-      const failure = chunk.type === "finish" && !hasCalls && failureOf(chunk, hasText || !isFirstReply);
+      const failure =
+        chunk.type === "finish" && !hasCalls && failureOf(chunk, hasText || hasResult(conversation.at(-1)));
       controller.enqueue(failure ? { type: "error", errorText: JSON.stringify(failure) } : chunk);
     },
   });
 }
+
+/** Whoever has said or done something may have nothing to add. Whoever has only looked around owes an answer. */
+const hasResult = (last: UIMessage | undefined): boolean =>
+  last?.role === "assistant" &&
+  last.parts.some((part) => (part.type === "text" ? part.text.trim() !== "" : "output" in part && hasActed(part)));
+
+const hasActed = (call: { readonly type: string; readonly output?: unknown }): boolean =>
+  isRecord(call.output) &&
+  call.output.status === "success" &&
+  getToolDefinition(toolNameOfPart(call.type, { ...call }))?.writes !== "none";
 
 function failureOf({ finishReason }: Finish, hasAnswered: boolean) {
   if (finishReason === "length") {

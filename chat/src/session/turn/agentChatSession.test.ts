@@ -25,6 +25,7 @@ import { AgentChatSession } from "./agentChatSession.ts";
 import type { AgentChatSessionConfig } from "./agentChatSessionConfig.ts";
 
 const waltz = { name: "edit_project", input: { updates: { timeSignature: "3/4" } } };
+const choir = { name: "edit_tracks", input: { operations: [{ op: "create", trackName: "Choir" }] } };
 const QUESTION = { id: "mood", question: "Which mood?", choices: ["dark", "bright"].map((id) => ({ id, label: id })) };
 
 let model: ScriptedModel;
@@ -56,6 +57,8 @@ beforeAll(async () => {
     { when: "^tool.*The user said no", text: "No export, then." },
     { when: "^user.*refused", status: 429, error: { error: { message: "Slow down" } } },
     { when: "^user.*slow", text: "I am thinking about it.", delayMs: 300 },
+    { when: "^user.*choir", toolCalls: [choir] },
+    { when: "^tool.*Choir", text: "" },
     { when: "^tool", text: "Done." },
     { text: "Hello!" },
   ]);
@@ -394,6 +397,13 @@ it("goes on with a whole sentence where a reply broke off in the middle of one",
   await session.ask({ prompt: "Tell a story" });
   await settled();
   expect(texts()).toEqual(["Tell a story", "It began with a bass.", "Then came the drums."]);
+});
+
+it("ends the turn of a model that has nothing to say after its work", async () => {
+  const bodies = interceptChat();
+  await session.ask({ prompt: "Add a choir" });
+  await settled();
+  expect([bodies.length, texts(), ends]).toEqual([2, ["Add a choir"], ["completed"]]);
 });
 
 it("ends the turn of a model that repeats a call that can only fail", async () => {

@@ -32,7 +32,7 @@ import { handleRequestError } from "./requestFailures.ts";
 import { RunLedger } from "./runLedger.ts";
 import { SessionCore, STREAM_LIMIT_MESSAGE, type WorkBesideRequests } from "./sessionCore.ts";
 import { type SteerHandlers, Steering, type SteerMessage } from "./steering.ts";
-import { trailingInformativeCalls } from "./toolContinuation.ts";
+import { trailingInformativeCalls, withWordlessStep } from "./toolContinuation.ts";
 import { TurnListener } from "./turnListener.ts";
 import { createTurnTransport, TurnRequests } from "./turnRequests.ts";
 
@@ -384,7 +384,10 @@ export class AgentChatSession {
     const isCut = finish.isDisconnect || (!isAbort && !isError && finishReason === undefined);
     const isWhole = !isAbort && !isCut && !isError;
     if (isCut && run === core.turn.run) await this.#resumeCutReply(run);
-    else if (isWhole) this.#cutReplies = 0;
+    else if (isWhole) {
+      this.#cutReplies = 0;
+      core.messages = withWordlessStep(core.messages, message);
+    }
     // Decided now: once nothing is at work, the user may begin the next turn.
     const endsTurn = isWhole && core.isStepDone && !core.isAutoContinueDue();
     core.appendEvent("turn_finished", undefined, run?.runId);

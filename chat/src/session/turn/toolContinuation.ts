@@ -30,6 +30,17 @@ export function canContinueWithToolResults(messages: readonly ChatMessage[]): bo
   );
 }
 
+/**
+ * A new step is shown from its first word on. Where the model had none, the results before it would still count as unread, and
+ * be sent again and again.
+ */
+export const withWordlessStep = (messages: readonly ChatMessage[], reply: ChatMessage): readonly ChatMessage[] =>
+  lastStepParts(reply).length > 0
+    ? messages
+    : messages.map((message) => (message.id === reply.id ? { ...message, parts: [...message.parts, STEP] } : message));
+
+const STEP = { type: "step-start" } as const;
+
 /** The call with its answer. What was said of a failure before goes. */
 export function settledToolPart(part: ChatToolPart, output: unknown): ChatToolPart {
   const { type, toolCallId, input, title, providerExecuted, callProviderMetadata, toolName } = part;
