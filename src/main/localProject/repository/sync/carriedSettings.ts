@@ -17,8 +17,10 @@ import {
   sourceWindowEnd,
   type TrackRecord,
   valuesEqual,
+  withFittingFades,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { contentEnd, isAt } from "./carriedCuts.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
 import { isSlipped, isSoundSet, withSlip, withSoundSet } from "./heardSounds.ts";
 
@@ -43,7 +45,7 @@ export function carrySettingsOver(
 
 /**
  * Others have cut a recording since its level was set here, or since it was slipped or turned around: whoever did that has heard
- * all of it, so it is done to their pieces as well.
+ * all of it, so it is done to their pieces as well. Where it was to fade out at its end, the piece does that has the end by now.
  */
 export function setPiecesOfOthers(
   live: EngineProjectSnapshot,
@@ -56,7 +58,7 @@ export function setPiecesOfOthers(
   const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
   const set = Object.values(after.clips).flatMap((clip) => {
     const earlier = before.clips[clip.id];
-    const isSet = earlier && isSoundSet(earlier, clip);
+    const isSet = earlier && (isSoundSet(earlier, clip) || fadeOutOf(earlier) !== fadeOutOf(clip));
     return isSet ? { earlier, clip, pieces: piecesOf(clip.id).filter((piece) => !after.clips[piece]) } : [];
   });
   const pieces = new Set(set.flatMap((each) => each.pieces));
@@ -65,6 +67,9 @@ export function setPiecesOfOthers(
   const isPlanned = (op: ProjectOperation) =>
     setsSound(op) && pieces.has(op.clipId) && Object.keys(op.patch).every((field) => field === "audioState");
   const own = ops.filter((op) => !isPlanned(op));
+  const { tempo } = live.project;
+  const endsWith = (one: ClipRecord, other: ClipRecord) => isAt(contentEnd(one, tempo), contentEnd(other, tempo));
+  const endingElsewhere = new Set<string>();
   const withPieces = selectById(live.clips, [...pieces]).flatMap((present): ProjectOperation[] => {
     const { id } = present;
     const trimmed = own.filter(setsSound).findLast(({ clipId }) => clipId === id)?.patch.audioState;
@@ -72,11 +77,26 @@ export function setPiecesOfOthers(
     // What was cut off here before, too, was no longer part of what was set.
     const made = set.find((each) => each.pieces.includes(id) && playSameSound(each.earlier, piece));
     if (!made) return [];
-    const { audioState } = withSoundSet(made.earlier, made.clip, piece, live.project.tempo);
-    return [{ type: "clip.update", clipId: id, patch: { audioState: audioState! } }];
+    const { earlier, clip } = made;
+    const audioState = withSoundSet(earlier, clip, piece, tempo).audioState!;
+    const hasEnd = endsWith(piece, earlier) || endsWith(piece, clip);
+    if (hasEnd) endingElsewhere.add(clip.id);
+    const fadeOutSeconds = hasEnd
+      ? carryChange(fadeOutOf(earlier)!, fadeOutOf(clip)!, audioState.fadeOutSeconds)
+      : audioState.fadeOutSeconds;
+    const patch = { audioState: withFittingFades({ ...audioState, fadeOutSeconds }) };
+    return valuesEqual(patch.audioState, present.audioState) ? [] : [{ type: "clip.update", clipId: id, patch }];
   });
-  return [...own, ...withPieces];
+  const withoutFade = own.map((op) => {
+    const present = setsSound(op) && endingElsewhere.has(op.clipId) ? findClip(live, op.clipId) : undefined;
+    if (!present?.audioState || !setsSound(op)) return op;
+    const { fadeOutSeconds } = present.audioState;
+    return { ...op, patch: { ...op.patch, audioState: { ...op.patch.audioState!, fadeOutSeconds } } };
+  });
+  return [...withoutFade, ...withPieces];
 }
+
+const fadeOutOf = ({ audioState }: ClipRecord) => audioState?.fadeOutSeconds;
 
 /** Whether a part of their sound is the same. */
 const playSameSound = ({ audioState: one }: ClipRecord, { audioState: other }: ClipRecord): boolean =>

@@ -142,6 +142,26 @@ it.each<[string, Step, readonly Step[], number[][]]>([
   }
 });
 
+it("fades a recording out at its end, which another device has cut off meanwhile, and takes that back there", () => {
+  const fade = set(() => ({ fadeOutSeconds: 1 }));
+  const fades = ({ state }: SyncedDevice) =>
+    state.workingSnapshot.clips.map(({ audioState }) => audioState!.fadeOutSeconds);
+  for (const isFirst of [true, false]) {
+    const devices = connectTwo();
+    const [here, there] = devices;
+    fade(here);
+    cut(there);
+    bringInStep(isFirst ? devices : [there, here]);
+    bringInStep(devices);
+    for (const device of devices) expect(fades(device)).toEqual([0, 1]);
+    expect(here.takeBack("undo")).toBe(0);
+    expect(fades(here)).toEqual([0, 0]);
+    here.takeBack("redo");
+    bringInStep(devices);
+    for (const device of devices) expect(fades(device)).toEqual([0, 1]);
+  }
+});
+
 it.each<[string, readonly Step[], readonly Step[], number[][]]>([
   ["cuts what they have slipped, and trims the end", [slip], [cutAt(0.5), trimPieceEnd], [[0, 0.5, 1.5, 1.75], [0.5, 7, 1.75, 5]]], // biome-ignore format: a row
   ["cuts what they have slipped and cut there, and deletes the end", [slip, cutAt(2, THEIRS)], [cut, deletePiece], [[0, 2, 1.5, 2.5]]], // biome-ignore format: a row
