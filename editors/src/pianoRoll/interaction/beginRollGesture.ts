@@ -1,5 +1,10 @@
 import type { Gesture, GesturePoint, GesturePress } from "@corvane/page/ui";
-import { hasCrossedDragThreshold, nearestNoteInLane, resizeHandleAtPosition } from "../model/gestures/hitTesting.ts";
+import {
+  hasCrossedDragThreshold,
+  nearestNoteInLane,
+  pulledEdgeAtPosition,
+  resizeHandleAtPosition,
+} from "../model/gestures/hitTesting.ts";
 import { isInVelocityLane, type Point } from "../model/gestures/rollView.ts";
 import { readSelectionModifiers, resolveClickSelection } from "../model/gestures/selectNotes.ts";
 import { beginVelocityDrag, beginVelocityPaint } from "./gestures/changeVelocities.ts";
@@ -65,7 +70,7 @@ function beginSelectGesture(roll: Roll, press: GesturePress, point: Point): Gest
   const isAmongSelected = selectedNoteIds.includes(note.id);
   const begin = () => {
     if (stem) return beginVelocityDrag(roll, point, stem);
-    const handle = resizeHandleAtPosition(point, note, view);
+    const handle = pulledEdgeAtPosition(point, note, view);
     if (handle) return beginResize(roll, point, note.id, handle);
     if (!isAmongSelected) selectAlone();
     return beginMove(roll, point, isAmongSelected ? selectedNoteIds : [note.id]);

@@ -3,7 +3,13 @@ import { expect, test } from "vitest";
 import { buildRowLayout } from "../geometry/rowLayout.ts";
 import { noteForPosition } from "./createdNote.ts";
 import { dragVelocities } from "./dragVelocities.ts";
-import { noteAtPosition, resizeHandleAtPosition, velocityFromY, velocityHandleAtPosition } from "./hitTesting.ts";
+import {
+  noteAtPosition,
+  pulledEdgeAtPosition,
+  resizeHandleAtPosition,
+  velocityFromY,
+  velocityHandleAtPosition,
+} from "./hitTesting.ts";
 import { buildCopyOperations, buildMoveOperations, takeDragOffsets } from "./moveNotes.ts";
 import { beginNoteResize, buildResizeOperations } from "./resizeNotes.ts";
 import type { RollView } from "./rollView.ts";
@@ -36,6 +42,8 @@ test("a point finds the note, its edge or its velocity", () => {
   ]);
   const handles = [50, 56, 57, 60, 61].map((x) => resizeHandleAtPosition({ x, y: 40 }, notes[0]!, view));
   expect(handles).toEqual(["left", "left", "right", "right", null]);
+  const edges = [50, 52, 53, 57, 58, 60, 61].map((x) => pulledEdgeAtPosition({ x, y: 40 }, notes[0]!, view));
+  expect(edges).toEqual(["left", "left", null, null, "right", "right", null]);
   const stemAt = (x: number) => lineOf(velocityHandleAtPosition({ x, y: 950 }, notes, view)?.id);
   expect([stemAt(58), stemAt(59), stemAt(82)]).toEqual([0, null, 2]);
   expect([900, 904, 950, 996, 1000].map((y) => velocityFromY(y, view))).toEqual([127, 127, 64, 0, 0]);
