@@ -89,20 +89,18 @@ const leavesMovingKeys = (target: unknown): boolean =>
   target.closest("[data-tools], [data-handle], [data-own-arrows]")?.matches("[data-own-arrows]") === false;
 
 /**
- * Whether the last press was on something that lies in no view that scrolls, such as the window's bar: the browser has nothing
- * there that a key could scroll.
+ * Whether the last press was on something that lies in no view that the browser scrolls, such as the window's bar or the
+ * notes: it has nothing there that a key could scroll. Who goes by Tab has the keys in an editor only.
  */
 export function isPressedBesideViews({ target }: KeyboardEvent): boolean {
-  if (isGoingByTab() || isEditableTarget(target)) return false;
+  if (isEditableTarget(target) || (isGoingByTab() && !(target as Element).matches(EDITOR))) return false;
   let element = target === document.body ? pressed : (target as Element);
   while (element && !isScrollingView(element)) element = element.parentElement;
   return element === null;
 }
 
-/** The piano roll scrolls by itself. */
 const isScrollingView = (element: Element): boolean =>
-  element.matches(EDITOR) ||
-  (element.scrollHeight > element.clientHeight && /auto|scroll/.test(getComputedStyle(element).overflowY));
+  element.scrollHeight > element.clientHeight && /auto|scroll/.test(getComputedStyle(element).overflowY);
 
 /** For a control that the user is to press next, such as a question's first answer: Enter and Space go to it. */
 export function focusOnPurpose(control: HTMLElement): void {

@@ -490,7 +490,7 @@ test("arrow keys pass by what was pressed among the tools, unless that lets one 
   expect([await hasRing(), await takeLog()]).toEqual([true, ["notes.move-up key", "Pad", "Knob"]]);
 });
 
-test("keys that scroll or leap pass by a pressed control, and scroll the song", async () => {
+test("keys that scroll or leap pass by a pressed control, and scroll the song or the notes", async () => {
   await page.evaluate(() => {
     document.querySelector("p")!.innerHTML =
       `<section data-tools><i role=slider tabindex=0>Knob</i></section><b tabindex=0>Loop</b><u data-editor-keys tabindex=0>Notes</u>
@@ -509,12 +509,18 @@ test("keys that scroll or leap pass by a pressed control, and scroll the song", 
   await page.evaluate(() => (document.activeElement as HTMLElement).blur());
   await press("End");
   expect(await scrolled()).toBeGreaterThan(0);
+  // The notes scroll by themselves.
+  await page.evaluate(() => {
+    const scroll = (key: string) => void log.push(`notes ${key}`);
+    keyboard.registerFocusSurface("piano-roll", { current: { scroll } });
+    Object.assign(globalThis, { scope: { workspace: true, editors: true, focusTarget: "piano-roll" } });
+  });
   await page.getByText("Notes").click();
   await press("Home");
-  expect(await scrolled()).toBeGreaterThan(0);
+  expect([(await scrolled()) > 0, await takeLog()]).toEqual([true, ["notes Home"]]);
   await page.getByRole("textbox").focus();
-  await press("Tab", "PageDown");
-  expect(await takeLog()).toEqual(["PageDown"]);
+  await press("Tab", "PageDown", "Tab", "PageDown", "Tab", "PageDown");
+  expect(await takeLog()).toEqual(["PageDown", "Tab", "notes PageDown"]);
 });
 
 test("Escape that closes the field in which it is pressed does no more", async () => {

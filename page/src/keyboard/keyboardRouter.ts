@@ -152,21 +152,25 @@ function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: b
   if (candidates.some(({ native }) => native && WITHOUT_FIELD.includes(native))) event.preventDefault();
   if (isPreempting && leavesMovingKey(event)) {
     event.stopPropagation();
-    scrollSong(event);
+    scrollEditor(event, scope);
   } else if (event.key in SCROLLS && !isPreempting && !isModalOpen() && isPressedBesideViews(event)) {
-    scrollSong(event);
+    scrollEditor(event, scope);
   }
 }
 
-/** In heights of what is seen of it. */
+/** In heights of what is seen of the song. */
 const SCROLLS: Readonly<Record<string, number>> = { PageUp: -0.9, PageDown: 0.9, Home: -1e6, End: 1e6 };
 
 /** The browser scrolls only what has the focus, and to give that to the song would choose something there. */
-function scrollSong(event: KeyboardEvent) {
-  const [song, heights] = [document.querySelector("[data-page-keys]"), SCROLLS[event.key]];
-  if (!song || !heights) return;
+function scrollEditor(event: KeyboardEvent, scope: KeyboardScope | null) {
+  const heights = SCROLLS[event.key];
+  if (!heights) return;
+  const song = document.querySelector("[data-page-keys]");
+  const scroll = scope && keyboardRouterState.focusSurfaces[scope.focusTarget].snapshot().at(-1)?.current.scroll;
+  if (!scroll && !song) return;
   event.preventDefault();
-  song.scrollBy({ top: heights * song.clientHeight });
+  if (scroll) scroll(event.key);
+  else song?.scrollBy({ top: heights * song.clientHeight });
 }
 
 function findCandidates(

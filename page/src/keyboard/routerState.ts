@@ -48,7 +48,10 @@ export interface KeyHandler {
 }
 
 /** What an editor does with a command instead of the command itself. */
-export type FocusSurfaceOverrides = { readonly [Id in CommandId]?: CommandHandler };
+export type FocusSurfaceOverrides = { readonly [Id in CommandId]?: CommandHandler } & {
+  /** Takes Page Up, Page Down, Home and End where the browser has nothing to scroll. */
+  readonly scroll?: (key: string) => void;
+};
 
 /** The same of a whole editor, which handles every command that its row promises. */
 export type SurfaceCommands<Surface extends CommandSurface> = Readonly<

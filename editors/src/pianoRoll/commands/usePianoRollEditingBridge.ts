@@ -49,6 +49,7 @@ export interface EditingBridgeOptions extends NoteEditorOptions {
   readonly onNotesEdited: (notes: readonly NoteValues[]) => void;
   /** From the clips, whose keys have done something to notes. */
   readonly takeKeys: () => void;
+  readonly onScrollKey: (key: string) => void;
 }
 
 /** What the keys and the menu do with notes. */

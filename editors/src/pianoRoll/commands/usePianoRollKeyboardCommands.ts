@@ -8,11 +8,11 @@ import type { EditingBridgeOptions, NoteCommands } from "./usePianoRollEditingBr
 /** How far the arrow keys move a note without a grid. */
 const NOTE_MOVE_STEP_FALLBACK_BEATS = 0.25;
 
-type KeyOptions = Pick<EditingBridgeOptions, "quantization" | "isEditing" | "onEditBlocked">;
+type KeyOptions = Pick<EditingBridgeOptions, "quantization" | "isEditing" | "onEditBlocked" | "onScrollKey">;
 
 /** While the piano roll has the focus, the shortcuts for editing act on its notes. */
 export function usePianoRollKeyboardCommands(commands: NoteCommands, options: KeyOptions): void {
-  const overrides = useLatest(keyboardCommands(commands, options));
+  const overrides = useLatest({ ...keyboardCommands(commands, options), scroll: options.onScrollKey });
   useEffect(() => registerFocusSurface("piano-roll", overrides), [overrides]);
 }
 

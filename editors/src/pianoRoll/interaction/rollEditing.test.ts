@@ -333,8 +333,15 @@ test("the menu offers what belongs to the note that was clicked", async () => {
   await page.getByRole("menuitem", { name: "Quantize 1 selected" }).waitFor();
 });
 
-test("the view follows notes that are moved by keys, and goes to what the chat shows", async () => {
+test("the view goes where keys scroll it, follows notes that they move, and goes to what the chat shows", async () => {
   await click(4.5, 72);
+  await expectSelected("1 note");
+  await page.keyboard.press("PageDown");
+  await click(4.5, 72);
+  await expectSelected("No selection");
+  await page.keyboard.press("PageUp");
+  await click(4.5, 72);
+  await expectSelected("1 note");
   await page.keyboard.press("Control+ArrowUp");
   await expect.poll(script).toContain("N: C6 @2:1 → 1");
   await page.keyboard.press("Escape");

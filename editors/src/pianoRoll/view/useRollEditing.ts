@@ -64,6 +64,7 @@ export function useRollEditing(options: RollEditingOptions) {
       showNotes(notes);
     },
     takeKeys,
+    onScrollKey: viewport.scrollByKey,
     projected,
     operations,
     undoGroup,

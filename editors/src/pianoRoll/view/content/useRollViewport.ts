@@ -1,5 +1,5 @@
 import { shellStore } from "@corvane/page/appState";
-import { type NoteValues, useTrack } from "@corvane/page/project/read";
+import { clipContentSpan, type NoteValues, useTrack } from "@corvane/page/project/read";
 import { useFrameStep, useLatest } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { drumPadsOfTrack } from "@corvane/playback/library";
@@ -9,7 +9,14 @@ import { FOLLOW_SCROLL_EPSILON_BEATS, followPlaybackScrollStart } from "../../..
 import type { MeasuredSize } from "../../../timeline/scroll/useMeasuredSize.ts";
 import { playheadInClip } from "../../model/geometry/clipBeats.ts";
 import { buildRowLayout, type RowLayout } from "../../model/geometry/rowLayout.ts";
-import { notesToOpenAt, type RollScroll, scrollToShow, type ViewportContext } from "../../model/layout/viewport.ts";
+import {
+  clampScrollXBeats,
+  clampScrollY,
+  notesToOpenAt,
+  type RollScroll,
+  scrollToShow,
+  type ViewportContext,
+} from "../../model/layout/viewport.ts";
 import {
   createViewportKeeper,
   isFollowingPlayback,
@@ -38,6 +45,8 @@ export interface RollViewport extends RollScroll {
   /** By hand. A zoom says how much is shown from now on. */
   readonly scrollToBeat: (beat: number, displayedLength?: number) => void;
   readonly setScrollY: Dispatch<SetStateAction<number>>;
+  /** Home and End go to where the clip begins and ends, Page Up and Page Down through the pitches. */
+  readonly scrollByKey: (key: string) => void;
   /** For notes that are moved without the pointer. */
   readonly showNotes: (notes: readonly NoteValues[]) => void;
   /** For when notes are about to make the track's first clip: they are to stay where they are drawn. */
@@ -46,6 +55,8 @@ export interface RollViewport extends RollScroll {
 
 /** So many pads, from the lowest on, are what a drum clip begins with: kick, snares, hats. */
 const FIRST_PADS = 16;
+/** Of what is seen: a few rows stay, by which the eye finds its way. */
+const PAGE_SHARE = 0.9;
 
 /** Where the view is scrolled to: by hand, by the playhead, or back to where this clip was left. */
 export function useRollViewport(options: RollViewportOptions): RollViewport {
@@ -133,6 +144,17 @@ export function useRollViewport(options: RollViewportOptions): RollViewport {
     keepForNewClip: keeper.keepForNewClip,
   }));
 
+  function scrollByKey(key: string) {
+    const clip = clipWindow ? clipContentSpan(clipWindow) : { startBeats: 0, endBeats: timelineLength };
+    if (key === "Home" || key === "End") {
+      const beat = key === "Home" ? clip.startBeats : clip.endBeats - displayedLength;
+      byHand.scrollToBeat(clampScrollXBeats(beat, timelineLength, displayedLength));
+    } else {
+      const by = (key === "PageUp" ? -PAGE_SHARE : PAGE_SHARE) * visibleHeight;
+      byHand.setScrollY((scrollY) => clampScrollY(scrollY + by, context));
+    }
+  }
+
   // Where nothing is written yet, the view may be older than the drum kit: notes that are drawn beside its pads are silent.
   const [firstPad] = projectedNotes.length > 0 ? [] : pads;
   const latestPad = useLatest(firstPad);
@@ -142,7 +164,7 @@ export function useRollViewport(options: RollViewportOptions): RollViewport {
     if (!isMeasured || !latestPad.current) return;
     byHand.showNotes([{ ...latestPad.current, startBeats: latestScroll.current.scrollX }]);
   }, [content.trackId, pads[0]?.pitch, isMeasured]);
-  return { ...scroll, rowLayout, visibleHeight, ...byHand };
+  return { ...scroll, rowLayout, visibleHeight, scrollByKey, ...byHand };
 }
 
 /** What the chat wants to be seen. */
