@@ -12,12 +12,14 @@ afterEach(async () => {
 });
 
 it("keeps what the person has done when a step and then the turn of the agent are taken back", async () => {
+  const askForMore = () => [call("ask_question", { questions: [{ id: "more", question: "Shall I write more?" }] })];
   model = await startSongModel([
     ...writePart("Melody", "Tune", ["C4", "D4", "E4", "F4", "G4", "F4", "E4", "D4"]),
-    () => [call("ask_question", { questions: [{ id: "more", question: "Shall I write more?" }] })],
+    askForMore,
     () => "Here is a tune.",
     ...writePart("Bass", "Low part", ["C2", "G1", "C2", "G1"]),
     () => [call("edit_project", { updates: { tempo: 90 } })],
+    askForMore,
     () => "It has a bass now.",
   ]);
   const { studio, page, errors } = await startStudio({ environment: { RAVO_MODEL_BASE_URL: model.url } });
@@ -26,19 +28,20 @@ it("keeps what the person has done when a step and then the turn of the agent ar
   await studio.getByRole("button", { name: /Create project/ }).click();
   await studio.getByRole("button", { name: "Track 1", exact: true }).waitFor();
   const message = studio.getByRole("textbox", { name: "Message" });
+  const skip = studio.getByRole("button", { name: "Skip", exact: true });
   const ask = async (text: string, answer: string) => {
     await message.click();
     await page.keyboard.type(text);
     await page.keyboard.press("Enter");
+    await skip.waitFor();
+    await studio.getByRole("button", { name: "Changes" }).click();
+    await studio.getByText("Your agent is still at work.").waitFor();
+    await skip.click();
     await studio.getByText(answer).waitFor();
+    await studio.getByText("Latest turn", { exact: true }).waitFor();
+    await studio.getByRole("button", { name: "Workspace" }).click();
   };
-  await ask("Write me a tune", "Shall I write more?");
-  await studio.getByRole("button", { name: "Changes" }).click();
-  await studio.getByText("Your agent is still at work.").waitFor();
-  await studio.getByRole("button", { name: "Skip", exact: true }).click();
-  await studio.getByText("Here is a tune.").waitFor();
-  await studio.getByText("Latest turn", { exact: true }).waitFor();
-  await studio.getByRole("button", { name: "Workspace" }).click();
+  await ask("Write me a tune", "Here is a tune.");
   await ask("Now a slower one, with a bass", "It has a bass now.");
   const tempo = studio.getByRole("textbox", { name: "Tempo in BPM" });
   await expect.poll(() => tempo.inputValue()).toBe("90");

@@ -48,6 +48,8 @@ import { type ChangeReview, useChangeReview } from "./useChangeReview.ts";
 import { useKept } from "./useKept.ts";
 import { useReviewLookups } from "./useReviewLookups.ts";
 
+const AGENT_AT_WORK = "Your agent is still at work. What it has changed appears when it has finished.";
+
 /** In beats, where neither the notes nor the clip say how long it is. */
 const AUDITION_FALLBACK_BEATS = 4;
 
@@ -93,13 +95,13 @@ function NoChanges({ review: { error, isAgentAtWork } }: { readonly review: Chan
     <div className="empty">
       <h2>No changes yet</h2>
       <p>Edits your agent makes to tracks, clips and settings appear here, ready to compare and undo.</p>
-      {isAgentAtWork && <p>Your agent is still at work. What it has changed appears when it has finished.</p>}
+      {isAgentAtWork && <p>{AGENT_AT_WORK}</p>}
     </div>
   );
 }
 
 function Turns({ review }: { readonly review: ChangeReview }) {
-  const { turns, error, hasForced } = review;
+  const { turns, error, hasForced, isAgentAtWork } = review;
   const [latest, ...earlier] = turns;
   const auditions = useAuditions();
   const project = useProjectView();
@@ -168,6 +170,7 @@ function Turns({ review }: { readonly review: ChangeReview }) {
             />
           )}
         </div>
+        {isAgentAtWork && <p role="status">{AGENT_AT_WORK}</p>}
         {hasForced && <p role="status">Reverted and overwrote later edits to affected entities.</p>}
         {error && (
           <p role="alert" className="changes-error">
