@@ -1,6 +1,6 @@
 // Takes from the key to the clip: over the real store, with the real transport on the host in the page.
 import type { TakeDestination } from "@corvane/agent";
-import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
+import { chosenClipIdOf, getAppView, selectionStore, shellStore } from "@corvane/page/appState";
 import {
   beginHistoryGesture,
   closeProjectProjection,
@@ -321,6 +321,19 @@ it("a start on an empty track that is given up leaves no clip there, and the key
   controller.toggleRecording();
   await vi.waitFor(() => expect(clips()).toEqual([]));
   expect(shellStore.getState().areTracksMeant).toBe(true);
+});
+
+it("gives the keys to the clip that a take has gone into, also when only its track was chosen", async () => {
+  const { controller, start } = await openRecording([testClip(11, 1)]);
+  transportStore.setState({ countInEnabled: false });
+  selectionStore.getState().switchTrack(testId(1));
+  shellStore.getState().setSelectedContextArea("tracks");
+  await start();
+  controller.handleLiveNoteOn(60, 90, performance.now());
+  await sleep(BEAT_MS);
+  controller.toggleRecording();
+  await vi.waitFor(() => expect(shellStore.getState().areTracksMeant).toBe(false));
+  expect(chosenClipIdOf(getAppView())).toBe(testId(11));
 });
 
 it("a take without notes leaves no clip that is still being stored for the start before it, which was given up", async () => {

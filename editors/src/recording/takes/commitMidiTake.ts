@@ -5,8 +5,8 @@ import {
   createMidiClip,
   createMidiTrack,
   deleteClip,
+  goOnWithClip,
   reopenInsteadOf,
-  tellOfMadeClip,
   trackLiveRecordingCommit,
   writeClipScript,
 } from "@corvane/page/project/edit";
@@ -142,7 +142,7 @@ async function writeTake(
   const outcomes = await Promise.allSettled(writes);
   const failure = outcomes.find((outcome) => outcome.status === "rejected");
   if (failure) throw failure.reason;
-  if (isWatched && edits[0]) tellOfMadeClip(edits[0].clip.id);
+  if (isWatched && edits[0]) goOnWithClip(edits[0].clip.id);
   if (take.notes.some(isBelowClips)) {
     notify("info", RAISED_NOTES);
   }

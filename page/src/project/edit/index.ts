@@ -31,11 +31,11 @@ export { beatMeantBy, cutToSongStart, EARLIEST_HIT_SECONDS, earlyBeats, isOnGrid
 export { ensureEditableClip } from "./clips/ensureEditableClip.ts";
 export { beatsToRoomFor, beatsToRoomInTime, findFreeClipStart } from "./clips/findFreeClipStart.ts";
 export {
+  goOnWithClip,
   onClipMade,
   openClip,
   placeCursorAt,
   reopenInsteadOf,
-  tellOfMadeClip,
 } from "./clips/openClip.ts";
 export { splitClip } from "./clips/splitClip.ts";
 export { applyClipOpsToList } from "./importing/applyClipOpsToList.ts";

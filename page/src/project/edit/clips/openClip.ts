@@ -24,7 +24,6 @@ export const placeCursorAt = ({ id, trackId, startBeat: beat }: ClipPlace): void
 const clipMade = createEventChannel<string>("clipMade");
 /** With the id of a clip that the user has just made, or recorded into, and goes on with. */
 export const onClipMade = clipMade.on;
-export const tellOfMadeClip = clipMade.emit;
 
 export function isCursorAt({ trackId, startBeat }: Omit<ClipPlace, "id">): boolean {
   const { arrangementCursor } = getAppView();
@@ -35,8 +34,14 @@ export function isCursorAt({ trackId, startBeat }: Omit<ClipPlace, "id">): boole
 export const openClip = (clip: ClipPlace): void =>
   batchAppViewUpdates(() => {
     placeCursorAt(clip);
-    tellOfMadeClip(clip.id);
-    activateClip(clip.id);
+    goOnWithClip(clip.id);
+  });
+
+/** Opens a clip that the user has made, or recorded into. */
+export const goOnWithClip = (clipId: string): void =>
+  batchAppViewUpdates(() => {
+    clipMade.emit(clipId);
+    activateClip(clipId);
     // Who has pasted or recorded on a track that was chosen in the list means the clip from now on, and not the track.
     const { areTracksMeant, detailPanelVisible, clipViewVisible, ...shell } = shellStore.getState();
     const isOnlyInArrangement = !detailPanelVisible || !clipViewVisible;
