@@ -20,23 +20,13 @@ import { findOperationByClientOpId } from "../operationLog.ts";
 import { withFreeProjectName } from "../projects/projectRename.ts";
 import { inTransaction } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { withCarriedSteps } from "../sync/carriedSteps.ts";
-import { withNotesShownElsewhere, withPiecesOfOthers } from "../sync/piecesInSteps.ts";
-import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
-import { withReturnedNotes } from "../sync/returnedNotes.ts";
-import { withSamePieces } from "../sync/samePieces.ts";
-import { withoutShownClips } from "../sync/shownPieces.ts";
 import { recordEmptyEntry } from "./emptyEntry.ts";
-import { withEndsElsewhere } from "./endsElsewhere.ts";
+import { planHistoryCommand } from "./historyPlan.ts";
 import { recordNewMutation } from "./localMutation.ts";
-import { withoutLostClips } from "./lostSounds.ts";
 import { assertValidOperations } from "./mutationRequest.ts";
 import { type MutationBasis, type PreparedMutation, prepareMutation, readMutationBasis } from "./preparedMutation.ts";
-import { asCuts, withCutsInPlace } from "./redoneCuts.ts";
 import { buildIdempotentLocalMutationResult, findHistoryStep } from "./repeatedMutation.ts";
 import { commandMetadata, readTally } from "./resolvedCommandTally.ts";
-import { planBesideParts } from "./stayingParts.ts";
-import { withPartsTurnedBack } from "./turnedBack.ts";
 
 /** An edit that is said by what it is to achieve: the store finds the operations, on the project as it is by then. */
 export type ResolvedCommand =
@@ -151,25 +141,7 @@ function planCommand(
   command: ResolvedCommand,
   live: EngineProjectSnapshot,
 ): ResolvedCommandTally & { readonly ops: readonly ProjectOperation[] } {
-  if (command.kind === "history.restore") {
-    const { projectId } = live;
-    const asked = withSamePieces(store, live, command);
-    const turned = withCarriedSteps(store, projectId, asked);
-    const withPieces = withCarriedSteps(store, projectId, withPiecesOfOthers(store, live, asked));
-    const carried = withPartsTurnedBack(store, live, withPieces, turned);
-    const asLeft = withInstrumentsOfOthers(store, projectId, withNotesShownElsewhere(live, carried));
-    const cut = withCutsInPlace(store, live, asLeft);
-    const { step: found, lostCount } = withoutLostClips(store, live, cut.step);
-    const { step, shownCount } = withoutShownClips(live, found);
-    const plan = planBesideParts(store, withReturnedNotes(store, live, withEndsElsewhere(store, live, step)), live);
-    return {
-      ...plan,
-      ops: asCuts(live, plan.ops),
-      restored: plan.restored + shownCount + cut.madeCount,
-      skipped: plan.skipped + lostCount + cut.lostCount,
-      ...(lostCount > 0 && { placesTaken: undefined }),
-    };
-  }
+  if (command.kind === "history.restore") return planHistoryCommand(store, live, command);
   const ops = [...planMeterChangeOps(live, command.timeSignature), ...(command.followedBy ?? [])];
   return { ...NOTHING_DONE, ops, restored: ops.length > 0 ? 1 : 0 };
 }

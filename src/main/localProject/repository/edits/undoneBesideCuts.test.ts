@@ -75,6 +75,40 @@ it.each(EDITS)(
   },
 );
 
+it.each(EDITS)(
+  "leads back to the recording as it was when two people undo at the same moment: one has cut it, the other %s",
+  (_, change) => {
+    for (const first of [0, 1]) {
+      const seed = testSnapshot({ tracks, clips: [take] }, { tempo: 120 });
+      const { service, devices } = connectDevices([openTestStore(), openTestStore()], seed);
+      for (const [index, made] of [change, cut].entries()) {
+        const device = devices[index]!;
+        device.edit([made(findClip(device.state.workingSnapshot, clipId)!)], "latest");
+      }
+      bringInStep(devices);
+      expect(devices.map((device) => device.takeBack("undo"))).toEqual([0, 0]);
+      bringInStep(first === 0 ? devices : devices.toReversed());
+      expect(soundsOf(service.snapshot)).toEqual(soundsOf(seed));
+      expect(devices.flatMap(({ news }) => news.flatMap(({ droppedOperations = [] }) => droppedOperations))).toEqual(
+        [],
+      );
+    }
+  },
+);
+
+it("plays the same part of a recording again when one person undoes a reversal and the other a trim at the same moment", () => {
+  const devices = connectTwo(take);
+  for (const [index, settings] of [{ reversed: true }, { sourceStartSeconds: 1, sourceDurationSeconds: 3 }].entries()) {
+    devices[index]!.edit([set(settings)(findClip(devices[index]!.state.workingSnapshot, clipId)!)], "latest");
+    bringInStep(devices);
+  }
+  for (const device of devices) expect(device.takeBack("undo")).toBe(0);
+  bringInStep(devices);
+  expect(soundsOf(devices[0].state.workingSnapshot)).toEqual(
+    soundsOf({ ...devices[0].state.workingSnapshot, clips: [take] }),
+  );
+});
+
 const written = testClip({ id: clipId, startBeat: 8, lengthBeats: 8, ravoscript: "N: C4 @1:1 → 8" });
 
 function connectTwo(clip: ClipRecord) {

@@ -55,6 +55,7 @@ import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { usedClips } from "./lostCuts.ts";
 import { findRemadeParts } from "./remadeParts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
+import { planUndoAnew } from "./replannedUndo.ts";
 import { findLostClips, withWholeClips, writtenClips } from "./returnedClips.ts";
 import { addReturnedNotes } from "./returnedNotes.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
@@ -378,6 +379,11 @@ function tryPending(
       found = before && tryReplayPendingOps(before, [entry]).workingSnapshot;
       // Until the user has decided about a deletion, what it was to delete stands. Its undo has to stay as it is until then.
       if (entry.ops.flatMap(createdIds).some((id) => deletedUndecided.has(id))) return entry.ops;
+      const anew = planUndoAnew(store, snapshot, entry);
+      if (anew) {
+        carried.set(entry.id, { ops: anew, foundClips: undefined, lostSounds: [], saved: NOTHING_SAVED });
+        return anew;
+      }
       const own = carryEntryOver(snapshot, entry, {
         ...carryOptions,
         policy,

@@ -1,0 +1,50 @@
+import type { HistoryRestoreRequest, ResolvedCommandTally } from "@corvane/agent";
+import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
+import type { LocalProjectStore } from "../store.ts";
+import { withCarriedSteps } from "../sync/carriedSteps.ts";
+import { withNotesShownElsewhere, withPiecesOfOthers } from "../sync/piecesInSteps.ts";
+import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
+import { withReturnedNotes } from "../sync/returnedNotes.ts";
+import { withSamePieces } from "../sync/samePieces.ts";
+import { withoutShownClips } from "../sync/shownPieces.ts";
+import { withEndsElsewhere } from "./endsElsewhere.ts";
+import { withoutLostClips } from "./lostSounds.ts";
+import { asCuts, withCutsInPlace } from "./redoneCuts.ts";
+import { planBesideParts } from "./stayingParts.ts";
+import { withPartsTurnedBack } from "./turnedBack.ts";
+
+type HistoryPlan = ResolvedCommandTally & { readonly ops: readonly ProjectOperation[] };
+
+/** The operations that undo or redo steps on the project as others have left it. */
+export function planHistoryCommand(
+  store: LocalProjectStore,
+  live: EngineProjectSnapshot,
+  command: HistoryRestoreRequest,
+): HistoryPlan {
+  const { projectId } = live;
+  const asked = withSamePieces(store, live, command);
+  const turned = withCarriedSteps(store, projectId, asked);
+  const withPieces = withCarriedSteps(store, projectId, withPiecesOfOthers(store, live, asked));
+  const carried = withPartsTurnedBack(store, live, withPieces, turned);
+  return planCarriedStep(store, live, carried);
+}
+
+/** The same for steps that are as they have become since (`withCarriedSteps`). */
+export function planCarriedStep(
+  store: LocalProjectStore,
+  live: EngineProjectSnapshot,
+  carried: HistoryRestoreRequest,
+): HistoryPlan {
+  const asLeft = withInstrumentsOfOthers(store, live.projectId, withNotesShownElsewhere(live, carried));
+  const cut = withCutsInPlace(store, live, asLeft);
+  const { step: found, lostCount } = withoutLostClips(store, live, cut.step);
+  const { step, shownCount } = withoutShownClips(live, found);
+  const plan = planBesideParts(store, withReturnedNotes(store, live, withEndsElsewhere(store, live, step)), live);
+  return {
+    ...plan,
+    ops: asCuts(live, plan.ops),
+    restored: plan.restored + shownCount + cut.madeCount,
+    skipped: plan.skipped + lostCount + cut.lostCount,
+    ...(lostCount > 0 && { placesTaken: undefined }),
+  };
+}

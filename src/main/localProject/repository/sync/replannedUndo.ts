@@ -1,0 +1,39 @@
+import type { HistoryRestoreRequest, LocalProjectOperation } from "@corvane/agent";
+import {
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  type ProjectOperation,
+  swapStepSides,
+} from "@corvane/project-ops";
+import { planCarriedStep } from "../edits/historyPlan.ts";
+import { findHistoryStep } from "../edits/repeatedMutation.ts";
+import { isResolvedCommand, isUndo } from "../edits/resolvedCommandTally.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { leaveTrack } from "./keptWork.ts";
+import { withPiecesOfOthers } from "./piecesInSteps.ts";
+
+/** What brings clips back goes by what others have put in their places. */
+const CHANGES_CLIPS = /^clip\.(update|move|transfer|split|delete)$/;
+
+/**
+ * What a waiting undo of recordings comes to on what others have made of them meanwhile: it is planned as if the user only asked
+ * for it now. Undefined where some of it can't be done there.
+ */
+export function planUndoAnew(
+  store: LocalProjectStore,
+  live: EngineProjectSnapshot,
+  { id, projectId, clientOpId = id, ops, metadata }: LocalProjectOperation,
+): readonly ProjectOperation[] | undefined {
+  if (!isResolvedCommand(metadata) || !ops.every(({ type }) => CHANGES_CLIPS.test(type))) return undefined;
+  const recorded = findHistoryStep(store, projectId, clientOpId);
+  const step = recorded && store.carriedSteps.carryOver(projectId, id, recorded);
+  const clips = step ? [step.before, step.after].flatMap((side) => Object.values<ClipRecord>(side.clips)) : [];
+  if (!step || !clips.every(({ audioState }) => audioState)) return undefined;
+  const clientOpIds = [clientOpId];
+  const request: HistoryRestoreRequest = isUndo(metadata)
+    ? { direction: "undo", clientOpIds, bases: [swapStepSides(step)] }
+    : { direction: "redo", clientOpIds, bases: [step] };
+  const plan = planCarriedStep(store, live, withPiecesOfOthers(store, live, request));
+  if (plan.skipped + plan.meterSkipped > 0 || plan.onNewTrack) return undefined;
+  return plan.ops.length > 0 ? plan.ops : [leaveTrack(live.tracks[0]!.id)];
+}
