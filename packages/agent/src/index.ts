@@ -527,11 +527,10 @@ export { getDefaultLoopEndBeats } from "./meter/loopBounds.ts";
 export { buildLocalMeterChangePlan, planMeterChangeOps } from "./meter/meterChangePlan.ts";
 export {
   changeOtherNotes,
-  findReturnedNotes,
   keepsFewNotes,
   mergeNotes,
-  withNotesDeletedByOthers,
 } from "./notes/mergedNotes.ts";
+export { type NotesEdit, notesWithout } from "./notes/notesWithout.ts";
 export { returnReplacedNotes } from "./notes/replacedNotes.ts";
 export { notesWrittenBy, withNotes } from "./notes/writtenNotes.ts";
 export {

@@ -7,8 +7,8 @@ import { HistoryStepCache } from "./edits/historyStepCache.ts";
 import { PendingOperationCache } from "./pendingOperationCache.ts";
 import { ProjectStateCache } from "./projectStateCache.ts";
 import { CarriedSteps } from "./sync/carriedSteps.ts";
+import type { ConfirmedNotes } from "./sync/notesHistory.ts";
 import type { ReplacedInstrument } from "./sync/replacedInstruments.ts";
-import type { DeletedNotes } from "./sync/returnedNotes.ts";
 
 /**
  * Fetches an asset's file now, whatever waits besides. "gone" says that the hosted service doesn't have it any more,
@@ -42,8 +42,8 @@ export class LocalProjectStore {
    */
   readonly samePieces = new Map<string, string>();
   readonly replacedInstruments = new Map<string, ReplacedInstrument>();
-  /** Of each project what others have deleted in its clips, the earlier first. */
-  readonly deletedNotes = new Map<string, readonly DeletedNotes[]>();
+  /** Of each project the edits of notes that the service has, the earlier first. */
+  readonly confirmedNotes = new Map<string, readonly ConfirmedNotes[]>();
   /** Of each project the latest waiting undo after which it was looked for what needn't be sent. */
   readonly weighedUndos = new Map<string, string>();
   /** Set by whoever transfers files; until then none can be fetched. */

@@ -1,4 +1,4 @@
-import type { NotesSince } from "@corvane/agent";
+import { type NotesSince, notesWrittenBy } from "@corvane/agent";
 import type { ProjectOperation } from "@corvane/project-ops";
 import type { HistoryStepCache } from "../edits/historyStepCache.ts";
 import { RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
@@ -52,7 +52,9 @@ export function readNotesSince(store: RememberedLog, projectId: string, localSeq
     ops.flatMap((op): LoggedNotes[] => {
       if (op.type !== "clip.update" && op.type !== "clip.content.replace") return [];
       const { ravoscript } = op.type === "clip.update" ? op.patch : op;
-      if (ravoscript === undefined) return [];
+      // What an undo writes before its last text only says what it takes back.
+      if (ravoscript === undefined || ops.findLast((each) => notesWrittenBy(each)?.clipId === op.clipId) !== op)
+        return [];
       const earlier = earlierRequests.flatMap(
         (request) => store.historySteps.recall(projectId, request)?.after.clips[op.clipId]?.ravoscript ?? [],
       );

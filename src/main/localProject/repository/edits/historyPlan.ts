@@ -2,9 +2,9 @@ import type { HistoryRestoreRequest, ResolvedCommandTally } from "@corvane/agent
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import type { LocalProjectStore } from "../store.ts";
 import { withCarriedSteps } from "../sync/carriedSteps.ts";
+import { tellTakenBack, withNotesWithout } from "../sync/notesHistory.ts";
 import { withNotesShownElsewhere, withPiecesOfOthers } from "../sync/piecesInSteps.ts";
 import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
-import { withReturnedNotes } from "../sync/returnedNotes.ts";
 import { withSamePieces } from "../sync/samePieces.ts";
 import { withoutShownClips } from "../sync/shownPieces.ts";
 import { withEndsElsewhere } from "./endsElsewhere.ts";
@@ -38,13 +38,14 @@ export function planCarriedStep(
   const asLeft = withInstrumentsOfOthers(store, live.projectId, withNotesShownElsewhere(live, carried));
   const cut = withCutsInPlace(store, live, asLeft);
   const { step: found, lostCount } = withoutLostClips(store, live, cut.step);
-  const { step, shownCount } = withoutShownClips(live, found);
-  const plan = planBesideParts(store, withReturnedNotes(store, live, withEndsElsewhere(store, live, step)), live);
+  const { step: shown, shownCount } = withoutShownClips(live, found);
+  const { step, taken } = withNotesWithout(store, live, withEndsElsewhere(store, live, shown));
+  const plan = planBesideParts(store, step, live);
   return {
     ...plan,
-    ops: asCuts(live, plan.ops),
+    ops: tellTakenBack(asCuts(live, plan.ops), taken),
     restored: plan.restored + shownCount + cut.madeCount,
-    skipped: plan.skipped + lostCount + cut.lostCount,
+    skipped: plan.skipped + lostCount + cut.lostCount + taken.filter(({ isUnseen }) => isUnseen).length,
     ...(lostCount > 0 && { placesTaken: undefined }),
   };
 }

@@ -10,9 +10,19 @@ export function isResolvedCommand(metadata: OperationMetadata | undefined): bool
 }
 
 /** What an entry keeps of its command. */
-export const commandMetadata = (tally: ResolvedCommandTally, isUndo: boolean): OperationMetadata => ({
-  [RESOLVED_COMMAND_METADATA_KEY]: { ...tally, ...(isUndo && { isUndo }) },
+export const commandMetadata = (
+  tally: ResolvedCommandTally,
+  isUndo: boolean,
+  takesBack: readonly string[],
+): OperationMetadata => ({
+  [RESOLVED_COMMAND_METADATA_KEY]: { ...tally, ...(isUndo && { isUndo }), takesBack },
 });
+
+/** The entries that an undo or redo takes back, by their ids. */
+export function readTakenBack(metadata: OperationMetadata | undefined): readonly string[] {
+  const stored = metadata?.[RESOLVED_COMMAND_METADATA_KEY];
+  return isRecord(stored) && Array.isArray(stored.takesBack) ? stored.takesBack : [];
+}
 
 export function isUndo(metadata: OperationMetadata | undefined): boolean {
   const stored = metadata?.[RESOLVED_COMMAND_METADATA_KEY];

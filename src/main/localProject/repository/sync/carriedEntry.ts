@@ -8,11 +8,11 @@ import { carryInstrumentsOver, type InstrumentOptions } from "./carriedInstrumen
 import { carryLanesOver } from "./carriedLanes.ts";
 import { carryMovesOver } from "./carriedMoves.ts";
 import {
-  type AddReturnedNotes,
   carryNotesOver,
   type FoundClips,
   findWrittenClips,
   inMeterOfToday,
+  type TakeNotesBack,
   type WaitingEntry,
 } from "./carriedNotes.ts";
 import { leaveMovedClips } from "./carriedRoom.ts";
@@ -37,7 +37,7 @@ export interface CarryOptions
   readonly policy: "strict" | "latest";
   /** The pieces that others have joined to the clip again, or to the one that it was cut off here. */
   readonly joinedTo: (clipId: string) => readonly UncutPiece[];
-  readonly addReturned: AddReturnedNotes;
+  readonly takeBack: TakeNotesBack;
   /** Whether other waiting entries have to do with a clip. */
   readonly isUsed: (clipId: string) => boolean;
 }
@@ -85,7 +85,7 @@ export function carryEntryOver(
   // What comes back has its former notes already when the entry's own are written.
   const written = joinedNotes.live;
   const found = clips.clips.length > 0 ? { ...written, clips: [...written.clips, ...clips.clips] } : written;
-  const notes = carryNotesOver(found, { metadata, ops: tracks.ops }, options.piecesOf, options.addReturned);
+  const notes = carryNotesOver(found, { metadata, ops: tracks.ops }, options.piecesOf, options.takeBack);
   const set = carrySettingsOver(live, { metadata, ops: notes });
   const trimmed = carryTrimsOver(live, set, metadata, options.piecesOf);
   const levelled = setPiecesOfOthers(live, trimmed, metadata, options.piecesOf);

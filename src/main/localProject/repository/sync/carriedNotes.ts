@@ -86,7 +86,7 @@ export function carryNotesOver(
   live: EngineProjectSnapshot,
   { ops, metadata }: WaitingEntry,
   piecesOf: (clipId: string) => readonly string[] = () => [],
-  addReturned: AddReturnedNotes = (_, edit) => edit,
+  takeBack: TakeNotesBack = () => undefined,
 ): readonly ProjectOperation[] {
   if (!ops.some((op) => notesWrittenBy(op) || setsMeter(op))) return ops;
   const made = readNotesMade(metadata);
@@ -125,10 +125,7 @@ export function carryNotesOver(
     const baseText = base
       ? reencodeNotes(base.ravoscript, before, meter)
       : commonLines(text, reencodeNotes(theirs.ravoscript, liveMeter, meter));
-    if (!isUndo(metadata)) return merged(baseText, text, theirs);
-    const present = reencodeNotes(theirs.ravoscript, liveMeter, meter);
-    const [reached, left] = addReturned(clipId, [text, baseText], present, meter);
-    return merged(left, reached, theirs);
+    return merged(baseText, text, theirs);
   };
   const inPieces = changesMeter ? [] : writeInPieces(live, made, written, piecesOf, merge);
   const relabelled = changesMeter ? planMeterChangeOps(live, meter) : [];
@@ -142,6 +139,11 @@ export function carryNotesOver(
     // Others' piece that is gone, unless it has come back for the notes.
     const isGone = (id: string) => !own.has(id) && !liveClips.has(id) && !returning.has(id);
     if (notes?.clipId && isGone(notes.clipId) && found?.clips[notes.clipId]) return [];
+    const theirs = changesMeter ? undefined : liveClips.get(notes?.clipId ?? "");
+    const takenBack = theirs && takeBack(theirs, op);
+    // What it writes before that only says what it takes back.
+    const isLast = ops.findLast((each) => notesWrittenBy(each)?.clipId === notes?.clipId) === op;
+    if (takenBack) return isLast ? takenBack : [];
     const text = notes?.clipId ? carried(notes.clipId, op) : undefined;
     const sized = withLengthOfOthers(op, made);
     return [text === undefined || text === notes?.text ? sized : withNotes(sized, text)];
@@ -150,13 +152,8 @@ export function carryNotesOver(
   return inPieces.length > 0 ? [...inPieces, ...carriedOps] : carriedOps;
 }
 
-/** Adds what others have brought back, as it would have been before and after an edit that is undone, to the texts of that. */
-export type AddReturnedNotes = (
-  clipId: string,
-  edit: readonly [found: string, left: string],
-  present: string,
-  meter: string,
-) => readonly [found: string, left: string];
+/** The operation with the notes that the clip would have without the edits that it takes back, where that is known. */
+export type TakeNotesBack = (clip: ClipRecord, op: ProjectOperation) => readonly ProjectOperation[] | undefined;
 
 type Merge = (base: string, mine: string, theirs: string, meter: string) => string;
 

@@ -4,9 +4,7 @@ import {
   type LocalProjectOperation,
   mergeHistorySteps,
   reencodeNotes,
-  withNotesDeletedByOthers,
 } from "@corvane/agent";
-import { normalizeRavoScriptLines, SHORTEST_EDITED_PIECE_BEATS } from "@corvane/midi-shared";
 import {
   buildHistoryStepBasis,
   type ClipRecord,
@@ -22,7 +20,6 @@ import { changedEntityIds, retimedClips } from "../../mutationReceipt.ts";
 import { applyOpsToSnapshot, pinSnapshotRevision } from "../replay.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { linesOf } from "./carriedNotes.ts";
 
 /** Entries that waited when others' work came in underneath, and the confirmed snapshot that they were put on then. */
 interface CarriedEntries {
@@ -63,64 +60,12 @@ export class CarriedSteps {
     carried.confirmedIds ??= entityIdsOf(carried.confirmed);
     const step = carried.steps.get(entryId);
     if (!step) return recorded;
-    const waited = this.#projects.get(projectId)?.find(({ entries }) => entries.has(entryId));
-    const [firstId] = waited?.entries.keys() ?? [];
-    return withDeletedNotes(recorded, carriedOver(recorded, step, carried.confirmedIds), firstId === entryId);
+    return carriedOver(recorded, step, carried.confirmedIds);
   }
 
   #find(projectId: string, entryId: string): CarriedEntries | undefined {
     return this.#projects.get(projectId)?.findLast(({ entries }) => entries.has(entryId));
   }
-}
-
-/** Notes that others had deleted before the edit came to them may be back by the time when it is undone. */
-function withDeletedNotes(recorded: HistoryStepBasis, carried: HistoryStepBasis, isFirst: boolean): HistoryStepBasis {
-  const { before, after, meter } = carried;
-  if (!meter || meter.before !== meter.after) return carried;
-  const made = inMeterOf(carried, recorded);
-  const [earlier, later] = [{ ...before.clips }, { ...after.clips }];
-  for (const [id, clip] of Object.entries(before.clips)) {
-    const [found, left, changed] = [made.before.clips[id], made.after.clips[id], after.clips[id]];
-    if (!found || !left || !changed || found.ravoscript === clip.ravoscript) continue;
-    const sides = withNotesDeletedByOthers(
-      [found.ravoscript, left.ravoscript],
-      [clip.ravoscript, changed.ravoscript],
-      meter.before,
-    );
-    const [base, text] = withNotesInTheWay(found.ravoscript, sides, meter.before, isFirst);
-    earlier[id] = { ...clip, ravoscript: base };
-    later[id] = { ...changed, ravoscript: text };
-  }
-  return { ...carried, before: { ...before, clips: earlier }, after: { ...after, clips: later } };
-}
-
-/**
- * A note that comes back where the edit has put one of its pitch ends there, or has no room: undoing the edit makes it whole.
- * Only what the first of the waiting edits had found is sure to be what others had deleted, and not a note made here.
- */
-function withNotesInTheWay(
-  found: string,
-  sides: readonly [string, string],
-  meter: string,
-  isFirst: boolean,
-): readonly [string, string] {
-  const [known, left] = [new Set(linesOf(found)), new Set(linesOf(sides[0]))];
-  // Notes that others have changed aren't deleted.
-  if (!left.isSubsetOf(known)) return sides;
-  const deleted = [...known.difference(left)];
-  const [before, after] = sides.map((text) => {
-    const together = [...deleted, ...linesOf(text)].join("\n");
-    const { source, lineMap } = normalizeRavoScriptLines(together, meter, SHORTEST_EDITED_PIECE_BEATS);
-    const placed = source.split("\n");
-    return deleted.map((_, index) => placed[lineMap.get(index) ?? -1]);
-  });
-  const changed = deleted.flatMap((_, index) => {
-    const [earlier, later] = [before![index], after![index]];
-    return earlier && earlier !== later && (later || isFirst) ? [[earlier, later] as const] : [];
-  });
-  const withChanged = (side: 0 | 1) =>
-    [...linesOf(sides[side]), ...changed.flatMap((lines) => lines[side] ?? [])].join("\n");
-  return changed.length > 0 ? [withChanged(0), withChanged(1)] : sides;
 }
 
 function stepsOf({ confirmed, entries }: CarriedEntries): ReadonlyMap<string, HistoryStepBasis> {
@@ -197,6 +142,16 @@ export function withCarriedSteps<Request extends HistoryRestoreRequest>(
     return [turned(store.carriedSteps.carryOver(projectId, entryId, turned(recorded)))];
   });
   return { ...request, bases };
+}
+
+/** The entries that hold just these edits; none where that isn't known of all. */
+export function entryIdsOf(
+  store: LocalProjectStore,
+  projectId: string,
+  clientOpIds: readonly string[] = [],
+): readonly string[] {
+  const entries = entriesOf(store, projectId, clientOpIds);
+  return entries.size === clientOpIds.length ? [...new Set(entries.values())] : [];
 }
 
 /** By client operation id. An entry that holds other edits, too, has no step for these alone, and is left out. */

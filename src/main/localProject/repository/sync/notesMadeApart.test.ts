@@ -103,3 +103,34 @@ it.each([
   undo(desk);
   expect(notesNow()).toEqual([drawn, ...found]);
 });
+
+type Change = (lines: readonly string[]) => readonly string[];
+const raise: Change = (lines) => lines.map((line) => line.replace("F#4", "G4").replace("F4", "F#4"));
+const halve: Change = (lines) => lines.map((line) => line.replace(/→ (.+)/, (_, beats) => `→ ${beats / 2}`));
+const stretchLast: Change = (lines) => [
+  ...lines.slice(0, -1),
+  lines.at(-1)!.replace(/→ (.+)/, (_, beats) => `→ ${2 * beats}`),
+];
+
+it.each<[string, Change, Change]>([
+  ["both raise all notes", raise, raise],
+  ["one raises all notes, the other deletes them", raise, () => []],
+  ["one halves all lengths, the other stretches a note", halve, stretchLast],
+])("leads back to what was there once two have undone, in whichever order or at once: %s", (_, ...changes) => {
+  const orders = [[[0], [1]], [[1], [0]], [[0, 1]]];
+  for (const [index, order] of [...orders, ...orders].entries()) {
+    const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: found.join("\n") })] });
+    const { service, devices } = connectDevices([openTestStore(), openTestStore()], project);
+    for (const [place, device] of devices.entries()) {
+      const notes = findClip(device.state.workingSnapshot, clipId)!.ravoscript.split("\n");
+      device.edit([{ type: "clip.content.replace", clipId, ravoscript: changes[place]!(notes).join("\n") }], "latest");
+      if (index < orders.length) bringInStep(devices);
+    }
+    bringInStep(devices);
+    for (const together of order) {
+      for (const place of together) devices[place]!.takeBack("undo");
+      bringInStep(devices);
+    }
+    expect(findClip(service.snapshot, clipId)!.ravoscript.split("\n")).toEqual(found);
+  }
+});

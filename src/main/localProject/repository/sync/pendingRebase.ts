@@ -29,7 +29,7 @@ import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { addOperationAssetDependencies } from "../assets/operationAssetDependencies.ts";
 import { extractAssetIdsFromOps } from "../assets/referencedAssets.ts";
 import { type GuardPolicy, readEntryGuardPolicy } from "../edits/guardPolicy.ts";
-import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
+import { isResolvedCommand, readTakenBack } from "../edits/resolvedCommandTally.ts";
 import { loadPendingOperations } from "../operationLog.ts";
 import { readProjectState } from "../projectStateRows.ts";
 import { applyOpsToSnapshot, tryReplayPendingOps } from "../replay.ts";
@@ -53,11 +53,11 @@ import {
 import { asHeard, soundsSlippedHere, withoutTurns } from "./heardSounds.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { usedClips } from "./lostCuts.ts";
+import { takeNotesBack, writeTakenBack } from "./notesHistory.ts";
 import { findRemadeParts } from "./remadeParts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { planUndoAnew } from "./replannedUndo.ts";
 import { findLostClips, withWholeClips, writtenClips } from "./returnedClips.ts";
-import { addReturnedNotes } from "./returnedNotes.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
 import {
   findUncutPieces,
@@ -344,7 +344,6 @@ function tryPending(
       : former,
     lostClips,
     deletedHere,
-    addReturned: addReturnedNotes.bind(null, store.deletedNotes.get(projectId) ?? []),
     uncut,
     joinedTo(clipId: string) {
       const sources = withSourcesIn([clipId], ownCuts);
@@ -387,6 +386,14 @@ function tryPending(
       const own = carryEntryOver(snapshot, entry, {
         ...carryOptions,
         policy,
+        takeBack(clip, op) {
+          const undone = readTakenBack(entry.metadata);
+          if (undone.length === 0) return undefined;
+          const earlier = pending.slice(0, pending.indexOf(entry));
+          const waiting = earlier.map((each) => ({ ...each, ops: carried.get(each.id)?.ops ?? each.ops }));
+          const taken = takeNotesBack(store, confirmed, waiting, undone, clip);
+          return taken && writeTakenBack(taken, op);
+        },
         laterClips: laterClipsOf(entry),
         piecesOf: piecesUnseenBy(entry),
         slippedSounds: slippedSince(entry),

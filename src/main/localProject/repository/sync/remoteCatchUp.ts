@@ -30,8 +30,8 @@ import { linesOf } from "./carriedNotes.ts";
 import { advanceConfirmedSnapshot } from "./confirmedAdvance.ts";
 import { slippedSounds } from "./heardSounds.ts";
 import { deletedIds } from "./keptWork.ts";
+import { rememberNotes } from "./notesHistory.ts";
 import { applyAcceptedOps, assertContiguous, takeInRemoteHistory } from "./remoteHistory.ts";
-import { rememberDeletedNotes } from "./returnedNotes.ts";
 import { leaveUnsentUndone } from "./undoneEntries.ts";
 
 /** Takes in what the hosted service has and this device hasn't, whoever made it. */
@@ -182,9 +182,9 @@ export function applyRemoteOperation(
   const snapshot = isBootstrap(operation)
     ? pinSnapshotRevision(storableSnapshot(entityBootstrapSnapshot!), revision)
     : applyAcceptedOps(confirmed, { revision, ops, occurredAt }, known);
+  rememberNotes(store, [confirmed, snapshot], ops.length > 0 ? ops : (known?.ops ?? []), known);
   if (known) markOwnOperationConfirmed(store, known.id, revision, source, occurredAt);
   else {
-    rememberDeletedNotes(store, confirmed, snapshot, ops);
     const slipped = slippedSounds(confirmed, snapshot, ops);
     const metadata =
       slipped.length > 0 ? { ...operation.metadata, [SLIPPED_SOUNDS_METADATA_KEY]: slipped } : operation.metadata;

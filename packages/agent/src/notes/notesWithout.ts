@@ -1,0 +1,48 @@
+import { mergeNotes } from "./mergedNotes.ts";
+
+/** What an edit has made of a clip's notes. */
+export interface NotesEdit {
+  readonly id: string;
+  readonly found: string;
+  readonly left: string;
+  /** The earlier edits that it takes back, where it is an undo or redo. */
+  readonly takesBack: readonly string[];
+}
+
+/**
+ * The notes that a clip would have, had the `undone` edits never been made: what they had found, with all that was done since on
+ * top, but for what was taken back itself. The edits follow each other; nothing where the undone ones aren't among them.
+ */
+export function notesWithout(
+  edits: readonly NotesEdit[],
+  undone: readonly string[],
+  meter: string,
+): string | undefined {
+  const places = new Map(edits.map(({ id }, place) => [id, place]));
+  const placesOf = (ids: readonly string[]) => ids.flatMap((id) => places.get(id) ?? []);
+  const asked = placesOf(undone);
+  if (asked.length === 0 || asked.length < undone.length) return undefined;
+  const gone = new Set(asked);
+  const undos: { readonly place: number; readonly earliest: number }[] = [];
+  for (const [place, { takesBack }] of [...edits.entries()].reverse()) {
+    const taken = gone.has(place) ? [] : placesOf(takesBack);
+    if (taken.length === 0) continue;
+    for (const each of [place, ...taken]) gone.add(each);
+    undos.push({ place, earliest: Math.min(...taken) });
+  }
+  // An undo since may have taken back what came before.
+  const startOf = (first: number): number => {
+    const start = Math.min(first, ...undos.flatMap(({ place, earliest }) => (place > first ? earliest : [])));
+    return start < first ? startOf(start) : first;
+  };
+  const first = startOf(Math.min(...asked));
+  let reached = edits[first]!.found;
+  for (let place = first; place < edits.length; place++) {
+    if (gone.has(place)) continue;
+    // One after the other, those of a long evening would take seconds.
+    const { found } = edits[place]!;
+    while (place + 1 < edits.length && !gone.has(place + 1)) place += 1;
+    reached = mergeNotes(found, edits[place]!.left, reached, meter, { takesBack: "theirs" });
+  }
+  return reached;
+}

@@ -1,0 +1,166 @@
+import {
+  type HistoryRestoreRequest,
+  type LocalProjectOperation,
+  mergeHistorySteps,
+  type NotesEdit,
+  normalizeHistoryMeter,
+  notesWithout,
+  notesWrittenBy,
+  withNotes,
+} from "@corvane/agent";
+import {
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  findClip,
+  type ProjectOperation,
+  selectById,
+} from "@corvane/project-ops";
+import { readTakenBack } from "../edits/resolvedCommandTally.ts";
+import { loadPendingOperations } from "../operationLog.ts";
+import { requireProjectState } from "../projectStateRows.ts";
+import type { LocalProjectStore } from "../store.ts";
+import type { WaitingEntry } from "./carriedNotes.ts";
+import { entryIdsOf } from "./carriedSteps.ts";
+
+/** An edit of a clip's notes that the service has. */
+export interface ConfirmedNotes extends NotesEdit {
+  readonly clipId: string;
+  readonly meter: string;
+  readonly revision: number;
+  readonly isOwn: boolean;
+}
+
+const MOST_KEPT = 100;
+
+/** Kept for as long as there is an undo, which ends with the studio, too. */
+export function rememberNotes(
+  store: LocalProjectStore,
+  [before, after]: readonly [EngineProjectSnapshot, EngineProjectSnapshot],
+  ops: readonly ProjectOperation[],
+  own: LocalProjectOperation | null,
+): void {
+  const { projectId, revision } = after;
+  const meter = normalizeHistoryMeter(after.project.timeSignature);
+  // It comes a second time when it couldn't be taken in before.
+  const earlier = store.confirmedNotes.get(projectId)?.filter((each) => each.revision < revision) ?? [];
+  const written = ops.flatMap((op) => notesWrittenBy(op) ?? []);
+  const clipIds = new Set(written.flatMap(({ clipId }) => clipId ?? []));
+  const edits = [...clipIds].flatMap((clipId): ConfirmedNotes[] => {
+    const texts = written.flatMap((each) => (each.clipId === clipId ? each.text : []));
+    const [found, left] = [before, after].map((side) => findClip(side, clipId)?.ravoscript);
+    if (found === undefined || left === undefined) return [];
+    const known = earlier.filter((edit) => edit.clipId === clipId);
+    const takesBack = own ? readTakenBack(own.metadata) : findTakenBack(known, found, texts);
+    return [{ id: own?.id ?? `${revision}`, takesBack, clipId, meter, revision, isOwn: own !== null, found, left }];
+  });
+  if (edits.length > 0) store.confirmedNotes.set(projectId, [...earlier, ...edits].slice(-MOST_KEPT));
+}
+
+/** Who goes back to what an edit had found undoes that, whatever is done again on top. */
+function findTakenBack(earlier: readonly ConfirmedNotes[], found: string, texts: readonly string[]): readonly string[] {
+  const steps = texts.length > 1 ? texts.slice(0, -1) : texts.filter((text) => text !== found);
+  return steps.flatMap((text) => earlier.findLast((edit) => edit.found === text)?.id ?? []);
+}
+
+interface NotesTakenBack {
+  readonly clip: ClipRecord;
+  readonly text: string;
+  /** What is to be written before that, so that others know what is taken back. */
+  readonly steps: readonly string[];
+  /** The clip has the same notes as before: what was changed has been deleted or changed since. */
+  readonly isUnseen: boolean;
+}
+
+/**
+ * The notes that the clip would have without the `undone` entries, with the waiting ones on top of the confirmed snapshot. Nothing
+ * where not all of its history since is known.
+ */
+export function takeNotesBack(
+  store: LocalProjectStore,
+  confirmed: EngineProjectSnapshot,
+  waiting: readonly (WaitingEntry & { readonly id: string })[],
+  undone: readonly string[],
+  clip: ClipRecord,
+): NotesTakenBack | undefined {
+  const meter = normalizeHistoryMeter(confirmed.project.timeSignature);
+  const earlier = store.confirmedNotes.get(confirmed.projectId)?.filter(({ clipId }) => clipId === clip.id) ?? [];
+  let present = findClip(confirmed, clip.id)?.ravoscript;
+  const gap = earlier.findLastIndex((edit, index) => {
+    return edit.meter !== meter || edit.left !== (earlier[index + 1]?.found ?? present);
+  });
+  const edits: NotesEdit[] = earlier.slice(gap + 1);
+  for (const { id, ops, metadata } of waiting) {
+    const left = ops.flatMap((op) => notesWrittenBy(op) ?? []).findLast(({ clipId }) => clipId === clip.id)?.text;
+    if (left === undefined) continue;
+    if (present !== undefined) edits.push({ id, found: present, left, takesBack: readTakenBack(metadata) });
+    present = left;
+  }
+  const text = present === clip.ravoscript ? notesWithout(edits, undone, meter) : undefined;
+  if (text === undefined) return undefined;
+  const own = edits.filter(({ id }) => undone.includes(id)).reverse();
+  const isUnseen = text === present && own.some(({ found, left }) => found !== text || found === left);
+  const isPlain = own.length === 1 && own[0]!.found === text && !isUnseen;
+  return { clip, text, isUnseen, steps: isPlain ? [] : own.map(({ found }) => found) };
+}
+
+/** The operation with the clip's notes, behind what tells others what is taken back. */
+export const writeTakenBack = (
+  { clip, text, steps }: NotesTakenBack,
+  op: ProjectOperation,
+): readonly ProjectOperation[] => [...steps.map((step) => writeNotes(clip.id, step)), withNotes(op, text)];
+
+const writeNotes = (clipId: string, ravoscript: string): ProjectOperation => {
+  return { type: "clip.content.replace", clipId, ravoscript };
+};
+
+interface StepWithoutUndone {
+  readonly step: HistoryRestoreRequest;
+  readonly taken: readonly NotesTakenBack[];
+}
+
+/** The undo or redo with the notes that its clips would have, had what it takes back never been made. */
+export function withNotesWithout(
+  store: LocalProjectStore,
+  live: EngineProjectSnapshot,
+  step: HistoryRestoreRequest,
+): StepWithoutUndone {
+  const { projectId } = live;
+  const ofOthers = store.confirmedNotes.get(projectId)?.filter(({ isOwn }) => !isOwn) ?? [];
+  const undone = ofOthers.length > 0 ? entryIdsOf(store, projectId, step.clientOpIds) : [];
+  if (undone.length === 0) return { step, taken: [] };
+  const basis = mergeHistorySteps(step.bases);
+  const isUndo = step.direction === "undo";
+  const [from, to] = isUndo ? [basis.after.clips, basis.before.clips] : [basis.before.clips, basis.after.clips];
+  const ids = new Set(ofOthers.flatMap(({ clipId }) => (from[clipId] && to[clipId] ? clipId : [])));
+  if (ids.size === 0) return { step, taken: [] };
+  const { confirmedSnapshot: confirmed } = requireProjectState(store, projectId);
+  const waiting = loadPendingOperations(store, projectId);
+  const taken = selectById(live.clips, [...ids]).flatMap(
+    (clip) => takeNotesBack(store, confirmed, waiting, undone, clip) ?? [],
+  );
+  if (taken.length === 0) return { step, taken };
+  const side = (clips: typeof from, textOf: (each: NotesTakenBack) => string) => {
+    const written = taken.map((each) => [each.clip.id, { ...clips[each.clip.id]!, ravoscript: textOf(each) }]);
+    return { ...clips, ...Object.fromEntries(written) };
+  };
+  const [left, reached] = [side(from, ({ clip }) => clip.ravoscript), side(to, ({ text }) => text)];
+  const [before, after] = isUndo ? [reached, left] : [left, reached];
+  const sides = { before: { ...basis.before, clips: before }, after: { ...basis.after, clips: after } };
+  return { step: { ...step, bases: [{ ...basis, ...sides }] }, taken };
+}
+
+/**
+ * The planned operations, so that others know what they take back, also where that can't be seen: when they bring back what they
+ * have deleted since, it comes without it.
+ */
+export function tellTakenBack(
+  ops: readonly ProjectOperation[],
+  taken: readonly NotesTakenBack[],
+): readonly ProjectOperation[] {
+  const unseen = taken.flatMap(({ clip, text, isUnseen }) => (isUnseen ? writeNotes(clip.id, text) : []));
+  return [...ops, ...unseen].flatMap((op) => {
+    const clipId = notesWrittenBy(op)?.clipId;
+    const own = taken.find(({ clip }) => clip.id === clipId);
+    return own ? writeTakenBack(own, op) : [op];
+  });
+}
