@@ -11,7 +11,7 @@ export interface NotesEdit {
 
 /**
  * The notes that a clip would have, had the `undone` edits never been made: what they had found, with all that was done since on
- * top, but for what was taken back itself. The edits follow each other; nothing where the undone ones aren't among them.
+ * top, but for what was taken back itself. The edits follow each other; nothing where none of the undone ones is among them.
  */
 export function notesWithout(
   edits: readonly NotesEdit[],
@@ -21,7 +21,7 @@ export function notesWithout(
   const places = new Map(edits.map(({ id }, place) => [id, place]));
   const placesOf = (ids: readonly string[]) => ids.flatMap((id) => places.get(id) ?? []);
   const asked = placesOf(undone);
-  if (asked.length === 0 || asked.length < undone.length) return undefined;
+  if (asked.length === 0) return undefined;
   const gone = new Set(asked);
   const undos: { readonly place: number; readonly earliest: number }[] = [];
   for (const [place, { takesBack }] of [...edits.entries()].reverse()) {

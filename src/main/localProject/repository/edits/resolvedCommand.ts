@@ -20,7 +20,7 @@ import { findOperationByClientOpId } from "../operationLog.ts";
 import { withFreeProjectName } from "../projects/projectRename.ts";
 import { inTransaction } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { entryIdsOf } from "../sync/carriedSteps.ts";
+import { entriesTakenBack } from "../sync/carriedSteps.ts";
 import { recordEmptyEntry } from "./emptyEntry.ts";
 import { planHistoryCommand } from "./historyPlan.ts";
 import { recordNewMutation } from "./localMutation.ts";
@@ -82,7 +82,7 @@ export function applyResolvedCommand(
     }
     if (command.kind === "history.restore") recordRestoredAssets(store, mutation);
     const isUndo = command.kind === "history.restore" && command.direction === "undo";
-    const takesBack = command.kind === "history.restore" ? entryIdsOf(store, projectId, command.clientOpIds) : [];
+    const takesBack = command.kind === "history.restore" ? entriesTakenBack(store, projectId, command.clientOpIds) : [];
     const metadata = { ...commandMetadata(tally, isUndo, takesBack), ...revertMetadata };
     const applied = recordNewMutation(store, mutation, { projectId, clientOpId, metadata, guardPolicy: "latest" });
     return { applied, ...tally };

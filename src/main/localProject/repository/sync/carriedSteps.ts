@@ -17,6 +17,7 @@ import {
   valuesEqual,
 } from "@corvane/project-ops";
 import { changedEntityIds, retimedClips } from "../../mutationReceipt.ts";
+import { RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
 import { applyOpsToSnapshot, pinSnapshotRevision } from "../replay.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -144,14 +145,24 @@ export function withCarriedSteps<Request extends HistoryRestoreRequest>(
   return { ...request, bases };
 }
 
-/** The entries that hold just these edits; none where that isn't known of all. */
-export function entryIdsOf(
+/**
+ * The entries that an undo or redo of these edits takes back; none where they hold others, too. Who undoes what was done again takes
+ * back both: what was done and undone before it was sent never is.
+ */
+export function entriesTakenBack(
   store: LocalProjectStore,
   projectId: string,
   clientOpIds: readonly string[] = [],
 ): readonly string[] {
   const entries = entriesOf(store, projectId, clientOpIds);
-  return entries.size === clientOpIds.length ? [...new Set(entries.values())] : [];
+  const ids = entries.size === clientOpIds.length ? [...entries.values()] : [];
+  const query = statement<{ takesBack: string | null }>(
+    store,
+    `SELECT json_extract(metadata_json, '$.${RESOLVED_COMMAND_METADATA_KEY}.takesBack') AS takesBack
+     FROM project_operation_log WHERE id = ?`,
+  );
+  const takenBackBy = (id: string): string[] => JSON.parse(query.get(id)?.takesBack ?? "[]");
+  return [...new Set([...ids, ...ids.flatMap(takenBackBy).flatMap(takenBackBy)])];
 }
 
 /** By client operation id. An entry that holds other edits, too, has no step for these alone, and is left out. */

@@ -20,7 +20,7 @@ import { loadPendingOperations } from "../operationLog.ts";
 import { requireProjectState } from "../projectStateRows.ts";
 import type { LocalProjectStore } from "../store.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
-import { entryIdsOf } from "./carriedSteps.ts";
+import { entriesTakenBack } from "./carriedSteps.ts";
 
 /** An edit of a clip's notes that the service has. */
 export interface ConfirmedNotes extends NotesEdit {
@@ -126,7 +126,7 @@ export function withNotesWithout(
 ): StepWithoutUndone {
   const { projectId } = live;
   const ofOthers = store.confirmedNotes.get(projectId)?.filter(({ isOwn }) => !isOwn) ?? [];
-  const undone = ofOthers.length > 0 ? entryIdsOf(store, projectId, step.clientOpIds) : [];
+  const undone = ofOthers.length > 0 ? entriesTakenBack(store, projectId, step.clientOpIds) : [];
   if (undone.length === 0) return { step, taken: [] };
   const basis = mergeHistorySteps(step.bases);
   const isUndo = step.direction === "undo";

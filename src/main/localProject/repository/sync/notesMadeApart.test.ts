@@ -134,3 +134,24 @@ it.each<[string, Change, Change]>([
     expect(findClip(service.snapshot, clipId)!.ravoscript.split("\n")).toEqual(found);
   }
 });
+
+it("takes back what was undone and done again before any of it was sent, also where others have deleted it", () => {
+  const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: found.join("\n") })] });
+  const { service, devices } = connectDevices([openTestStore(), openTestStore()], project);
+  const [desk, laptop] = devices as [(typeof devices)[0], (typeof devices)[0]];
+  for (const [device, lines] of [
+    [desk, [...notes("F4", 1), ...notes("G4", 2), ...notes("F4", 3, 4)]] as const,
+    [laptop, notes("F4", 1, 3, 4)] as const,
+  ]) {
+    device.edit([{ type: "clip.content.replace", clipId, ravoscript: lines.join("\n") }], "latest");
+    bringInStep(devices);
+  }
+  desk.takeBack("undo");
+  desk.takeBack("redo");
+  bringInStep(devices);
+  for (const device of [desk, laptop]) {
+    device.takeBack("undo");
+    bringInStep(devices);
+  }
+  expect(findClip(service.snapshot, clipId)!.ravoscript.split("\n")).toEqual(found);
+});
