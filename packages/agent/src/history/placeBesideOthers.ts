@@ -24,7 +24,7 @@ export function placeBesideOthers(current: ClipRecord, step: Step, tempo: Projec
   const [clip, [expected, target]] = inOneDirection(current, step, tempo);
   const mine = changesOfPlace(expected, target, tempo);
   if (mine.size === 0) return clip === current ? current : withinContent(clip, tempo);
-  const theirs = changesOfPlace(expected, clip, tempo);
+  const theirs = changesOfPlace(expected, clip, tempo, mine);
   if (mine.keys().some((change) => theirs.has(change))) return undefined;
 
   const carry = (read: (clip: ClipRecord) => number) => {
@@ -80,8 +80,16 @@ function turnedWith(whole: ClipRecord, part: ClipRecord, slip = 0): ClipRecord {
 /** What hands do to the place of a clip. Each changes several of its fields, and shares these with others. */
 type PlaceChange = "move" | "slip" | "front" | "end";
 
-/** The fewest changes that lead from the one state to the other, in beats. */
-function changesOfPlace(from: ClipRecord, to: ClipRecord, tempo: ProjectTempo): ReadonlyMap<PlaceChange, number> {
+/**
+ * The fewest changes that lead from the one state to the other, in beats. Several ways can be as short: then it is the one with
+ * what is `wanted`, since others may have done that already.
+ */
+function changesOfPlace(
+  from: ClipRecord,
+  to: ClipRecord,
+  tempo: ProjectTempo,
+  wanted: ReadonlyMap<PlaceChange, number> = new Map(),
+): ReadonlyMap<PlaceChange, number> {
   const isReversed = from.audioState?.reversed;
   const [was, is] = [from, to].map((clip) => contentOf(clip, isReversed, tempo));
   const [start, first, last] = [to.startBeat - from.startBeat, is!.first - was!.first, is!.last - was!.last];
@@ -90,7 +98,11 @@ function changesOfPlace(from: ClipRecord, to: ClipRecord, tempo: ProjectTempo): 
     const changes = Object.entries(beats) as [PlaceChange, number][];
     return new Map(changes.filter(([, by]) => Math.abs(by) > AUDIO_CLIP_BEAT_EPSILON));
   });
-  return ways.reduce((fewest, way) => (way.size < fewest.size ? way : fewest));
+  const fewest = Math.min(...ways.map(({ size }) => size));
+  const shortest = ways.filter(({ size }) => size === fewest);
+  const isWanted = ([change, by]: [PlaceChange, number]) =>
+    Math.abs(by - (wanted.get(change) ?? 0)) < AUDIO_CLIP_BEAT_EPSILON;
+  return shortest.find((way) => way.entries().some(isWanted)) ?? shortest[0]!;
 }
 
 /** From where to where the clip plays its notes or its sound, in beats. What is reversed begins with the end. */

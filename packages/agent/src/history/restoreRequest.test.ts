@@ -362,6 +362,9 @@ describe("clips that others change as well", () => {
     const trimmed = edit(before, show(2, 10, 3));
     expect(undo(edit(trimmed.now, show(4, 11, 2)).now, trimmed.step)).toMatchObject({ ops: [], skipped: 1 });
     expect(undo(edit(trimmed.now, show(2, 0, 3)).now, trimmed.step)).toMatchObject({ ops: [], skipped: 1 });
+    // Moved, slipped back and drawn out.
+    const slipped = edit(before, show(0, 10, 4));
+    expect(undo(edit(slipped.now, show(20, 9, 6)).now, slipped.step)).toMatchObject({ ops: [], skipped: 1 });
   });
 });
 

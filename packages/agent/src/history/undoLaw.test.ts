@@ -11,7 +11,6 @@ import {
   type HistoryStepBasis,
   isSameDevice,
   playedInstrument,
-  valuesEqual,
 } from "@corvane/project-ops";
 import { applyWish, batchWishes, OPERATION_TYPES, projects } from "@corvane/project-ops/testing/generatedProjects.ts";
 import { projectContent, soundContent } from "@corvane/project-ops/testing/projectContent.ts";
@@ -90,7 +89,7 @@ it("leaves what others have changed since, or between the steps of one gesture",
         const value = theirs!.get(field);
         const isTheirs = mine!.get(field) !== value && left!.get(field) === value;
         if (!isTheirs || isOfGoneInstrument(field, live, undone)) continue;
-        if (isOfSameNote(field, steps[0]!, later.snapshot) || isOfSamePlace(field, steps)) continue;
+        if (isOfSameNote(field, steps[0]!, later.snapshot) || isOfSameStart(field, steps)) continue;
         expect([field, now!.get(field)]).toEqual([field, value]);
       }
     }),
@@ -118,23 +117,11 @@ function isOfSameNote(field: string, { before, after }: HistoryStepBasis, later:
   });
 }
 
-/**
- * Of a place that both have changed, each one's part is kept, and a part of a clip plays its own sound when that is turned
- * around again. But who has only moved a clip leaves its length and content.
- */
-function isOfSamePlace(field: string, steps: readonly HistoryStepBasis[]): boolean {
-  const [clipId = "", ...path] = field.split(".");
-  const part = path.join(".");
-  if (!/^(startBeat|lengthBeats|contentOffsetBeats|audioState\.source\w+)$/.test(part)) return false;
-  const placeOf = (clip: ClipRecord) => {
-    const { startBeat, lengthBeats, contentOffsetBeats, audioState } = clip;
-    const { sourceStartSeconds, reversed } = audioState ?? {};
-    return [part === "startBeat" && startBeat, lengthBeats, contentOffsetBeats, sourceStartSeconds, reversed];
-  };
-  return steps.some(({ before, after }) => {
-    const [found, left] = [before.clips[clipId], after.clips[clipId]];
-    return found && left && !valuesEqual(placeOf(found), placeOf(left));
-  });
+/** Where a clip begins is set by who moves it and by who trims its front: each one's part is kept. */
+function isOfSameStart(field: string, steps: readonly HistoryStepBasis[]): boolean {
+  const [clipId = "", part] = field.split(".");
+  const startIn = (clips: Readonly<Record<string, ClipRecord>>) => clips[clipId]?.startBeat;
+  return part === "startBeat" && steps.some(({ before, after }) => startIn(before.clips) !== startIn(after.clips));
 }
 
 /** The order follows from other tracks, and a new track that was only readied for recording goes all the same. */
