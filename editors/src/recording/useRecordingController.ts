@@ -1,4 +1,5 @@
 import { getAppView, shellStore } from "@corvane/page/appState";
+import { forgetFocus, isEditableTarget } from "@corvane/page/keyboard";
 import { initializationStore, sessionStore } from "@corvane/page/session";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { useEffect, useState } from "react";
@@ -25,6 +26,11 @@ export function useRecordingController(): void {
     onNoteOn: controller.handleLiveNoteOn,
     onNoteOff: controller.handleLiveNoteOff,
   });
+  const isIdle = recordingStore.use.recordingStatus() === "idle";
+  // The message that a take was begun from has the focus again, and would take down the notes as letters.
+  useEffect(() => {
+    if (!isIdle && isEditableTarget(document.activeElement)) forgetFocus();
+  }, [isIdle]);
 }
 
 /** Lets audio tracks be recorded, and brings back the takes that were left behind when their project opens. */

@@ -177,7 +177,7 @@ export function goBackFrom(part: HTMLElement): void {
   else if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }
 
-/** For who has dropped something with the pointer: the keys don't go back to where the drag began, not even later. */
+/** For who has dropped something or begun a take: the keys don't go back to where the focus was before, not even later. */
 export function forgetFocus(): void {
   places.length = 0;
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();

@@ -1,7 +1,9 @@
+import { startSongModel } from "@corvane/chat/tools/testing";
 import type { Frame } from "playwright-core";
 import { afterEach, expect, it } from "vitest";
 import { beginProject, keptNotes } from "./testing/musician.ts";
 import { endStudios, startStudio } from "./testing/startStudio.ts";
+import { call } from "./testing/writePart.ts";
 
 afterEach(endStudios);
 
@@ -43,6 +45,35 @@ it("records the computer's keyboard over a loop, quantises the take, and takes t
   await page.keyboard.press("Control+z");
   await expect.poll(() => keptNotes(data)).toEqual(played);
   expect(started.errors).toEqual([]);
+}, 600_000);
+
+it("leaves the letter keys to a take that was begun beside the message", async () => {
+  const request = { action: "record_midi", trackName: "Track 1", newClipName: "Tapped" };
+  const model = await startSongModel([() => [call("request_media_action", request)], () => "There it is."]);
+  try {
+    const started = await startStudio({ environment: { RAVO_MODEL_BASE_URL: model.url } });
+    const { studio, page, data } = started;
+    const button = (name: string) => studio.getByRole("button", { name, exact: true });
+    await beginProject(started);
+    await studio.getByRole("textbox", { name: "Message" }).fill("I tap it for you");
+    await page.keyboard.press("Enter");
+    await button("Start").click();
+    await button("Stop & accept").waitFor();
+    await page.keyboard.press("a", { delay: 50 });
+    await button("Stop & accept").click();
+    await studio.getByText("There it is.").waitFor();
+    expect(keptNotes(data).join()).toMatch(/C3/);
+
+    await studio.getByRole("textbox", { name: "Message" }).click();
+    await button("Attach or record").click();
+    await studio.getByRole("menuitem", { name: "Record MIDI" }).click();
+    await button("Stop recording").waitFor();
+    await page.keyboard.press("d", { delay: 50 });
+    await page.keyboard.press("Space");
+    await expect.poll(() => keptNotes(data).join()).toMatch(/E3/);
+  } finally {
+    model.stop();
+  }
 }, 600_000);
 
 /** Also what the page shows for so short a time that a busy machine would look too late. */

@@ -1,6 +1,7 @@
 import { describeExportAudioSettings } from "@corvane/agent";
 import { isRetiredRequestMediaAction, requestMediaActionInputSchema } from "@corvane/agent-contracts";
 import { shellStore } from "@corvane/page/appState";
+import { forgetFocus } from "@corvane/page/keyboard";
 import { sessionStore } from "@corvane/page/session";
 import { useOptionalUserSettings } from "@corvane/page/settings";
 import { useEffect, useMemo, useState } from "react";
@@ -77,7 +78,11 @@ function OpenRequest({ toolCallId, snapshot }: OpenRequestProps) {
       actions={
         <MediaGestureBar
           snapshot={snapshot}
-          onGesture={(gesture) => void requests.getByToolCallId(toolCallId)?.handleGesture(gesture)}
+          onGesture={(gesture) => {
+            // The button goes, and would leave its focus to the message: what is played on the letter keys is for the take.
+            if (gesture === "start") forgetFocus();
+            void requests.getByToolCallId(toolCallId)?.handleGesture(gesture);
+          }}
           onChangeFormat={format ? () => shellStore.getState().requestExportFormat() : undefined}
         />
       }
