@@ -176,7 +176,7 @@ function failureIn(messages: readonly UIMessage[], isLittle: boolean, error: unk
 const MODEL_TOO_SMALL = {
   code: "MODEL_TOO_SMALL",
   error:
-    "This model has too little room for the studio, even in a new chat. Choose another one, or give it more room: on your own server a context of 32,000 tokens, at a provider a higher limit for your account.",
+    "This model has too little room for the studio, even in a new chat. Choose another one, or give it more: 32,000 tokens of context on your own server, a higher limit at a provider.",
 };
 
 /** What another studio has asked since is no part of the question. */

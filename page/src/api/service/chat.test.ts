@@ -1,4 +1,4 @@
-import { TOOL_NAMES } from "@corvane/agent-contracts";
+import { TOOL_NAMES, withRetryHint } from "@corvane/agent-contracts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { ProjectRealtimeClient } from "../../project/sync/realtime/projectRealtimeClient.ts";
 import {
@@ -148,7 +148,10 @@ it("repairs an input that the model has sent as text", async () => {
 
 it.each(REFUSALS)("tells a provider's refusal in its own words: %s", async (text, _, message, code) => {
   const { find, text: whole } = await ask(studio, { messages: [user("u", text)], persistenceMode: "client" });
-  expect(JSON.parse(find("error")!.errorText!)).toEqual({ code, error: expect.stringMatching(/\.$/) });
+  const said = JSON.parse(find("error")!.errorText!);
+  expect(said).toEqual({ code, error: expect.stringMatching(/\.$/) });
+  // In place of a longer text the chat says only that something went wrong.
+  expect(withRetryHint(said.error).length).toBeLessThanOrEqual(200);
   expect(whole).not.toContain(message);
   expect(whole).not.toMatch(/unauthorized|authentication|\b401\b/i);
 });
