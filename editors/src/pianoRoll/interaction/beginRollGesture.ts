@@ -1,10 +1,5 @@
 import type { Gesture, GesturePoint, GesturePress } from "@corvane/page/ui";
-import {
-  hasCrossedDragThreshold,
-  nearestNoteInLane,
-  pulledEdgeAtPosition,
-  resizeHandleAtPosition,
-} from "../model/gestures/hitTesting.ts";
+import { hasCrossedDragThreshold, nearestNoteInLane, pulledEdgeAtPosition } from "../model/gestures/hitTesting.ts";
 import { isInVelocityLane, type Point } from "../model/gestures/rollView.ts";
 import { readSelectionModifiers, resolveClickSelection } from "../model/gestures/selectNotes.ts";
 import { beginVelocityDrag, beginVelocityPaint } from "./gestures/changeVelocities.ts";
@@ -47,7 +42,7 @@ function beginPencilGesture(roll: Roll, press: GesturePress, point: Point): Gest
   }
   const note = visibleNoteAt(point, notes, view);
   if (!note) return beginStroke(roll, press, createPaintStroke(roll), { kind: "painting" });
-  const handle = resizeHandleAtPosition(point, note, view);
+  const handle = pulledEdgeAtPosition(point, note, view, "pencil");
   return handle ? beginResize(roll, point, note.id, handle) : undefined;
 }
 
@@ -70,7 +65,7 @@ function beginSelectGesture(roll: Roll, press: GesturePress, point: Point): Gest
   const isAmongSelected = selectedNoteIds.includes(note.id);
   const begin = () => {
     if (stem) return beginVelocityDrag(roll, point, stem);
-    const handle = pulledEdgeAtPosition(point, note, view);
+    const handle = pulledEdgeAtPosition(point, note, view, "select");
     if (handle) return beginResize(roll, point, note.id, handle);
     if (!isAmongSelected) selectAlone();
     return beginMove(roll, point, isAmongSelected ? selectedNoteIds : [note.id]);

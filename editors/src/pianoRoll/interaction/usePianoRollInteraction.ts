@@ -1,7 +1,7 @@
 import type { ProjectedNote } from "@corvane/page/project/read";
 import { useGesture, useLatest } from "@corvane/page/ui";
 import { type MouseEvent, type PointerEvent, type RefObject, useRef, useState } from "react";
-import { pulledEdgeAtPosition, type ResizeHandle, resizeHandleAtPosition } from "../model/gestures/hitTesting.ts";
+import { pulledEdgeAtPosition, type ResizeHandle } from "../model/gestures/hitTesting.ts";
 import { beginRollGesture, SECONDARY_BUTTON } from "./beginRollGesture.ts";
 import { clickRoll, createNoteOnDoubleClick, openRollMenu } from "./clicks.ts";
 import { NO_GESTURE, type PianoRollInteractionOptions, type Roll, type ShownGesture } from "./interactionOptions.ts";
@@ -92,10 +92,9 @@ function hoverAt(roll: Roll, event: PointerEvent): RollHover {
   const [view, point] = [roll.view(), roll.pointOf(event)];
   const { activeTool, notes } = roll.read();
   const hoveredNote = visibleNoteAt(point, notes, view) ?? null;
-  const edgeAtPosition = activeTool === "select" ? pulledEdgeAtPosition : resizeHandleAtPosition;
   return {
     hoveredNote,
-    resizeHandle: hoveredNote && edgeAtPosition(point, hoveredNote, view),
+    resizeHandle: hoveredNote && pulledEdgeAtPosition(point, hoveredNote, view, activeTool),
     isHovering: isBesideKeys(point),
   };
 }

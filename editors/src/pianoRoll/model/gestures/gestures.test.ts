@@ -42,8 +42,10 @@ test("a point finds the note, its edge or its velocity", () => {
   ]);
   const handles = [50, 56, 57, 60, 61].map((x) => resizeHandleAtPosition({ x, y: 40 }, notes[0]!, view));
   expect(handles).toEqual(["left", "left", "right", "right", null]);
-  const edges = [50, 52, 53, 57, 58, 60, 61].map((x) => pulledEdgeAtPosition({ x, y: 40 }, notes[0]!, view));
-  expect(edges).toEqual(["left", "left", null, null, "right", "right", null]);
+  const edgesFor = (tool: "select" | "pencil") =>
+    [50, 52, 53, 57, 58, 60, 61].map((x) => pulledEdgeAtPosition({ x, y: 40 }, notes[0]!, view, tool));
+  expect(edgesFor("select")).toEqual(["left", "left", null, null, "right", "right", null]);
+  expect(edgesFor("pencil")).toEqual(["left", "left", "left", "right", "right", "right", null]);
   const stemAt = (x: number) => lineOf(velocityHandleAtPosition({ x, y: 950 }, notes, view)?.id);
   expect([stemAt(58), stemAt(59), stemAt(82)]).toEqual([0, null, 2]);
   expect([900, 904, 950, 996, 1000].map((y) => velocityFromY(y, view))).toEqual([127, 127, 64, 0, 0]);

@@ -30,12 +30,17 @@ export function resizeHandleAtPosition({ x, y }: Point, note: ProjectedNote, vie
   return x >= right - RESIZE_EDGE_PX && x <= right ? "right" : null;
 }
 
-/** Where notes can be moved, too, the edges of a short one leave half of it for that. */
-export function pulledEdgeAtPosition(point: Point, note: ProjectedNote, view: RollView): ResizeHandle | null {
+/** The nearer one. Where notes can be moved, too, the edges of a short one leave half of it for that. */
+export function pulledEdgeAtPosition(
+  point: Point,
+  note: ProjectedNote,
+  view: RollView,
+  activeTool: "select" | "pencil",
+): ResizeHandle | null {
   const box = resizeHandleAtPosition(point, note, view) && noteRectangle(note, view);
   if (!box) return null;
   const [fromStart, toEnd] = [point.x - box.x, box.x + box.width - point.x];
-  if (Math.min(fromStart, toEnd) > box.width / 4) return null;
+  if (activeTool === "select" && Math.min(fromStart, toEnd) > box.width / 4) return null;
   return fromStart < toEnd ? "left" : "right";
 }
 
