@@ -22,15 +22,30 @@ export function failUselessEnds(conversation: readonly UIMessage[]): TransformSt
   });
 }
 
-/** Whoever has said or done something may have nothing to add. Whoever has only looked around owes an answer. */
-const hasResult = (last: UIMessage | undefined): boolean =>
-  last?.role === "assistant" &&
-  last.parts.some((part) => (part.type === "text" ? part.text.trim() !== "" : "output" in part && hasActed(part)));
+/**
+ * Whoever has done something, or has answered, may have nothing to add. Whoever has only looked around or asked since then
+ * owes an answer: "Let me look at your tracks" is none.
+ */
+function hasResult(last: UIMessage | undefined): boolean {
+  if (last?.role !== "assistant") return false;
+  const lastLook = last.parts.findLastIndex(hasLooked);
+  return last.parts.some((part, index) =>
+    part.type === "text" ? index > lastLook && part.text.trim() !== "" : hasActed(part),
+  );
+}
 
-const hasActed = (call: { readonly type: string; readonly output?: unknown }): boolean =>
-  isRecord(call.output) &&
-  call.output.status === "success" &&
-  getToolDefinition(toolNameOfPart(call.type, { ...call }))?.writes !== "none";
+type Part = UIMessage["parts"][number];
+
+const toolOf = (part: Part) => getToolDefinition(toolNameOfPart(part.type, { ...part }));
+
+/** The list of tasks is only kept in order, often beside the answer. */
+const hasLooked = (part: Part): boolean => {
+  const tool = toolOf(part);
+  return tool?.writes === "none" && tool.card.kind !== "hidden";
+};
+
+const hasActed = (part: Part): boolean =>
+  "output" in part && isRecord(part.output) && part.output.status === "success" && toolOf(part)?.writes !== "none";
 
 function failureOf({ finishReason }: Finish, hasAnswered: boolean) {
   if (finishReason === "length") {
