@@ -530,7 +530,7 @@ export {
   keepsFewNotes,
   mergeNotes,
 } from "./notes/mergedNotes.ts";
-export { type NotesEdit, notesWithout } from "./notes/notesWithout.ts";
+export { findLastStanding, type NotesEdit, notesWithout } from "./notes/notesWithout.ts";
 export { returnReplacedNotes } from "./notes/replacedNotes.ts";
 export { notesWrittenBy, withNotes } from "./notes/writtenNotes.ts";
 export {

@@ -18,18 +18,9 @@ export function notesWithout(
   undone: readonly string[],
   meter: string,
 ): string | undefined {
-  const places = new Map(edits.map(({ id }, place) => [id, place]));
-  const placesOf = (ids: readonly string[]) => ids.flatMap((id) => places.get(id) ?? []);
-  const asked = placesOf(undone);
+  const asked = edits.flatMap(({ id }, place) => (undone.includes(id) ? place : []));
   if (asked.length === 0) return undefined;
-  const gone = new Set(asked);
-  const undos: { readonly place: number; readonly earliest: number }[] = [];
-  for (const [place, { takesBack }] of [...edits.entries()].reverse()) {
-    const taken = gone.has(place) ? [] : placesOf(takesBack);
-    if (taken.length === 0) continue;
-    for (const each of [place, ...taken]) gone.add(each);
-    undos.push({ place, earliest: Math.min(...taken) });
-  }
+  const { gone, undos } = findGone(edits, asked);
   // An undo since may have taken back what came before.
   const startOf = (first: number): number => {
     const start = Math.min(first, ...undos.flatMap(({ place, earliest }) => (place > first ? earliest : [])));
@@ -45,4 +36,30 @@ export function notesWithout(
     reached = mergeNotes(found, edits[place]!.left, reached, meter, { takesBack: "theirs" });
   }
   return reached;
+}
+
+/** The last of the edits that is neither an undo nor taken back. */
+export function findLastStanding(edits: readonly NotesEdit[]): NotesEdit | undefined {
+  const { gone } = findGone(edits, []);
+  return edits.findLast((_, place) => !gone.has(place));
+}
+
+interface Undo {
+  readonly place: number;
+  /** The place of the first edit that it takes back. */
+  readonly earliest: number;
+}
+
+/** The places of the `undone` edits, of those that others of them have taken back, and of these. */
+function findGone(edits: readonly NotesEdit[], undone: readonly number[]) {
+  const places = new Map(edits.map(({ id }, place) => [id, place]));
+  const gone = new Set(undone);
+  const undos: Undo[] = [];
+  for (const [place, { takesBack }] of [...edits.entries()].reverse()) {
+    const taken = gone.has(place) ? [] : takesBack.flatMap((id) => places.get(id) ?? []);
+    if (taken.length === 0) continue;
+    for (const each of [place, ...taken]) gone.add(each);
+    undos.push({ place, earliest: Math.min(...taken) });
+  }
+  return { gone, undos };
 }

@@ -1,4 +1,5 @@
 import {
+  findLastStanding,
   type HistoryRestoreRequest,
   type LocalProjectOperation,
   mergeHistorySteps,
@@ -56,10 +57,18 @@ export function rememberNotes(
   if (edits.length > 0) store.confirmedNotes.set(projectId, [...earlier, ...edits].slice(-MOST_KEPT));
 }
 
-/** Who goes back to what an edit had found undoes that, whatever is done again on top. */
+/**
+ * What another's edit takes back: the last one that stands, if it leaves what that had found, or those that it goes back to step by
+ * step before it writes its own text (`writeTakenBack`).
+ */
 function findTakenBack(earlier: readonly ConfirmedNotes[], found: string, texts: readonly string[]): readonly string[] {
-  const steps = texts.length > 1 ? texts.slice(0, -1) : texts.filter((text) => text !== found);
-  return steps.flatMap((text) => earlier.findLast((edit) => edit.found === text)?.id ?? []);
+  if (texts.length === 1) {
+    const last = findLastStanding(earlier);
+    return last && last.found === texts[0] && last.found !== found ? [last.id] : [];
+  }
+  const steps = texts.slice(0, -1).map((text) => earlier.findLast((edit) => edit.found === text)?.id);
+  // Some were never sent, but not the first of them, which comes last.
+  return steps.at(-1) ? steps.filter((id) => id !== undefined) : [];
 }
 
 interface NotesTakenBack {
@@ -99,7 +108,7 @@ export function takeNotesBack(
   if (text === undefined) return undefined;
   const own = edits.filter(({ id }) => undone.includes(id)).reverse();
   const isUnseen = text === present && own.some(({ found, left }) => found !== text || found === left);
-  const isPlain = own.length === 1 && own[0]!.found === text && !isUnseen;
+  const isPlain = own.length === 1 && own[0] === findLastStanding(edits) && own[0]!.found === text && !isUnseen;
   return { clip, text, isUnseen, steps: isPlain ? [] : own.map(({ found }) => found) };
 }
 

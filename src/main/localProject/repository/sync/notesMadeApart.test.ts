@@ -155,3 +155,24 @@ it("takes back what was undone and done again before any of it was sent, also wh
   }
   expect(findClip(service.snapshot, clipId)!.ravoscript.split("\n")).toEqual(found);
 });
+
+it("leaves a clip empty that another person has cleared when an earlier note is undone", () => {
+  const { devices, write } = connectTwo([]);
+  write(0, notes("C4", 1));
+  write(0, [...notes("C4", 1), ...notes("E4", 2)]);
+  write(1, [...notes("C4", 1), ...notes("E4", 2), ...notes("G4", 3)]);
+  write(1, []);
+  devices[0]!.takeBack("undo");
+  bringInStep(devices);
+  expect(findClip(devices[0]!.state.workingSnapshot, clipId)!.ravoscript).toBe("");
+});
+
+function connectTwo(lines: readonly string[]) {
+  const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: lines.join("\n") })] });
+  const { devices } = connectDevices([openTestStore(), openTestStore()], project);
+  const write = (who: number, text: readonly string[]) => {
+    devices[who]!.edit([{ type: "clip.content.replace", clipId, ravoscript: text.join("\n") }], "latest");
+    bringInStep(devices);
+  };
+  return { devices, write };
+}
