@@ -20,7 +20,7 @@ import { readTakenBack } from "../edits/resolvedCommandTally.ts";
 import { loadPendingOperations } from "../operationLog.ts";
 import { requireProjectState } from "../projectStateRows.ts";
 import type { LocalProjectStore } from "../store.ts";
-import type { WaitingEntry } from "./carriedNotes.ts";
+import { setsMeter, type WaitingEntry } from "./carriedNotes.ts";
 import { entriesTakenBack } from "./carriedSteps.ts";
 
 /** An edit of a clip's notes that the service has. */
@@ -42,6 +42,8 @@ export function rememberNotes(
 ): void {
   const { projectId, revision } = after;
   const meter = normalizeHistoryMeter(after.project.timeSignature);
+  // Texts of two meters can't be put on top of each other.
+  if (meter !== normalizeHistoryMeter(before.project.timeSignature)) return;
   // It comes a second time when it couldn't be taken in before.
   const earlier = store.confirmedNotes.get(projectId)?.filter((each) => each.revision < revision) ?? [];
   const written = ops.flatMap((op) => notesWrittenBy(op) ?? []);
@@ -92,6 +94,7 @@ export function takeNotesBack(
   clip: ClipRecord,
 ): NotesTakenBack | undefined {
   const meter = normalizeHistoryMeter(confirmed.project.timeSignature);
+  if (waiting.some(({ ops }) => ops.some(setsMeter))) return undefined;
   const earlier = store.confirmedNotes.get(confirmed.projectId)?.filter(({ clipId }) => clipId === clip.id) ?? [];
   let present = findClip(confirmed, clip.id)?.ravoscript;
   const gap = earlier.findLastIndex((edit, index) => {

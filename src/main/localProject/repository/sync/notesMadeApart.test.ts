@@ -167,6 +167,18 @@ it("leaves a clip empty that another person has cleared when an earlier note is 
   expect(findClip(devices[0]!.state.workingSnapshot, clipId)!.ravoscript).toBe("");
 });
 
+it("keeps the place of a note that another person has drawn since the meter was changed, when that is undone", () => {
+  const { devices, write } = connectTwo(found);
+  write(1, [...found, drawn]);
+  devices[0]!.changeMeter("3/4");
+  bringInStep(devices);
+  write(1, [...found.slice(0, 3), "N: F4 @2:1 → 1", "N: C5 @2:2 → 1", "N: G4 @5:2 → 1"]);
+  devices[0]!.takeBack("undo");
+  bringInStep(devices);
+  const text = findClip(devices[0]!.state.workingSnapshot, clipId)!.ravoscript;
+  expect(text.split("\n")).toEqual([...found, drawn, "N: G4 @4:2 → 1"]);
+});
+
 function connectTwo(lines: readonly string[]) {
   const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: lines.join("\n") })] });
   const { devices } = connectDevices([openTestStore(), openTestStore()], project);
