@@ -29,7 +29,17 @@ export function ForceRevertDialog({ entities, onCancel, onForce }: ForceRevertDi
   const deleted = entities.filter(({ deletedName }) => deletedName !== undefined);
   const returning = entities.filter(({ returningName }) => returningName !== undefined);
   const going = entities.filter(({ goesWithTrack }) => goesWithTrack);
-  const overwritten = entities.filter((entity) => ![...deleted, ...returning, ...going].includes(entity));
+  const recorded = entities.filter(({ isRecorded }) => isRecorded);
+  const others = [...deleted, ...returning, ...going, ...recorded];
+  const overwritten = entities.filter((entity) => !others.includes(entity));
+  function describe(): string {
+    if (overwritten.length > 0) {
+      return "Later edits to these affected entities will be overwritten. Unrelated project changes are preserved.";
+    }
+    return recorded.length > 0
+      ? "These changes include what you have recorded."
+      : "What these changes were made to has been deleted since.";
+  }
   return (
     <Modal open onClose={onCancel} zIndex="overlay" aria-labelledby={titleId} aria-describedby={descriptionId}>
       <ModalBackdrop onClose={onCancel} />
@@ -38,16 +48,16 @@ export function ForceRevertDialog({ entities, onCancel, onForce }: ForceRevertDi
           <ModalHeader
             title="Force revert?"
             titleId={titleId}
-            description={
-              <span id={descriptionId}>
-                {overwritten.length > 0
-                  ? "Later edits to these affected entities will be overwritten. Unrelated project changes are preserved."
-                  : "What these changes were made to has been deleted since."}
-              </span>
-            }
+            description={<span id={descriptionId}>{describe()}</span>}
           />
           <ModalBody>
             {overwritten.length > 0 && <Entities entities={overwritten} />}
+            {recorded.length > 0 && (
+              <>
+                <p className="deleted-entities">What you recorded in these clips is deleted:</p>
+                <Entities entities={recorded} />
+              </>
+            )}
             {going.length > 0 && (
               <>
                 <p className="deleted-entities">These were put on tracks that go, and are deleted with them:</p>

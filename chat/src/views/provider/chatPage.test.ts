@@ -59,8 +59,10 @@ it("asks before a revert overwrites later edits", async () => {
   expect(await dialog.getByRole("listitem").allTextContents()).toEqual([
     "Automation that was deleted",
     "Clip that was deleted",
+    "Clip that was deleted",
     "Track Lead",
   ]);
+  await dialog.getByText("What you recorded in these clips is deleted:").waitFor();
   await dialog.getByText("are deleted with them:").waitFor();
   await dialog.getByText("come back:").waitFor();
   const stops = [];

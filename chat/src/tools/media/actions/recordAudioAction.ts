@@ -28,13 +28,14 @@ import { createWorkflowAction } from "./workflowAction.ts";
 
 type RecordAudioInput = Extract<RequestMediaActionInput, { action: "record_audio" }>;
 
+const UNNAMED_TAKE = "Recording";
 /** Longer than any recording. */
 const ANY_LENGTH_BEATS = 1e9;
 
 /** The user sings or plays into the audio input, and it becomes a clip. */
 export function createRecordAudioAction(context: MediaActionContext, input: RecordAudioInput): MediaActionHandler {
   const { port, projectId, clientOpId } = context;
-  const { action, trackName, startBeat, clipName } = input;
+  const { action, trackName, startBeat, clipName = UNNAMED_TAKE } = input;
   let target = findMediaTarget(port, { trackName });
   let destination: TakeDestination | undefined;
   let capture: ReturnType<typeof startAudioCapture> | undefined;
@@ -50,7 +51,7 @@ export function createRecordAudioAction(context: MediaActionContext, input: Reco
       projectId,
       trackId: target.trackId,
       startBeat: findFreeClipStart(place),
-      ...(clipName && { clipName }),
+      clipName,
     };
   }
 
@@ -59,7 +60,7 @@ export function createRecordAudioAction(context: MediaActionContext, input: Reco
       projectId,
       trackId: target.trackId,
       ...(startBeat !== undefined && { startBeat }),
-      ...(clipName && { clipName }),
+      clipName,
     },
     {
       onPhaseChange: context.notify,
@@ -98,8 +99,8 @@ export function createRecordAudioAction(context: MediaActionContext, input: Reco
             importResult,
             clipId,
             clientOpId,
+            clipName,
             ...(startBeat !== undefined && { startBeat }),
-            ...(clipName && { clipName }),
           }),
         ).catch((error) => {
           pageLogger.error("[request_media_action] The clip of a recording couldn't be made", error);

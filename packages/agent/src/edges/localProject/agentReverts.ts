@@ -28,6 +28,8 @@ export interface RevertedEntity {
   readonly returningName?: string;
   /** Somebody has put it on a track that the changes had made: taking them back deletes it. */
   readonly goesWithTrack?: true;
+  /** It holds what the user has sung or played when the agent asked for it: taking the changes back deletes that. */
+  readonly isRecorded?: true;
 }
 
 export interface AgentRevertCommitted {

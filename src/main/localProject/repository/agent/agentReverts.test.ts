@@ -793,6 +793,28 @@ describe("taking the agent's changes back", () => {
     expect(look()).toEqual(before);
   });
 
+  it("deletes what the user has sung or played for the agent only when it is forced", () => {
+    const { store, apply, revert, look } = openSong();
+    const before = look();
+    const record = (action: string, op: ProjectOperation) => {
+      const metadata = { __originatingTool: "request_media_action", __originatingAction: action };
+      applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: action, ops: [op], metadata });
+    };
+    apply("track", createTrack);
+    const clip = { id: testId(60), trackId: NEW_TRACK_ID, startBeat: 0, lengthBeats: 4 };
+    record("record_audio", { type: "clip.create", clip });
+    record("record_midi", write("N: C4 @1:1 → 1"));
+    const references = ["record_midi", "record_audio", "track"];
+    expect(revert(references)).toMatchObject({
+      status: "conflict",
+      affectedEntities: expect.arrayContaining(
+        [clip.id, CLIP_ID].map((entityId) => ({ entityType: "clip", entityId, isRecorded: true })),
+      ),
+    });
+    expect(revert(references, "force")).toMatchObject({ status: "reverted" });
+    expect(look()).toEqual(before);
+  });
+
   it("is over for good when the revert was discarded", () => {
     const { store, apply, revert, look } = openSong();
     apply("names", rename("Low"));

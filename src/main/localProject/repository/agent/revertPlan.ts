@@ -40,6 +40,8 @@ import { type LoggedReceipt, type UndoneReceipt, withoutUndone } from "./without
 
 export interface ResolvedReceipt extends LoggedReceipt {
   readonly receipt: LocalMutationReceipt;
+  /** What it holds was sung or played by the user. */
+  readonly isRecording?: boolean;
 }
 
 type RevertPlan =
@@ -98,6 +100,11 @@ export function planRevert(
     }
     snapshot = applyProjectOperations(snapshot, returning).snapshot;
     operations.push(...returning);
+  }
+  const [take] = findTakes(receipts, live);
+  if (take && mode === "guarded") {
+    const affectedEntities = affectedBy(projectId, receipts, live, []);
+    return { status: "conflict", receiptReference: take.reference, conflicts: [take.clip], affectedEntities };
   }
   // What goes only with its track is still there when the other inverses are applied, and they may not fit it.
   return { status: "planned", operations: undone.size > 0 ? operationsTo(snapshot, live) : operations };
@@ -182,6 +189,16 @@ function findOverwritten(
   return [...overwritten, ...returnNotesInPlace(live, snapshot, receipts).map(replacedClip)];
 }
 
+/** The clips that hold what the user has sung or played when the agent asked for it. */
+const findTakes = (receipts: readonly ResolvedReceipt[], { clips }: EngineProjectSnapshot) =>
+  receipts.flatMap(({ reference, inverse, isRecording }) => {
+    const { beforeSnapshots: before, afterSnapshots: after } = inverse;
+    const present = isRecording ? selectById(clips, Object.keys(after.clips)) : [];
+    return present
+      .filter(({ id, ravoscript }) => ravoscript !== before.clips[id]?.ravoscript)
+      .map((clip) => ({ reference, clip: { ...clipReference(clip), isRecorded: true } as const }));
+  });
+
 /** What the user is asked about: what would be lost, what is gone for good already, and what comes back. */
 function affectedBy(
   projectId: string,
@@ -193,6 +210,7 @@ function affectedBy(
     new Map(entities.map((entity) => [entityReference(entity), entity]));
   const gone = byReference(findGoneEntities(receipts, live).map(({ entity }) => entity));
   const going = byReference(findEntitiesGoingWithTracks(receipts, live));
+  const takes = byReference(findTakes(receipts, live).map(({ clip }) => clip));
   const owners = [...live.clips, ...(live.automationLanes ?? [])].flatMap(({ id, trackId }): RevertedEntity[] =>
     going.has(`clip:${id}`) || going.has(`automation_lane:${id}`) ? [{ entityType: "track", entityId: trackId! }] : [],
   );
@@ -200,7 +218,7 @@ function affectedBy(
   const touched = byReference(entitiesOf(projectId, ...receipts.map(({ receipt }) => receipt)));
   const references = new Set([...touched.keys(), ...listed.keys(), ...going.keys()]);
   return [...references].flatMap(
-    (reference) => going.get(reference) ?? gone.get(reference) ?? listed.get(reference) ?? [],
+    (reference) => going.get(reference) ?? gone.get(reference) ?? takes.get(reference) ?? listed.get(reference) ?? [],
   );
 }
 

@@ -32,7 +32,11 @@ export interface ReviewedReceipt {
   readonly receipt: LocalMutationReceipt;
   /** Of the project on either side of the mutation, where that is known. */
   readonly meter?: HistoryMeter;
+  /** The agent has only asked for it: what it holds was sung or played by the user. */
+  readonly isRecording?: boolean;
 }
+
+const RECORDING_ACTIONS: readonly unknown[] = ["record_audio", "record_midi"];
 
 /** What the entry did, for whoever reviews it or takes it back; null when no receipt can be read. */
 export function readReviewedReceipt(metadata: Metadata): ReviewedReceipt | null {
@@ -40,7 +44,8 @@ export function readReviewedReceipt(metadata: Metadata): ReviewedReceipt | null 
   const latest = isRecord(carried) ? carried : metadata;
   const receipt = readLocalMutationReceipt(latest);
   const meter = readHistoryMeter(latest);
-  return receipt && { receipt, ...(meter && { meter }) };
+  const isRecording = RECORDING_ACTIONS.includes(metadata.__originatingAction);
+  return receipt && { receipt, isRecording, ...(meter && { meter }) };
 }
 
 /** Remembers what the waiting entries have come to on a new confirmed snapshot, for whoever takes them back. */

@@ -44,6 +44,7 @@ function Panel() {
             { entityType: "automation_lane", entityId: "volume" },
             { entityType: "track", entityId: "lead", returningName: "Lead" },
             { entityType: "clip", entityId: "take", goesWithTrack: true },
+            { entityType: "clip", entityId: "song", isRecorded: true },
           ]}
           onCancel={() => setForcing(false)}
           onForce={() => setForcing(false)}
