@@ -36,6 +36,9 @@ it("keeps what the person has done when a step and then the turn of the agent ar
     await skip.waitFor();
     await studio.getByRole("button", { name: "Changes" }).click();
     await studio.getByText("Your agent is still at work.").waitFor();
+    // The turn before is none that anybody wants to take back now.
+    const undo = studio.getByRole("button", { name: "Undo turn", disabled: false });
+    await expect.poll(() => undo.count()).toBe(0);
     await skip.click();
     await studio.getByText(answer).waitFor();
     await studio.getByText("Latest turn", { exact: true }).waitFor();

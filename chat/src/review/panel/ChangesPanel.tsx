@@ -139,6 +139,8 @@ function Turns({ review }: { readonly review: ChangeReview }) {
   if (!latest) return null;
 
   const shared = { review, auditions, trackColorById, meters, names: lookups.names };
+  // Who takes back what the agent does at this moment would hit the turn before.
+  const latestReview = { ...review, isBusy: review.isBusy || review.hasNewerTurn };
 
   const togglePreview = () => {
     if (isPreviewShown) auditions.stopWithin("arrangement:");
@@ -183,13 +185,19 @@ function Turns({ review }: { readonly review: ChangeReview }) {
           </p>
         )}
       </header>
-      <TurnHeader turn={latest} groups={latestGroups} review={review} />
+      <TurnHeader turn={latest} groups={latestGroups} review={latestReview} />
       {preview && isPreviewShown && (
         <ArrangementPreview model={preview} auditionState={auditions.state} onPlayArrangement={playArrangement} />
       )}
       <section aria-label="Latest turn changes">
         <h3>Latest turn changes</h3>
-        <GroupRows {...shared} turn={latest} groups={latestGroups} isOpen={!preview && latestGroups.length === 1} />
+        <GroupRows
+          {...shared}
+          review={latestReview}
+          turn={latest}
+          groups={latestGroups}
+          isOpen={!preview && latestGroups.length === 1}
+        />
       </section>
       {earlier.length > 0 && (
         <section aria-label="Earlier turns">

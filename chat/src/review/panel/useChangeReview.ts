@@ -31,6 +31,8 @@ export interface ChangeReview {
   readonly isLoading: boolean;
   /** What it has changed is listed once it has finished. */
   readonly isAgentAtWork: boolean;
+  /** The agent has begun another turn since the newest that is listed. */
+  readonly hasNewerTurn: boolean;
   /** A revert is on its way. */
   readonly isBusy: boolean;
   readonly error: string | null;
@@ -49,6 +51,8 @@ const EDITING_PAUSE_MS = 300;
 /** What the agent has changed in one project, and the way back. */
 export function useChangeReview(projectId: string | null): ChangeReview {
   const [turns, setTurns] = useState(NO_TURNS);
+  /** When the newest turn that hasn't ended began. */
+  const [openSince, setOpenSince] = useState(Number.NEGATIVE_INFINITY);
   const [isLoading, setLoading] = useState(true);
   const [isBusy, setBusy] = useState(false);
   const [loadError, setLoadError] = useState<string | null>(null);
@@ -66,8 +70,11 @@ export function useChangeReview(projectId: string | null): ChangeReview {
     const bridge = getLocalProjectBridge();
     setLoading(true);
     try {
+      // Before the list: whichever ends in between is in both.
+      const open = projectId && bridge ? await bridge.listNonterminalAgentRuns(projectId) : [];
       const loaded = projectId && bridge ? await bridge.listAgentMutationTurns(projectId) : NO_TURNS;
       setTurns((before) => keepSameTurns(before, loaded));
+      setOpenSince(Math.max(...open.map(({ createdAt }) => createdAt)));
       setLoadError(null);
     } catch (failure) {
       setLoadError(messageOf(failure, "Unable to load changes"));
@@ -128,10 +135,12 @@ export function useChangeReview(projectId: string | null): ChangeReview {
     }
   }
 
+  const hasNewerTurn = turns.length > 0 && openSince >= turns[0]!.terminalAt;
   return {
     turns,
     isLoading,
-    isAgentAtWork: projectId !== null && activeGenerationsForProject(projectId).length > 0,
+    isAgentAtWork: hasNewerTurn || (projectId !== null && activeGenerationsForProject(projectId).length > 0),
+    hasNewerTurn,
     isBusy,
     error: failedRevert && !isReverted(turns, failedRevert) ? failedRevert.message : loadError,
     hasForced,
