@@ -128,12 +128,18 @@ it("notes lie on the beats with which they were heard", async () => {
   const started = start();
   const beginMs = await songStart();
   await started;
-  await sleep(beginMs + 6 * BEAT_MS - performance.now());
+  await sleep(beginMs + 7 * BEAT_MS - performance.now());
   controller.handleLiveNoteOn(60, 90, beginMs + 5 * BEAT_MS);
   controller.handleLiveNoteOff(60, beginMs + 6 * BEAT_MS);
+  // A busy machine has to render further ahead.
+  trouble.estimatedOutputLatencyMs = 4 * BEAT_MS;
+  const diagnostics = () => getSharedMultiTrackPlayer()?.getAudioEngineBridge()?.getDiagnostics();
+  await until(() => diagnostics()?.estimatedOutputLatencyMs === 4 * BEAT_MS);
+  controller.handleLiveNoteOn(62, 90, beginMs + 6.5 * BEAT_MS);
   controller.stopRecording();
   await finishRecordingBeforeLeaving(getAppView().projectId);
-  const [[, startBeats, durationBeats] = []] = playedNotes();
+  const [[, startBeats, durationBeats] = [], [, laterBeats] = []] = playedNotes();
+  expect(laterBeats).toBeGreaterThan(startBeats!);
   expect([Math.abs(startBeats! - 3) < 0.5, Math.abs(durationBeats! - 1) < 0.5]).toEqual([true, true]);
 });
 

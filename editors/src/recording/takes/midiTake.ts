@@ -78,6 +78,7 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
   let passStartMs = Number.NEGATIVE_INFINITY;
   let replaced: readonly BeatSpan[] = [];
   let keptAtMs = startMs;
+  const keyHeardAt = createKeyTimes();
 
   /** In the time of what is heard: a loop begins anew for whoever plays when that is heard. */
   function followSong(heardMs: number): void {
@@ -124,12 +125,14 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
     ...place,
     recorder: {
       noteOn(pitch, velocity, timeMs) {
-        followSong(heardAt(timeMs));
-        return recorder.noteOn(pitch, velocity, heardAt(timeMs));
+        const heardMs = keyHeardAt(timeMs);
+        followSong(heardMs);
+        return recorder.noteOn(pitch, velocity, heardMs);
       },
       noteOff(pitch, timeMs) {
-        followSong(heardAt(timeMs));
-        return recorder.noteOff(pitch, heardAt(timeMs));
+        const heardMs = keyHeardAt(timeMs);
+        followSong(heardMs);
+        return recorder.noteOff(pitch, heardMs);
       },
     },
     refresh(timeMs) {
@@ -171,6 +174,21 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
 function heardAt(timeMs: number): number {
   const latencyMs = getSharedMultiTrackPlayer()?.getAudioEngineBridge()?.getDiagnostics()?.estimatedOutputLatencyMs;
   return midiEventTimestamp(timeMs) - (isFiniteNumber(latencyMs) ? Math.max(0, latencyMs) : 0);
+}
+
+/**
+ * The same for one key after the other. On a busy machine the engine renders further ahead all at once, but what is heard goes
+ * on as before: a key that is struck after another never comes before it.
+ */
+function createKeyTimes(): (timeMs: number) => number {
+  let last: { readonly timeMs: number; readonly heardMs: number } | null = null;
+  return (given) => {
+    const timeMs = midiEventTimestamp(given);
+    const isLater = last !== null && timeMs >= last.timeMs;
+    const earliestMs = isLater ? last!.heardMs + (timeMs - last!.timeMs) / 2 : Number.NEGATIVE_INFINITY;
+    last = { timeMs, heardMs: Math.max(heardAt(timeMs), earliestMs) };
+    return last.heardMs;
+  };
 }
 
 /** By the clock: the playhead waits for the engine's first word. */

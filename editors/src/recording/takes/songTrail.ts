@@ -40,6 +40,7 @@ interface Sighting {
 }
 
 const JITTER_BEATS = 0.25;
+const MOST_CORRECTED_BEATS = 1;
 /** What is played is heard, and told to the page, at most so much later. */
 const KEPT_MS = 10_000;
 
@@ -60,7 +61,7 @@ export function createSongTrail({ startMs, startBeat }: TakeOrigin, readBeat: ()
     const last = sightings.at(-1)!;
     const seen = see(timeMs, readBeat());
     sightings = sightings.filter((_, index) => (sightings[index + 1]?.timeMs ?? timeMs) > timeMs - KEPT_MS);
-    sightings.push(isBackOverLoopStart(last, seen) ? { ...seen, beat: last.beat } : seen);
+    sightings.push(isBackOverLoopStart(last, seen) ? { ...seen, beat: last.beat } : afterThat(last, seen));
   }
 
   function sightingAt(timeMs: number): Sighting {
@@ -134,6 +135,20 @@ const isBackOverLoopStart = (last: Sighting, { timeMs, beat, jumps }: Sighting):
   last.beat < last.loop.startBeats + JITTER_BEATS &&
   beat >= last.loop.endBeats - JITTER_BEATS &&
   beat - last.beat > beatsUntil(last, timeMs) + JITTER_BEATS;
+
+/**
+ * A playhead that ran ahead of the engine is put back, by much on a busy machine. The trail waits for it at half the tempo:
+ * what is played later comes later.
+ */
+function afterThat(last: Sighting, seen: Sighting): Sighting {
+  const { hasJumped, playedAnew } = stepBetween(last, seen);
+  const isSetElsewhere = hasJumped || playedAnew !== null || last.beat - seen.beat > MOST_CORRECTED_BEATS;
+  const next = last.beat + beatsUntil(last, seen.timeMs) / 2;
+  if (isSetElsewhere || seen.beat >= next) return seen;
+  const { loop } = last;
+  const wouldLeaveLoop = loop !== null && last.beat < loop.endBeats && next >= loop.endBeats;
+  return { ...seen, beat: wouldLeaveLoop ? last.beat : next };
+}
 
 export function readLoop(): BeatSpan | null {
   const { isLooping, loopStart: startBeats, loopEnd: endBeats } = transportStore.getState();

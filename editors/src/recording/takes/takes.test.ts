@@ -120,6 +120,15 @@ describe("the recorder", () => {
     sped.waitUntil(3300);
     expect(sped.beatAt(3200)).toBeCloseTo(3.8);
   });
+  it("goes on when the playhead is put back, which ran ahead of a busy engine", () => {
+    const song = followSong((ms) => (ms < 1000 ? ms + 200 : ms) / 500, { ...loop, enabled: false });
+    const beats = [950, 1010, 1050, 1100, 1150, 2000].map((ms) => {
+      song.waitUntil(ms);
+      return song.beatAt(ms);
+    });
+    expect(beats).toEqual([...new Set(beats)].sort((a, b) => a - b));
+    expect(beats.at(-1)).toBeCloseTo(4);
+  });
   it("takes a playhead that is put right just behind the loop's start for no pass", () => {
     // It was a little ahead of the engine.
     const song = followSong((ms) => ((ms < 2000 ? ms + 20 : ms - 40) / 500) % 4);
