@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { CLOUD_COPY_IS_GONE } from "../sync/coordinator/newerLocalCopy.ts";
 import { getSyncStatusBadge, getSyncStatusPresentation, syncChipMode } from "./syncStatus.ts";
 
 it("has a quiet badge while all goes well, and a name for what needs the user", () => {
@@ -20,4 +21,5 @@ it("has a quiet badge while all goes well, and a name for what needs the user", 
   const paused = getSyncStatusPresentation("conflict", 0, { syncBlocked: "cloud_history_needs_repair" });
   expect(paused).toMatchObject({ title: "Cloud sync paused", iconClassName: "error" });
   expect(getSyncStatusPresentation("synced", 1).detail).toBe("1 change pending");
+  expect(getSyncStatusPresentation("conflict", 0, { reason: CLOUD_COPY_IS_GONE }).detail).toBe(CLOUD_COPY_IS_GONE);
 });

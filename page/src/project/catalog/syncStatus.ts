@@ -1,5 +1,6 @@
 import type { ConflictContext } from "@corvane/agent";
 import type { IconName } from "../../ui/iconShapes.ts";
+import { isCloudCopyLost } from "../sync/coordinator/newerLocalCopy.ts";
 import type { ProjectSyncState } from "../sync/outbox/outboxDrainWorker.ts";
 import { countedChanges } from "../sync/outbox/rebasedWork.ts";
 import type { PublicationStatusDisplay } from "../sync/publication/publicationGuidance.ts";
@@ -73,10 +74,13 @@ export function getSyncStatusDetail(status: ProjectSyncState, pendingCount: numb
 export function getSyncStatusPresentation(
   status: ProjectSyncState,
   pendingCount: number,
-  { syncBlocked }: Pick<ConflictContext, "syncBlocked"> = {},
+  { syncBlocked, reason = "" }: Partial<Pick<ConflictContext, "syncBlocked" | "reason">> = {},
 ): SyncStatusPresentation {
   const shown = { ...(LOOKS[status] ?? UNKNOWN_LOOK), detail: getSyncStatusDetail(status, pendingCount) };
-  return status === "conflict" && syncBlocked ? { ...shown, ...CLOUD_SYNC_PAUSED } : shown;
+  if (status !== "conflict") return shown;
+  if (syncBlocked) return { ...shown, ...CLOUD_SYNC_PAUSED };
+  // There may be no edits here that could be in conflict.
+  return isCloudCopyLost({ reason }) ? { ...shown, detail: reason } : shown;
 }
 
 /** A project that the list doesn't know how to place is the hosted service's. */
