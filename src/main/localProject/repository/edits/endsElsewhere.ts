@@ -8,7 +8,7 @@ import {
   valuesEqual,
   withFittingFades,
 } from "@corvane/project-ops";
-import { loadPendingOperations } from "../operationLog.ts";
+import { loadPendingOperationsForFold } from "../operationLog.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { contentEnd, contentStart, isAt, lengthOf } from "../sync/carriedCuts.ts";
 import { allConfirmedPieces, piecesIn, piecesOf } from "../sync/cutPieces.ts";
@@ -38,7 +38,7 @@ export function withEndsElsewhere<Request extends HistoryRestoreRequest>(
 
   const pieces = [
     ...allConfirmedPieces(store, live.projectId),
-    ...piecesIn(loadPendingOperations(store, live.projectId).flatMap(({ ops }) => ops)),
+    ...piecesIn(loadPendingOperationsForFold(store, live.projectId).flatMap(({ ops }) => ops)),
   ];
   const isCutOff = (clip: ClipRecord, piece: ClipRecord) => piecesOf(clip.id, pieces).includes(piece.id);
   const [left, reached] = [{ ...from.clips }, { ...to.clips }];

@@ -6,7 +6,7 @@ import {
   type ProjectTempo,
   selectById,
 } from "@corvane/project-ops";
-import { loadPendingOperations } from "../operationLog.ts";
+import { loadPendingOperationsForFold } from "../operationLog.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { contentEnd, contentStart, isAt, isUpTo, originOf } from "../sync/carriedCuts.ts";
 import { windowBefore } from "../sync/carriedEnds.ts";
@@ -37,7 +37,7 @@ export function planBesideParts(store: LocalProjectStore, step: HistoryRestoreRe
   const cutOff = (clipId: string) =>
     piecesOf(clipId, [
       ...allConfirmedPieces(store, live.projectId),
-      ...piecesIn(loadPendingOperations(store, live.projectId).flatMap(({ ops }) => ops)),
+      ...piecesIn(loadPendingOperationsForFold(store, live.projectId).flatMap(({ ops }) => ops)),
     ]);
   const fronts = new Map(
     Object.values(to).flatMap((clip) => {

@@ -156,13 +156,18 @@ export function entriesTakenBack(
 ): readonly string[] {
   const entries = entriesOf(store, projectId, clientOpIds);
   const ids = entries.size === clientOpIds.length ? [...entries.values()] : [];
+  const takenBackBy = takenBackReader(store);
+  return [...new Set([...ids, ...ids.flatMap(takenBackBy).flatMap(takenBackBy)])];
+}
+
+/** Tells what an entry takes back, without reading the rest of its metadata, which is by far the larger part. */
+export function takenBackReader(store: LocalProjectStore): (entryId: string) => readonly string[] {
   const query = statement<{ takesBack: string | null }>(
     store,
     `SELECT json_extract(metadata_json, '$.${RESOLVED_COMMAND_METADATA_KEY}.takesBack') AS takesBack
      FROM project_operation_log WHERE id = ?`,
   );
-  const takenBackBy = (id: string): string[] => JSON.parse(query.get(id)?.takesBack ?? "[]");
-  return [...new Set([...ids, ...ids.flatMap(takenBackBy).flatMap(takenBackBy)])];
+  return (entryId) => JSON.parse(query.get(entryId)?.takesBack ?? "[]");
 }
 
 /** By client operation id. An entry that holds other edits, too, has no step for these alone, and is left out. */

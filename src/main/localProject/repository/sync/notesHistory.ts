@@ -17,11 +17,11 @@ import {
   selectById,
 } from "@corvane/project-ops";
 import { readTakenBack } from "../edits/resolvedCommandTally.ts";
-import { loadPendingOperations } from "../operationLog.ts";
+import { loadPendingOperationsForFold } from "../operationLog.ts";
 import { requireProjectState } from "../projectStateRows.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { setsMeter, type WaitingEntry } from "./carriedNotes.ts";
-import { entriesTakenBack } from "./carriedSteps.ts";
+import { setsMeter } from "./carriedNotes.ts";
+import { entriesTakenBack, takenBackReader } from "./carriedSteps.ts";
 
 /** An edit of a clip's notes that the service has. */
 export interface ConfirmedNotes extends NotesEdit {
@@ -73,6 +73,11 @@ function findTakenBack(earlier: readonly ConfirmedNotes[], found: string, texts:
   return steps.at(-1) ? steps.filter((id) => id !== undefined) : [];
 }
 
+/** An entry that waits, with the ids of those that it takes back. */
+interface WaitingNotes extends Pick<NotesEdit, "id" | "takesBack"> {
+  readonly ops: readonly ProjectOperation[];
+}
+
 interface NotesTakenBack {
   readonly clip: ClipRecord;
   readonly text: string;
@@ -89,7 +94,7 @@ interface NotesTakenBack {
 export function takeNotesBack(
   store: LocalProjectStore,
   confirmed: EngineProjectSnapshot,
-  waiting: readonly (WaitingEntry & { readonly id: string })[],
+  waiting: readonly WaitingNotes[],
   undone: readonly string[],
   clip: ClipRecord,
 ): NotesTakenBack | undefined {
@@ -101,10 +106,10 @@ export function takeNotesBack(
     return edit.meter !== meter || edit.left !== (earlier[index + 1]?.found ?? present);
   });
   const edits: NotesEdit[] = earlier.slice(gap + 1);
-  for (const { id, ops, metadata } of waiting) {
+  for (const { id, ops, takesBack } of waiting) {
     const left = ops.flatMap((op) => notesWrittenBy(op) ?? []).findLast(({ clipId }) => clipId === clip.id)?.text;
     if (left === undefined) continue;
-    if (present !== undefined) edits.push({ id, found: present, left, takesBack: readTakenBack(metadata) });
+    if (present !== undefined) edits.push({ id, found: present, left, takesBack });
     present = left;
   }
   const text = present === clip.ravoscript ? notesWithout(edits, undone, meter) : undefined;
@@ -146,7 +151,10 @@ export function withNotesWithout(
   const ids = new Set(ofOthers.flatMap(({ clipId }) => (from[clipId] && to[clipId] ? clipId : [])));
   if (ids.size === 0) return { step, taken: [] };
   const { confirmedSnapshot: confirmed } = requireProjectState(store, projectId);
-  const waiting = loadPendingOperations(store, projectId);
+  const takenBackBy = takenBackReader(store);
+  const waiting = loadPendingOperationsForFold(store, projectId).map(({ id, ops }) => {
+    return { id, ops, takesBack: takenBackBy(id) };
+  });
   const taken = selectById(live.clips, [...ids]).flatMap(
     (clip) => takeNotesBack(store, confirmed, waiting, undone, clip) ?? [],
   );

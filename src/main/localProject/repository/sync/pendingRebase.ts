@@ -390,7 +390,9 @@ function tryPending(
           const undone = readTakenBack(entry.metadata);
           if (undone.length === 0) return undefined;
           const earlier = pending.slice(0, pending.indexOf(entry));
-          const waiting = earlier.map((each) => ({ ...each, ops: carried.get(each.id)?.ops ?? each.ops }));
+          const waiting = earlier.map(({ id, ops, metadata }) => {
+            return { id, ops: carried.get(id)?.ops ?? ops, takesBack: readTakenBack(metadata) };
+          });
           const taken = takeNotesBack(store, confirmed, waiting, undone, clip);
           return taken && writeTakenBack(taken, op);
         },
