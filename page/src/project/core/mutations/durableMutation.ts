@@ -27,6 +27,8 @@ export interface DurableMutation extends OriginatingTool {
   readonly metadata?: OperationMetadata;
   /** Without it, the latest edit wins. */
   readonly expectedWorkingGeneration?: WorkingGeneration;
+  /** It does so too when the project only has to be the expected one here, and others may have edited it. */
+  readonly guardPolicy?: "latest";
 }
 
 interface PlannedAttempt {
@@ -72,6 +74,7 @@ export const isWorkingGenerationConflict = (error: unknown): boolean =>
 
 async function durableProjectMutation(mutation: DurableMutation, clientOpId: string): Promise<AppliedMutation> {
   const { projectId, ops, shown, coalesceKey, expectedWorkingGeneration } = mutation;
+  const guardPolicy = expectedWorkingGeneration === undefined ? "latest" : mutation.guardPolicy;
   const metadata = { ...mutation.metadata, ...originatingToolMetadata(mutation) };
   const request = {
     projectId,
@@ -79,7 +82,8 @@ async function durableProjectMutation(mutation: DurableMutation, clientOpId: str
     clientOpId,
     ...(shown && { shown }),
     ...(Object.keys(metadata).length > 0 && { metadata }),
-    ...(expectedWorkingGeneration === undefined ? { guardPolicy: "latest" as const } : { expectedWorkingGeneration }),
+    ...(expectedWorkingGeneration !== undefined && { expectedWorkingGeneration }),
+    ...(guardPolicy && { guardPolicy }),
   };
   const bridge = requireLocalProjectBridge();
   return coalesceKey

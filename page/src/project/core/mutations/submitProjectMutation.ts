@@ -108,7 +108,8 @@ export function submitPlannedProjectMutation<Plan extends ProjectMutationPlan>(
       projectId,
       ops,
       expectedWorkingGeneration: accepted.workingGeneration ?? ZERO_WORKING_GENERATION,
-    };
+      guardPolicy: "latest",
+    } as const;
     const outcome = await runDurableMutation(session, mutation, requestKey, { final });
     const isOutdated = outcome.status === "rejected" && isWorkingGenerationConflict(outcome.error);
     return isOutdated && !final ? attempt(true) : { outcome, plan: planned };

@@ -94,7 +94,8 @@ export function carryNotesOver(
   const { before, after } = made.meter;
   const changesMeter = before !== after;
   // Whoever sets only the time signature means to leave the texts alone.
-  if (changesMeter && !isResolvedCommand(metadata)) return ops;
+  const writesFound = ops.some((op) => made.before[notesWrittenBy(op)?.clipId ?? ""]);
+  if (changesMeter && !writesFound && !isResolvedCommand(metadata)) return ops;
 
   const liveMeter = normalizeHistoryMeter(live.project.timeSignature);
   const meter = changesMeter ? after : liveMeter;

@@ -1,8 +1,9 @@
+import { planMeterChangeOps } from "@corvane/agent";
 import { findClip } from "@corvane/project-ops";
 import { expect, it } from "vitest";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { testClip, testId, testSnapshot } from "../../testing/projects.ts";
-import { bringInStep, connectDevices } from "../../testing/syncedDevice.ts";
+import { bringInStep, connectDevices, keepLocal } from "../../testing/syncedDevice.ts";
 
 const clipId = testClip().id;
 const notes = (pitch: string, ...beats: number[]) => beats.map((beat) => `N: ${pitch} @1:${beat} → 1`);
@@ -188,3 +189,29 @@ function connectTwo(lines: readonly string[]) {
   };
   return { devices, write };
 }
+it.each([
+  ["latest" as const, "of an import"],
+  [undefined, "of the agent, which the user insists on"],
+])("keeps the notes that are drawn while another device brings another meter: %s, %s", (guardPolicy) => {
+  const song = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: found.join("\n") })] });
+  const { service, devices } = connectDevices([openTestStore(), openTestStore()], song);
+  const [desk, laptop] = devices as [(typeof devices)[0], (typeof devices)[0]];
+  desk.edit([{ type: "clip.content.replace", clipId, ravoscript: [...found, drawn].join("\n") }], "latest");
+  const brought = { id: testId(91), trackId: testClip().trackId, name: "March", ravoscript: drawn };
+  const clip = { ...brought, startBeat: 40, lengthBeats: 8 };
+  const { workingSnapshot } = laptop.state;
+  laptop.edit([...planMeterChangeOps(workingSnapshot, "3/4"), { type: "clip.create", clip }], guardPolicy);
+  bringInStep([desk]);
+  const conflicts: boolean[] = [];
+  bringInStep(devices, {
+    decide(device) {
+      conflicts.push(device.isInConflict);
+      keepLocal(device);
+    },
+  });
+  expect(conflicts.includes(true)).toBe(guardPolicy === undefined);
+  const notesOf = (id: string) => findClip(service.snapshot, id)!.ravoscript.split("\n").sort();
+  // The fourth beat begins the second bar, and the fifth is the second one there.
+  expect(notesOf(clipId)).toEqual(["N: C5 @2:2 → 1", ...notes("F4", 1, 2, 3), "N: F4 @2:1 → 1"].sort());
+  expect(notesOf(clip.id)).toEqual([drawn]);
+});
