@@ -71,14 +71,15 @@ test("the audio editor says whether a missing sound comes by itself or has to be
 
 test("a clip moves to another track, makes room there, and comes back with one undo", async () => {
   const before = await places(VERSE_BASS, VERSE_CHORDS);
-  // Never twice at one place: the second press of a double click drags nothing.
   await drag(title(1, 20), [2 * BEAT, 2 * LANE], () => page.keyboard.press("Escape"));
-  await drag(title(1, 21), [3, 0]);
+  await drag(title(1, 20), [3, 0]);
   // A trembling click on an edge's handle, most of a beat beside the edge.
   await drag([32 * BEAT - 8, LANE + 30], [-1, 0]);
   expect(await places(VERSE_BASS, VERSE_CHORDS)).toEqual(before);
 
-  await drag(title(1, 22), [2 * BEAT + 5, 2 * LANE]);
+  // At once, where it was clicked: only two clicks are a double click.
+  await page.mouse.click(...title(1, 20));
+  await drag(title(1, 20), [2 * BEAT + 5, 2 * LANE]);
   const moved = [
     [RHODES, 18, 16],
     [RHODES, 16, 2],
@@ -196,8 +197,7 @@ test("a short audio clip is moved by its title, which its fades' handles would c
     const sound = { ...audioState, sourceDurationSeconds: length / 2 };
     await updateElsewhere(NEXT_VOICE, { audioState: sound, lengthBeats: length });
     await page.getByRole("button", { name: "Set cursor inside Verse 2 take 1" }).click();
-    // Each time elsewhere: the second press of a double click drags nothing.
-    await drag([startBeat * BEAT + 3 * length, 2 * LANE + 10], [4 * BEAT, 0]);
+    await drag([startBeat * BEAT + 3, 2 * LANE + 10], [4 * BEAT, 0]);
     await expect.poll(() => places(NEXT_VOICE)).toEqual([[VOCALS, startBeat + 4, length]]);
     await undo();
     await undo();

@@ -13,7 +13,6 @@ import { commitClipDrag } from "./commitClipDrag.ts";
 
 /** How far the pointer goes before a press on a clip changes the clip. */
 export const CLIP_DRAG_THRESHOLD_PX = 4;
-const DOUBLE_CLICK_MS = 400;
 /** An edge is pulled sideways: a hand that strays less than half a row means no other track, whose clips it would cut. */
 const EDGE_STRAY_PX = 32;
 
@@ -61,7 +60,6 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
       readClip: (clipId) => getAppView().entities.clips.get(clipId),
       updateClip: applyClipUpdate,
     });
-    let lastPress: PointerEvent<HTMLElement> | null = null;
 
     function begin(clip: ClipRecord, mode: ClipDragMode, event: PointerEvent<HTMLElement>) {
       const { lanesViewportRef, pixelsPerBeat } = latestHost.current;
@@ -162,16 +160,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
 
     return {
       beginClipResize: begin,
-      beginClipMove(clip, event) {
-        // The second press of a double click opens the clip.
-        const isSecondPress =
-          lastPress !== null &&
-          event.timeStamp - lastPress.timeStamp < DOUBLE_CLICK_MS &&
-          travelBetween(lastPress, event) < CLIP_DRAG_THRESHOLD_PX;
-        lastPress = isSecondPress ? null : event;
-        if (isSecondPress) event.stopPropagation();
-        else begin(clip, "move", event);
-      },
+      beginClipMove: (clip, event) => begin(clip, "move", event),
       handleAudioTrimKeyDown(clip, edge, event) {
         if (!clip.audioState) return;
         if (event.key === "Escape") {
