@@ -20,7 +20,7 @@ import {
   withFittingFades,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { contentEnd, isAt } from "./carriedCuts.ts";
+import { contentEnd } from "./carriedCuts.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
 import { isSlipped, isSoundSet, withSlip, withSoundSet } from "./heardSounds.ts";
 
@@ -58,8 +58,9 @@ export function setPiecesOfOthers(
   const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
   const set = Object.values(after.clips).flatMap((clip) => {
     const earlier = before.clips[clip.id];
-    const isSet = earlier && (isSoundSet(earlier, clip) || fadeOutOf(earlier) !== fadeOutOf(clip));
-    return isSet ? { earlier, clip, pieces: piecesOf(clip.id).filter((piece) => !after.clips[piece]) } : [];
+    if (!earlier || (!isSoundSet(earlier, clip) && fadeOutOf(earlier) === fadeOutOf(clip))) return [];
+    const pieces = piecesOf(clip.id).filter((piece) => !after.clips[piece]);
+    return { earlier, clip, pieces, lastId: findLastPart(live, earlier, pieces)?.id };
   });
   const pieces = new Set(set.flatMap((each) => each.pieces));
   if (pieces.size === 0) return ops;
@@ -68,8 +69,6 @@ export function setPiecesOfOthers(
     setsSound(op) && pieces.has(op.clipId) && Object.keys(op.patch).every((field) => field === "audioState");
   const own = ops.filter((op) => !isPlanned(op));
   const { tempo } = live.project;
-  const endsWith = (one: ClipRecord, other: ClipRecord) => isAt(contentEnd(one, tempo), contentEnd(other, tempo));
-  const endingElsewhere = new Set<string>();
   const withPieces = selectById(live.clips, [...pieces]).flatMap((present): ProjectOperation[] => {
     const { id } = present;
     const trimmed = own.filter(setsSound).findLast(({ clipId }) => clipId === id)?.patch.audioState;
@@ -79,24 +78,35 @@ export function setPiecesOfOthers(
     if (!made) return [];
     const { earlier, clip } = made;
     const audioState = withSoundSet(earlier, clip, piece, tempo).audioState!;
-    const hasEnd = endsWith(piece, earlier) || endsWith(piece, clip);
-    if (hasEnd) endingElsewhere.add(clip.id);
-    const fadeOutSeconds = hasEnd
-      ? carryChange(fadeOutOf(earlier)!, fadeOutOf(clip)!, audioState.fadeOutSeconds)
-      : audioState.fadeOutSeconds;
+    const fades = [earlier, clip, { audioState }].map(fadeOutOf) as [number, number, number];
+    const fadeOutSeconds = made.lastId === id ? carryChange(...fades) : audioState.fadeOutSeconds;
     const patch = { audioState: withFittingFades({ ...audioState, fadeOutSeconds }) };
     return valuesEqual(patch.audioState, present.audioState) ? [] : [{ type: "clip.update", clipId: id, patch }];
   });
-  const withoutFade = own.map((op) => {
-    const present = setsSound(op) && endingElsewhere.has(op.clipId) ? findClip(live, op.clipId) : undefined;
-    if (!present?.audioState || !setsSound(op)) return op;
-    const { fadeOutSeconds } = present.audioState;
+  const withFadeOfOthers = own.map((op) => {
+    const isInFront = setsSound(op) && set.some(({ clip, lastId }) => clip.id === op.clipId && lastId !== clip.id);
+    const present = isInFront ? findClip(live, op.clipId)?.audioState : undefined;
+    if (!isInFront || !present) return op;
+    const { fadeOutSeconds } = present;
     return { ...op, patch: { ...op.patch, audioState: { ...op.patch.audioState!, fadeOutSeconds } } };
   });
-  return [...withoutFade, ...withPieces];
+  return [...withFadeOfOthers, ...withPieces];
 }
 
-const fadeOutOf = ({ audioState }: ClipRecord) => audioState?.fadeOutSeconds;
+/** What a recording ends with by now. */
+function findLastPart(
+  live: EngineProjectSnapshot,
+  whole: ClipRecord,
+  pieces: readonly string[],
+): ClipRecord | undefined {
+  const { tempo } = live.project;
+  return selectById(live.clips, [whole.id, ...pieces])
+    .filter((part) => playSameSound(whole, part))
+    .sort((one, other) => contentEnd(one, tempo) - contentEnd(other, tempo))
+    .at(-1);
+}
+
+const fadeOutOf = ({ audioState }: Pick<ClipRecord, "audioState">) => audioState?.fadeOutSeconds;
 
 /** Whether a part of their sound is the same. */
 const playSameSound = ({ audioState: one }: ClipRecord, { audioState: other }: ClipRecord): boolean =>

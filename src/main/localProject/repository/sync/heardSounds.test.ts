@@ -151,6 +151,7 @@ it("fades a recording out at its end, which another device has cut off meanwhile
     const [here, there] = devices;
     fade(here);
     cut(there);
+    if (!isFirst) trimPieceEnd(there);
     bringInStep(isFirst ? devices : [there, here]);
     bringInStep(devices);
     for (const device of devices) expect(fades(device)).toEqual([0, 1]);

@@ -189,10 +189,11 @@ function connectTwo(lines: readonly string[]) {
   };
   return { devices, write };
 }
-it.each([
-  ["latest" as const, "of an import"],
+
+it.each<["latest" | undefined, string]>([
+  ["latest", "of an import"],
   [undefined, "of the agent, which the user insists on"],
-])("keeps the notes that are drawn while another device brings another meter: %s, %s", (guardPolicy) => {
+])("keeps the notes that are drawn while another device brings another meter: %s, %s", (guardPolicy, _) => {
   const song = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: found.join("\n") })] });
   const { service, devices } = connectDevices([openTestStore(), openTestStore()], song);
   const [desk, laptop] = devices as [(typeof devices)[0], (typeof devices)[0]];
