@@ -521,6 +521,21 @@ test("keys that scroll or leap pass by a pressed control, and scroll the song or
   await page.getByRole("textbox").focus();
   await press("Tab", "PageDown", "Tab", "PageDown", "Tab", "PageDown");
   expect(await takeLog()).toEqual(["PageDown", "Tab", "notes PageDown"]);
+  // Settings cover both.
+  await page.evaluate(() => {
+    document.querySelector("p")!.innerHTML =
+      `<section inert><div data-page-keys></div></section><section tabindex=-1>Settings
+      <div data-page-keys style="height: 100px; overflow: auto"><br style="line-height: 900px">Theme</div></section>`;
+    Object.assign(globalThis, { scope: { workspace: false, editors: false, focusTarget: "piano-roll" } });
+  });
+  await page.getByText("Settings").click({ position: { x: 1, y: 1 } });
+  await press("End");
+  expect(
+    await page
+      .locator("p div")
+      .last()
+      .evaluate((view) => view.scrollTop),
+  ).toBeGreaterThan(0);
 });
 
 test("Escape that closes the field in which it is pressed does no more", async () => {

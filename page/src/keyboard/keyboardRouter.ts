@@ -158,19 +158,23 @@ function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: b
   }
 }
 
-/** In heights of what is seen of the song. */
+/** In heights of what is seen. */
 const SCROLLS: Readonly<Record<string, number>> = { PageUp: -0.9, PageDown: 0.9, Home: -1e6, End: 1e6 };
 
-/** The browser scrolls only what has the focus, and to give that to the song would choose something there. */
+/**
+ * The browser scrolls only what has the focus, and to give that to the song would choose something there. Settings that cover
+ * it are scrolled instead.
+ */
 function scrollEditor(event: KeyboardEvent, scope: KeyboardScope | null) {
   const heights = SCROLLS[event.key];
   if (!heights) return;
-  const song = document.querySelector("[data-page-keys]");
-  const scroll = scope && keyboardRouterState.focusSurfaces[scope.focusTarget].snapshot().at(-1)?.current.scroll;
-  if (!scroll && !song) return;
+  const view = document.querySelector("[data-page-keys]:not([inert] *)");
+  const surfaces = scope?.editors ? keyboardRouterState.focusSurfaces[scope.focusTarget].snapshot() : [];
+  const scroll = surfaces.at(-1)?.current.scroll;
+  if (!scroll && !view) return;
   event.preventDefault();
   if (scroll) scroll(event.key);
-  else song?.scrollBy({ top: heights * song.clientHeight });
+  else view?.scrollBy({ top: heights * view.clientHeight });
 }
 
 function findCandidates(

@@ -15,7 +15,7 @@ export function SettingsLayout({ sidebar, children }: SettingsLayoutProps) {
   const slot = useContext(SettingsSidebarSlot);
   const content = (
     <div className="settings-panel">
-      <div className="settings-scroll scroll">
+      <div className="settings-scroll scroll" data-page-keys="">
         <div className="settings-column">{children}</div>
       </div>
     </div>
