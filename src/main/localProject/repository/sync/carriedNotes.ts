@@ -26,7 +26,7 @@ import {
   withLatestGuard,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { isResolvedCommand, isUndo } from "../edits/resolvedCommandTally.ts";
+import { isUndo } from "../edits/resolvedCommandTally.ts";
 import { piecesIn, showSamePart } from "./cutPieces.ts";
 
 /**
@@ -93,9 +93,6 @@ export function carryNotesOver(
   if (!made) return ops;
   const { before, after } = made.meter;
   const changesMeter = before !== after;
-  // Whoever sets only the time signature means to leave the texts alone.
-  const writesFound = ops.some((op) => made.before[notesWrittenBy(op)?.clipId ?? ""]);
-  if (changesMeter && !writesFound && !isResolvedCommand(metadata)) return ops;
 
   const liveMeter = normalizeHistoryMeter(live.project.timeSignature);
   const meter = changesMeter ? after : liveMeter;

@@ -190,14 +190,15 @@ function connectTwo(lines: readonly string[]) {
   return { devices, write };
 }
 
-it.each<["latest" | undefined, string]>([
-  ["latest", "of an import"],
-  [undefined, "of the agent, which the user insists on"],
-])("keeps the notes that are drawn while another device brings another meter: %s, %s", (guardPolicy, _) => {
-  const song = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: found.join("\n") })] });
+it.each<["latest" | undefined, string[], string]>([
+  ["latest", found, "of an import"],
+  ["latest", [], "of an import, where there were no notes before"],
+  [undefined, found, "of the agent, which the user insists on"],
+])("keeps the notes that are drawn while another device brings another meter: %s, %j, %s", (guardPolicy, there, _) => {
+  const song = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: there.join("\n") })] });
   const { service, devices } = connectDevices([openTestStore(), openTestStore()], song);
   const [desk, laptop] = devices as [(typeof devices)[0], (typeof devices)[0]];
-  desk.edit([{ type: "clip.content.replace", clipId, ravoscript: [...found, drawn].join("\n") }], "latest");
+  desk.edit([{ type: "clip.content.replace", clipId, ravoscript: [...there, drawn].join("\n") }], "latest");
   const brought = { id: testId(91), trackId: testClip().trackId, name: "March", ravoscript: drawn };
   const clip = { ...brought, startBeat: 40, lengthBeats: 8 };
   const { workingSnapshot } = laptop.state;
@@ -213,6 +214,7 @@ it.each<["latest" | undefined, string]>([
   expect(conflicts.includes(true)).toBe(guardPolicy === undefined);
   const notesOf = (id: string) => findClip(service.snapshot, id)!.ravoscript.split("\n").sort();
   // The fourth beat begins the second bar, and the fifth is the second one there.
-  expect(notesOf(clipId)).toEqual(["N: C5 @2:2 → 1", ...notes("F4", 1, 2, 3), "N: F4 @2:1 → 1"].sort());
+  const former = there.length > 0 ? [...notes("F4", 1, 2, 3), "N: F4 @2:1 → 1"] : [];
+  expect(notesOf(clipId)).toEqual(["N: C5 @2:2 → 1", ...former].sort());
   expect(notesOf(clip.id)).toEqual([drawn]);
 });
