@@ -83,14 +83,13 @@ export function setPiecesOfOthers(
     const patch = { audioState: withFittingFades({ ...audioState, fadeOutSeconds }) };
     return valuesEqual(patch.audioState, present.audioState) ? [] : [{ type: "clip.update", clipId: id, patch }];
   });
-  const withFadeOfOthers = own.map((op) => {
-    const isInFront = setsSound(op) && set.some(({ clip, lastId }) => clip.id === op.clipId && lastId !== clip.id);
-    const present = isInFront ? findClip(live, op.clipId)?.audioState : undefined;
-    if (!isInFront || !present) return op;
-    const { fadeOutSeconds } = present;
+  /** The clip itself fades out where others have cut it as they have left it. */
+  const withFadeOfOthers = (op: ProjectOperation): ProjectOperation => {
+    if (!setsSound(op) || !set.some(({ clip, lastId }) => clip.id === op.clipId && lastId !== clip.id)) return op;
+    const fadeOutSeconds = fadeOutOf(findClip(live, op.clipId) ?? {}) ?? op.patch.audioState!.fadeOutSeconds;
     return { ...op, patch: { ...op.patch, audioState: { ...op.patch.audioState!, fadeOutSeconds } } };
-  });
-  return [...withFadeOfOthers, ...withPieces];
+  };
+  return [...own.map(withFadeOfOthers), ...withPieces];
 }
 
 /** What a recording ends with by now. */
