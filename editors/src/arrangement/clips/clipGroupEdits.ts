@@ -28,7 +28,7 @@ import {
   startOfClips,
 } from "@corvane/page/project/edit";
 import { getActiveTimeSignature, getProjectView, listProjectClips, selectTrack } from "@corvane/page/project/read";
-import type { ClipRecord } from "@corvane/project-ops";
+import { type ClipRecord, isAudioTrack } from "@corvane/project-ops";
 import { runWaitingAudioClipEdits } from "./AudioClipEditQueue.ts";
 import { clipsPickedWith, pickClips } from "./clipGroup.ts";
 import { type ClipCopy, planClipCopies } from "./planClipCopies.ts";
@@ -117,7 +117,7 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
   const open = view.entities.clips.get(view.activeClipId ?? "");
   const picked = open ? clipsPickedWith(open, open.id) : [];
   const { trackId, startBeat, isPointedAt } = findPastePlace(place, picked, copied);
-  const { trackOrder } = getProjectView();
+  const { trackOrder, tracks } = getProjectView();
   const rows = clips.map(({ row }) => row);
   const [top, bottom] = [Math.min(...rows), Math.max(...rows)];
   if (bottom - top >= trackOrder.length) {
@@ -136,6 +136,12 @@ export async function pasteClips(place: PastePlace = {}): Promise<void> {
     throw new Error(
       `These clips need ${bottom - top + 1} tracks from here on. Paste them further up, or add tracks below first.`,
     );
+  }
+  const misfit = placed.find((copy) => isAudioTrack(tracks.get(copy.trackId)!) !== Boolean(copy.asset));
+  if (misfit) {
+    const what = misfit.asset ? "A recording" : "Notes";
+    const where = `“${tracks.get(misfit.trackId)!.name}”, ${misfit.asset ? "a MIDI" : "an audio"} track`;
+    throw new Error(`${what} can't be pasted on ${where}. Paste these clips further up or down.`);
   }
   const copies = placed.map((copy, index) => ({ source: copied[index]!, placed: copy }));
   const wayToRoom = isPointedAt ? 0 : beatsToRoomInTime(startBeat, copies);

@@ -377,6 +377,19 @@ test("copies that go up for want of tracks below take no place of clips there", 
   expect(counts()).toEqual([2, 5]);
 });
 
+test("of copies that would lie on a track of the other kind, it says which track that is, and where to go", async () => {
+  projectNumber += 1;
+  const tracks = [testTrack(1), testTrack(2), testTrack(3, { trackKind: "audio", name: "Voice" })];
+  await openProject(testProject(testId(projectNumber), tracks, [testClip(11, 1), testClip(12, 2)]));
+  selectionStore.getState().switchClip(testId(11));
+  toggleInClipGroup(testId(12));
+  run("edit.copy");
+  selectTrack(KEYS);
+  selectionStore.getState().setArrangementCursor({ trackId: KEYS, beat: 20 });
+  await expect(run("edit.paste")).rejects.toThrow("on “Voice”, an audio track. Paste these clips further up or down.");
+  expect(counts()).toEqual([3, 2]);
+});
+
 function chooseFromMenu(clipId: string, wanted: string) {
   const [menu] = clipContextMenuSections({
     payload: { clipId },
