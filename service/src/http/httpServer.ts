@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { isDiskFull } from "../store/spareRoom.ts";
 import { checkCaller } from "./callers.ts";
 import { Refusal } from "./refusal.ts";
 import { createRouter, JsonText, type Route } from "./router.ts";
@@ -79,13 +80,18 @@ function answerPreflight({ headers }: IncomingMessage, response: ServerResponse)
 }
 
 async function refuse(request: IncomingMessage, response: ServerResponse, error: unknown): Promise<void> {
-  const refusal =
-    error instanceof Refusal ? error : new Refusal(500, "SERVICE_FAILED", "Something went wrong in the service.");
+  const refusal = error instanceof Refusal ? error : new Refusal(500, "SERVICE_FAILED", failureText(error));
   if (refusal !== error && !request.destroyed) console.error(`${request.method} failed:`, error);
   if (response.headersSent) return void response.destroy();
   if (!(await readToEnd(request))) response.setHeader("Connection", "close");
   sendJson(response, refusal.status, { error: refusal.message, code: refusal.code, ...refusal.details });
 }
+
+/** Of what fails here, only a full disk is the user's to mend. */
+const failureText = (error: unknown): string =>
+  isDiskFull(error)
+    ? "The disk is full, so this couldn't be saved. Make room on it, then try again."
+    : "Something went wrong in the service.";
 
 /** Whoever is still sending doesn't see an answer. Answers whether the rest was short enough to be waited for. */
 async function readToEnd(request: IncomingMessage): Promise<boolean> {

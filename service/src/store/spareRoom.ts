@@ -5,7 +5,10 @@ const SPARE_BYTES = 128 * 1024;
 
 const spareFileOf = ({ name }: ServiceDatabase): string => `${name}.spare`;
 
-export const isDiskFull = (error: unknown): boolean => (error as { code?: string }).code === "SQLITE_FULL";
+/** Said by the database, or by the system for any other file. */
+const FULL_CODES = new Set<unknown>(["SQLITE_FULL", "ENOSPC", "EDQUOT"]);
+
+export const isDiskFull = (error: unknown): boolean => FULL_CODES.has((error as { code?: unknown } | undefined)?.code);
 
 /** Holds a little of the disk for what has to be written on a full one, too. */
 export function holdSpareRoom(db: ServiceDatabase): void {
