@@ -253,7 +253,9 @@ test("the editor trims the source, and an emptied number changes nothing", async
   await duration.fill("99");
   await duration.press("Enter");
   // As long as the file goes on after the clip's start, unless that would cover the next clip.
-  await expect.poll(async () => (await notices()).at(-1)).toContain("Clip overlaps an existing clip on this track.");
+  await expect
+    .poll(async () => (await notices()).at(-1))
+    .toBe("Clip overlaps an existing clip on this track. Move that one away, then try again.");
   expect(await duration.inputValue()).toBe(shown);
   await duration.fill("");
   await duration.pressSequentially("2,5");

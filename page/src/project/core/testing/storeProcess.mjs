@@ -10,7 +10,7 @@ process.on("message", async ({ id, channel, args }) => {
   try {
     process.send({ id, reply: await serve(channel, args) });
   } catch (error) {
-    process.send({ id, error: String(error) });
+    process.send({ id, error: error.message });
   }
 });
 process.send({ id: 0 });
