@@ -28,6 +28,7 @@ declare const probe: {
   readonly layouts: typeof arrangementLayoutStore;
   readonly writing: typeof automationRecordingStore;
   undo(): Promise<void>;
+  tabbedTrackId(): string | null;
 };
 
 let pages: ArrangementPages;
@@ -298,8 +299,15 @@ test("headers that have been scrolled away show the next tracks, and the Tab key
   await newTrack.focus();
   for (const key of ["Enter", "Enter"]) await long.keyboard.press(key);
   await expect.poll(focused).toMatch(/^Track 2/);
+  const goneTo = await long.evaluateHandle(() => {
+    const names: (string | undefined)[] = [];
+    const note = () => names.push(probe.view().entities.tracks.get(probe.tabbedTrackId() ?? "")?.name);
+    addEventListener("focusin", () => setTimeout(note));
+    return names;
+  });
   await long.evaluate(() => probe.undo());
   await expect.poll(focused).toMatch(new RegExp(`^${neighbour}`));
+  await expect.poll(() => goneTo.evaluate((names) => names.filter((name) => name))).toEqual([neighbour]);
 });
 
 test("the lanes of the last track in view come into view when they are opened", async () => {

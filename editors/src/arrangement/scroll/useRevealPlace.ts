@@ -26,6 +26,8 @@ interface Reveal {
   place(place: ArrangementCursor): void;
   /** The last one, when none can be seen and nobody is following the song. */
   clips(clipIds: readonly string[]): void;
+  /** Where the focus is meanwhile, nobody has gone. */
+  isFocusOnItsWay(): boolean;
 }
 
 /** Brings things into view. Tracks and clips that somebody has just made or brought back come by themselves. */
@@ -42,11 +44,16 @@ export function useRevealPlace(view: RevealView): Reveal {
     },
     [latest],
   );
+  const goingOn = useRef(0);
   const goOnAtSelectedTrack = useCallback(() => {
+    goingOn.current += 1;
     // Where the selection leads, all rows are drawn anew: in a frame of their own, or the window stands still for both.
     afterNextFrame(() => {
       revealTrack(selectionStore.getState().trackId);
-      afterNextFrame(focusChosen);
+      afterNextFrame(() => {
+        goingOn.current -= 1;
+        focusChosen();
+      });
     });
   }, [revealTrack]);
   useRevealNewTracks(view, goOnAtSelectedTrack);
@@ -86,7 +93,11 @@ export function useRevealPlace(view: RevealView): Reveal {
     [latest, revealTrack],
   );
   return useMemo(
-    () => ({ place: revealPlace, clips: (clipIds) => revealOneOf(findClips(clipIds)) }),
+    () => ({
+      place: revealPlace,
+      clips: (clipIds) => revealOneOf(findClips(clipIds)),
+      isFocusOnItsWay: () => goingOn.current > 0,
+    }),
     [revealPlace, revealOneOf],
   );
 }

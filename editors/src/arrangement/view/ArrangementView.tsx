@@ -182,7 +182,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   const commands = parts.useCommands({
     cancelClipDrag: drag.cancelClipDrag,
     readGridBeats: () => gridBeats,
-    readTabbedTrackId: () => (isGoingByTab() ? focusedHeader : null),
+    readTabbedTrackId: () => (isGoingByTab() && !reveal.isFocusOnItsWay() ? focusedHeader : null),
     reveal: editedPlace,
     revealClips: reveal.clips,
     goTo(place) {

@@ -8,6 +8,7 @@ import { drawnVoice } from "../../../../pianoRoll/testing/song.ts";
 import { editorsState } from "../../../../testing/editorsState.ts";
 import { useArrangementCommands } from "../../../commands/useArrangementCommands.tsx";
 import { ArrangementView, arrangementLayoutStore } from "../../../index.ts";
+import type { ArrangementCommandsHost } from "../../../view/arrangementParts.ts";
 import { TrackHeaderRow } from "../../TrackHeaderRow.tsx";
 
 declare global {
@@ -26,7 +27,14 @@ renamePromptHost.bind({
   },
 });
 
-const PARTS = { useCommands: useArrangementCommands, TrackHeaderRow };
+let readTabbedTrackId: ArrangementCommandsHost["readTabbedTrackId"];
+const PARTS = {
+  useCommands(host: ArrangementCommandsHost) {
+    readTabbedTrackId = host.readTabbedTrackId;
+    return useArrangementCommands(host);
+  },
+  TrackHeaderRow,
+};
 
 function Arrangement() {
   return shellStore.use.arrangementViewVisible() && <ArrangementView parts={PARTS} />;
@@ -54,6 +62,7 @@ mountTestPage({
     layouts: arrangementLayoutStore,
     writing: automationRecordingStore,
     undo: () => undoLastChange(),
+    tabbedTrackId: () => readTabbedTrackId(),
   },
   view: (
     <main style={{ display: "flex", height: "100%" }}>
