@@ -1,8 +1,9 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from "node:crypto";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
 const SERVICE_NAME = "Corvane Studio service";
+const KEY_BYTES = 32;
 
 /** The operating system's protected storage, or nothing where there is none. */
 interface ProtectedStorage {
@@ -45,7 +46,9 @@ interface Sealer {
 export function openSealer(dataFolder: string): Sealer {
   const path = join(dataFolder, "secrets-key");
   const key = () => {
-    if (!existsSync(path)) writeFileSync(path, randomBytes(32), { mode: 0o600, flag: "wx" });
+    // A full disk leaves a file without the whole key, with which nothing can have been encrypted.
+    const isWhole = statSync(path, { throwIfNoEntry: false })?.size === KEY_BYTES;
+    if (!isWhole) writeFileSync(path, randomBytes(KEY_BYTES), { mode: 0o600 });
     return readFileSync(path);
   };
   return {
