@@ -137,4 +137,11 @@ it("doesn't say of a deleted track that it was reverted", async () => {
   await dialog.getByRole("button", { name: "Force revert" }).click();
   await latest.getByRole("button", { name: "Deleted Drums" }).waitFor();
   await latest.getByRole("button", { name: "Reverted Bass" }).waitFor();
+
+  const notice = page.getByText("Reverted and overwrote later edits to affected entities.");
+  await notice.waitFor();
+  await page.evaluate("probe.goOn()");
+  await latest.getByText("Project settings", { exact: true }).waitFor();
+  // Nobody has reverted this one.
+  expect(await notice.count()).toBe(0);
 });

@@ -58,7 +58,8 @@ export function useChangeReview(projectId: string | null): ChangeReview {
   const [loadError, setLoadError] = useState<string | null>(null);
   /** A new list, which comes with every edit, clears the other one. */
   const [failedRevert, setFailedRevert] = useState<FailedRevert | null>(null);
-  const [hasForced, setForced] = useState(false);
+  /** The newest turn when the last revert overwrote later edits: that is no news of the next turn. */
+  const [forcedBeside, setForcedBeside] = useState<string | null>(null);
   const [pendingForce, setPendingForce] = useState<PendingForce | null>(null);
   const forcesOnConflict = useUserSetting("suppress_force_revert_warning");
   const { updateUserSettings } = useUserSettingsActions();
@@ -119,7 +120,8 @@ export function useChangeReview(projectId: string | null): ChangeReview {
         setPendingForce({ ...request, affectedEntities, intentKey: outcome.intentKey });
       } else if (outcome.status === "reverted") {
         setPendingForce(null);
-        setForced(outcome.result.forced && outcome.result.affectedEntities.length > 0);
+        const hasOverwritten = outcome.result.forced && outcome.result.affectedEntities.length > 0;
+        setForcedBeside(hasOverwritten ? turns[0]!.assistantMessageId : null);
         reportRevert(projectId, request, turns, outcome.result.revertedReceiptReferences);
         getProjectSyncCoordinator().kickDrain(projectId);
         await load();
@@ -143,7 +145,7 @@ export function useChangeReview(projectId: string | null): ChangeReview {
     hasNewerTurn,
     isBusy,
     error: failedRevert && !isReverted(turns, failedRevert) ? failedRevert.message : loadError,
-    hasForced,
+    hasForced: forcedBeside !== null && forcedBeside === turns[0]?.assistantMessageId,
     pendingForce,
     revert: (request) => submit(request, "guarded"),
     async force(remember) {

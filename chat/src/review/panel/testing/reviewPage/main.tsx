@@ -183,6 +183,11 @@ mountChatPage({
       await requireLocalProjectBridge().applyLocalMutation({ projectId, clientOpId: crypto.randomUUID(), ops });
       await refreshWorkingProjection(session, "boot");
     },
+    /** The agent's next turn. */
+    async goOn() {
+      await playTurn("fifth", [["edit_project", { type: "project.update", updates: { tempo: 100 } }]]);
+      await refreshWorkingProjection(session, "boot");
+    },
     async scripts() {
       const state = await requireLocalProjectBridge().getProjectState(projectId);
       return Object.fromEntries(state!.workingSnapshot.clips.map((each) => [each.name, each.ravoscript]));
