@@ -61,6 +61,8 @@ it("leaves the letter keys to a take that was begun beside the message", async (
     await button("Stop & accept").waitFor();
     await page.keyboard.press("a", { delay: 50 });
     await button("Stop & accept").click();
+    await page.keyboard.type("Thanks");
+    expect(await studio.getByRole("textbox", { name: "Message" }).inputValue()).toBe("Thanks");
     await studio.getByText("There it is.").waitFor();
     expect(keptNotes(data).join()).toMatch(/C3/);
 

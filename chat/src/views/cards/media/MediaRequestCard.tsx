@@ -6,6 +6,7 @@ import { sessionStore } from "@corvane/page/session";
 import { useOptionalUserSettings } from "@corvane/page/settings";
 import { useEffect, useMemo, useState } from "react";
 import { useChatDisplayOptions } from "../../../session/chatDisplayOptions.ts";
+import { chatStore } from "../../../state/chatSlice.ts";
 import { mediaRequestUserActions } from "../../../tools/media/requests/mediaAction.ts";
 import { ActivityStatusRow } from "../../transcript/activity/ActivityStatusRow.tsx";
 import { recordOf } from "../resultData.ts";
@@ -81,6 +82,10 @@ function OpenRequest({ toolCallId, snapshot }: OpenRequestProps) {
           onGesture={(gesture) => {
             // The button goes, and would leave its focus to the message: what is played on the letter keys is for the take.
             if (gesture === "start") forgetFocus();
+            // Once it has ended, they would be shortcuts: who writes on at once means the message.
+            const { currentChatId } = chatStore.getState();
+            const endsTake = gesture === "stop_accept" || gesture === "discard";
+            if (endsTake && currentChatId) shellStore.getState().requestComposerFocus(currentChatId);
             void requests.getByToolCallId(toolCallId)?.handleGesture(gesture);
           }}
           onChangeFormat={format ? () => shellStore.getState().requestExportFormat() : undefined}
