@@ -15,6 +15,7 @@ import {
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
 import { contentEnd, contentStart, isAt, lengthOf, originOf } from "./carriedCuts.ts";
+import { saysMoreThanNotes } from "./carriedNotes.ts";
 import { leaveTrack } from "./keptWork.ts";
 import { windowBehindFront } from "./movedFronts.ts";
 import { haveSameContent } from "./remadeParts.ts";
@@ -53,7 +54,8 @@ export function carryEndsOver(
     if (!before && op.type === "clip.resize") return [inLaterPiece(op)];
     if (!before || !after || !clip || clip.asset) return [op];
     // Who moves only the front leaves the end, and the clip's place, to the others: they may have undone a cut there.
-    const isOnlyFront = setsFront(op) && isAt(endOf(after), endOf(before)) && ops.filter(isAbout(clip)).length === 1;
+    const isAlone = ops.filter(isAbout(clip)).filter(saysMoreThanNotes).length === 1;
+    const isOnlyFront = setsFront(op) && isAt(endOf(after), endOf(before)) && isAlone;
     if (isOnlyFront) {
       return withLength(inPlaceOf(clip, op, before, after), endOf(clip) - after.contentOffsetBeats);
     }

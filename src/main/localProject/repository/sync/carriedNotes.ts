@@ -10,6 +10,7 @@ import {
   reencodeNotes,
   withNotes,
 } from "@corvane/agent";
+import { normalizeRavoScript } from "@corvane/midi-shared";
 import {
   type ClipRecord,
   contentKey,
@@ -134,6 +135,8 @@ export function carryNotesOver(
     if (changesMeter && setsMeter(op)) return [withPlannedLoop(op, relabelled), ...relabelled.filter(isOfOther(own))];
     const notes = notesWrittenBy(op);
     if (changesMeter && notes?.clipId && !own.has(notes.clipId)) return [];
+    // Nothing is lost where others have deleted a clip whose notes were only to be in the new meter.
+    if (changesMeter && notes?.clipId && !liveClips.has(notes.clipId) && isOnlyInOtherMeter(op, made)) return [];
     // Others' piece that is gone, unless it has come back for the notes.
     const isGone = (id: string) => !own.has(id) && !liveClips.has(id) && !returning.has(id);
     if (notes?.clipId && isGone(notes.clipId) && found?.clips[notes.clipId]) return [];
@@ -172,6 +175,19 @@ function withLengthOfOthers(op: ProjectOperation, { before, after }: NotesMade):
     return op;
   const { lengthBeats, ...notes } = op;
   return notes;
+}
+
+/** Where another meter comes along, the notes of each clip are written anew, wherever it lies. */
+export const saysMoreThanNotes = (op: ProjectOperation): boolean =>
+  op.type !== "clip.update" ||
+  Object.keys(op.patch).some((field) => field !== "ravoscript" && field !== "expectedVersion");
+
+function isOnlyInOtherMeter(op: ProjectOperation, { before, after, meter }: NotesMade): boolean {
+  const clipId = notesWrittenBy(op)?.clipId ?? "";
+  const [base, mine] = [before[clipId], after[clipId]];
+  if (!base || !mine || saysMoreThanNotes(op)) return false;
+  const [was, is] = [reencodeNotes(base.ravoscript, meter.before, meter.after), mine.ravoscript];
+  return normalizeRavoScript(was, meter.after) === normalizeRavoScript(is, meter.after);
 }
 
 /** What the entry has changed in clips that others have cut since, written into their pieces of these. */

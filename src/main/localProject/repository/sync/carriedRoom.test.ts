@@ -1,9 +1,10 @@
+import { planMeterChangeOps } from "@corvane/agent";
 import { buildClearSpanOps, type OperationOf, type ProjectOperation, withoutGuardVersion } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
-import { connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+import { bringInStep, connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
 
 type ClipPatch = OperationOf<"clip.update">["patch"];
 
@@ -98,3 +99,33 @@ describe("asks the user before a clip goes that others have moved, and that is c
     expect(kept).toMatchObject(patch);
   });
 });
+
+const moveAway: ProjectOperation = { type: "clip.update", clipId: verse.id, patch: { startBeat: 60 } };
+
+it.each<[string, number, number, ProjectOperation, number[][]]>([
+  ["moves it from under a part of that", 8, 4, moveAway, [[60, 8]]],
+  ["moves it from under that", 8, 8, moveAway, [[60, 8]]],
+  ["makes it longer", 8, 4, { type: "clip.resize", clipId: verse.id, lengthBeats: 16 }, [[12, 12]]],
+  ["deletes it", 40, 4, { type: "clip.delete", clipId: verse.id }, []],
+])(
+  "while a file with another meter is imported, leaves a clip to whoever %s",
+  (_, startBeat, lengthBeats, edit, expected) => {
+    const song = testSnapshot({ clips: [{ ...verse, ravoscript: "N: C4 @2:1 → 1" }] });
+    const { devices } = connectDevices([openTestStore(), openTestStore()], song);
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    const clip = { id: testId(9), trackId: verse.trackId, name: "March", startBeat, lengthBeats };
+    const room = buildClearSpanOps(song.clips, clip, {
+      tempo: 120,
+      normalize: String,
+      createClipId: () => testId(300),
+    });
+    const retimed = planMeterChangeOps(song, "3/4");
+    here.edit([...retimed, ...room.map(withoutGuardVersion), { type: "clip.create", clip }], "latest");
+    there.edit([edit], "latest");
+    bringInStep([there]);
+    bringInStep(devices, { decide: ({ isInConflict }) => expect(isInConflict).toBe(false) });
+    expect(here.givenUp).toEqual([]);
+    const others = there.state.workingSnapshot.clips.filter(({ id }) => id !== clip.id);
+    expect(others.map((each) => [each.startBeat, each.lengthBeats])).toEqual(expected);
+  },
+);

@@ -11,7 +11,7 @@ import {
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { isAt, originOf } from "./carriedCuts.ts";
 import { isAbout } from "./carriedEnds.ts";
-import { linesOf } from "./carriedNotes.ts";
+import { linesOf, saysMoreThanNotes } from "./carriedNotes.ts";
 import { isEndOf } from "./ownTrack.ts";
 
 interface WithRoom {
@@ -42,7 +42,7 @@ export function leaveMovedClips(
     if (!theirs || !isMoved(earlier, theirs, tempo) || (mine && isMoved(earlier, mine, tempo))) continue;
     const ends = placed.filter((clip) => isEndOf(clip, earlier, mine));
     const covering = placed.filter((clip) => !ends.includes(clip) && areOver(clip, earlier));
-    const own = rest.filter(isAbout(earlier));
+    const own = rest.filter(isAbout(earlier)).filter(saysMoreThanNotes);
     if (covering.length === 0 || own.length === 0 || !own.every(mayMakeRoom)) continue;
     if (ends.some(({ id }) => isUsed(id)) || (!mine && covering.some((clip) => goesOnIn(clip, earlier)))) continue;
     rest = rest.filter((op) => !own.includes(op) && !ends.some((end) => isAbout(end)(op) || makes(end)(op)));
