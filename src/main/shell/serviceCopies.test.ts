@@ -77,6 +77,7 @@ it("copies what the service keeps, and goes on with the copy when the file is da
   writeFileSync(database, "x".repeat(10_000));
   await whileRunning();
   expect(message.mock.lastCall?.[0].buttons[0]).toBe("Begin anew");
+  expect(message.mock.lastCall?.[0].detail).toContain("the studio can’t start without it");
 });
 
 it("asks also when the damage was found while the service still ran, and says when the file can't be replaced", async () => {

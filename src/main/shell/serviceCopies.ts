@@ -43,7 +43,7 @@ export function keepServiceCopies(
     // What it can still read is worth more than nothing.
     if (way.kind === "new" && service.isRunning()) return;
     isTold = true;
-    if ((await dialogs.message(serviceDamageQuestion(way, new Date()))) !== 0) return;
+    if ((await dialogs.message(serviceDamageQuestion(way, new Date(), service.isRunning()))) !== 0) return;
     await service.repair(() => {
       const kept = replaceDatabase(database, (draft) => {
         if (way.kind === "tables") writeFromTables(database, draft);
@@ -139,7 +139,7 @@ function makeNew(path: string): void {
   db.close();
 }
 
-function serviceDamageQuestion(way: WayOn, now: Date): MessageBox {
+function serviceDamageQuestion(way: WayOn, now: Date, isRunning: boolean): MessageBox {
   const time = way.kind === "copy" ? timeOf(new Date(way.copy.madeAt), now) : "";
   const { rest, button } = {
     tables: { rest: "Everything in it can still be read, and goes into a new one.", button: "Repair" },
@@ -149,11 +149,13 @@ function serviceDamageQuestion(way: WayOn, now: Date): MessageBox {
     },
     new: { rest: "There is no good copy of it, so these chats would begin anew.", button: "Begin anew" },
   }[way.kind];
+  // A start without the service signs nobody in.
+  const fault = `The file that holds them is damaged${isRunning ? "" : ", and the studio can’t start without it"}.`;
   return {
     type: "error",
     title: "Corvane Studio",
     message: "The chats of published projects can’t be opened",
-    detail: `The file that holds them is damaged. ${rest} Your projects are in another file, and the damaged one is kept.`,
+    detail: `${fault} ${rest} Your projects are in another file, and the damaged one is kept.`,
     buttons: [button, "Not now"],
     defaultButton: 0,
     cancelButton: 1,

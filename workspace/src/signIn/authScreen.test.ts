@@ -91,7 +91,7 @@ test("the user cancels, starts over, and learns what went wrong", async () => {
   await studio.getByText("Waiting for your browser…").waitFor();
   await studio.context().setOffline(true);
   expect(await studio.getByRole("alert").textContent()).toBe(
-    "The sign-in can't be reached. Check your connection, then start over.",
+    "The service on this computer doesn't answer. Close the studio, then open it again.",
   );
   await studio.context().setOffline(false);
   await studio.getByRole("button", { name: "Start over" }).click();

@@ -1,3 +1,4 @@
+import { isServiceHere } from "@corvane/page/desktop";
 import { messageOf } from "@corvane/page/log";
 import type { AuthClient } from "@corvane/page/session";
 import { createStore, type StoreApi } from "zustand/vanilla";
@@ -25,7 +26,10 @@ export interface DesktopLoginHandshakeState {
   readonly error: string | null;
 }
 
-const UNREACHABLE = "The sign-in can't be reached. Check your connection, then start over.";
+/** The studio's own service needs no connection, and is started with the studio. */
+const UNREACHABLE = isServiceHere()
+  ? "The service on this computer doesn't answer. Close the studio, then open it again."
+  : "The sign-in can't be reached. Check your connection, then start over.";
 
 const IDLE: DesktopLoginHandshakeState = {
   phase: "idle",
