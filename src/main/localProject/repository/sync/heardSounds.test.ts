@@ -66,6 +66,11 @@ const turnAndCut: Step = (device) => {
   turn(device);
   cut(device);
 };
+const turnAgain: Step = (device) => {
+  turn(device);
+  device.takeBack("undo");
+  device.takeBack("redo");
+};
 const trimPieceEnd: Step = (device) => {
   const piece = findClip(device.state.workingSnapshot, PIECE)!;
   const { lengthBeats, audioState } = trimClipEndToBeat(piece, 7, 120, { minimumLengthBeats: 1 })!;
@@ -128,6 +133,7 @@ it.each<[string, Step, readonly Step[], number[][]]>([
   ["slips it, and the other cuts it and moves the end", slip, [cut, movePiece], [[0, 2, 1.5, 2.5], [20, 26, 2.5, 5.5]]], // biome-ignore format: a row
   ["slips it, and the other turns it around", slip, [turn], [[0, 8, 5.5, 1.5]]],
   ["turns it around, and the other trims its front", turn, [trimFront], [[2, 8, 5, 2]]],
+  ["turns it around, undoes and redoes that, and the other trims its front", turnAgain, [trimFront], [[2, 8, 5, 2]]],
   ["turns it around, and the other trims its end", turn, [trimEnd], [[0, 6, 4, 1]]],
   ["turns it around, and the other cuts it", turn, [cut], [[0, 2, 2, 1], [2, 8, 5, 2]]], // biome-ignore format: a row
   ["turns it around, and the other cuts its end off", turn, [cut, deletePiece], [[0, 2, 2, 1]]],

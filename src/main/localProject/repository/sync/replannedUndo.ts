@@ -1,4 +1,4 @@
-import type { HistoryRestoreRequest, LocalProjectOperation } from "@corvane/agent";
+import type { LocalProjectOperation } from "@corvane/agent";
 import {
   type ClipRecord,
   type EngineProjectSnapshot,
@@ -7,7 +7,7 @@ import {
 } from "@corvane/project-ops";
 import { planCarriedStep } from "../edits/historyPlan.ts";
 import { findHistoryStep } from "../edits/repeatedMutation.ts";
-import { isResolvedCommand, isUndo } from "../edits/resolvedCommandTally.ts";
+import { isUndo } from "../edits/resolvedCommandTally.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { leaveTrack } from "./keptWork.ts";
 import { withPiecesOfOthers } from "./piecesInSteps.ts";
@@ -24,15 +24,13 @@ export function planUndoAnew(
   live: EngineProjectSnapshot,
   { id, projectId, clientOpId = id, ops, metadata }: LocalProjectOperation,
 ): readonly ProjectOperation[] | undefined {
-  if (!isResolvedCommand(metadata) || !ops.every(({ type }) => CHANGES_CLIPS.test(type))) return undefined;
+  // A redo makes its edit again, and is carried over like that.
+  if (!isUndo(metadata) || !ops.every(({ type }) => CHANGES_CLIPS.test(type))) return undefined;
   const recorded = findHistoryStep(store, projectId, clientOpId);
   const step = recorded && store.carriedSteps.carryOver(projectId, id, recorded);
   const clips = step ? [step.before, step.after].flatMap((side) => Object.values<ClipRecord>(side.clips)) : [];
   if (!step || !clips.every(({ audioState }) => audioState)) return undefined;
-  const clientOpIds = [clientOpId];
-  const request: HistoryRestoreRequest = isUndo(metadata)
-    ? { direction: "undo", clientOpIds, bases: [swapStepSides(step)] }
-    : { direction: "redo", clientOpIds, bases: [step] };
+  const request = { direction: "undo", clientOpIds: [clientOpId], bases: [swapStepSides(step)] } as const;
   const plan = planCarriedStep(store, live, withPiecesOfOthers(store, live, request));
   if (plan.skipped + plan.meterSkipped > 0 || plan.onNewTrack) return undefined;
   return plan.ops.length > 0 ? plan.ops : [leaveTrack(live.tracks[0]!.id)];
