@@ -111,6 +111,16 @@ test("a press on a note only selects it, and a click on the grid sets the cursor
   await expect.poll(() => page.evaluate("probe.startPosition()")).toBe(35);
 });
 
+test("a drag right after a click isn't a double click: it writes no note where it ends", async () => {
+  await click(1, 74);
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.move(...(await at(7.5, 70)), { steps: 4 });
+  await page.mouse.up({ clickCount: 2 });
+  await expectSelected("2 notes");
+  await page.keyboard.press("Delete");
+  await expectScript(FIRST[2]!);
+});
+
 test("only who comes to the notes with keys sees a ring around them", async () => {
   const hasRing = () => roll.evaluate((element) => element.matches(":focus-visible"));
   await page.keyboard.press("Tab");
