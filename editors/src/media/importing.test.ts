@@ -2,7 +2,7 @@ import { truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { DriverDrop } from "@corvane/agent";
 import { entityVersion, type TrackRecord } from "@corvane/project-ops";
-import { type MidiEvent, writeMidi } from "midi-file";
+import { type MidiEvent, parseMidi, writeMidi } from "midi-file";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { tone } from "../fileBrowser/testing/files.ts";
 import { type MediaPage, openMediaPage } from "./testing/openMediaPage.ts";
@@ -35,7 +35,7 @@ beforeEach(async () => {
 const probe = (expression: string) => studio.page.evaluate(`probe.${expression}`);
 const notices = () => probe("notices");
 
-async function openProject() {
+async function openProject({ isEmpty = false } = {}) {
   projectNumber += 1;
   const projectId = testId(740_000 + projectNumber);
   const track = (id: string, name: string, orderIndex: number, trackKind: "midi" | "audio"): TrackRecord => {
@@ -48,7 +48,7 @@ async function openProject() {
     revision: 5,
     project: { id: projectId, name: "Song", revision: 5, tempo: 90, timeSignature: "4/4" },
     tracks: [track(KEYS!, "Keys", 0, "midi"), track(VOICE!, "Voice", 1, "audio")],
-    clips: [{ ...clip, startBeat: 0, lengthBeats: 4, contentOffsetBeats: 0 }],
+    clips: isEmpty ? [] : [{ ...clip, startBeat: 0, lengthBeats: 4, contentOffsetBeats: 0 }],
   };
   await probe(`open(${JSON.stringify(snapshot)})`);
 }
@@ -151,6 +151,18 @@ it("asks about MIDI before it copies any audio", async () => {
   await drop(["tone.wav", "Duo.mid"], onLane(1, 4));
   await dialog.getByRole("button", { name: "Import" }).click();
   await shows("Keys | Verse 0+4", "Voice | tone 4+1.5", "Lead | Lead 4+4", "Duo – Part 2 | Duo – Part 2 4+4");
+});
+
+it("begins at the bar that was pointed at also when an empty project takes over the file's meter", async () => {
+  const waltz = { deltaTime: 0, type: "timeSignature", numerator: 3, denominator: 4, meta: true } as const;
+  const header = { format: 1, numTracks: 2, ticksPerBeat: 480 } as const;
+  const [notes] = parseMidi(midiFile("Waltz")).tracks;
+  const end = { deltaTime: 0, type: "endOfTrack", meta: true } as const;
+  const file = writeMidi({ header, tracks: [[{ ...waltz, metronome: 24, thirtyseconds: 8 }, end], notes!] });
+  writeFileSync(join(studio.folder, "Waltz.mid"), Buffer.from(file));
+  await openProject({ isEmpty: true });
+  await drop(["Waltz.mid"], onLane(0, 8));
+  await shows("Keys | Waltz 6+3", "Voice");
 });
 
 it("leaves nothing behind of an import that fails, or whose project is gone", async () => {

@@ -4,6 +4,7 @@ import {
   findFreeClipStart,
   type ImportBasis,
   type ImportContent,
+  type ImportTiming,
   importedClipLengthBeats,
   importedContentName,
   type MidiContent,
@@ -43,7 +44,7 @@ export function buildImportPlan(
     kind,
     partLengths: contents[index]!.map((content) => importedClipLengthBeats(content, context)),
   }));
-  const found = resolveImportTarget(basis, target);
+  const found = atShownBar(basis, resolveImportTarget(basis, target), context);
   const place = layout.findRoom ? whereRoomIs(basis, planned, found) : found;
   const { insertAfterTrackId, newTracks, placements } = planImportPlacements(planned, place, layout);
   const clips = placements.map(({ fileKey, part, track, startBeat }) => ({
@@ -60,6 +61,17 @@ export function buildImportPlan(
       return { key, trackKind, name: importedContentName(content), device };
     }),
     clips,
+  };
+}
+
+/** An empty project takes over the file's meter, in which the bar that was pointed at begins at another beat. */
+function atShownBar(basis: ImportBasis, target: ImportTarget, { timeSignature }: ImportTiming): ImportTarget {
+  if (basis.clips.size > 0) return target;
+  const { absoluteUnitsPerBar: shownBar } = resolveMeter(resolveImportTiming(basis).timeSignature);
+  const bar = Math.floor(target.startBeat / shownBar);
+  return {
+    ...target,
+    startBeat: target.startBeat + bar * (resolveMeter(timeSignature).absoluteUnitsPerBar - shownBar),
   };
 }
 
