@@ -83,9 +83,9 @@ function OpenRequest({ toolCallId, snapshot }: OpenRequestProps) {
             // The button goes, and would leave its focus to the message: what is played on the letter keys is for the take.
             if (gesture === "start") forgetFocus();
             // Once it has ended, they would be shortcuts: who writes on at once means the message.
-            const { currentChatId } = chatStore.getState();
-            const endsTake = gesture === "stop_accept" || gesture === "discard";
-            if (endsTake && currentChatId) shellStore.getState().requestComposerFocus(currentChatId);
+            if (gesture === "stop_accept" || gesture === "discard") {
+              shellStore.getState().requestComposerFocus(chatStore.getState().currentChatId ?? "");
+            }
             void requests.getByToolCallId(toolCallId)?.handleGesture(gesture);
           }}
           onChangeFormat={format ? () => shellStore.getState().requestExportFormat() : undefined}
