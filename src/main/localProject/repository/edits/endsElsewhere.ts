@@ -1,4 +1,4 @@
-import type { HistoryRestoreRequest } from "@corvane/agent";
+import { type HistoryRestoreRequest, reencodeNotes } from "@corvane/agent";
 import {
   type ClipRecord,
   type EngineProjectSnapshot,
@@ -42,6 +42,10 @@ export function withEndsElsewhere<Request extends HistoryRestoreRequest>(
   ];
   const isCutOff = (clip: ClipRecord, piece: ClipRecord) => piecesOf(clip.id, pieces).includes(piece.id);
   const [left, reached] = [{ ...from.clips }, { ...to.clips }];
+  const { before: first = "", after: last = "" } = basis.meter ?? {};
+  const meters = isUndo ? ([last, first] as const) : ([first, last] as const);
+  /** The step may lead to another meter, and the piece's notes are to stay where they are. */
+  const inMeter = (clip: ClipRecord) => ({ ...clip, ravoscript: reencodeNotes(clip.ravoscript, ...meters) });
   for (const clip of moved) {
     const target = to.clips[clip.id]!;
     const holder = live.clips.find((each) => hasSameEnd(each, clip) && (isCutOff(clip, each) || isCutOff(each, clip)));
@@ -50,7 +54,7 @@ export function withEndsElsewhere<Request extends HistoryRestoreRequest>(
     const ended = isOnlyEndSet(clip, target, tempo) && withEndSet(holder, clip, target);
     if (ended && valuesEqual(placeOf(left[holder.id]), placeOf(reached[holder.id]))) {
       left[holder.id] = { ...(left[holder.id] ?? holder), ...placeOf(holder) };
-      reached[holder.id] = { ...(reached[holder.id] ?? holder), ...placeOf(ended) };
+      reached[holder.id] = { ...(reached[holder.id] ?? inMeter(holder)), ...placeOf(ended) };
       reached[clip.id] = { ...target, ...placeOf(clip) };
     }
     // All else that was done to the piece was done to its clip as well.

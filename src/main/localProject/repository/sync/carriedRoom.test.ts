@@ -129,3 +129,20 @@ it.each<[string, number, number, ProjectOperation, number[][]]>([
     expect(others.map((each) => [each.startBeat, each.lengthBeats])).toEqual(expected);
   },
 );
+
+it("leaves the notes of a piece that others have cut off at their beats when an import with another meter over it is undone", () => {
+  const song = testSnapshot({ clips: [{ ...verse, ravoscript: "N: C4 @2:2 → 1" }] });
+  const { devices } = connectDevices([openTestStore(), openTestStore()], song);
+  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  const clip = { id: testId(9), trackId: verse.trackId, name: "March", startBeat: 12, lengthBeats: 4 };
+  const room = buildClearSpanOps(song.clips, clip, { tempo: 120, normalize: String, createClipId: () => testId(300) });
+  const retimed = planMeterChangeOps(song, "3/4");
+  here.edit([...retimed, ...room.map(withoutGuardVersion), { type: "clip.create", clip }], "latest");
+  there.edit([{ type: "clip.split", clipId: verse.id, splitBeat: 11, createdClipId: testId(10) }], "latest");
+  bringInStep([here]);
+  bringInStep(devices);
+  here.takeBack("undo");
+  const { clips, project } = here.state.workingSnapshot;
+  expect(project.timeSignature).toBe("4/4");
+  expect(clips.map(({ ravoscript }) => ravoscript)).toEqual(["N: C4 @2:2 → 1", "N: C4 @2:2 → 1"]);
+});
