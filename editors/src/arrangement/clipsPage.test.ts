@@ -77,6 +77,10 @@ test("a clip moves to another track, makes room there, and comes back with one u
   await drag([32 * BEAT - 8, LANE + 30], [-1, 0]);
   expect(await places(VERSE_BASS, VERSE_CHORDS)).toEqual(before);
 
+  // A hand that slips in a double click moves nothing.
+  await page.mouse.click(...title(1, 20));
+  await drag(title(1, 20), [5, 0]);
+  expect(await places(VERSE_BASS, VERSE_CHORDS)).toEqual(before);
   // At once, where it was clicked: only two clicks are a double click.
   await page.mouse.click(...title(1, 20));
   await drag(title(1, 20), [2 * BEAT + 5, 2 * LANE]);

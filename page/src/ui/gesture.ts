@@ -23,7 +23,7 @@ export type BeginGesture = (press: GesturePress) => Gesture | undefined;
 /** A hand trembles: below this distance a press is a click for the elements inside the container. */
 export const DRAG_DISTANCE_PX = 3;
 /** It trembles more in a double click. From here on, the second press was a drag of its own. */
-const DOUBLE_CLICK_REACH_PX = 6;
+export const DOUBLE_CLICK_REACH_PX = 6;
 
 /**
  * Gives the `onPointerDown` of a container. One handler serves all that lies in it, however many things that are:
@@ -44,7 +44,12 @@ export function useGesture(begin: BeginGesture): (event: ReactPointerEvent) => v
 }
 
 /** Begins a gesture from a press and sees it through. Answers how to cancel it from outside. */
-export function runGesture(container: Element, press: PointerEvent, begin: BeginGesture): (() => void) | undefined {
+export function runGesture(
+  container: Element,
+  press: PointerEvent,
+  begin: BeginGesture,
+  dragDistancePx = DRAG_DISTANCE_PX,
+): (() => void) | undefined {
   const gesture = begin(press);
   if (!gesture) return undefined;
   const { pointerId, button } = press;
@@ -73,7 +78,7 @@ export function runGesture(container: Element, press: PointerEvent, begin: Begin
   function move(event: PointerEvent) {
     // Another button that is still down keeps the release from being told as one.
     if (!isHeld(event.buttons, button)) return event.button === button ? end(event) : cancel();
-    if (!isDrag && distanceBetween(press, event) >= DRAG_DISTANCE_PX) {
+    if (!isDrag && distanceBetween(press, event) >= dragDistancePx) {
       isDrag = true;
       container.setPointerCapture(pointerId);
     }

@@ -1,7 +1,7 @@
 import { batchAppViewUpdates, getAppView, selectionStore } from "@corvane/page/appState";
 import { applyClipUpdate, placeCursorAt, trimAudioClipByDuration } from "@corvane/page/project/edit";
 import { selectTrack, trackSelectionSnapshot } from "@corvane/page/project/read";
-import { type GesturePoint, runGesture } from "@corvane/page/ui";
+import { DOUBLE_CLICK_REACH_PX, type GesturePoint, runGesture } from "@corvane/page/ui";
 import { type ClipRecord, type ProjectTempo, valuesEqual } from "@corvane/project-ops";
 import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useMemo, useRef } from "react";
 import { useWarning } from "../../useWarning.ts";
@@ -13,6 +13,7 @@ import { commitClipDrag } from "./commitClipDrag.ts";
 
 /** How far the pointer goes before a press on a clip changes the clip. */
 export const CLIP_DRAG_THRESHOLD_PX = 4;
+const DOUBLE_CLICK_MS = 400;
 /** An edge is pulled sideways: a hand that strays less than half a row means no other track, whose clips it would cut. */
 const EDGE_STRAY_PX = 32;
 
@@ -61,6 +62,8 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
       updateClip: applyClipUpdate,
     });
 
+    let lastPress: PointerEvent<HTMLElement> | null = null;
+
     function begin(clip: ClipRecord, mode: ClipDragMode, event: PointerEvent<HTMLElement>) {
       const { lanesViewportRef, pixelsPerBeat } = latestHost.current;
       const lanes = lanesViewportRef.current;
@@ -68,10 +71,18 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
       if (!lanes || !(pixelsPerBeat > 0) || event.button !== 0 || !event.isPrimary) return;
       cancelGesture.current?.();
       const press = event.nativeEvent;
-      cancelGesture.current = runGesture(lanes, press, () => clipGesture(clip, mode, press));
+      // A double click opens the clip, also when the hand slips a little.
+      const isSecond =
+        lastPress !== null &&
+        event.timeStamp - lastPress.timeStamp < DOUBLE_CLICK_MS &&
+        travelBetween(lastPress, event) < DOUBLE_CLICK_REACH_PX;
+      lastPress = event;
+      const threshold = mode === "move" && isSecond ? DOUBLE_CLICK_REACH_PX : CLIP_DRAG_THRESHOLD_PX;
+      const beginDrag = () => clipGesture(clip, mode, press, threshold);
+      cancelGesture.current = runGesture(lanes, press, beginDrag, threshold);
     }
 
-    function clipGesture(clip: ClipRecord, mode: ClipDragMode, press: GesturePoint) {
+    function clipGesture(clip: ClipRecord, mode: ClipDragMode, press: GesturePoint, threshold: number) {
       const clips = mode === "move" ? clipsPickedWith(clip) : [clip];
       const record: ClipDragRecord = { mode, clips, offsetBeats: beatAt(press) - clip.startBeat };
       const { projectId } = getAppView();
@@ -89,7 +100,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
           lastPoint = point;
           if (!isPulled) {
             // An edge goes to the pointer, which may be a beat beside it: a trembling click would cut the clip.
-            if (travelBetween(press, point) < CLIP_DRAG_THRESHOLD_PX) return;
+            if (travelBetween(press, point) < threshold) return;
             isPulled = true;
             if (mode === "move") start();
           }
