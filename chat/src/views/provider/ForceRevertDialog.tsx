@@ -78,7 +78,7 @@ export function ForceRevertDialog({ entities, onCancel, onForce }: ForceRevertDi
             )}
           </ModalBody>
           <ModalFooter>
-            <RememberBox label="Don't ask again" checked={remember} onChange={setRemember} />
+            {recorded.length === 0 && <RememberBox label="Don't ask again" checked={remember} onChange={setRemember} />}
             <Button variant="ghost" autoFocus onClick={onCancel}>
               Cancel
             </Button>

@@ -70,7 +70,8 @@ it("asks before a revert overwrites later edits", async () => {
     stops.push(await focused());
     await page.keyboard.press(key);
   }
-  expect(stops).toEqual(["Cancel", "Force revert", "", "Cancel"]);
+  // What was recorded is asked about every time.
+  expect(stops).toEqual(["Cancel", "Force revert", "Cancel", "Force revert"]);
   await page.keyboard.press("Escape");
   await dialog.waitFor({ state: "detached" });
 });

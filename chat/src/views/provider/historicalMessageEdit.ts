@@ -2,7 +2,7 @@ import { EdgeError, type HistoricalEditRequest, type HistoricalEditResult, type 
 import { chatAttachmentPartsWithAssetOf } from "@corvane/agent-contracts";
 import { pageLogger } from "@corvane/page/log";
 import { postHistoryNotice } from "@corvane/page/project/core";
-import { refreshAfterRevert } from "@corvane/page/project/edit";
+import { deletesRecording, refreshAfterRevert } from "@corvane/page/project/edit";
 import { getProjectSyncCoordinator } from "@corvane/page/project/sync";
 import { sessionStore } from "@corvane/page/session";
 import { HISTORICAL_MESSAGE_EDIT_KEY, type UserSettings, type UserSettingsPatch } from "@corvane/page/settings";
@@ -120,8 +120,8 @@ export function createHistoricalMessageEditor(ports: HistoricalEditPorts): Histo
         clientOpId: revertKey(edit, asked === "force"),
       });
     const result = await request(mode);
-    const forces = result.status === "conflict" && ports.settings().suppress_force_revert_warning;
-    return forces ? request("force") : result;
+    if (result.status !== "conflict" || deletesRecording(result.conflict)) return result;
+    return ports.settings().suppress_force_revert_warning ? request("force") : result;
   }
 
   /** The run exists by now: it must not stay open when nothing is sent. */

@@ -129,3 +129,10 @@ it("stops where the user has edited since, unless it is to go on", async () => {
   expect(sent.map(({ clientOpId }) => clientOpId)).toEqual([intentKey, `${intentKey}:force`]);
   expect(await revert("unknown")).toMatchObject({ status: "rejected" });
 });
+
+it("asks about what the user has recorded also when later edits are overwritten without a question", async () => {
+  const origin = { originatingTool: "request_media_action", originatingAction: "record_audio" };
+  const { requestKey } = await submitClipCreate(projectId, { ...testClip(12, 1), startBeat: 8 }, origin);
+  expect(await revert(requestKey, { forceOnConflict: true })).toMatchObject({ status: "conflict" });
+  expect(getAppView().entities.clips.has(testId(12))).toBe(true);
+});

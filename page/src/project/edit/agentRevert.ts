@@ -20,7 +20,7 @@ export interface AgentRevert {
   readonly mode: AgentRevertMode;
   /** That of an earlier try whose outcome is unknown: the store then does it once. */
   readonly intentKey?: string;
-  /** Takes the changes back even where the user has edited since. */
+  /** Takes the changes back even where the user has edited since. What they have recorded goes only when they are asked. */
   readonly forceOnConflict: boolean;
 }
 
@@ -80,11 +80,17 @@ async function attemptAgentRevert(
   let outcome = await send(revert.mode);
   // Perhaps only the answer was lost. Under the same key, the store does it once.
   if (outcome.status === "unknown") outcome = await send(revert.mode);
-  if (outcome.status === "conflict" && revert.forceOnConflict) outcome = await send("force");
+  if (outcome.status === "conflict" && revert.forceOnConflict && !deletesRecording(outcome.result)) {
+    outcome = await send("force");
+  }
   // Once it is undone, the same changes can be taken back again.
   if (["rejected", "reverted"].includes(outcome.status)) agentRevertIntentKeys.delete(revertKey);
   return { ...outcome, intentKey };
 }
+
+/** Who wants no more questions about later edits hasn't given away what they have sung or played. */
+export const deletesRecording = ({ affectedEntities }: AgentRevertConflict): boolean =>
+  affectedEntities.some(({ isRecorded }) => isRecorded);
 
 const serializeAgentRevert = createProjectQueue();
 
