@@ -120,6 +120,11 @@ test("a double click on an empty lane makes a clip on the grid and opens it", as
       return workingGenerationByProject.get(projectId);
     });
   const before = await storedGeneration();
+  // A drag right after a click is none.
+  await page.mouse.click(x(5.3), y(1));
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.move(x(9), y(1), { steps: 2 });
+  await page.mouse.up({ clickCount: 2 });
   await page.mouse.dblclick(x(5.3), y(1));
   // The clip is shown before the store has taken it.
   await expect.poll(storedGeneration).not.toBe(before);

@@ -1,9 +1,13 @@
+/** A hand trembles in a double click. From here on, the second press was a drag of its own. */
+export const DOUBLE_CLICK_REACH_PX = 6;
+
 let isHeld = false;
 
 /** Whether a press hasn't ended yet. Most things are chosen only when they are let go. */
 export const isPointerHeld = (): boolean => isHeld;
 
 export function trackHeldPointer(signal: AbortSignal): void {
+  const options = { capture: true, signal };
   // Each of them says how it is: a release outside the window is told by the next move.
   for (const type of ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const) {
     window.addEventListener(
@@ -11,7 +15,18 @@ export function trackHeldPointer(signal: AbortSignal): void {
       ({ buttons }) => {
         isHeld = (buttons & 1) !== 0;
       },
-      { capture: true, signal },
+      options,
     );
   }
+  let press = { clientX: 0, clientY: 0 };
+  window.addEventListener("pointerdown", (event) => (press = event), options);
+  // The browser also reports one where the second press was a drag, and it would write something where that has ended.
+  window.addEventListener(
+    "dblclick",
+    (event) => {
+      const travel = Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY);
+      if (travel >= DOUBLE_CLICK_REACH_PX) event.stopPropagation();
+    },
+    options,
+  );
 }

@@ -22,8 +22,6 @@ export type BeginGesture = (press: GesturePress) => Gesture | undefined;
 
 /** A hand trembles: below this distance a press is a click for the elements inside the container. */
 export const DRAG_DISTANCE_PX = 3;
-/** It trembles more in a double click. From here on, the second press was a drag of its own. */
-export const DOUBLE_CLICK_REACH_PX = 6;
 
 /**
  * Gives the `onPointerDown` of a container. One handler serves all that lies in it, however many things that are:
@@ -52,7 +50,7 @@ export function runGesture(
 ): (() => void) | undefined {
   const gesture = begin(press);
   if (!gesture) return undefined;
-  const { pointerId, button } = press;
+  const { pointerId, button, clientX, clientY } = press;
   let isDrag = false;
   const listening = new AbortController();
 
@@ -67,18 +65,18 @@ export function runGesture(
     if (stop()) gesture!.cancel();
   }
   function cancelWhileHeld() {
-    if (isDrag && !listening.signal.aborted) swallowClickOfRelease(press);
+    if (isDrag && !listening.signal.aborted) swallowClickOfRelease();
     cancel();
   }
   function end(event: PointerEvent) {
     if (!stop()) return;
-    if (isDrag) swallowClick(press, event);
+    if (isDrag) swallowClick();
     gesture!.end(event);
   }
   function move(event: PointerEvent) {
     // Another button that is still down keeps the release from being told as one.
     if (!isHeld(event.buttons, button)) return event.button === button ? end(event) : cancel();
-    if (!isDrag && distanceBetween(press, event) >= dragDistancePx) {
+    if (!isDrag && Math.hypot(event.clientX - clientX, event.clientY - clientY) >= dragDistancePx) {
       isDrag = true;
       container.setPointerCapture(pointerId);
     }
@@ -107,18 +105,15 @@ export function runGesture(
 /** `buttons` counts in another order than `button`: primary, secondary, middle. */
 const isHeld = (buttons: number, button: number) => (buttons & ([1, 4, 2][button] ?? 1 << button)) !== 0;
 
-const distanceBetween = (from: GesturePoint, to: GesturePoint) =>
-  Math.hypot(to.clientX - from.clientX, to.clientY - from.clientY);
-
-function swallowClickOfRelease(press: GesturePoint) {
+function swallowClickOfRelease() {
   const waiting = new AbortController();
   const options = { capture: true, once: true, signal: waiting.signal };
-  window.addEventListener("pointerup", (release) => swallowClick(press, release), options);
+  window.addEventListener("pointerup", swallowClick, options);
   window.addEventListener("pointerdown", () => waiting.abort(), options);
 }
 
-/** The browser reports a click after every release, and a double click soon after another. After a drag nobody means them. */
-function swallowClick(press: GesturePoint, release: GesturePoint) {
+/** The browser reports a click after every release. After a drag nobody means it. */
+function swallowClick() {
   const waiting = new AbortController();
   const options = { capture: true, once: true, signal: waiting.signal };
   const stop = (event: Event) => {
@@ -126,7 +121,6 @@ function swallowClick(press: GesturePoint, release: GesturePoint) {
     event.preventDefault();
   };
   window.addEventListener("click", stop, options);
-  if (distanceBetween(press, release) >= DOUBLE_CLICK_REACH_PX) window.addEventListener("dblclick", stop, options);
   // A release outside the window brings no click. The next press may come before any timer, and its click is meant.
   window.addEventListener("pointerdown", () => waiting.abort(), options);
   setTimeout(() => waiting.abort());

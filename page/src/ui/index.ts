@@ -3,7 +3,6 @@ export { type ConfirmRequest, confirmPromptHost, requestConfirm } from "./confir
 export { type FrameStep, startFrameStep, useFrameStep } from "./frameLoop.ts";
 export {
   type BeginGesture,
-  DOUBLE_CLICK_REACH_PX,
   DRAG_DISTANCE_PX,
   type Gesture,
   type GesturePoint,

@@ -1,7 +1,8 @@
 import { batchAppViewUpdates, getAppView, selectionStore } from "@corvane/page/appState";
+import { DOUBLE_CLICK_REACH_PX } from "@corvane/page/keyboard";
 import { applyClipUpdate, placeCursorAt, trimAudioClipByDuration } from "@corvane/page/project/edit";
 import { selectTrack, trackSelectionSnapshot } from "@corvane/page/project/read";
-import { DOUBLE_CLICK_REACH_PX, type GesturePoint, runGesture } from "@corvane/page/ui";
+import { type GesturePoint, runGesture } from "@corvane/page/ui";
 import { type ClipRecord, type ProjectTempo, valuesEqual } from "@corvane/project-ops";
 import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useMemo, useRef } from "react";
 import { useWarning } from "../../useWarning.ts";
