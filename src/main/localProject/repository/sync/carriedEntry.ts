@@ -21,7 +21,7 @@ import { carryTrimsOver } from "./carriedTrims.ts";
 import { findDeletedPieces } from "./deletedPieces.ts";
 import { asHeard, type HeardOptions, withoutTurns } from "./heardSounds.ts";
 import { joinNotesOfOthers } from "./joinedNotes.ts";
-import { keepWorkOfOthers } from "./keptWork.ts";
+import { deletedIds, keepWorkOfOthers } from "./keptWork.ts";
 import { type LostCutOptions, leaveLostCuts } from "./lostCuts.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
 import { onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
@@ -77,14 +77,17 @@ export function carryEntryOver(
   const joinedNotes = joinNotesOfOthers(live, deleted.ops, metadata);
   const kept = keepWorkOfOthers(joinedNotes.live, joinedNotes.ops, metadata, deleted.piecesOf);
   const inTheWay = keepWorkOfOthers(live, room, metadata);
+  const making = room.filter((op) => inTheWay.ops.includes(op));
   const clips = returnClipsFor(live, kept.ops, metadata, options);
   const shown = options.former?.workingSnapshot;
   const placed = onLaterTracks(clips.ops, live, shown);
   const back = returnTracksFor({ ops: placed, metadata }, live, options.former);
   const tracks = options.policy === "strict" && back.lostCount > 0 ? { ops: placed, tracks: [] } : back;
-  // What comes back has its former notes already when the entry's own are written.
+  // What comes back has its former notes already when the entry's own are written, and what makes room is gone.
   const written = joinedNotes.live;
-  const found = clips.clips.length > 0 ? { ...written, clips: [...written.clips, ...clips.clips] } : written;
+  const cleared = deletedIds(making);
+  const staying = cleared.size > 0 ? written.clips.filter(({ id }) => !cleared.has(id)) : written.clips;
+  const found = { ...written, clips: clips.clips.length > 0 ? [...staying, ...clips.clips] : staying };
   const notes = carryNotesOver(found, { metadata, ops: tracks.ops }, options.piecesOf, options.takeBack);
   const set = carrySettingsOver(live, { metadata, ops: notes });
   const trimmed = carryTrimsOver(live, set, metadata, options.piecesOf);
@@ -96,7 +99,7 @@ export function carryEntryOver(
   const instruments = carryInstrumentsOver(live, { metadata, ops: lanes.ops }, instrumentOptions);
   const goneIds = new Set(instruments.goneLanes.map(({ id }) => id));
   return {
-    ops: asItIs([...room.filter((op) => inTheWay.ops.includes(op)), ...fitEffects(live, instruments.ops)]),
+    ops: asItIs([...making, ...fitEffects(live, instruments.ops)]),
     foundClips: findWrittenClips(found, notes, metadata),
     lostSounds: instruments.lostSounds,
     saved: {

@@ -101,10 +101,12 @@ describe("asks the user before a clip goes that others have moved, and that is c
 });
 
 const moveAway: ProjectOperation = { type: "clip.update", clipId: verse.id, patch: { startBeat: 60 } };
+const nudge: ProjectOperation = { type: "clip.update", clipId: verse.id, patch: { startBeat: 9 } };
 
 it.each<[string, number, number, ProjectOperation, number[][]]>([
   ["moves it from under a part of that", 8, 4, moveAway, [[60, 8]]],
   ["moves it from under that", 8, 8, moveAway, [[60, 8]]],
+  ["moves it a little, to where that covers all of it", 4, 20, nudge, []],
   ["makes it longer", 8, 4, { type: "clip.resize", clipId: verse.id, lengthBeats: 16 }, [[12, 12]]],
   ["deletes it", 40, 4, { type: "clip.delete", clipId: verse.id }, []],
 ])(
