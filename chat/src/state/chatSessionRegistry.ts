@@ -276,6 +276,9 @@ export class ChatSessionRegistry {
   }
 
   async destroyChatSessionAndDrain(chatId: string): Promise<void> {
+    const asking = this.#askingRuns.get(chatId);
+    this.#askingRuns.delete(chatId);
+    if (asking) this.#endAskingRun(asking.run);
     const session = this.#sessions.get(chatId);
     if (!session) return;
     session.cancel();

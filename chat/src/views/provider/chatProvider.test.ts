@@ -550,6 +550,19 @@ it("opens a chat at once while the service doesn't answer whether another one st
   await vi.waitFor(async () => expect(await runs()).toEqual([]));
 });
 
+it("ends the turn in which a chat still asks something when that is deleted before anybody has opened it again", async () => {
+  const chatId = await serviceChat();
+  await open(chatId);
+  void send("Which mood?");
+  await vi.waitUntil(() => registry.getSession(chatId)?.getSnapshot().pendingQuestion);
+  loadPageAnew();
+  await registry.awaitProjectReconciliation(projectId);
+  const runs = () => requireLocalProjectBridge().listNonterminalAgentRuns(projectId);
+  expect(await runs()).toHaveLength(1);
+  await registry.destroyChatSessionAndDrain(chatId);
+  await vi.waitFor(async () => expect(await runs()).toEqual([]));
+});
+
 it.each<[string, ChatMessage["parts"] | null]>([
   ["had been asked", null],
   ["had said anything", []],
