@@ -1,7 +1,7 @@
-import type { HistoryRestoreRequest, ResolvedCommandTally } from "@corvane/agent";
+import { type HistoryRestoreRequest, normalizeHistoryMeter, type ResolvedCommandTally } from "@corvane/agent";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
 import type { LocalProjectStore } from "../store.ts";
-import { withCarriedSteps } from "../sync/carriedSteps.ts";
+import { inMeterOf, withCarriedSteps } from "../sync/carriedSteps.ts";
 import { tellTakenBack, withNotesWithout } from "../sync/notesHistory.ts";
 import { withNotesShownElsewhere, withPiecesOfOthers } from "../sync/piecesInSteps.ts";
 import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
@@ -35,7 +35,11 @@ export function planCarriedStep(
   live: EngineProjectSnapshot,
   carried: HistoryRestoreRequest,
 ): HistoryPlan {
-  const asLeft = withInstrumentsOfOthers(store, live.projectId, withNotesShownElsewhere(live, carried));
+  const asLeft = withInstrumentsOfOthers(
+    store,
+    live.projectId,
+    withNotesShownElsewhere(live, inMeterOfToday(live, carried)),
+  );
   const cut = withCutsInPlace(store, live, asLeft);
   const { step: found, lostCount } = withoutLostClips(store, live, cut.step);
   const { step: shown, shownCount } = withoutShownClips(live, found);
@@ -48,4 +52,13 @@ export function planCarriedStep(
     skipped: plan.skipped + lostCount + cut.lostCount + taken.filter(({ isUnseen }) => isUnseen).length,
     ...(lostCount > 0 && { placesTaken: undefined }),
   };
+}
+
+/** Where others have brought another meter since, theirs stays, and all else that the steps did is taken back in that. */
+function inMeterOfToday(live: EngineProjectSnapshot, request: HistoryRestoreRequest): HistoryRestoreRequest {
+  const { bases, direction } = request;
+  const left = direction === "undo" ? bases.at(-1)?.meter?.after : bases[0]?.meter?.before;
+  const meter = normalizeHistoryMeter(live.project.timeSignature);
+  if (left === undefined || left === meter) return request;
+  return { ...request, bases: bases.map((basis) => inMeterOf({ before: meter, after: meter }, basis)) };
 }

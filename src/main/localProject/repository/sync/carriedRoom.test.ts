@@ -148,3 +148,20 @@ it("leaves the notes of a piece that others have cut off at their beats when an 
   expect(project.timeSignature).toBe("4/4");
   expect(clips.map(({ ravoscript }) => ravoscript)).toEqual(["N: C4 @2:2 → 1", "N: C4 @2:2 → 1"]);
 });
+
+it("takes all of an import back but its meter when another person has brought another one", () => {
+  const found = { ...verse, ravoscript: "N: C4 @2:2 → 1" };
+  const { devices } = connectDevices([openTestStore(), openTestStore()], testSnapshot({ clips: [found] }));
+  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  const march = { id: testId(9), trackId: verse.trackId, name: "March", startBeat: 40, ravoscript: "N: C4 @2:1 → 1" };
+  const written: ProjectOperation = { type: "clip.content.replace", clipId: verse.id, ravoscript: "N: D4 @2:3 → 1" };
+  const retimed = planMeterChangeOps(here.state.workingSnapshot, "3/4");
+  here.edit([...retimed, written, { type: "clip.create", clip: { ...march, lengthBeats: 8 } }], "latest");
+  bringInStep(devices);
+  there.edit(planMeterChangeOps(there.state.workingSnapshot, "5/4"), "latest");
+  bringInStep(devices);
+  expect(here.takeBack("undo")).toBe(1);
+  const { clips, project } = here.state.workingSnapshot;
+  expect(project.timeSignature).toBe("5/4");
+  expect(clips.map(({ ravoscript }) => ravoscript)).toEqual(["N: C4 @2:1 → 1"]);
+});

@@ -10,6 +10,7 @@ import {
   type ClipRecord,
   type EngineProjectSnapshot,
   type EntitySnapshots,
+  type HistoryMeter,
   type HistoryStepBasis,
   indexById,
   type ProjectMutationResult,
@@ -200,7 +201,7 @@ function carriedOver(
   carried: HistoryStepBasis,
   confirmedIds: ReadonlySet<string>,
 ): HistoryStepBasis {
-  const known = withSharedPieces(inMeterOf(carried, recorded), carried, confirmedIds);
+  const known = withSharedPieces(inMeterOf(carried.meter, recorded), carried, confirmedIds);
   const entitiesOf = <Entity extends object>(pick: (side: EntitySnapshots) => ById<Entity>) =>
     entitiesCarriedOver(known, carried, confirmedIds, pick);
   const own = newTracksOf(known, carried);
@@ -276,7 +277,8 @@ function entitiesCarriedOver<Entity extends object>(
 /** Whether others have cut or trimmed the clip. */
 const isOtherPart = (one: Partial<ClipRecord>, other: Partial<ClipRecord>) => one.lengthBeats !== other.lengthBeats;
 
-function inMeterOf({ meter }: HistoryStepBasis, step: HistoryStepBasis): HistoryStepBasis {
+/** The step with its notes as they are written in the meter. */
+export function inMeterOf(meter: HistoryMeter | undefined, step: HistoryStepBasis): HistoryStepBasis {
   const side = (name: "before" | "after"): EntitySnapshots => {
     const [from, to] = [step.meter?.[name], meter?.[name]];
     if (!from || !to || from === to) return step[name];
