@@ -38,6 +38,26 @@ export function restorePoints(live: Points, from: Points, to: Points): Points {
   return mergePoints(from, live, returning);
 }
 
+/**
+ * The points of a lane without an edit that had led from `found` to `left`. What others have put in the place of its points
+ * since goes as well: the former ones would come back among theirs.
+ */
+export function takeBackPoints(found: Points, left: Points, present: Points): Points {
+  const [own, theirs] = [changedBeats(found, left), changedBeats(left, present)];
+  const isOwn = ({ timeBeats }: AutomationPoint) => own.has(timeBeats);
+  const isTheirs = ({ timeBeats }: AutomationPoint) => theirs.has(timeBeats);
+  const [made, gone, anew] = [left.filter(isOwn), left.filter(isTheirs), present.filter(isTheirs)];
+  const isAllGone = made.length > 0 && made.every(isTheirs);
+  // A gesture that moves points keeps their number.
+  const isInPlace = (index: number) => (gone.length === anew.length ? isOwn(gone[index]!) : isAllGone);
+  const replacing = new Set(found.some(isOwn) ? anew.filter((_, index) => isInPlace(index)) : []);
+  return mergePoints(
+    left,
+    found,
+    present.filter((point) => !replacing.has(point)),
+  );
+}
+
 function nearest(points: Points, beat: number): AutomationPoint | undefined {
   const distance = ({ timeBeats }: AutomationPoint) => Math.abs(timeBeats - beat);
   return points.toSorted((one, other) => distance(one) - distance(other))[0];

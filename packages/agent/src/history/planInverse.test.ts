@@ -133,17 +133,37 @@ describe("taking a batch back", () => {
     expect(textOf(takeBack([write(c, d)], inThreeFour).snapshot)).toBe(`N: C4 @2:1 → 1\n${mine}`);
   });
 
-  it("leaves the automation points that others have drawn beside its own", () => {
+  it.each<[string, readonly number[][], readonly number[]]>([
+    ["leaves the automation points that others have drawn beside its own", [[0], [0, 4], [0, 4, 8]], [0, 8]],
+    [
+      "takes along where others have moved its points",
+      [
+        [0, 4, 8],
+        [0, 12, 16],
+        [0, 12, 18],
+      ],
+      [0, 4, 8],
+    ],
+    [
+      "takes along what others have put in their place",
+      [
+        [0, 4, 8],
+        [0, 12, 16],
+        [0, 5, 20, 24],
+      ],
+      [0, 4, 8],
+    ],
+  ])("%s", (_, [found, left, present], expected) => {
     const lane = testLane("volume", { kind: "track", trackId: bass, param: "volume" });
     const draw = (...beats: number[]): ProjectOperation => {
       const points = beats.map((timeBeats) => ({ timeBeats, value: 0.5 }));
       return { type: "automation.points.replace", laneId: "volume", points };
     };
-    const before = after(song, { type: "automation.lane.create", lane }, draw(0));
-    const result = applyProjectOperations(before, [draw(0, 4)]);
+    const before = after(song, { type: "automation.lane.create", lane }, draw(...found));
+    const result = applyProjectOperations(before, [draw(...left)]);
     const inverse = buildGuardedProjectInverse(before, result.snapshot, affectedEntityIds(result));
-    const { snapshot } = planInverseOn(after(result.snapshot, draw(0, 4, 8)), inverse);
-    expect(snapshot.automationLanes?.[0]?.points.map(({ timeBeats }) => timeBeats)).toEqual([0, 8]);
+    const { snapshot } = planInverseOn(after(result.snapshot, draw(...present)), inverse);
+    expect(snapshot.automationLanes?.[0]?.points.map(({ timeBeats }) => timeBeats)).toEqual(expected);
   });
 
   it("leaves a clip where others have moved it, and its fades as they have set them", () => {

@@ -13,7 +13,7 @@ import {
   type TrackRecord,
   valuesEqual,
 } from "@corvane/project-ops";
-import { mergePoints } from "../automation/mergedPoints.ts";
+import { takeBackPoints } from "../automation/mergedPoints.ts";
 import { takeBackNotes } from "../notes/takenBackNotes.ts";
 import { withWindowTakenBack } from "./besideOthersWindow.ts";
 import {
@@ -89,7 +89,7 @@ export function stepOnPresent(
   const presentLanes = (live.automationLanes ?? []).map((lane) => guardedLane(lane, live.tracks));
   const lanes = onPresent<AutomationLaneRecord>(presentLanes, lanesOf(before), lanesOf(after), (...sides) => {
     const [lane, earlier, later] = sides;
-    const points = mergePoints(later.points, earlier.points, lane.points);
+    const points = takeBackPoints(earlier.points, later.points, lane.points);
     return { ...withChangesTakenBack(...sides, LANE_GROUPS), points };
   });
 
