@@ -35,8 +35,11 @@ try {
   process.on("SIGINT", end);
   console.log(JSON.stringify({ listening: service.url }));
 } catch (error) {
-  console.error(`The service can't start: ${(error as Error).message}`);
-  process.exit(isDataDamage(error) ? DATA_DAMAGED : 1);
+  const { message } = error as Error;
+  console.error(`The service can't start: ${message}`);
+  if (isDataDamage(error)) process.exit(DATA_DAMAGED);
+  // The studio tells its user.
+  process.stdout.write(`${JSON.stringify({ failed: message })}\n`, () => process.exit(1));
 }
 
 /**

@@ -39,12 +39,15 @@ export async function listenAsBefore(
       if (readHeldPort(dataFolder) !== taken) writeFileSync(portFileIn(dataFolder), String(taken));
       return taken;
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;
+      const { code, syscall } = error as NodeJS.ErrnoException;
+      // Windows says so of ports that it has set aside.
+      const isSetAside = wanted === undefined && code === "EACCES" && syscall === "listen";
+      if (code !== "EADDRINUSE" && !isSetAside) throw error;
     }
   }
   throw new Error(
     wanted === undefined
-      ? "There is no free port for the service."
+      ? "There is no free port for the service. Start the computer again, or see what its security software forbids."
       : `Another program has port ${wanted}. End that one, or name another port in PORT.`,
   );
 }

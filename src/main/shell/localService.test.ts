@@ -8,6 +8,7 @@ import { createLocalSignIn, withConfirmationKey } from "../launch/localSignIn.ts
 import { REFRESH_TOKEN } from "../launch/signInSecrets.ts";
 import { pagePolicy, studioAddresses } from "./addresses.ts";
 import { createLocalService } from "./localService.ts";
+import { tellServiceFailure } from "./serviceFailure.ts";
 
 const PROGRAM = join(import.meta.dirname, "..", "..", "..", "service", "src", "main.ts");
 
@@ -102,6 +103,23 @@ it("starts a service again that has ended, and has whoever asks meanwhile wait f
   await service.stop();
   expect(() => process.kill(last, 0)).toThrow("ESRCH");
 });
+
+it("says why the service can't start, and has the page loaded anew once it can", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const dataFolder = join(folder, "service");
+  writeFileSync(dataFolder, "");
+  const service = createLocalService(PROGRAM, dataFolder);
+  const [error, onFirstStart] = [vi.fn(), vi.fn()];
+  tellServiceFailure(service, { dialogs: { error }, onFirstStart });
+  service.start(onFirstStart);
+  await vi.waitFor(() => expect(error).toHaveBeenCalledOnce(), 60_000);
+  expect(error.mock.lastCall![1]).toMatch(/Error: EEXIST: .*\n\n.*then open Corvane Studio again\./s);
+  expect(onFirstStart).not.toHaveBeenCalled();
+  rmSync(dataFolder);
+  await vi.waitFor(() => expect(onFirstStart).toHaveBeenCalledOnce(), 60_000);
+  expect(error).toHaveBeenCalledOnce();
+  await service.stop();
+}, 150_000);
 
 it("says where everything is, and lets the page speak to nobody else", () => {
   const local = studioAddresses(false, { RAVO_SITE_URL: "https://site.example/" }, "http://127.0.0.1:8787");

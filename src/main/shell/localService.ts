@@ -21,6 +21,8 @@ export interface LocalService {
   start(onMoved: () => void): void;
   /** Once it can't read its data, also when that was before. */
   onDamage(listener: () => void): void;
+  /** Once it can't start for another reason, also when that was before. It is tried again all the same. */
+  onFailure(listener: (reason: string) => void): void;
   /** Ends the service, has its data changed, and starts it again. */
   repair(changeData: () => void): Promise<void>;
   /** Asks as the owner of the service's data. Waits for the service, but not for ever. */
@@ -48,6 +50,7 @@ export function createLocalService(program: string, dataFolder: string): LocalSe
   let isRunning = false;
   const listeners = new Set<(isRunning: boolean) => void>();
   const damaged = Promise.withResolvers<void>();
+  const failed = Promise.withResolvers<string>();
   let startNext = () => {};
 
   function tellStanding(): void {
@@ -67,6 +70,8 @@ export function createLocalService(program: string, dataFolder: string): LocalSe
     const startedAt = performance.now();
     let next: NodeJS.Timeout | undefined;
     let isWanted = true;
+    let hasStarted = false;
+    let failure: string | undefined;
     child.stdin.on("error", () => {});
     const ended = new Promise<string>((resolve) => {
       child.on("error", ({ message }) => resolve(message));
@@ -74,6 +79,10 @@ export function createLocalService(program: string, dataFolder: string): LocalSe
         if (code === DATA_DAMAGED) damaged.resolve();
         resolve(`It ended with ${signal ?? `code ${code}`}.`);
       });
+    });
+    // By then it has been heard out.
+    child.on("close", async (code) => {
+      if (isWanted && !hasStarted && code !== DATA_DAMAGED) failed.resolve(failure ?? (await ended));
     });
     void ended.then((reason) => {
       isRunning = false;
@@ -94,8 +103,10 @@ export function createLocalService(program: string, dataFolder: string): LocalSe
       clearTimeout(timer);
     };
     createInterface(child.stdout).on("line", (line) => {
-      const url = addressIn(line);
+      const { listening: url, failed: reason } = messageIn(line);
+      failure = reason;
       if (!url) return;
+      hasStarted = true;
       const hasMoved = url !== address;
       address = url;
       isRunning = true;
@@ -119,6 +130,7 @@ export function createLocalService(program: string, dataFolder: string): LocalSe
     },
     stop: () => stop(),
     onDamage: (listener) => void damaged.promise.then(listener),
+    onFailure: (listener) => void failed.promise.then(listener),
     async repair(changeData) {
       await stop();
       listening = Promise.withResolvers();
@@ -167,11 +179,11 @@ function lastAddress(dataFolder: string): string {
 }
 
 /** Other lines are for who reads along. */
-function addressIn(line: string): string | undefined {
+function messageIn(line: string): { readonly listening?: string; readonly failed?: string } {
   try {
-    const { listening } = JSON.parse(line);
-    return typeof listening === "string" ? listening.replace(/\/+$/, "") : undefined;
+    const { listening, failed } = JSON.parse(line);
+    return { listening: listening?.replace(/\/+$/, ""), failed };
   } catch {
-    return undefined;
+    return {};
   }
 }

@@ -18,6 +18,7 @@ import { openProfile } from "./openProfile.ts";
 import { registrationsFor } from "./registrations.ts";
 import { startCrashReports, startRuntimeDiagnostics } from "./runtimeDiagnostics.ts";
 import { keepServiceCopies } from "./serviceCopies.ts";
+import { tellServiceFailure } from "./serviceFailure.ts";
 import { prepareShutdown } from "./shutdown.ts";
 import type { Studio } from "./studio.ts";
 import { installStudioMenu } from "./studioMenu.ts";
@@ -50,10 +51,10 @@ export async function startStudio(studio: Studio): Promise<void> {
     offerRestartOnDamage(db.name, desktop);
   }
   if (studio.localService) {
-    keepServiceCopies(studio.localService, {
-      dialogs: desktop.dialogs,
-      onRepaired: () => studio.mainWindow?.page.reload(),
-    });
+    const { dialogs } = desktop;
+    const reload = () => studio.mainWindow?.page.reload();
+    keepServiceCopies(studio.localService, { dialogs, onRepaired: reload });
+    tellServiceFailure(studio.localService, { dialogs, onFirstStart: reload });
   }
   // The page came before its window, and may have been told of an address that the service has lost since.
   if (studio.localService?.hasMoved()) window.page.reload();

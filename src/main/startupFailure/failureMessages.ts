@@ -7,6 +7,8 @@ export const FAILURE_TITLE = "Corvane Studio could not start";
 interface StartupFailure {
   error: unknown;
   userDataPath: string;
+  /** What the folder holds, where that isn't everything. */
+  content?: string;
 }
 
 export const startupFailureMessage = (failure: StartupFailure): string => paragraphs(whatFailed(failure));
@@ -31,11 +33,11 @@ export function startupUpdateFailedMessage(
   ]);
 }
 
-function whatFailed({ error, userDataPath }: StartupFailure): string[] {
+function whatFailed({ error, userDataPath, content = "Everything you make is" }: StartupFailure): string[] {
   // Such an error often says something else, such as that there is no such folder.
   if (isReadOnly(userDataPath)) {
     return [
-      `Everything you make is kept in a folder that Corvane Studio may not write to: ${userDataPath}`,
+      `${content} kept in a folder that Corvane Studio may not write to: ${userDataPath}`,
       "Check who may change this folder, and that its disk isn’t write-protected, then open Corvane Studio again.",
     ];
   }
