@@ -1,5 +1,6 @@
+import { followService } from "@corvane/page/api";
 import type { AuthClient, AuthClientSession } from "@corvane/page/session";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createDesktopLoginHandshake } from "./desktopLoginHandshake.ts";
 
 const SESSION: AuthClientSession = { access_token: "access", refresh_token: "refresh", user: { id: "u1" } };
@@ -130,6 +131,21 @@ test("tries the next site when one doesn't begin, and says why the last one didn
     "Failed to start desktop login handshake.",
   ]);
   expect(hosts).toEqual(["one.example", "one.example", "two.example", "x.example"]);
+});
+
+test("asks nobody who has taken the port of a service that is started again", async () => {
+  let tell = (_: boolean): void => {};
+  followService({
+    onServiceStanding(handler) {
+      tell = handler;
+      return () => {};
+    },
+  });
+  tell(false);
+  onTestFinished(() => tell(true));
+  const login = createLogin();
+  await login.startHandshake();
+  expect([login.phase(), requests]).toEqual(["error", []]);
 });
 
 test("an answer that comes late changes nothing", async () => {

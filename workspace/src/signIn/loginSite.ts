@@ -1,3 +1,4 @@
+import { fetchFromService } from "@corvane/page/api";
 import { z } from "zod";
 
 const ROUTE = "/api/desktop-login/handshake";
@@ -47,7 +48,7 @@ export async function createHandshake(sites: readonly string[], deviceLabel?: st
 }
 
 async function postHandshake(site: string, deviceLabel: string | undefined) {
-  const response = await fetch(new URL(ROUTE, site), {
+  const response = await fetchFromService(new URL(ROUTE, site), {
     method: "POST",
     headers: { "Content-Type": "application/json" },
     body: JSON.stringify({ deviceLabel }),
@@ -75,7 +76,7 @@ export async function readHandshakeStatus(handshake: Handshake, claim: string | 
 }
 
 async function askForStatus(url: URL, signal: AbortSignal): Promise<HandshakeStatus> {
-  const response = await fetch(url, { signal });
+  const response = await fetchFromService(url, { signal });
   if (!response.ok) throw new Error(`Handshake status request failed (${response.status})`);
   const { data } = statusSchema.safeParse(await response.json());
   if (!data) throw new Error("Failed to check login status.");
@@ -84,7 +85,7 @@ async function askForStatus(url: URL, signal: AbortSignal): Promise<HandshakeSta
 
 export async function markHandshakeConsumed(handshake: Handshake): Promise<void> {
   try {
-    const response = await fetch(handshakeUrl(handshake), { method: "DELETE" });
+    const response = await fetchFromService(handshakeUrl(handshake), { method: "DELETE" });
     if (!response.ok) throw new Error(`The site answered ${response.status}.`);
   } catch (error) {
     console.warn("[desktop-handshake] Failed to mark handshake consumed:", error);
