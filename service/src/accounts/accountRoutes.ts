@@ -109,6 +109,7 @@ export function accountRoutes(
       sendSignInPage(response, { handshakeId, begunAt, takesPassword: password !== undefined });
       return undefined;
     }),
+    route("GET /desktop-login/:id/taken", ({ params }) => ({ isTaken: handshakes.isTaken(params.id) })),
     route("POST /desktop-login/:id", async ({ request, params }) => {
       const confirmation = await readJson(
         request,

@@ -25,6 +25,8 @@ interface Handshakes {
   confirm(id: string, user: AuthUser): void;
   status(id: string, secret: string): object;
   end(id: string, secret: string): void;
+  /** Whether the studio is signed in with it. */
+  isTaken(id: string): boolean;
   /** The user to whom the code was given, once. */
   useCode(code: string, email: string): AuthUser | undefined;
 }
@@ -69,9 +71,10 @@ export function createHandshakes(): Handshakes {
       return { status: "confirmed", userEmail: confirmed.user.email, otpCode: confirmed.code, ...facts };
     },
     end(id, secret) {
-      find(id, secret);
-      handshakes.delete(id);
+      // Its user may still be told.
+      if (find(id, secret).confirmed?.code !== null) handshakes.delete(id);
     },
+    isTaken: (id) => handshakes.get(id)?.confirmed?.code === null,
     useCode(code, email) {
       for (const handshake of handshakes.values()) {
         const { confirmed } = handshake;

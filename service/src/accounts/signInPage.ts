@@ -83,6 +83,8 @@ const pageText = (nonce: string, facts: string) => `<!doctype html>
         body: JSON.stringify(asksPassword ? { password: password.value } : { key }),
       });
       if (answer.ok) {
+        text.textContent = "Waiting for the studio…";
+        if (!(await isTaken())) return end("Nobody is signed in", "The studio waits for this no more. Please begin again there.");
         return end("Corvane Studio is signed in", "You are signed in. You can close this page and go back to the studio.");
       }
       text.textContent = (await answer.json()).error;
@@ -91,6 +93,15 @@ const pageText = (nonce: string, facts: string) => `<!doctype html>
     }
     allow.disabled = false;
   });
+  // A studio that has given up, or begun anew, says so to nobody. One that waits asks every few seconds.
+  async function isTaken() {
+    for (let second = 0; second < 20; second++) {
+      const answer = await fetch("/desktop-login/" + handshakeId + "/taken");
+      if ((await answer.json()).isTaken) return true;
+      await new Promise((resolve) => setTimeout(resolve, 1000));
+    }
+    return false;
+  }
   function end(heading, message) {
     document.querySelector("h1").textContent = heading;
     text.textContent = message;

@@ -70,13 +70,12 @@ test("the user allows the sign-in in the browser, and the studio opens", async (
   const browser = await studio.context().newPage();
   await browser.goto(`${confirmUrl}#key=${key}`);
   await browser.getByRole("button", { name: "Allow this computer" }).click();
-  await browser.getByText("You are signed in.").waitFor();
-
   await studio.evaluate(
-    (id) => linkHandlers.at(-1)!(`zuruvoravevuru://auth?handshake=${id}`),
+    (id) => linkHandlers.at(-1)?.(`zuruvoravevuru://auth?handshake=${id}`),
     new URL(confirmUrl!).pathname.split("/").at(-1),
   );
   await studio.getByText("Signed in as").waitFor();
+  await browser.getByText("You are signed in.").waitFor();
 });
 
 test("the user cancels, starts over, and learns what went wrong", async () => {
@@ -84,7 +83,7 @@ test("the user cancels, starts over, and learns what went wrong", async () => {
   await studio.getByRole("button", { name: "Sign in with browser" }).click();
   await studio.getByRole("button", { name: "Cancel" }).click();
   await studio.getByRole("button", { name: "Sign in with browser" }).click();
-  const [cancelled] = await takeOpened(studio);
+  const [cancelled, givenUp] = await takeOpened(studio, 2);
   const { key } = await service.askAsOwner<{ key: string }>("/local/confirmation");
   expect((await fetch(cancelled!, { method: "POST", body: JSON.stringify({ key }) })).status).toBe(404);
 
@@ -96,4 +95,14 @@ test("the user cancels, starts over, and learns what went wrong", async () => {
   await studio.context().setOffline(false);
   await studio.getByRole("button", { name: "Start over" }).click();
   await studio.getByText("Waiting for your browser…").waitFor();
+
+  const browser = await studio.context().newPage();
+  await browser.clock.install();
+  await browser.goto(`${givenUp}#key=${key}`);
+  await browser.getByRole("button", { name: "Allow this computer" }).click();
+  const heading = async () => {
+    await browser.clock.runFor(1000);
+    return browser.getByRole("heading").textContent();
+  };
+  await expect.poll(heading, { timeout: 60_000 }).toBe("Nobody is signed in");
 });
