@@ -463,6 +463,8 @@ it("a recorded sound lies on the armed track, without the bar that was counted",
   expect(notify).toHaveBeenLastCalledWith("error", "Audio input is in use.");
 
   await start();
+  controller.startRecording();
+  expect(notify).toHaveBeenLastCalledWith("info", expect.stringContaining("running already"));
   await sleep(4 * BEAT_MS);
   controller.stopRecording();
   expect(recordingStore.getState().recordingStatus).toBe("committing");

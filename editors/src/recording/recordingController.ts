@@ -119,6 +119,7 @@ export function createRecordingController(notify: Notify) {
     if (status() === "committing") {
       notify("info", "The last take is still being saved. Press Record again in a moment.");
     }
+    if (isTakeRunning(status())) notify("info", "A take is running already. Press Stop recording to end it.");
     if (status() !== "idle") return;
     attempt += 1;
     const { isPlaying, countInEnabled } = transport();

@@ -1,5 +1,5 @@
 import { getAppView, shellStore } from "@corvane/page/appState";
-import { forgetFocus, isEditableTarget } from "@corvane/page/keyboard";
+import { forgetFocus, isEditableTarget, isGoingByTab } from "@corvane/page/keyboard";
 import { initializationStore, sessionStore } from "@corvane/page/session";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { useEffect, useState } from "react";
@@ -7,7 +7,7 @@ import { createAudioTakes } from "./audio/audioTakes.ts";
 import { useMidiAccess } from "./midi/useMidiAccess.ts";
 import { audioRecordingHandlers } from "./recordingCommands.ts";
 import { createRecordingController } from "./recordingController.ts";
-import { recordingStore } from "./recordingSlice.ts";
+import { isTakeRunning, recordingStore } from "./recordingSlice.ts";
 import { recoverTakes } from "./recoverTakes.ts";
 import { useComputerKeyboardNotes } from "./typing/useComputerKeyboardNotes.ts";
 
@@ -26,11 +26,17 @@ export function useRecordingController(): void {
     onNoteOn: controller.handleLiveNoteOn,
     onNoteOff: controller.handleLiveNoteOff,
   });
-  const isIdle = recordingStore.use.recordingStatus() === "idle";
+  const isRunning = isTakeRunning(recordingStore.use.recordingStatus());
   // The message that a take was begun from has the focus again, and would take down the notes as letters.
   useEffect(() => {
-    if (!isIdle && isEditableTarget(document.activeElement)) forgetFocus();
-  }, [isIdle]);
+    const field = document.activeElement;
+    if (!isRunning || !(field instanceof HTMLElement) || !isEditableTarget(field)) return undefined;
+    forgetFocus();
+    // Who presses Stop writes on there. Who ends the take with a key goes on with the song.
+    return () => {
+      if (document.activeElement?.closest(".transport-bar") && !isGoingByTab()) field.focus();
+    };
+  }, [isRunning]);
 }
 
 /** Lets audio tracks be recorded, and brings back the takes that were left behind when their project opens. */

@@ -71,7 +71,9 @@ it("leaves the letter keys to a take that was begun beside the message", async (
     await studio.getByRole("menuitem", { name: "Record MIDI" }).click();
     await button("Stop recording").waitFor();
     await page.keyboard.press("d", { delay: 50 });
-    await page.keyboard.press("Space");
+    await button("Stop recording").click();
+    await page.keyboard.type("!");
+    expect(await studio.getByRole("textbox", { name: "Message" }).inputValue()).toMatch(/!$/);
     await expect.poll(() => keptNotes(data).join()).toMatch(/E3/);
   } finally {
     model.stop();
