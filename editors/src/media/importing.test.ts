@@ -87,6 +87,11 @@ it("names the clip that a dropped file takes away", async () => {
   await vi.waitFor(async () =>
     expect(await notices()).toEqual(["The import has replaced “tone”. Undo brings it back."]),
   );
+  await drop(["tone.wav"], onLane(1, 1));
+  await shows("Keys | Verse 0+4", "Voice | long 0+1 | tone 1+1.5 | long 2 2.5+2");
+  await vi.waitFor(async () =>
+    expect(await notices()).toContain("The import has replaced a part of “long”. Undo brings it back."),
+  );
 });
 
 it.each([

@@ -25,10 +25,13 @@ export interface ImportContext extends MidiImportQuestions {
   readonly onCopying?: (files: readonly ImportFile[]) => () => void;
 }
 
-function replacedNotice([first, ...more]: readonly string[]): readonly string[] {
-  if (first === undefined) return [];
-  if (more.length === 0) return [`The import has replaced “${first}”. Undo brings it back.`];
-  return [`The import has replaced ${more.length + 1} clips. Undo brings them back.`];
+function replacedNotices({ replaced, cut }: ImportedClips): readonly string[] {
+  const tell = ([first, ...more]: readonly string[], [one, many]: readonly [string, string]) => {
+    if (first === undefined) return [];
+    if (more.length === 0) return [`The import has replaced ${one}“${first}”. Undo brings it back.`];
+    return [`The import has replaced ${many}${more.length + 1} clips. Undo brings them back.`];
+  };
+  return [...tell(replaced, ["", ""]), ...tell(cut, ["a part of ", "parts of "])];
 }
 
 /**
@@ -93,7 +96,7 @@ export async function importFilesIntoArrangement(
     });
     const { tempo } = getAppView().activeCompositionSettings;
     const warnings = [
-      ...replacedNotice(result.replaced),
+      ...replacedNotices(result),
       ...(tooLarge.length > 0 ? [describeTooLarge(tooLarge)] : []),
       ...recordingsNotice(before, tempo),
       ...otherTemposNotice(tempo, readMidi),

@@ -48,6 +48,8 @@ export class ImportOpsBuilder {
   /** The tracks and clips that the import fills, in its order. */
   readonly trackIds: string[] = [];
   readonly clipIds: string[] = [];
+  /** Those that have made room for them, but for what is left. */
+  readonly cutClipIds = new Set<string>();
   /** The first clip that was placed. */
   primary: { readonly trackId: string; readonly clipId: string } | null = null;
 
@@ -157,6 +159,7 @@ export class ImportOpsBuilder {
     });
     const { version, asset, audioState, ...fields } = clip;
     const created = { ...fields, ...(asset && { asset }), ...(audioState && { audioState }) };
+    for (const op of roomOps) if (op.type === "clip.update") this.cutClipIds.add(op.clipId);
     this.pushClipOps(trackId, [...roomOps, { type: "clip.create", clip: created }]);
     this.touchTrack(trackId);
     this.clipIds.push(clipId);

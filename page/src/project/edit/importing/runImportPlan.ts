@@ -23,6 +23,8 @@ export interface ImportedClips {
   readonly clipIds: readonly string[];
   /** The names of the clips that had to go. */
   readonly replaced: readonly string[];
+  /** The names of those of which a part had to go. */
+  readonly cut: readonly string[];
 }
 
 export interface ImportOptions {
@@ -44,17 +46,17 @@ export async function runImportPlan(
   const { outcome, plan: planned } = await submitPlannedProjectMutation(
     projectId,
     (session, accepted) => {
-      const { ops, intent, primary, trackIds, clipIds } = plan(importBasisOf(session, accepted));
+      const { ops, intent, primary, trackIds, clipIds, cutClipIds } = plan(importBasisOf(session, accepted));
       if (!primary) throw new Error("Nothing to import");
-      const replaced = ops.flatMap((op) =>
-        op.type === "clip.delete" ? (accepted.clips.get(op.clipId)?.name ?? []) : [],
-      );
-      return { ops, intent, primary, trackIds, clipIds, replaced };
+      const deletedIds = new Set(ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : [])));
+      const namesOf = (ids: ReadonlySet<string>) => [...ids].flatMap((id) => accepted.clips.get(id)?.name ?? []);
+      const [replaced, cut] = [namesOf(deletedIds), namesOf(cutClipIds.difference(deletedIds))];
+      return { ops, intent, primary, trackIds, clipIds, replaced, cut };
     },
     { label: "arrangement", gesture },
   );
   requireAcceptedChange(outcome);
-  const { primary, trackIds, clipIds, replaced } = planned!;
+  const { primary, trackIds, clipIds, replaced, cut } = planned!;
   const { trackId, clipId } = primary;
   if (isStillThere()) {
     showTrackWithClip(trackId, clipId);
@@ -67,7 +69,7 @@ export async function runImportPlan(
     setSelectedContextArea("arrangement");
     noteChosenAfter(outcome.requestKey);
   }
-  return { trackId, clipId, trackIds: [trackId, ...trackIds.filter((id) => id !== trackId)], clipIds, replaced };
+  return { trackId, clipId, trackIds: [trackId, ...trackIds.filter((id) => id !== trackId)], clipIds, replaced, cut };
 }
 
 export interface TracksAndClipsPlan {
