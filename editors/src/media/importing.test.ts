@@ -158,7 +158,7 @@ it("asks about MIDI before it copies any audio", async () => {
   await shows("Keys | Verse 0+4", "Voice | tone 4+1.5", "Lead | Lead 4+4", "Duo – Part 2 | Duo – Part 2 4+4");
 });
 
-it("begins at the bar that was pointed at also when an empty project takes over the file's meter", async () => {
+it("begins at a bar also when the project takes over the file's meter", async () => {
   const waltz = { deltaTime: 0, type: "timeSignature", numerator: 3, denominator: 4, meta: true } as const;
   const header = { format: 1, numTracks: 2, ticksPerBeat: 480 } as const;
   const [notes] = parseMidi(midiFile("Waltz")).tracks;
@@ -168,6 +168,12 @@ it("begins at the bar that was pointed at also when an empty project takes over 
   await openProject({ isEmpty: true });
   await drop(["Waltz.mid"], onLane(0, 8));
   await shows("Keys | Waltz 6+3", "Voice");
+
+  await openProject();
+  await drop(["Waltz.mid"], onLane(0, 4));
+  await studio.page.getByRole("radio", { name: /^Use the file’s tempo/ }).click();
+  await studio.page.getByRole("button", { name: "Import", exact: true }).click();
+  await shows("Keys | Verse 0+4 | Waltz 6+3", "Voice");
 });
 
 it("leaves nothing behind of an import that fails, or whose project is gone", async () => {

@@ -64,15 +64,14 @@ export function buildImportPlan(
   };
 }
 
-/** An empty project takes over the file's meter, in which the bar that was pointed at begins at another beat. */
+/** Where the project takes over the file's meter, the bar that was pointed at begins at another beat. */
 function atShownBar(basis: ImportBasis, target: ImportTarget, { timeSignature }: ImportTiming): ImportTarget {
-  if (basis.clips.size > 0) return target;
   const { absoluteUnitsPerBar: shownBar } = resolveMeter(resolveImportTiming(basis).timeSignature);
-  const bar = Math.floor(target.startBeat / shownBar);
-  return {
-    ...target,
-    startBeat: target.startBeat + bar * (resolveMeter(timeSignature).absoluteUnitsPerBar - shownBar),
-  };
+  const { absoluteUnitsPerBar: newBar } = resolveMeter(timeSignature);
+  const shownStart = Math.floor(target.startBeat / shownBar) * shownBar;
+  // The clips that are there stay at their beats: the first bar that begins behind those before the place.
+  const bar = basis.clips.size > 0 ? Math.ceil(shownStart / newBar) : shownStart / shownBar;
+  return { ...target, startBeat: target.startBeat - shownStart + bar * newBar };
 }
 
 function whereRoomIs({ clips }: ImportBasis, files: readonly PlannedFile[], target: ImportTarget): ImportTarget {
