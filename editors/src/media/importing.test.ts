@@ -177,18 +177,19 @@ it("begins at a bar also when the project takes over the file's meter", async ()
 });
 
 it("leaves nothing behind of an import that fails, or whose project is gone", async () => {
-  await drop(["tone.wav", "words.wav"], onLane(1));
+  writeFileSync(join(studio.folder, "scrap.wav"), "more words");
+  await drop(["words.wav", "tone.wav", "scrap.wav"], onLane(1));
   const refusal =
-    "“words.wav” couldn't be read as audio. If it plays elsewhere, convert it to WAV, then import that. None of the 2 files was imported.";
+    "“words.wav” couldn't be read as audio. If it plays elsewhere, convert it to WAV, then import that. “scrap.wav” couldn't be imported either. None of the 3 files was imported.";
   await vi.waitFor(async () => expect(await notices()).toEqual([refusal]));
-  await vi.waitFor(() => expect(studio.calls).toEqual([IMPORT_AUDIO, IMPORT_AUDIO, RELEASE]));
+  await vi.waitFor(() => expect(studio.calls).toEqual([IMPORT_AUDIO, IMPORT_AUDIO, IMPORT_AUDIO, RELEASE]));
 
   const proceed = studio.hold(IMPORT_AUDIO);
   await drop(["tone.wav", "long.wav"], onLane(1));
-  await vi.waitFor(() => expect(studio.calls.slice(3)).toEqual([IMPORT_AUDIO]));
+  await vi.waitFor(() => expect(studio.calls.slice(4)).toEqual([IMPORT_AUDIO]));
   await openProject();
   proceed();
-  await vi.waitFor(() => expect(studio.calls.slice(3)).toEqual([IMPORT_AUDIO, RELEASE]));
+  await vi.waitFor(() => expect(studio.calls.slice(4)).toEqual([IMPORT_AUDIO, RELEASE]));
   await shows(...UNTOUCHED);
   const left = "None of the 2 files was imported: their project was left before that was done.";
   expect(await notices()).toEqual([refusal, left]);

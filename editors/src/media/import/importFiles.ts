@@ -26,10 +26,31 @@ export async function readMidiImportFile(
 }
 
 export const importAudioFile = (
-  { source, name }: ImportFile,
+  { source, name }: Pick<ImportFile, "source" | "name">,
   projectId: string,
-  client: FileImportClient,
+  client: Pick<FileImportClient, "importAudio">,
 ): Promise<AudioImportResult> => client.importAudio(source, projectId).catch(failFor(name));
+
+/** Goes on behind one that fails: who has several damaged ones would be told of the next at each try. */
+export async function readEach<File extends Pick<ImportFile, "name">>(
+  files: readonly File[],
+  read: (file: File) => Promise<void>,
+): Promise<void> {
+  const failures: { readonly name: string; readonly error: ImportFileError }[] = [];
+  for (const file of files) {
+    try {
+      await read(file);
+    } catch (error) {
+      if (!(error instanceof ImportFileError)) throw error;
+      failures.push({ name: file.name, error });
+    }
+  }
+  const [first, ...others] = failures;
+  if (!first) return;
+  if (others.length === 0) throw first.error;
+  const names = new Intl.ListFormat("en").format(others.map(({ name }) => `“${name}”`));
+  throw new ImportFileError(`${first.error.message} ${names} couldn't be imported either.`, { cause: first.error });
+}
 
 const failFor = (name: string) => (cause: unknown) => {
   throw new ImportFileError(describeImportFailure(name, cause), { cause });

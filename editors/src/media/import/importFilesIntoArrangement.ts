@@ -8,7 +8,13 @@ import { discardImportedAssets } from "../bridge/audioImportClient.ts";
 import { buildImportPlan, midiContentsOf, type ReadImportFile } from "./buildImportPlan.ts";
 import { decideMidiImportOptions, type MidiImportQuestions } from "./decideMidiImportOptions.ts";
 import { describeFailedImport, describeTooLarge } from "./importFailures.ts";
-import { type FileImportClient, type ImportFile, importAudioFile, readMidiImportFile } from "./importFiles.ts";
+import {
+  type FileImportClient,
+  type ImportFile,
+  importAudioFile,
+  readEach,
+  readMidiImportFile,
+} from "./importFiles.ts";
 import { currentImportSession, isImportSessionCurrent } from "./importSession.ts";
 import type { ImportLayout, ImportTarget } from "./planImportPlacements.ts";
 import { soundNotices } from "./soundNotices.ts";
@@ -66,10 +72,14 @@ export async function importFilesIntoArrangement(
     const files = wanted.filter((_, index) => !areTooLarge[index]);
     const tooLarge = wanted.filter((_, index) => areTooLarge[index]).map(({ name }) => name);
     if (files.length === 0) return { status: "failed", message: describeTooLarge(tooLarge) };
-    for (const file of files.filter(({ kind }) => kind === "midi")) {
+    const readMidiFile = async (file: ImportFile) => {
       midiFiles.set(file, await readMidiImportFile(file, client));
       requireOpen();
-    }
+    };
+    await readEach(
+      files.filter(({ kind }) => kind === "midi"),
+      readMidiFile,
+    );
     const readMidi = Array.from(midiFiles, ([{ name }, midi]) => ({ name, midi }));
     const options = await decideMidiImportOptions(readMidi, questions);
     if (!options) return { status: "cancelled" };
@@ -78,10 +88,10 @@ export async function importFilesIntoArrangement(
     place = reserveHistoryPlace("arrangement");
     const audioFiles = files.filter(({ kind }) => kind === "audio");
     if (audioFiles.length > 0) endCopying = onCopying?.(audioFiles);
-    for (const file of audioFiles) {
+    await readEach(audioFiles, async (file) => {
       assets.set(file, await importAudioFile(file, projectId, client));
       requireOpen();
-    }
+    });
     const read: ReadImportFile[] = [];
     for (const file of files) {
       const midi = midiFiles.get(file);

@@ -1,9 +1,10 @@
 import type { AudioImportResult, FileImportSource } from "@corvane/agent";
 import { leftTooEarly } from "@corvane/page/project/edit";
+import { errorMessage } from "@corvane/sound-catalog";
 import { discardImportedAssets, pickAndImportAudio } from "../bridge/audioImportClient.ts";
 import { createFileBrowserClient, type FileBrowserClient } from "../bridge/fileBrowserClient.ts";
 import { lastPathSegment } from "../drops/browserFileDrag.ts";
-import { describeImportFailure } from "../import/importFailures.ts";
+import { importAudioFile, readEach } from "../import/importFiles.ts";
 import { currentImportSession, isImportSessionCurrent } from "../import/importSession.ts";
 import { soundNotices } from "../import/soundNotices.ts";
 
@@ -45,19 +46,17 @@ export async function importSampleFiles(
   }));
   const samples: ImportedSample[] = [];
   const warnings: string[] = [];
-  for (const { source, name } of files) {
-    try {
-      const imported = await client.importAudio(source, projectId);
-      samples.push(importedSampleRecord(projectId, imported, name));
+  try {
+    await readEach(files, async (file) => {
+      const imported = await importAudioFile(file, projectId, client);
+      samples.push(importedSampleRecord(projectId, imported, file.name));
       warnings.push(...soundNotices(imported));
-    } catch (error) {
-      discardImportedSamples(samples);
-      return {
-        status: "failed",
-        message: isImportSessionCurrent(session) ? describeImportFailure(name, error) : leftTooEarly(files),
-      };
-    }
+      if (!isImportSessionCurrent(session)) throw new Error("The project was left");
+    });
+  } catch (error) {
     if (!isImportSessionCurrent(session)) return giveUp(samples, files);
+    discardImportedSamples(samples);
+    return { status: "failed", message: errorMessage(error) };
   }
   return { status: "imported", samples, warnings };
 }
