@@ -1,6 +1,5 @@
 import {
   changeOtherNotes,
-  keepsFewNotes,
   mergeNotes,
   normalizeHistoryMeter,
   notesWrittenBy,
@@ -27,7 +26,6 @@ import {
   withLatestGuard,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { isUndo } from "../edits/resolvedCommandTally.ts";
 import { piecesIn, showSamePart } from "./cutPieces.ts";
 
 /**
@@ -102,9 +100,8 @@ export function carryNotesOver(
   const liveClips = new Map(selectById(live.clips, [...written]).map((clip) => [clip.id, clip]));
   const found = metadata?.[FOUND_CLIPS_METADATA_KEY] as FoundClips | undefined;
   const cutHere = new Map(piecesIn(ops).map(({ id, sourceId }) => [id, sourceId]));
-  const merge = mergerFor(metadata);
   const merged = (base: string, mine: string, theirs: ClipRecord) =>
-    merge(base, mine, reencodeNotes(theirs.ravoscript, liveMeter, meter), meter);
+    mergeNotes(base, mine, reencodeNotes(theirs.ravoscript, liveMeter, meter), meter);
   const carried = (clipId: string, op: ProjectOperation) => {
     const [base, mine] = [made.before[clipId], made.after[clipId]];
     const theirs = liveClips.get(clipId);
@@ -113,20 +110,17 @@ export function carryNotesOver(
       const earlier = found?.clips[clipId];
       return earlier && theirs && merged(earlier.ravoscript, notesWrittenBy(op)!.text, theirs);
     }
-    // A piece of a clip, in which nothing was written here, has the notes that others have left there.
-    const isPiece = !base && !theirs && Object.values(made.before).some((clip) => clip.ravoscript === mine.ravoscript);
-    const sourceId = theirs || (isPiece && op.type !== "clip.create") ? undefined : cutHere.get(clipId);
+    const sourceId = theirs ? undefined : cutHere.get(clipId);
     const [source, cut] = sourceId ? [made.before[sourceId], findClip(live, sourceId)] : [];
     const text = reencodeNotes(mine.ravoscript, after, meter);
     if (source && cut) return merged(reencodeNotes(source.ravoscript, before, meter), text, cut);
-    if (isPiece && op.type !== "clip.create" && after === meter) return undefined;
     if (!theirs) return text;
     const baseText = base
       ? reencodeNotes(base.ravoscript, before, meter)
       : commonLines(text, reencodeNotes(theirs.ravoscript, liveMeter, meter));
     return merged(baseText, text, theirs);
   };
-  const inPieces = changesMeter ? [] : writeInPieces(live, made, written, piecesOf, merge);
+  const inPieces = changesMeter ? [] : writeInPieces(live, made, written, piecesOf);
   const relabelled = changesMeter ? planMeterChangeOps(live, meter) : [];
   // An earlier plan may have added texts of clips that the entry didn't have when it was made: those are planned anew.
   const own = written.intersection(new Set(Object.keys(made.after)));
@@ -156,18 +150,6 @@ export function carryNotesOver(
 /** The operation with the notes that the clip would have without the edits that it takes back, where that is known. */
 export type TakeNotesBack = (clip: ClipRecord, op: ProjectOperation) => readonly ProjectOperation[] | undefined;
 
-type Merge = (base: string, mine: string, theirs: string, meter: string) => string;
-
-/**
- * A note that an undo returns isn't a new one: it goes along with what others have done to all notes. Who has taken hardly a
- * note of the clip along has done that to none.
- */
-const mergerFor = (metadata: OperationMetadata | undefined): Merge =>
-  isUndo(metadata)
-    ? (base, mine, theirs, meter) =>
-        mergeNotes(base, mine, theirs, meter, keepsFewNotes(base, theirs, meter) ? {} : { takesBack: "mine" })
-    : mergeNotes;
-
 /** Who writes notes may name the clip's length along with them: as it was then, it would undo others' cuts. */
 function withLengthOfOthers(op: ProjectOperation, { before, after }: NotesMade): ProjectOperation {
   const earlier = op.type === "clip.content.replace" ? before[op.clipId] : undefined;
@@ -196,7 +178,6 @@ function writeInPieces(
   made: NotesMade,
   written: ReadonlySet<string>,
   piecesOf: (clipId: string) => readonly string[],
-  merge: Merge,
 ): readonly ProjectOperation[] {
   const meter = normalizeHistoryMeter(live.project.timeSignature);
   return [...written].flatMap((clipId) => {
@@ -206,7 +187,7 @@ function writeInPieces(
     const text = reencodeNotes(mine.ravoscript, made.meter.after, meter);
     const pieces = selectById(live.clips, piecesOf(clipId)).filter(({ id }) => !written.has(id));
     return pieces.flatMap((piece): readonly ProjectOperation[] => {
-      const ravoscript = merge(baseText, text, piece.ravoscript, meter);
+      const ravoscript = mergeNotes(baseText, text, piece.ravoscript, meter);
       return ravoscript === piece.ravoscript ? [] : [{ type: "clip.content.replace", clipId: piece.id, ravoscript }];
     });
   });

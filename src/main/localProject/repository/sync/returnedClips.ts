@@ -73,7 +73,7 @@ export function findLostClips(
   const shown = former.clips.filter(
     ({ id, trackId }) => written.has(id) && !made.has(id) && !deleted.has(id) && !deleted.has(trackId),
   );
-  return new Set(shown.filter((clip) => !isShownAgain(confirmed, clip, pending, piecesOf)).map(({ id }) => id));
+  return new Set(shown.map(({ id }) => id));
 }
 
 /**
@@ -106,28 +106,6 @@ const isBeginningOf = (clip: ClipRecord, whole: ClipRecord): boolean =>
   clip.startBeat === whole.startBeat &&
   clip.contentOffsetBeats === whole.contentOffsetBeats &&
   clip.lengthBeats < whole.lengthBeats;
-
-/**
- * Whether the notes only went along into others' piece of a clip, and that shows them again since they have undone their cut.
- */
-function isShownAgain(
-  confirmed: EngineProjectSnapshot,
-  piece: ClipRecord,
-  pending: readonly WaitingEntry[],
-  piecesOf: (clipId: string) => readonly string[],
-): boolean {
-  const end = ({ contentOffsetBeats, lengthBeats }: ClipRecord) => contentOffsetBeats + lengthBeats;
-  const isShownIn = (clipId: string) => {
-    const clip = piecesOf(clipId).includes(piece.id) && findClip(confirmed, clipId);
-    return clip && clip.contentOffsetBeats <= piece.contentOffsetBeats && end(clip) >= end(piece);
-  };
-  const writing = pending.filter(({ ops }) => ops.some((op) => notesWrittenBy(op)?.clipId === piece.id));
-  const areShown = writing.every(({ metadata }) => {
-    const own = readNotesMade(metadata)?.after;
-    return own && !own[piece.id] && Object.keys(own).some(isShownIn);
-  });
-  return writing.length > 0 && areShown;
-}
 
 export interface ReturnOptions {
   /** The project before the deletion arrived. */
