@@ -164,7 +164,7 @@ export interface Version {
   readonly isAnother: boolean;
 }
 
-type Versions = ReadonlyMap<Line, Version>;
+export type Versions = ReadonlyMap<Line, Version>;
 
 /** What has become of each line. Those that aren't among them went. */
 export function findVersions(before: readonly Line[], after: readonly Line[]): Versions {

@@ -1,4 +1,4 @@
-import { normalizeRavoScript, resolveMeter } from "@corvane/midi-shared";
+import { normalizeRavoScript, resolveMeter, TEXT_ROUNDING_BEATS } from "@corvane/midi-shared";
 import {
   areHardlyAny,
   barIn,
@@ -8,6 +8,7 @@ import {
   LOOSE_BEATS,
   linesOf,
   readLines,
+  type Versions,
 } from "./mergedNotes.ts";
 
 type Bar = number | undefined;
@@ -26,17 +27,20 @@ export function returnReplacedNotes(
   const info = resolveMeter(meter);
   const read = (text: string) => readLines(text, info);
   const barOf = barIn(info);
-  const steps = fewestNotes(texts).map(read);
+  const steps = tellingTexts(texts).map(read);
   const [before, after, now, result] = [read(found), steps[0]!, steps.at(-1)!, read(reached)];
-  const kept = traceLines(steps);
+  const kept = traceLines(steps, barOf);
   const keptNow = new Set(kept.values());
   const ofOthers = now.filter((line) => !keptNow.has(line));
   if (ofOthers.length === 0) return undefined;
 
-  const present = sureVersions(before, now);
+  const present = sureVersions(findVersions(before, now));
   // One or the other of their notes may be like one of these by chance.
-  const isBack = (line: Line) => !areHardlyAny(present.size, before.length) && present.has(line);
-  const left = sureVersions(before, after);
+  const isBack = (line: Line) => {
+    const version = areHardlyAny(present.size, before.length) ? undefined : present.get(line);
+    return version !== undefined && changedWays(line, version.line) < 2;
+  };
+  const left = sureVersions(versionsIn(before, after, barOf));
   const gone = before.filter((line) => !left.has(line) && !isBack(line));
 
   // How many of each begin in a bar, or sound there.
@@ -82,17 +86,18 @@ function countIn(places: readonly Bar[]): (bar: Bar) => number {
 const haveSameLines = (one: string, other: string) =>
   [one, other].map((text) => linesOf(text).sort().join("\n")).every((lines, _, [first]) => lines === first);
 
-/** What others have deleted shows best before they have written anew. */
-function fewestNotes(texts: readonly string[]): readonly string[] {
+/** What others have deleted shows best before they have written anew, and what they have added before they change it. */
+function tellingTexts(texts: readonly string[]): readonly string[] {
   const counts = texts.map((text) => linesOf(text).length);
-  return texts.filter((_, index) => index === 0 || index === texts.length - 1 || counts[index]! < counts[index + 1]!);
+  const grows = (index: number) => counts[index]! < counts[index + 1]!;
+  return texts.filter((_, index) => index === 0 || index === texts.length - 1 || grows(index) || grows(index - 1));
 }
 
 /** What is left of the first text's lines in the last one. */
-function traceLines([first, ...later]: readonly Lines[]): ReadonlyMap<Line, Line> {
+function traceLines([first, ...later]: readonly Lines[], barOf: BarOf): ReadonlyMap<Line, Line> {
   let [kept, previous] = [new Map(first!.map((line) => [line, line])), first!];
   for (const lines of later) {
-    const versions = findVersions(previous, lines);
+    const versions = versionsIn(previous, lines, barOf);
     const next = [...kept].map(([line, version]) => [line, versions.get(version)] as const);
     kept = new Map(next.flatMap(([line, version]) => (version && !version.isGuess ? [[line, version.line]] : [])));
     previous = lines;
@@ -100,8 +105,37 @@ function traceLines([first, ...later]: readonly Lines[]): ReadonlyMap<Line, Line
   return kept;
 }
 
-const sureVersions = (before: Lines, after: Lines) =>
-  new Map([...findVersions(before, after)].filter(([, { isGuess, isAnother }]) => !isGuess && !isAnother));
+const sureVersions = (versions: Versions) =>
+  new Map([...versions].filter(([, { isGuess, isAnother }]) => !isGuess && !isAnother));
+
+type BarOf = (line: Line) => Bar;
+
+/**
+ * What has become of the lines in one edit, but for the bars that it has written anew. A hand changes some notes in one way,
+ * adds some, or deletes some: where an edit did several of these and left hardly a note alone, likeness is chance.
+ */
+function versionsIn(before: Lines, after: Lines, barOf: BarOf): Versions {
+  const versions = findVersions(before, after);
+  const pairs = [...versions].map(([line, { line: version }]) => ({ line, version }));
+  const count = (lines: Lines) => countIn(lines.map(barOf));
+  const [earlier, later, paired] = [before, after, pairs.map(({ version }) => version)].map(count) as BarCounts;
+  const same = count(pairs.flatMap(({ line, version }) => (changedWays(line, version) === 0 ? version : [])));
+  const changed = count(pairs.flatMap(({ line, version }) => (changedWays(line, version) > 1 ? version : [])));
+  const isAnew = (bar: Bar) =>
+    2 * same(bar) < Math.min(earlier(bar), later(bar)) && (changed(bar) > 0 || paired(bar) < later(bar));
+  return new Map([...versions].filter(([, { line }]) => !isAnew(barOf(line))));
+}
+
+type BarCounts = [earlier: BarCount, later: BarCount, paired: BarCount];
+type BarCount = (bar: Bar) => number;
+
+/** In how many ways a note differs: in its place, its length, or its loudness. One that is a little early is in its place. */
+function changedWays({ note }: Line, { note: other }: Line): number {
+  if (!note || !other) return 0;
+  const isMoved = note.pitch !== other.pitch || Math.abs(note.startBeats - other.startBeats) > LOOSE_BEATS;
+  const isLonger = Math.abs(note.durationBeats - other.durationBeats) > TEXT_ROUNDING_BEATS;
+  return [isMoved, isLonger, note.velocity !== other.velocity].filter(Boolean).length;
+}
 
 /** The bar in which a note begins, and those of which it fills at least half. */
 function barsOf({ note }: Line, beatsPerBar: number): Bar[] {

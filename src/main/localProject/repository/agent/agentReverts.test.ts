@@ -443,11 +443,13 @@ describe("taking the agent's changes back", () => {
   const join = (...parts: string[]) => parts.join("\n");
   const [firstOwn, behind] = [part("G4 @1:2", "A4 @1:2.5", "B4 @1:3.5"), part("C5 @3:1", "G4 @3:3")];
   const secondAnew = part("F3 @2:1.5", "D4 @2:4");
+  const onItsBeats = part("A3 @1:1.5", "F4 @1:2.5", "D4 @1:4", "A#3 @2:1.5", "G4 @2:4").replaceAll("0.5", "1");
   it.each<[string, readonly string[], string]>([
     ["in one edit", [own], first],
     ["after deleting all", ["", part("G4 @1:2"), part("G4 @1:2", "A4 @2:2.5")], first],
     ["and one behind it", ["", own, join(own, behind)], join(first, behind)],
     ["in one bar", [secondAnew, join(firstOwn, secondAnew)], first],
+    ["on the same beats", [join(onItsBeats, part("E3 @1:3.5", "E3 @2:3"))], first],
   ])(
     "asks before a part comes back where the user has written another one in the place of the agent's %s",
     (...args) => {
@@ -464,6 +466,18 @@ describe("taking the agent's changes back", () => {
       expect(text().split("\n").sort()).toEqual(expected.split("\n").sort());
     },
   );
+
+  it("leaves a note that the user has added to the agent's part and then changed with the others", () => {
+    const { apply, revert, look } = openSong();
+    apply("notes", write(part("F2 @1:1", "A2 @1:2", "C3 @1:3", "D3 @1:4")));
+    const agents = "N: F2 @1:1 → 2 ~90\nN: F2 @1:3 → 2 ~90";
+    apply("agent", write(agents));
+    const added = join(agents, "N: C4 @1:4.5 → 0.5 ~90");
+    apply("add", write(added));
+    apply("louder", write(added.replaceAll("~90", "~120")));
+    expect(revert(["agent"], "force")).toMatchObject({ status: "reverted" });
+    expect(look().clips[0]!.ravoscript).toContain("N: C4 @1:4.5 → 0.5 ~120");
+  });
 
   it("asks before a part comes back in the place of a later turn's, but not where that is taken back, too", () => {
     const play = () => {
