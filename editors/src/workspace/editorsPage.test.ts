@@ -742,6 +742,18 @@ it("shows by the ring that an undone note has the keys, though a clip was clicke
   await becomes(() => page.evaluate(() => document.querySelector(":focus-visible")?.ariaLabel), "Notes");
 });
 
+it("leaves nothing behind in the browser when views come and go all day", async () => {
+  const devTools = await page.context().newCDPSession(page);
+  const countNodes = async () => {
+    for (let view = 0; view < 12; view++) await choose(view % 2 ? "Clip" : "Mix");
+    await devTools.send("HeapProfiler.collectGarbage");
+    return (await devTools.send("Memory.getDOMCounters")).nodes;
+  };
+  await countNodes();
+  const before = await countNodes();
+  expect((await countNodes()) - before).toBeLessThan(30);
+});
+
 // The last one: the engine plays the project that was opened last, whichever page did so.
 it("goes on by Tab at the first track of a song", async () => {
   const blank = await pages.open();

@@ -17,7 +17,7 @@ const STRETCHES = { across: ["0 1", `${MOST_STRETCH} 1`], down: ["1 0", `1 ${MOS
 
 type Moved = "translate" | "scale";
 
-const animations = { translate: new WeakMap<Element, Animation>(), scale: new WeakMap<Element, Animation>() };
+const animations = { translate: new Map<Element, Animation>(), scale: new Map<Element, Animation>() };
 
 /** Puts an element so many pixels away from its place, always in the same direction. */
 export function slideTo(element: Element, direction: keyof typeof SLIDES, pixels: number): void {
@@ -33,9 +33,19 @@ export function stretchTo(element: Element, along: keyof typeof STRETCHES, facto
 function setForward(element: Element, moved: Moved, keyframes: string[], at: number) {
   let animation = animations[moved].get(element);
   if (!animation) {
+    forgetGone(animations[moved]);
     animation = element.animate({ [moved]: keyframes }, { duration: REACH, fill: "both" });
     animation.pause();
     animations[moved].set(element, animation);
   }
   animation.currentTime = Math.max(0, at);
+}
+
+/** The browser keeps an animation that stands still, and its element with it, until it is cancelled. */
+function forgetGone(all: Map<Element, Animation>) {
+  for (const [element, animation] of all) {
+    if (element.isConnected) continue;
+    animation.cancel();
+    all.delete(element);
+  }
 }
