@@ -1,6 +1,7 @@
 import type { CommandContext } from "@corvane/agent";
 import { shellSlice, shellStore } from "@corvane/page/appState";
 import { isWindowHeld } from "@corvane/page/desktop";
+import { pushEscapeHandler } from "@corvane/page/keyboard";
 import { newProjectNameHost, projectSlice, projectStore } from "@corvane/page/project/catalog";
 import { sessionSlice } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
@@ -31,6 +32,19 @@ it("brings the editors into view for what is to be shown of them", () => {
       "workspace",
       true,
     ]);
+  }
+});
+
+it("takes nothing back by key while something is still dragged", () => {
+  const window = new EventTarget();
+  vi.stubGlobal("window", window);
+  vi.stubGlobal("document", Object.assign(new EventTarget(), { documentElement: { dataset: {} } }));
+  onTestFinished(pushEscapeHandler(() => {}));
+  const point = (type: string, buttons: number) => window.dispatchEvent(Object.assign(new Event(type), { buttons }));
+  onTestFinished(() => void point("pointerup", 0));
+  point("pointerdown", 1);
+  for (const id of ["edit.undo", "edit.redo"] as const) {
+    expect(() => commandRegistry[id].run!({ source: "key" } as CommandContext), id).toThrow("Let go of the mouse");
   }
 });
 

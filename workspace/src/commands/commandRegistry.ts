@@ -12,7 +12,7 @@ import { exportCommands, runImportAudioCommand } from "@corvane/editors/media";
 import { transportCommandBehaviours } from "@corvane/editors/transport";
 import { viewCommandBehaviours } from "@corvane/editors/workspace";
 import { shellStore } from "@corvane/page/appState";
-import { isModalOpen } from "@corvane/page/keyboard";
+import { isModalOpen, isPointerHeld } from "@corvane/page/keyboard";
 import { openOrTell } from "@corvane/page/project/catalog";
 import { getHistoryAvailability } from "@corvane/page/project/core";
 import { isRestoringHistory, redoLastChange, undoLastChange } from "@corvane/page/project/edit";
@@ -24,11 +24,16 @@ import { navigateToProject } from "./projectNavigation.ts";
 
 type Behaviour = Pick<AppCommand, "enabled" | "checked" | "run">;
 
-/** While the key is held. */
-const oneAtATime =
+/** While the key is held, one after the other. */
+const historyStep =
   (step: () => Promise<void>): CommandHandler =>
-  ({ isRepeat }) =>
-    isRepeat && isRestoringHistory() ? undefined : step();
+  ({ source, isRepeat }) => {
+    // The drag would end as an edit of its own, and what was undone meanwhile could never be redone.
+    if (source === "key" && isPointerHeld()) {
+      throw new Error("Let go of the mouse button first. Escape cancels what you are dragging.");
+    }
+    return isRepeat && isRestoringHistory() ? undefined : step();
+  };
 
 const openingNew = ({ notify }: CommandContext) => ({ navigateToProject: openOrTell(notify, navigateToProject) });
 
@@ -46,8 +51,8 @@ const BEHAVIOURS: Behaviours = {
   "app.about": { run: () => void shellStore.getState().openModal("about-ravo") },
   "app.settings": { run: () => void shellStore.getState().openSettingsPage() },
   "audio.import": { enabled: () => sessionStore.getState().projectId !== "", run: runImportAudioCommand },
-  "edit.undo": { enabled: () => getHistoryAvailability().canUndo, run: oneAtATime(undoLastChange) },
-  "edit.redo": { enabled: () => getHistoryAvailability().canRedo, run: oneAtATime(redoLastChange) },
+  "edit.undo": { enabled: () => getHistoryAvailability().canUndo, run: historyStep(undoLastChange) },
+  "edit.redo": { enabled: () => getHistoryAvailability().canRedo, run: historyStep(redoLastChange) },
   "file-browser.search": searchFileBrowserCommand,
   "help.send-feedback": { run: () => void shellStore.getState().openModal("support-report") },
   "help.shortcuts": { run: () => void shellStore.getState().openModal("keyboard-shortcuts") },
