@@ -1,4 +1,5 @@
 import type { CommandContext } from "@corvane/agent";
+import { recordingSlice, recordingStore } from "@corvane/editors/recording";
 import { shellSlice, shellStore } from "@corvane/page/appState";
 import { isWindowHeld } from "@corvane/page/desktop";
 import { pushEscapeHandler } from "@corvane/page/keyboard";
@@ -35,17 +36,23 @@ it("brings the editors into view for what is to be shown of them", () => {
   }
 });
 
-it("takes nothing back by key while something is still dragged", () => {
+it("takes nothing back while something is still dragged or recorded", () => {
   const window = new EventTarget();
   vi.stubGlobal("window", window);
   vi.stubGlobal("document", Object.assign(new EventTarget(), { documentElement: { dataset: {} } }));
   onTestFinished(pushEscapeHandler(() => {}));
+  onTestFinished(composeStoreSlices(recordingSlice).bind());
   const point = (type: string, buttons: number) => window.dispatchEvent(Object.assign(new Event(type), { buttons }));
-  onTestFinished(() => void point("pointerup", 0));
+  const expectRefusal = (reason: string) => {
+    for (const id of ["edit.undo", "edit.redo"] as const) {
+      expect(() => commandRegistry[id].run!({ source: "key" } as CommandContext), id).toThrow(reason);
+    }
+  };
   point("pointerdown", 1);
-  for (const id of ["edit.undo", "edit.redo"] as const) {
-    expect(() => commandRegistry[id].run!({ source: "key" } as CommandContext), id).toThrow("Let go of the mouse");
-  }
+  expectRefusal("Let go of the mouse button first.");
+  point("pointerup", 0);
+  recordingStore.setState({ recordingStatus: "recording" });
+  expectRefusal("Stop the recording first.");
 });
 
 it("tries only to open a new project again that was made and couldn't be opened", async () => {

@@ -9,6 +9,7 @@ import {
 } from "@corvane/agent";
 import { searchFileBrowserCommand, toggleFileBrowserCommand } from "@corvane/editors/fileBrowser";
 import { exportCommands, runImportAudioCommand } from "@corvane/editors/media";
+import { isTakeRunning, recordingStore } from "@corvane/editors/recording";
 import { transportCommandBehaviours } from "@corvane/editors/transport";
 import { viewCommandBehaviours } from "@corvane/editors/workspace";
 import { shellStore } from "@corvane/page/appState";
@@ -28,9 +29,12 @@ type Behaviour = Pick<AppCommand, "enabled" | "checked" | "run">;
 const historyStep =
   (step: () => Promise<void>): CommandHandler =>
   ({ source, isRepeat }) => {
-    // The drag would end as an edit of its own, and what was undone meanwhile could never be redone.
+    // The drag or take would end as an edit of its own, and what was undone meanwhile could never be redone.
     if (source === "key" && isPointerHeld()) {
       throw new Error("Let go of the mouse button first. Escape cancels what you are dragging.");
+    }
+    if (isTakeRunning(recordingStore.getState().recordingStatus)) {
+      throw new Error("Stop the recording first. Then Undo takes it back.");
     }
     return isRepeat && isRestoringHistory() ? undefined : step();
   };

@@ -5,8 +5,7 @@ import { FallingNotesView } from "@corvane/editors/fallingNotes";
 import { useAudioRecordingController, useRecordingController } from "@corvane/editors/recording";
 import { WorkspaceEditors } from "@corvane/editors/workspace";
 import { shellStore } from "@corvane/page/appState";
-import { pageLogger } from "@corvane/page/log";
-import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
+import { dispatchCommand } from "@corvane/page/keyboard";
 import { useIsProjectRead } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
 import type { ReactNode } from "react";
@@ -60,5 +59,5 @@ function ProjectWorkspace() {
   return <RightPanel Editors={WorkspaceEditors} onUndo={undo} onRedo={redo} />;
 }
 
-const undo = () => void undoLastChange().catch((error) => pageLogger.error("[AgentPage] undo failed:", error));
-const redo = () => void redoLastChange().catch((error) => pageLogger.error("[AgentPage] redo failed:", error));
+const undo = () => void dispatchCommand("edit.undo");
+const redo = () => void dispatchCommand("edit.redo");
