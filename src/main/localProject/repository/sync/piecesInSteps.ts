@@ -8,13 +8,11 @@ import {
   valuesEqual,
 } from "@corvane/project-ops";
 import { readCutsSince } from "../agent/notesInPieces.ts";
-import { withoutClips } from "../edits/lostSounds.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { newSince, piecesOf, piecesOfOthersSince, showSamePart } from "./cutPieces.ts";
 import { followClip, takesPiecesAlong } from "./followClip.ts";
-import { findShowing } from "./shownPieces.ts";
 
 /**
  * The request with the pieces that others or the agent have cut off clips since its edits wrote in those, moved them or set their
@@ -77,28 +75,8 @@ export function withNotesShownElsewhere<Request extends HistoryRestoreRequest>(
   request: Request,
 ): Request {
   const isUndo = request.direction === "undo";
-  const bases = request.bases.map((basis) => withoutJoinedPieces(live, withShownNotes(live, basis, isUndo), isUndo));
+  const bases = request.bases.map((basis) => withShownNotes(live, basis, isUndo));
   return { ...request, bases };
-}
-
-/** Notes in a piece that others have joined to its clip again go and come back in that: none of them is left. */
-function withoutJoinedPieces(live: EngineProjectSnapshot, basis: HistoryStepBasis, isUndo: boolean): HistoryStepBasis {
-  const { before, after } = basis;
-  const written = (id: string) => {
-    const [earlier, later] = [before, after].map(({ clips }) => new Set(linesOf(clips[id]!.ravoscript)));
-    return earlier!.symmetricDifference(later!);
-  };
-  const isInStep = ({ id }: ClipRecord) => before.clips[id] !== undefined && after.clips[id] !== undefined;
-  const isJoined = (piece: ClipRecord) => {
-    const clip = findClip(live, piece.id) ? undefined : findShowing(live, piece);
-    if (!clip || ![piece, clip].every(isInStep)) return false;
-    const notes = written(piece.id);
-    return notes.size > 0 && notes.isSubsetOf(written(clip.id));
-  };
-  const pieces = Object.values((isUndo ? after : before).clips).filter(isJoined);
-  if (pieces.length === 0) return basis;
-  const ids = new Set(pieces.map(({ id }) => id));
-  return { ...basis, before: withoutClips(before, ids), after: withoutClips(after, ids) };
 }
 
 /**
