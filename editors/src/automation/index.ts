@@ -21,6 +21,7 @@ export {
 export {
   type AutomationControlBinding,
   createAutomationControlBinding,
+  isAutomationNewest,
   useAutomationControlBinding,
 } from "./recording/controlBinding.ts";
 export {

@@ -1,4 +1,5 @@
 import type { CommandContext } from "@corvane/agent";
+import { automationRecorder } from "@corvane/editors/automation";
 import { recordingSlice, recordingStore } from "@corvane/editors/recording";
 import { shellSlice, shellStore } from "@corvane/page/appState";
 import { isWindowHeld } from "@corvane/page/desktop";
@@ -53,6 +54,10 @@ it("takes nothing back while something is still dragged or recorded", () => {
   point("pointerup", 0);
   recordingStore.setState({ recordingStatus: "recording" });
   expectRefusal("Stop the recording first.");
+  recordingStore.setState({ recordingStatus: "idle" });
+  onTestFinished(() => automationRecorder.reset());
+  automationRecorder.editBeforeHand = undefined;
+  expectRefusal("Stop the song first.");
 });
 
 it("tries only to open a new project again that was made and couldn't be opened", async () => {

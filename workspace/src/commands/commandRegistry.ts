@@ -7,6 +7,7 @@ import {
   type CommandId,
   type SurfaceCommandId,
 } from "@corvane/agent";
+import { isAutomationNewest } from "@corvane/editors/automation";
 import { searchFileBrowserCommand, toggleFileBrowserCommand } from "@corvane/editors/fileBrowser";
 import { exportCommands, runImportAudioCommand } from "@corvane/editors/media";
 import { isTakeRunning, recordingStore } from "@corvane/editors/recording";
@@ -36,6 +37,8 @@ const historyStep =
     if (isTakeRunning(recordingStore.getState().recordingStatus)) {
       throw new Error("Stop the recording first. Then Undo takes it back.");
     }
+    if (isAutomationNewest())
+      throw new Error("Stop the song first. Then Undo takes back the automation that you recorded.");
     return isRepeat && isRestoringHistory() ? undefined : step();
   };
 

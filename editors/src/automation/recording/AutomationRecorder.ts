@@ -58,9 +58,12 @@ export interface FinalizedLane {
 /** Collects by target what hands do while the song plays. Nothing is written before the song stops. */
 export class AutomationRecorder {
   #sessions = new Map<string, RecordingSession>();
+  /** What Undo would have taken back when a hand moved last: what it has recorded is an edit only when the song stops. */
+  editBeforeHand: object | undefined | null = null;
 
   reset(): void {
     this.#sessions.clear();
+    this.editBeforeHand = null;
   }
 
   hasSessions(): boolean {

@@ -17,7 +17,7 @@ import {
 import { sampleAutomationValue } from "../sampleAutomationValue.ts";
 import { automationRecorder } from "./AutomationRecorder.ts";
 import { automationRecordingSlice } from "./automationRecordingSlice.ts";
-import { createAutomationControlBinding } from "./controlBinding.ts";
+import { createAutomationControlBinding, isAutomationNewest } from "./controlBinding.ts";
 import { restartRecordingBeat } from "./recordingBeat.ts";
 import { finishAutomationRecording, followTransportForRecording, recoverAutomation } from "./transportRecorder.ts";
 
@@ -166,9 +166,13 @@ test("what was recorded is saved when the studio goes while the song plays, but 
     move();
   };
   restartRecordingBeat();
+  // Undo would take back the edit before, such as the lane itself.
+  const isNewest = [isAutomationNewest()];
   moveAt(4, () => control.onGestureStart(1));
   moveAt(8, () => control.onGestureEnd(1));
+  isNewest.push(isAutomationNewest());
   await finishAutomationRecording();
+  expect([...isNewest, isAutomationNewest()]).toEqual([false, true, false]);
   const recorded = getAppView().entities.automationLanes.get("pan")!;
   expect([0, 3.9, 5, 7.9, 8, 20].map((beat) => sampleAutomationValue(recorded, beat))).toEqual([
     -0.5, -0.5, 1, 1, -0.5, -0.5,
