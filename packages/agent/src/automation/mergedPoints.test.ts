@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { mergePoints, restorePoints } from "./mergedPoints.ts";
+import { mergePoints, restorePoints, takeBackPoints } from "./mergedPoints.ts";
 
 it("keeps two lanes' worth of points within what a lane holds, and their shape", () => {
   const lane = (offset: number, height: number) =>
@@ -27,4 +27,9 @@ it.each<[string, Record<"from" | "to" | "live" | "undone", Points>]>([
   ],
 ])("takes back points that were %s", (_, { live, from, to, undone }) => {
   expect(restorePoints(live, from, to)).toEqual(undone);
+});
+
+it("leaves the points that others have drawn beside an edit's, also where they have changed the values of those", () => {
+  const [found, left, changed] = [1, 2, 3].map((value) => ({ timeBeats: 0, value }));
+  expect(takeBackPoints([found!], [left!], [changed!, ...at(32)])).toEqual([found, ...at(32)]);
 });

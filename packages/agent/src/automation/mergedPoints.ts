@@ -47,9 +47,11 @@ export function takeBackPoints(found: Points, left: Points, present: Points): Po
   const isOwn = ({ timeBeats }: AutomationPoint) => own.has(timeBeats);
   const isTheirs = ({ timeBeats }: AutomationPoint) => theirs.has(timeBeats);
   const [made, gone, anew] = [left.filter(isOwn), left.filter(isTheirs), present.filter(isTheirs)];
-  const isAllGone = made.length > 0 && made.every(isTheirs);
+  // Who has only given them other values has put nothing in their place: what else is new there was drawn beside them.
+  const beats = new Set(present.map(({ timeBeats }) => timeBeats));
+  const areReplaced = made.every(isTheirs) && made.some(({ timeBeats }) => !beats.has(timeBeats));
   // A gesture that moves points keeps their number.
-  const isInPlace = (index: number) => (gone.length === anew.length ? isOwn(gone[index]!) : isAllGone);
+  const isInPlace = (index: number) => (gone.length === anew.length ? isOwn(gone[index]!) : areReplaced);
   const replacing = new Set(found.some(isOwn) ? anew.filter((_, index) => isInPlace(index)) : []);
   return mergePoints(
     left,
