@@ -10,6 +10,7 @@ import {
   readLines,
   type Versions,
 } from "./mergedNotes.ts";
+import { fewTexts } from "./takenBackNotes.ts";
 
 type Bar = number | undefined;
 
@@ -27,7 +28,7 @@ export function returnReplacedNotes(
   const info = resolveMeter(meter);
   const read = (text: string) => readLines(text, info);
   const barOf = barIn(info);
-  const steps = tellingTexts(texts).map(read);
+  const steps = fewTexts(texts, 50).map(read);
   const [before, after, now, result] = [read(found), steps[0]!, steps.at(-1)!, read(reached)];
   const kept = traceLines(steps, barOf);
   const keptNow = new Set(kept.values());
@@ -85,13 +86,6 @@ function countIn(places: readonly Bar[]): (bar: Bar) => number {
 
 const haveSameLines = (one: string, other: string) =>
   [one, other].map((text) => linesOf(text).sort().join("\n")).every((lines, _, [first]) => lines === first);
-
-/** What others have deleted shows best before they have written anew, and what they have added before they change it. */
-function tellingTexts(texts: readonly string[]): readonly string[] {
-  const counts = texts.map((text) => linesOf(text).length);
-  const grows = (index: number) => counts[index]! < counts[index + 1]!;
-  return texts.filter((_, index) => index === 0 || index === texts.length - 1 || grows(index) || grows(index - 1));
-}
 
 /** What is left of the first text's lines in the last one. */
 function traceLines([first, ...later]: readonly Lines[], barOf: BarOf): ReadonlyMap<Line, Line> {

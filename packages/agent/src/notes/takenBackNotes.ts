@@ -1,7 +1,10 @@
 import { keepsFewNotes, mergeNotes } from "./mergedNotes.ts";
 
 /** A long evening's edits of one clip needn't all be gone through. */
-const MOST_STEPS = 12;
+export function fewTexts(texts: readonly string[], most: number): readonly string[] {
+  const step = Math.max(1, (texts.length - 1) / most);
+  return texts.filter((_, index) => index % step < 1 || index === texts.length - 1);
+}
 
 /**
  * Takes an edit back of which others have changed the notes since. `texts` are the notes as that edit had left them, as each
@@ -10,9 +13,8 @@ const MOST_STEPS = 12;
  */
 export function takeBackNotes(found: string, texts: readonly string[], meter: string): string {
   const [left, present] = [texts[0]!, texts.at(-1)!];
-  const step = Math.max(1, (texts.length - 1) / MOST_STEPS);
   const isWhole = keepsFewNotes(left, present, meter);
-  const steps = isWhole ? [left, present] : texts.filter((_, index) => index % step < 1 || index === texts.length - 1);
+  const steps = isWhole ? [left, present] : fewTexts(texts, 12);
   return steps
     .slice(1)
     .reduce((reached, text, index) => mergeNotes(steps[index]!, reached, text, meter, { takesBack: "mine" }), found);

@@ -474,9 +474,11 @@ describe("taking the agent's changes back", () => {
     apply("agent", write(agents));
     const added = join(agents, "N: C4 @1:4.5 → 0.5 ~90");
     apply("add", write(added));
-    apply("louder", write(added.replaceAll("~90", "~120")));
+    const louder = added.replaceAll("~90", "~120");
+    apply("louder", write(louder));
+    apply("higher", write(louder.replaceAll("F2", "G2").replace("C4", "D4")));
     expect(revert(["agent"], "force")).toMatchObject({ status: "reverted" });
-    expect(look().clips[0]!.ravoscript).toContain("N: C4 @1:4.5 → 0.5 ~120");
+    expect(look().clips[0]!.ravoscript).toContain("N: D4 @1:4.5 → 0.5 ~120");
   });
 
   it("asks before a part comes back in the place of a later turn's, but not where that is taken back, too", () => {
