@@ -11,6 +11,7 @@ export {
   type RecordingStatus,
   recordingSlice,
   recordingStore,
+  whyUndoWaits,
 } from "./recordingSlice.ts";
 export { keepMidiTake } from "./takes/keptMidiTakes.ts";
 export { createMidiInputRecorder, type MidiInputRecorder } from "./takes/midiInputRecorder.ts";

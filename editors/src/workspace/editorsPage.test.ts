@@ -177,6 +177,13 @@ it("undoes only what was done to the shown notes", async () => {
   await clip(id(402)).click();
   await becomes(() => undo.isDisabled(), true);
   await clip(SHOWN_CLIP).click();
+  const quantized = await script(SHOWN_CLIP);
+  // While a take runs, nothing could bring back what is undone.
+  await probe('recording().setRecordingStatus("recording")');
+  await undo.click();
+  await becomes(() => probe("notices.at(-1)"), "info: Stop the recording first. Then Undo takes it back.");
+  await probe('recording().setRecordingStatus("idle")');
+  expect(await script(SHOWN_CLIP)).toBe(quantized);
   await undo.click();
   await becomes(() => script(SHOWN_CLIP), before);
 });

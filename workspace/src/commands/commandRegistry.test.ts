@@ -44,20 +44,20 @@ it("takes nothing back while something is still dragged or recorded", () => {
   onTestFinished(pushEscapeHandler(() => {}));
   onTestFinished(composeStoreSlices(recordingSlice).bind());
   const point = (type: string, buttons: number) => window.dispatchEvent(Object.assign(new Event(type), { buttons }));
-  const expectRefusal = (reason: string) => {
-    for (const id of ["edit.undo", "edit.redo"] as const) {
-      expect(() => commandRegistry[id].run!({ source: "key" } as CommandContext), id).toThrow(reason);
-    }
-  };
+  const press = (id: "edit.undo" | "edit.redo") => () =>
+    void commandRegistry[id].run!({ source: "key" } as CommandContext);
   point("pointerdown", 1);
-  expectRefusal("Let go of the mouse button first.");
+  expect(press("edit.undo")).toThrow("Let go of the mouse button first.");
+  expect(press("edit.redo")).toThrow("Let go of the mouse button first.");
   point("pointerup", 0);
   recordingStore.setState({ recordingStatus: "recording" });
-  expectRefusal("Stop the recording first.");
+  expect(press("edit.undo")).toThrow("Stop the recording first.");
+  expect(press("edit.redo")).not.toThrow();
   recordingStore.setState({ recordingStatus: "idle" });
   onTestFinished(() => automationRecorder.reset());
   automationRecorder.editBeforeHand = undefined;
-  expectRefusal("Stop the song first.");
+  expect(press("edit.undo")).toThrow("Stop the song first.");
+  expect(press("edit.redo")).not.toThrow();
 });
 
 it("tries only to open a new project again that was made and couldn't be opened", async () => {

@@ -10,7 +10,7 @@ import {
 import { isAutomationNewest } from "@corvane/editors/automation";
 import { searchFileBrowserCommand, toggleFileBrowserCommand } from "@corvane/editors/fileBrowser";
 import { exportCommands, runImportAudioCommand } from "@corvane/editors/media";
-import { isTakeRunning, recordingStore } from "@corvane/editors/recording";
+import { whyUndoWaits } from "@corvane/editors/recording";
 import { transportCommandBehaviours } from "@corvane/editors/transport";
 import { viewCommandBehaviours } from "@corvane/editors/workspace";
 import { shellStore } from "@corvane/page/appState";
@@ -30,17 +30,21 @@ type Behaviour = Pick<AppCommand, "enabled" | "checked" | "run">;
 const historyStep =
   (step: () => Promise<void>): CommandHandler =>
   ({ source, isRepeat }) => {
-    // The drag or take would end as an edit of its own, and what was undone meanwhile could never be redone.
+    // The drag would end as an edit of its own, and what was undone meanwhile could never be redone.
     if (source === "key" && isPointerHeld()) {
       throw new Error("Let go of the mouse button first. Escape cancels what you are dragging.");
     }
-    if (isTakeRunning(recordingStore.getState().recordingStatus)) {
-      throw new Error("Stop the recording first. Then Undo takes it back.");
-    }
-    if (isAutomationNewest())
-      throw new Error("Stop the song first. Then Undo takes back the automation that you recorded.");
     return isRepeat && isRestoringHistory() ? undefined : step();
   };
+
+/** Redo needn't wait for what is recorded: after that it would find nothing. */
+function undo(): Promise<void> {
+  const reason =
+    whyUndoWaits() ??
+    (isAutomationNewest() && "Stop the song first. Then Undo takes back the automation that you recorded.");
+  if (reason) throw new Error(reason);
+  return undoLastChange();
+}
 
 const openingNew = ({ notify }: CommandContext) => ({ navigateToProject: openOrTell(notify, navigateToProject) });
 
@@ -58,7 +62,7 @@ const BEHAVIOURS: Behaviours = {
   "app.about": { run: () => void shellStore.getState().openModal("about-ravo") },
   "app.settings": { run: () => void shellStore.getState().openSettingsPage() },
   "audio.import": { enabled: () => sessionStore.getState().projectId !== "", run: runImportAudioCommand },
-  "edit.undo": { enabled: () => getHistoryAvailability().canUndo, run: historyStep(undoLastChange) },
+  "edit.undo": { enabled: () => getHistoryAvailability().canUndo, run: historyStep(undo) },
   "edit.redo": { enabled: () => getHistoryAvailability().canRedo, run: historyStep(redoLastChange) },
   "file-browser.search": searchFileBrowserCommand,
   "help.send-feedback": { run: () => void shellStore.getState().openModal("support-report") },

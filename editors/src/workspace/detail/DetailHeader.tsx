@@ -1,4 +1,5 @@
 import { compositionStore, selectionStore, shellStore } from "@corvane/page/appState";
+import { postHistoryNotice } from "@corvane/page/project/core";
 import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
 import { useTrack, useTrackClipIds } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
@@ -9,6 +10,7 @@ import {
   scopeToRedo,
   usePianoRollToolbarState,
 } from "../../pianoRoll/index.ts";
+import { whyUndoWaits } from "../../recording/index.ts";
 import { DetailTitleRow } from "./DetailTitleRow.tsx";
 
 interface DetailHeaderProps {
@@ -60,6 +62,8 @@ const isWholeTrackShown = ({ activeCompositionSettings }: ReturnType<typeof comp
 const inShownNotes = (step: typeof undoLastChange) => () => {
   const { trackId, activeClipId } = selectionStore.getState();
   if (!trackId) return;
+  const reason = step === undoLastChange ? whyUndoWaits() : null;
+  if (reason) return postHistoryNotice({ type: "info", message: reason });
   const clipId = isWholeTrackShown(compositionStore.getState()) ? null : activeClipId;
   const scope = step === redoLastChange && !activeClipId ? scopeToRedo(trackId) : { trackId, clipId };
   step(scope).catch(() => {});

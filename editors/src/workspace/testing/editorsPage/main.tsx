@@ -2,6 +2,7 @@
 import { COMMAND_IDS, COMMANDS } from "@corvane/agent";
 import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
 import { bindKeyboardCommandContext } from "@corvane/page/keyboard";
+import { onHistoryNotice } from "@corvane/page/project/core";
 import { applyClipUpdate, redoLastChange, undoLastChange, updateTrack } from "@corvane/page/project/edit";
 import { selectTrack } from "@corvane/page/project/read";
 import type { PlatformAdapter } from "@corvane/page/session";
@@ -14,6 +15,7 @@ import { FallingNotesView } from "../../../fallingNotes/index.ts";
 import { importAudioFileToTrack } from "../../../media/index.ts";
 import { createStudioBridge } from "../../../media/testing/studioBridge.ts";
 import { VOICE_HASH, voicePeaks } from "../../../pianoRoll/testing/song.ts";
+import { recordingStore } from "../../../recording/index.ts";
 import { editorsState } from "../../../testing/editorsState.ts";
 import { initPlaybackEngine, runTransportCommand } from "../../../transport/index.ts";
 import { viewCommandBehaviours, WorkspaceEditors } from "../../index.ts";
@@ -43,6 +45,7 @@ bindKeyboardCommandContext({
 
 const notices: string[] = [];
 const notify: PlatformAdapter["notify"] = (level, message) => void notices.push(`${level}: ${message}`);
+onHistoryNotice(({ type, message }) => notify(type, message));
 
 function Studio() {
   const topHeight = shellStore(({ panelSizes }) => panelSizes.workspaceTopHeight);
@@ -68,6 +71,7 @@ mountTestPage({
     shell: shellStore.getState,
     selection: selectionStore.getState,
     transport: transportStore.getState,
+    recording: recordingStore.getState,
     selectTrack,
     updateTrack,
     updateClip: applyClipUpdate,
