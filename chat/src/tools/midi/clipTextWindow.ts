@@ -1,5 +1,5 @@
 import { type BarRange, READ_ATTACHMENT_MAX_RAVOSCRIPT_CHARS } from "@corvane/agent-contracts";
-import { MAX_PATCH_EVENTS, type MeterInfo, readBarBeat, resolveMeter } from "@corvane/midi-shared";
+import { MAX_PATCH_EVENTS, type MeterInfo, parseRavoScriptLine, readBarBeat, resolveMeter } from "@corvane/midi-shared";
 import type { ClipRecord } from "@corvane/project-ops";
 
 type ClipText = Pick<ClipRecord, "ravoscript" | "contentOffsetBeats" | "lengthBeats">;
@@ -8,6 +8,8 @@ interface ClipTextWindow {
   readonly ravoscript: string;
   /** Missing when this is the whole text. */
   readonly shownBars?: BarRange & { readonly last: number };
+  /** The notes from before these bars that still sound in them. */
+  readonly heldNotes?: string;
 }
 
 /** Less than a thirty-second note, which may be meant. */
@@ -55,7 +57,17 @@ export function clipTextWindow(clip: ClipText, meter: string, bars?: BarRange): 
   const end = overflowing ? overflowing.bar - 1 : Math.max(start, Math.min(bars?.end ?? last, last));
   if (start <= 1 && end >= last) return { ravoscript };
   const shown = wanted.filter(({ bar }) => bar <= end).map(({ line }) => line);
-  return { ravoscript: shown.join("\n"), shownBars: { start, end, last } };
+  const heldNotes = findHeldNotes(ravoscript, start, resolveMeter(meter)).join("\n");
+  return { ravoscript: shown.join("\n"), shownBars: { start, end, last }, ...(heldNotes && { heldNotes }) };
+}
+
+function findHeldNotes(ravoscript: string, bar: number, meter: MeterInfo): readonly string[] {
+  const barBeat = (bar - 1) * meter.absoluteUnitsPerBar;
+  return ravoscript.split("\n").filter((line) => {
+    if (barOfLine(line, meter) >= bar) return false;
+    const element = parseRavoScriptLine(line, meter);
+    return element.type === "note" && element.data.startBeats + element.data.durationBeats > barBeat + EARLY_BEATS;
+  });
 }
 
 /**

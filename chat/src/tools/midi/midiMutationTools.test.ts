@@ -264,6 +264,14 @@ it("reads bars with the notes that were played just before them, and replaces wh
   expect(textOf(1)).toBe("N: G4 @1:1 → 1\nN: D4 @2:1 → 4\nN: G4 @2:4.98 → 1\nN: A4 @3:1.5 → 1");
 });
 
+it("names the notes from earlier bars that still sound in those that are read", async () => {
+  await write(["N: A2 @1:1 → 4", "N: A3 @1:3 → 10", "N: E4 @1:4 → 4.5", "N: C4 @4:1 → 1"].join("\n"), 16);
+  const heldIn = async (bar: number) => (await inspect({ bars: { start: bar, end: bar } })).data;
+  expect(await heldIn(2)).toMatchObject({ ravoscript: "", heldNotes: "N: A3 @1:3 → 10\nN: E4 @1:4 → 4.5" });
+  expect(await heldIn(3)).toMatchObject({ ravoscript: "", heldNotes: "N: A3 @1:3 → 10" });
+  expect(await heldIn(4)).not.toHaveProperty("heldNotes");
+});
+
 it("lets an empty or short clip be rewritten after the bars that it has were read", async () => {
   const rewrite = async (text: string) => {
     const { baseSnapshot, ...read } = (await inspect({ bars: { start: 1, end: 4 } })).data;
