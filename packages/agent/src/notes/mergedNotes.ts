@@ -249,7 +249,7 @@ function rewrittenBars(
 }
 
 export const barIn =
-  ({ absoluteUnitsPerBar }: MeterInfo) =>
+  ({ absoluteUnitsPerBar }: Pick<MeterInfo, "absoluteUnitsPerBar">) =>
   ({ note }: Line) =>
     note && Math.floor((note.startBeats + LOOSE_BEATS) / absoluteUnitsPerBar);
 

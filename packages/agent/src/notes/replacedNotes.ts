@@ -17,17 +17,18 @@ type Bar = number | undefined;
 /**
  * What taking an edit back comes to where others have replaced its notes since: there, what the edit had found stands alone,
  * and not together with theirs. `texts` are the notes as the edit had left them, as each later one did, where that is known,
- * and as they are now; `reached` is where it leads to take the edit back note by note. Nothing where that is right.
+ * and as they are now; `reached` is where it leads to take the edit back note by note. Nothing where that is right. What was
+ * replaced is decided for each bar of this length.
  */
 export function returnReplacedNotes(
   found: string,
   texts: readonly string[],
   reached: string,
   meter: string,
+  beatsPerBar = resolveMeter(meter).absoluteUnitsPerBar,
 ): string | undefined {
-  const info = resolveMeter(meter);
-  const read = (text: string) => readLines(text, info);
-  const barOf = barIn(info);
+  const read = (text: string) => readLines(text, resolveMeter(meter));
+  const barOf = barIn({ absoluteUnitsPerBar: beatsPerBar });
   const steps = fewTexts(texts, 50).map(read);
   const [before, after, now, result] = [read(found), steps[0]!, steps.at(-1)!, read(reached)];
   const kept = traceLines(steps, barOf);
@@ -47,7 +48,7 @@ export function returnReplacedNotes(
   // How many of each begin in a bar, or sound there.
   const begin = (lines: Iterable<Line>) => countIn([...lines].map(barOf));
   const [written, still, own] = [begin(after), begin(kept.keys()), begin(ofOthers)];
-  const sound = (lines: Lines) => countIn(lines.flatMap((line) => barsOf(line, info.absoluteUnitsPerBar)));
+  const sound = (lines: Lines) => countIn(lines.flatMap((line) => barsOf(line, beatsPerBar)));
   const [full, lost] = [sound(before), sound(gone)];
   const isCleared = areHardlyAny(kept.size, after.length);
   const isAllAnew = areHardlyAny(before.length - gone.length, before.length);

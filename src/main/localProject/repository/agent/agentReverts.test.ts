@@ -467,6 +467,23 @@ describe("taking the agent's changes back", () => {
     },
   );
 
+  it("brings the part from before back alone also where the changes had given the song another meter", () => {
+    const { store, apply, revert, look } = openSong();
+    const meter = () => planMeterChangeOps(requireProjectState(store, PROJECT_ID).workingSnapshot, "12/8");
+    const texts = () => look().clips.map(({ ravoscript }) => ravoscript);
+    apply("notes", write(first));
+    apply("meter", ...meter());
+    apply("agent", write(anew));
+    apply("user", write(own));
+    expect(revert(["agent", "meter"])).toMatchObject({ status: "conflict" });
+    expect(revert(["agent", "meter"], "force")).toMatchObject({ status: "reverted" });
+    expect(texts()).toEqual([first]);
+    apply("meter again", ...meter());
+    apply("user again", write(firstOwn));
+    expect(revert(["meter again"], "force", "meter back")).toMatchObject({ status: "reverted" });
+    expect(texts()).toEqual([part("G4 @1:2.5", "A4 @1:3.25", "B4 @1:4.75")]);
+  });
+
   it("leaves a note that the user has added to the agent's part and then changed with the others", () => {
     const { apply, revert, look } = openSong();
     apply("notes", write(part("F2 @1:1", "A2 @1:2", "C3 @1:3", "D3 @1:4")));

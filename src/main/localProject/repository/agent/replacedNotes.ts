@@ -1,5 +1,6 @@
 import { normalizeHistoryMeter, reencodeNotes, returnReplacedNotes } from "@corvane/agent";
-import { type EngineProjectSnapshot, indexById, type OperationOf } from "@corvane/project-ops";
+import { normalizeRavoScript } from "@corvane/midi-shared";
+import { type EngineProjectSnapshot, type HistoryMeter, indexById, type OperationOf } from "@corvane/project-ops";
 import type { RevertibleReceipt } from "./stagedInverse.ts";
 
 /**
@@ -11,8 +12,13 @@ export function returnNotesInPlace(
   reached: EngineProjectSnapshot,
   receipts: readonly RevertibleReceipt[],
 ): readonly OperationOf<"clip.content.replace">[] {
-  const present = normalizeHistoryMeter(live.project.timeSignature);
-  if (normalizeHistoryMeter(reached.project.timeSignature) !== present) return [];
+  const [present, final] = [live, reached].map(({ project }) => normalizeHistoryMeter(project.timeSignature)) as [
+    string,
+    string,
+  ];
+  const inFinalMeter = (text: string, writtenIn = present) => reencodeNotes(text, writtenIn, final);
+  // The bars of another meter lie across these: there, a clip counts as one.
+  const beatsPerBar = present === final ? undefined : Number.POSITIVE_INFINITY;
   const liveClips = indexById(live.clips);
   return reached.clips.flatMap(({ id, ravoscript: text }) => {
     const now = liveClips.get(id)?.ravoscript;
@@ -20,14 +26,23 @@ export function returnNotesInPlace(
     const changes = receipts.flatMap(({ inverse, meter, notesSince }) => {
       const [before, after] = [inverse.beforeSnapshots.clips[id], inverse.afterSnapshots.clips[id]];
       if (!before || !after || before.ravoscript === after.ravoscript) return [];
-      const found = reencodeNotes(before.ravoscript, meter?.before ?? present, present);
-      const left = reencodeNotes(after.ravoscript, meter?.after ?? present, present);
-      return { found, left, since: notesSince?.get(id) };
+      const found = inFinalMeter(before.ravoscript, meter?.before);
+      const left = inFinalMeter(after.ravoscript, meter?.after);
+      const since = notesSince?.get(id)?.map((written) => inFinalMeter(written));
+      return { found, left, since, isOnlyCountedAnew: isCountedAnew(before.ravoscript, after.ravoscript, meter) };
     });
     const [newest, oldest] = [changes[0], changes.at(-1)];
+    if (!newest || !oldest || changes.every(({ isOnlyCountedAnew }) => isOnlyCountedAnew)) return [];
     // What somebody has replaced after an undo was no longer the changes' work.
-    if (!newest || !oldest || newest.since?.includes(oldest.found)) return [];
-    const ravoscript = returnReplacedNotes(oldest.found, [newest.left, ...(newest.since ?? []), now], text, present);
+    if (newest.since?.includes(oldest.found)) return [];
+    const texts = [newest.left, ...(newest.since ?? []), inFinalMeter(now)];
+    const ravoscript = returnReplacedNotes(oldest.found, texts, text, final, beatsPerBar);
     return ravoscript === undefined ? [] : { type: "clip.content.replace", clipId: id, ravoscript };
   });
+}
+
+/** A new meter alone leaves every note at its beat. */
+function isCountedAnew(before: string, after: string, meter: HistoryMeter | undefined): boolean {
+  if (!meter || meter.before === meter.after) return false;
+  return normalizeRavoScript(reencodeNotes(before, meter.before, meter.after), meter.after) === after;
 }
