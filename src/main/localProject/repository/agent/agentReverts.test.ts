@@ -424,6 +424,16 @@ describe("taking the agent's changes back", () => {
     expect(look().clips.map(({ startBeat }) => startBeat)).toEqual([testClip().startBeat, 40]);
   });
 
+  it("says at once why a pause can't be closed in which a clip lies by now, and asks nothing", () => {
+    const { apply, revert } = openSong();
+    apply("cut", cutAt(2));
+    apply("move", { type: "clip.move", clipId: testId(62), startBeat: 8 });
+    apply("shorten", { type: "clip.resize", clipId: testId(62), lengthBeats: 1 });
+    const clip = { id: testId(70), trackId: TRACK_ID, name: "Swell", ravoscript: "", startBeat: 2, lengthBeats: 4 };
+    apply("user", { type: "clip.create", clip });
+    expect(() => revert(["shorten", "move", "cut"])).toThrow("can't go back to where it was");
+  });
+
   it("takes notes back in the pieces of a clip also when the meter is another by now", () => {
     const { store, apply, revert, look } = openSong();
     apply("notes", write("N: C4 @1:4 → 1"));
