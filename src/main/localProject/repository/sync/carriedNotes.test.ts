@@ -173,6 +173,14 @@ describe("notes that an agent writes in a clip as it has read it", () => {
     expect(lines(store)).toEqual(["N: C4 @1:2 → 1", "N: D4 @2:2 → 1", "N: G4 @3:1 → 1"]);
   });
 
+  it("stay at their beats when somebody else changes the meter, without a question", () => {
+    const store = openSong();
+    insist(store, "add", first, second, "N: D4 @2:2 → 1");
+    const toThree: ProjectOperation = { type: "project.update", updates: { timeSignature: "3/4" } };
+    expect(catchUp(store, [toThree, write(`${first}\nN: C4 @2:2 → 1`)])).not.toHaveProperty("replayConflict");
+    expect(beats(store)).toEqual({ meter: "3/4", clips: [[0, 4, 5]] });
+  });
+
   it.each<[string, ProjectOperation]>([
     ["changes the same note", write(`N: C4 @1:3 → 1\n${second}`)],
     ["writes one over it", write(`${first}\n${second}\nN: C4 @1:2.5 → 1`)],

@@ -203,8 +203,9 @@ export function withOtherNotesSeen(
   metadata: OperationMetadata | undefined,
 ): readonly ProjectOperation[] {
   const made = ops.some(notesWrittenBy) ? readNotesMade(metadata) : undefined;
+  if (!made || made.meter.before !== made.meter.after) return ops;
   const meter = normalizeHistoryMeter(live.project.timeSignature);
-  if (made?.meter.before !== meter || made.meter.after !== meter) return ops;
+  const inMeter = ({ ravoscript }: ClipRecord) => reencodeNotes(ravoscript, made.meter.after, meter);
   const guarded = ops.flatMap((op) => guardOf(op)?.id ?? []);
   return ops.map((op) => {
     const clipId = notesWrittenBy(op)?.clipId ?? "";
@@ -212,7 +213,7 @@ export function withOtherNotesSeen(
     const isOnlyOne = guarded.indexOf(clipId) === guarded.lastIndexOf(clipId);
     if (!base || !mine || !theirs || !isOnlyOne) return op;
     const [known, present] = [base, theirs].map((clip) => contentKey("clip", { ...clip, ravoscript: "" }));
-    const isClear = known === present && changeOtherNotes(base.ravoscript, mine.ravoscript, theirs.ravoscript, meter);
+    const isClear = known === present && changeOtherNotes(inMeter(base), inMeter(mine), theirs.ravoscript, meter);
     return isClear ? withLatestGuard(live, op) : op;
   });
 }
