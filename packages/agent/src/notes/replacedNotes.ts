@@ -25,7 +25,7 @@ export function returnReplacedNotes(
   texts: readonly string[],
   reached: string,
   meter: string,
-  beatsPerBar = resolveMeter(meter).absoluteUnitsPerBar,
+  beatsPerBar: number,
 ): string | undefined {
   const read = (text: string) => readLines(text, resolveMeter(meter));
   const barOf = barIn({ absoluteUnitsPerBar: beatsPerBar });

@@ -484,10 +484,10 @@ describe("taking the agent's changes back", () => {
     apply("notes", write(first));
     apply("meter", ...meter());
     apply("agent", write(anew));
-    apply("user", write(own));
+    apply("user", write(join(own, part("C5 @5:1"))));
     expect(revert(["agent", "meter"])).toMatchObject({ status: "conflict" });
     expect(revert(["agent", "meter"], "force")).toMatchObject({ status: "reverted" });
-    expect(texts()).toEqual([first]);
+    expect(texts()).toEqual([join(part("C5 @7:1"), first)]);
     apply("meter again", ...meter());
     apply("user again", write(firstOwn));
     expect(revert(["meter again"], "force", "meter back")).toMatchObject({ status: "reverted" });

@@ -1,5 +1,5 @@
 import { normalizeHistoryMeter, reencodeNotes, returnReplacedNotes } from "@corvane/agent";
-import { normalizeRavoScript } from "@corvane/midi-shared";
+import { normalizeRavoScript, resolveMeter } from "@corvane/midi-shared";
 import { type EngineProjectSnapshot, type HistoryMeter, indexById, type OperationOf } from "@corvane/project-ops";
 import type { RevertibleReceipt } from "./stagedInverse.ts";
 
@@ -17,8 +17,8 @@ export function returnNotesInPlace(
     string,
   ];
   const inFinalMeter = (text: string, writtenIn = present) => reencodeNotes(text, writtenIn, final);
-  // The bars of another meter lie across these: there, a clip counts as one.
-  const beatsPerBar = present === final ? undefined : Number.POSITIVE_INFINITY;
+  // Who has written anew did so in the bars of today.
+  const beatsPerBar = resolveMeter(present).absoluteUnitsPerBar;
   const liveClips = indexById(live.clips);
   return reached.clips.flatMap(({ id, ravoscript: text }) => {
     const now = liveClips.get(id)?.ravoscript;
