@@ -7,6 +7,8 @@ interface ExactEntryState {
   readonly isOpen: boolean;
   open(): void;
   openAfterClick(): void;
+  /** After a click, until it is open. */
+  isAwaited(): boolean;
   close(): void;
 }
 
@@ -17,6 +19,7 @@ export function useExactEntry(): ExactEntryState {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const show = (next: boolean) => () => {
       clearTimeout(timer);
+      timer = undefined;
       setOpen(next);
     };
     return {
@@ -24,8 +27,9 @@ export function useExactEntry(): ExactEntryState {
       close: show(false),
       openAfterClick() {
         clearTimeout(timer);
-        timer = setTimeout(() => setOpen(true), CLICK_DELAY_MS);
+        timer = setTimeout(show(true), CLICK_DELAY_MS);
       },
+      isAwaited: () => timer !== undefined,
       forget: () => clearTimeout(timer),
     };
   });

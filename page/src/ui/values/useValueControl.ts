@@ -110,6 +110,12 @@ export function useValueControl(control: ValueControl) {
 
   function onKeyDown(event: KeyboardEvent) {
     if (!isActive) return;
+    // Who types right after the click: the browser writes the character into the field, which has the focus by then.
+    if (entry.isAwaited() && event.key.length === 1 && !event.ctrlKey && !event.metaKey) {
+      event.stopPropagation();
+      entry.open();
+      return;
+    }
     if (event.key === "Enter" && control.canType) {
       event.preventDefault();
       entry.open();

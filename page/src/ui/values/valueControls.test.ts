@@ -73,6 +73,12 @@ test("a click opens a field to type in, a double click resets, and a disabled va
   await page.keyboard.press("Enter");
   expect(await attack.getAttribute("aria-valuetext")).toMatch(/^6[23](\.5)? ms$/);
 
+  // Quicker than the field opens.
+  await attack.click();
+  await page.keyboard.type("12");
+  await page.keyboard.press("Enter");
+  expect(await attack.getAttribute("aria-valuetext")).toBe("12 ms");
+
   await attack.dblclick();
   await page.clock.runFor(1000);
   expect([await attack.getAttribute("aria-valuetext"), await entry.count()]).toEqual(["50 ms", 0]);
