@@ -1,6 +1,6 @@
 import "./drums.css";
 import { MIDI_NOTE_MAX, type DrumPad as UserPad } from "@corvane/page/project/read";
-import { IconButton } from "@corvane/page/ui";
+import { IconButton, usePlatformAdapter } from "@corvane/page/ui";
 import { midiPitchLabel } from "@corvane/playback/library";
 import { type KeyboardEvent, useRef, useState } from "react";
 import type { DroppedSamples } from "../../media/index.ts";
@@ -39,9 +39,16 @@ export function DrumPadGrid(props: DrumPadGridProps) {
   const start = snapWindowStart(props.windowStart);
   const grid = useRef<HTMLDivElement>(null);
   const [turnWheel] = useState(createRowWheel);
+  const { notify } = usePlatformAdapter();
 
   function onKeyDown(event: KeyboardEvent) {
     const from = (event.target as HTMLElement).closest<HTMLElement>("[data-midi]");
+    // Nobody means the clip that was chosen before the pad.
+    if (from && (event.key === "Delete" || event.key === "Backspace")) {
+      event.preventDefault();
+      notify("warn", "A drum pad is chosen, and no clip. The pad's menu changes its sample.");
+      return;
+    }
     const step = KEY_STEPS[event.key];
     if (!from || step === undefined) return;
     const note = Number(from.dataset.midi) + step;
