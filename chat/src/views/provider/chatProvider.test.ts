@@ -1152,8 +1152,10 @@ it("goes on from an earlier message, once, with or without what the agent did si
   projectStore.setState({ projects: [{ id: projectId, name: "Song", lifecycle: "local_only" }] });
 
   const requests: { runId: string }[] = [];
+  let refusal = "Other clips are there by now. Move them away, then try again.";
   page.intercept(async (name, args, call) => {
     if (!name.endsWith("prepare-historical-message-edit")) return call();
+    if (refusal) return { ok: false, error: { code: "AGENT_REVERT_REJECTED", message: refusal } };
     requests.push(args[0] as { runId: string });
     const answer = await call();
     if (requests.length === 1) throw new Error("The answer was lost");
@@ -1162,6 +1164,9 @@ it("goes on from an earlier message, once, with or without what the agent did si
   await editor.submit(first(), "Hi there");
   expect(editor.state.getState().asked).toMatchObject({ replacementText: "Hi there" });
   await editor.choose("revert", true);
+  expect(editor.state.getState()).toMatchObject({ error: refusal });
+  refusal = "";
+  await editor.submit(editor.state.getState().editingMessageId!, "Hi there");
   expect(editor.state.getState()).toMatchObject({ error: "Unable to submit this edit. Please try again." });
   const edited = editor.state.getState().editingMessageId!;
   await editor.submit(edited, "Hi there");

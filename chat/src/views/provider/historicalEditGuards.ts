@@ -1,3 +1,4 @@
+import { agentRevertRejected, matchEdgeFailure } from "@corvane/agent";
 import { projectStore } from "@corvane/page/project/catalog";
 import { isOffline, syncStore } from "@corvane/page/project/sync";
 import { sessionStore } from "@corvane/page/session";
@@ -20,7 +21,8 @@ export function historicalEditErrorMessage(error: unknown): string {
   const message = error instanceof Error ? error.message : "";
   if (message.includes("generation already in progress")) return HISTORICAL_EDIT_BUSY;
   if (IRREVERSIBLE_MARKERS.some((marker) => message.includes(marker))) return HISTORICAL_EDIT_IRREVERSIBLE;
-  return HISTORICAL_EDIT_FAILED;
+  // It says what is in the way: trying again changes nothing about that.
+  return matchEdgeFailure(agentRevertRejected, error)?.message ?? HISTORICAL_EDIT_FAILED;
 }
 
 /** What a project on this device only has to send waits for its publication: nobody could wait for that. */

@@ -80,5 +80,6 @@ export const agentRunChannels = {
   prepareHistoricalMessageEdit: channel<[input: HistoricalEditRequest], HistoricalEditResult>({
     name: "localproject/prepare-historical-message-edit",
     args: z.tuple([historicalEditInput]),
+    failures: [agentRevertRejected],
   }),
 };
