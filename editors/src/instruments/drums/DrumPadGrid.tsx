@@ -44,7 +44,8 @@ export function DrumPadGrid(props: DrumPadGridProps) {
   function onKeyDown(event: KeyboardEvent) {
     const from = (event.target as HTMLElement).closest<HTMLElement>("[data-midi]");
     // Nobody means the clip that was chosen before the pad.
-    if (from && (event.key === "Delete" || event.key === "Backspace")) {
+    const isCut = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "x";
+    if (from && (isCut || event.key === "Delete" || event.key === "Backspace")) {
       event.preventDefault();
       notify("warn", "A drum pad is chosen, and no clip. The pad's menu changes its sample.");
       return;
