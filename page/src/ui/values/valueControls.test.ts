@@ -75,6 +75,8 @@ test("a click opens a field to type in, a double click resets, and a disabled va
 
   // Quicker than the field opens.
   await attack.click();
+  await page.keyboard.press("Space");
+  expect(await entry.count()).toBe(0);
   await page.keyboard.type("12");
   await page.keyboard.press("Enter");
   expect(await attack.getAttribute("aria-valuetext")).toBe("12 ms");
