@@ -29,7 +29,8 @@ it.each<[string, Record<"from" | "to" | "live" | "undone", Points>]>([
   expect(restorePoints(live, from, to)).toEqual(undone);
 });
 
-it("leaves the points that others have drawn beside an edit's, also where they have changed the values of those", () => {
+it("leaves the points that others have drawn beside an edit's, also where they have changed or deleted some of those", () => {
   const [found, left, changed] = [1, 2, 3].map((value) => ({ timeBeats: 0, value }));
   expect(takeBackPoints([found!], [left!], [changed!, ...at(32)])).toEqual([found, ...at(32)]);
+  expect(takeBackPoints(at(0, 2), at(0, 4, 8), at(0, 8, 32))).toEqual(at(0, 2, 32));
 });

@@ -50,9 +50,15 @@ export function takeBackPoints(found: Points, left: Points, present: Points): Po
   // Who has only given them other values has put nothing in their place: what else is new there was drawn beside them.
   const beats = new Set(present.map(({ timeBeats }) => timeBeats));
   const areReplaced = made.every(isTheirs) && made.some(({ timeBeats }) => !beats.has(timeBeats));
-  // A gesture that moves points keeps their number.
-  const isInPlace = (index: number) => (gone.length === anew.length ? isOwn(gone[index]!) : areReplaced);
-  const replacing = new Set(found.some(isOwn) ? anew.filter((_, index) => isInPlace(index)) : []);
+  const staying = present.filter((point) => !isTheirs(point));
+  const isBeside = (one: AutomationPoint, other: AutomationPoint) => {
+    const [from, to] = [one.timeBeats, other.timeBeats].toSorted((a, b) => a - b) as [number, number];
+    return !staying.some(({ timeBeats }) => timeBeats > from && timeBeats < to);
+  };
+  // A gesture that moves points keeps their number, and seldom takes one past another.
+  const isInPlace = (point: AutomationPoint, index: number) =>
+    gone.length === anew.length ? isOwn(gone[index]!) && isBeside(gone[index]!, point) : areReplaced;
+  const replacing = new Set(found.some(isOwn) ? anew.filter(isInPlace) : []);
   return mergePoints(
     left,
     found,
