@@ -79,6 +79,15 @@ test("who runs a server of their own is told where its key and its model are nam
   strict.close();
 });
 
+test("who has a model that refuses every question is told what else may help", () => {
+  const message = "tools param requires --jinja flag";
+  const refusal = new APICallError({ message, statusCode: 500, url: "", requestBodyValues: {} });
+  expect(describeModelFailure(refusal)).toEqual({
+    code: "MODEL_FAILED",
+    error: expect.stringMatching(/another .* log/),
+  });
+});
+
 test.each([
   [401, "Incorrect API key: sk-secret", "BYOK_AUTH_FAILED"],
   [404, "The model does not exist", "BYOK_MODEL_NOT_FOUND"],

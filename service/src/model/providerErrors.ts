@@ -58,7 +58,9 @@ const UNREACHABLE: ModelFailure = {
   code: "MODEL_UNREACHABLE",
   error: "No model answers. Check your internet connection, or the server that the model runs on, then try again.",
 };
+/** Some refuse every question, such as a server that was started without tools: only its log says so. */
 const UNKNOWN: ModelFailure = {
-  code: "MODEL_PROVIDER_ERROR",
-  error: "The model's provider couldn't answer. Please try again.",
+  code: "MODEL_FAILED",
+  error:
+    "The model couldn't answer. Try again. If that doesn't help, choose another one, or look into the log of the server that it runs on.",
 };

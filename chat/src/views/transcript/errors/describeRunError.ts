@@ -25,6 +25,7 @@ export const RUN_ERROR_PATTERNS: readonly RunErrorPattern[] = Object.freeze([
   { text: /session expired/i, headline: "Session expired" },
   { text: /^(?:enter|switch on) .*key in settings/i, headline: "The agent needs a model" },
   { text: /^no model answers/i, headline: "The model can't be reached" },
+  { text: /^the model couldn't answer/i, headline: "The model had a problem" },
   { text: /^this model has too little room/i, headline: "The model has too little room" },
   { text: /^the answer breaks off/i, headline: "The answer isn't complete" },
   { text: /api key was rejected|refused (?:the|your) key/i, headline: "Couldn't use that API key" },
