@@ -166,6 +166,15 @@ describe("dialogs drawn in the window", () => {
     expect(await one).toEqual([]);
   });
 
+  it("takes the file that has the focus with Enter", async () => {
+    const startPath = join(folder, "drums");
+    const chosen = studio.desktop.dialogs.openFiles({ title: "Import", startPath, filters, kind: "file" });
+    await shows("kick.WAV");
+    const key = { type: "rawKeyDown", key: "Enter", code: "Enter", windowsVirtualKeyCode: 13 };
+    await debugPage(studio.window.page).ask("Input.dispatchKeyEvent", key);
+    expect(await chosen).toEqual([join(startPath, "kick.WAV")]);
+  });
+
   it("takes the typed path of a file", async () => {
     const chosen = studio.desktop.dialogs.openFiles({ title: "Import", startPath: folder, filters, kind: "file" });
     await shows("take.wav");

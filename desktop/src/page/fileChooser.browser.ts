@@ -146,7 +146,12 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
     row.ondblclick = () => take(row);
     return row;
   }
-  const take = (row: HTMLElement) => (row.dataset.folder === undefined ? accept.click() : void show(row.dataset.path!));
+  function take(row: HTMLElement) {
+    if (row.dataset.folder !== undefined) return void show(row.dataset.path!);
+    // The first file of a folder has the focus before any is chosen.
+    if (selected().length === 0) select(row);
+    accept.click();
+  }
 
   function moveInList(event: KeyboardEvent) {
     const row = (event.target as Element).closest<HTMLElement>("li");
