@@ -192,6 +192,16 @@ describe("notes that an agent writes in a clip as it has read it", () => {
   });
 });
 
+it("moves a clip for the agent in which somebody else writes meanwhile, without a question", () => {
+  const store = openSong();
+  const { version: expectedVersion } = getProjectState(store, PROJECT_ID)!.workingSnapshot.clips[0]!;
+  const ops = [{ type: "clip.move", clipId, expectedVersion, startBeat: 20 } as const];
+  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "agent", ops });
+  expect(catchUp(store, [write("N: C4 @1:1 → 1\nN: G4 @2:3 → 1")])).not.toHaveProperty("replayConflict");
+  expect(getProjectState(store, PROJECT_ID)!.workingSnapshot.clips[0]!.startBeat).toBe(20);
+  expect(beats(store).clips).toEqual([[0, 6]]);
+});
+
 it("plans a change of meter that waits anew, with what others have written since", () => {
   const store = openSong();
   changeMeter(store, "3/4");

@@ -194,24 +194,24 @@ function writeInPieces(
 }
 
 /**
- * The operations as if their maker had seen what others have written in the clips since, where that are only other notes.
- * Any other change of a clip whose version was to match is the user's to decide on.
+ * The operations as if their maker had seen what others have written in the clips since, where that are only other notes,
+ * and none that could be cut off here. Any other change of a clip whose version was to match is the user's to decide on.
  */
 export function withOtherNotesSeen(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
 ): readonly ProjectOperation[] {
-  const made = ops.some(notesWrittenBy) ? readNotesMade(metadata) : undefined;
+  const made = readNotesMade(metadata);
   if (!made || made.meter.before !== made.meter.after) return ops;
   const meter = normalizeHistoryMeter(live.project.timeSignature);
   const inMeter = ({ ravoscript }: ClipRecord) => reencodeNotes(ravoscript, made.meter.after, meter);
   const guarded = ops.flatMap((op) => guardOf(op)?.id ?? []);
   return ops.map((op) => {
-    const clipId = notesWrittenBy(op)?.clipId ?? "";
+    const clipId = guardOf(op)?.id ?? "";
     const [base, mine, theirs] = [made.before[clipId], made.after[clipId], findClip(live, clipId)];
     const isOnlyOne = guarded.indexOf(clipId) === guarded.lastIndexOf(clipId);
-    if (!base || !mine || !theirs || !isOnlyOne) return op;
+    if (!base || !mine || !theirs || !isOnlyOne || !(notesWrittenBy(op) || showSamePart(base, mine))) return op;
     const [known, present] = [base, theirs].map((clip) => contentKey("clip", { ...clip, ravoscript: "" }));
     const isClear = known === present && changeOtherNotes(inMeter(base), inMeter(mine), theirs.ravoscript, meter);
     return isClear ? withLatestGuard(live, op) : op;
