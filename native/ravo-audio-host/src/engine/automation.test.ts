@@ -9,7 +9,7 @@ import { decibels } from "../dsp/testing/levels.ts";
 import { descriptorOf } from "../effects/testing/descriptorOf.ts";
 import { preparePlan } from "./plan/preparePlan.ts";
 import { synthOn } from "./testing/commands.ts";
-import { levelAt, loudestClick, peakBetween } from "./testing/measure.ts";
+import { firstDifference, levelAt, loudestClick, peakBetween } from "./testing/measure.ts";
 import { planOf, region, samplerNote, synthNote, synthProgram, trackOf } from "./testing/plans.ts";
 import { engineWith, listen, RATE, type Sound, start } from "./testing/playing.ts";
 import { humming } from "./testing/samples.ts";
@@ -78,7 +78,22 @@ test("the lowest level is silence", () => {
     ]),
     1,
   );
-  expect(peakBetween(sound, 0.515, 1)).toBe(0);
+  expect(peakBetween(sound, 0.5, 1)).toBe(0);
+});
+
+test("a level that changes where a loop ends leaves the loop alone", () => {
+  const [changing, even] = [
+    [
+      [0, 0, "step"],
+      [1, -70],
+    ],
+    [[0, 0]],
+  ].map((points) => {
+    const engine = engineFor([lane(volume, points as Points), lane(master, points as Points)]);
+    engine.apply({ type: "set_loop_region", enabled: true, startBeats: 0, endBeats: 1 });
+    return listen(engine, 1.4);
+  });
+  expect(firstDifference(changing!, even!)).toBe(-1);
 });
 
 test("pan goes from side to side at constant power", () => {

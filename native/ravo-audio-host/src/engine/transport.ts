@@ -58,6 +58,11 @@ export class Transport {
     return this.frame < this.#loopEnd ? this.#loopEnd - this.frame : Number.POSITIVE_INFINITY;
   }
 
+  /** The last frame that is played before a jump. */
+  get lastFrame(): number {
+    return this.frame + this.framesToJump - 1;
+  }
+
   /** For how many whole blocks, up to `most`, it moves on without a jump and in the same tempo. */
   blocksToChange(most: number): number {
     const blocks = Math.min(most, Math.floor(this.framesToJump / BLOCK_FRAMES));

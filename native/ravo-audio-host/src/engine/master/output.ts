@@ -27,7 +27,7 @@ export class Output {
   readonly metronome: Metronome;
   readonly meter: LevelMeter;
   taps: { master?: SoundSink; buses?: readonly SoundSink[] } = {};
-  readonly #automation = new Automation<typeof MASTER>();
+  readonly #automation: Automation<typeof MASTER>;
   readonly #sampleRate: number;
   readonly #monitor: RenderMonitor;
   /** Created when it is first needed: nothing is previewed while a file is rendered. */
@@ -35,6 +35,7 @@ export class Output {
 
   constructor(sampleRate: number, monitor: RenderMonitor) {
     this.#sampleRate = sampleRate;
+    this.#automation = new Automation(sampleRate);
     this.#monitor = monitor;
     this.fader = new Fader(sampleRate);
     this.effects = new EffectChain(sampleRate, monitor);
@@ -68,8 +69,8 @@ export class Output {
     });
   }
 
-  /** `frame` is that of the timeline; null while the transport stands still. */
-  mix(tracks: readonly Track[], frames: number, frame: number | null): void {
+  /** `frame` is that of the timeline; null while the transport stands still. After `lastFrame`, that jumps. */
+  mix(tracks: readonly Track[], frames: number, frame: number | null, lastFrame?: number): void {
     const { sound, buses } = this;
     silence(sound, 0, frames);
     for (const bus of buses) silence(bus, 0, frames);
@@ -83,7 +84,7 @@ export class Output {
       this.taps.buses?.[bus].write(buses[bus].left, buses[bus].right, 0, frames);
     }
     this.metronome.add(sound, frames);
-    this.#turnDown(frames, frame);
+    this.#turnDown(frames, frame, lastFrame);
     // Preview and calibration tone don't follow the master's gain, which may be turned down while they are wanted.
     this.#preview?.add(sound, frames);
     this.calibration.add(sound, 0, frames);
@@ -98,10 +99,10 @@ export class Output {
     for (const block of [this.sound, ...this.buses]) releaseBlock(block);
   }
 
-  #turnDown(frames: number, frame: number | null) {
+  #turnDown(frames: number, frame: number | null, lastFrame?: number) {
     const step = frame !== null && this.#automation.isActive ? AUTOMATION_FRAMES : frames;
     for (let from = 0; from < frames; from += step) {
-      if (frame !== null) this.#automation.moveTo(frame + from);
+      if (frame !== null) this.#automation.moveTo(frame + from, lastFrame);
       this.fader.process(this.sound, from, Math.min(from + step, frames));
     }
   }

@@ -1,5 +1,6 @@
 import { type PlaybackAutomationTarget, playbackAutomationTargetIdentityKey } from "@corvane/agent/audioEngine";
 import { type AutomationCurve, AutomationReader } from "../plan/automationCurve.ts";
+import { SHORTEST_GLIDE_MS } from "./fader.ts";
 
 /** An automated parameter is set once in so many frames, and glides from one value to the next. */
 export const AUTOMATION_FRAMES = 64;
@@ -21,6 +22,11 @@ interface MovingParameter<Target> {
 /** Moves parameters along a plan's automation curves. */
 export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutomationTarget> {
   #parameters: readonly MovingParameter<Target>[] = [];
+  readonly #faderFrames: number;
+
+  constructor(sampleRate: number) {
+    this.#faderFrames = Math.ceil((SHORTEST_GLIDE_MS / 1000) * sampleRate) + AUTOMATION_FRAMES;
+  }
 
   get isActive(): boolean {
     return this.#parameters.length > 0;
@@ -42,9 +48,15 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
     return released.map(({ target }) => target);
   }
 
-  moveTo(frame: number): void {
+  /**
+   * A fader sets out early, to be there in time: a hit on the beat on which it is turned down would still be heard. But what
+   * comes after `lastFrame`, with which a loop ends, isn't played.
+   */
+  moveTo(frame: number, lastFrame = Number.POSITIVE_INFINITY): void {
+    const faderFrame = Math.min(frame + this.#faderFrames, Math.max(frame, lastFrame));
     for (const parameter of this.#parameters) {
-      const value = parameter.reader.valueAt(frame);
+      const { kind } = parameter.target;
+      const value = parameter.reader.valueAt(kind === "track" || kind === "master" ? faderFrame : frame);
       if (value === parameter.value) continue;
       parameter.value = value;
       parameter.isMoved = true;

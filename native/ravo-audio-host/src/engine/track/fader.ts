@@ -8,7 +8,7 @@ const LEFT = 0;
 const RIGHT = 1;
 
 /** A level that changes faster than this during a sound causes a click. */
-const SHORTEST_GLIDE_MS = 10;
+export const SHORTEST_GLIDE_MS = 10;
 const LONGEST_GLIDE_MS = 10_000;
 
 /** 24 dB, as clips and samples may be raised by. */

@@ -67,7 +67,7 @@ export class Track {
   readonly #sounds: readonly StereoBlock[];
   #returns: readonly (readonly StereoBlock[])[] = [];
   readonly #notes: NotePlayer;
-  readonly #automation = new Automation();
+  readonly #automation: Automation;
   readonly #delay: AlignmentDelay;
   readonly #hush: Hush;
   /** Null until the track is first in a plan. */
@@ -84,6 +84,7 @@ export class Track {
     this.instrument = new Instrument(shared);
     this.effects = new EffectChain(shared.sampleRate, shared.monitor, isPlayed);
     this.fader = new Fader(shared.sampleRate);
+    this.#automation = new Automation(shared.sampleRate);
     this.meter = new LevelMeter(shared.sampleRate);
     this.schedule = new VoiceSchedule(this.instrument);
     this.#notes = new NotePlayer(this.instrument);
@@ -254,9 +255,9 @@ export class Track {
 
   /**
    * Renders the next block. `clock` is the engine's own time, `frame` that of the timeline, or null while it stands
-   * still.
+   * still. After `lastFrame`, that jumps.
    */
-  render(frames: number, clock: number, frame: number | null): void {
+  render(frames: number, clock: number, frame: number | null, lastFrame?: number): void {
     if (!this.isPlayed) {
       this.feed?.read(this, frames);
       this.#tap("postFader", 0, frames);
@@ -266,7 +267,7 @@ export class Track {
     if (frame !== null || this.schedule.nextFrame < clock + frames || this.isSounding) {
       const step = frame !== null && this.#automation.isActive ? AUTOMATION_FRAMES : frames;
       for (let from = 0; from < frames; from += step) {
-        this.#renderStep(from, Math.min(from + step, frames), clock, frame);
+        this.#renderStep(from, Math.min(from + step, frames), clock, frame, lastFrame);
       }
       this.#send(frames);
       if (this.#hush.isFalling) this.#fadeAll(frames);
@@ -280,10 +281,10 @@ export class Track {
     this.#tap("postFader", 0, frames);
   }
 
-  #renderStep(from: number, to: number, clock: number, frame: number | null) {
+  #renderStep(from: number, to: number, clock: number, frame: number | null, lastFrame?: number) {
     const monitor = this.#monitor;
     const begun = monitor.isMeasuring ? monitor.now() : 0;
-    if (frame !== null) this.#automation.moveTo(frame + from);
+    if (frame !== null) this.#automation.moveTo(frame + from, lastFrame);
     for (let start = from; start < to; ) {
       this.schedule.doUntil(clock + start);
       let end = Math.min(to, this.schedule.nextFrame - clock);
