@@ -457,13 +457,17 @@ test("the keys are the studio's again after a slider was pulled or pressed, and 
   expect([await slider.inputValue(), await takeLog()]).toEqual(["3", ["transport.play-stop key"]]);
 });
 
-test("Enter and Backspace behind a number that was typed on a pressed fader make and delete nothing", async () => {
-  await page.getByText("Volume").click();
-  await press("1", "2", "Backspace", "Enter");
-  expect(await takeLog()).toEqual([]);
-  await press("Enter", "Backspace");
-  expect(await takeLog()).toEqual(["edit.insert key", "edit.delete key"]);
-});
+test.each(["slider", "spinbutton"])(
+  "Enter and Backspace behind a number typed on a pressed %s do nothing",
+  async (role) => {
+    await page.getByRole("slider").evaluate((control, role) => control.setAttribute("role", role), role);
+    await page.getByText("Volume").click();
+    await press("1", "2", "Backspace", "Enter");
+    expect(await takeLog()).toEqual([]);
+    await press("Enter", "Backspace");
+    expect(await takeLog()).toEqual(["edit.insert key", "edit.delete key"]);
+  },
+);
 
 test("arrow keys pass by what was pressed among the tools, unless that lets one choose with them", async () => {
   await page.evaluate(() => {

@@ -12,7 +12,7 @@ export function isForTypedNumber({ key, target, ctrlKey, metaKey, altKey }: Keyb
   typedOn = target;
   const isTyping = typed !== "" && ENDINGS.includes(key);
   const isDigit = !ctrlKey && !metaKey && !altKey && /^[\d.,-]$/.test(key);
-  if (isDigit && target instanceof Element && target.matches("[role=slider]")) typed += key;
+  if (isDigit && target instanceof Element && target.matches("[role=slider], [role=spinbutton]")) typed += key;
   else typed = key === "Backspace" ? typed.slice(0, -1) : "";
   return isTyping;
 }
