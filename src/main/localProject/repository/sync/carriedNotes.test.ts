@@ -181,10 +181,22 @@ describe("notes that an agent writes in a clip as it has read it", () => {
     expect(beats(store)).toEqual({ meter: "3/4", clips: [[0, 4, 5]] });
   });
 
+  it("go along when somebody else moves and renames the clip, without a question", () => {
+    const store = openSong();
+    insist(store, "add", first, second, "N: D4 @2:2 → 1");
+    const moved: ProjectOperation = { type: "clip.update", clipId, patch: { startBeat: 20, name: "Theirs" } };
+    expect(catchUp(store, [moved])).not.toHaveProperty("replayConflict");
+    expect(getProjectState(store, PROJECT_ID)!.workingSnapshot.clips[0]).toMatchObject({
+      startBeat: 20,
+      name: "Theirs",
+    });
+    expect(beats(store).clips).toEqual([[0, 4, 5]]);
+  });
+
   it.each<[string, ProjectOperation]>([
     ["changes the same note", write(`N: C4 @1:3 → 1\n${second}`)],
     ["writes one over it", write(`${first}\n${second}\nN: C4 @1:2.5 → 1`)],
-    ["changes the clip besides", { type: "clip.update", clipId, patch: { name: "Theirs", ravoscript: first } }],
+    ["makes the clip shorter", { type: "clip.update", clipId, patch: { lengthBeats: 2 } }],
   ])("are a question when somebody else %s", (_, theirs) => {
     const store = openSong();
     insist(store, "move", "N: C4 @1:2 → 1", second);

@@ -212,7 +212,10 @@ export function withOtherNotesSeen(
     const [base, mine, theirs] = [made.before[clipId], made.after[clipId], findClip(live, clipId)];
     const isOnlyOne = guarded.indexOf(clipId) === guarded.lastIndexOf(clipId);
     if (!base || !mine || !theirs || !isOnlyOne || !(notesWrittenBy(op) || showSamePart(base, mine))) return op;
-    const [known, present] = [base, theirs].map((clip) => contentKey("clip", { ...clip, ravoscript: "" }));
+    // Notes go along wherever the clip is by now, whatever it is called.
+    const { startBeat, trackId, name } = op.type === "clip.content.replace" ? theirs : base;
+    const found = { ...base, startBeat, trackId, name };
+    const [known, present] = [found, theirs].map((clip) => contentKey("clip", { ...clip, ravoscript: "" }));
     const isClear = known === present && changeOtherNotes(inMeter(base), inMeter(mine), theirs.ravoscript, meter);
     return isClear ? withLatestGuard(live, op) : op;
   });
