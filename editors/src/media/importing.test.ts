@@ -284,6 +284,14 @@ it("says that a picked file wasn't imported when its project was left meanwhile"
   await shows(...UNTOUCHED);
 });
 
+it("asks before an empty project takes over a file's tempo while somebody sings to its own", async () => {
+  await openProject({ isEmpty: true });
+  await probe("record()");
+  await drop(["Duo.mid"], onLane(0));
+  await studio.page.getByText("Keep project tempo and time signature").waitFor();
+  await studio.page.keyboard.press("Escape");
+});
+
 it("says that recordings keep their speed when an import brings another tempo", async () => {
   await drop(["tone.wav"], onLane(1));
   await isStored();

@@ -105,6 +105,9 @@ export const clampTypingOctaveOffset = (offset: number): number =>
 /** Whether a take would be lost if the studio ended now. */
 export const isRecordingBusy = (status: RecordingStatus): boolean => status !== "idle";
 
+/** A take of sound gets its clip only when it has ended, and is sung to the song's tempo until then. */
+export const isTakeInProject = (): boolean => isRecordingBusy(recordingStore.getState().recordingStatus);
+
 /** Whether a take goes with the song. While it is only being saved, the song is free for everything else. */
 export const isTakeRunning = (status: RecordingStatus): boolean => status !== "idle" && status !== "committing";
 

@@ -9,6 +9,7 @@ import {
   type useMidiImportDecision,
 } from "@corvane/page/project/edit";
 import { getActiveTimeSignature, importedTrackBaseName, projectHasContent } from "@corvane/page/project/read";
+import { isTakeInProject } from "../../recording/recordingSlice.ts";
 
 export interface ReadMidiFile {
   readonly name: string;
@@ -45,7 +46,11 @@ export async function decideMidiImportOptions(
     preference: "new-track",
     splitPreference,
     partCount,
-    timing: decideMidiImportTiming({ fileTiming, projectTiming, projectHasContent: projectHasContent(view) }),
+    timing: decideMidiImportTiming({
+      fileTiming,
+      projectTiming,
+      projectHasContent: projectHasContent(view) || isTakeInProject(),
+    }),
   });
   const decision = await decideMidi(prompt, {
     ...prompt,

@@ -7,6 +7,7 @@ import { deleteTrack, undoLastChange } from "@corvane/page/project/edit";
 import { selectTrack, useProjectView } from "@corvane/page/project/read";
 import { mountTestPage } from "@corvane/page/testing/mount";
 import { useState } from "react";
+import { recordingStore } from "../../../recording/recordingSlice.ts";
 import { editorsState } from "../../../testing/editorsState.ts";
 import {
   beginSoundChoice,
@@ -142,6 +143,7 @@ mountTestPage({
     selectedTrack: () => selectionStore.getState().trackId,
     undo: undoLastChange,
     waitForImports,
+    record: () => recordingStore.getState().setRecordingStatus("recording"),
     importAudio: () => runImportAudioCommand({ notify }).catch((error: Error) => notify("", error.message)),
     drop: (drop: DriverDrop) => globalThis.hearStudio!(fileBrowserEvents.driverDrop.name, drop),
     choosePreset: (trackId: string) => beginSoundChoice(trackId).settle(),

@@ -40,6 +40,8 @@ interface MidiUploadOptions extends MidiImportDecisionOptions {
   readonly splitPreference?: MidiImportSplitPreference;
   /** For each part what plays it; the default instrument where it answers nothing. */
   readonly chooseDevices?: (parts: readonly MidiPartSound[]) => Promise<readonly (InstrumentAssignment | undefined)[]>;
+  /** Whether something that has no clip yet belongs to the song's tempo. */
+  readonly isTakeInProject?: () => boolean;
   readonly onSuccess?: (trackId: string) => void;
   readonly onError?: (error: Error) => void;
   /** For the user, after an import that couldn't keep everything. */
@@ -64,6 +66,7 @@ export function useMidiUpload({
   splitPreference = "ask",
   onRemember,
   chooseDevices,
+  isTakeInProject,
   onSuccess,
   onError,
   onNotice,
@@ -139,7 +142,11 @@ export function useMidiUpload({
       preference: destinationPreference,
       splitPreference,
       partCount,
-      timing: decideMidiImportTiming({ fileTiming, projectTiming, projectHasContent: projectHasContent(view) }),
+      timing: decideMidiImportTiming({
+        fileTiming,
+        projectTiming,
+        projectHasContent: projectHasContent(view) || (isTakeInProject?.() ?? false),
+      }),
     });
     const baseName = importedTrackBaseName(fileName);
     const decision = await decide(prompt, {
