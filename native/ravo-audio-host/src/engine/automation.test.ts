@@ -81,6 +81,18 @@ test("the lowest level is silence", () => {
   expect(peakBetween(sound, 0.5, 1)).toBe(0);
 });
 
+test.each([volume, master])("a loop that begins with the $kind turned down begins so each time", (target) => {
+  const points: Points = [
+    [0, -70, "step"],
+    [1, 0],
+  ];
+  const engine = engineFor([lane(target, points)]);
+  engine.apply({ type: "set_loop_region", enabled: true, startBeats: 0, endBeats: 2 });
+  const sound = listen(engine, 1.4);
+  expect(peakBetween(sound, 0.5, 0.9)).toBeGreaterThan(0.4);
+  expect(peakBetween(sound, 1, 1.4)).toBe(0);
+});
+
 test("a level that changes where a loop ends leaves the loop alone", () => {
   const [changing, even] = [
     [

@@ -179,7 +179,7 @@ export class AudioEngine {
     this.#heard++;
     if (this.#mixes) {
       if (frame !== null) this.output.metronome.follow(this.playback.transport, frames, this.tracks.latencyFrames);
-      this.output.mix(this.tracks.all, frames, frame, this.playback.transport.lastFrame);
+      this.output.mix(this.tracks.all, frames, frame, this.playback.transport);
     }
     this.playback.end(frames);
     this.tracks.dropGone();
@@ -231,7 +231,7 @@ export class AudioEngine {
 
   #renderTrack(track: Track, frames: number, clock: number, frame: number | null) {
     try {
-      track.render(frames, clock, track.isLeaving ? null : frame, this.playback.transport.lastFrame);
+      track.render(frames, clock, track.isLeaving ? null : frame, this.playback.transport);
     } catch (error) {
       if (!this.#onTrackFailure) throw error;
       track.dropSound(frames);

@@ -58,9 +58,10 @@ export class Transport {
     return this.frame < this.#loopEnd ? this.#loopEnd - this.frame : Number.POSITIVE_INFINITY;
   }
 
-  /** The last frame that is played before a jump. */
-  get lastFrame(): number {
-    return this.frame + this.framesToJump - 1;
+  /** The frame that is played so many frames after another. */
+  frameAfter(frame: number, frames: number): number {
+    const next = frame + frames;
+    return frame < this.#loopEnd && next >= this.#loopEnd ? this.#loopStart + next - this.#loopEnd : next;
   }
 
   /** For how many whole blocks, up to `most`, it moves on without a jump and in the same tempo. */

@@ -10,6 +10,7 @@ import { EffectChain } from "../track/effectChain.ts";
 import { Fader } from "../track/fader.ts";
 import { Tone } from "../track/tone.ts";
 import type { SoundSink, Track } from "../track/track.ts";
+import type { Transport } from "../transport.ts";
 import { Metronome } from "./metronome.ts";
 import { Preview } from "./preview.ts";
 
@@ -69,8 +70,8 @@ export class Output {
     });
   }
 
-  /** `frame` is that of the timeline; null while the transport stands still. After `lastFrame`, that jumps. */
-  mix(tracks: readonly Track[], frames: number, frame: number | null, lastFrame?: number): void {
+  /** `frame` is that of the timeline; null while the transport stands still. */
+  mix(tracks: readonly Track[], frames: number, frame: number | null, transport?: Transport): void {
     const { sound, buses } = this;
     silence(sound, 0, frames);
     for (const bus of buses) silence(bus, 0, frames);
@@ -84,7 +85,7 @@ export class Output {
       this.taps.buses?.[bus].write(buses[bus].left, buses[bus].right, 0, frames);
     }
     this.metronome.add(sound, frames);
-    this.#turnDown(frames, frame, lastFrame);
+    this.#turnDown(frames, frame, transport);
     // Preview and calibration tone don't follow the master's gain, which may be turned down while they are wanted.
     this.#preview?.add(sound, frames);
     this.calibration.add(sound, 0, frames);
@@ -99,10 +100,10 @@ export class Output {
     for (const block of [this.sound, ...this.buses]) releaseBlock(block);
   }
 
-  #turnDown(frames: number, frame: number | null, lastFrame?: number) {
+  #turnDown(frames: number, frame: number | null, transport?: Transport) {
     const step = frame !== null && this.#automation.isActive ? AUTOMATION_FRAMES : frames;
     for (let from = 0; from < frames; from += step) {
-      if (frame !== null) this.#automation.moveTo(frame + from, lastFrame);
+      if (frame !== null) this.#automation.moveTo(frame + from, transport);
       this.fader.process(this.sound, from, Math.min(from + step, frames));
     }
   }

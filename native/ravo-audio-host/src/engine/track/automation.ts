@@ -1,5 +1,6 @@
 import { type PlaybackAutomationTarget, playbackAutomationTargetIdentityKey } from "@corvane/agent/audioEngine";
 import { type AutomationCurve, AutomationReader } from "../plan/automationCurve.ts";
+import type { Transport } from "../transport.ts";
 import { SHORTEST_GLIDE_MS } from "./fader.ts";
 
 /** An automated parameter is set once in so many frames, and glides from one value to the next. */
@@ -49,11 +50,11 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
   }
 
   /**
-   * A fader sets out early, to be there in time: a hit on the beat on which it is turned down would still be heard. But what
-   * comes after `lastFrame`, with which a loop ends, isn't played.
+   * A fader sets out early, to be there in time: a hit on the beat on which it is turned down would still be heard. At a
+   * loop's end, that is the beat with which it begins again.
    */
-  moveTo(frame: number, lastFrame = Number.POSITIVE_INFINITY): void {
-    const faderFrame = Math.min(frame + this.#faderFrames, Math.max(frame, lastFrame));
+  moveTo(frame: number, transport?: Transport): void {
+    const faderFrame = transport?.frameAfter(frame, this.#faderFrames) ?? frame + this.#faderFrames;
     for (const parameter of this.#parameters) {
       const { kind } = parameter.target;
       const value = parameter.reader.valueAt(kind === "track" || kind === "master" ? faderFrame : frame);

@@ -14,6 +14,7 @@ import { BLOCK_FRAMES } from "../parts.ts";
 import { NO_NOTES, type PlannedSound } from "../plan/plannedNotes.ts";
 import type { PlannedTrack } from "../plan/preparePlan.ts";
 import { newStereoBlock, releaseBlock, type StereoBlock, silence } from "../stereoBlock.ts";
+import type { Transport } from "../transport.ts";
 import { AlignmentDelay } from "./alignmentDelay.ts";
 import { AUTOMATION_FRAMES, Automation, type MoveParameter } from "./automation.ts";
 import { EffectChain } from "./effectChain.ts";
@@ -255,9 +256,9 @@ export class Track {
 
   /**
    * Renders the next block. `clock` is the engine's own time, `frame` that of the timeline, or null while it stands
-   * still. After `lastFrame`, that jumps.
+   * still.
    */
-  render(frames: number, clock: number, frame: number | null, lastFrame?: number): void {
+  render(frames: number, clock: number, frame: number | null, transport?: Transport): void {
     if (!this.isPlayed) {
       this.feed?.read(this, frames);
       this.#tap("postFader", 0, frames);
@@ -267,7 +268,7 @@ export class Track {
     if (frame !== null || this.schedule.nextFrame < clock + frames || this.isSounding) {
       const step = frame !== null && this.#automation.isActive ? AUTOMATION_FRAMES : frames;
       for (let from = 0; from < frames; from += step) {
-        this.#renderStep(from, Math.min(from + step, frames), clock, frame, lastFrame);
+        this.#renderStep(from, Math.min(from + step, frames), clock, frame, transport);
       }
       this.#send(frames);
       if (this.#hush.isFalling) this.#fadeAll(frames);
@@ -281,10 +282,10 @@ export class Track {
     this.#tap("postFader", 0, frames);
   }
 
-  #renderStep(from: number, to: number, clock: number, frame: number | null, lastFrame?: number) {
+  #renderStep(from: number, to: number, clock: number, frame: number | null, transport?: Transport) {
     const monitor = this.#monitor;
     const begun = monitor.isMeasuring ? monitor.now() : 0;
-    if (frame !== null) this.#automation.moveTo(frame + from, lastFrame);
+    if (frame !== null) this.#automation.moveTo(frame + from, transport);
     for (let start = from; start < to; ) {
       this.schedule.doUntil(clock + start);
       let end = Math.min(to, this.schedule.nextFrame - clock);
