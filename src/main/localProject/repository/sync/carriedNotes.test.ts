@@ -214,6 +214,30 @@ it("moves a clip for the agent in which somebody else writes meanwhile, without 
   expect(beats(store).clips).toEqual([[0, 6]]);
 });
 
+it("copies a clip for the agent in which somebody else writes meanwhile, without a question", () => {
+  const store = openSong();
+  const { version: expectedVersion } = getProjectState(store, PROJECT_ID)!.workingSnapshot.clips[0]!;
+  const copy = { type: "clip.duplicate", sourceClipId: clipId, expectedVersion } as const;
+  const ops = [20, 40].map((startBeat) => ({ ...copy, newClipId: testId(startBeat), startBeat }));
+  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "agent", ops });
+  expect(catchUp(store, [write("N: C4 @1:1 → 1\nN: G4 @2:3 → 1")])).not.toHaveProperty("replayConflict");
+  expect(beats(store).clips).toEqual([
+    [0, 6],
+    [0, 6],
+    [0, 6],
+  ]);
+});
+
+it("asks before the agent cuts off what somebody else writes in a clip's end meanwhile", () => {
+  const store = openSong();
+  const { version: expectedVersion } = getProjectState(store, PROJECT_ID)!.workingSnapshot.clips[0]!;
+  const shorter = { type: "clip.content.replace", clipId, expectedVersion, lengthBeats: 2 } as const;
+  const ops = [{ ...shorter, ravoscript: "N: C4 @1:1 → 1" }];
+  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "agent", ops });
+  const theirs = write("N: C4 @1:1 → 1\nN: C4 @2:1 → 1\nN: G4 @1:4 → 1");
+  expect(catchUp(store, [theirs])).toHaveProperty("replayConflict");
+});
+
 it("plans a change of meter that waits anew, with what others have written since", () => {
   const store = openSong();
   changeMeter(store, "3/4");

@@ -208,10 +208,12 @@ export function withOtherNotesSeen(
   const inMeter = ({ ravoscript }: ClipRecord) => reencodeNotes(ravoscript, made.meter.after, meter);
   const guarded = ops.flatMap((op) => guardOf(op)?.id ?? []);
   return ops.map((op) => {
+    // A copy takes nothing away from anybody.
+    if (op.type === "clip.duplicate") return withLatestGuard(live, op);
     const clipId = guardOf(op)?.id ?? "";
     const [base, mine, theirs] = [made.before[clipId], made.after[clipId], findClip(live, clipId)];
     const isOnlyOne = guarded.indexOf(clipId) === guarded.lastIndexOf(clipId);
-    if (!base || !mine || !theirs || !isOnlyOne || !(notesWrittenBy(op) || showSamePart(base, mine))) return op;
+    if (!base || !mine || !theirs || !isOnlyOne || !showsAllOf(base, mine)) return op;
     // Notes go along wherever the clip is by now, whatever it is called.
     const { startBeat, trackId, name } = op.type === "clip.content.replace" ? theirs : base;
     const found = { ...base, startBeat, trackId, name };
@@ -220,6 +222,9 @@ export function withOtherNotesSeen(
     return isClear ? withLatestGuard(live, op) : op;
   });
 }
+
+const showsAllOf = (before: ClipRecord, after: ClipRecord): boolean =>
+  after.contentOffsetBeats === before.contentOffsetBeats && after.lengthBeats >= before.lengthBeats;
 
 /** What two people have who both made the same clip again, where nobody knows what it was before. */
 function commonLines(text: string, other: string): string {
