@@ -206,6 +206,13 @@ it.each<[string, string, string, string, string]>([
     text(...bass, ...melody.slice(0, 4)),
   ],
   [
+    "a bar as it was, though the part that was written for it had some of its notes by chance, and was transposed since",
+    [text(...melody), "N: D2 @1:1 → 2", "N: E2 @1:3 → 1 ~84", "N: B2 @1:4 → 1 ~80"].join("\n"),
+    text(...melody, ...bass),
+    [text(...melody), "N: G2 @1:1 → 2", "N: A2 @1:3 → 1 ~84", "N: E3 @1:4 → 1 ~80"].join("\n"),
+    text(...melody, ...bass),
+  ],
+  [
     "a full part, where the only note that was left of it has become another one",
     text("E2 @1:1"),
     text(...bass),

@@ -40,11 +40,9 @@ export function mergeNotes(
   const places = new Set([...before, ...own].map(barOf));
   const inItsPlace = others.filter((line) => places.has(barOf(line)));
   if (isCleared && 2 * inItsPlace.length >= Math.max(before.length, own.length)) return theirs;
-  const findRewritten = (versions: Versions, after: Lines, isNew: (version: Version) => boolean) =>
-    takesBack === "mine" ? rewrittenBars(versions, isNew, [before, after, own], barOf) : () => false;
-  const isOwnAnew = findRewritten(ownVersions, own, ({ isAnother }) => isAnother);
-  // A bar in which others have changed only the pitches is still the same.
-  const isTheirsAnew = findRewritten(othersVersions, others, ({ isAnother, isGuess }) => isAnother && isGuess);
+  const never = () => false;
+  const isOwnAnew = takesBack === "mine" ? newPartBars(ownVersions, [before, own], barOf) : never;
+  const isTheirsAnew = takesBack === "mine" ? rewrittenBars(othersVersions, [before, others, own], barOf) : never;
   const [mineOf, theirsOf] = [withoutLines(ownVersions, isOwnAnew), withoutLines(othersVersions, isTheirsAnew)];
   const join = joiner([mineOf, theirsOf], meter, takesBack);
 
@@ -228,22 +226,43 @@ export function findVersions(before: readonly Line[], after: readonly Line[]): V
   return versions;
 }
 
+type BarOf = (line: Line) => number | undefined;
+
+/** How many of them lie in the bar of a line. */
+function countBars(lines: Lines, barOf: BarOf): (line: Line) => number {
+  const bars = Map.groupBy(lines, barOf);
+  return (line) => bars.get(barOf(line))?.length ?? 0;
+}
+
 /**
- * Tells of a line whether it lies in a bar that was written anew: most that were there went, and most that are there are new.
- * They are no versions of each other then, though some may be alike. A few new ones don't stand for a full bar that comes back.
+ * Tells of a line whether it lies in a bar for which the edit that is taken back had written another part. That may have some
+ * notes of the old one by chance, but seldom as long and as loud: they are no versions of each other then.
+ */
+function newPartBars(versions: Versions, texts: readonly [Lines, Lines], barOf: BarOf): (line: Line) => boolean {
+  const pairs = [...versions];
+  const kept = pairs.flatMap(([, { line, isAnother, isGuess }]) => (isAnother || isGuess ? [] : line));
+  const untouched = pairs.flatMap(([line, version]) => (isSame(line, version.line) ? version.line : []));
+  const [countKept, countUntouched] = [countBars(kept, barOf), countBars(untouched, barOf)];
+  const counts = texts.map((lines) => countBars(lines, barOf));
+  return (line) => {
+    const fewer = Math.min(...counts.map((count) => count(line)));
+    return countKept(line) < fewer && 2 * countUntouched(line) < fewer;
+  };
+}
+
+/**
+ * Tells of a line whether it lies in a bar that others have written anew: most that were there went, and most that are there
+ * are new. Where they have changed only the pitches it is still the same, and a few new ones don't stand for a full bar that
+ * comes back.
  */
 function rewrittenBars(
   versions: Versions,
-  isNew: (version: Version) => boolean,
   [before, after, comingBack]: readonly [Lines, Lines, Lines],
-  barOf: (line: Line) => number | undefined,
+  barOf: BarOf,
 ): (line: Line) => boolean {
-  const countBars = (lines: Lines) => {
-    const bars = Map.groupBy(lines, barOf);
-    return (line: Line) => bars.get(barOf(line))?.length ?? 0;
-  };
-  const kept = countBars([...versions.values()].flatMap((version) => (isNew(version) ? [] : version.line)));
-  const [found, left, full] = [countBars(before), countBars(after), countBars(comingBack)];
+  const old = [...versions.values()].flatMap(({ line, isAnother, isGuess }) => (isAnother && isGuess ? [] : line));
+  const [kept, found] = [countBars(old, barOf), countBars(before, barOf)];
+  const [left, full] = [countBars(after, barOf), countBars(comingBack, barOf)];
   return (line) =>
     2 * kept(line) < Math.min(found(line), left(line)) && 2 * left(line) >= Math.max(found(line), full(line));
 }
