@@ -10,6 +10,7 @@ import { listCommittedReceiptReferences } from "../agent/committedAgentChanges.t
 import { applyLocalMutation } from "../edits/localMutation.ts";
 import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { confirmOperation } from "./confirmation.ts";
 import { claimNextOutboxEntry } from "./outboxClaim.ts";
 import { listOutboxEntries } from "./outboxRows.ts";
 import { applyRemoteCatchUp } from "./remoteCatchUp.ts";
@@ -89,6 +90,23 @@ it.each([[[]], [[updateTrack({ pan: 0.5 })]]])(
     expect(listed()).toEqual([["name"], []]);
   },
 );
+
+it("takes the agent's notes back between those that others wrote before they had them, and after", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip()] }));
+  const write = (...pitches: string[]) =>
+    updateClip({ ravoscript: pitches.map((pitch, beat) => `N: ${pitch} @1:${beat + 1} → 1`).join("\n") });
+  playAgentTurn(store, "run", { changes: { notes: [write("C4")] } });
+  catchUp(store, write("D4"));
+  const { operation, confirmedRevision: found } = claimNextOutboxEntry(store, PROJECT_ID)!;
+  const confirmed = { clientOpId: "notes", ops: operation.ops, source: "http" } as const;
+  confirmOperation(store, { ...confirmed, projectId: PROJECT_ID, remoteRevision: confirmedRevision(found + 1) });
+  const notes = () => present(store).clips[0]!.ravoscript.split("\n").sort();
+  expect(notes()).toEqual(["N: C4 @1:1 → 1", "N: D4 @1:1 → 1"]);
+  catchUp(store, updateClip({ ravoscript: [...notes(), "N: E4 @1:2 → 1"].join("\n") }));
+  const request = { projectId: PROJECT_ID, clientOpId: "revert", canonicalReceiptReferences: ["notes"] };
+  revertAgentMutations(store, { ...request, mode: "guarded" });
+  expect(notes()).toEqual(["N: D4 @1:1 → 1", "N: E4 @1:2 → 1"]);
+});
 
 it("leaves it also where the agent's changes were taken back before they were sent", () => {
   const store = openSeededStore("cloud_backed", testSnapshot({ tracks: [testTrack()], clips: [testClip()] }));
