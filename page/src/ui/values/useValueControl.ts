@@ -110,8 +110,8 @@ export function useValueControl(control: ValueControl) {
 
   function onKeyDown(event: KeyboardEvent) {
     if (!isActive) return;
-    // Who types right after the click: the browser writes the character into the field, which has the focus by then. Space plays.
-    if (entry.isAwaited() && /^\S$/.test(event.key) && !event.ctrlKey && !event.metaKey) {
+    // Who types right after the click: the browser gives the key to the field, which has the focus by then. Space plays.
+    if (entry.isAwaited() && /^(\S|Backspace|Delete)$/.test(event.key) && !event.ctrlKey && !event.metaKey) {
       event.stopPropagation();
       entry.open();
       return;

@@ -80,6 +80,10 @@ test("a click opens a field to type in, a double click resets, and a disabled va
   await page.keyboard.type("12");
   await page.keyboard.press("Enter");
   expect(await attack.getAttribute("aria-valuetext")).toBe("12 ms");
+  await attack.click();
+  await page.keyboard.press("Backspace");
+  expect(await entry.inputValue()).toBe("");
+  await page.keyboard.press("Escape");
 
   await attack.dblclick();
   await page.clock.runFor(1000);
