@@ -206,6 +206,13 @@ it.each<[string, string, string, string, string]>([
     text(...bass, ...melody.slice(0, 4)),
   ],
   [
+    "a deleted note, in the key to which only its bar has gone",
+    text(...melody, ...bass.slice(1)),
+    text(...melody, ...bass),
+    text(...melody, ...changed(bass.slice(1), 5)),
+    text(...melody, ...changed(bass, 5)),
+  ],
+  [
     "a bar as it was, though the part that was written for it had some of its notes by chance, and was transposed since",
     [text(...melody), "N: D2 @1:1 → 2", "N: E2 @1:3 → 1 ~84", "N: B2 @1:4 → 1 ~80"].join("\n"),
     text(...melody, ...bass),

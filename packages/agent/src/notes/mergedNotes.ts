@@ -66,7 +66,7 @@ export function mergeNotes(
   const stay = ({ text }: Line) => text;
   // Only what an undo returns goes along: it was there before, and belongs to the others, however few they had become.
   const followMine = takesBack === "theirs" ? follower(mineOf, meter) : stay;
-  const followTheirs = takesBack === "mine" ? follower(theirsOf, meter) : stay;
+  const followTheirs = takesBack === "mine" ? followerInBars(theirsOf, isOwnAnew, barOf, meter) : stay;
   const merged = others
     .filter((line) => !gone.has(line))
     .map((line) => joined.get(line) ?? (known.has(line) ? line.text : followMine(line)));
@@ -379,6 +379,14 @@ function follower(versions: Versions, meter: string): (line: Line) => string {
   const usual = findUsualChange(versions);
   return ({ text, note }) =>
     isNone(usual) || !note ? text : writeNote(changeNote(note, usual), note.startBeats, meter);
+}
+
+/** The same where only some bars have gone elsewhere: notes follow what was left of their bar, unless that is another part. */
+function followerInBars(versions: Versions, isAnother: (line: Line) => boolean, barOf: BarOf, meter: string) {
+  if (!isNone(findUsualChange(versions))) return follower(versions, meter);
+  const bars = Map.groupBy(versions, ([line]) => barOf(line));
+  const followers = new Map(Array.from(bars, ([bar, own]) => [bar, follower(new Map(own), meter)]));
+  return (line: Line): string => (isAnother(line) ? undefined : followers.get(barOf(line)))?.(line) ?? line.text;
 }
 
 const NO_CHANGE: Note = { pitch: 0, startBeats: 0, durationBeats: 0, velocity: 0 };
