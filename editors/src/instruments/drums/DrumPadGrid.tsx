@@ -1,4 +1,5 @@
 import "./drums.css";
+import { isRemovalKey } from "@corvane/page/keyboard";
 import { MIDI_NOTE_MAX, type DrumPad as UserPad } from "@corvane/page/project/read";
 import { IconButton, usePlatformAdapter } from "@corvane/page/ui";
 import { midiPitchLabel } from "@corvane/playback/library";
@@ -43,9 +44,7 @@ export function DrumPadGrid(props: DrumPadGridProps) {
 
   function onKeyDown(event: KeyboardEvent) {
     const from = (event.target as HTMLElement).closest<HTMLElement>("[data-midi]");
-    // Nobody means the clip that was chosen before the pad.
-    const isCut = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "x";
-    if (from && (isCut || event.key === "Delete" || event.key === "Backspace")) {
+    if (from && isRemovalKey(event)) {
       event.preventDefault();
       notify("warn", "A drum pad is chosen, and no clip. The pad's menu changes its sample.");
       return;
