@@ -69,8 +69,7 @@ export class AgentRevertRepository {
     const written = readNotesSince(this, projectId, receipts.at(-1)!.localSequence);
     const withNotes = receipts.map((receipt, index) => ({
       ...receipt,
-      // The next newer one of them is taken back first, but what was written after it still holds its work.
-      notesSince: notesBetween(written, receipt.localSequence, receipts[index - 1]?.localSequence),
+      notesSince: readNotesUntilNext(written, receipt, receipts.slice(0, index)),
       soundsSince: readMovedSounds(this, live, receipt),
     }));
     const plan = planRevert(live, withNotes, undone, request, cuts);
@@ -169,6 +168,20 @@ export class AgentRevertRepository {
     );
     return query.get(projectId, clientOpId);
   }
+}
+
+/** The next newer one that writes in a clip is taken back first, but what was written there after it still holds its work. */
+function readNotesUntilNext(
+  written: Parameters<typeof notesBetween>[0],
+  { localSequence }: ResolvedReceipt,
+  newer: readonly ResolvedReceipt[],
+): ReturnType<typeof notesBetween> {
+  return notesBetween(written, localSequence, (clipId) => {
+    const next = newer.findLast(({ inverse: { beforeSnapshots: before, afterSnapshots: after } }) => {
+      return before.clips[clipId]?.ravoscript !== after.clips[clipId]?.ravoscript;
+    });
+    return next?.localSequence ?? Number.POSITIVE_INFINITY;
+  });
 }
 
 function readReceipt(reference: string, row: ReceiptRow): ResolvedReceipt | null {

@@ -508,6 +508,18 @@ describe("taking the agent's changes back", () => {
     expect(look().clips[0]!.ravoscript).toContain("N: D4 @1:4.5 → 0.5 ~120");
   });
 
+  it("leaves the user's note in the place of the agent's, also where the agent has done something else after that", () => {
+    const { apply, revert, look } = openSong();
+    const [found, agents, users] = ["N: E2 @1:1 → 1", "N: C2 @1:2 → 1", "N: D2 @1:2 → 1"] as const;
+    apply("notes", write(found));
+    apply("agent", write(join(found, agents)));
+    apply("name", rename("Low"));
+    apply("add", write(join(found, agents, users)));
+    apply("delete", write(join(found, users)));
+    expect(revert(["name", "agent"])).toMatchObject({ status: "reverted" });
+    expect(look()).toMatchObject({ tracks: [[TRACK_ID, "Bass"], {}], clips: [{ ravoscript: join(found, users) }] });
+  });
+
   it("asks before a part comes back in the place of a later turn's, but not where that is taken back, too", () => {
     const play = () => {
       const song = openSong();

@@ -77,8 +77,13 @@ export function readNotesSince(store: RememberedLog, projectId: string, localSeq
   );
 }
 
-export function notesBetween(written: readonly LoggedNotes[], from: number, to = Number.POSITIVE_INFINITY): NotesSince {
-  const later = written.filter(({ localSequence }) => from < localSequence && localSequence < to);
+/** Those of each clip that were written behind the one place, and before the place that ends it. */
+export function notesBetween(
+  written: readonly LoggedNotes[],
+  from: number,
+  endOf: (clipId: string) => number,
+): NotesSince {
+  const later = written.filter(({ clipId, localSequence }) => from < localSequence && localSequence < endOf(clipId));
   const byClip = Map.groupBy(later, ({ clipId }) => clipId);
   return new Map(Array.from(byClip, ([id, notes]) => [id, notes.map(({ ravoscript }) => ravoscript)]));
 }
