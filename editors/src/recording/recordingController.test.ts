@@ -33,6 +33,7 @@ import { isTransportStarting } from "../transport/commands/sharedTransport.ts";
 import { runTransportCommand } from "../transport/index.ts";
 import { holdStart, WatchedHost } from "../transport/testing/openSong.ts";
 import { createAudioTakes } from "./audio/audioTakes.ts";
+import { commitAudioTake } from "./audio/commitAudioTake.ts";
 import { keepTakeLine } from "./audio/keptTakeLine.ts";
 import { finishRecordingBeforeLeaving } from "./finishRecording.ts";
 import { audioRecordingHandlers, recordingCommands } from "./recordingCommands.ts";
@@ -642,6 +643,23 @@ it("no sound is thrown away, whatever is known of its place, and gaps before its
   expect(host.forgetTake).not.toHaveBeenCalled();
 });
 
+it("names what a sound has taken the place of, also where that is only a part", async () => {
+  const known = testClip(11, 1, { startBeat: 6, lengthBeats: 4 * knownSound.durationSeconds, asset: knownSound });
+  const { notify, projectId } = await openRecording([known], [testTrack(1, { trackKind: "audio" })]);
+  const answer = await standInCapture().commitClip();
+  const importResult = { ...answer.importResult, ...knownSound };
+  const placement = { placementBeat: 8, timingAvailable: true };
+  const capture = { ...answer.capture, ...placement, frameCount: 1, outputFilePath: "take.wav" };
+  const place = { projectId, trackId: testId(1), startBeat: 8, loop: null, endSeconds: null, tempo: 240 };
+  const record = async () => {
+    notify.mockClear();
+    await commitAudioTake({ ...answer, ...place, importResult, capture, requestKey: crypto.randomUUID() }, notify);
+    return notify.mock.calls.map(([, text]) => text);
+  };
+  expect(await record()).toEqual([expect.stringContaining("has replaced a part of “Clip 11”.")]);
+  expect(await record()).toEqual([expect.stringContaining("has replaced “Take”.")]);
+});
+
 it("says so when nothing came in", async () => {
   const { notify, projectId } = await openRecording(
     [testClip(11, 1, { startBeat: 2000, asset: knownSound })],
@@ -785,7 +803,7 @@ it("a sound whose input is gone ends, and is kept", async () => {
   await sleep(2 * BEAT_MS);
   trouble.lastError = { code: "device_lost", message: "The microphone is gone.", recoverable: true };
   await until(() => recordingStore.getState().recordingStatus === "idle");
-  expect(notify.mock.calls).toEqual([["error", "The microphone is gone."]]);
+  expect(notify.mock.calls.filter(([type]) => type !== "info")).toEqual([["error", "The microphone is gone."]]);
   expect(getAppView().entities.clips.get(host.requestKey)).toMatchObject({ trackId: testId(1) });
 });
 

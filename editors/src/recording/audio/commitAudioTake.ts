@@ -37,8 +37,12 @@ const STRAY =
 const tellEarlierPasses = (passSeconds: number): string =>
   `The clip plays the last whole pass over the loop. For the one before, open the Inspector in its editor, and take ${Number(passSeconds.toFixed(3))} s off Start.`;
 
-const tellReplaced = ([first, ...more]: readonly ClipRecord[]): string =>
-  `The take has replaced ${more.length > 0 ? `${more.length + 1} clips` : `“${first!.name}”`}. To keep what was there too, copy the take, undo, and paste it on another audio track.`;
+function tellReplaced(whole: readonly ClipRecord[], cut: readonly ClipRecord[]): string {
+  const nameAll = ([first, ...more]: readonly ClipRecord[], one = "", many = "") =>
+    first ? [more.length > 0 ? `${many}${more.length + 1} clips` : `${one}“${first.name}”`] : [];
+  const replaced = [...nameAll(whole), ...nameAll(cut, "a part of ", "parts of ")].join(" and ");
+  return `The take has replaced ${replaced}. To keep what was there too, copy the take, undo, and paste it on another audio track.`;
+}
 
 /**
  * Makes the take's clip, and opens it for a user who is still where he was. Answers its track; null when its project has
@@ -83,7 +87,12 @@ export async function commitAudioTake(
     throw unsavedTakeError(cause);
   }
   const { projectId, entities } = getAppView();
-  const replaced = projectId === take.projectId ? clipsBefore.filter(({ id }) => !entities.clips.has(id)) : [];
+  const covered = projectId === take.projectId ? clipsBefore : [];
+  const replaced = covered.filter(({ id }) => !entities.clips.has(id));
+  const cut = covered.filter(
+    ({ id, lengthBeats }) =>
+      (entities.clips.get(id)?.lengthBeats ?? lengthBeats) < lengthBeats - AUDIO_CLIP_BEAT_EPSILON,
+  );
   await forget(take);
   if (newTrack) {
     const reason = hasTrack ? "Something else lies in your take's place." : "The track of your take was deleted.";
@@ -96,7 +105,7 @@ export async function commitAudioTake(
       "The song went on elsewhere, or at another tempo, during the recording. To get what was recorded later, pull the clip's end.",
     );
   } else if (placed.hasEarlierPasses) notify("info", tellEarlierPasses(placed.sourceDurationSeconds));
-  if (replaced.length > 0) notify("info", tellReplaced(replaced));
+  if (replaced.length + cut.length > 0) notify("info", tellReplaced(replaced, cut));
   const missing = missingSound(capture, placement.sourceOffsetSeconds);
   if (missing) notify("warn", missing);
   if (peaks && isSilentTake(peaks)) notify("warn", SILENT_TAKE);
