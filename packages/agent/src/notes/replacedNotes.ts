@@ -14,6 +14,9 @@ import { fewTexts } from "./takenBackNotes.ts";
 
 type Bar = number | undefined;
 
+/** Of all texts that are gone through together: more would take seconds. */
+const MOST_LINES = 100_000;
+
 /**
  * What taking an edit back comes to where others have replaced its notes since: there, what the edit had found stands alone,
  * and not together with theirs. `texts` are the notes as the edit had left them, as each later one did, where that is known,
@@ -29,7 +32,7 @@ export function returnReplacedNotes(
 ): string | undefined {
   const read = (text: string) => readLines(text, resolveMeter(meter));
   const barOf = barIn({ absoluteUnitsPerBar: beatsPerBar });
-  const steps = fewTexts(texts, 50).map(read);
+  const steps = fewTexts(texts, Math.min(50, MOST_LINES / linesOf(texts[0]!).length)).map(read);
   const [before, after, now, result] = [read(found), steps[0]!, steps.at(-1)!, read(reached)];
   const kept = traceLines(steps, barOf);
   const keptNow = new Set(kept.values());
