@@ -26,7 +26,7 @@ const REFUSALS: [when: string, status: number, message: string, code: string][] 
   ["no credit", 429, "You exceeded your current quota", "BYOK_BILLING_REQUIRED"],
   ["no model", 404, "The model does not exist", "MODEL_UNREACHABLE"],
   ["too long", 400, "This model's maximum context length is 8192 tokens", "MODEL_TOO_SMALL"],
-  ["odd", 418, "I am a teapot", "MODEL_PROVIDER_ERROR"],
+  ["odd", 418, "I am a teapot", "MODEL_FAILED"],
 ];
 
 let model: ScriptedModel;
