@@ -134,15 +134,11 @@ test("tries the next site when one doesn't begin, and says why the last one didn
 });
 
 test("asks nobody who has taken the port of a service that is started again", async () => {
-  let tell = (_: boolean): void => {};
-  followService({
-    onServiceStanding(handler) {
-      tell = handler;
-      return () => {};
-    },
-  });
-  tell(false);
-  onTestFinished(() => tell(true));
+  const onServiceStanding = (tell: (isRunning: boolean) => void) => {
+    tell(false);
+    return () => tell(true);
+  };
+  onTestFinished(followService({ onServiceStanding }));
   const login = createLogin();
   await login.startHandshake();
   expect([login.phase(), requests]).toEqual(["error", []]);
