@@ -73,10 +73,13 @@ export class AgentRevertRepository {
       soundsSince: readMovedSounds(this, live, receipt),
     }));
     const plan = planRevert(live, withNotes, undone, request, cuts);
-    if (plan.status === "conflict") return plan;
-    if (playLostSound(this, live, plan.operations)) {
+    // Nobody is asked for what is refused also by force.
+    const forced =
+      plan.status === "conflict" ? planRevert(live, withNotes, undone, { ...request, mode: "force" }, cuts) : plan;
+    if (forced.status === "planned" && playLostSound(this, live, forced.operations)) {
       throw new AgentRevertRejectedError("A recording that this would bring back has been deleted");
     }
+    if (plan.status === "conflict") return plan;
 
     const metadata: AgentRevertMetadata = { version: 1, canonicalReceiptReferences: references, mode };
     const result = commit(plan.operations, { [AGENT_REVERT_METADATA_KEY]: metadata });

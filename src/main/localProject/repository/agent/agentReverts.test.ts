@@ -793,14 +793,21 @@ describe("taking the agent's changes back", () => {
   it("says so when a recording that it would bring back is gone", () => {
     const tracks = [testTrack({ trackKind: "audio" })];
     const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips: [testAudioClip(9)] }));
-    const request = { projectId: PROJECT_ID, clientOpId: "revert", mode: "force" } as const;
-    const ops: ProjectOperation[] = [{ type: "clip.delete", clipId: CLIP_ID }];
-    applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "delete", ops });
+    const apply = (clientOpId: string, op: ProjectOperation) =>
+      applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId, ops: [op] });
+    apply("name", rename("Voice"));
+    apply("delete", { type: "clip.delete", clipId: CLIP_ID });
+    apply("user", rename("Choir"));
     store.db.exec("UPDATE project_assets SET local_state = 'deleted', remote_state = 'deleted'");
-    const revert = () => revertAgentMutations(store, { ...request, canonicalReceiptReferences: ["delete"] });
-    expect(revert).toThrow(new AgentRevertRejectedError("A recording that this would bring back has been deleted"));
+    const request = { projectId: PROJECT_ID, clientOpId: "revert", canonicalReceiptReferences: ["delete", "name"] };
+    const revert = (mode: AgentRevertMode) => revertAgentMutations(store, { ...request, mode });
+    const error = new AgentRevertRejectedError("A recording that this would bring back has been deleted");
+    // Nor does it ask before whether to overwrite the user's name.
+    expect(() => revert("guarded")).toThrow(error);
+    expect(() => revert("force")).toThrow(error);
     store.db.exec("UPDATE project_assets SET remote_state = 'available'");
-    expect(revert()).toMatchObject({ status: "reverted" });
+    expect(revert("guarded")).toMatchObject({ status: "conflict" });
+    expect(revert("force")).toMatchObject({ status: "reverted" });
   });
 
   it("deletes a new track with all that can't be taken back by itself", () => {

@@ -51,14 +51,7 @@ type RevertPlan =
  * The operations that take the mutations back, the newest first, each tried on what the ones before it leave. Those that were
  * taken back already come in the order in which they were.
  */
-export function planRevert(...[live, recorded, undone, request, cuts]: Parameters<typeof planInMode>): RevertPlan {
-  const plan = planInMode(live, recorded, undone, request, cuts);
-  // Nobody is asked for what is refused also by force: this throws why.
-  if (plan.status === "conflict") planInMode(live, recorded, undone, { ...request, mode: "force" }, cuts);
-  return plan;
-}
-
-function planInMode(
+export function planRevert(
   live: EngineProjectSnapshot,
   recorded: readonly ResolvedReceipt[],
   alreadyUndone: readonly UndoneReceipt[],
