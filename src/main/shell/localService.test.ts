@@ -121,6 +121,26 @@ it("says why the service can't start, and has the page loaded anew once it can",
   await service.stop();
 }, 150_000);
 
+it("leaves the page alone when a service that once failed and then moved is started again", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const [program, starts] = [join(folder, "service.mjs"), join(folder, "starts")];
+  // The first fails, the second ends, the third stays.
+  const text = `import { appendFileSync, readFileSync } from "node:fs";
+    appendFileSync(${JSON.stringify(starts)}, "+");
+    const count = readFileSync(${JSON.stringify(starts)}).length;
+    if (count > 1) console.log('{"listening":"http://127.0.0.1:1"}');
+    if (count > 2) process.stdin.resume();`;
+  writeFileSync(program, text);
+  const service = createLocalService(program, folder);
+  const [reload, onStanding] = [vi.fn(), vi.fn()];
+  tellServiceFailure(service, { dialogs: { error: vi.fn() }, onFirstStart: reload });
+  service.onStanding(onStanding);
+  service.start(reload);
+  await vi.waitFor(() => expect(onStanding).toHaveBeenCalledWith(true), 60_000);
+  await service.stop();
+  expect(reload).toHaveBeenCalledOnce();
+}, 90_000);
+
 it("says where everything is, and lets the page speak to nobody else", () => {
   const local = studioAddresses(false, { RAVO_SITE_URL: "https://site.example/" }, "http://127.0.0.1:8787");
   expect(local).toEqual({

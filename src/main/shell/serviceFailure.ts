@@ -10,13 +10,14 @@ interface ServiceFailureOptions {
 
 /** Says why the studio's own service can't start, and what helps. */
 export function tellServiceFailure(
-  service: Pick<LocalService, "dataFolder" | "isRunning" | "onStanding" | "onFailure">,
+  service: Pick<LocalService, "dataFolder" | "hasMoved" | "isRunning" | "onStanding" | "onFailure">,
   { dialogs, onFirstStart }: ServiceFailureOptions,
 ): void {
   let hasRun = service.isRunning();
   let hasFailed = false;
   service.onStanding((isRunning) => {
-    if (isRunning && hasFailed && !hasRun) onFirstStart();
+    // For one that has moved, the page was loaded anew as it did.
+    if (isRunning && hasFailed && !hasRun && !service.hasMoved()) onFirstStart();
     hasRun ||= isRunning;
   });
   service.onFailure((error) => {
