@@ -66,7 +66,8 @@ function findHeldNotes(ravoscript: string, bar: number, meter: MeterInfo): reado
   return ravoscript.split("\n").filter((line) => {
     if (barOfLine(line, meter) >= bar) return false;
     const element = parseRavoScriptLine(line, meter);
-    return element.type === "note" && element.data.startBeats + element.data.durationBeats > barBeat + EARLY_BEATS;
+    if (element.type !== "note" || element.data.type === "rest") return false;
+    return element.data.startBeats + element.data.durationBeats > barBeat + EARLY_BEATS;
   });
 }
 

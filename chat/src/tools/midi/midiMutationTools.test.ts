@@ -265,7 +265,10 @@ it("reads bars with the notes that were played just before them, and replaces wh
 });
 
 it("names the notes from earlier bars that still sound in those that are read", async () => {
-  await write(["N: A2 @1:1 → 4", "N: A3 @1:3 → 10", "N: E4 @1:4 → 4.5", "N: C4 @4:1 → 1"].join("\n"), 16);
+  await write(
+    ["N: A2 @1:1 → 4", "N: rest @1:2 → 9", "N: A3 @1:3 → 10", "N: E4 @1:4 → 4.5", "N: C4 @4:1 → 1"].join("\n"),
+    16,
+  );
   const heldIn = async (bar: number) => (await inspect({ bars: { start: bar, end: bar } })).data;
   expect(await heldIn(2)).toMatchObject({ ravoscript: "", heldNotes: "N: A3 @1:3 → 10\nN: E4 @1:4 → 4.5" });
   expect(await heldIn(3)).toMatchObject({ ravoscript: "", heldNotes: "N: A3 @1:3 → 10" });
