@@ -527,6 +527,7 @@ export { getDefaultLoopEndBeats } from "./meter/loopBounds.ts";
 export { buildLocalMeterChangePlan, planMeterChangeOps } from "./meter/meterChangePlan.ts";
 export {
   changeOtherNotes,
+  keepsFewNotes,
   mergeNotes,
 } from "./notes/mergedNotes.ts";
 export { findLastStanding, type NotesEdit, notesWithout } from "./notes/notesWithout.ts";

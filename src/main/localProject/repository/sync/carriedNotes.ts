@@ -1,5 +1,6 @@
 import {
   changeOtherNotes,
+  keepsFewNotes,
   mergeNotes,
   normalizeHistoryMeter,
   notesWrittenBy,
@@ -26,6 +27,7 @@ import {
   withLatestGuard,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
+import { isUndo } from "../edits/resolvedCommandTally.ts";
 import { piecesIn, showSamePart } from "./cutPieces.ts";
 
 /**
@@ -100,8 +102,9 @@ export function carryNotesOver(
   const liveClips = new Map(selectById(live.clips, [...written]).map((clip) => [clip.id, clip]));
   const found = metadata?.[FOUND_CLIPS_METADATA_KEY] as FoundClips | undefined;
   const cutHere = new Map(piecesIn(ops).map(({ id, sourceId }) => [id, sourceId]));
+  const merge = mergerFor(metadata);
   const merged = (base: string, mine: string, theirs: ClipRecord) =>
-    mergeNotes(base, mine, reencodeNotes(theirs.ravoscript, liveMeter, meter), meter);
+    merge(base, mine, reencodeNotes(theirs.ravoscript, liveMeter, meter), meter);
   const carried = (clipId: string, op: ProjectOperation) => {
     const [base, mine] = [made.before[clipId], made.after[clipId]];
     const theirs = liveClips.get(clipId);
@@ -120,7 +123,7 @@ export function carryNotesOver(
       : commonLines(text, reencodeNotes(theirs.ravoscript, liveMeter, meter));
     return merged(baseText, text, theirs);
   };
-  const inPieces = changesMeter ? [] : writeInPieces(live, made, written, piecesOf);
+  const inPieces = changesMeter ? [] : writeInPieces(live, made, written, piecesOf, merge);
   const relabelled = changesMeter ? planMeterChangeOps(live, meter) : [];
   // An earlier plan may have added texts of clips that the entry didn't have when it was made: those are planned anew.
   const own = written.intersection(new Set(Object.keys(made.after)));
@@ -150,6 +153,18 @@ export function carryNotesOver(
 /** The operation with the notes that the clip would have without the edits that it takes back, where that is known. */
 export type TakeNotesBack = (clip: ClipRecord, op: ProjectOperation) => readonly ProjectOperation[] | undefined;
 
+type Merge = (base: string, mine: string, theirs: string, meter: string) => string;
+
+/**
+ * For an undo of which nobody knows all that was done since, as after a restart. A note that it returns isn't a new one: it goes
+ * along with what others have done to all notes. Who has taken hardly a note of the clip along has done that to none.
+ */
+const mergerFor = (metadata: OperationMetadata | undefined): Merge =>
+  isUndo(metadata)
+    ? (base, mine, theirs, meter) =>
+        mergeNotes(base, mine, theirs, meter, keepsFewNotes(base, theirs, meter) ? {} : { takesBack: "mine" })
+    : mergeNotes;
+
 /** Who writes notes may name the clip's length along with them: as it was then, it would undo others' cuts. */
 function withLengthOfOthers(op: ProjectOperation, { before, after }: NotesMade): ProjectOperation {
   const earlier = op.type === "clip.content.replace" ? before[op.clipId] : undefined;
@@ -178,6 +193,7 @@ function writeInPieces(
   made: NotesMade,
   written: ReadonlySet<string>,
   piecesOf: (clipId: string) => readonly string[],
+  merge: Merge,
 ): readonly ProjectOperation[] {
   const meter = normalizeHistoryMeter(live.project.timeSignature);
   return [...written].flatMap((clipId) => {
@@ -187,7 +203,7 @@ function writeInPieces(
     const text = reencodeNotes(mine.ravoscript, made.meter.after, meter);
     const pieces = selectById(live.clips, piecesOf(clipId)).filter(({ id }) => !written.has(id));
     return pieces.flatMap((piece): readonly ProjectOperation[] => {
-      const ravoscript = mergeNotes(baseText, text, piece.ravoscript, meter);
+      const ravoscript = merge(baseText, text, piece.ravoscript, meter);
       return ravoscript === piece.ravoscript ? [] : [{ type: "clip.content.replace", clipId: piece.id, ravoscript }];
     });
   });

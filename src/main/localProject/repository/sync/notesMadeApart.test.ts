@@ -1,9 +1,11 @@
+import { dirname } from "node:path";
 import { planMeterChangeOps } from "@corvane/agent";
 import { findClip } from "@corvane/project-ops";
 import { expect, it } from "vitest";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { testClip, testId, testSnapshot } from "../../testing/projects.ts";
-import { bringInStep, connectDevices, keepLocal } from "../../testing/syncedDevice.ts";
+import { bringInStep, connectDevices, keepLocal, SyncedDevice } from "../../testing/syncedDevice.ts";
+import { close } from "../openStore.ts";
 
 const clipId = testClip().id;
 const notes = (pitch: string, ...beats: number[]) => beats.map((beat) => `N: ${pitch} @1:${beat} → 1`);
@@ -178,6 +180,23 @@ it("keeps the place of a note that another person has drawn since the meter was 
   bringInStep(devices);
   const text = findClip(devices[0]!.state.workingSnapshot, clipId)!.ravoscript;
   expect(text.split("\n")).toEqual([...found, drawn, "N: G4 @4:2 → 1"]);
+});
+
+it("returns a deleted note as the others are by now, also where the studio was closed before the undo was sent", () => {
+  const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: found.join("\n") })] });
+  const store = openTestStore();
+  const { service, devices } = connectDevices([store, openTestStore()], project);
+  const [desk, laptop] = devices as [SyncedDevice, SyncedDevice];
+  const write = (device: SyncedDevice, text: readonly string[]) =>
+    device.edit([{ type: "clip.content.replace", clipId, ravoscript: text.join("\n") }], "latest");
+  write(desk, notes("F4", 1, 2, 4));
+  bringInStep(devices);
+  desk.takeBack("undo");
+  write(laptop, notes("F#4", 1, 2, 4));
+  bringInStep([laptop]);
+  close(store);
+  bringInStep([new SyncedDevice("desk again", openTestStore(dirname(store.db.name)), service)]);
+  expect(findClip(service.snapshot, clipId)!.ravoscript.split("\n").sort()).toEqual(higher);
 });
 
 function connectTwo(lines: readonly string[]) {
