@@ -114,7 +114,10 @@ export function findJoinedEnd(
   return findClip(live, joined.find(isEnd)?.id ?? "");
 }
 
-/** A clip that comes back doesn't lie over what others have kept of it: what was to go for it behind that stays. */
+/**
+ * Neither does a recording grow over what others have cut off an end that goes as it gets that back. Nor does a clip that comes
+ * back lie over what others have kept of it: what was to go for it behind that stays.
+ */
 export function endAtCuts(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
@@ -123,6 +126,7 @@ export function endAtCuts(
 ): readonly ProjectOperation[] {
   const { tempo } = live.project;
   const deleted = ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : []));
+  const cutAgain = selectById(live.clips, deleted.flatMap(piecesOf)).filter(({ id }) => !deleted.includes(id));
   const staying = new Set<string>();
   const ended = ops.map((op) => {
     if (op.type === "clip.create" && (op.clip.audioState || !op.clip.asset)) {
@@ -155,7 +159,8 @@ export function endAtCuts(
     if (op.type !== "clip.update" || !clip) return op;
     const whole = { ...clip, ...op.patch };
     const front = isResolvedCommand(metadata) ? windowBehindFront(live, clip, whole, piecesOf) : undefined;
-    return front ? { ...op, patch: { ...op.patch, ...front } } : op;
+    const end = op.patch.audioState ? windowBefore(cutAgain, { ...whole, ...front }, tempo) : undefined;
+    return front || end ? { ...op, patch: { ...op.patch, ...front, ...end } } : op;
   });
   return staying.size === 0 ? ended : ended.filter((op) => op.type !== "clip.delete" || !staying.has(op.clipId));
 }

@@ -329,3 +329,18 @@ it.each([2, 4, 6])(
     expect(levels.sort()).toEqual([...new Set([0, splitBeat, 4])].sort().map((beat) => [beat, beat < 4 ? -6 : 0]));
   },
 );
+
+it("plays no part of a recording twice when a cut is undone with what else was done, and others have moved that part", () => {
+  const [here, there] = openDevices(take);
+  here.edit([split(take), { type: "track.update", trackId: take.trackId, updates: { name: "Voice" } }], "latest");
+  exchange(here, there);
+  here.takeBack("undo");
+  there.edit([splitEnd()], "latest");
+  there.edit([{ type: "clip.move", clipId: testId(301), startBeat: 20 }], "latest");
+  exchange(there, there, here, there);
+  for (const device of [here, there])
+    expect(partsOf(device)).toEqual([
+      [0, 6, 0],
+      [20, 22, 6],
+    ]);
+});
