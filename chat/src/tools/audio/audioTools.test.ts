@@ -307,10 +307,12 @@ it("pays for a sound only when it has a place, and puts it there once", async ()
   }
   expect(studio.countOf("generated-audio/generate-audio")).toBe(asked);
 
+  let answer = studio.hold("generated-audio/generate-audio");
   const late = sample({ startBeat: 40 });
   await vi.waitFor(() => expect(studio.countOf("generated-audio/generate-audio")).toBe(asked + 1));
   const [first] = clips();
   await edit({ type: "clip.duplicate", sourceClipId: first!.id, newClipId: uuid("c", 40), startBeat: 40 });
+  answer();
   expect(await late).toMatchObject({ data: { warnings: [expect.stringMatching(/" at beat 42 now/)] } });
   for (const { id: clipId, startBeat } of clips()) if (startBeat >= 40) await edit({ type: "clip.delete", clipId });
   asked += 1;
@@ -321,9 +323,11 @@ it("pays for a sound only when it has a place, and puts it there once", async ()
   expect(studio.countOf("generated-audio/cancel")).toBe(1);
   expect(clips()).toHaveLength(2);
 
+  answer = studio.hold("generated-audio/generate-audio");
   const unplaced = sample({ startBeat: 40 });
   await vi.waitFor(() => expect(studio.countOf("generated-audio/generate-audio")).toBe(asked + 2));
   await edit({ type: "track.delete", trackId: AUDIO });
+  answer();
   expect(await unplaced).toMatchObject({
     data: {
       trackName: "Generated Sample 3",

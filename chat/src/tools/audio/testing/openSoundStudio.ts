@@ -33,13 +33,14 @@ export async function openSoundStudio(files: Readonly<Record<string, Uint8Array>
   });
   let asked = 0;
   const calls: string[] = [];
+  const held = new Map<string, Promise<void>>();
   const invoke = (channel: string, ...args: readonly unknown[]) => {
     calls.push(channel);
     asked += 1;
     const answer = Promise.withResolvers<unknown>();
     waiting.set(asked, answer);
     studio.send({ id: asked, channel, args });
-    return answer.promise;
+    return held.get(channel)?.then(() => answer.promise) ?? answer.promise;
   };
   const clientOf = (edge: Readonly<Record<string, { readonly name: string }>>) =>
     Object.fromEntries(
@@ -57,6 +58,15 @@ export async function openSoundStudio(files: Readonly<Record<string, Uint8Array>
     pathOf: (name: string) => join(folder, name),
     /** How often the main process was asked that. */
     countOf: (channel: string) => calls.filter((each) => each === channel).length,
+    /** Keeps its answers from the page until the function that it returns is called. */
+    hold(channel: string) {
+      const release = Promise.withResolvers<void>();
+      held.set(channel, release.promise);
+      return () => {
+        held.delete(channel);
+        release.resolve();
+      };
+    },
     async close() {
       await page.close();
       studio.kill();
