@@ -21,7 +21,6 @@ export {
 export {
   type AutomationControlBinding,
   createAutomationControlBinding,
-  isAutomationNewest,
   useAutomationControlBinding,
 } from "./recording/controlBinding.ts";
 export {

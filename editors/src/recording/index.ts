@@ -7,11 +7,11 @@ export { requestMidiInputPermission } from "./midi/waitForMidiInputs.ts";
 export { getRecordingCommands, type RecordingCommands, recordingCommands } from "./recordingCommands.ts";
 export {
   isRecordingBusy,
+  isTakeInProject,
   isTakeRunning,
   type RecordingStatus,
   recordingSlice,
   recordingStore,
-  whyUndoWaits,
 } from "./recordingSlice.ts";
 export { keepMidiTake } from "./takes/keptMidiTakes.ts";
 export { createMidiInputRecorder, type MidiInputRecorder } from "./takes/midiInputRecorder.ts";
@@ -20,6 +20,7 @@ export { addTakeToScript } from "./takes/takeScript.ts";
 export { getLiveNoteSourceHub } from "./typing/liveNoteSourceHub.ts";
 export { UNSAVED_TAKE, unsavedTakeError } from "./unsavedTake.ts";
 export { useAudioRecordingController, useRecordingController } from "./useRecordingController.ts";
+export { whyUndoWaits } from "./whyUndoWaits.ts";
 export { createImportAudioWorkflow } from "./workflow/importAudioWorkflow.ts";
 export type { MediaSession } from "./workflow/mediaSession.ts";
 export { mediaWorkflowError, mediaWorkflowErrorFromCode } from "./workflow/mediaWorkflowError.ts";

@@ -110,9 +110,3 @@ export const isTakeInProject = (): boolean => isRecordingBusy(recordingStore.get
 
 /** Whether a take goes with the song. While it is only being saved, the song is free for everything else. */
 export const isTakeRunning = (status: RecordingStatus): boolean => status !== "idle" && status !== "committing";
-
-/** A take is an edit only once it has ended: Undo would take back the one before it, which nothing could redo afterwards. */
-export const whyUndoWaits = (): string | null =>
-  isTakeRunning(recordingStore.getState().recordingStatus)
-    ? "Stop the recording first. Then Undo takes it back."
-    : null;

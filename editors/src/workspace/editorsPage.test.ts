@@ -178,11 +178,15 @@ it("undoes only what was done to the shown notes", async () => {
   await becomes(() => undo.isDisabled(), true);
   await clip(SHOWN_CLIP).click();
   const quantized = await script(SHOWN_CLIP);
-  // While a take runs, nothing could bring back what is undone.
+  // Nothing could bring back what is undone while something is recorded.
   await probe('recording().setRecordingStatus("recording")');
   await undo.click();
   await becomes(() => probe("notices.at(-1)"), "info: Stop the recording first. Then Undo takes it back.");
   await probe('recording().setRecordingStatus("idle")');
+  await probe("recordAutomation()");
+  await undo.click();
+  await becomes(async () => (await probe<string>("notices.at(-1)")).split(",")[0], "info: Stop the song first");
+  await probe("endAutomation()");
   expect(await script(SHOWN_CLIP)).toBe(quantized);
   await undo.click();
   await becomes(() => script(SHOWN_CLIP), before);

@@ -56,7 +56,7 @@ it("takes nothing back while something is still dragged or recorded", () => {
   recordingStore.setState({ recordingStatus: "idle" });
   onTestFinished(() => automationRecorder.reset());
   automationRecorder.editBeforeHand = undefined;
-  expect(press("edit.undo")).toThrow("Stop the song first.");
+  expect(press("edit.undo")).toThrow("Stop the song first,");
   expect(press("edit.redo")).not.toThrow();
 });
 

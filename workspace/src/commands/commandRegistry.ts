@@ -7,7 +7,6 @@ import {
   type CommandId,
   type SurfaceCommandId,
 } from "@corvane/agent";
-import { isAutomationNewest } from "@corvane/editors/automation";
 import { searchFileBrowserCommand, toggleFileBrowserCommand } from "@corvane/editors/fileBrowser";
 import { exportCommands, runImportAudioCommand } from "@corvane/editors/media";
 import { whyUndoWaits } from "@corvane/editors/recording";
@@ -37,11 +36,8 @@ const historyStep =
     return isRepeat && isRestoringHistory() ? undefined : step();
   };
 
-/** Redo needn't wait for what is recorded: after that it would find nothing. */
 function undo(): Promise<void> {
-  const reason =
-    whyUndoWaits() ??
-    (isAutomationNewest() && "Stop the song first. Then Undo takes back the automation that you recorded.");
+  const reason = whyUndoWaits();
   if (reason) throw new Error(reason);
   return undoLastChange();
 }

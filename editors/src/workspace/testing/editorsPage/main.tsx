@@ -2,7 +2,7 @@
 import { COMMAND_IDS, COMMANDS } from "@corvane/agent";
 import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
 import { bindKeyboardCommandContext } from "@corvane/page/keyboard";
-import { onHistoryNotice } from "@corvane/page/project/core";
+import { currentHistory, onHistoryNotice } from "@corvane/page/project/core";
 import { applyClipUpdate, redoLastChange, undoLastChange, updateTrack } from "@corvane/page/project/edit";
 import { selectTrack } from "@corvane/page/project/read";
 import type { PlatformAdapter } from "@corvane/page/session";
@@ -11,6 +11,7 @@ import { createPlaybackBridge } from "@corvane/playback/bridge";
 import { desktopAudioAnalysisPort, transportStore } from "@corvane/playback/host";
 import { AudioAnalysisSessionCache, audioAnalysisServicesPort } from "@corvane/playback/plans";
 import { playbackBridgeFactory } from "@corvane/playback/player";
+import { automationRecorder } from "../../../automation/index.ts";
 import { FallingNotesView } from "../../../fallingNotes/index.ts";
 import { importAudioFileToTrack } from "../../../media/index.ts";
 import { createStudioBridge } from "../../../media/testing/studioBridge.ts";
@@ -72,6 +73,10 @@ mountTestPage({
     selection: selectionStore.getState,
     transport: transportStore.getState,
     recording: recordingStore.getState,
+    recordAutomation() {
+      automationRecorder.editBeforeHand = currentHistory()?.undo.at(-1);
+    },
+    endAutomation: () => automationRecorder.reset(),
     selectTrack,
     updateTrack,
     updateClip: applyClipUpdate,
