@@ -1,4 +1,5 @@
 import type { ChatAttachmentData, ToolName } from "@corvane/agent-contracts";
+import { recordingSlice, recordingStore } from "@corvane/editors/recording";
 import { requireLocalProjectBridge } from "@corvane/page/project/core";
 import { openProject } from "@corvane/page/project/core/testing";
 import { composeStoreSlices } from "@corvane/page/store";
@@ -11,7 +12,7 @@ import {
 } from "@corvane/playback/plans";
 import type { ProjectOperation } from "@corvane/project-ops";
 import { testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { MutationQueue } from "../../session/mutationQueue.ts";
 import { getChatAttachmentsClient } from "../../state/chatAttachmentsClient.ts";
 import { createAgentRunToolPort } from "../ports/agentRunToolPort.ts";
@@ -27,7 +28,7 @@ import { openSoundStudio } from "./testing/openSoundStudio.ts";
 const RATE = 48_000;
 const [SYNTH, AUDIO] = [uuid("a", 1), uuid("a", 2)];
 const chatId = crypto.randomUUID();
-const unbind = composeStoreSlices(transportSlice).bind();
+const unbind = composeStoreSlices(transportSlice, recordingSlice).bind();
 const attachments = new Map<string, ChatAttachmentData>();
 
 let studio: Awaited<ReturnType<typeof openSoundStudio>>;
@@ -251,6 +252,15 @@ it("reads a MIDI attachment, and imports it once", async () => {
     const error = { code, message: expect.stringContaining(message), retryable: false };
     expect(await call("import_attachment", { attachmentId, ...input })).toMatchObject({ status: "failure", error });
   }
+});
+
+it("keeps the tempo to which somebody sings in a project that has no clip yet", async () => {
+  const attachmentId = await attach("song.mid");
+  await edit({ type: "project.update", updates: { tempo: 90 } });
+  onTestFinished(() => recordingStore.setState({ recordingStatus: "idle" }));
+  recordingStore.setState({ recordingStatus: "recording" });
+  const imported = await call("import_attachment", { attachmentId, layout: "merge" });
+  expect(imported).toMatchObject({ data: { musicalSummary: expect.stringContaining("kept project tempo") } });
 });
 
 it("says of an import with too many notes for a track that the song can't be played, and how it can", async () => {

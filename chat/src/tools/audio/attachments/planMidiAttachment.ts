@@ -6,6 +6,7 @@ import {
 } from "@corvane/agent-contracts";
 import { formatPresetLabel } from "@corvane/editors/instruments";
 import { chooseDevices } from "@corvane/editors/media";
+import { isTakeInProject } from "@corvane/editors/recording";
 import { resolveMeter } from "@corvane/midi-shared";
 import { clampTempoBpm } from "@corvane/page/api";
 import {
@@ -48,7 +49,8 @@ export async function planMidiAttachment(
   return (basis) => {
     const fileTiming = { tempo: clampTempoBpm(midi.tempo), timeSignature: midi.timeSignature };
     const projectTiming = resolveImportTiming(basis);
-    const decided = decideMidiImportTiming({ fileTiming, projectTiming, projectHasContent: basis.clips.size > 0 });
+    const projectHasContent = basis.clips.size > 0 || isTakeInProject();
+    const decided = decideMidiImportTiming({ fileTiming, projectTiming, projectHasContent });
     const applied = input.applyTiming ?? decided.apply;
     const builder = new ImportOpsBuilder(basis, applied ? fileTiming : null);
     const destination = attachmentDestination(attachment, input, basis);
