@@ -1,5 +1,6 @@
 import type { OperationMetadata, ResolvedCommandTally } from "@corvane/agent";
 import { isRecord } from "@corvane/sound-catalog";
+import { AGENT_REVERT_METADATA_KEY } from "../agent/agentRevertMetadata.ts";
 
 /** Where an entry keeps what its command came to, within its metadata. */
 export const RESOLVED_COMMAND_METADATA_KEY = "__resolvedCommand";
@@ -28,6 +29,10 @@ export function isUndo(metadata: OperationMetadata | undefined): boolean {
   const stored = metadata?.[RESOLVED_COMMAND_METADATA_KEY];
   return isRecord(stored) && stored.isUndo === true;
 }
+
+/** Whether it is an undo, also of the agent's work. */
+export const takesWorkBack = (metadata: OperationMetadata | undefined): boolean =>
+  isUndo(metadata) || metadata?.[AGENT_REVERT_METADATA_KEY] !== undefined;
 
 export function readTally(metadata: OperationMetadata | undefined): ResolvedCommandTally {
   const stored = metadata?.[RESOLVED_COMMAND_METADATA_KEY];

@@ -27,7 +27,7 @@ import {
   withLatestGuard,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { isUndo } from "../edits/resolvedCommandTally.ts";
+import { takesWorkBack } from "../edits/resolvedCommandTally.ts";
 import { piecesIn, showSamePart } from "./cutPieces.ts";
 
 /**
@@ -156,11 +156,12 @@ export type TakeNotesBack = (clip: ClipRecord, op: ProjectOperation) => readonly
 type Merge = (base: string, mine: string, theirs: string, meter: string) => string;
 
 /**
- * For an undo of which nobody knows all that was done since, as after a restart. A note that it returns isn't a new one: it goes
- * along with what others have done to all notes. Who has taken hardly a note of the clip along has done that to none.
+ * For an undo of which nobody knows all that was done since, as after a restart, and one of the agent's work. A note that it
+ * returns isn't a new one: it goes along with what others have done to all notes. Who has taken hardly a note of the clip along
+ * has done that to none.
  */
 const mergerFor = (metadata: OperationMetadata | undefined): Merge =>
-  isUndo(metadata)
+  takesWorkBack(metadata)
     ? (base, mine, theirs, meter) =>
         mergeNotes(base, mine, theirs, meter, keepsFewNotes(base, theirs, meter) ? {} : { takesBack: "mine" })
     : mergeNotes;

@@ -12,8 +12,7 @@ import {
   targetsOf,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { AGENT_REVERT_METADATA_KEY } from "../agent/agentRevertMetadata.ts";
-import { isUndo } from "../edits/resolvedCommandTally.ts";
+import { isUndo, takesWorkBack } from "../edits/resolvedCommandTally.ts";
 import {
   FOUND_CLIPS_METADATA_KEY,
   type FoundClips,
@@ -205,8 +204,7 @@ export function takesClipBack(
   op: ProjectOperation,
   present?: EngineProjectSnapshot,
 ): boolean {
-  const takesBack = isUndo(metadata) || metadata?.[AGENT_REVERT_METADATA_KEY] !== undefined;
-  const receipt = deletesClip(op) && takesBack ? readLocalMutationReceipt(metadata) : null;
+  const receipt = deletesClip(op) && takesWorkBack(metadata) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt || !deletesClip(op)) return false;
   const { beforeSnapshots, afterSnapshots } = receipt.revert;
   const clip = beforeSnapshots.clips[op.clipId];

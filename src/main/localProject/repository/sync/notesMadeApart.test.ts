@@ -182,22 +182,28 @@ it("keeps the place of a note that another person has drawn since the meter was 
   expect(text.split("\n")).toEqual([...found, drawn, "N: G4 @4:2 → 1"]);
 });
 
-it("returns a deleted note as the others are by now, also where the studio was closed before the undo was sent", () => {
-  const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: found.join("\n") })] });
-  const store = openTestStore();
-  const { service, devices } = connectDevices([store, openTestStore()], project);
-  const [desk, laptop] = devices as [SyncedDevice, SyncedDevice];
-  const write = (device: SyncedDevice, text: readonly string[]) =>
-    device.edit([{ type: "clip.content.replace", clipId, ravoscript: text.join("\n") }], "latest");
-  write(desk, notes("F4", 1, 2, 4));
-  bringInStep(devices);
-  desk.takeBack("undo");
-  write(laptop, notes("F#4", 1, 2, 4));
-  bringInStep([laptop]);
-  close(store);
-  bringInStep([new SyncedDevice("desk again", openTestStore(dirname(store.db.name)), service)]);
-  expect(findClip(service.snapshot, clipId)!.ravoscript.split("\n").sort()).toEqual(higher);
-});
+it.each<[string, (desk: SyncedDevice) => void]>([
+  ["undo", (desk) => desk.takeBack("undo")],
+  ["undo of the agent's turn", (desk) => desk.revert(0, "guarded")],
+])(
+  "returns a deleted note as the others are by now, also where the studio was closed before the %s was sent",
+  (_, undo) => {
+    const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: found.join("\n") })] });
+    const store = openTestStore();
+    const { service, devices } = connectDevices([store, openTestStore()], project);
+    const [desk, laptop] = devices as [SyncedDevice, SyncedDevice];
+    const write = (device: SyncedDevice, text: readonly string[]) =>
+      device.edit([{ type: "clip.content.replace", clipId, ravoscript: text.join("\n") }], "latest");
+    write(desk, notes("F4", 1, 2, 4));
+    bringInStep(devices);
+    undo(desk);
+    write(laptop, notes("F#4", 1, 2, 4));
+    bringInStep([laptop]);
+    close(store);
+    bringInStep([new SyncedDevice("desk again", openTestStore(dirname(store.db.name)), service)]);
+    expect(findClip(service.snapshot, clipId)!.ravoscript.split("\n").sort()).toEqual(higher);
+  },
+);
 
 function connectTwo(lines: readonly string[]) {
   const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: lines.join("\n") })] });
