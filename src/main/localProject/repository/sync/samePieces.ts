@@ -115,8 +115,8 @@ export interface UncutPiece {
   /** The clip that shows again what the piece did. */
   readonly clipId: string;
   readonly trackId: string;
-  /** Where in the notes or the sound the piece began. */
-  readonly start: number;
+  /** As it was last: where in its sound it began is another beat at another tempo. */
+  readonly piece: ClipRecord;
 }
 
 /** The pieces that are gone since others have undone their cuts. */
@@ -132,7 +132,7 @@ export function findUncutPieces(
       const possible = piece.asset ? lastSoundsBefore([former, confirmed], piece) : confirmed.clips;
       const clip = possible.find((each) => hasGrownOver(each, piece, findClip(former, each.id), tempo));
       if (!clip) return [];
-      return [[piece.id, { clipId: clip.id, trackId: clip.trackId, start: contentStart(piece, tempo) }] as const];
+      return [[piece.id, { clipId: clip.id, trackId: clip.trackId, piece }] as const];
     }),
   );
 }
@@ -182,10 +182,12 @@ export function goOnInUncutClips(
     );
     const again = (clipId: string) => cutAgain(found, clipId, withSources([clipId], waiting), joined, deleted);
     // It may have been cut here before the piece.
-    const holderOf = ({ clipId, start }: UncutPiece) =>
-      selectById(found.clips, [clipId, ...piecesOf(clipId, piecesIn(waiting))]).find(
+    const holderOf = ({ clipId, piece }: UncutPiece) => {
+      const start = contentStart(piece, tempo);
+      return selectById(found.clips, [clipId, ...piecesOf(clipId, piecesIn(waiting))]).find(
         (clip) => isUpTo(contentStart(clip, tempo), start) && start < contentEnd(clip, tempo),
       );
+    };
     return inUncutClips(store, confirmed, entry, joined, deleted, again, holderOf);
   });
   const written = new Set(entries.flatMap(({ ops }) => ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? [])));
@@ -218,8 +220,8 @@ function inUncutClips(
       const clip = clipOf(joined);
       if (!joined || !clip) return [op];
       // Its front may have been trimmed here before.
-      const piece = own?.[resize.clipId];
-      const end = (piece ? contentStart(piece, tempo) : joined.start) + resize.lengthBeats;
+      const piece = own?.[resize.clipId] ?? joined.piece;
+      const end = contentStart(piece, tempo) + resize.lengthBeats;
       return [withEnd(clip, end - contentStart(clip, tempo), tempo)];
     }
     const id = op.type === "clip.update" ? op.clipId : (notesWrittenBy(op)?.clipId ?? "");
@@ -258,8 +260,8 @@ export function leaveTrimsOfJoined(
     if (before && after && contentEnd(after, tempo) >= contentEnd(before, tempo)) return op;
     // What was made shorter may have been a piece that is in the clip again.
     const end = before ? contentEnd(before, tempo) : contentStart(clip, tempo) + resize.lengthBeats;
-    const isHidden = ({ start }: UncutPiece) => start > end - 1e-6 && start < contentEnd(clip, tempo);
-    return joined.some(isHidden) ? leaveTrack(clip.trackId) : op;
+    const isHidden = (start: number) => start > end - 1e-6 && start < contentEnd(clip, tempo);
+    return joined.some(({ piece }) => isHidden(contentStart(piece, tempo))) ? leaveTrack(clip.trackId) : op;
   });
 }
 
@@ -278,13 +280,15 @@ function cutAgain(
   if (!clip) return [];
   const { tempo } = found.project;
   const [start, origin] = [contentStart(clip, tempo), originOf(clip, tempo)];
-  const isIn = (piece: UncutPiece) =>
-    sources.has(piece.clipId) && start < piece.start && piece.start < start + lengthOf(clip, tempo);
-  const pieces = [...uncut].filter(([, piece]) => isIn(piece)).sort(([, a], [, b]) => b.start - a.start);
-  if (pieces.every(([id]) => deleted.has(id))) return [];
-  return pieces.map(([createdClipId, piece]) => {
-    uncut.delete(createdClipId);
-    return { type: "clip.split", clipId, splitBeat: origin + piece.start, createdClipId };
+  const pieces = [...uncut]
+    .filter(([, { clipId: id }]) => sources.has(id))
+    .map(([id, { piece }]) => ({ id, pieceStart: contentStart(piece, tempo) }))
+    .filter(({ pieceStart }) => start < pieceStart && pieceStart < start + lengthOf(clip, tempo))
+    .sort((one, other) => other.pieceStart - one.pieceStart);
+  if (pieces.every(({ id }) => deleted.has(id))) return [];
+  return pieces.map(({ id, pieceStart }) => {
+    uncut.delete(id);
+    return { type: "clip.split", clipId, splitBeat: origin + pieceStart, createdClipId: id };
   });
 }
 

@@ -383,6 +383,17 @@ it.each<[string, Story]>([
     ],
   ],
   [
+    "one undoes a cut, and the other has changed the tempo and trimmed the beginning",
+    [
+      [1, setTempo(60)],
+      [0, cut(VERSE, 8, END)],
+      [0, undo],
+      [0, send],
+      [1, catchUp],
+      [1, trimEnd(VERSE, 2)],
+    ],
+  ],
+  [
     "one trims its front, and the other has cut it, moved the end and changed the tempo",
     [
       [1, remove(VERSE)],
