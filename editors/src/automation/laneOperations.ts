@@ -44,18 +44,21 @@ interface RecordedPointsOptions {
   /** There, nobody else's points stay between those that were recorded. */
   readonly recordedSpans: readonly BeatSpan[];
   readonly requestKey: string;
+  /** Undoes it. */
+  readonly gesture: HistoryGesture;
 }
 
 export function replaceAutomationLanePoints(
   projectId: string,
   laneId: string,
   points: readonly AutomationPoint[],
-  { recordedSpans = [], requestKey }: Partial<RecordedPointsOptions> = {},
+  { recordedSpans = [], requestKey, gesture }: Partial<RecordedPointsOptions> = {},
 ): Promise<ProjectMutationReceipt> {
   return submitAutomationOps(projectId, [{ type: "automation.points.replace", laneId, points: [...points] }], {
     coalesceKey: `automation:points:${laneId}`,
     intent: { automationLanes: { [laneId]: { points } } },
     ...(requestKey && { requestKey }),
+    ...(gesture && { history: { label: gesture.label, gesture } }),
     ...(recordedSpans.length > 0 && { metadata: { [RECORDED_SPANS_METADATA_KEY]: recordedSpans } }),
   });
 }

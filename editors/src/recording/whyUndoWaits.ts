@@ -1,4 +1,4 @@
-import { isAutomationNewest } from "../automation/recording/controlBinding.ts";
+import { automationRecorder } from "../automation/recording/AutomationRecorder.ts";
 import { isTakeRunning, recordingStore } from "./recordingSlice.ts";
 
 /**
@@ -9,7 +9,7 @@ export function whyUndoWaits(): string | null {
   if (isTakeRunning(recordingStore.getState().recordingStatus)) {
     return "Stop the recording first. Then Undo takes it back.";
   }
-  return isAutomationNewest()
+  return automationRecorder.isNextToUndo()
     ? "Stop the song first, which saves the automation that you recorded. What is undone before that can't be redone."
     : null;
 }

@@ -54,8 +54,7 @@ it("takes nothing back while something is still dragged or recorded", () => {
   expect(press("edit.undo")).toThrow("Stop the recording first.");
   expect(press("edit.redo")).not.toThrow();
   recordingStore.setState({ recordingStatus: "idle" });
-  onTestFinished(() => automationRecorder.reset());
-  automationRecorder.editBeforeHand = undefined;
+  vi.spyOn(automationRecorder, "isNextToUndo").mockReturnValue(true);
   expect(press("edit.undo")).toThrow("Stop the song first,");
   expect(press("edit.redo")).not.toThrow();
 });

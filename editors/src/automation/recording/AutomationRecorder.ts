@@ -1,3 +1,4 @@
+import { type HistoryPlace, isNewestGesture, isNextToUndo, reserveHistoryPlace } from "@corvane/page/project/core";
 import type { AutomationLaneRecord } from "@corvane/project-ops";
 import type { AutomationPoint, AutomationRecordingMode } from "@corvane/sound-catalog";
 import {
@@ -58,12 +59,27 @@ export interface FinalizedLane {
 /** Collects by target what hands do while the song plays. Nothing is written before the song stops. */
 export class AutomationRecorder {
   #sessions = new Map<string, RecordingSession>();
-  /** What Undo would have taken back when a hand moved last: what it has recorded is an edit only when the song stops. */
-  editBeforeHand: object | undefined | null = null;
+  /**
+   * Of each take. It is an edit only when the song stops, but what the user does after it is undone before it, and can be
+   * redone after the stop.
+   */
+  #historyPlaces = new Map<string, HistoryPlace>();
 
   reset(): void {
     this.#sessions.clear();
-    this.editBeforeHand = null;
+    for (const place of this.takeHistoryPlaces().values()) place.release();
+  }
+
+  /** For whoever writes the takes. */
+  takeHistoryPlaces(): ReadonlyMap<string, HistoryPlace> {
+    const places = this.#historyPlaces;
+    this.#historyPlaces = new Map();
+    return places;
+  }
+
+  /** Whether Undo would take back what is being recorded. */
+  isNextToUndo(): boolean {
+    return [...this.#historyPlaces.values()].some(({ gesture }) => isNextToUndo(gesture));
   }
 
   hasSessions(): boolean {
@@ -87,13 +103,17 @@ export class AutomationRecorder {
     const { targetKey, projectId, mode, laneId } = target;
     const present = this.#sessions.get(targetKey);
     if (present) {
-      if (present.projectId === projectId) Object.assign(present, { mode, laneId });
+      if (present.projectId !== projectId) return;
+      Object.assign(present, { mode, laneId });
+      this.#comeLast(present.takeId);
       return;
     }
     if (this.getBoundProjectId() !== projectId) this.reset();
+    const takeId = crypto.randomUUID();
+    this.#comeLast(takeId);
     this.#sessions.set(targetKey, {
       ...target,
-      takeId: crypto.randomUUID(),
+      takeId,
       target: lane.target,
       basePoints: sortAutomationPoints(lane.points),
       gesturePoints: [],
@@ -104,6 +124,13 @@ export class AutomationRecorder {
       joinBeat: null,
       spans: [],
     });
+  }
+
+  #comeLast(takeId: string): void {
+    const place = this.#historyPlaces.get(takeId);
+    if (place && isNewestGesture(place.gesture)) return;
+    place?.release();
+    this.#historyPlaces.set(takeId, reserveHistoryPlace("automation"));
   }
 
   beginGesture(key: string, beat: number, value: number): void {

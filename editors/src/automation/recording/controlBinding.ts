@@ -1,6 +1,5 @@
 // What a control that can be automated does with its moves: they are recorded, or they end its automation.
 import { getAppView } from "@corvane/page/appState";
-import { currentHistory } from "@corvane/page/project/core";
 import {
   type AutomationGesturePolicy,
   resolveAutomationGesturePolicy,
@@ -50,11 +49,6 @@ export interface AutomationControlBinding extends AutomationGesturePolicy {
   onPassValue(value: number): void;
 }
 
-const newestEdit = () => currentHistory()?.undo.at(-1);
-
-/** Whether a hand has recorded something since the edit that Undo would take back. */
-export const isAutomationNewest = (): boolean => automationRecorder.editBeforeHand === newestEdit();
-
 export function createAutomationControlBinding(input: AutomationControlInput): AutomationControlBinding {
   const { trackId, target, lane, context, mode, isPlaying, isWriteEnabled, gestureActiveRef, liveApply } = input;
   const { toLaneValue = (value: number) => value } = input;
@@ -67,7 +61,6 @@ export function createAutomationControlBinding(input: AutomationControlInput): A
     if (!lane || !projectId) return;
     const track = getAppView().entities.tracks.get(trackId);
     automationRecorder.ensureSession({ targetKey, laneId: lane.id, trackId, mode, projectId }, heardLane(lane, track));
-    automationRecorder.editBeforeHand = newestEdit();
   }
   function nextBeat() {
     const beat = readRecordingBeat();

@@ -3,6 +3,7 @@ import { RECORDED_SPANS_METADATA_KEY } from "@corvane/agent";
 import { getAppView } from "@corvane/page/appState";
 import { memoryStorage } from "@corvane/page/appState/testing";
 import { openProject, openStudioPage, testId, testProject, testTrack } from "@corvane/page/project/core/testing";
+import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
 import { parameterInteractionSlice } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice, transportStore } from "@corvane/playback/host";
@@ -17,7 +18,7 @@ import {
 import { sampleAutomationValue } from "../sampleAutomationValue.ts";
 import { automationRecorder } from "./AutomationRecorder.ts";
 import { automationRecordingSlice } from "./automationRecordingSlice.ts";
-import { createAutomationControlBinding, isAutomationNewest } from "./controlBinding.ts";
+import { createAutomationControlBinding } from "./controlBinding.ts";
 import { restartRecordingBeat } from "./recordingBeat.ts";
 import { finishAutomationRecording, followTransportForRecording, recoverAutomation } from "./transportRecorder.ts";
 
@@ -166,13 +167,19 @@ test("what was recorded is saved when the studio goes while the song plays, but 
     move();
   };
   restartRecordingBeat();
-  // Undo would take back the edit before, such as the lane itself.
-  const isNewest = [isAutomationNewest()];
+  const isNext = [automationRecorder.isNextToUndo()];
   moveAt(4, () => control.onGestureStart(1));
   moveAt(8, () => control.onGestureEnd(1));
-  isNewest.push(isAutomationNewest());
+  isNext.push(automationRecorder.isNextToUndo());
+  // What the user has done since is undone first, and can be redone when the song has stopped.
+  await replaceAutomationLanePoints(projectId, laneId, [{ timeBeats: 0, value: 0.25 }]);
+  isNext.push(automationRecorder.isNextToUndo());
+  await undoLastChange();
+  expect(lane().points).toEqual(points);
   await finishAutomationRecording();
-  expect([...isNewest, isAutomationNewest()]).toEqual([false, true, false]);
+  await redoLastChange();
+  expect(lane().points).toEqual([expect.objectContaining({ value: 0.25 })]);
+  expect([...isNext, automationRecorder.isNextToUndo()]).toEqual([false, true, false, false]);
   const recorded = getAppView().entities.automationLanes.get("pan")!;
   expect([0, 3.9, 5, 7.9, 8, 20].map((beat) => sampleAutomationValue(recorded, beat))).toEqual([
     -0.5, -0.5, 1, 1, -0.5, -0.5,

@@ -2,7 +2,7 @@
 import { beatsToBarBeatParts } from "@corvane/midi-shared";
 import { getAppView } from "@corvane/page/appState";
 import { messageOf, pageLogger, withFullStop } from "@corvane/page/log";
-import { ProjectCommitUnknownError } from "@corvane/page/project/core";
+import { type HistoryGesture, ProjectCommitUnknownError } from "@corvane/page/project/core";
 import { persistTransportStopModes } from "@corvane/page/project/edit";
 import { getActiveTimeSignature } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
@@ -53,8 +53,12 @@ export async function commitFinalizedAutomation(projectId: string): Promise<void
   const stopBeat = readStopBeat();
   automationRecorder.closeGestures(stopBeat);
   const lanes = automationRecorder.collectFinalizedLanes(stopBeat, { projectId });
+  const places = automationRecorder.takeHistoryPlaces();
   automationRecorder.reset();
-  const results = await Promise.allSettled(lanes.map(bringIntoProject));
+  const results = await Promise.allSettled(
+    lanes.map((lane) => bringIntoProject(lane, places.get(lane.takeId)?.gesture)),
+  );
+  for (const place of places.values()) place.release();
   const failures = results.filter((result) => result.status === "rejected");
   if (failures.length === 0) return;
   pageLogger.error("[AutomationRecording] Recorded automation was not saved", failures[0]!.reason);
@@ -79,13 +83,13 @@ class RefusedRecordingError extends Error {
 }
 
 /** Answers whether it is there now. */
-async function bringIntoProject(recorded: KeptLane): Promise<boolean> {
-  const isWritten = await writeLane(recorded);
+async function bringIntoProject(recorded: KeptLane, gesture?: HistoryGesture): Promise<boolean> {
+  const isWritten = await writeLane(recorded, gesture);
   forgetAutomation(recorded);
   return isWritten;
 }
 
-async function writeLane(recorded: KeptLane): Promise<boolean> {
+async function writeLane(recorded: KeptLane, gesture: HistoryGesture | undefined): Promise<boolean> {
   const { takeId, laneId, projectId, target, refusedOver } = recorded;
   const { automationLanes, tracks } = getAppView().entities;
   const lane = automationLanes.get(laneId);
@@ -112,6 +116,7 @@ async function writeLane(recorded: KeptLane): Promise<boolean> {
     await replaceAutomationLanePoints(projectId, laneId, points, {
       recordedSpans: spans.map(({ from, to }) => [from, to] as const),
       requestKey: takeId,
+      ...(gesture && { gesture }),
     });
   } catch (error) {
     if (error instanceof ProjectCommitUnknownError) throw error;
@@ -143,7 +148,7 @@ export async function recoverAutomation(projectId: string): Promise<readonly Aut
   if (getAppView().projectId !== projectId) return [];
   const left = listKeptAutomation(projectId).filter(({ takeId }) => !automationRecorder.isRecording(takeId));
   // What the store refuses, such as while the disk is full, is tried again when the project is opened next.
-  const results = await Promise.allSettled(left.map(bringIntoProject));
+  const results = await Promise.allSettled(left.map((lane) => bringIntoProject(lane)));
   const failure = results.find((result) => result.status === "rejected");
   if (failure) throw failure.reason;
   const written = left.filter((_, index) => (results[index] as PromiseFulfilledResult<boolean>).value);

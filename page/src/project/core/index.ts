@@ -34,6 +34,7 @@ export {
   type HistoryGesture,
   isGestureStanding,
   isNewestGesture,
+  isNextToUndo,
 } from "./history/historyGesture.ts";
 export { onHistoryNotice, postHistoryNotice } from "./history/historyNotice.ts";
 export type { HistoryOptions } from "./history/recordHistoryStep.ts";

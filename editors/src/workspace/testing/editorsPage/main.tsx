@@ -2,7 +2,7 @@
 import { COMMAND_IDS, COMMANDS } from "@corvane/agent";
 import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
 import { bindKeyboardCommandContext } from "@corvane/page/keyboard";
-import { currentHistory, onHistoryNotice } from "@corvane/page/project/core";
+import { onHistoryNotice } from "@corvane/page/project/core";
 import { applyClipUpdate, redoLastChange, undoLastChange, updateTrack } from "@corvane/page/project/edit";
 import { selectTrack } from "@corvane/page/project/read";
 import type { PlatformAdapter } from "@corvane/page/session";
@@ -74,7 +74,9 @@ mountTestPage({
     transport: transportStore.getState,
     recording: recordingStore.getState,
     recordAutomation() {
-      automationRecorder.editBeforeHand = currentHistory()?.undo.at(-1);
+      const { projectId, trackId } = getAppView();
+      const target = { targetKey: "volume", laneId: "volume", trackId: trackId!, projectId, mode: "touch" } as const;
+      automationRecorder.ensureSession(target, { points: [] });
     },
     endAutomation: () => automationRecorder.reset(),
     selectTrack,

@@ -66,11 +66,16 @@ export function beginHistoryGesture(label: HistoryLabel, scope: HistoryScope | n
   return gesture;
 }
 
+/** Whether it is what Undo would take back. */
+export function isNextToUndo(gesture: HistoryGesture): boolean {
+  const { history, entry } = states.get(gesture)!;
+  return entry !== null && history === currentHistory() && history?.undo.at(-1) === entry;
+}
+
 /** Whether what is done now can be undone together with the gesture: nothing else has been done since, nor undone. */
 export function isNewestGesture(gesture: HistoryGesture): boolean {
   const { history, entry, discarded } = states.get(gesture)!;
-  if (!history || history !== currentHistory() || discarded) return false;
-  return entry !== null && history.undo.at(-1) === entry && entry.pending === null && history.redo.length === 0;
+  return !discarded && isNextToUndo(gesture) && entry?.pending === null && history?.redo.length === 0;
 }
 
 /** Whether it has changed something, or may still do so, and isn't undone. */
