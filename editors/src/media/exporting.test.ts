@@ -165,11 +165,12 @@ it("waits for the sound of a project that is only being opened", async () => {
   await probe("transport().setPlaybackReadiness('ready')");
   await exported;
   expect(await probe("notices")).toEqual([expect.stringMatching(/^info: Mix exported to /)]);
+});
 
-  await probe("notices.splice(0)");
+it("goes on where the song couldn't be played: the engine that exports it says itself whether it is there", async () => {
   await probe("transport().setPlaybackReadiness('error')");
   await probe("run('export.mix')");
-  expect(await probe("notices")).toEqual(["error: Audio engine is not ready for export."]);
+  expect(await probe("notices")).toEqual([expect.stringMatching(/^info: Mix exported to /)]);
   await probe("transport().setPlaybackReadiness('ready')");
 });
 

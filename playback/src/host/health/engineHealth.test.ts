@@ -129,6 +129,8 @@ test("names the device's rate, buffer and latency", () => {
 test("lets a song that is too large or too slow to be played be exported, but none without an engine", () => {
   const refused = { tone: "error", title: PLAYBACK_START_FAILED_TITLE, detail: "Too many notes." } as const;
   expect(exportEngineState("error", refused).engineReady).toBe(true);
+  // An export stops the song first, and its refusal is no longer told.
+  expect(exportEngineState("error", evaluateEngineHealth(diagnosticsWith({}))).engineReady).toBe(true);
   expect(exportEngineState("error", { ...refused, title: "Audio engine unavailable" }).engineReady).toBe(false);
   const slow = diagnosticsWith({ ...overBudget, p99ProcessMs: 4 });
   for (const health of [
