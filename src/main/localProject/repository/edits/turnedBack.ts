@@ -85,11 +85,13 @@ function mirrorOf(from: ClipRecord, to: ClipRecord | undefined): number | undefi
   return isInPlace && isAsLong && was.gainDb === is.gainDb ? was.sourceStartSeconds + sourceWindowEnd(is) : undefined;
 }
 
+/** Where the sound doesn't reach that far, the clip has been drawn out since: then it is turned around by itself. */
 function mirrored(clip: ClipRecord, mirror: number): ClipRecord {
   const state = clip.audioState!;
   const latest = (knownDuration(clip.asset) ?? Number.POSITIVE_INFINITY) - state.sourceDurationSeconds;
-  const sourceStartSeconds = Math.max(0, Math.min(mirror - sourceWindowEnd(state), latest));
-  return withSound(turned(clip), { sourceStartSeconds });
+  const start = mirror - sourceWindowEnd(state);
+  const sourceStartSeconds = Math.max(0, Math.min(start, latest));
+  return withSound(turned(clip), isSameTime(start, sourceStartSeconds) ? { sourceStartSeconds } : {});
 }
 
 const playsSame = ({ audioState: one }: ClipRecord, { audioState: other }: ClipRecord): boolean =>
@@ -126,6 +128,10 @@ function follow(
       (was.audioState.reversed === is.audioState.reversed && !isAt(originOf(was, tempo), originOf(is, tempo)))
     ) {
       mirrors.set(is.id, is.audioState.sourceStartSeconds + sourceWindowEnd(is.audioState));
+    } else if (slip !== 0) {
+      // Only an undo turns it around about another place than its own middle: what lay beneath this turn has been turned back.
+      const other = mirrorOf(was, is);
+      if (other !== undefined) mirrors.set(is.id, 2 * other - mirrors.get(is.id)!);
     }
   }
   return reached;

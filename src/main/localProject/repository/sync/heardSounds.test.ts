@@ -238,6 +238,22 @@ it.each<[string, Step, number[][]]>([
   },
 );
 
+const turnBack = set(() => ({ reversed: false }));
+const trimToFirst = show(trimClipEndToBeat(clip, 2, 120, { minimumLengthBeats: 1 }));
+
+it.each<[string, readonly (readonly [device: 0 | 1, step: Step])[], readonly (0 | 1)[], number[][]]>([
+  ["turns it around, and the other cuts it and turns a part back", [[0, turn], [1, cut], [1, turnBack]], [0, 1], [[0, 2, 1, 2], [2, 8, 2, 5]]], // biome-ignore format: a row
+  ["trims it, and the other turns it around and back", [[0, trimToFirst], [1, turn], [1, turnBack]], [0, 1, 1], [[0, 8, 1, 5]]], // biome-ignore format: a row
+])("lets a recording play its own sound again when one device %s, and both undo that", (_, steps, undos, expected) => {
+  const devices = connectTwo();
+  const undo: Step = (device) => device.takeBack("undo");
+  for (const [index, step] of [...steps, ...undos.map((index) => [index, undo] as const)]) {
+    step(devices[index]);
+    bringInStep(devices);
+  }
+  expect(partsOf(devices[0])).toEqual(expected);
+});
+
 it("leaves a recording turned around in all its parts that another device had turned as well, when one undoes that", () => {
   const devices = connectTwo();
   const [there, here] = devices;
