@@ -68,10 +68,6 @@ it("puts dropped samples on a kit's pads, and gives the kit's back", async () =>
   expect(await pad(38).innerText()).toContain("Two");
 
   await pad(38).click();
-  for (const key of ["Delete", "Control+x"]) {
-    await page.keyboard.press(key);
-    expect(await page.evaluate(() => probe.notices.pop())).toContain("A drum pad is chosen, and no clip.");
-  }
   await page.getByRole("button", { name: "Pad menu" }).click();
   await page.getByRole("menuitem", { name: "Reset pad" }).click();
   await expect.poll(() => pad(38).innerText()).toContain("Snare");

@@ -328,8 +328,6 @@ it("leaves the keys to what is chosen while a menu is looked at or the start of 
     () => detail().getByRole("slider", { name: "Rhodes volume" }).click(),
     () => arrangement().getByRole("slider", { name: "Rhodes volume" }).click(),
     () => lookAt("Rhodes options"),
-    () => choose("Device"),
-    () => detail().getByRole("tab", { name: "Modulation" }).click(),
   ];
   for (const useTool of tools) {
     await clip(SHOWN_CLIP).click();
@@ -339,6 +337,12 @@ it("leaves the keys to what is chosen while a menu is looked at or the start of 
     await probe("undo()");
     await becomes(script, before);
   }
+  // Nobody means the clip who has pressed something of a device.
+  await clip(SHOWN_CLIP).click();
+  await choose("Device");
+  await detail().getByRole("tab", { name: "Modulation" }).click();
+  for (const keys of ["Delete", "Control+x", "ArrowUp"]) await page.keyboard.press(keys);
+  expect(await script()).toBe(before);
   await choose("Clip");
 });
 

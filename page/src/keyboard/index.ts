@@ -13,7 +13,6 @@ export {
   trackFocusSource,
 } from "./focusedElement.ts";
 export { DOUBLE_CLICK_REACH_PX, isPointerHeld } from "./heldPointer.ts";
-export { isRemovalKey } from "./isRemovalKey.ts";
 export { forgetFocus, goBackFrom } from "./keepFocus.ts";
 export { detectKeyboardPlatform, type KeyboardPlatform } from "./keyboardPlatform.ts";
 export {

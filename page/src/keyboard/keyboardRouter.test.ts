@@ -67,7 +67,7 @@ function bindCommands() {
     command("edit.undo", { keys: ["Mod+Z"], native: "undo", enabled: () => !lines.includes("undone") }),
     command("export.mix", { keys: ["M"], flag: "mixing" }),
     command("notes.move-octave-up", { keys: ["Mod+ArrowUp"] }),
-    command("notes.move-up", { keys: ["ArrowUp"] }),
+    command("notes.move-up", { keys: ["ArrowUp"], surfaces: { arrangement: "" } }),
     command("transport.play-stop", { keys: ["Space", "Shift+Space"], scope: "app", repeat: false, preempt: true }),
     command("transport.record", { keys: ["R"], run: hold }),
     command("view.show-mix", { keys: ["X"], scope: "editors" }),
@@ -492,6 +492,25 @@ test("arrow keys pass by what was pressed among the tools, unless that lets one 
   await page.getByRole("textbox").focus();
   await press("Tab", "ArrowUp");
   expect([await hasRing(), await takeLog()]).toEqual([true, ["notes.move-up key", "Pad", "Knob"]]);
+});
+
+test("keys that take or make clips leave them alone after a press on a device, until other keys go on with the song", async () => {
+  await page.evaluate(() => {
+    document.querySelector("p")!.innerHTML =
+      "<section data-tools=devices><b>Picture</b></section><u class=popup>Preset</u><i data-editor-keys tabindex=0>Notes</i>";
+  });
+  const warning = expect.stringContaining("warning: A device is chosen");
+  for (const names of [["Picture"], ["Picture", "Preset"]]) {
+    for (const name of names) await page.getByText(name).click();
+    await press("Space", "Delete", "Enter");
+    expect(await takeLog()).toEqual(["transport.play-stop key", warning]);
+  }
+  await press("ArrowUp", "Delete");
+  expect(await takeLog()).toEqual(["notes.move-up key", "edit.delete key"]);
+  await page.getByText("Picture").click();
+  await page.getByText("Notes").focus();
+  await press("Delete");
+  expect(await takeLog()).toEqual(["edit.delete key"]);
 });
 
 test("keys that scroll or leap pass by a pressed control, and scroll the song or the notes", async () => {

@@ -1,14 +1,6 @@
 import "./cards.css";
-import { isRemovalKey } from "@corvane/page/keyboard";
-import {
-  deviceCardOpacity,
-  Icon,
-  IconButton,
-  RackDropdown,
-  ScrubValueField,
-  usePlatformAdapter,
-} from "@corvane/page/ui";
-import type { CSSProperties, HTMLAttributes, KeyboardEvent, ReactNode, Ref } from "react";
+import { deviceCardOpacity, Icon, IconButton, RackDropdown, ScrubValueField } from "@corvane/page/ui";
+import type { CSSProperties, HTMLAttributes, ReactNode, Ref } from "react";
 import type { EffectControl, EffectPanelModel } from "../panels/effectPanel.ts";
 import { withSpecEntry } from "../rackControl.ts";
 import { EffectPresetMenu } from "./EffectPresetMenu.tsx";
@@ -31,13 +23,6 @@ export function EffectCard(props: EffectCardProps) {
   const { preset, presets, onPresetSelect, onRemove, headerMenu, dragHandle } = props;
   const dragLabel = `Drag to reorder ${title}`;
   const toggleLabel = `${enabled ? "Bypass" : "Enable"} ${title}`;
-  const { notify } = usePlatformAdapter();
-
-  function onKeyDown(event: KeyboardEvent<HTMLButtonElement>) {
-    if (!isRemovalKey(event)) return dragHandle?.props.onKeyDown?.(event);
-    event.preventDefault();
-    notify("warn", "An effect is chosen, and no clip. The × beside its name removes it.");
-  }
   return (
     <article
       className="effect-card"
@@ -48,7 +33,6 @@ export function EffectCard(props: EffectCardProps) {
         <button
           type="button"
           {...dragHandle?.props}
-          onKeyDown={onKeyDown}
           ref={dragHandle?.ref}
           className="drag-handle"
           aria-label={dragLabel}

@@ -357,8 +357,6 @@ test("effects are added, moved and removed, and the focus goes to what comes nex
   await page.mouse.up();
   await isHeard("Dropped Chorus, effect 1 of 3.");
   await expect.poll(() => order(page)).toEqual(["chorus", "eq", "limiter", "spectrum"]);
-  await grip("EQ").press("Delete");
-  expect(await page.evaluate(() => probe.notices.pop())).toContain("An effect is chosen, and no clip.");
   await grip("EQ").press("ArrowLeft");
   await isHeard("EQ, effect 1 of 3.");
   await expect.poll(() => order(page)).toEqual(["eq", "chorus", "limiter", "spectrum"]);

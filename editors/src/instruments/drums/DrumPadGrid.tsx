@@ -1,7 +1,6 @@
 import "./drums.css";
-import { isRemovalKey } from "@corvane/page/keyboard";
 import { MIDI_NOTE_MAX, type DrumPad as UserPad } from "@corvane/page/project/read";
-import { IconButton, usePlatformAdapter } from "@corvane/page/ui";
+import { IconButton } from "@corvane/page/ui";
 import { midiPitchLabel } from "@corvane/playback/library";
 import { type KeyboardEvent, useRef, useState } from "react";
 import type { DroppedSamples } from "../../media/index.ts";
@@ -40,15 +39,9 @@ export function DrumPadGrid(props: DrumPadGridProps) {
   const start = snapWindowStart(props.windowStart);
   const grid = useRef<HTMLDivElement>(null);
   const [turnWheel] = useState(createRowWheel);
-  const { notify } = usePlatformAdapter();
 
   function onKeyDown(event: KeyboardEvent) {
     const from = (event.target as HTMLElement).closest<HTMLElement>("[data-midi]");
-    if (from && isRemovalKey(event)) {
-      event.preventDefault();
-      notify("warn", "A drum pad is chosen, and no clip. The pad's menu changes its sample.");
-      return;
-    }
     const step = KEY_STEPS[event.key];
     if (!from || step === undefined) return;
     const note = Number(from.dataset.midi) + step;

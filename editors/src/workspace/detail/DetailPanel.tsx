@@ -41,7 +41,7 @@ export function DetailPanel({ onUndo, onRedo }: DetailPanelProps) {
     </DetailSection>
   );
   const devices = (
-    <div className="detail-devices" style={{ height: DEVICE_SECTION_HEIGHT }} data-tools="">
+    <div className="detail-devices" style={{ height: DEVICE_SECTION_HEIGHT }} data-tools="devices">
       <DetailSection view="device" stacked={isStacked}>
         <Devices />
       </DetailSection>

@@ -7,8 +7,6 @@ import type { Page } from "playwright-core";
 
 /** What the page lets a test do. */
 export interface RackProbe {
-  /** What the user was told. */
-  readonly notices: string[];
   open(snapshot: EngineProjectSnapshot): Promise<void>;
   selectTrack(trackId: string): void;
   undo(): Promise<unknown>;
