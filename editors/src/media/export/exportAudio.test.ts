@@ -1,6 +1,7 @@
 // Over the real store; only the sound and the file are played.
 import { setTimeout as sleep } from "node:timers/promises";
 import { getAppView } from "@corvane/page/appState";
+import { onHistoryNotice } from "@corvane/page/project/core";
 import {
   openProject,
   openStudioPage,
@@ -17,7 +18,8 @@ import { instrumentInstallService } from "@corvane/playback/library";
 import { setSharedMultiTrackPlayer } from "@corvane/playback/plans";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { AudioClipEditQueue } from "../../arrangement/clips/AudioClipEditQueue.ts";
-import { recordingSlice } from "../../recording/recordingSlice.ts";
+import { recordingCommands } from "../../recording/recordingCommands.ts";
+import { recordingSlice, recordingStore } from "../../recording/recordingSlice.ts";
 import { ensureProjectSamplerInstrumentsOnce, listAwaitedInstruments } from "../../transport/index.ts";
 import { runMixExport } from "./exportAudio.ts";
 import { settleChanges } from "./settleProject.ts";
@@ -98,6 +100,23 @@ test("an export waits for all instruments whose download was asked for, also tho
   first.resolve();
   await Promise.all([downloads, exported]);
   expect(steps).toEqual(["FeltPiano", "Trumpet", "export"]);
+});
+
+test("a take that is begun while an export waits for its instruments goes on, and the export with it", async () => {
+  const projectId = testId(760_008);
+  await openSong(projectId, async () => ({ status: "cancelled" }));
+  const { promise: outcome, resolve } = Promise.withResolvers<string>();
+  onTestFinished(onHistoryNotice(({ message }) => resolve(message)));
+  const setStatus = recordingStore.getState().setRecordingStatus;
+  const stopRecording = () => {
+    resolve("The take was cut off");
+    setStatus("idle");
+  };
+  onTestFinished(recordingCommands.bind({ startRecording() {}, toggleRecording() {}, stopRecording }));
+  const settled = settleChanges(projectId, async () => setStatus("recording"));
+  expect(await outcome).toContain("begins as soon as this recording has ended");
+  setStatus("idle");
+  await settled;
 });
 
 test("who can't export for a sound whose file is gone is told how to save the rest", async () => {

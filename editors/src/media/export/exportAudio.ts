@@ -112,8 +112,7 @@ async function attemptExport(
   let unexplained = "Failed to stop playback before export";
   try {
     assertSongFits(playedSeconds(getWorkingAppView(), listTrackIds?.()), encoding?.sampleRate);
-    await waitForAskedInstruments(listTrackIds?.());
-    await settleProject();
+    await settleProject(() => waitForAskedInstruments(listTrackIds?.()));
     holdOthers(projectId);
     const view = getWorkingAppView();
     const workingGeneration = getWorkingGeneration(view);

@@ -1,9 +1,10 @@
 import { getAppView } from "@corvane/page/appState";
-import { submitPlannedProjectMutation } from "@corvane/page/project/core";
+import { postHistoryNotice, submitPlannedProjectMutation } from "@corvane/page/project/core";
 import { sleep } from "@corvane/page/time";
 import { transportStore } from "@corvane/playback/host";
 import { runWaitingAudioClipEdits } from "../../arrangement/clips/AudioClipEditQueue.ts";
 import { finishRecordingBeforeLeaving, finishTake } from "../../recording/finishRecording.ts";
+import { isTakeRunning, recordingStore } from "../../recording/recordingSlice.ts";
 import { waitForImports } from "../import/importSession.ts";
 import { OTHER_PROJECT_MESSAGE } from "./mediaExportClient.ts";
 
@@ -11,22 +12,30 @@ import { OTHER_PROJECT_MESSAGE } from "./mediaExportClient.ts";
 const LONGEST_OPENING_MS = 5 * 60_000;
 
 const TAKE_IS_LATE_MESSAGE = "A take is still being saved. Try again in a moment.";
+const TAKE_FIRST_MESSAGE = "The export or copy that you asked for begins as soon as this recording has ended.";
 
 /** What is read of the open project afterwards stays as it is, and can be heard. */
-export async function settleProject(): Promise<void> {
+export async function settleProject(isReady?: () => Promise<unknown>): Promise<void> {
   const { projectId } = getAppView();
-  await settleChanges(projectId);
+  await settleChanges(projectId, isReady);
   requireOpen(projectId);
   await waitForEngine();
 }
 
 /**
  * Stops the song, and ends when all that was imported, recorded and changed so far is in the store: the stop itself
- * changes the project, since it writes the recorded automation.
+ * changes the project, since it writes the recorded automation. Imports, and what else has to be ready, may take minutes:
+ * a take that is begun meanwhile isn't cut off.
  */
-export async function settleChanges(projectId: string): Promise<void> {
+export async function settleChanges(projectId: string, isReady?: () => Promise<unknown>): Promise<void> {
+  const stop = async () => {
+    if (!(await finishRecordingBeforeLeaving(projectId))) throw new Error(TAKE_IS_LATE_MESSAGE);
+  };
+  await stop();
   await waitForImports();
-  if (!(await finishRecordingBeforeLeaving(projectId))) throw new Error(TAKE_IS_LATE_MESSAGE);
+  await isReady?.();
+  await waitForLaterTake(projectId);
+  await stop();
   await waitForQueuedChanges(projectId);
 }
 
@@ -36,6 +45,17 @@ export async function settleNotes(): Promise<void> {
   if (!(await finishTake())) throw new Error(TAKE_IS_LATE_MESSAGE);
   await waitForQueuedChanges(projectId);
   requireOpen(projectId);
+}
+
+async function waitForLaterTake(projectId: string): Promise<void> {
+  const isRunning = () =>
+    getAppView().projectId === projectId && isTakeRunning(recordingStore.getState().recordingStatus);
+  if (!isRunning()) return;
+  postHistoryNotice({ type: "info", message: TAKE_FIRST_MESSAGE });
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const unsubscribe = recordingStore.subscribe(() => !isRunning() && resolve());
+  await promise;
+  unsubscribe();
 }
 
 /** Takes its turn after all imports and changes that were asked for before, and changes nothing. */

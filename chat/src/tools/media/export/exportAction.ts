@@ -17,7 +17,6 @@ import {
   PROJECT_CHANGED_MESSAGE,
   runMediaExport,
   settleChanges,
-  waitForImports,
 } from "@corvane/editors/media";
 import { waitForAskedInstruments } from "@corvane/editors/transport";
 import { errorMessageOf } from "@corvane/page/log";
@@ -104,11 +103,12 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
   }
 
   async function prepare(): Promise<MediaExportRequest> {
-    await waitForImports();
-    if (kind === "mix" || kind === "stems") await waitForAskedInstruments();
-    // Who has given the export up meanwhile may be playing again, or recording: that would end now.
-    requireWanted();
-    await settleChanges(projectId).catch((error) => {
+    async function isReady() {
+      if (kind === "mix" || kind === "stems") await waitForAskedInstruments();
+      // Who has given the export up meanwhile may be playing again: that would end now.
+      requireWanted();
+    }
+    await settleChanges(projectId, isReady).catch((error) => {
       requireWanted();
       return refuse("EXPORT_NOT_READY", errorMessageOf(error, "The latest changes are still being saved"));
     });
