@@ -33,3 +33,4 @@ export {
   type Latest,
   type SurfaceCommands,
 } from "./routerState.ts";
+export { AWAITS_TYPING, isTypedAhead } from "./typedAhead.ts";

@@ -63,13 +63,14 @@ function bindCommands() {
     command("edit.delete", { keys: ["Backspace", "Delete"] }),
     command("edit.deselect", { keys: ["Escape"] }),
     command("edit.insert", { keys: ["Enter"], repeat: false }),
+    command("edit.paste", { keys: ["Mod+V"], native: "paste" }),
     command("edit.select-all", { keys: ["Mod+A"], native: "selectAll", run: undefined }),
     command("edit.undo", { keys: ["Mod+Z"], native: "undo", enabled: () => !lines.includes("undone") }),
     command("export.mix", { keys: ["M"], flag: "mixing" }),
     command("notes.move-octave-up", { keys: ["Mod+ArrowUp"] }),
     command("notes.move-up", { keys: ["ArrowUp"], surfaces: { arrangement: "" } }),
     command("transport.play-stop", { keys: ["Space", "Shift+Space"], scope: "app", repeat: false, preempt: true }),
-    command("transport.record", { keys: ["R"], run: hold }),
+    command("transport.record", { keys: ["R"], preempt: true, run: hold }),
     command("view.show-mix", { keys: ["X"], scope: "editors" }),
   ];
   const scope = { workspace: true, editors: true, focusTarget: "arrangement" as const };
@@ -468,6 +469,14 @@ test.each(["slider", "spinbutton"])(
     expect(await takeLog()).toEqual(["edit.insert key", "edit.delete key"]);
   },
 );
+
+test("what is typed on a clicked value before its field is there is no command", async () => {
+  const value = page.getByRole("slider");
+  await value.evaluate((control) => control.setAttribute("data-awaits-typing", ""));
+  await value.focus();
+  await press("r", "Control+v", "Delete", "Space");
+  expect(await takeLog()).toEqual(["transport.play-stop key"]);
+});
 
 test("arrow keys pass by what was pressed among the tools, unless that lets one choose with them", async () => {
   await page.evaluate(() => {

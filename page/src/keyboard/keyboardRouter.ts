@@ -25,6 +25,7 @@ import {
   observedKeys,
 } from "./routerState.ts";
 import { findOverride, runCommandBinding } from "./runCommand.ts";
+import { isTypedAhead } from "./typedAhead.ts";
 import { isForTypedNumber } from "./typedNumber.ts";
 
 // Each of these answers how to take back what it was given.
@@ -129,7 +130,7 @@ function rememberEditable(target: EventTarget | null) {
 /** Runs the first command of this key that wants to. Preempting ones come before the page's own controls. */
 function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: boolean }) {
   const bound = keyboardCommandContext.current();
-  if (!bound || isComposing(event) || isForFocusedControl(event, isModalOpen())) return;
+  if (!bound || isComposing(event) || isTypedAhead(event) || isForFocusedControl(event, isModalOpen())) return;
   if (isKeyHeld(event)) {
     // Nobody has chosen the control that the focus was handed back to.
     if (!isPreempting) event.preventDefault();

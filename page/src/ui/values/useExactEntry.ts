@@ -1,4 +1,5 @@
-import { useEffect, useState } from "react";
+import { type RefObject, useEffect, useState } from "react";
+import { AWAITS_TYPING } from "../../keyboard/index.ts";
 
 /** A second click may still make it a double click. */
 const CLICK_DELAY_MS = 180;
@@ -7,19 +8,17 @@ interface ExactEntryState {
   readonly isOpen: boolean;
   open(): void;
   openAfterClick(): void;
-  /** After a click, until it is open. */
-  isAwaited(): boolean;
   close(): void;
 }
 
 /** Whether a value is being typed. */
-export function useExactEntry(): ExactEntryState {
+export function useExactEntry(control: RefObject<HTMLElement | null>): ExactEntryState {
   const [isOpen, setOpen] = useState(false);
   const [actions] = useState(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const show = (next: boolean) => () => {
       clearTimeout(timer);
-      timer = undefined;
+      control.current?.removeAttribute(AWAITS_TYPING);
       setOpen(next);
     };
     return {
@@ -28,8 +27,8 @@ export function useExactEntry(): ExactEntryState {
       openAfterClick() {
         clearTimeout(timer);
         timer = setTimeout(show(true), CLICK_DELAY_MS);
+        control.current?.setAttribute(AWAITS_TYPING, "");
       },
-      isAwaited: () => timer !== undefined,
       forget: () => clearTimeout(timer),
     };
   });

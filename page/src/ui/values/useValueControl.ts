@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from "react";
+import { isTypedAhead } from "../../keyboard/index.ts";
 import { type Gesture, type GesturePoint, type GesturePress, useGesture } from "../gesture.ts";
 import { centerCursorOnControl } from "./centerCursorOnControl.ts";
 import { createFrameCoalescer } from "./frameCoalescer.ts";
@@ -59,7 +60,7 @@ export function useValueControl(control: ValueControl) {
   const latest = useLatest(control);
   const element = useRef<HTMLDivElement>(null);
   const [isDragging, setDragging] = useState(false);
-  const entry = useExactEntry();
+  const entry = useExactEntry(element);
   const isActive = control.isEnabled && !entry.isOpen;
 
   function edit(value: number) {
@@ -110,8 +111,7 @@ export function useValueControl(control: ValueControl) {
 
   function onKeyDown(event: KeyboardEvent) {
     if (!isActive) return;
-    // Who types right after the click: the browser gives the key to the field, which has the focus by then. Space plays.
-    if (entry.isAwaited() && /^(\S|Backspace|Delete)$/.test(event.key) && !event.ctrlKey && !event.metaKey) {
+    if (isTypedAhead(event)) {
       event.stopPropagation();
       entry.open();
       return;

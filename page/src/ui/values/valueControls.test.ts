@@ -84,6 +84,10 @@ test("a click opens a field to type in, a double click resets, and a disabled va
   await page.keyboard.press("Backspace");
   expect(await entry.inputValue()).toBe("");
   await page.keyboard.press("Escape");
+  await attack.click();
+  await page.keyboard.press("Control+v");
+  expect(await entry.count()).toBe(1);
+  await page.keyboard.press("Escape");
 
   await attack.dblclick();
   await page.clock.runFor(1000);
