@@ -8,7 +8,7 @@ import {
   testProject,
   testTrack,
 } from "@corvane/page/project/core/testing";
-import { applyClipUpdate, deleteTrack, duplicateClip, undoLastChange } from "@corvane/page/project/edit";
+import { applyClipUpdate, deleteTrack, duplicateClip, placeCursorAt, undoLastChange } from "@corvane/page/project/edit";
 import { clickSelectTrack, getSelectedTrackIds, selectTrack } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { beforeAll, expect, test } from "vitest";
@@ -77,4 +77,19 @@ test("an undo of a move leaves the moved clip chosen, not what it had taken the 
   expect(getAppView().entities.clips.size).toBe(2);
   expect(chosenClipIdOf(selectionStore.getState())).toBe(testId(11));
   expect(getSelectedTrackIds()).toEqual([testId(1)]);
+});
+
+test("an undo of a short move takes the cursor back to the start of the clip, unless the user has pointed into it", async () => {
+  const clip = testClip(11, 1);
+  await openProject(testProject(testId(920_004), [testTrack(1)], [clip]));
+  selectionStore.getState().switchClip(clip.id);
+  const undoMove = async (point: () => void) => {
+    await applyClipUpdate(clip.id, { startBeat: 2 }, { overwrite: true });
+    point();
+    await undoLastChange();
+    return selectionStore.getState().arrangementCursor?.beat;
+  };
+  expect(await undoMove(() => placeCursorAt({ id: clip.id, trackId: clip.trackId, startBeat: 2 }))).toBe(0);
+  const pointed = { trackId: clip.trackId, beat: 2 };
+  expect(await undoMove(() => selectionStore.getState().setArrangementCursor(pointed))).toBe(2);
 });

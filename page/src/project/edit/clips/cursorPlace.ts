@@ -37,7 +37,8 @@ export function moveCursorToStartOf(clips: readonly ClipRecord[]): void {
 export function bringCursorToChosenClip(): void {
   const view = getAppView();
   const clip = view.entities.clips.get(chosenClipIdOf(view) ?? "");
-  if (!clip || (view.arrangementCursor && isInClip(view.arrangementCursor, clip))) return;
+  const { arrangementCursor: cursor } = view;
+  if (!clip || (cursor && !cursor.broughtToClipId && isInClip(cursor, clip))) return;
   placeCursorAt(clip);
 }
 
