@@ -214,6 +214,57 @@ it("moves a clip for the agent in which somebody else writes meanwhile, without 
   expect(beats(store).clips).toEqual([[0, 6]]);
 });
 
+const guarded = { clipId, expectedVersion: testClip().version };
+const agentMoves: ProjectOperation = { type: "clip.move", ...guarded, startBeat: 20 };
+const agentCuts: ProjectOperation = { type: "clip.split", ...guarded, splitBeat: 2, createdClipId: testId(60) };
+const theyRename: ProjectOperation = { type: "clip.update", clipId, patch: { name: "Theirs" } };
+const theyMove: ProjectOperation = { type: "clip.update", clipId, patch: { startBeat: 40 } };
+const theyTrim: ProjectOperation = { type: "clip.update", clipId, patch: { lengthBeats: 3 } };
+
+it.each<[string, ProjectOperation, ProjectOperation, object[]]>([
+  ["moves a clip that others rename", agentMoves, theyRename, [{ startBeat: 20, name: "Theirs" }]],
+  ["moves a clip whose end others trim", agentMoves, theyTrim, [{ startBeat: 20, lengthBeats: 3 }]],
+  [
+    "renames a clip that others move",
+    { type: "clip.update", clipId, patch: { expectedVersion: guarded.expectedVersion, name: "Verse" } },
+    theyMove,
+    [{ startBeat: 40, name: "Verse" }],
+  ],
+  ["cuts a clip that others rename", agentCuts, theyRename, [{ lengthBeats: 2, name: "Theirs" }, { lengthBeats: 2 }]],
+  ["cuts a clip that others move", agentCuts, theyMove, [{ startBeat: 40 }, { startBeat: 42 }]],
+  [
+    "cuts a clip in which others write",
+    agentCuts,
+    write("N: C4 @1:1 → 1\nN: G4 @1:4 → 1"),
+    [{ lengthBeats: 2 }, { ravoscript: expect.stringContaining("G4") }],
+  ],
+  [
+    "shortens a clip in which others write before that",
+    { type: "clip.resize", ...guarded, lengthBeats: 3 },
+    write("N: C4 @1:1 → 1\nN: G4 @1:3 → 1"),
+    [{ lengthBeats: 3, ravoscript: expect.stringContaining("G4") }],
+  ],
+])("asks nobody when the agent %s meanwhile", (_, agents, theirs, clips) => {
+  const store = openSong();
+  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "agent", ops: [agents] });
+  expect(catchUp(store, [theirs])).not.toHaveProperty("replayConflict");
+  expect(getProjectState(store, PROJECT_ID)!.workingSnapshot.clips).toMatchObject(clips);
+});
+
+it.each<[string, ProjectOperation, ProjectOperation]>([
+  ["moves a clip that others move", agentMoves, theyMove],
+  ["cuts a clip whose end others trim", agentCuts, theyTrim],
+  [
+    "cuts off what others write in a clip",
+    { type: "clip.resize", ...guarded, lengthBeats: 2 },
+    write("N: C4 @1:1 → 1\nN: G4 @1:4 → 1"),
+  ],
+])("asks when the agent %s meanwhile", (_, agents, theirs) => {
+  const store = openSong();
+  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "agent", ops: [agents] });
+  expect(catchUp(store, [theirs])).toHaveProperty("replayConflict");
+});
+
 it("copies a clip for the agent in which somebody else writes meanwhile, without a question", () => {
   const store = openSong();
   const { version: expectedVersion } = getProjectState(store, PROJECT_ID)!.workingSnapshot.clips[0]!;

@@ -1,5 +1,4 @@
 import {
-  changeOtherNotes,
   keepsFewNotes,
   mergeNotes,
   normalizeHistoryMeter,
@@ -13,18 +12,15 @@ import {
 import { normalizeRavoScript } from "@corvane/midi-shared";
 import {
   type ClipRecord,
-  contentKey,
   createdIds,
   type EngineProjectSnapshot,
   type EntitySnapshots,
   findClip,
-  guardOf,
   type HistoryMeter,
   indexById,
   type ProjectOperation,
   selectById,
   targetsOf,
-  withLatestGuard,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { takesWorkBack } from "../edits/resolvedCommandTally.ts";
@@ -209,39 +205,6 @@ function writeInPieces(
     });
   });
 }
-
-/**
- * The operations as if their maker had seen what others have written in the clips since, where that are only other notes,
- * and none that could be cut off here. Any other change of a clip whose version was to match is the user's to decide on.
- */
-export function withOtherNotesSeen(
-  live: EngineProjectSnapshot,
-  ops: readonly ProjectOperation[],
-  metadata: OperationMetadata | undefined,
-): readonly ProjectOperation[] {
-  const made = readNotesMade(metadata);
-  if (!made || made.meter.before !== made.meter.after) return ops;
-  const meter = normalizeHistoryMeter(live.project.timeSignature);
-  const inMeter = ({ ravoscript }: ClipRecord) => reencodeNotes(ravoscript, made.meter.after, meter);
-  const guarded = ops.flatMap((op) => guardOf(op)?.id ?? []);
-  return ops.map((op) => {
-    // A copy takes nothing away from anybody.
-    if (op.type === "clip.duplicate") return withLatestGuard(live, op);
-    const clipId = guardOf(op)?.id ?? "";
-    const [base, mine, theirs] = [made.before[clipId], made.after[clipId], findClip(live, clipId)];
-    const isOnlyOne = guarded.indexOf(clipId) === guarded.lastIndexOf(clipId);
-    if (!base || !mine || !theirs || !isOnlyOne || !showsAllOf(base, mine)) return op;
-    // Notes go along wherever the clip is by now, whatever it is called.
-    const { startBeat, trackId, name } = op.type === "clip.content.replace" ? theirs : base;
-    const found = { ...base, startBeat, trackId, name };
-    const [known, present] = [found, theirs].map((clip) => contentKey("clip", { ...clip, ravoscript: "" }));
-    const isClear = known === present && changeOtherNotes(inMeter(base), inMeter(mine), theirs.ravoscript, meter);
-    return isClear ? withLatestGuard(live, op) : op;
-  });
-}
-
-const showsAllOf = (before: ClipRecord, after: ClipRecord): boolean =>
-  after.contentOffsetBeats === before.contentOffsetBeats && after.lengthBeats >= before.lengthBeats;
 
 /** What two people have who both made the same clip again, where nobody knows what it was before. */
 function commonLines(text: string, other: string): string {

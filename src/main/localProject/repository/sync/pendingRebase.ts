@@ -40,7 +40,7 @@ import { undecidedClips } from "./carriedCopies.ts";
 import { placedIds } from "./carriedCuts.ts";
 import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
 import type { MetInstrument } from "./carriedInstruments.ts";
-import { readNotesMade, type WaitingEntry, withOtherNotesSeen } from "./carriedNotes.ts";
+import { readNotesMade, type WaitingEntry } from "./carriedNotes.ts";
 import {
   type ConfirmedPiece,
   type CutPiece,
@@ -71,6 +71,7 @@ import { goOnInTrimmedClips } from "./trimmedFronts.ts";
 import { goOnInTurnedFronts, turnedSources } from "./turnedFronts.ts";
 import { findUndoneEntries, leaveEntries, unansweredEntries } from "./undoneEntries.ts";
 import { unsettledOps } from "./unsettledOps.ts";
+import { withOtherWorkSeen } from "./workSeen.ts";
 
 /** What the user is to be told of a rebase. */
 export type RebaseNews = Required<RebasedWork>;
@@ -402,8 +403,8 @@ function tryPending(
         isUsed: (clipId) => pending.some((other) => other !== entry && JSON.stringify(other.ops).includes(clipId)),
       });
       carried.set(entry.id, own);
-      const ops = policy === "strict" ? withOtherNotesSeen(snapshot, own.ops, entry.metadata) : own.ops;
-      return before ? ops.map((op) => withRetimedGuard(before, snapshot, op)) : ops;
+      const ops = before ? own.ops.map((op) => withRetimedGuard(before, snapshot, op)) : own.ops;
+      return policy === "strict" ? withOtherWorkSeen(snapshot, ops, entry.metadata) : ops;
     },
     apply(snapshot: EngineProjectSnapshot, { id, ops, operationTime }: LocalProjectOperation, policy: GuardPolicy) {
       const applied = applyAtFormerTempo(snapshot, ops, former?.workingSnapshot.project.tempo, (reached, list) =>
