@@ -42,8 +42,8 @@ export function asCuts(live: EngineProjectSnapshot, ops: readonly ProjectOperati
 }
 
 /**
- * Others have cut or trimmed a clip since a cut of it was undone here: done again, the cut is made in what has that place of the
- * notes or the sound now. Also tells how many cuts others have made as well, and of how many the place is gone.
+ * Others have changed a clip since a cut of it was undone here: done again, the cut is made in what has that place of the notes or
+ * the sound now. Also tells how many cuts others have made as well, and of how many the place is gone.
  */
 export function withCutsInPlace<Request extends HistoryRestoreRequest>(
   store: LocalProjectStore,
@@ -54,7 +54,7 @@ export function withCutsInPlace<Request extends HistoryRestoreRequest>(
   let [madeCount, lostCount] = [0, 0];
   const isAsItWas = ({ clip }: RecordedCut) => {
     const present = findClip(live, clip.id);
-    return present !== undefined && playSamePart(present, clip, tempo);
+    return present && isAsCut(present, clip, tempo) && present.ravoscript === clip.ravoscript;
   };
   const bases = request.bases.map((basis) => {
     const cuts = cutsIn(basis, tempo);
@@ -66,9 +66,10 @@ export function withCutsInPlace<Request extends HistoryRestoreRequest>(
     if (cuts.every(isAsItWas)) return basis;
     const [found, parts] = [new Map<string, ClipRecord>(), new Map<string, ClipRecord>()];
     for (const { clip, pieces } of cuts) {
-      const origin = originOf(findClip(live, clip.id) ?? clip, tempo);
+      const present = findClip(live, clip.id) ?? clip;
+      const origin = originOf(present, tempo);
       const isOfClip = (part: ClipRecord) =>
-        part.trackId === clip.trackId &&
+        part.trackId === present.trackId &&
         part.asset?.assetId === clip.asset?.assetId &&
         isAt(originOf(part, tempo), origin);
       for (const part of live.clips) {

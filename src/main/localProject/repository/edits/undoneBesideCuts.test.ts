@@ -110,6 +110,7 @@ it("plays the same part of a recording again when one person undoes a reversal a
 });
 
 const written = testClip({ id: clipId, startBeat: 8, lengthBeats: 8, ravoscript: "N: C4 @1:1 → 8" });
+const writeMore = { type: "clip.content.replace", clipId, ravoscript: "N: C4 @1:1 → 8\nN: E4 @2:2 → 1" } as const;
 
 function connectTwo(clip: ClipRecord) {
   const seed = testSnapshot({ tracks: [testTrack({ trackKind: clip.asset ? "audio" : "midi" })], clips: [clip] });
@@ -148,6 +149,26 @@ it.each([
   expect(here.takeBack("undo")).toBe(1);
   bringInStep(devices);
   expect(soundsOf(there.state.workingSnapshot)).toMatchObject([{ startBeat: 12, lengthBeats: 4 }]);
+});
+
+it.each<[string, ClipRecord, ProjectOperation, object]>([
+  ["a recording that they have moved", take, { type: "clip.move", clipId, startBeat: 40 }, { startBeat: 44 }],
+  ["notes that they have moved", written, { type: "clip.move", clipId, startBeat: 40 }, { startBeat: 44 }],
+  ["a recording that they have made quieter", take, set({ gainDb: -6 })(take), { audioState: { gainDb: -6 } }],
+  ["notes that they have added to", written, writeMore, { ravoscript: writeMore.ravoscript }],
+])("does a cut again on what others have made of the clip since it was undone: %s", (_, clip, change, expected) => {
+  const devices = connectTwo(clip);
+  const [here, there] = devices;
+  here.edit([cut(clip)], "latest");
+  here.takeBack("undo");
+  bringInStep(devices);
+  there.edit([change], "latest");
+  bringInStep(devices);
+  expect(here.takeBack("redo")).toBe(0);
+  bringInStep(devices);
+  const [front, end] = [clipId, testId(12)].map((id) => findClip(there.state.workingSnapshot, id)!);
+  expect(end).toMatchObject(expected);
+  expect(end!.startBeat - front!.startBeat).toBe(4);
 });
 
 it.each([
