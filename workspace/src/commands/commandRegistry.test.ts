@@ -38,7 +38,7 @@ it("brings the editors into view for what is to be shown of them", () => {
 });
 
 it("takes nothing back while something is still dragged or recorded", () => {
-  const window = new EventTarget();
+  const window = Object.assign(new EventTarget(), { closest: () => null });
   vi.stubGlobal("window", window);
   vi.stubGlobal("document", Object.assign(new EventTarget(), { documentElement: { dataset: {} } }));
   onTestFinished(pushEscapeHandler(() => {}));

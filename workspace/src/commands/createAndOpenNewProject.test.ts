@@ -1,11 +1,14 @@
 import { chatSlice, chatStore } from "@corvane/chat/state";
+import { recordingSlice, recordingStore } from "@corvane/editors/recording";
 import { shellStore } from "@corvane/page/appState";
 import { projectSlice, projectStore } from "@corvane/page/project/catalog";
-import { getLocalProjectBridge } from "@corvane/page/project/core";
+import { getLocalProjectBridge, type HistoryNotice, onHistoryNotice } from "@corvane/page/project/core";
 import { openProject, openStudioPage, testId, testProject, testTrack } from "@corvane/page/project/core/testing";
+import { setAuthenticatedUserId } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { createAndOpenNewProject } from "./createAndOpenNewProject.ts";
+import { importProjectBundle } from "./importProjectBundle.ts";
 
 it("gives a new project its first track also when the user stays in the one that is open", async () => {
   vi.spyOn(console, "warn").mockReturnValue();
@@ -34,6 +37,28 @@ it("gives a new project its first track also when the user stays in the one that
   await openProject(testProject(created, [], []));
   await Promise.resolve(openAgain?.()).catch(() => {});
   expect(await tracksOf(created)).toEqual(["Track 1"]);
+});
+
+it("leaves a take that runs when an imported project is there, and offers to open that", async () => {
+  vi.stubGlobal("window", new EventTarget());
+  const page = await openStudioPage();
+  onTestFinished(() => page.close());
+  onTestFinished(composeStoreSlices(projectSlice, recordingSlice).bind());
+  setAuthenticatedUserId("user");
+  onTestFinished(() => setAuthenticatedUserId(null));
+  projectStore.setState({ adoptImportedProject: () => ({ id: testId(820_004), name: "Choir" }) as never });
+  const importWithChooser = async () => {
+    recordingStore.getState().setRecordingStatus("recording");
+    return { status: "success" };
+  };
+  Object.assign(globalThis.corvaneDesktop!, { projectBundle: { importWithChooser } });
+  const notice = vi.fn<(notice: HistoryNotice) => void>();
+  onTestFinished(onHistoryNotice(notice));
+  const navigateToProject = vi.fn(async () => "completed" as const);
+  await importProjectBundle({ navigateToProject });
+  expect(navigateToProject).not.toHaveBeenCalled();
+  notice.mock.lastCall![0].action!.run();
+  expect(navigateToProject).toHaveBeenCalledOnce();
 });
 
 it("leaves the focus and the settings to who has gone on while the new project was opened", async () => {

@@ -36,7 +36,7 @@ export {
   isNewestGesture,
   isNextToUndo,
 } from "./history/historyGesture.ts";
-export { onHistoryNotice, postHistoryNotice } from "./history/historyNotice.ts";
+export { type HistoryNotice, onHistoryNotice, postHistoryNotice } from "./history/historyNotice.ts";
 export type { HistoryOptions } from "./history/recordHistoryStep.ts";
 export { type HistoryPlace, inHistoryPlace, reserveHistoryPlace } from "./history/reserveHistoryPlace.ts";
 export { currentHistory, type HistoryLabel, type HistoryScope } from "./history/undoHistory.ts";
