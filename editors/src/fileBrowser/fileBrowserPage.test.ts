@@ -171,6 +171,18 @@ it("shows a folder that can't be reached, and finds it again", async () => {
   await row("Disk").waitFor({ state: "detached" });
 });
 
+it("shows what was open in it also beside the next project", async () => {
+  await line("Drums").dblclick();
+  await row("short kick.wav").waitFor();
+  await probe("openEditorsAnew()");
+  await row("short kick.wav").waitFor({ timeout: 3000 });
+  await field().fill("kick");
+  await probe("openEditorsAnew()");
+  expect(await field().inputValue()).toBe("kick");
+  await field().fill("");
+  await line("Drums").dblclick();
+});
+
 it("keeps its width within bounds", async () => {
   const { page } = studio;
   const width = () => page.getByTestId("file-browser-dock").evaluate((dock) => dock.clientWidth + 1);

@@ -9,7 +9,6 @@ export {
 export { pickAndImportAudio, requestUnreferencedAssetGc } from "./bridge/audioImportClient.ts";
 export {
   createFileBrowserClient,
-  type FileBrowserBridge,
   type FileBrowserClient,
   getFileBrowserBridge,
 } from "./bridge/fileBrowserClient.ts";

@@ -18,7 +18,7 @@ export const initialBrowserSearchState: FileBrowserSearchState = {
   ...NO_SELECTION,
 };
 
-type FileBrowserSearchAction =
+export type FileBrowserSearchAction =
   | { readonly type: "query"; readonly query: string }
   | ({ readonly type: "received" } & Pick<FileBrowserSearchAnswer, "results" | "stoppedBy">)
   | { readonly type: "failed" }

@@ -1,13 +1,10 @@
 import type { FileBrowserRoot } from "@corvane/agent";
-import { useEffect, useMemo, useReducer, useRef } from "react";
-import type { FileBrowserClient } from "../../media/index.ts";
+import { useEffect, useMemo, useRef } from "react";
+import { useStore } from "zustand";
 import { buildSearchRows, type FileBrowserRow, type FileBrowserSearchRow, resolveFocusedKey } from "./browserRows.ts";
 import type { ClickMode } from "./browserSelection.ts";
-import {
-  type FileBrowserSearchState,
-  fileBrowserSearchReducer,
-  initialBrowserSearchState,
-} from "./fileBrowserSearch.ts";
+import type { FileBrowserSearchState } from "./fileBrowserSearch.ts";
+import type { KeptFileBrowser } from "./keptFileBrowser.ts";
 
 export const BROWSER_SEARCH_DEBOUNCE_MS = 150;
 
@@ -26,10 +23,10 @@ export interface FileBrowserSearch extends Pick<FileBrowserSearchState, "query" 
 
 /** Searches all roots by name, shortly after the last key. */
 export function useFileBrowserSearch(
-  client: Pick<FileBrowserClient, "search">,
+  { client, search: { store, dispatch } }: Pick<KeptFileBrowser, "client" | "search">,
   roots: readonly FileBrowserRoot[],
 ): FileBrowserSearch {
-  const [state, dispatch] = useReducer(fileBrowserSearchReducer, initialBrowserSearchState);
+  const state = useStore(store);
   const { query, status, stoppedBy, results } = state;
   const wanted = query.trim();
   const requests = useRef(0);
@@ -53,7 +50,7 @@ export function useFileBrowserSearch(
       isLatest = false;
       clearTimeout(timer);
     };
-  }, [client, wanted, reach]);
+  }, [client, dispatch, wanted, reach]);
 
   const rows = useMemo(() => buildSearchRows(results, roots), [results, roots]);
   const selectedKeys = useMemo(() => new Set(state.selectedKeys), [state.selectedKeys]);
@@ -65,7 +62,7 @@ export function useFileBrowserSearch(
       focus: (key: string) => dispatch({ type: "focus", key }),
       clearSelection: () => dispatch({ type: "clearSelection" }),
     }),
-    [rows],
+    [dispatch, rows],
   );
   const focusedKey = resolveFocusedKey(rows, state.focusedKey);
   return { ...operations, query, active: wanted !== "", status, rows, stoppedBy, focusedKey, selectedKeys };

@@ -1,13 +1,9 @@
 import { useEffect, useMemo } from "react";
 import { useStore } from "zustand";
-import type { FileBrowserClient } from "../../media/index.ts";
 import { type FileBrowserNode, type FileBrowserRow, resolveFocusedKey } from "./browserRows.ts";
-import {
-  createFileBrowserTree,
-  type FileBrowserTreeOperations,
-  type FileBrowserTreeView,
-} from "./createFileBrowserTree.ts";
+import type { FileBrowserTreeOperations, FileBrowserTreeView } from "./createFileBrowserTree.ts";
 import type { FileBrowserTreeState } from "./fileBrowserTree.ts";
+import type { KeptFileBrowser } from "./keptFileBrowser.ts";
 import { type FileBrowserSearch, useFileBrowserSearch } from "./useFileBrowserSearch.ts";
 
 export interface FileBrowserTreeController extends FileBrowserTreeOperations, Omit<FileBrowserTreeView, "tree"> {
@@ -20,12 +16,12 @@ export interface FileBrowserTreeController extends FileBrowserTreeOperations, Om
 }
 
 /** The user's folders. They keep their state while the browser is closed, and are read again when it opens. */
-export function useFileBrowserTree(client: FileBrowserClient, open: boolean): FileBrowserTreeController {
-  const browser = useMemo(() => createFileBrowserTree(client), [client]);
+export function useFileBrowserTree(kept: KeptFileBrowser, open: boolean): FileBrowserTreeController {
+  const { tree: browser } = kept;
   const { tree: state, ...view } = useStore(browser.store);
   const { tree, rows } = browser.readRows(state);
   const selectedKeys = useMemo(() => new Set(state.selectedKeys), [state.selectedKeys]);
-  const search = useFileBrowserSearch(client, state.roots);
+  const search = useFileBrowserSearch(kept, state.roots);
   useEffect(() => {
     if (open) browser.open();
   }, [browser, open]);

@@ -3,14 +3,9 @@ import { shellStore } from "@corvane/page/appState";
 import { sessionStore } from "@corvane/page/session";
 import { ResizeSeparator, useGesture } from "@corvane/page/ui";
 import { type CSSProperties, useState } from "react";
-import {
-  createFileBrowserClient,
-  type FileBrowserBridge,
-  getFileBrowserBridge,
-  type SampleTargets,
-  useFileBrowserImport,
-} from "../../media/index.ts";
+import { type SampleTargets, useFileBrowserImport } from "../../media/index.ts";
 import { useFilePreview } from "../preview/useFilePreview.ts";
+import { type KeptFileBrowser, keepFileBrowser } from "../state/keptFileBrowser.ts";
 import { useFileBrowserTree } from "../state/useFileBrowserTree.ts";
 import { BROWSER_DOCK_WIDTHS, clampBrowserDockWidth, dockWidthForKey } from "./dockWidth.ts";
 import { FileBrowserPanel } from "./FileBrowserPanel.tsx";
@@ -24,20 +19,20 @@ export interface FileBrowserDockHostProps {
  * covers their right edge with the rest.
  */
 export function FileBrowserDockHost({ sampleTargets }: FileBrowserDockHostProps) {
-  const [bridge] = useState(getFileBrowserBridge);
-  return bridge && <FileBrowserDock bridge={bridge} sampleTargets={sampleTargets} />;
+  const [kept] = useState(keepFileBrowser);
+  return kept && <FileBrowserDock kept={kept} sampleTargets={sampleTargets} />;
 }
 
 interface FileBrowserDockProps extends FileBrowserDockHostProps {
-  readonly bridge: FileBrowserBridge;
+  readonly kept: KeptFileBrowser;
 }
 
 /** While it is closed, the tree keeps its state, and an import that runs can still ask its questions. */
-export function FileBrowserDock({ bridge, sampleTargets }: FileBrowserDockProps) {
-  const [client] = useState(() => createFileBrowserClient(bridge)!);
+function FileBrowserDock({ kept, sampleTargets }: FileBrowserDockProps) {
+  const { client } = kept;
   const open = shellStore.use.fileBrowserOpen();
   const projectId = sessionStore.use.projectId();
-  const browser = useFileBrowserTree(client, open);
+  const browser = useFileBrowserTree(kept, open);
   const { activate, dialog } = useFileBrowserImport(client, sampleTargets);
   const preview = useFilePreview({ client, browser, open, projectId });
   const width = clampBrowserDockWidth(shellStore(({ panelSizes }) => panelSizes.fileBrowserWidth));

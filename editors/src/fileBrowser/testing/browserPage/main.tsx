@@ -6,6 +6,7 @@ import { HoverTooltipLayer } from "@corvane/page/ui";
 import { createPlaybackBridge } from "@corvane/playback/bridge";
 import { getEngineDiagnostics } from "@corvane/playback/host";
 import { ensurePlaybackEngine, playbackBridgeFactory } from "@corvane/playback/player";
+import { createStore, useStore } from "zustand";
 import { useArrangementFileDrop } from "../../../media/index.ts";
 import { createStudioBridge } from "../../../media/testing/studioBridge.ts";
 import { editorsState } from "../../../testing/editorsState.ts";
@@ -41,6 +42,10 @@ function Song() {
   );
 }
 
+const editors = createStore(() => ({ opened: 0 }));
+
+const Dock = () => <FileBrowserDockHost key={useStore(editors, ({ opened }) => opened)} sampleTargets={{}} />;
+
 playbackBridgeFactory.bind(createPlaybackBridge);
 mountTestPage({
   ...editorsState,
@@ -49,13 +54,14 @@ mountTestPage({
     startEngine: () => ensurePlaybackEngine(acquireSharedPlayback()),
     engine: getEngineDiagnostics,
     search: () => searchFileBrowserCommand.run!({} as never),
+    openEditorsAnew: () => editors.setState(({ opened }) => ({ opened: opened + 1 })),
     toggle: () => toggleFileBrowserCommand.run!({} as never),
   },
   view: (
     <>
       <main>
         <Song />
-        <FileBrowserDockHost sampleTargets={{}} />
+        <Dock />
       </main>
       <HoverTooltipLayer isEnabled />
     </>
