@@ -1,10 +1,9 @@
-import { isTakeRunning, recordingStore } from "@corvane/editors/recording";
 import { shellStore } from "@corvane/page/appState";
 import { desktopBridge, holdWindow } from "@corvane/page/desktop";
 import { type ProjectCreationOptions, projectStore } from "@corvane/page/project/catalog";
-import { postHistoryNotice } from "@corvane/page/project/core";
 import { requireAuthenticatedUserId } from "@corvane/page/session";
 import { createFirstChat, showNewProject } from "./newProjectContents.ts";
+import { openOrOffer } from "./openOrOffer.ts";
 
 const importer = () => desktopBridge()?.projectBundle;
 
@@ -26,17 +25,10 @@ export async function importProjectBundle({
   if (outcome.status === "failure") throw new Error(outcome.message);
   // In the list first: should the user stay where they are, it is found there.
   const { id, name } = projectStore.getState().adoptImportedProject(outcome.catalog);
-  const open = () =>
+  await openOrOffer(name, () =>
     navigateToProject(id, name, async () => {
       await createFirstChat(id, "Failed to create initial chat for imported project");
       await showNewProject(id, activeDesktopPage, onProjectSelected);
-    });
-  // A large one is read for minutes. Its opening would cut off a take that was begun meanwhile.
-  if (isTakeRunning(recordingStore.getState().recordingStatus)) {
-    postHistoryNotice({
-      type: "info",
-      message: `“${name}” is ready.`,
-      action: { label: "Open", run: () => void open() },
-    });
-  } else await open();
+    }),
+  );
 }

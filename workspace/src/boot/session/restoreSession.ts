@@ -4,6 +4,7 @@ import { desktopBridge } from "@corvane/page/desktop";
 import { pageLogger } from "@corvane/page/log";
 import { type NavigateToProject, projectStore } from "@corvane/page/project/catalog";
 import { initializationStore, sessionStore } from "@corvane/page/session";
+import { openOrOffer } from "../../commands/index.ts";
 import { writeLastOpenProject } from "./lastOpenProject.ts";
 import { REOPEN_FAILED, takeLaunchProjectFile } from "./launchProjectFile.ts";
 import { projectIdFromLaunchUrl } from "./launchUrl.ts";
@@ -91,7 +92,8 @@ export function restoreSession(userId: string, { navigate, onRestored, onNotice 
     }
     // Before the question whether to leave the open project: whoever stays finds the new one in the list.
     projectStore.getState().adoptImportedProject(taken.catalog);
-    if (taken.projectId !== openProjectId()) await navigate(taken.projectId, taken.name);
+    const { projectId, name } = taken;
+    if (projectId !== openProjectId()) await openOrOffer(name, async () => navigate(projectId, name));
   }
 
   function followStore(): void {
