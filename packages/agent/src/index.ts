@@ -531,7 +531,7 @@ export {
   mergeNotes,
 } from "./notes/mergedNotes.ts";
 export { findLastStanding, type NotesEdit, notesWithout } from "./notes/notesWithout.ts";
-export { returnReplacedNotes } from "./notes/replacedNotes.ts";
+export { takeBackNotes } from "./notes/takenBackNotes.ts";
 export { notesWrittenBy, withNotes } from "./notes/writtenNotes.ts";
 export {
   type EffectColorChoices,

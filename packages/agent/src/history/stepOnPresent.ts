@@ -1,3 +1,4 @@
+import { resolveMeter } from "@corvane/midi-shared";
 import {
   type AutomationLaneRecord,
   type ClipRecord,
@@ -75,7 +76,9 @@ export function stepOnPresent(
     const left = inFinalMeter(later, meter.after);
     const since = finalMeter === meter.after && finalMeter === liveMeter ? (notesSince.get(clip.id) ?? []) : [];
     const texts = [left.ravoscript, ...since, present.ravoscript];
-    const ravoscript = takeBackNotes(earliest.ravoscript, texts, finalMeter);
+    // Who has written anew did so in the bars of today.
+    const { absoluteUnitsPerBar } = resolveMeter(liveMeter);
+    const ravoscript = takeBackNotes(earliest.ravoscript, texts, finalMeter, absoluteUnitsPerBar);
     return { ...restored, ravoscript };
   });
   const returning = Object.entries(clips.before).map(([id, clip]): [string, ClipRecord] => [

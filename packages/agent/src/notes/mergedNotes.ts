@@ -87,7 +87,7 @@ export function keepsFewNotes(base: string, later: string, meter: string): boole
 
 const isHardlyLeft = (before: Lines, versions: Versions) => areHardlyAny(versions.size, before.length);
 
-export const areHardlyAny = (count: number, all: number) => CLEARED_SHARE * count < all;
+const areHardlyAny = (count: number, all: number) => CLEARED_SHARE * count < all;
 
 /** Whether the two have changed other notes: then both texts go together, and it doesn't matter who was first. */
 export function changeOtherNotes(base: string, mine: string, theirs: string, meter: string): boolean {
@@ -102,7 +102,7 @@ export function changeOtherNotes(base: string, mine: string, theirs: string, met
   );
 }
 
-export function linesOf(text: string): string[] {
+function linesOf(text: string): string[] {
   return text.trim() === "" ? [] : text.split(/\r?\n/);
 }
 
@@ -117,7 +117,7 @@ function without(lines: readonly string[], others: readonly string[]): string[] 
   });
 }
 
-interface Note {
+export interface Note {
   readonly pitch: number;
   readonly startBeats: number;
   readonly durationBeats: number;
@@ -145,16 +145,16 @@ export function readLines(text: string, meter: MeterInfo): readonly Line[] {
   });
 }
 
-const FIELDS = ["pitch", "startBeats", "durationBeats", "velocity"] as const;
+export const FIELDS = ["pitch", "startBeats", "durationBeats", "velocity"] as const;
 
-const isEqual = (one: number, other: number) => Math.abs(one - other) < TEXT_ROUNDING_BEATS / 4;
+export const isEqual = (one: number, other: number) => Math.abs(one - other) < TEXT_ROUNDING_BEATS / 4;
 
-const isSame = (one: Line, other: Line): boolean =>
+export const isSame = (one: Line, other: Line): boolean =>
   one.note && other.note
     ? FIELDS.every((field) => isEqual(one.note![field], other.note![field]))
     : one.text.trim() === other.text.trim();
 
-export interface Version {
+interface Version {
   readonly line: Line;
   /** It may as well be a new one, where another went. */
   readonly isGuess: boolean;
@@ -162,7 +162,7 @@ export interface Version {
   readonly isAnother: boolean;
 }
 
-export type Versions = ReadonlyMap<Line, Version>;
+type Versions = ReadonlyMap<Line, Version>;
 
 /** What has become of each line. Those that aren't among them went. */
 export function findVersions(before: readonly Line[], after: readonly Line[]): Versions {
@@ -226,7 +226,7 @@ export function findVersions(before: readonly Line[], after: readonly Line[]): V
   return versions;
 }
 
-type BarOf = (line: Line) => number | undefined;
+export type BarOf = (line: Line) => number | undefined;
 
 /** How many of them lie in the bar of a line. */
 function countBars(lines: Lines, barOf: BarOf): (line: Line) => number {
@@ -423,7 +423,7 @@ const changeLine = (line: Line, change: Note): Line =>
   line.note ? { text: line.text, note: changeNote(line.note, change) } : line;
 
 /** Within what can be written, and not before the clip's start unless it lay there. */
-function writeNote({ pitch, startBeats, durationBeats, velocity }: Note, first: number, meter: string): string {
+export function writeNote({ pitch, startBeats, durationBeats, velocity }: Note, first: number, meter: string): string {
   const note = {
     pitch: Math.min(127, Math.max(LOWEST_WRITTEN_NOTE, pitch)),
     startBeats: Math.max(startBeats, Math.min(0, first)),

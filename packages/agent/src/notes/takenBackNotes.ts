@@ -1,21 +1,136 @@
-import { keepsFewNotes, mergeNotes } from "./mergedNotes.ts";
+import {
+  normalizeRavoScript,
+  normalizeRavoScriptLines,
+  resolveMeter,
+  SHORTEST_EDITED_PIECE_BEATS,
+} from "@corvane/midi-shared";
+import { barIn, FIELDS, isEqual, isSame, type Line, type Lines, type Note, writeNote } from "./mergedNotes.ts";
+import { changeLine, findUsualChange, lineReader, traceLines } from "./tracedNotes.ts";
 
-/** A long evening's edits of one clip needn't all be gone through. */
-export function fewTexts(texts: readonly string[], most: number): readonly string[] {
-  const step = Math.max(1, (texts.length - 1) / most);
-  return texts.filter((_, index) => index % step < 1 || index === texts.length - 1);
-}
+type Bar = number | undefined;
+type Source = "found" | "now" | "both";
 
 /**
  * Takes an edit back of which others have changed the notes since. `texts` are the notes as that edit had left them, as each
- * later one did, where that is known, and as they are now. What became of a note shows better in each edit by itself than
- * in what all of them have come to.
+ * later one did, where that is known, and as they are now. Each bar that the edit had changed is as before, together with what
+ * others have done there since, and with what was done to all notes. Where they have replaced the edit's notes, it is one or
+ * the other.
  */
-export function takeBackNotes(found: string, texts: readonly string[], meter: string): string {
-  const [left, present] = [texts[0]!, texts.at(-1)!];
-  const isWhole = keepsFewNotes(left, present, meter);
-  const steps = isWhole ? [left, present] : fewTexts(texts, 12);
-  return steps
-    .slice(1)
-    .reduce((reached, text, index) => mergeNotes(steps[index]!, reached, text, meter, { takesBack: "mine" }), found);
+export function takeBackNotes(
+  found: string,
+  texts: readonly string[],
+  meter: string,
+  beatsPerBar = resolveMeter(meter).absoluteUnitsPerBar,
+): string {
+  // What somebody has changed once the edit was undone was no longer its work.
+  if (texts.indexOf(found, 1) > 0) return texts.at(-1)!;
+  const barOf = barIn({ absoluteUnitsPerBar: beatsPerBar });
+  const read = lineReader(meter);
+  const [before, after] = [read(found), read(texts[0]!)];
+  const versions = traceLines(before, after, barOf);
+  const originals = new Map(Array.from(versions, ([line, version]) => [version, line]));
+
+  // Where the notes of both sides would be by now, and what those that the edit had left have become.
+  const places = new Map([...before, ...after].map((line) => [line, line]));
+  let kept = new Map(after.map((line) => [line, line]));
+  let [now, wasAllChanged] = [after, false];
+  for (const text of fewTexts(texts, after.length).slice(1)) {
+    const next = read(text);
+    const later = traceLines(now, next, barOf);
+    const change = findUsualChange(now, later);
+    const wereThere = [...kept].flatMap(([line, version]) => (originals.has(line) ? version : []));
+    const bars = Map.groupBy(wereThere, barOf);
+    const changes = new Map(
+      Array.from(bars, ([bar, lines]) => [bar, lines.length > 1 ? findUsualChange(lines, later) : change]),
+    );
+    wasAllChanged ||= change !== undefined;
+    for (const [line, place] of places) {
+      const bar = barOf(place);
+      places.set(line, changeLine(place, changes.has(bar) ? changes.get(bar) : change, meter));
+    }
+    kept = new Map([...kept].flatMap(([line, version]) => (later.has(version) ? [[line, later.get(version)!]] : [])));
+    now = next;
+  }
+
+  const barNow = (line: Line) => barOf(places.get(originals.get(line) ?? line) ?? line);
+  const linesIn = (lines: Iterable<Line>): ((bar: Bar) => Lines) => {
+    const bars = Map.groupBy(lines, barNow);
+    return (bar) => bars.get(bar) ?? [];
+  };
+  const asLeft = new Map(Array.from(kept, ([line, version]) => [version, line]));
+  const [full, written, still] = [linesIn(before), linesIn(after), linesIn(kept.keys())];
+  const [present, others] = [linesIn(now), linesIn(now.filter((line) => !asLeft.has(line)))];
+
+  function isChanged(bar: Bar): boolean {
+    const isLeft = (line: Line) => versions.has(line) && isSame(line, versions.get(line)!);
+    return !full(bar).every(isLeft) || !written(bar).every((line) => originals.has(line));
+  }
+  /** Somebody has put the notes back by hand, or has written them again, perhaps louder. */
+  const isBack = (bar: Bar) =>
+    !wasAllChanged &&
+    full(bar).every((line) => present(bar).some((other) => isSame(line, other) || isWrittenAgain(line, other))) &&
+    still(bar).every((line) => full(bar).some((other) => isSame(kept.get(line)!, other)));
+  const isWrittenAgain = ({ note }: Line, other: Line) =>
+    !asLeft.has(other) &&
+    note !== undefined &&
+    FIELDS.every((field) => field === "velocity" || isEqual(note[field], other.note?.[field] ?? Number.NaN));
+  function isReplaced(bar: Bar): boolean {
+    const [own, left] = [others(bar).length, still(bar).length];
+    // Where the edit had left nothing, a note or two are only added.
+    if (written(bar).length === 0) return own > 1 && 4 * own >= full(bar).length;
+    return left === 0 || 2 * left < Math.min(written(bar).length, left + own);
+  }
+  function sourceOf(bar: Bar): Source {
+    if (!isChanged(bar) || isBack(bar)) return "now";
+    if (bar === undefined || !isReplaced(bar)) return "both";
+    return 2 * full(bar).filter((line) => !versions.has(line)).length > full(bar).length ? "found" : "now";
+  }
+
+  function joinBars(source: (bar: Bar) => Source): string {
+    const lines = now.flatMap((line) => {
+      const left = asLeft.get(line);
+      const from = source(barNow(left ?? line));
+      if (from === "now" || (from === "both" && !left)) return line.text;
+      const original = left && originals.get(left);
+      return from === "both" && original ? joinLines(original, left, places.get(original)!, line, meter) : [];
+    });
+    const back = before.filter((line) => {
+      const from = source(barNow(line));
+      return from === "found" || (from === "both" && !versions.has(line));
+    });
+    lines.push(...back.map((line) => places.get(line)!.text));
+    // Notes that a text has left out until now mustn't come back.
+    const isWhole = [found, texts.at(-1)!].every((text) => normalizeRavoScript(text, meter) === text);
+    return normalizeRavoScriptLines(lines.join("\n"), meter, isWhole ? SHORTEST_EDITED_PIECE_BEATS : undefined).source;
+  }
+  const sources = new Map([...before, ...after].map((line) => [barNow(line), sourceOf(barNow(line))] as const));
+  // Nothing would be taken back: then what the edit had only changed comes back in the place of theirs, too.
+  if ([...sources.values()].every((source) => source === "now")) {
+    for (const line of after) {
+      const [bar, place] = [barNow(line), barOf(places.get(line)!)];
+      if (full(bar).length === 0 || others(place).length === 0 || !isChanged(bar) || isBack(bar)) continue;
+      sources.set(bar, "found").set(place, "found");
+    }
+  }
+  return joinBars((bar) => sources.get(bar) ?? "now");
+}
+
+/** Of all texts that are gone through together: more would take seconds. */
+const MOST_LINES = 400_000;
+
+/** A long evening's edits of one clip needn't all be gone through. */
+function fewTexts(texts: readonly string[], lines: number): readonly string[] {
+  const step = Math.max(1, ((texts.length - 1) * lines) / MOST_LINES);
+  return texts.filter((_, index) => index % step < 1 || index === texts.length - 1);
+}
+
+/** The note as it was, but for what others have made of those of its values that the edit had left alone. */
+function joinLines(original: Line, left: Line, place: Line, present: Line, meter: string): string {
+  const [before, after, back, now] = [original.note, left.note, place.note, present.note];
+  if (!before || !after || !back || !now) return present.text;
+  const joined = (field: keyof Note) => (isEqual(before[field], after[field]) ? now : back)[field];
+  const [pitch, startBeats, durationBeats, velocity] = FIELDS.map(joined) as [number, number, number, number];
+  const note = { pitch, startBeats, durationBeats, velocity };
+  const same = [present, place].find((line) => isSame({ text: "", note }, line));
+  return same?.text ?? writeNote(note, startBeats, meter);
 }

@@ -1,4 +1,4 @@
-import { hasOnlyMoved, mergeNotes, normalizeHistoryMeter, placeBesideOthers } from "@corvane/agent";
+import { hasOnlyMoved, mergeNotes, normalizeHistoryMeter, placeBesideOthers, takeBackNotes } from "@corvane/agent";
 import {
   type ClipRecord,
   type EngineProjectSnapshot,
@@ -72,9 +72,8 @@ export function couldComeAgain(
   const notesIn = (text: string) => text.split(/\r?\n/).sort().join("\n");
   const meter = normalizeHistoryMeter(timeSignature);
   // The notes of others may have gone along with it, or it with theirs.
-  return [{}, { takesBack: "mine" } as const].some(
-    (options) => notesIn(mergeNotes(found, left, reached, meter, options)) === notesIn(present),
-  );
+  const again = [mergeNotes(found, left, reached, meter), takeBackNotes(left, [found, reached], meter)];
+  return again.some((text) => notesIn(text) === notesIn(present));
 }
 
 /** The same of where a clip lies, and which part of its notes or its sound it plays there. */

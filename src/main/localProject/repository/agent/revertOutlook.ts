@@ -1,6 +1,5 @@
 import { type AgentTurnMutation, isRevertible, type MutationRevertStatus } from "@corvane/agent";
 import { type EngineProjectSnapshot, operationRefusal } from "@corvane/project-ops";
-import { returnNotesInPlace } from "./replacedNotes.ts";
 import {
   findReceiptsUndoneByTrackDelete,
   hasNothingToTakeBack,
@@ -44,15 +43,6 @@ export function judgeReverts(
     }
     const revertsOnlyWith = companions.get(reference);
     outlooks.set(reference, { revertStatus, ...(revertsOnlyWith && { revertsOnlyWith }) });
-  }
-  // Who takes notes back for which others were written since is asked as well.
-  const open = changes.filter(({ reference }) => outlooks.get(reference)!.revertStatus === "available");
-  for (const { clipId } of returnNotesInPlace(currentSnapshot, snapshot, open)) {
-    for (const { reference, inverse } of open) {
-      const [found, left] = [inverse.beforeSnapshots.clips[clipId], inverse.afterSnapshots.clips[clipId]];
-      if (found?.ravoscript === left?.ravoscript) continue;
-      outlooks.set(reference, { ...outlooks.get(reference), revertStatus: "conflict" });
-    }
   }
   return outlooks;
 }

@@ -14,7 +14,6 @@ import {
   type EngineProjectSnapshot,
   type GuardedInverseConflict,
   type GuardedProjectInverse,
-  type OperationOf,
   operationRefusal,
   type ProjectOperation,
   selectById,
@@ -23,6 +22,7 @@ import type { LocalMutationReceipt } from "../../mutationReceipt.ts";
 import { deletionsOf } from "../sync/keptWork.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { findEntitiesGoingWithTracks, findGoneEntities } from "./goneEntities.ts";
+import { takeNotesAtOnce } from "./notesAtOnce.ts";
 import {
   findPiecesInPlace,
   findPiecesLosingNotes,
@@ -33,7 +33,6 @@ import {
   takeBackInPieces,
   withPiecesAlong,
 } from "./notesInPieces.ts";
-import { returnNotesInPlace } from "./replacedNotes.ts";
 import { findReceiptsUndoneByTrackDelete, stageReceiptInverse } from "./stagedInverse.ts";
 import { entitiesOf, entityReference } from "./touchedEntities.ts";
 import { type LoggedReceipt, type UndoneReceipt, withoutUndone } from "./withoutUndone.ts";
@@ -58,7 +57,7 @@ export function planRevert(
   { projectId, mode }: AgentRevertRequest,
   cuts: readonly LoggedCut[] = [],
 ): RevertPlan {
-  const receipts = recorded.map(withoutUndone(alreadyUndone, live, cuts));
+  const receipts = takeNotesAtOnce(recorded.map(withoutUndone(alreadyUndone, live, cuts)), cuts);
   const undone = findReceiptsUndoneByTrackDelete(receipts);
   const now = Date.now();
   let snapshot = live;
@@ -91,16 +90,6 @@ export function planRevert(
     snapshot = inPieces.length > 0 ? applyProjectOperations(staged.snapshot, inPieces).snapshot : staged.snapshot;
     operations.push(...room.operations, ...staged.operations, ...inPieces);
   }
-  const returning = returnNotesInPlace(live, snapshot, receipts);
-  if (returning.length > 0) {
-    if (mode === "guarded") {
-      const conflicts = returning.map(replacedClip);
-      const affectedEntities = affectedBy(projectId, receipts, live, conflicts);
-      return { status: "conflict", receiptReference: receipts[0]!.reference, conflicts, affectedEntities };
-    }
-    snapshot = applyProjectOperations(snapshot, returning).snapshot;
-    operations.push(...returning);
-  }
   const [take] = findTakes(receipts, live);
   if (take && mode === "guarded") {
     const affectedEntities = affectedBy(projectId, receipts, live, []);
@@ -117,8 +106,6 @@ const stage = (
   mode: AgentRevertMode,
   now: number,
 ) => stageReceiptInverse(snapshot, withPiecesAlong(snapshot, receipt, cuts), mode, now);
-
-const replacedClip = ({ clipId }: OperationOf<"clip.content.replace">) => clipReference({ id: clipId });
 
 const clipReference = ({ id }: Pick<ClipRecord, "id">) => ({ entityType: "clip", entityId: id }) as const;
 
@@ -186,7 +173,7 @@ function findOverwritten(
       throw error;
     }
   }
-  return [...overwritten, ...returnNotesInPlace(live, snapshot, receipts).map(replacedClip)];
+  return overwritten;
 }
 
 /** The clips that hold what the user has sung or played when the agent asked for it. */

@@ -1,0 +1,51 @@
+import { midiToNoteName, noteNameToMidi } from "@corvane/midi-shared";
+import { expect, it } from "vitest";
+import { takeBackNotes } from "./takenBackNotes.ts";
+
+const song = (...bars: readonly (readonly string[])[]) =>
+  bars.flatMap((notes, bar) => notes.map((note) => `N: ${note.replace("@", `@${bar + 1}:`)}`)).join("\n");
+const up = (text: string, semitones: number) =>
+  text.replace(/[A-G]#?\d/g, (name) => midiToNoteName(noteNameToMidi(name)! + semitones));
+
+const walk = ["F2 @1 → 1", "A2 @2 → 1", "C3 @3 → 1", "D3 @4 → 1"];
+const roots = ["F2 @1 → 2 ~90", "F2 @3 → 2 ~90"];
+const octaves = ["F2 @1 → 0.5", "F3 @1.5 → 0.5 ~80", "F2 @3 → 0.5", "F3 @3.5 → 0.5 ~80"];
+const high = ["C6 @2.5 → 0.5"];
+const before = song(walk, walk, walk);
+const after = song(walk, roots, roots);
+
+it.each<[string, string, readonly string[], string]>([
+  [
+    "a part as it was, where two others were written since that have some of its notes",
+    before,
+    [after, song(walk, octaves, octaves)],
+    before,
+  ],
+  [
+    "it in the key of all, together with a note that was added",
+    before,
+    [after, song(walk, [...roots, ...high], roots), up(song(walk, [...roots, ...high], roots), 2)],
+    up(song(walk, [...walk, ...high], walk), 2),
+  ],
+  [
+    "it beside an added note that stayed where all others went",
+    before,
+    [after, song(walk, [...roots, ...high], roots), `${up(after, 12)}\n${song([], high)}`],
+    `${up(before, 12)}\n${song([], high)}`,
+  ],
+  [
+    "nothing of a bar that was put back by hand",
+    before,
+    [up(before, 12), `${up(song(walk), 12)}\n${song([], walk, walk)}`],
+    before,
+  ],
+  [
+    "what it had changed, but not what was written anew in another bar since",
+    before,
+    [before.replaceAll("→ 1", "→ 1 ~60"), song(walk, walk, octaves).replaceAll("→ 1", "→ 1 ~60")],
+    song(walk, walk, octaves),
+  ],
+])("brings back %s", (_, found, texts, expected) => {
+  const inOrder = (text: string) => text.split("\n").sort();
+  expect(inOrder(takeBackNotes(found, texts, "4/4"))).toEqual(inOrder(expected));
+});
