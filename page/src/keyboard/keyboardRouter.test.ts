@@ -503,12 +503,12 @@ test("arrow keys pass by what was pressed among the tools, unless that lets one 
   expect([await hasRing(), await takeLog()]).toEqual([true, ["notes.move-up key", "Pad", "Knob"]]);
 });
 
-test("keys that take or make clips leave them alone after a press on a device, until other keys go on with the song", async () => {
+test("keys that take or make clips leave them alone after a press beside them, until other keys go on with the song", async () => {
   await page.evaluate(() => {
     document.querySelector("p")!.innerHTML =
-      "<section data-tools=devices><b>Picture</b></section><u class=popup>Preset</u><i data-editor-keys tabindex=0>Notes</i>";
+      "<section data-beside-clips='A device'><b>Picture</b></section><u class=popup>Preset</u><i data-editor-keys tabindex=0>Notes</i>";
   });
-  const warning = expect.stringContaining("warning: A device is chosen");
+  const warning = "warning: A device";
   for (const names of [["Picture"], ["Picture", "Preset"]]) {
     for (const name of names) await page.getByText(name).click();
     await press("Space", "Delete", "Enter");

@@ -11,7 +11,7 @@ import { trackHeldPointer } from "./heldPointer.ts";
 import { isKeyHeld, keepFocus } from "./keepFocus.ts";
 import { type KeyChord, parseKeyChord } from "./keyChord.ts";
 import { matchesKeyChord } from "./matchKeyChord.ts";
-import { deviceMessage, forgetPressedDevice, isMeantForDevice, trackPressedDevice } from "./pressedDevice.ts";
+import { forgetPressedBeside, refuseBesideClips, trackPressedBeside } from "./pressedBeside.ts";
 import {
   escapeHandlers,
   type FocusSurfaceOverrides,
@@ -74,7 +74,7 @@ export function installKeyboardRouter(): void {
   window.addEventListener("focusin", ({ target }) => rememberEditable(target), { signal });
   keepFocus(signal);
   trackHeldPointer(signal);
-  trackPressedDevice(signal);
+  trackPressedBeside(signal);
 }
 
 function handleKeyDownCapture(event: KeyboardEvent) {
@@ -143,16 +143,12 @@ function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: b
     const decision = decideBinding(command, call);
     if (decision === "native") return;
     if (decision === "reject") continue;
-    if (isMeantForDevice(command.id, event.target)) {
-      const message = deviceMessage(command.id);
-      if (message) bound.context.notify("warning", message);
-      return;
-    }
+    if (refuseBesideClips(command.id, event.target, bound.context.notify)) return;
     // What the same key has begun before would otherwise never end.
     release(event.code);
     const outcome = runCommandBinding(command, bound, "key", scope, event.repeat);
     if (outcome === "pass") continue;
-    if (command.surfaces) forgetPressedDevice();
+    if (command.surfaces) forgetPressedBeside();
     event.preventDefault();
     if (isPreempting) event.stopPropagation();
     if (typeof outcome === "function") keyboardRouterState.pendingReleases.set(event.code, outcome);

@@ -41,7 +41,12 @@ export function DetailPanel({ onUndo, onRedo }: DetailPanelProps) {
     </DetailSection>
   );
   const devices = (
-    <div className="detail-devices" style={{ height: DEVICE_SECTION_HEIGHT }} data-tools="devices">
+    <div
+      className="detail-devices"
+      style={{ height: DEVICE_SECTION_HEIGHT }}
+      data-tools=""
+      data-beside-clips="A device was clicked last, and no clip or notes. Click those first. An effect is removed with the × beside its name."
+    >
       <DetailSection view="device" stacked={isStacked}>
         <Devices />
       </DetailSection>

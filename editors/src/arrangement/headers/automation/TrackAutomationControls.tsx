@@ -115,6 +115,7 @@ function LaneControls({ projectId, track, lane, options, usedKeys, warn, onSelec
     <div
       id={laneControlElementId(lane.id)}
       className="automation-lane-controls"
+      data-beside-clips="An automation lane was clicked last, and no clip. Click that first. The bin beside the lane's name deletes the lane."
       style={{ height: AUTOMATION_LANE_HEIGHT }}
     >
       <AddAutomationMenu

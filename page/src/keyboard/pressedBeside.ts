@@ -1,0 +1,51 @@
+import type { CommandContext, CommandId } from "@corvane/agent";
+import { EDITOR, isGoingByTab } from "./focusedElement.ts";
+
+/** On a device, for example: it may be what was to go, and no clip. The value tells the user so. */
+const BESIDE = "data-beside-clips";
+/** What is chosen in one of these was asked for where it was opened. */
+const POPUP = ".popup, [role=menu], [role=listbox], [aria-modal=true]";
+/** They take clips and notes, or make them. All others go on with what is chosen in the song. */
+const REFUSED: readonly CommandId[] = ["edit.delete", "edit.cut", "edit.insert"];
+
+/** Of what was pressed last. */
+let pressedMessage: string | null = null;
+
+/** Whether a key isn't meant for the song, since something beside its clips was pressed last. */
+export function refuseBesideClips(
+  id: CommandId,
+  target: EventTarget | null,
+  notify: CommandContext["notify"],
+): boolean {
+  const message = isGoingByTab() ? messageAt(target) : pressedMessage;
+  if (message === null || !REFUSED.includes(id)) return false;
+  // Enter presses again what was pressed.
+  if (id !== "edit.insert") notify("warning", message);
+  return true;
+}
+
+const messageAt = (target: EventTarget | null): string | null =>
+  (target as Element).closest(`[${BESIDE}]`)?.getAttribute(BESIDE) ?? null;
+
+/** For who has gone on with the song by key. */
+export function forgetPressedBeside(): void {
+  pressedMessage = null;
+}
+
+export function trackPressedBeside(signal: AbortSignal): void {
+  const options = { capture: true, signal };
+  forgetPressedBeside();
+  window.addEventListener(
+    "pointerdown",
+    ({ target }) => {
+      if (!(target as Element).closest(POPUP)) pressedMessage = messageAt(target);
+    },
+    options,
+  );
+  // A command has shown the notes, or the clips, and led there.
+  window.addEventListener(
+    "focusin",
+    ({ target }) => (target as Element).matches(EDITOR) && forgetPressedBeside(),
+    options,
+  );
+}
