@@ -577,6 +577,44 @@ describe("effects", () => {
     expect(trackIn(redone, bass).effects).toMatchObject({ insertOrder: ["delay", "eq"], delay: { enabled: true } });
   });
 
+  it.each<[string, ProjectOperation, string[]]>([
+    [
+      "comes back behind the one behind which it was",
+      { type: "effect.remove", trackId: bass, effectInstanceId: "reverb" },
+      ["eq", "delay", "reverb"],
+    ],
+    [
+      "comes back before the one before which it was",
+      { type: "effect.remove", trackId: bass, effectInstanceId: "delay" },
+      ["eq", "delay", "reverb"],
+    ],
+    [
+      "goes back to its place among the others",
+      { type: "effect.reorder", trackId: bass, effectInstanceIds: ["reverb", "delay"] },
+      ["eq", "delay", "reverb"],
+    ],
+  ])("%s when others have put another one first since", (_, change, order) => {
+    const both = edit(added.now, { type: "effect.add", trackId: bass, kind: "reverb" }).now;
+    const changed = edit(both, change);
+    const later = edit(changed.now, { type: "effect.add", trackId: bass, kind: "eq", index: 0 }).now;
+    const undone = undo(later, changed.step);
+    expect(undone.skipped).toBe(0);
+    expect(trackIn(undone.now, bass).effects?.insertOrder).toEqual(order);
+  });
+
+  it("stay in the order that others have given them since", () => {
+    const all = edit(
+      added.now,
+      { type: "effect.add", trackId: bass, kind: "reverb" },
+      { type: "effect.add", trackId: bass, kind: "chorus" },
+    ).now;
+    const order = (...effectInstanceIds: string[]) =>
+      ({ type: "effect.reorder", trackId: bass, effectInstanceIds }) as const;
+    const changed = edit(all, order("reverb", "delay", "chorus"));
+    const later = edit(changed.now, order("chorus", "delay", "reverb")).now;
+    expect(undo(later, changed.step)).toMatchObject({ ops: [], skipped: 1 });
+  });
+
   it("stay while someone else automates them", () => {
     const target = { kind: "effectInstance", trackId: bass, effectInstanceId: "delay", param: "wet" } as const;
     const lane = { id: "wet", trackId: bass, target, points: [] };
