@@ -1,4 +1,5 @@
 import { isRecord, pickDefined } from "@corvane/sound-catalog";
+import { carryOrder } from "./carryOrder.ts";
 import { valuesEqual } from "./valueEqual.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -51,12 +52,6 @@ const assetOf = (value: unknown): unknown => (isRecord(value) ? value.asset : un
 
 /** A whole patch is one, and stands for itself. */
 const isLayer = (value: unknown): boolean => isRecord(value) && value.version === undefined;
-
-/** Mine, without the effects that others have removed, and with those behind that they have added. */
-function carryOrder(before: readonly unknown[], mine: readonly unknown[], theirs: readonly unknown[]) {
-  const standing = mine.filter((effect) => theirs.includes(effect) || !before.includes(effect));
-  return [...standing, ...theirs.filter((effect) => !before.includes(effect) && !mine.includes(effect))];
-}
 
 /** A patch has one route for each pair of source and target. An older one, which may have several, is carried whole. */
 function carryRoutes(...matrices: Sides<readonly Fields[]>) {

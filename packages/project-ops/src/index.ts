@@ -45,6 +45,7 @@ export {
 export { sortAutomationPoints } from "./automationOps.ts";
 export { automationTargetKey, findLaneByTarget, hasAutomationTarget, withLastingTarget } from "./automationTargets.ts";
 export { carryChange } from "./carryChange.ts";
+export { carryOrder } from "./carryOrder.ts";
 export { buildClearSpanOps, type ClearSpanOptions } from "./clearSpan.ts";
 export { barsUntil, fitClipLengthToNotes, type NoteSpan } from "./clipLengthFit.ts";
 export { assertClipHasRoom, clipsOverlap, MIN_CLIP_LENGTH_BEATS } from "./clipRules.ts";

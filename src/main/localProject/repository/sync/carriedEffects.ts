@@ -1,4 +1,5 @@
 import {
+  carryOrder,
   currentInsertOrder,
   type EngineProjectSnapshot,
   type ProjectOperation,
@@ -9,7 +10,7 @@ import { DEFAULT_TRACK_EFFECTS, effectInstanceIdForKind, type TrackEffectKind } 
 import { leaveTrack } from "./keptWork.ts";
 
 /**
- * The operations for the effects that a track has by now: an order holds for those that are there, with new ones behind,
+ * The operations for the effects that a track has by now: an order holds for those that are there, with new ones in their places,
  * and an effect that others have added as well isn't added again, but takes over what was set of it here.
  */
 export function fitEffects(live: EngineProjectSnapshot, ops: readonly ProjectOperation[]): readonly ProjectOperation[] {
@@ -43,7 +44,8 @@ export function fitEffects(live: EngineProjectSnapshot, ops: readonly ProjectOpe
       }
       case "effect.reorder": {
         const wanted = op.effectInstanceIds.map(resolveEffectKind).filter((kind) => chain.includes(kind));
-        chain.splice(0, chain.length, ...new Set([...wanted, ...chain]));
+        const known = chain.filter((kind) => wanted.includes(kind));
+        chain.splice(0, chain.length, ...carryOrder(known, [...new Set(wanted)], chain));
         return chain.length > 0 ? [{ ...op, effectInstanceIds: chain.map(effectInstanceIdForKind) }] : [];
       }
       default:
