@@ -5,6 +5,7 @@ import { bindPageState } from "../testing/pageState.ts";
 import { getHistoryAvailability, historyScopeMatches, onHistoryAvailability } from "./historyAvailability.ts";
 import { beginHistoryGesture, isNewestGesture, waitForHistoryIdle } from "./historyGesture.ts";
 import { type HistoryOptions, recordHistoryStep } from "./recordHistoryStep.ts";
+import { reserveHistoryPlace } from "./reserveHistoryPlace.ts";
 import { currentHistory, moveHistoryEntry } from "./undoHistory.ts";
 
 let session: ProjectSession;
@@ -79,7 +80,9 @@ it("lets late changes join a gesture, but not one that was discarded or undone",
 it("lets nothing more join a gesture once a later edit was undone: that could be redone past it", () => {
   const gesture = beginHistoryGesture("note-edit");
   record({ label: "note-edit", gesture })("accepted");
+  const place = reserveHistoryPlace("automation");
   expect(isNewestGesture(gesture)).toBe(true);
+  place.release();
   record({ label: "mixer" })("accepted");
   expect(isNewestGesture(gesture)).toBe(false);
   const history = currentHistory()!;

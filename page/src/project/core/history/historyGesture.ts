@@ -72,10 +72,15 @@ export function isNextToUndo(gesture: HistoryGesture): boolean {
   return entry !== null && history === currentHistory() && history?.undo.at(-1) === entry;
 }
 
-/** Whether what is done now can be undone together with the gesture: nothing else has been done since, nor undone. */
+/**
+ * Whether what is done now can be undone together with the gesture: nothing else has been done since, nor undone. What is
+ * still being prepared, such as automation that is recorded beside a take, isn't done yet.
+ */
 export function isNewestGesture(gesture: HistoryGesture): boolean {
   const { history, entry, discarded } = states.get(gesture)!;
-  return !discarded && isNextToUndo(gesture) && entry?.pending === null && history?.redo.length === 0;
+  if (!history || history !== currentHistory() || discarded || !entry) return false;
+  const newest = history.undo.findLast((each) => each === entry || !each.isReserved);
+  return newest === entry && entry.pending === null && history.redo.length === 0;
 }
 
 /** Whether it has changed something, or may still do so, and isn't undone. */
