@@ -52,11 +52,13 @@ export function withCutsInPlace<Request extends HistoryRestoreRequest>(
 ) {
   const { tempo } = live.project;
   let [madeCount, lostCount] = [0, 0];
-  const isAsItWas = ({ clip }: RecordedCut) => {
-    const present = findClip(live, clip.id);
-    return present && isAsCut(present, clip, tempo) && present.ravoscript === clip.ravoscript;
-  };
-  const bases = request.bases.map((basis) => {
+  const bases = request.bases.map((basis, index) => {
+    const isAsItWas = ({ clip }: RecordedCut) => {
+      // Steps that are done again before this one may lead there.
+      const reached = request.bases.slice(0, index).findLast(({ after }) => after.clips[clip.id])?.after;
+      const present = reached?.clips[clip.id] ?? findClip(live, clip.id);
+      return present && isAsCut(present, clip, tempo) && present.ravoscript === clip.ravoscript;
+    };
     const cuts = cutsIn(basis, tempo);
     if (request.direction === "undo") {
       const undone = withJoinedParts(store, live, basis, cuts, request.bases.length === 1);

@@ -256,6 +256,17 @@ describe("an undo", () => {
   });
 });
 
+it("does a clip's move and cut again that are undone together", () => {
+  const store = openSeededStore("local_only", testSnapshot({ clips: [testClip({ lengthBeats: 8 })] }));
+  const clipId = testClip().id;
+  const moved = edit(store, "move", { type: "clip.move", clipId, startBeat: 40 });
+  const made = edit(store, "cut", { type: "clip.split", clipId, splitBeat: 44, createdClipId: testId(70) });
+  command(store, "undo", undo(moved, made));
+  command(store, "redo", { ...undo(moved, made), direction: "redo" } as ResolvedCommand);
+  const places = present(store).clips.map(({ id, startBeat, lengthBeats }) => [id, startBeat, lengthBeats]);
+  expect(places).toEqual([[clipId, 40, 4], [testId(70), 44, 4]]); // biome-ignore format: a row
+});
+
 describe("a change of meter", () => {
   it("keeps the notes where they are and does what follows it", () => {
     const clips = [testClip({ ravoscript: "N: C4 @2:1 → 1" })];
