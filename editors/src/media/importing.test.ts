@@ -158,6 +158,15 @@ it("asks about MIDI before it copies any audio", async () => {
   await shows("Keys | Verse 0+4", "Voice | tone 4+1.5", "Lead | Lead 4+4", "Duo – Part 2 | Duo – Part 2 4+4");
 });
 
+it("imports MIDI without a question when the user has gone elsewhere before it could be asked", async () => {
+  const proceed = studio.hold("filebrowser/read-midi");
+  await drop(["Duo.mid"], onLane(1, 4));
+  await vi.waitFor(() => expect(studio.calls).toEqual(["filebrowser/read-midi"]));
+  await probe("openEditorsAnew()");
+  proceed();
+  await shows(...UNTOUCHED, "Lead | Lead 4+4", "Duo – Part 2 | Duo – Part 2 4+4");
+});
+
 it("begins at a bar also when the project takes over the file's meter", async () => {
   const waltz = { deltaTime: 0, type: "timeSignature", numerator: 3, denominator: 4, meta: true } as const;
   const header = { format: 1, numTracks: 2, ticksPerBeat: 480 } as const;

@@ -7,6 +7,7 @@ import { deleteTrack, undoLastChange } from "@corvane/page/project/edit";
 import { selectTrack, useProjectView } from "@corvane/page/project/read";
 import { mountTestPage } from "@corvane/page/testing/mount";
 import { useState } from "react";
+import { createStore, useStore } from "zustand";
 import { recordingStore } from "../../../recording/recordingSlice.ts";
 import { editorsState } from "../../../testing/editorsState.ts";
 import {
@@ -114,12 +115,15 @@ function Browser() {
   );
 }
 
+const editors = createStore(() => ({ opened: 0 }));
+
 function MediaPage() {
   const { trackOrder } = useProjectView();
+  const opened = useStore(editors, (state) => state.opened);
   const { importAudioToTrack, isImporting, error } = useAudioImport();
   return (
     <main>
-      <Arrangement />
+      <Arrangement key={opened} />
       <Slot trackId={trackOrder[0] ?? ""} />
       <Browser />
       <button type="button" disabled={isImporting} onClick={() => importAudioToTrack(trackOrder[0]!)}>
@@ -143,6 +147,7 @@ mountTestPage({
     selectedTrack: () => selectionStore.getState().trackId,
     undo: undoLastChange,
     waitForImports,
+    openEditorsAnew: () => editors.setState(({ opened }) => ({ opened: opened + 1 })),
     record: () => recordingStore.getState().setRecordingStatus("recording"),
     importAudio: () => runImportAudioCommand({ notify }).catch((error: Error) => notify("", error.message)),
     drop: (drop: DriverDrop) => globalThis.hearStudio!(fileBrowserEvents.driverDrop.name, drop),

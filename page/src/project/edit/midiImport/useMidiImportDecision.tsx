@@ -31,11 +31,12 @@ export function useMidiImportDecision({ onRemember }: MidiImportDecisionOptions)
 } {
   const [shown, setShown] = useState<OpenDialog | null>(null);
   const [questions] = useState(() => createQuestions(setShown));
-  useEffect(() => questions.cancel, [questions]);
+  useEffect(() => questions.attach(), [questions]);
 
   async function decide(prompt: MidiImportPrompt, request: MidiImportDialogRequest) {
     const { destination, applyFileTiming, split, askDestination, askTiming, askSplit } = prompt;
-    if (!askDestination && !askTiming && !askSplit) return { destination, applyFileTiming, split };
+    const isAsked = (askDestination || askTiming || askSplit) && questions.canAsk();
+    if (!isAsked) return { destination, applyFileTiming, split };
     const answer = await questions.ask(request);
     if (!answer) return null;
     const settings: RememberedMidiImport = {
@@ -64,9 +65,18 @@ export function useMidiImportDecision({ onRemember }: MidiImportDecisionOptions)
 /** One question at a time: the next one cancels it, and so does the view when it goes. */
 function createQuestions(show: (dialog: OpenDialog | null) => void) {
   let open: OpenDialog | null = null;
+  let isInView = false;
   const cancel = () => open?.answer(null);
   return {
-    cancel,
+    attach() {
+      isInView = true;
+      return () => {
+        isInView = false;
+        cancel();
+      };
+    },
+    /** Not when the user has gone elsewhere while the file was read: nobody would ever answer. */
+    canAsk: () => isInView,
     ask(request: MidiImportDialogRequest): Promise<MidiImportAnswer | null> {
       cancel();
       return new Promise((resolve) => {
