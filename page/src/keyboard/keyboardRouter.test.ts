@@ -68,7 +68,7 @@ function bindCommands() {
     command("edit.undo", { keys: ["Mod+Z"], native: "undo", enabled: () => !lines.includes("undone") }),
     command("export.mix", { keys: ["M"], flag: "mixing" }),
     command("notes.move-octave-up", { keys: ["Mod+ArrowUp"] }),
-    command("notes.move-up", { keys: ["ArrowUp"], surfaces: { arrangement: "" } }),
+    command("notes.move-up", { keys: ["ArrowUp"] }),
     command("transport.play-stop", { keys: ["Space", "Shift+Space"], scope: "app", repeat: false, preempt: true }),
     command("transport.record", { keys: ["R"], preempt: true, run: hold }),
     command("view.show-mix", { keys: ["X"], scope: "editors" }),
@@ -517,9 +517,10 @@ test("keys that take or make clips leave them alone after a press beside them, u
   await press("ArrowUp", "Delete");
   expect(await takeLog()).toEqual(["notes.move-up key", "edit.delete key"]);
   await page.getByText("Picture").click();
+  // As when a lane is deleted there, and the focus handed on.
   await page.getByText("Notes").focus();
-  await press("Delete");
-  expect(await takeLog()).toEqual(["edit.delete key"]);
+  await press("Delete", "x", "Delete");
+  expect(await takeLog()).toEqual(["warning: A device", "view.show-mix key", "edit.delete key"]);
 });
 
 test("keys that scroll or leap pass by a pressed control, and scroll the song or the notes", async () => {

@@ -1,5 +1,5 @@
 import type { CommandContext, CommandId } from "@corvane/agent";
-import { EDITOR, isGoingByTab } from "./focusedElement.ts";
+import { isGoingByTab } from "./focusedElement.ts";
 
 /** On a device, for example: it may be what was to go, and no clip. The value tells the user so. */
 const BESIDE = "data-beside-clips";
@@ -33,19 +33,12 @@ export function forgetPressedBeside(): void {
 }
 
 export function trackPressedBeside(signal: AbortSignal): void {
-  const options = { capture: true, signal };
   forgetPressedBeside();
   window.addEventListener(
     "pointerdown",
     ({ target }) => {
       if (!(target as Element).closest(POPUP)) pressedMessage = messageAt(target);
     },
-    options,
-  );
-  // A command has shown the notes, or the clips, and led there.
-  window.addEventListener(
-    "focusin",
-    ({ target }) => (target as Element).matches(EDITOR) && forgetPressedBeside(),
-    options,
+    { capture: true, signal },
   );
 }
