@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import type { ChatMessage } from "../../session/chatMessage.ts";
 import { useAwaitsUser } from "../composer/useAwaitsUser.ts";
 import { useChatContext } from "../provider/chatContext.ts";
 import "../transcript/transcript.css";
@@ -12,16 +13,18 @@ export function AgentNews() {
     if (isAssistantBusy) setAnsweringId(currentChatId);
   }, [isAssistantBusy, currentChatId]);
 
-  const { cancelledRequest, isEphemeralError } = messages.at(-1)?.metadata ?? {};
-  function news(): string {
-    if (pendingQuestion || awaitsChoice) return "The agent waits for your answer.";
-    if (isAssistantBusy || answeringId === null || answeringId !== currentChatId) return "";
-    if (isEphemeralError) return "The agent couldn't finish.";
-    return cancelledRequest ? "The agent has stopped." : "The agent has answered.";
-  }
+  const isSettled = !isAssistantBusy && answeringId !== null && answeringId === currentChatId;
   return (
     <span aria-live="polite" className="sr-only">
-      {news()}
+      {pendingQuestion || awaitsChoice ? "The agent waits for your answer." : isSettled && agentOutcome(messages)}
     </span>
   );
+}
+
+/** Nothing while the chat is still being read: its end, which tells how the run went, is missing. */
+export function agentOutcome(messages: readonly Pick<ChatMessage, "metadata">[]): string {
+  const last = messages.at(-1);
+  if (!last) return "";
+  if (last.metadata?.isEphemeralError) return "The agent couldn't finish.";
+  return last.metadata?.cancelledRequest ? "The agent has stopped." : "The agent has answered.";
 }

@@ -3,6 +3,7 @@ import { createElement } from "react";
 import { renderToStaticMarkup } from "react-dom/server";
 import { expect, it } from "vitest";
 import { modelEffortTriggerLabel, presetLineText } from "../composer/model/modelLabels.ts";
+import { agentOutcome } from "./AgentNews.tsx";
 import { ChatBreadcrumb } from "./ChatBreadcrumb.tsx";
 import { type NewChatSteps, startNewChat } from "./newChat/startNewChat.ts";
 import { givenBack } from "./start/submitPrompt.ts";
@@ -110,4 +111,9 @@ it("calls no chat new whose title is still on its way", () => {
 it("gives an unsent message back above what was typed since, and once", () => {
   const givenBackTo = ["", "History", "Hi "].map(givenBack("Hi"));
   expect(givenBackTo).toEqual(["Hi", "Hi\nHistory", "Hi "]);
+});
+
+it("doesn't call a run answered before the chat's end has been read", () => {
+  const stopped = [{ metadata: { cancelledRequest: true } }];
+  expect([[], [{}], stopped].map(agentOutcome)).toEqual(["", "The agent has answered.", "The agent has stopped."]);
 });
