@@ -274,7 +274,7 @@ it("shows what the engine does, and leaves the cutoff to its automation", async 
     return page.evaluate(() => probe.auditions.map(([name]) => name));
   };
   const before = await at("filter.cutoffHz");
-  expect(await drag({ allowRecordingGesture: true })).toEqual(["move", "start", "move", "move", "end"]);
+  expect(await drag({ allowRecordingGesture: true })).toEqual(["start", "move", "move", "move", "end"]);
   await expect.poll(() => at("filter.q")).toBe(12);
   expect(await at("filter.cutoffHz")).toBe(before);
   await page.evaluate(() => probe.auditions.splice(0));

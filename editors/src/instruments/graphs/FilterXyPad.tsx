@@ -54,8 +54,9 @@ export function FilterXyPad(props: FilterXyPadProps) {
       latest.current.onChange(reached);
     };
     edit.begin();
-    move(press);
+    // Whoever records takes no movement before it.
     latest.current.onDragStart?.();
+    move(press);
     return {
       move,
       end() {
