@@ -1,24 +1,32 @@
+import type { OperationMetadata } from "@corvane/agent";
 import {
   carryOrder,
   currentInsertOrder,
   type EngineProjectSnapshot,
+  findTrack,
   type ProjectOperation,
   resolveEffectKind,
   valuesEqual,
 } from "@corvane/project-ops";
 import { DEFAULT_TRACK_EFFECTS, effectInstanceIdForKind, type TrackEffectKind } from "@corvane/sound-catalog";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { leaveTrack } from "./keptWork.ts";
 
 /**
  * The operations for the effects that a track has by now: an order holds for those that are there, with new ones in their places,
  * and an effect that others have added as well isn't added again, but takes over what was set of it here.
  */
-export function fitEffects(live: EngineProjectSnapshot, ops: readonly ProjectOperation[]): readonly ProjectOperation[] {
+export function fitEffects(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+): readonly ProjectOperation[] {
   const first = ops.find(
     (op) => op.type === "effect.add" || op.type === "effect.remove" || op.type === "effect.reorder",
   );
   if (!first) return ops;
   const chains = new Map(live.tracks.map((track) => [track.id, currentInsertOrder(track)]));
+  const made = readLocalMutationReceipt(metadata)?.revert.afterSnapshots.tracks ?? {};
   const standing = new Set<string>();
   const fitting = ops.flatMap((op): readonly ProjectOperation[] => {
     const chain = "trackId" in op ? chains.get(op.trackId ?? "") : undefined;
@@ -29,7 +37,13 @@ export function fitEffects(live: EngineProjectSnapshot, ops: readonly ProjectOpe
           standing.add(`${op.trackId} ${op.kind}`);
           return settingsOf(op);
         }
-        const index = Math.min(op.index ?? chain.length, chain.length);
+        const track = op.index === undefined ? undefined : made[op.trackId];
+        const recorded = track
+          ? currentInsertOrder(track).filter((kind) => kind === op.kind || chain.includes(kind))
+          : [];
+        const others = recorded.filter((kind) => kind !== op.kind);
+        const place = carryOrder(others, recorded, chain).indexOf(op.kind);
+        const index = place >= 0 ? place : Math.min(op.index ?? chain.length, chain.length);
         chain.splice(index, 0, op.kind);
         return [op.index === undefined ? op : { ...op, index }];
       }
@@ -53,6 +67,19 @@ export function fitEffects(live: EngineProjectSnapshot, ops: readonly ProjectOpe
     }
   });
   return fitting.length > 0 ? fitting : [leaveTrack(first.trackId)];
+}
+
+/** Whether an effect goes to a place in a chain that others have changed. */
+export function mustPlaceEffects(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+): boolean {
+  return ops.some((op) => {
+    if (op.type !== "effect.add" || op.index === undefined) return false;
+    const [earlier, later] = [before, after].map((snapshot) => findTrack(snapshot, op.trackId));
+    return earlier && later && !valuesEqual(currentInsertOrder(earlier), currentInsertOrder(later));
+  });
 }
 
 type Settings = Readonly<Record<string, unknown>>;

@@ -99,7 +99,7 @@ export function carryEntryOver(
   const instruments = carryInstrumentsOver(live, { metadata, ops: lanes.ops }, instrumentOptions);
   const goneIds = new Set(instruments.goneLanes.map(({ id }) => id));
   return {
-    ops: asItIs([...making, ...fitEffects(live, instruments.ops)]),
+    ops: asItIs([...making, ...fitEffects(live, instruments.ops, metadata)]),
     foundClips: findWrittenClips(found, notes, metadata),
     lostSounds: instruments.lostSounds,
     saved: {

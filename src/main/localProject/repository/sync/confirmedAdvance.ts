@@ -21,6 +21,7 @@ import { hasReplay, moveReplay, type ReplayResult, rebuildWorkingSnapshot, tryRe
 import { clearReplayBasisWhenSettled, retainsStoredWorkingSnapshot } from "../replayBasis.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { mustCarryWindowsOver } from "./carriedCuts.ts";
+import { mustPlaceEffects } from "./carriedEffects.ts";
 import { mustCarryInstrumentsOver } from "./carriedInstruments.ts";
 import { mustCarryLanesOver } from "./carriedLanes.ts";
 import { mustCarryNotesOver } from "./carriedNotes.ts";
@@ -125,6 +126,7 @@ const MUSTS = [
   mustCarryWindowsOver,
   mustLeaveMovedClips,
   mustLeaveShownPieces,
+  mustPlaceEffects,
 ];
 
 /**

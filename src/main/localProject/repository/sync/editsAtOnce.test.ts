@@ -257,7 +257,7 @@ describe("automation points", () => {
 });
 
 describe("effects that two devices change at once", () => {
-  const add = (kind: "reverb" | "delay" | "filter", fields = {}): ProjectOperation => ({
+  const add = (kind: "reverb" | "delay" | "filter" | "chorus", fields = {}): ProjectOperation => ({
     type: "effect.add",
     trackId,
     kind,
@@ -280,6 +280,12 @@ describe("effects that two devices change at once", () => {
       ["filter", "reverb", "delay", "chorus"],
     ],
     ["an order and one that goes", [reorder("delay", "reverb")], [remove("delay")], ["reverb"]],
+    [
+      "a new last one and a new first one",
+      [add("chorus", { index: 2 })],
+      [add("filter", { index: 0 })],
+      ["filter", "reverb", "delay", "chorus"],
+    ],
     ["a new one behind those that go", [add("filter", { index: 2 })], [remove("delay"), remove("reverb")], ["filter"]],
     ["the same that goes", [remove("delay")], [remove("delay")], ["reverb"]],
   ])("%s", (_, here, there, chain) => {
