@@ -30,6 +30,7 @@ export {
 export {
   finishAutomationRecording,
   followTransportForRecording,
+  saveRecordedLanes,
   useAutomationTransportRecorder,
 } from "./recording/transportRecorder.ts";
 export { laneContext, stopWritingTrack } from "./recording/writePasses.ts";

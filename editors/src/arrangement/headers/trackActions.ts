@@ -3,6 +3,7 @@ import { getWorkingAppView } from "@corvane/page/project/core";
 import { deleteTrack, duplicateTrack } from "@corvane/page/project/edit";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { useMemo } from "react";
+import { saveRecordedLanes } from "../../automation/index.ts";
 import { bounceAndTell, notifySavedMidi } from "../../media/export/exportAndTell.ts";
 import { exportTrackMidi } from "../../media/export/exportMidi.ts";
 import { settleNotes } from "../../media/export/settleProject.ts";
@@ -33,6 +34,7 @@ export function useTrackActions(menu: "TrackItem" | "DawWorkspace"): TrackAction
       },
       remove(trackId) {
         takeKeys("tracks");
+        saveRecordedLanes((recording) => recording.trackId === trackId);
         tellOfFailure(deleteTrack(trackId), "warn", "Failed to delete track");
       },
       downloadMidi(trackId, trackName) {

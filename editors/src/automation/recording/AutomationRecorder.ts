@@ -77,6 +77,20 @@ export class AutomationRecorder {
     return places;
   }
 
+  /** Ends the recording of some lanes, and goes on with the others. Answers what was recorded, for whoever writes it. */
+  takeOut(isTaken: (recording: RecordingTarget) => boolean): AutomationRecorder {
+    const taken = new AutomationRecorder();
+    for (const [key, session] of this.#sessions) {
+      if (!isTaken(session)) continue;
+      this.#sessions.delete(key);
+      taken.#sessions.set(key, session);
+      const place = this.#historyPlaces.get(session.takeId);
+      this.#historyPlaces.delete(session.takeId);
+      if (place) taken.#historyPlaces.set(session.takeId, place);
+    }
+    return taken;
+  }
+
   /** Whether Undo would take back what is being recorded. */
   isNextToUndo(): boolean {
     return [...this.#historyPlaces.values()].some(({ gesture }) => isNextToUndo(gesture));

@@ -3,7 +3,7 @@ import { RECORDED_SPANS_METADATA_KEY } from "@corvane/agent";
 import { getAppView } from "@corvane/page/appState";
 import { memoryStorage } from "@corvane/page/appState/testing";
 import { openProject, openStudioPage, testId, testProject, testTrack } from "@corvane/page/project/core/testing";
-import { redoLastChange, undoLastChange } from "@corvane/page/project/edit";
+import { deleteTrack, redoLastChange, undoLastChange } from "@corvane/page/project/edit";
 import { parameterInteractionSlice } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice, transportStore } from "@corvane/playback/host";
@@ -11,6 +11,7 @@ import { testLane } from "@corvane/project-ops/testing/lane.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import {
   createAutomationLane,
+  deleteAutomationLane,
   replaceAutomationLanePoints,
   replaceAutomationLaneTarget,
   submitAutomationOps,
@@ -20,7 +21,12 @@ import { automationRecorder } from "./AutomationRecorder.ts";
 import { automationRecordingSlice } from "./automationRecordingSlice.ts";
 import { createAutomationControlBinding } from "./controlBinding.ts";
 import { restartRecordingBeat } from "./recordingBeat.ts";
-import { finishAutomationRecording, followTransportForRecording, recoverAutomation } from "./transportRecorder.ts";
+import {
+  finishAutomationRecording,
+  followTransportForRecording,
+  recoverAutomation,
+  saveRecordedLanes,
+} from "./transportRecorder.ts";
 
 const storage = memoryStorage();
 vi.stubGlobal("localStorage", storage);
@@ -184,4 +190,37 @@ test("what was recorded is saved when the studio goes while the song plays, but 
   expect([0, 3.9, 5, 7.9, 8, 20].map((beat) => sampleAutomationValue(recorded, beat))).toEqual([
     -0.5, -0.5, 1, 1, -0.5, -0.5,
   ]);
+});
+
+test("a track or lane that is deleted while the song plays comes back with what was recorded until then", async () => {
+  const page = await openStudioPage();
+  onTestFinished(() => page.close());
+  onTestFinished(composeStoreSlices(parameterInteractionSlice, transportSlice, automationRecordingSlice).bind());
+  const projectId = testId(815_005);
+  await openProject(testProject(projectId, [testTrack(1), testTrack(2), testTrack(3)], []));
+  const lane = (id: string) => getAppView().entities.automationLanes.get(id);
+  onTestFinished(followTransportForRecording());
+  const trackIds = [testId(1), testId(2), testId(3)] as const;
+  for (const trackId of trackIds) {
+    const target = { kind: "track", trackId, param: "volume" } as const;
+    await createAutomationLane({ projectId, laneId: trackId, target, staticValue: 0, playheadBeat: 0 });
+  }
+  transportStore.getState().setTransportState({ isPlaying: true, currentTime: 0 });
+  for (const trackId of trackIds) {
+    const recording = { targetKey: trackId, laneId: trackId, trackId, projectId, mode: "touch" } as const;
+    automationRecorder.ensureSession(recording, lane(trackId)!);
+    automationRecorder.beginGesture(trackId, 4, -20);
+    automationRecorder.endGesture(trackId, 8, -20, "touch");
+  }
+  const [track, own, other] = trackIds;
+  saveRecordedLanes(({ trackId }) => trackId === track);
+  await deleteTrack(track);
+  saveRecordedLanes(({ laneId }) => laneId === own);
+  await deleteAutomationLane(projectId, own);
+  expect([lane(track), lane(own), lane(other)?.points.length]).toEqual([undefined, undefined, 1]);
+  transportStore.getState().setTransportState({ isPlaying: false });
+  await finishAutomationRecording();
+  await undoLastChange();
+  await undoLastChange();
+  expect(trackIds.map((id) => sampleAutomationValue(lane(id)!, 4))).toEqual([-20, -20, -20]);
 });

@@ -15,7 +15,7 @@ import { useEffect } from "react";
 import { KEPT_IN_PAGE } from "../../recording/unsavedTake.ts";
 import { replaceAutomationLanePoints } from "../laneOperations.ts";
 import { automationTargetKey } from "../targets/automationTargetKey.ts";
-import { automationRecorder, type FinalizedLane } from "./AutomationRecorder.ts";
+import { automationRecorder, type FinalizedLane, type RecordingTarget } from "./AutomationRecorder.ts";
 import {
   forgetAutomation,
   type KeptLane,
@@ -49,12 +49,12 @@ function keepPending(write: Promise<unknown>): void {
 }
 
 /** Writes every lane that was recorded into, and ends the recording. It never fails: who listens hears of a failure. */
-export async function commitFinalizedAutomation(projectId: string): Promise<void> {
+async function commitFinalizedAutomation(projectId: string, recorder = automationRecorder): Promise<void> {
   const stopBeat = readStopBeat();
-  automationRecorder.closeGestures(stopBeat);
-  const lanes = automationRecorder.collectFinalizedLanes(stopBeat, { projectId });
-  const places = automationRecorder.takeHistoryPlaces();
-  automationRecorder.reset();
+  recorder.closeGestures(stopBeat);
+  const lanes = recorder.collectFinalizedLanes(stopBeat, { projectId });
+  const places = recorder.takeHistoryPlaces();
+  recorder.reset();
   const results = await Promise.allSettled(
     lanes.map((lane) => bringIntoProject(lane, places.get(lane.takeId)?.gesture)),
   );
@@ -91,12 +91,10 @@ async function bringIntoProject(recorded: KeptLane, gesture?: HistoryGesture): P
 
 async function writeLane(recorded: KeptLane, gesture: HistoryGesture | undefined): Promise<boolean> {
   const { takeId, laneId, projectId, target, refusedOver } = recorded;
-  const { automationLanes, tracks } = getAppView().entities;
-  const lane = automationLanes.get(laneId);
+  const lane = getAppView().entities.automationLanes.get(laneId);
   if (recorded.spans.length === 0) return false;
   if (!lane) {
-    // Nobody misses it when its track has gone, too.
-    if (target && target.kind !== "master" && tracks.has(target.trackId)) writeNotices.emit(DELETED_LANE);
+    writeNotices.emit(DELETED_LANE);
     return false;
   }
   if (target && automationTargetKey(target) !== automationTargetKey(lane.target)) {
@@ -132,6 +130,12 @@ async function writeLane(recorded: KeptLane, gesture: HistoryGesture | undefined
 
 const fitToLane = (lane: AutomationLaneRecord, recorded: FinalizedLane) =>
   fitRecordedPoints(lane, recorded, laneContext(lane, getAppView().entities.tracks.get(lane.trackId ?? "")));
+
+/** For whoever is about to delete lanes while the song plays: an undo brings them back with what was recorded until then. */
+export function saveRecordedLanes(isGoing: (recording: RecordingTarget) => boolean): void {
+  const { projectId } = sessionStore.getState();
+  if (projectId) keepPending(commitFinalizedAutomation(projectId, automationRecorder.takeOut(isGoing)));
+}
 
 /** The song may play for many minutes, and nothing is written before it stops. */
 function keepRecordingSoFar(): void {

@@ -16,6 +16,7 @@ import {
   isLaneEnabled,
   laneContext,
   makeLaneRecordable,
+  saveRecordedLanes,
   setAutomationLaneEnabled,
   setAutomationWriteEnabled,
 } from "../../../automation/index.ts";
@@ -143,6 +144,7 @@ function LaneControls({ projectId, track, lane, options, usedKeys, warn, onSelec
         label={`Delete ${label} automation`}
         data-testid="automation-lane-delete"
         onClick={() => {
+          saveRecordedLanes(({ laneId }) => laneId === lane.id);
           deleteAutomationLane(projectId, lane.id).catch((error) => warn(error, "Could not delete automation lane"));
         }}
       />
