@@ -4,7 +4,6 @@ export { AUTOMATION_LANE_HEIGHT } from "./lane/laneScale.ts";
 export {
   createAutomationLane,
   deleteAutomationLane,
-  disableAutomationLane,
   makeLaneRecordable,
   replaceAutomationLaneTarget,
   setAutomationLaneEnabled,

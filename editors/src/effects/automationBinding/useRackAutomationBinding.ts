@@ -35,8 +35,6 @@ export interface EffectAutomationState {
   /** The control follows its lane. */
   readonly readback: boolean;
   readonly displayValue: number;
-  readonly blockManualMove: boolean;
-  readonly punchOutOnGesture: boolean;
 }
 
 export type AutomatedRackControl<Control extends RackControl = RackControl> = Control & {
@@ -151,7 +149,7 @@ export function useRackAutomationBinding(
     const lane = findEffectAutomationLane(lanes, trackId, insertOrder, kind, param);
     const target = effectTarget(lane, kind, param);
     const key = target ? automationTargetKey(target) : "";
-    const { readback, blockManualMove, punchOutOnGesture } = resolveAutomationGesturePolicy({
+    const { readback } = resolveAutomationGesturePolicy({
       mode,
       isPlaying,
       hasEnabledLane: lane !== undefined,
@@ -161,7 +159,7 @@ export function useRackAutomationBinding(
     const displayValue = readback
       ? automationLaneValueOr(lane, playheadBeat, { effectKind: kind }, staticValue)
       : staticValue;
-    return { lane, readback, displayValue, blockManualMove, punchOutOnGesture };
+    return { lane, readback, displayValue };
   }
 
   return {

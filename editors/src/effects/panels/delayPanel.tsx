@@ -1,6 +1,6 @@
 import { nearestNoteDivision, syncedDelaySeconds } from "@corvane/playback/host";
 import { DELAY_SYNC_DIVISIONS, effectPresetIdsForKind, getEffectPresetParams } from "@corvane/sound-catalog";
-import { delayTimeModeFromNumber, delayTimeModeToNumber, disableAutomationLane } from "../../automation/index.ts";
+import { delayTimeModeFromNumber, delayTimeModeToNumber } from "../../automation/index.ts";
 import { DelayDisplay } from "../displays/movement/DelayDisplay.tsx";
 import { formatDelayTime, formatPercent } from "../formatRackValue.ts";
 import { noteDivisionPosition } from "../rackChoices.ts";
@@ -92,23 +92,24 @@ function noteValueControl({ effects, applyEffects, holdControl }: EffectPanelCon
   });
 }
 
-/** The only choice that can be automated. */
-function timeModeControl({ effects, applyEffects, effectAutomation }: EffectPanelContext): ModeEffectControl {
+/** The only choice that can be automated. To its automation, it is a control with two places. */
+function timeModeControl(context: EffectPanelContext): ModeEffectControl {
+  const { effects, applyEffects, effectAutomation, bindAutomatableControl } = context;
   const stored = delayTimeModeToNumber(effects.delay.timeMode);
-  const { displayValue, readback, blockManualMove, punchOutOnGesture, lane } = effectAutomation(
-    "delay",
-    "timeMode",
-    stored,
-  );
-  const isTape = delayTimeModeFromNumber(displayValue) === "tape";
-  return {
-    ...eitherOr("Time Mode", ["Digital", "Tape"], isTape, (wantsTape) => {
-      if (blockManualMove) return;
-      // A lane that can't be switched off stays on, and the control shows that.
-      if (punchOutOnGesture) disableAutomationLane(lane).catch(() => {});
-      applyEffects({ delay: { enabled: true, timeMode: wantsTape ? "tape" : "digital" } });
+  const { displayValue } = effectAutomation("delay", "timeMode", stored);
+  const { value, automationReadback, automationBlockManualMove, onExactValue } = withExactEntry(
+    bindAutomatableControl("delay", "timeMode", stored, {
+      label: "Time Mode",
+      value: displayValue,
+      valueLabel: "",
+      onChange: (position) => applyEffects({ delay: { enabled: true, timeMode: delayTimeModeFromNumber(position) } }),
     }),
-    automationReadback: readback,
-    automationBlockManualMove: blockManualMove,
+    { value: displayValue, min: 0, max: 1, step: 1, defaultValue: 0 },
+  );
+  const isTape = delayTimeModeFromNumber(value) === "tape";
+  return {
+    ...eitherOr("Time Mode", ["Digital", "Tape"], isTape, (wantsTape) => onExactValue!(wantsTape ? 1 : 0)),
+    automationReadback,
+    automationBlockManualMove,
   };
 }

@@ -285,6 +285,19 @@ test("a hand writes into a lane that names its effect by the place, as older pro
   await expect.poll(() => low.getAttribute("aria-valuetext")).toBe("+12 dB");
 });
 
+test("a choice is recorded too, and is then none of the effect itself", async () => {
+  const target = { kind: "effectInstance", trackId: TRACK, effectInstanceId: "delay", param: "timeMode" } as const;
+  const lane = { ...testLane(testId(84), target, 0), enabled: true };
+  const effects: TrackEffects = { insertOrder: ["delay"], delay: { enabled, timeMode: "digital" } };
+  const page = await openRack(effects, [lane], { trackKind: "audio", automationMode: "write" });
+  await page.evaluate((written) => probe.writeAutomation(written), target);
+  await page.evaluate(() => probe.transport.setState({ isPlaying: true, playheadPosition: 4 }));
+  await page.getByRole("button", { name: "Delay Time Mode Digital" }).click();
+  await page.getByRole("option", { name: "Tape" }).click();
+  await page.getByRole("button", { name: "Delay Time Mode Tape" }).waitFor();
+  expect((await stored(page)).delay?.timeMode).toBe("digital");
+});
+
 test("a double click adds an effect, and does nothing to what lies below the dialog", async () => {
   const page = await openRack({ insertOrder: ["filter"], filter: { enabled } });
   const title = await page.evaluate(() => {
