@@ -303,6 +303,21 @@ describe("a history that can't be replayed here", () => {
   });
 });
 
+it("tells of the conflict that it finds when a project is opened", async () => {
+  const { client, coordinator, boot, conflict, edit, queue } = studio.page;
+  useFakeTimeouts();
+  refuseEdit = () => "API request failed (500)";
+  await edit([addTrack("Mine")]);
+  while (queue().listStatuses(["retrying"]).length === 0) await new Promise(setImmediate);
+  client.disconnect();
+  await editElsewhere(addTrack("Theirs"));
+  changeHistory = (event) => ({ ...event, operations: [{ type: "track.delete", trackId: "unknown" }] });
+  const told = vi.fn();
+  onTestFinished(coordinator.onConflictContext(told));
+  await boot();
+  expect(told).toHaveBeenCalledExactlyOnceWith({ projectId, context: await conflict() });
+});
+
 it("offers no way out by the service's copy when that has gone", async () => {
   expect(await studio.page.coordinator.askForCloudCopy(projectId)).toBe("usable");
   await account.api.deleteProject(projectId);

@@ -2,7 +2,6 @@ import { pageLogger } from "@corvane/page/log";
 import { projectStore } from "@corvane/page/project/catalog";
 import { type ProjectSession, refreshWorkingProjection, seedProjectSnapshot } from "@corvane/page/project/core";
 import { getProjectRealtimeClient, getProjectSyncCoordinator, syncStore } from "@corvane/page/project/sync";
-import { showStoredConflict } from "./syncStanding.ts";
 
 /** Takes in what the hosted service tells of the open project, and shows how its sync stands, until the signal. */
 export function followProjectSync(session: ProjectSession, boot: () => Promise<void>, signal: AbortSignal): void {
@@ -30,16 +29,11 @@ export function followProjectSync(session: ProjectSession, boot: () => Promise<v
     }),
     realtime.onEvent((event) => {
       if (!isOurs(event.projectId)) return;
-      async function takeIn(): Promise<void> {
-        await coordinator.handleRealtimeEvent(event);
-        if (coordinator.worker.isPaused(projectId)) await showStoredConflict(projectId, signal);
-      }
-      run("[ProjectResourceManager] Failed to apply realtime project event:", takeIn());
+      run("[ProjectResourceManager] Failed to apply realtime project event:", coordinator.handleRealtimeEvent(event));
     }),
     realtime.onReject((rejection) => {
       if (!isOurs(rejection.projectId)) return;
-      const shown = coordinator.handleRealtimeReject(rejection).then(() => showStoredConflict(projectId, signal));
-      run("[ProjectResourceManager] Failed to handle a refused edit:", shown);
+      run("[ProjectResourceManager] Failed to handle a refused edit:", coordinator.handleRealtimeReject(rejection));
     }),
     realtime.onResyncNeeded((id) => {
       if (!isOurs(id)) return;
@@ -47,12 +41,9 @@ export function followProjectSync(session: ProjectSession, boot: () => Promise<v
     }),
 
     // These tell of every project.
-    coordinator.worker.onStatus(({ projectId: id, status, pendingCount, reason }) => {
-      setProjectSyncStatus(status, pendingCount, id, reason);
-      if (status === "conflict") {
-        run("[ProjectResourceManager] Failed to read a conflict:", showStoredConflict(id, signal));
-      }
-    }),
+    coordinator.worker.onStatus(({ projectId: id, status, pendingCount, reason }) =>
+      setProjectSyncStatus(status, pendingCount, id, reason),
+    ),
     coordinator.onConflictResolved((id) => setProjectConflictContext(null, id)),
     coordinator.onConflictContext(({ projectId: id, context }) => {
       setProjectConflictContext(context, id);

@@ -6,7 +6,7 @@ import {
 import { syncStore } from "@corvane/page/project/sync";
 
 /** Shows a conflict as it is stored. Answers whether there is one. */
-export async function showStoredConflict(projectId: string, signal: AbortSignal): Promise<boolean> {
+async function showStoredConflict(projectId: string, signal: AbortSignal): Promise<boolean> {
   const context = await readProjectConflictContext(projectId);
   if (!context || signal.aborted) return context !== null;
   const { setProjectConflictContext, setProjectSyncStatus } = syncStore.getState();

@@ -10,9 +10,9 @@ import { saysStoreIsFull } from "../outbox/sendFailure.ts";
 import { CLOUD_COPY_IS_GONE } from "./newerLocalCopy.ts";
 import { cloudSnapshotIfReachable, type ProjectSync } from "./projectSync.ts";
 
-/** Keeps what is known of a conflict for the user, who has to settle it. */
+/** Keeps what is known of a conflict for the user, who has to settle it, and tells of it. */
 export async function recordConflict(
-  { store, worker }: ProjectSync,
+  { store, worker, conflictContexts }: ProjectSync,
   { projectId, clientOpId, snapshot, reason }: SyncConflict,
 ): Promise<void> {
   const project = await worker.fetchProjectForConflict(projectId);
@@ -26,6 +26,7 @@ export async function recordConflict(
     occurredAt: Date.now(),
   };
   await store.setConflictContext(projectId, context);
+  conflictContexts.emit({ projectId, context });
 }
 
 /** Edits that wait don't fit what others have made; the store has already set them aside. */
