@@ -138,12 +138,10 @@ function openCoordinator(cloud: SyncCloud) {
     worker,
     onConflictContext: sync.conflictContexts.on,
     onConflictResolved: sync.conflictsResolved.on,
-    pauseProject: (projectId: string) => worker.pauseProject(projectId),
     resumeProject: (projectId: string) => worker.resumeProject(projectId),
     flushAll: () => worker.flushAll(),
     whenBooted,
     kickDrain: kick,
-    isCloudDrainEnabled,
     askForCloudCopy,
 
     async bootProject(projectId: string, options: BootOptions): Promise<void> {
