@@ -593,6 +593,20 @@ test("a clip that is dragged stays under the pointer when a wheel scrolls the tr
   await expect.poll(place).toMatchObject({ trackId: id(3010), startBeat: 4 });
 });
 
+test("a clip that is dropped below the arrangement goes to the last track in view", async () => {
+  const place = () => page.evaluate(() => [...probe.view().entities.clips.values()][0]!);
+  const arrangementScrollY = 10 * ROW;
+  await page.evaluate((view) => probe.arrangement.getState().setArrangementViewport(view), { arrangementScrollY });
+  const { x: left, y: top } = (await page.locator("[data-clip-id]").boundingBox())!;
+  await page.mouse.move(left + 20, top + 9);
+  await page.mouse.down();
+  await page.mouse.move(left + 20, 260 + 5 * ROW, { steps: 5 });
+  await page.mouse.up();
+  await expect.poll(place).toMatchObject({ trackId: id(3013), startBeat: 4 });
+  await page.evaluate(() => probe.undo());
+  await expect.poll(place).toMatchObject({ trackId: id(3010) });
+});
+
 test("a clip that an undo changes out of sight comes into view, unless something is pressed there", async () => {
   const leave = () =>
     page.evaluate(() => {

@@ -3,6 +3,7 @@ import { useLatest } from "@corvane/page/ui";
 import { type RefObject, useMemo } from "react";
 import { type LocateDropPoint, snapBeatToGrid } from "../../media/index.ts";
 import type { BeatAtPointer } from "../clips/ArrangementClip.tsx";
+import { CLIP_TITLE_HEIGHT } from "../clips/ClipBody.tsx";
 import { canSplitClipAt } from "../clips/clipNeighbours.ts";
 import { laneBeatAtClientX } from "../clips/drag/clipDrag.ts";
 import { createEmptyClip } from "../commands/createEmptyClip.ts";
@@ -10,6 +11,9 @@ import { locateArrangementDropPoint } from "../layout/locateDropPoint.ts";
 import type { ScrollValueStore } from "../layout/scrollValueStore.ts";
 import { findRowIndexAt, type TrackRow } from "../layout/trackRows.ts";
 import { useWarning } from "../useWarning.ts";
+
+/** Of a row at the view's edge, so that a clip can be seen there. */
+const MIN_SEEN_PX = CLIP_TITLE_HEIGHT;
 
 interface LanePointerView {
   readonly bodyRef: RefObject<HTMLElement | null>;
@@ -62,7 +66,10 @@ export function useArrangementLanePointer(view: LanePointerView): ArrangementLan
         const body = bodyRef.current;
         const focused = selectionStore.getState().trackId;
         if (!body) return focused || (rows[0]?.trackId ?? "");
-        const y = clientY - body.getBoundingClientRect().top + body.scrollTop;
+        const { top, bottom } = body.getBoundingClientRect();
+        // What is dropped beyond the view would go to a track that nobody sees, and cut the clips there.
+        const seenY = clientY < bottom ? Math.max(top, clientY) : bottom - MIN_SEEN_PX;
+        const y = seenY - top + body.scrollTop;
         return rows[findRowIndexAt(rows, y)]?.trackId ?? focused;
       },
       locateDropPoint(clientX, clientY) {
