@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { createDialogs } from "./dialogs.ts";
 import { debugPage } from "./page/debugPage.ts";
 import { removeTemporaryFolders, startStudio, type TestStudio, temporaryFolder } from "./testing/startStudio.ts";
 
@@ -258,6 +259,28 @@ describe("dialogs drawn in the window", () => {
     await click("Cancel");
     expect(await cancelled).toBeNull();
   });
+});
+
+it("saves under a name with its extension also from a system's dialog, and asks before that replaces a file", async () => {
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, "take.wav"), "");
+  const typed = ["take", "mix v1.2"];
+  const asked: string[] = [];
+  const dialogs = createDialogs({
+    system: () => ({
+      files: async () => [join(folder, typed.shift()!)],
+      async message({ message, buttons }) {
+        asked.push(message);
+        return buttons.indexOf("Keep file");
+      },
+    }),
+    home: folder,
+    connectionFor: () => undefined,
+    askInOwnWindow: async () => undefined,
+  });
+  const saved = dialogs.saveFile({ title: "Export", filters: [{ name: "Audio", extensions: ["wav", "flac"] }] });
+  expect(await saved).toBe(join(folder, "mix v1.2.wav"));
+  expect(asked).toEqual(["Replace “take.wav”?"]);
 });
 
 it("lets a test answer in a person's place", async () => {

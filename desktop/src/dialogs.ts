@@ -2,7 +2,7 @@ import { mkdir, readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, extname, isAbsolute, join, resolve } from "node:path";
 import type { DesktopDialogs, DesktopWindow, MessageBox } from "./desktop.ts";
-import type { FileQuestion, FolderListing, FolderPlace } from "./page/frameMessages.ts";
+import type { FileQuestion, FolderListing, FolderPlace, SaveTarget } from "./page/frameMessages.ts";
 import type { PageConnection } from "./page/pageConnection.ts";
 import { userFolder } from "./system/places.ts";
 import type { SystemDialogs } from "./system/systemDialogs.ts";
@@ -43,13 +43,25 @@ export function createDialogs(around: DialogSurroundings): DesktopDialogs {
     const answer = await around.answer?.({ files: question });
     if (Array.isArray(answer)) return answer;
     const chosen =
-      (await around.system().files(question)) ??
+      (await systemFiles(question, window)) ??
       (await around
         .connectionFor(window)
         ?.askFrame("ask-files", question)
         .catch(() => []));
     if (!Array.isArray(chosen)) throw new Error("There is no window to choose a file in.");
     return chosen;
+  }
+
+  /** These dialogs ask before they replace a file, but not always the one that the name with its extension means. */
+  async function systemFiles(question: FileQuestion, window?: DesktopWindow | null): Promise<string[] | undefined> {
+    const chosen = await around.system().files(question);
+    if (question.kind !== "save" || !chosen?.[0]) return chosen;
+    const extensions = question.filters.flatMap((filter) => filter.extensions);
+    const target = await saveTarget(dirname(chosen[0]), basename(chosen[0]), extensions);
+    const isOther = target.path !== chosen[0];
+    if (isOther && target.replacing && (await message(target.replacing, window)) !== 0)
+      return systemFiles(question, window);
+    return [target.path];
   }
 
   return {
@@ -161,26 +173,27 @@ export const FOLDER_REQUESTS = {
     await mkdir(folder);
     return folder;
   },
-  /** The first extension is added to a name that has none of them. */
-  async "save-target"(
-    folder: string,
-    name: string,
-    extensions: string[],
-  ): Promise<{ path: string; name: string; exists: boolean }> {
-    refuseSlashes(name);
-    const known = extensions.filter((extension) => extension !== "*");
-    const isWhole = known.length === 0 || hasExtension(name, known);
-    const path = join(folder, basename(isWhole ? name : `${name}.${known[0]}`));
-    return {
-      path,
-      name: basename(path),
-      exists: await stat(path).then(
-        () => true,
-        () => false,
-      ),
-    };
-  },
+  "save-target": saveTarget,
 };
+
+/** The first extension is added to a name that has none of them. With a file of that name, there is a question to ask. */
+async function saveTarget(folder: string, name: string, extensions: string[]): Promise<SaveTarget> {
+  refuseSlashes(name);
+  const known = extensions.filter((extension) => extension !== "*");
+  const isWhole = known.length === 0 || hasExtension(name, known);
+  const path = join(folder, basename(isWhole ? name : `${name}.${known[0]}`));
+  const replacing: MessageBox = {
+    type: "warning",
+    message: `Replace “${basename(path)}”?`,
+    detail: `There is already a file with this name in ${wayTo(folder).at(-1)!.name}. It would be lost.`,
+    buttons: ["Replace", "Keep file"],
+    defaultButton: 1,
+  };
+  return stat(path).then(
+    () => ({ path, replacing }),
+    () => ({ path }),
+  );
+}
 
 const hasExtension = (path: string, extensions: string[]): boolean =>
   extensions.includes(extname(path).slice(1).toLowerCase());

@@ -1,6 +1,6 @@
 import type { DocumentChannel } from "../channel/openChannel.browser.ts";
 import { type FrameIcon, frameIcon } from "./frameIcons.browser.ts";
-import type { FileQuestion, FolderListing } from "./frameMessages.ts";
+import type { FileQuestion, FolderListing, SaveTarget } from "./frameMessages.ts";
 import { askMessage } from "./messageBox.browser.ts";
 import { openOverPage } from "./openOverPage.browser.ts";
 
@@ -213,22 +213,9 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
         }
         const name = nameField.value.trim();
         if (!name) return;
-        const target = (await channel.invoke("desktop:save-target", listing.path, name, extensions())) as {
-          path: string;
-          name: string;
-          exists: boolean;
-        };
-        if (target.exists) {
-          const answer = await askMessage({
-            type: "warning",
-            message: `Replace “${target.name}”?`,
-            detail: `There is already a file with this name in ${listing.way.at(-1)!.name}. It would be lost.`,
-            buttons: ["Replace", "Keep file"],
-            defaultButton: 1,
-          });
-          if (answer !== 0) return;
-        }
-        finish([target.path]);
+        const request = channel.invoke("desktop:save-target", listing.path, name, extensions());
+        const { path, replacing } = (await request) as SaveTarget;
+        if (!replacing || (await askMessage(replacing)) === 0) finish([path]);
       });
     cancel.onclick = () => finish([]);
     dialog.addEventListener("cancel", () => finish([]));

@@ -1,4 +1,4 @@
-import type { FileFilter, Rectangle } from "../desktop.ts";
+import type { FileFilter, MessageBox, Rectangle } from "../desktop.ts";
 
 /** One line of a menu as the frame draws it; `id` names it when it is chosen. */
 export interface MenuLine {
@@ -38,6 +38,12 @@ export interface FolderListing {
   entries: (FolderPlace & { isFolder: boolean; size?: number; changedAt?: number })[];
   /** The file, where the path was one's. */
   chosen?: string;
+}
+
+export interface SaveTarget {
+  path: string;
+  /** What to ask first, where there is such a file. Its first button replaces it. */
+  replacing?: MessageBox;
 }
 
 /** What the frame reports of its window. */
