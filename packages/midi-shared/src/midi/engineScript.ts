@@ -115,14 +115,14 @@ function fixedText(value: number, decimals: number): string {
 }
 
 /** Cuts notes as the notation would. One that it would drop stays as it is, for the playback test to refuse. */
-export function trimSamePitchOverlaps(notes: readonly EngineNote[]): readonly EngineNote[] {
+export function trimSamePitchOverlaps(notes: readonly EngineNote[], shortestPiece?: number): readonly EngineNote[] {
   const nextStart = new Map<number, number>();
   const trimmed = frozenNotes(notes)
     .toReversed()
     .map((note) => {
       const next = nextStart.get(note.pitch);
       nextStart.set(note.pitch, note.startBeats);
-      const durationBeats = next === undefined ? note.durationBeats : durationBefore(next, note);
+      const durationBeats = next === undefined ? note.durationBeats : durationBefore(next, note, shortestPiece);
       return durationBeats === null ? note : { ...note, durationBeats };
     });
   return frozenNotes(trimmed);

@@ -33,6 +33,8 @@ export type NoteOperation =
       readonly seed?: number | undefined;
       readonly timingBeats: number;
       readonly velocityAmount: number;
+      /** How near notes of one pitch may come to each other; by itself a quarter beat. */
+      readonly closestBeats?: number | undefined;
     }
   | { readonly kind: "duplicate"; readonly items: readonly DuplicateItem[] }
   | { readonly kind: "delete"; readonly noteIds?: readonly string[] | undefined }

@@ -6,13 +6,14 @@ interface HumanizeAmounts {
   readonly seed?: number | undefined;
   readonly timingBeats: number;
   readonly velocityAmount: number;
+  readonly closestBeats?: number | undefined;
 }
 
 /** Moves the selected notes' starts and velocities by chance; the same seed always moves them the same way. */
 export function humanizeNotes(
   notes: readonly EngineNote[],
   selectedIds: ReadonlySet<string>,
-  { seed = DEFAULT_HUMANIZE_SEED, timingBeats, velocityAmount }: HumanizeAmounts,
+  { seed = DEFAULT_HUMANIZE_SEED, timingBeats, velocityAmount, closestBeats }: HumanizeAmounts,
 ): EngineNote[] {
   const random = createSeededRandom(seed);
   // Each note draws both numbers whatever the amounts: one amount then never changes what the other does.
@@ -25,20 +26,24 @@ export function humanizeNotes(
       startBeats: normalizeEngineTimingBeats(Math.max(0, note.startBeats + offset(timingBeats))),
       velocity: clampVelocity(note.velocity + offset(velocityAmount)),
     }));
-  return keepSamePitchSpacing(notes, candidates);
+  return keepSamePitchSpacing(notes, candidates, closestBeats);
 }
 
 /**
  * Moves the candidates so that notes of one pitch which were apart stay apart: what comes too close to the next one
  * would be dropped when the clip's text is normalised.
  */
-export function keepSamePitchSpacing(notes: readonly EngineNote[], candidates: readonly EngineNote[]): EngineNote[] {
+export function keepSamePitchSpacing(
+  notes: readonly EngineNote[],
+  candidates: readonly EngineNote[],
+  closestBeats = RAVOSCRIPT_MIN_OVERLAP_TRIM_BEATS,
+): EngineNote[] {
   const planned = new Map(notes.map((note) => [note.id, note.startBeats]));
   for (const { id, startBeats } of candidates) planned.set(id, startBeats);
   const selected = new Set(candidates.map((note) => note.id));
 
   for (const group of Map.groupBy(notes.toSorted(compareEngineNotes), (note) => note.pitch).values()) {
-    const pairs = group.slice(1).map((next, index) => spacedPair(group[index]!, next));
+    const pairs = group.slice(1).map((next, index) => spacedPair(group[index]!, next, closestBeats));
     for (const pair of pairs) {
       if (!pair || !selected.has(pair.next.id)) continue;
       const floor = earliestNext(planned.get(pair.note.id)!, pair);
@@ -57,12 +62,15 @@ interface SpacedPair {
   readonly note: EngineNote;
   readonly next: EngineNote;
   readonly gap: number;
+  /** The next note may begin before this one ends, which is cut there. */
+  readonly mayOverlap: boolean;
 }
 
 /** Null for notes that were closer together already: those are left alone. */
-function spacedPair(note: EngineNote, next: EngineNote): SpacedPair | null {
-  const gap = Math.min(note.durationBeats, RAVOSCRIPT_MIN_OVERLAP_TRIM_BEATS);
-  return normalizeEngineTimingBeats(next.startBeats - note.startBeats) >= gap ? { note, next, gap } : null;
+function spacedPair(note: EngineNote, next: EngineNote, closestBeats: number): SpacedPair | null {
+  const gap = Math.min(note.durationBeats, closestBeats);
+  const mayOverlap = gap >= closestBeats;
+  return normalizeEngineTimingBeats(next.startBeats - note.startBeats) >= gap ? { note, next, gap, mayOverlap } : null;
 }
 
 function earliestNext(start: number, pair: SpacedPair): number {
@@ -77,9 +85,9 @@ function latestStart(nextStart: number, pair: SpacedPair): number {
   return Math.max(0, start);
 }
 
-/** In plain doubles, as a player adds them up: 0.1 + 0.2 ends after 0.3. A note cut to a quarter beat may overlap. */
-function endsBy(nextStart: number, start: number, { note, gap }: SpacedPair): boolean {
-  return gap >= RAVOSCRIPT_MIN_OVERLAP_TRIM_BEATS || start + note.durationBeats <= nextStart;
+/** In plain doubles, as a player adds them up: 0.1 + 0.2 ends after 0.3. */
+function endsBy(nextStart: number, start: number, { note, mayOverlap }: SpacedPair): boolean {
+  return mayOverlap || start + note.durationBeats <= nextStart;
 }
 
 export function clampVelocity(velocity: number): number {

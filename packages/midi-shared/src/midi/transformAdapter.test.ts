@@ -197,3 +197,18 @@ test("notes that a transform doesn't name stay exactly as they are", async () =>
     { numRuns: 2000 },
   );
 });
+
+test("sixteenths of one pitch are loosened against each other, and can be tightened again", () => {
+  const hat = [...Array(16).keys()].map((index) => `N: F#2 @1:${1 + index / 4} → 0.25`).join("\n");
+  const starts = (source: string, operation: object) => {
+    const result = applyMidiTransform(source, [operation]);
+    if (!result.ok) throw new Error(JSON.stringify(result.errors));
+    return { source: result.source, late: result.notes.map(({ startBeats }, index) => startBeats - index / 4) };
+  };
+  const loose = starts(hat, { op: "humanize", target: all, seed: 7, timingBeats: 0.03, velocityAmount: 0 });
+  expect(new Set(loose.late).size).toBeGreaterThan(12);
+  expect(Math.max(...loose.late.map(Math.abs))).toBeLessThanOrEqual(0.03);
+  const tight = starts(loose.source, { op: "quantize", target: all, gridBeats: 0.25, strength: 0.5 });
+  const lag = tight.late.map((late, index) => Math.abs(late - loose.late[index]! / 2));
+  expect(Math.max(...lag)).toBeLessThan(0.00001);
+});

@@ -1,4 +1,5 @@
 import { isNonEmptyText } from "@corvane/sound-catalog";
+import { SHORTEST_EDITED_PIECE_BEATS } from "../ravoscript/overlaps.ts";
 import type { MeterOrUnits } from "../ravoscript/timeSignature.ts";
 import { type MidiEditResult, midiEditIssue, refuse, refused } from "./editIssue.ts";
 import {
@@ -58,7 +59,7 @@ export function applyMidiTransform(
     return refuse("invalid_operation", "operations", message);
   }
 
-  const notes = trimSamePitchOverlaps(applied.notes);
+  const notes = trimSamePitchOverlaps(applied.notes, SHORTEST_EDITED_PIECE_BEATS);
   const written = serializeEngineNotes(notes, meter);
   if (written.length > MAX_TRANSFORM_SOURCE_CHARS) {
     return refuse("invalid_operation", "source", `Transform result exceeds ${MAX_TRANSFORM_SOURCE_CHARS} characters`);
@@ -131,7 +132,15 @@ function lowerOperation(
       return { kind: "quantize", noteIds, gridBeats: operation.gridBeats, strength: operation.strength };
     case "humanize": {
       const { seed, timingBeats, velocityAmount } = operation;
-      return { kind: "humanize", noteIds, seed, timingBeats, velocityAmount };
+      // A quarter beat apart, none of a hi-hat's sixteenths could move against another: all would only be late.
+      return {
+        kind: "humanize",
+        noteIds,
+        seed,
+        timingBeats,
+        velocityAmount,
+        closestBeats: SHORTEST_EDITED_PIECE_BEATS,
+      };
     }
     case "duplicate_range": {
       const { offsetBeats } = operation;
