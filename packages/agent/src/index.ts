@@ -529,6 +529,7 @@ export {
   changeOtherNotes,
   keepsFewNotes,
   mergeNotes,
+  notesBroughtBack,
 } from "./notes/mergedNotes.ts";
 export { findLastStanding, type NotesEdit, notesWithout } from "./notes/notesWithout.ts";
 export { takeBackNotes } from "./notes/takenBackNotes.ts";

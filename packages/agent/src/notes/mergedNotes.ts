@@ -77,6 +77,25 @@ export function mergeNotes(
   return normalizeRavoScriptLines(merged.join("\n"), meter, isWhole ? SHORTEST_EDITED_PIECE_BEATS : undefined).source;
 }
 
+/** The notes that others have deleted while they were changed here, and that are in the `merged` text for that: as they were before. */
+export function notesBroughtBack(
+  base: string,
+  mine: string,
+  theirs: string,
+  merged: string,
+  meter: string,
+): readonly string[] {
+  if ([mine, theirs].includes(base) || mine === theirs) return [];
+  const [before, own, others, left] = [base, mine, theirs, merged].map((text) => readLines(text, resolveMeter(meter)));
+  const [ownVersions, othersVersions] = [findVersions(before!, own!), findVersions(before!, others!)];
+  return before!.flatMap((line) => {
+    const version = ownVersions.get(line);
+    const isChanged = version && !version.isGuess && !isSame(line, version.line);
+    const isBack = isChanged && !othersVersions.has(line) && left!.some((each) => isSame(each, version.line));
+    return isBack ? line.text : [];
+  });
+}
+
 const CLEARED_SHARE = 4;
 
 /** Whether hardly a note of a text is left in a later one. */

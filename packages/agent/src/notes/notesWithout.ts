@@ -7,6 +7,8 @@ export interface NotesEdit {
   readonly left: string;
   /** The earlier edits that it takes back, where it is an undo or redo. */
   readonly takesBack: readonly string[];
+  /** What it has changed of notes that were deleted meanwhile, as they were before: they came back with it. */
+  readonly broughtBack?: readonly string[];
 }
 
 /**
@@ -31,9 +33,12 @@ export function notesWithout(
   for (let place = first; place < edits.length; place++) {
     if (gone.has(place)) continue;
     // One after the other, those of a long evening would take seconds.
-    const { found } = edits[place]!;
-    while (place + 1 < edits.length && !gone.has(place + 1)) place += 1;
-    reached = mergeNotes(found, edits[place]!.left, reached, meter, { takesBack: "theirs" });
+    const { found, broughtBack = [] } = edits[place]!;
+    while (place + 1 < edits.length && !gone.has(place + 1) && !edits[place + 1]!.broughtBack) place += 1;
+    // Without the deletion they are there, and it has only changed them.
+    const present = reached.split("\n");
+    const base = [found, ...broughtBack.filter((line) => present.includes(line))].join("\n");
+    reached = mergeNotes(base, edits[place]!.left, reached, meter, { takesBack: "theirs" });
   }
   return reached;
 }

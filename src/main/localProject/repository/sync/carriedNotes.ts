@@ -2,6 +2,7 @@ import {
   keepsFewNotes,
   mergeNotes,
   normalizeHistoryMeter,
+  notesBroughtBack,
   notesWrittenBy,
   type OperationMetadata,
   planMeterChangeOps,
@@ -25,6 +26,7 @@ import {
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { takesWorkBack } from "../edits/resolvedCommandTally.ts";
 import { piecesIn, showSamePart } from "./cutPieces.ts";
+import { tellBroughtBack, withoutBroughtBack } from "./notesBroughtBack.ts";
 
 /**
  * Where an entry that others may be merged into keeps the meter of its notes, within its metadata. All others have that in
@@ -81,10 +83,11 @@ function foundBefore({ project }: EngineProjectSnapshot, metadata: OperationMeta
  */
 export function carryNotesOver(
   live: EngineProjectSnapshot,
-  { ops, metadata }: WaitingEntry,
+  { ops: told, metadata }: WaitingEntry,
   piecesOf: (clipId: string) => readonly string[] = () => [],
   takeBack: TakeNotesBack = () => undefined,
 ): readonly ProjectOperation[] {
+  const ops = withoutBroughtBack(told);
   if (!ops.some((op) => notesWrittenBy(op) || setsMeter(op))) return ops;
   const made = readNotesMade(metadata);
   if (!made) return ops;
@@ -119,6 +122,11 @@ export function carryNotesOver(
       : commonLines(text, reencodeNotes(theirs.ravoscript, liveMeter, meter));
     return merged(baseText, text, theirs);
   };
+  const broughtBackIn = (theirs: ClipRecord, text: string) => {
+    const [base, mine] = [made.before[theirs.id], made.after[theirs.id]];
+    if (!base || !mine || before !== meter || takesWorkBack(metadata)) return [];
+    return tellBroughtBack(theirs, notesBroughtBack(base.ravoscript, mine.ravoscript, theirs.ravoscript, text, meter));
+  };
   const inPieces = changesMeter ? [] : writeInPieces(live, made, written, piecesOf, merge);
   const relabelled = changesMeter ? planMeterChangeOps(live, meter) : [];
   // An earlier plan may have added texts of clips that the entry didn't have when it was made: those are planned anew.
@@ -140,7 +148,8 @@ export function carryNotesOver(
     if (takenBack) return isLast ? takenBack : [];
     const text = notes?.clipId ? carried(notes.clipId, op) : undefined;
     const sized = withLengthOfOthers(op, made);
-    return [text === undefined || text === notes?.text ? sized : withNotes(sized, text)];
+    const written = text === undefined || text === notes?.text ? sized : withNotes(sized, text);
+    return theirs && isLast && text !== undefined ? [...broughtBackIn(theirs, text), written] : [written];
   });
   // First, since the entry itself may cut or replace them.
   return inPieces.length > 0 ? [...inPieces, ...carriedOps] : carriedOps;

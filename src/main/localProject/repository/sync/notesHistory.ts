@@ -15,13 +15,15 @@ import {
   findClip,
   type ProjectOperation,
   selectById,
+  valuesEqual,
 } from "@corvane/project-ops";
 import { readTakenBack } from "../edits/resolvedCommandTally.ts";
 import { loadPendingOperationsForFold } from "../operationLog.ts";
 import { requireProjectState } from "../projectStateRows.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { setsMeter } from "./carriedNotes.ts";
+import { linesOf, setsMeter } from "./carriedNotes.ts";
 import { entriesTakenBack, takenBackReader } from "./carriedSteps.ts";
+import { readBroughtBack } from "./notesBroughtBack.ts";
 
 /** An edit of a clip's notes that the service has. */
 export interface ConfirmedNotes extends NotesEdit {
@@ -53,8 +55,10 @@ export function rememberNotes(
     const [found, left] = [before, after].map((side) => findClip(side, clipId)?.ravoscript);
     if (found === undefined || left === undefined) return [];
     const known = earlier.filter((edit) => edit.clipId === clipId);
-    const takesBack = own ? readTakenBack(own.metadata) : findTakenBack(known, found, texts);
-    return [{ id: own?.id ?? `${revision}`, takesBack, clipId, meter, revision, isOwn: own !== null, found, left }];
+    const broughtBack = readBroughtBack(ops, clipId);
+    const takesBack = own ? readTakenBack(own.metadata) : broughtBack ? [] : findTakenBack(known, found, texts);
+    const edit = { id: own?.id ?? `${revision}`, takesBack, clipId, meter, revision, isOwn: own !== null, found, left };
+    return [broughtBack ? { ...edit, broughtBack } : edit];
   });
   if (edits.length > 0) store.confirmedNotes.set(projectId, [...earlier, ...edits].slice(-MOST_KEPT));
 }
@@ -109,16 +113,21 @@ export function takeNotesBack(
   for (const { id, ops, takesBack } of waiting) {
     const left = ops.flatMap((op) => notesWrittenBy(op) ?? []).findLast(({ clipId }) => clipId === clip.id)?.text;
     if (left === undefined) continue;
-    if (present !== undefined) edits.push({ id, found: present, left, takesBack });
+    const broughtBack = readBroughtBack(ops, clip.id);
+    if (present !== undefined) edits.push({ id, found: present, left, takesBack, ...(broughtBack && { broughtBack }) });
     present = left;
   }
-  const text = present === clip.ravoscript ? notesWithout(edits, undone, meter) : undefined;
-  if (text === undefined) return undefined;
+  const without = present === clip.ravoscript ? notesWithout(edits, undone, meter) : undefined;
+  if (without === undefined || present === undefined) return undefined;
+  const text = haveSameLines(without, present) ? present : without;
   const own = edits.filter(({ id }) => undone.includes(id)).reverse();
   const isUnseen = text === present && own.some(({ found, left }) => found !== text || found === left);
   const isPlain = own.length === 1 && own[0] === findLastStanding(edits) && own[0]!.found === text && !isUnseen;
   return { clip, text, isUnseen, steps: isPlain ? [] : own.map(({ found }) => found) };
 }
+
+const haveSameLines = (one: string, other: string): boolean =>
+  valuesEqual(linesOf(one).toSorted(), linesOf(other).toSorted());
 
 /** The operation with the clip's notes, behind what tells others what is taken back. */
 export const writeTakenBack = (

@@ -13,11 +13,19 @@ const found = notes("F4", 1, 2, 3, 4);
 const higher = notes("F#4", 1, 2, 3, 4);
 const shorter = (...beats: number[]) => notes("F4", ...beats).map((line) => line.replace("→ 1", "→ 0.5"));
 const drawn = "N: C5 @2:1 → 1";
+const moved = "N: F4 @2:3 → 1";
 const late = ["N: F4 @1:2.5 → 0.5"];
 
 it.each<[string, string[], string[], string[], string[]]>([
   ["a note that one draws", higher, [...found, drawn], [...higher, drawn], [...found, drawn]],
   ["a note that one deletes", notes("F4", 1, 2, 4), higher, notes("F#4", 1, 2, 4), higher],
+  [
+    "a note that one deletes and the other moves",
+    notes("F4", 1, 2, 4),
+    [...notes("F4", 1, 2, 4), moved],
+    [...notes("F4", 1, 2, 4), moved],
+    [...notes("F4", 1, 2, 4), moved],
+  ],
   ["all notes that one deletes", [], higher, [], found],
   [
     "the length of a note that one deletes",
@@ -40,7 +48,7 @@ it.each<[string, string[], string[], string[], string[]]>([
     shorter(2),
     [...notes("F4", 1, 3, 4), ...shorter(2)],
   ],
-])("leads back to what was there before two worked apart, one of them on all notes: %s", (_, ...texts) => {
+])("leads back to what was there before two worked apart in the same notes: %s", (_, ...texts) => {
   const [first, second, together, undone] = texts;
   const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: found.join("\n") })] });
   const { service, devices } = connectDevices([openTestStore(), openTestStore()], project);
