@@ -79,13 +79,13 @@ test("who runs a server of their own is told where its key and its model are nam
   strict.close();
 });
 
-test("who has a model that refuses every question is told what else may help", () => {
-  const message = "tools param requires --jinja flag";
-  const refusal = new APICallError({ message, statusCode: 500, url: "", requestBodyValues: {} });
-  expect(describeModelFailure(refusal)).toEqual({
-    code: "MODEL_FAILED",
-    error: expect.stringMatching(/another .* log/),
-  });
+test.each([
+  [500, "tools param requires --jinja flag", /another .* log/],
+  [529, "Overloaded", /in a few minutes/],
+  [503, "The model is overloaded. Please try again later.", /in a few minutes/],
+])("who has a model that fails with %i, %s, is told what may help", (statusCode, message, help) => {
+  const refusal = new APICallError({ message, statusCode, url: "", requestBodyValues: {} });
+  expect(describeModelFailure(refusal)).toEqual({ code: "MODEL_FAILED", error: expect.stringMatching(help) });
 });
 
 test.each([

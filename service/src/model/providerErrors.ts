@@ -12,6 +12,7 @@ const CONTEXT_FULL =
   /context.{0,20}(length|window|size)|prompt is too long|request too large|too many tokens|maximum.{0,20}tokens/i;
 const NO_CREDIT = /insufficient_quota|quota|billing|credit balance|payment/i;
 const NO_TOOLS = /(not|n't) support.{0,40}\b(tool|function)/i;
+const OVERLOADED = /overloaded|high demand/i;
 const NO_MODEL = /model.{0,80}(not.{0,5}(found|exist|available|enabled|supported)|does not exist)|model_not_found/i;
 
 /**
@@ -46,7 +47,7 @@ export function describeModelFailure(thrown: unknown): ModelFailure {
       error: "The model's provider asks for a pause. Try again in a minute.",
     };
   }
-  return UNKNOWN;
+  return OVERLOADED.test(text) ? BUSY : UNKNOWN;
 }
 
 const KEY_REFUSED: ModelFailure = {
@@ -57,6 +58,10 @@ const KEY_REFUSED: ModelFailure = {
 const UNREACHABLE: ModelFailure = {
   code: "MODEL_UNREACHABLE",
   error: "No model answers. Check your internet connection, or the server that the model runs on, then try again.",
+};
+const BUSY: ModelFailure = {
+  code: "MODEL_FAILED",
+  error: "The model couldn't answer: too many people are using it. Try again in a few minutes, or choose another one.",
 };
 /** Some refuse every question, such as a server that was started without tools: only its log says so. */
 const UNKNOWN: ModelFailure = {
