@@ -1,4 +1,6 @@
-import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
+import { batchAppViewUpdates, getAppView, selectionStore, shellStore } from "@corvane/page/appState";
+import { bringCursorToChosenClip } from "@corvane/page/project/edit";
+import { selectTrack } from "@corvane/page/project/read";
 import type { ClipRecord } from "@corvane/project-ops";
 import { useSyncExternalStore } from "react";
 import { readChosenClipId } from "./chosenClip.ts";
@@ -32,14 +34,21 @@ export function leaveClipGroupFor(clipId: string): void {
   if (!readClipGroup().has(clipId)) clearClipGroup();
 }
 
-/** Takes a clip in, or out again. The chosen clip stays. */
+/** Takes a clip in, or out again. When the chosen one goes out, another of them is chosen. */
 export function toggleInClipGroup(clipId: string): void {
   const chosenClipId = readChosenClipId();
   const picked = readClipGroup();
   const ids = new Set(picked.size === 0 && chosenClipId !== null ? [chosenClipId] : picked);
-  if (ids.has(clipId) && clipId !== chosenClipId) ids.delete(clipId);
-  else ids.add(clipId);
-  pickClips(ids);
+  if (ids.size < 2 || !ids.delete(clipId)) ids.add(clipId);
+  const next = clipId === chosenClipId && getAppView().entities.clips.get([...ids].at(-1)!);
+  batchAppViewUpdates(() => {
+    if (next) {
+      selectTrack(next.trackId);
+      selectionStore.getState().switchClip(next.id);
+    }
+    pickClips(ids);
+    if (next) bringCursorToChosenClip();
+  });
 }
 
 /** The clip that is shown, and what is picked with it. */

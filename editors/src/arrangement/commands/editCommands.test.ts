@@ -111,6 +111,16 @@ test("a clip that the link to an unpublished sound chooses is alone", async () =
   expect([11, 12].map((id) => getProjectView().clips.has(testId(id)))).toEqual([true, false]);
 });
 
+test("Delete leaves the clip that was taken out of several, also where that was the chosen one", async () => {
+  projectNumber += 1;
+  const clips = [testClip(11, 1), testClip(12, 2), testClip(13, 2, { startBeat: 64 })];
+  await openProject(testProject(testId(projectNumber), [testTrack(1), testTrack(2)], clips));
+  selectionStore.getState().switchClip(testId(11));
+  for (const number of [12, 13, 11]) toggleInClipGroup(testId(number));
+  await run("edit.delete");
+  expect([11, 12, 13].map((id) => getProjectView().clips.has(testId(id)))).toEqual([true, false, false]);
+});
+
 test("Escape ends a drag first, and only then closes the clip", () => {
   selectionStore.getState().switchClip(testId(11));
   isDragging = true;
