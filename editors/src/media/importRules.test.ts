@@ -219,7 +219,7 @@ it("says in the user's words why a recording doesn't begin, end or stay", async 
   const broken = async () => {
     throw new Error("write /tmp/take.wav");
   };
-  const kept = "The take couldn't be saved. It is kept, and comes back when the project is opened again.";
+  const kept = "The take couldn't be saved. It is kept: open another project and this one again to bring it back.";
   const commitClip = vi.fn(async () => ({ ok: true, error: "" }));
   const audioRecording = { startCapture, stopCapture: broken, commitClip };
   vi.stubGlobal("corvaneDesktop", { audioRecording });

@@ -1,7 +1,8 @@
 import { messageOf, withFullStop } from "@corvane/page/log";
 import { outlastsStudio } from "./takes/keptMidiTakes.ts";
 
-export const UNSAVED_TAKE = "The take couldn't be saved. It is kept, and comes back when the project is opened again.";
+export const UNSAVED_TAKE =
+  "The take couldn't be saved. It is kept: open another project and this one again to bring it back.";
 
 /** For a take that the store has refused. Notes have an id, by which they are kept. */
 export function unsavedTakeError(cause: unknown, notesId?: string): Error {

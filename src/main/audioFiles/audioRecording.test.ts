@@ -236,7 +236,7 @@ it("loses no take that can't be imported or stopped", async () => {
   await start();
   host.stopInputCapture.mockClear();
   host.stopInputCapture.mockRejectedValueOnce(new Error("timeout"));
-  const kept = { ok: false, code: "capture_failed", error: expect.stringMatching(/saved. It is kept, and comes back/) };
+  const kept = { ok: false, code: "capture_failed", error: expect.stringMatching(/saved. It is kept: open another/) };
   expect(await commit()).toEqual(kept);
   // It doesn't record for nobody.
   await vi.waitFor(() => expect(host.stopInputCapture).toHaveBeenCalledTimes(2));

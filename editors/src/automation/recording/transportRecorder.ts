@@ -29,7 +29,7 @@ import { laneContext, listWritePassTargets, seedWritePass } from "./writePasses.
 
 const UNSAVED_MESSAGE = "The recorded automation couldn't be saved. The lane is as it was before.";
 const KEPT_MESSAGE =
-  "The recorded automation couldn't be saved. It is kept, and comes back when the project is opened again, unless you change its lane before.";
+  "The recorded automation couldn't be saved. It is kept: open another project and this one again to bring it back, and don't change its lane before.";
 const KEPT_IN_PAGE_MESSAGE = `The recorded automation couldn't be saved. ${KEPT_IN_PAGE} Don't change its lane before.`;
 const UNCERTAIN_MESSAGE =
   "The recorded automation may not have been saved. Its lane will show whether it was as soon as the project can be read again.";

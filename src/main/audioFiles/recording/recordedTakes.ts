@@ -32,9 +32,11 @@ export class TakeError extends AudioRecordingError {}
 /** The take isn't in its project, but nothing of it is lost. */
 class KeptTakeError extends TakeError {
   constructor(code: MediaFailureCode, options: ErrorOptions) {
-    const reason = isDiskFull(options.cause) ? ", since your disk is full" : "";
+    const [reason, room] = isDiskFull(options.cause)
+      ? [", since your disk is full", "make room there, then "]
+      : ["", ""];
     super(
-      `The take couldn't be saved${reason}. It is kept, and comes back when the project is opened again.`,
+      `The take couldn't be saved${reason}. It is kept: ${room}open another project and this one again to bring it back.`,
       code,
       options,
     );
