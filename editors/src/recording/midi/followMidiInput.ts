@@ -88,7 +88,8 @@ function refreshDevices(access: MIDIAccess | null): void {
     const outputs = access ? Array.from(access.outputs.values(), (port) => toMidiDeviceRecord(port, "output")) : [];
     midi.setAvailableInputs(inputs);
     midi.setAvailableOutputs(outputs);
-    midi.selectInput(chooseDevice(inputs, midi.selectedInputId));
+    // Whatever is plugged in is heard. To choose one for the user would silence the others, and the first is often no keyboard.
+    midi.selectInput(inputs.find(({ id, connected }) => connected && id === midi.selectedInputId)?.id ?? null);
     midi.selectOutput(chooseDevice(outputs, midi.selectedOutputId));
   } catch (error) {
     pageLogger.warn("[useMidiAccess] Failed to refresh devices", error);

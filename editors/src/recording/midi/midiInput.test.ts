@@ -95,26 +95,31 @@ describe("the computer's devices", () => {
     expect(vi.getTimerCount()).toBe(0);
   });
 
-  test("only the selected device is heard, and its held notes end when it goes or is left", async () => {
+  test("all devices are heard until one is chosen, and held notes end when theirs goes or is left", async () => {
     const heard: string[] = [];
     const stop = followMidiInput(createMidiInputAccess(), ({ data }, { name }) => heard.push(`${name} ${data}`));
     await vi.advanceTimersByTimeAsync(0);
     expect(midiStore.getState()).toMatchObject({ midiPermissionStatus: "granted", isMidiEnabled: true });
     expect(midiStore.getState().isMidiReady()).toBe(false);
 
+    devices.plugIn("Midi Through");
     const keys = devices.plugIn("Keys");
     const pads = devices.plugIn("Pads");
-    expect(midiStore.getState().getSelectedInput()).toMatchObject({ name: "Keys", connected: true });
+    expect(midiStore.getState().isMidiReady()).toBe(true);
     keys.send(0x91, 60, 100, 62, 100);
     keys.send(0x81, 60, 0);
     pads.send(0x90, 36, 127);
-    expect(heard.splice(0)).toEqual(["Keys 145,60,100", "Keys 145,62,100", "Keys 129,60,0"]);
+    expect(heard.splice(0)).toEqual(["Keys 145,60,100", "Keys 145,62,100", "Keys 129,60,0", "Pads 144,36,127"]);
+
+    midiStore.getState().selectInput("Keys");
+    expect(heard.splice(0)).toEqual(["Pads 128,36,64"]);
+    devices.plugIn("Organ");
+    pads.send(0x90, 36, 127);
+    expect(heard.splice(0)).toEqual([]);
 
     keys.unplug();
     expect(heard.splice(0)).toEqual(["Keys 129,62,64"]);
-    expect(midiStore.getState().selectedInputId).toBe("Pads");
     pads.send(0x90, 36, 127);
-    devices.plugIn("Organ");
     midiStore.getState().selectInput("Organ");
     expect(heard.splice(0)).toEqual(["Pads 144,36,127", "Pads 128,36,64"]);
 

@@ -79,8 +79,8 @@ export const { slice: midiSlice, store: midiStore } = defineStoreSlice<MidiState
   getSelectedInput: () => withId(get().availableInputs, get().selectedInputId),
   getSelectedOutput: () => withId(get().availableOutputs, get().selectedOutputId),
   isMidiReady() {
-    const { isMidiEnabled, midiPermissionStatus, selectedInputId } = get();
-    return isMidiEnabled && midiPermissionStatus === "granted" && selectedInputId !== null;
+    const { isMidiEnabled, midiPermissionStatus, availableInputs } = get();
+    return isMidiEnabled && midiPermissionStatus === "granted" && availableInputs.some(({ connected }) => connected);
   },
 }));
 
