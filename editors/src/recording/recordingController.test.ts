@@ -639,7 +639,7 @@ it("no sound is thrown away, whatever is known of its place, and gaps before its
 
   host.forgetTake.mockClear();
   const refused = await bringBack(8, {}, { contentHash: "b".repeat(64) });
-  expect(refused).toEqual({ clip: undefined, told: [expect.stringContaining("It is kept, and comes back")] });
+  expect(refused).toEqual({ clip: undefined, told: [expect.stringContaining("It is kept: open another project")] });
   expect(host.forgetTake).not.toHaveBeenCalled();
 });
 
