@@ -11,6 +11,7 @@ const walk = ["F2 @1 → 1", "A2 @2 → 1", "C3 @3 → 1", "D3 @4 → 1"];
 const roots = ["F2 @1 → 2 ~90", "F2 @3 → 2 ~90"];
 const octaves = ["F2 @1 → 0.5", "F3 @1.5 → 0.5 ~80", "F2 @3 → 0.5", "F3 @3.5 → 0.5 ~80"];
 const high = ["C6 @2.5 → 0.5"];
+const tune = ["C6 @1 → 0.5", "E6 @2 → 0.5", "D6 @3 → 0.5"];
 const before = song(walk, walk, walk);
 const after = song(walk, roots, roots);
 
@@ -32,6 +33,18 @@ it.each<[string, string, readonly string[], string]>([
     before,
     [after, song(walk, [...roots, ...high], roots), `${up(after, 12)}\n${song([], high)}`],
     `${up(before, 12)}\n${song([], high)}`,
+  ],
+  [
+    "it in the key of all, where a note was added in the same step",
+    before,
+    [up(before, 12), up(song(walk, [...walk, ...high], walk), 2)],
+    `${up(before, -10)}\n${up(song([], high), 2)}`,
+  ],
+  [
+    "it together with a tune that was written over a chord of the bar before",
+    before,
+    [song(["F2 @1 → 12", "C3 @1 → 12"]), song(["F2 @1 → 12", "C3 @1 → 12"], tune)],
+    song(walk, [...walk, ...tune], walk),
   ],
   [
     "nothing of a bar that was put back by hand",

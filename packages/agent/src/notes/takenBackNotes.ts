@@ -74,10 +74,15 @@ export function takeBackNotes(
     !asLeft.has(other) &&
     note !== undefined &&
     FIELDS.every((field) => field === "velocity" || isEqual(note[field], other.note?.[field] ?? Number.NaN));
-  function isReplaced(bar: Bar): boolean {
+  const isHeldIn = (bar: number) =>
+    [...kept.values()].some(({ note }) => {
+      if (!note || note.startBeats >= bar * beatsPerBar) return false;
+      return note.startBeats + note.durationBeats >= (bar + 0.5) * beatsPerBar;
+    });
+  function isReplaced(bar: number): boolean {
     const [own, left] = [others(bar).length, still(bar).length];
-    // Where the edit had left nothing, a note or two are only added.
-    if (written(bar).length === 0) return own > 1 && 4 * own >= full(bar).length;
+    // Where the edit had left nothing, a note or two are only added, as are any over what it holds there.
+    if (written(bar).length === 0) return own > 1 && 4 * own >= full(bar).length && !isHeldIn(bar);
     return left === 0 || 2 * left < Math.min(written(bar).length, left + own);
   }
   function sourceOf(bar: Bar): Source {

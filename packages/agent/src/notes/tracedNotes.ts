@@ -69,15 +69,40 @@ interface ComparedBar {
 function compareBar({ old, now }: Bar): ComparedBar {
   const together = pairInStep(old, now);
   if (together) return { same: together, gone: [], fresh: [] };
+  const shift = findShift(old, now);
   const fresh = [...now];
   const same: Pair[] = [];
   const gone = old.filter((line) => {
-    const index = fresh.findIndex((other) => isSame(line, other));
+    const shifted = shiftLine(line, shift);
+    const index = fresh.findIndex((other) => isSame(shifted, other));
     if (index >= 0) same.push([line, fresh.splice(index, 1)[0]!]);
     return index < 0;
   });
   return { same, gone, fresh };
 }
+
+/** How far the notes of a bar have gone together where some were added or deleted as well. */
+function findShift(old: Lines, now: Lines): Shift {
+  const [[first, ...others], more, way] = old.length < now.length ? [old, now, 1] : [now, old, -1];
+  if (!first?.note || others.length === 0) return NO_SHIFT;
+  const shifts = more.flatMap(({ note }) =>
+    note ? { pitch: note.pitch - first.note!.pitch, beats: note.startBeats - first.note!.startBeats } : [],
+  );
+  const shared = [NO_SHIFT, ...shifts].find((shift) =>
+    [first, ...others].every((line) => {
+      const shifted = shiftLine(line, shift);
+      return more.some((other) => isSame(shifted, other));
+    }),
+  );
+  return shared ? { pitch: way * shared.pitch, beats: way * shared.beats } : NO_SHIFT;
+}
+
+type Shift = Pick<Change, "pitch" | "beats">;
+
+const NO_SHIFT: Shift = { pitch: 0, beats: 0 };
+
+const shiftLine = ({ text, note }: Line, { pitch, beats }: Shift): Line =>
+  note ? { text, note: { ...note, pitch: note.pitch + pitch, startBeats: note.startBeats + beats } } : { text };
 
 function pairChanged({ same, gone, fresh }: ComparedBar): readonly Pair[] {
   const together = gone.length > 1 ? pairInStep(gone, fresh) : undefined;
