@@ -66,7 +66,7 @@ export function carryEntryOver(
 ): CarriedEntry {
   const { ops: waiting, metadata } = inMeterOfToday(present, entry);
   const { heard: live, asItIs } = asHeard(present, metadata, options);
-  const { room, ops } = leaveMovedClips(live, withoutTurns(waiting), metadata, options.isUsed);
+  const { room, ops } = leaveMovedClips(live, withoutTurns(waiting), metadata, options.isUsed, options.piecesOf);
   const cut = leaveLostCuts(live, withMovedCuts(live, ops, metadata, options), options);
   const copied = withCopiesOfTheirOwn(present, cut.ops, metadata, options);
   const moved = carryMovesOver(live, copied, metadata, options.piecesOf);

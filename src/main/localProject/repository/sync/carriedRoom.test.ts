@@ -77,6 +77,49 @@ describe.each([verse, take])("a clip that others move while another one is put o
   });
 });
 
+describe.each([verse, take])("what others have trimmed off a clip while a take is put over it: $name", (clip) => {
+  const { trackId, asset } = clip;
+  const part = (from: number, to: number) => {
+    const sound = { sourceStartSeconds: (from - 8) / 2, sourceDurationSeconds: (to - from) / 2 };
+    const shown = asset ? { audioState: { ...take.audioState!, ...sound } } : { contentOffsetBeats: from - 8 };
+    return { startBeat: from, lengthBeats: to - from, ...shown };
+  };
+
+  it.each<[string, number[], number[], number[][]]>([
+    ["the front, with the end covered", [12, 16], [14, 22], [[12, 14]]],
+    [
+      "the front, with the middle covered",
+      [10, 16],
+      [12, 14],
+      [
+        [10, 12],
+        [14, 16],
+      ],
+    ],
+    ["the front, and only that was covered", [12, 16], [9, 11], [[12, 16]]],
+    ["the end, with the front covered", [8, 12], [6, 10], [[10, 12]]],
+  ])("doesn't come back: %s", (_, [from, to], [start, end], left) => {
+    const seed = testSnapshot(
+      { tracks: [testTrack({ trackKind: asset ? "audio" : "midi" })], clips: [clip] },
+      { tempo: 120 },
+    );
+    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    const span = { trackId, startBeat: start!, lengthBeats: end! - start! };
+    const room = buildClearSpanOps([clip], span, { tempo: 120, normalize: String, createClipId: () => testId(300) });
+    const sound = asset && { asset: testAsset(2), audioState: part(8, 8 + span.lengthBeats).audioState };
+    here.edit([...room, { type: "clip.create", clip: { ...span, ...sound, id: testId(9), name: "New" } }], "latest");
+    const trimmed = part(from!, to!);
+    there.edit([{ type: "clip.update", clipId: clip.id, patch: trimmed }], "latest");
+    bringInStep([there]);
+    bringInStep(devices, { decide: ({ isInConflict }) => expect(isInConflict).toBe(false) });
+    const others = there.state.workingSnapshot.clips.filter(({ id }) => id !== testId(9));
+    expect(others).toMatchObject(left.map(([first, last]) => part(first!, last!)));
+    here.takeBack("undo");
+    expect(here.state.workingSnapshot.clips).toMatchObject([trimmed]);
+  });
+});
+
 describe("asks the user before a clip goes that others have moved, and that is covered as a whole there", () => {
   const over = testClip({ id: testId(9), startBeat: 100, lengthBeats: 12 });
   const notes = `${verse.ravoscript}\nN: D4 @1:2 → 1`;

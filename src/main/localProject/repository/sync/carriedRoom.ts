@@ -9,7 +9,7 @@ import {
   type ProjectTempo,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { isAt, originOf } from "./carriedCuts.ts";
+import { isAt, originOf, playSamePart } from "./carriedCuts.ts";
 import { isAbout } from "./carriedEnds.ts";
 import { linesOf, saysMoreThanNotes } from "./carriedNotes.ts";
 import { isEndOf } from "./ownTrack.ts";
@@ -21,14 +21,16 @@ interface WithRoom {
 }
 
 /**
- * A clip was cut or deleted here because another one was put over it, and others have moved it since: it stays where they
- * have put it, and only what is covered there goes. `isUsed` tells whether other entries have to do with a clip.
+ * A clip was cut or deleted here because another one was put over it, and others have moved it since, or trimmed it: it stays as
+ * they have put it, and only what is covered there goes. `isUsed` tells whether other entries have to do with a clip. What others
+ * have cut into `piecesOf` it is carried over elsewhere.
  */
 export function leaveMovedClips(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
   isUsed: (clipId: string) => boolean,
+  piecesOf: (clipId: string) => readonly string[],
 ): WithRoom {
   const receipt = ops.length > 1 && ops.some(mayMakeRoom) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return { room: [], ops };
@@ -39,14 +41,18 @@ export function leaveMovedClips(
   let rest = ops;
   for (const earlier of Object.values(before)) {
     const [mine, theirs] = [after[earlier.id], findClip(live, earlier.id)];
-    if (!theirs || !isMoved(earlier, theirs, tempo) || (mine && isMoved(earlier, mine, tempo))) continue;
+    if (!theirs || (mine && isMoved(earlier, mine, tempo))) continue;
+    const isInPlace = !isMoved(earlier, theirs, tempo);
+    const isCarried = playSamePart(earlier, theirs, tempo) || piecesOf(theirs.id).length > 0;
+    if (isInPlace && isCarried) continue;
     const ends = placed.filter((clip) => isEndOf(clip, earlier, mine));
     const covering = placed.filter((clip) => !ends.includes(clip) && areOver(clip, earlier));
     const own = rest.filter(isAbout(earlier)).filter(saysMoreThanNotes);
     if (covering.length === 0 || own.length === 0 || !own.every(mayMakeRoom)) continue;
     if (ends.some(({ id }) => isUsed(id)) || (!mine && covering.some((clip) => goesOnIn(clip, earlier)))) continue;
+    if (isInPlace && !isOnlyRoom(earlier, mine, covering, tempo)) continue;
     rest = rest.filter((op) => !own.includes(op) && !ends.some((end) => isAbout(end)(op) || makes(end)(op)));
-    room.push(...roomIn(theirs, covering, tempo, mine === undefined));
+    room.push(...roomIn(theirs, covering, tempo, mine === undefined, ends[0]?.id));
   }
   return { room, ops: rest };
 }
@@ -90,15 +96,28 @@ function goesOnIn(clip: ClipRecord, { asset, audioState, ravoscript }: ClipRecor
   return linesOf(ravoscript).some((line) => lines.has(line));
 }
 
-/** Where it would have to be cut in two, or to go although only a part of it was to, the user decides. */
+/** Whether nothing else was done with the clip's window. */
+function isOnlyRoom(
+  earlier: ClipRecord,
+  mine: ClipRecord | undefined,
+  covering: readonly ClipRecord[],
+  tempo: ProjectTempo,
+): boolean {
+  const [room] = roomIn(earlier, covering, tempo, true, "");
+  const left = room?.type === "clip.update" ? { ...earlier, ...room.patch } : undefined;
+  return covering.length === 1 && (left && mine ? playSamePart(left, mine, tempo) : left === mine);
+}
+
+/** Where it would have to be cut in two only now, or to go although only a part of it was to, the user decides. */
 function roomIn(
   clip: ClipRecord,
   covering: readonly ClipRecord[],
   tempo: ProjectTempo,
   mayGo: boolean,
+  endId: string | undefined,
 ): readonly ProjectOperation[] {
   const [over] = covering.filter((each) => areOver(each, clip));
   if (!over) return [];
-  const ops = buildClearSpanOps([clip], over, { tempo, normalize: String, createClipId: () => "" });
-  return ops.length === 1 && (mayGo || ops[0]!.type !== "clip.delete") ? ops : [];
+  const ops = buildClearSpanOps([clip], over, { tempo, normalize: String, createClipId: () => endId ?? "" });
+  return (ops.length === 1 || endId !== undefined) && (mayGo || ops[0]!.type !== "clip.delete") ? ops : [];
 }
