@@ -606,7 +606,8 @@ describe("taking the agent's changes back", () => {
     apply("user", mix(LEAD_ID, { volume: 0.2 }), mix(TRACK_ID, { volume: 0.3 }), {
       type: "clip.update",
       clipId: CLIP_ID,
-      patch: { ravoscript: "N: C4 @1:1 → 1\nN: G4 @1:2 → 1", startBeat: 8 },
+      // A drawn note leaves an empty line behind it.
+      patch: { ravoscript: "N: C4 @1:1 → 1\nN: G4 @1:2 → 1\n", startBeat: 8 },
     });
     expect(revert(["notes", "pan", "gone"])).toMatchObject({ status: "reverted" });
     expect(look()).toEqual({ ...before, clips: [{ trackId: TRACK_ID, ravoscript: "N: G4 @1:2 → 1", startBeat: 8 }] });

@@ -50,7 +50,7 @@ export function isOverwritten(
       return isLost(
         ...mapped(sides, (clip) => ({
           ...guardedClipFields(keepsPlace ? placedAs(clip, sides[0]!) : clip),
-          ravoscript: keepsNotes ? [] : clip.ravoscript.split(/\r?\n/),
+          ravoscript: keepsNotes ? [] : notesIn(clip.ravoscript),
         })),
       );
     }
@@ -69,12 +69,15 @@ export function couldComeAgain(
 ): boolean {
   if (!texts.every((text) => text !== undefined)) return false;
   const [found, present, left, reached] = texts as [string, string, string, string];
-  const notesIn = (text: string) => text.split(/\r?\n/).sort().join("\n");
+  const inOrder = (text: string) => notesIn(text).sort().join("\n");
   const meter = normalizeHistoryMeter(timeSignature);
   // The notes of others may have gone along with it, or it with theirs.
   const again = [mergeNotes(found, left, reached, meter), takeBackNotes(left, [found, reached], meter)];
-  return again.some((text) => notesIn(text) === notesIn(present));
+  return again.some((text) => inOrder(text) === inOrder(present));
 }
+
+/** A text may end with an empty line, as after a note was drawn. */
+const notesIn = (text: string): string[] => text.split(/\r?\n/).filter((line) => line.trim() !== "");
 
 /** The same of where a clip lies, and which part of its notes or its sound it plays there. */
 function couldBePlacedAgain(clips: readonly (ClipRecord | undefined)[], tempo: ProjectTempo): boolean {
