@@ -293,6 +293,15 @@ describe.each([verse, take])("an end that is moved while others change the clip:
   });
 });
 
+it("plays a recording at its beats when the agent trims its end and names the track at once, and others trim the front", () => {
+  const [here, there] = openDevices(take);
+  const name: ProjectOperation = { type: "track.update", trackId: take.trackId, updates: { name: "Voice" } };
+  here.edit([trim(0, 6)(take), name], "latest");
+  there.edit([trim(1, 8)(take)], "latest");
+  exchange(there, here, there);
+  for (const device of [here, there]) expect(partsOf(device)).toEqual([[1, 6, 1]]);
+});
+
 it("sets a recording's level also in the part that another device has cut off it meanwhile, until that is undone", () => {
   const [here, there] = openDevices(take);
   const levels = () =>

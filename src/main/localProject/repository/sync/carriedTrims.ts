@@ -9,6 +9,7 @@ import {
   type ProjectOperation,
   type ProjectTempo,
   selectById,
+  targetsOf,
   trimAudioWindowEnd,
   trimAudioWindowStart,
 } from "@corvane/project-ops";
@@ -69,8 +70,9 @@ export function carryTrimsOver(
   });
 }
 
-/** The undo of a cut deletes the end that the clip gets back. */
-const isTrimOrDeletion = (op: ProjectOperation) => op.type === "clip.update" || op.type === "clip.delete";
+/** The undo of a cut deletes the end that the clip gets back. What else an entry does to tracks, or makes anew, is no matter. */
+const isTrimOrDeletion = (op: ProjectOperation) =>
+  op.type === "clip.update" || op.type === "clip.delete" || targetsOf(op).every(({ kind }) => kind !== "clip");
 
 const SHORTEST = AUDIO_CLIP_TIME_EPSILON_SECONDS;
 
