@@ -79,7 +79,11 @@ const NOT_AUTOMATED = {
 /** What a binding is for: one effect of the rack, or its instrument. */
 type RackPart = TrackEffectKind | "instrument";
 
-function movesPart({ target }: AutomationLaneRecord, part: RackPart, insertOrder: readonly TrackEffectKind[]): boolean {
+export function movesPart(
+  { target }: AutomationLaneRecord,
+  part: RackPart,
+  insertOrder: readonly TrackEffectKind[],
+): boolean {
   if (target.kind === "instrument") return part === "instrument";
   if (target.kind === "effect") return insertOrder[target.slot] === part;
   return target.kind === "effectInstance" && effectKindFromInstanceId(target.effectInstanceId) === part;

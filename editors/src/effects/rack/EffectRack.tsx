@@ -1,4 +1,5 @@
 import "./rack.css";
+import { getAppView } from "@corvane/page/appState";
 import { isGoingByTab } from "@corvane/page/keyboard";
 import { useTrack } from "@corvane/page/project/read";
 import { useUserSetting } from "@corvane/page/settings";
@@ -24,8 +25,10 @@ import {
 import { horizontalListSortingStrategy, SortableContext } from "@dnd-kit/sortable";
 import { useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import { saveRecordedLanes } from "../../automation/index.ts";
 import { AddEffectDialog } from "../adding/AddEffectDialog.tsx";
 import type { AddEffectOption } from "../adding/addEffectOptions.ts";
+import { movesPart } from "../automationBinding/useRackAutomationBinding.ts";
 import { RemoveEffectConfirm } from "../cards/RemoveEffectConfirm.tsx";
 import { EffectRackSortableItem } from "./EffectRackSortableItem.tsx";
 import { InstrumentColumn, type InstrumentColumnProps } from "./InstrumentColumn.tsx";
@@ -106,6 +109,11 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
     const neighbour = cardOf(neighbourInRack(kind, visibleOrder));
     const next = neighbour?.querySelector<HTMLElement>("[data-rack-effect-focus]") ?? addButton.current;
     next?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
+    const { automationLanes } = getAppView().entities;
+    saveRecordedLanes(({ trackId: recordedId, laneId }) => {
+      const lane = automationLanes.get(laneId);
+      return recordedId === trackId && lane !== undefined && movesPart(lane, kind, insertOrder);
+    });
     applyEffects(buildRemoveEffectUpdate(kind, insertOrder));
   }
 

@@ -289,13 +289,27 @@ test("a choice is recorded too, and is then none of the effect itself", async ()
   const target = { kind: "effectInstance", trackId: TRACK, effectInstanceId: "delay", param: "timeMode" } as const;
   const lane = { ...testLane(testId(84), target, 0), enabled: true };
   const effects: TrackEffects = { insertOrder: ["delay"], delay: { enabled, timeMode: "digital" } };
-  const page = await openRack(effects, [lane], { trackKind: "audio", automationMode: "write" });
+  const page = await openRack(effects, [lane], { trackKind: "audio", automationMode: "latch" });
   await page.evaluate((written) => probe.writeAutomation(written), target);
   await page.evaluate(() => probe.transport.setState({ isPlaying: true, playheadPosition: 4 }));
   await page.getByRole("button", { name: "Delay Time Mode Digital" }).click();
   await page.getByRole("option", { name: "Tape" }).click();
   await page.getByRole("button", { name: "Delay Time Mode Tape" }).waitFor();
   expect((await stored(page)).delay?.timeMode).toBe("digital");
+
+  // Who removes the effect meanwhile, and takes that back, still has it.
+  const goTo = (playheadPosition: number) =>
+    page.evaluate(
+      (position) => probe.transport.setState({ isPlaying: true, playheadPosition: position }),
+      playheadPosition,
+    );
+  await goTo(8);
+  await page.getByRole("button", { name: "Remove Delay from rack" }).click();
+  await page.getByRole("button", { name: "Remove effect" }).click();
+  await expect.poll(() => order(page)).toEqual([]);
+  await page.evaluate(() => probe.undo());
+  await goTo(6);
+  await page.getByRole("button", { name: "Delay Time Mode Tape" }).waitFor();
 });
 
 test("a double click adds an effect, and does nothing to what lies below the dialog", async () => {
