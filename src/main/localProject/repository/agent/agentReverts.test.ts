@@ -866,8 +866,9 @@ describe("taking the agent's changes back", () => {
     apply("track", createTrack);
     const clip = { id: testId(60), trackId: NEW_TRACK_ID, startBeat: 0, lengthBeats: 4 };
     record("record_audio", { type: "clip.create", clip });
-    record("record_midi", write("N: C4 @1:1 → 1"));
-    const references = ["record_midi", "record_audio", "track"];
+    apply("notes", write("N: E4 @1:2 → 1"));
+    record("record_midi", write("N: E4 @1:2 → 1\nN: C4 @1:1 → 1"));
+    const references = ["record_midi", "notes", "record_audio", "track"];
     expect(revert(references)).toMatchObject({
       status: "conflict",
       affectedEntities: expect.arrayContaining(

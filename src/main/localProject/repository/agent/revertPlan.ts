@@ -57,7 +57,8 @@ export function planRevert(
   { projectId, mode }: AgentRevertRequest,
   cuts: readonly LoggedCut[] = [],
 ): RevertPlan {
-  const receipts = takeNotesAtOnce(recorded.map(withoutUndone(alreadyUndone, live, cuts)), cuts);
+  const apart = recorded.map(withoutUndone(alreadyUndone, live, cuts));
+  const receipts = takeNotesAtOnce(apart, cuts);
   const undone = findReceiptsUndoneByTrackDelete(receipts);
   const now = Date.now();
   let snapshot = live;
@@ -77,7 +78,7 @@ export function planRevert(
       const lost = [...conflicts, ...findOverwritten(snapshot, others, cuts, now)];
       const pieces = others.flatMap((receipt) => findPiecesOfNewClips(snapshot, receipt, cuts, lost));
       const going = pieces.map(clipReference);
-      const affectedEntities = affectedBy(projectId, receipts, live, [...lost, ...going]);
+      const affectedEntities = affectedBy(projectId, apart, live, [...lost, ...going]);
       return { status: "conflict", receiptReference: reference, conflicts, affectedEntities };
     }
     overwritten.push(...room.pieces, ...staged.overwritten);
@@ -90,9 +91,10 @@ export function planRevert(
     snapshot = inPieces.length > 0 ? applyProjectOperations(staged.snapshot, inPieces).snapshot : staged.snapshot;
     operations.push(...room.operations, ...staged.operations, ...inPieces);
   }
-  const [take] = findTakes(receipts, live);
+  // Together, a take's notes would count as the work of the older change that they were added to.
+  const [take] = findTakes(apart, live);
   if (take && mode === "guarded") {
-    const affectedEntities = affectedBy(projectId, receipts, live, []);
+    const affectedEntities = affectedBy(projectId, apart, live, []);
     return { status: "conflict", receiptReference: take.reference, conflicts: [take.clip], affectedEntities };
   }
   // What goes only with its track is still there when the other inverses are applied, and they may not fit it.
