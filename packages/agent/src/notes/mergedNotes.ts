@@ -72,9 +72,13 @@ export function mergeNotes(
     .map((line) => joined.get(line) ?? (known.has(line) ? line.text : followMine(line)));
   const lastLine = merged.findLastIndex((line) => line.trim() !== "");
   merged.splice(lastLine + 1, 0, ...[...added].map(followTheirs));
-  // Notes that a text has left out until now mustn't come back.
-  const isWhole = [mine, theirs].every((text) => normalizeRavoScript(text, meter) === text);
-  return normalizeRavoScriptLines(merged.join("\n"), meter, isWhole ? SHORTEST_EDITED_PIECE_BEATS : undefined).source;
+  return normalizeJoined(merged, [mine, theirs], meter);
+}
+
+/** What was joined of the lines of some texts. Notes that one of these has left out until now mustn't come back. */
+export function normalizeJoined(lines: readonly string[], texts: readonly string[], meter: string): string {
+  const isWhole = texts.every((text) => normalizeRavoScript(text, meter) === text);
+  return normalizeRavoScriptLines(lines.join("\n"), meter, isWhole ? SHORTEST_EDITED_PIECE_BEATS : undefined).source;
 }
 
 /** The notes that others have deleted while they were changed here, and that are in the `merged` text for that: as they were before. */

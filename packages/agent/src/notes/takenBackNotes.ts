@@ -1,10 +1,15 @@
+import { resolveMeter } from "@corvane/midi-shared";
 import {
-  normalizeRavoScript,
-  normalizeRavoScriptLines,
-  resolveMeter,
-  SHORTEST_EDITED_PIECE_BEATS,
-} from "@corvane/midi-shared";
-import { barIn, FIELDS, isEqual, isSame, type Line, type Lines, type Note, writeNote } from "./mergedNotes.ts";
+  barIn,
+  FIELDS,
+  isEqual,
+  isSame,
+  type Line,
+  type Lines,
+  type Note,
+  normalizeJoined,
+  writeNote,
+} from "./mergedNotes.ts";
 import { changeLine, findUsualChange, lineReader, traceLines } from "./tracedNotes.ts";
 
 type Bar = number | undefined;
@@ -104,9 +109,7 @@ export function takeBackNotes(
       return from === "found" || (from === "both" && !versions.has(line));
     });
     lines.push(...back.map((line) => places.get(line)!.text));
-    // Notes that a text has left out until now mustn't come back.
-    const isWhole = [found, texts.at(-1)!].every((text) => normalizeRavoScript(text, meter) === text);
-    return normalizeRavoScriptLines(lines.join("\n"), meter, isWhole ? SHORTEST_EDITED_PIECE_BEATS : undefined).source;
+    return normalizeJoined(lines, [found, texts.at(-1)!], meter);
   }
   const sources = new Map([...before, ...after].map((line) => [barNow(line), sourceOf(barNow(line))] as const));
   // Nothing would be taken back: then what the edit had only changed comes back in the place of theirs, too.
