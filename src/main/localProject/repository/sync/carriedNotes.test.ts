@@ -1,6 +1,6 @@
 import type { RemoteCatchUpOperation } from "@corvane/agent";
 import { parseRavoScript } from "@corvane/midi-shared";
-import { confirmedRevision, type ProjectOperation } from "@corvane/project-ops";
+import { confirmedRevision, entityVersion, type ProjectOperation } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { PROJECT_ID, TRACK_ID, testClip, testId, testSnapshot } from "../../testing/projects.ts";
 import { openSeededStore } from "../../testing/seededStore.ts";
@@ -277,6 +277,16 @@ it("copies a clip for the agent in which somebody else writes meanwhile, without
     [0, 6],
     [0, 6],
   ]);
+});
+
+it("moves a clip and copies it at once for the agent while somebody else renames it, without a question", () => {
+  const store = openSong();
+  const copy = { type: "clip.duplicate", sourceClipId: clipId, newClipId: testId(40), startBeat: 40 } as const;
+  const ops = [agentMoves, { ...copy, expectedVersion: entityVersion(testClip().version + 1) }];
+  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "agent", ops });
+  expect(catchUp(store, [theyRename])).not.toHaveProperty("replayConflict");
+  const { clips } = getProjectState(store, PROJECT_ID)!.workingSnapshot;
+  expect(clips).toMatchObject([{ startBeat: 20, name: "Theirs" }, { startBeat: 40 }]);
 });
 
 it("asks before the agent cuts off what somebody else writes in a clip's end meanwhile", () => {

@@ -8,6 +8,7 @@ import {
   type ProjectOperation,
   valuesEqual,
   withLatestGuard,
+  withoutGuardVersion,
 } from "@corvane/project-ops";
 import { linesOf, readNotesMade } from "./carriedNotes.ts";
 import { shownLines } from "./hiddenNotes.ts";
@@ -28,10 +29,10 @@ export function withOtherWorkSeen(
   const made = readNotesMade(metadata);
   if (!made || made.meter.before !== made.meter.after) return ops;
   const meter = normalizeHistoryMeter(live.project.timeSignature);
-  const guarded = ops.flatMap((op) => guardOf(op)?.id ?? []);
+  // A copy takes nothing away from anybody.
+  const guarded = ops.flatMap((op) => (op.type === "clip.duplicate" ? [] : (guardOf(op)?.id ?? [])));
   return ops.map((op) => {
-    // A copy takes nothing away from anybody.
-    if (op.type === "clip.duplicate") return withLatestGuard(live, op);
+    if (op.type === "clip.duplicate") return withoutGuardVersion(op);
     const clipId = guardOf(op)?.id ?? "";
     const [base, mine, theirs] = [made.before[clipId], made.after[clipId], findClip(live, clipId)];
     const isOnlyOne = guarded.indexOf(clipId) === guarded.lastIndexOf(clipId);
