@@ -54,11 +54,15 @@ it("leaves a take that runs when an imported project is there, and offers to ope
   Object.assign(globalThis.corvaneDesktop!, { projectBundle: { importWithChooser } });
   const notice = vi.fn<(notice: HistoryNotice) => void>();
   onTestFinished(onHistoryNotice(notice));
-  const navigateToProject = vi.fn(async () => "completed" as const);
+  vi.spyOn(console, "error").mockReturnValue();
+  const navigateToProject = vi.fn(async () => "completed" as const).mockRejectedValueOnce(new Error("Busy"));
   await importProjectBundle({ navigateToProject });
   expect(navigateToProject).not.toHaveBeenCalled();
   notice.mock.lastCall![0].action!.run();
-  expect(navigateToProject).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(notice).toHaveBeenCalledTimes(2));
+  expect(notice.mock.lastCall![0]).toMatchObject({ type: "error", action: { label: "Try again" } });
+  notice.mock.lastCall![0].action!.run();
+  expect(navigateToProject).toHaveBeenCalledTimes(2);
 });
 
 it("leaves the focus and the settings to who has gone on while the new project was opened", async () => {

@@ -1,5 +1,6 @@
 import { isTakeRunning, recordingStore } from "@corvane/editors/recording";
-import { postHistoryNotice } from "@corvane/page/project/core";
+import { attemptOrTell } from "@corvane/page/log";
+import { type HistoryNotice, postHistoryNotice } from "@corvane/page/project/core";
 
 /** For a project whose file was read, maybe for minutes: its opening would cut off a take that was begun meanwhile. */
 export async function openOrOffer(name: string, open: () => Promise<unknown>): Promise<void> {
@@ -7,9 +8,10 @@ export async function openOrOffer(name: string, open: () => Promise<unknown>): P
     await open();
     return;
   }
-  postHistoryNotice({
-    type: "info",
-    message: `“${name}” is ready.`,
-    action: { label: "Open", run: () => void open() },
+  const notify = (type: HistoryNotice["type"], message: string, action: HistoryNotice["action"]) =>
+    postHistoryNotice({ type, message, action });
+  notify("info", `“${name}” is ready.`, {
+    label: "Open",
+    run: () => void attemptOrTell(notify, "The project couldn’t be opened.", open),
   });
 }
