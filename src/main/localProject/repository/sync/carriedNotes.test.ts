@@ -255,6 +255,15 @@ it.each<[string, ProjectOperation, ProjectOperation]>([
   ["moves a clip that others move", agentMoves, theyMove],
   ["cuts a clip whose end others trim", agentCuts, theyTrim],
   [
+    "renames a clip where it was before others move it",
+    {
+      type: "clip.update",
+      clipId,
+      patch: { expectedVersion: guarded.expectedVersion, name: "Verse", startBeat: testClip().startBeat },
+    },
+    theyMove,
+  ],
+  [
     "cuts off what others write in a clip",
     { type: "clip.resize", ...guarded, lengthBeats: 2 },
     write("N: C4 @1:1 → 1\nN: G4 @1:4 → 1"),

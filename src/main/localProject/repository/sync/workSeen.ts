@@ -39,7 +39,11 @@ export function withOtherWorkSeen(
     if (!base || !mine || !theirs || !isOnlyOne) return op;
     // Where notes are written, what the clip shows of them matters, too.
     const fields = mine.ravoscript === base.ravoscript ? [...PLACE, ...WINDOW] : PLACE;
-    const left = fields.filter((field) => valuesEqual(mine[field], base[field]));
+    // It may also say again what the clip had then: that would take others' change away.
+    const said: Partial<ClipRecord> = op.type === "clip.update" ? op.patch : (op as object);
+    const keepsTheirs = (field: (typeof fields)[number]) =>
+      said[field] === undefined || valuesEqual(said[field], theirs[field]);
+    const left = fields.filter((field) => valuesEqual(mine[field], base[field]) && keepsTheirs(field));
     const asTheirs = Object.fromEntries(left.map((field) => [field, theirs[field]]));
     const [known, present] = [{ ...base, ...asTheirs }, theirs].map((clip) =>
       contentKey("clip", { ...clip, ravoscript: "" }),
