@@ -511,8 +511,8 @@ test("keys that take or make clips leave them alone after a press beside them, u
   const warning = "warning: A device";
   for (const names of [["Picture"], ["Picture", "Preset"]]) {
     for (const name of names) await page.getByText(name).click();
-    await press("Space", "Delete", "Enter");
-    expect(await takeLog()).toEqual(["transport.play-stop key", warning]);
+    await press("Space", "Control+z", "Delete", "Enter");
+    expect(await takeLog()).toEqual(["transport.play-stop key", "edit.undo key", warning]);
   }
   await press("ArrowUp", "Delete");
   expect(await takeLog()).toEqual(["notes.move-up key", "edit.delete key"]);

@@ -148,8 +148,7 @@ function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: b
     release(event.code);
     const outcome = runCommandBinding(command, bound, "key", scope, event.repeat);
     if (outcome === "pass") continue;
-    // Who turns a knob listens to the song meanwhile. Any other command leads on from there.
-    if (command.id !== "transport.play-stop") forgetPressedBeside();
+    forgetPressedBeside(command.id);
     event.preventDefault();
     if (isPreempting) event.stopPropagation();
     if (typeof outcome === "function") keyboardRouterState.pendingReleases.set(event.code, outcome);

@@ -7,6 +7,8 @@ const BESIDE = "data-beside-clips";
 const POPUP = ".popup, [role=menu], [role=listbox], [aria-modal=true]";
 /** They take clips and notes, or make them. All others go on with what is chosen in the song. */
 const REFUSED: readonly CommandId[] = ["edit.delete", "edit.cut", "edit.insert"];
+/** Who turns a knob listens to the song meanwhile, and may turn it back so. Any other command leads on from there. */
+const STAYING: readonly CommandId[] = ["transport.play-stop", "edit.undo", "edit.redo"];
 
 /** Of what was pressed last. */
 let pressedMessage: string | null = null;
@@ -27,13 +29,13 @@ export function refuseBesideClips(
 const messageAt = (target: EventTarget | null): string | null =>
   (target as Element).closest(`[${BESIDE}]`)?.getAttribute(BESIDE) ?? null;
 
-/** For who has gone on with the song by key. */
-export function forgetPressedBeside(): void {
-  pressedMessage = null;
+/** After a command that a key has run. */
+export function forgetPressedBeside(id: CommandId): void {
+  if (!STAYING.includes(id)) pressedMessage = null;
 }
 
 export function trackPressedBeside(signal: AbortSignal): void {
-  forgetPressedBeside();
+  pressedMessage = null;
   window.addEventListener(
     "pointerdown",
     ({ target }) => {
