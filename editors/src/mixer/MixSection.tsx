@@ -27,7 +27,12 @@ export function MixSection() {
   const selectedId = selectionStore.use.trackId();
   useLayoutEffect(() => revealStrip(viewport.current!, selectedId), [selectedId]);
   return (
-    <section ref={section} className="mix-section" data-testid="mix-section">
+    <section
+      ref={section}
+      className="mix-section"
+      data-testid="mix-section"
+      data-beside-clips="The mixer was clicked last, and no clip or notes. Click those first."
+    >
       <div ref={viewport} className="mix-viewport" data-mix-track-viewport="">
         <div className="mix-strips">
           {trackIds.length === 0 ? (

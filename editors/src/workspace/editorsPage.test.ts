@@ -343,6 +343,18 @@ it("leaves the keys to what is chosen while a menu is looked at or the start of 
   await detail().getByRole("tab", { name: "Modulation" }).click();
   for (const keys of ["Delete", "Control+x", "ArrowUp"]) await page.keyboard.press(keys);
   expect(await script()).toBe(before);
+  // Nor who has pressed the master, or what is beside the strips.
+  for (const beside of [
+    detail().getByRole("slider", { name: "Master strip volume" }),
+    detail().locator(".mix-strips"),
+  ]) {
+    await clip(SHOWN_CLIP).click();
+    await choose("Mix");
+    const { width, height } = (await beside.boundingBox())!;
+    await beside.click({ position: { x: width - 3, y: height / 2 } });
+    await page.keyboard.press("Delete");
+    expect(await script()).toBe(before);
+  }
   await choose("Clip");
 });
 

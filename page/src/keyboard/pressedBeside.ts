@@ -1,7 +1,7 @@
 import type { CommandContext, CommandId } from "@corvane/agent";
 import { isGoingByTab } from "./focusedElement.ts";
 
-/** On a device, for example: it may be what was to go, and no clip. The value tells the user so. */
+/** On a device, for example: it may be what was to go, and no clip. The value tells the user so; an empty one lets a part be. */
 const BESIDE = "data-beside-clips";
 /** What is chosen in one of these was asked for where it was opened. */
 const POPUP = ".popup, [role=menu], [role=listbox], [aria-modal=true]";
@@ -27,7 +27,7 @@ export function refuseBesideClips(
 }
 
 const messageAt = (target: EventTarget | null): string | null =>
-  (target as Element).closest(`[${BESIDE}]`)?.getAttribute(BESIDE) ?? null;
+  (target as Element).closest(`[${BESIDE}]`)?.getAttribute(BESIDE) || null;
 
 /** After a command that a key has run. */
 export function forgetPressedBeside(id: CommandId): void {

@@ -49,6 +49,8 @@ export const ChannelStrip = memo(function ChannelStrip({ trackId }: { trackId: s
       data-testid="track-channel-strip"
       data-track-id={trackId}
       data-selected={isSelected}
+      // Its press chooses the track, and the keys go on with what is chosen there.
+      data-beside-clips=""
       // As in the track list, what is pressed last is chosen, also when nothing was moved.
       onClick={() => resolveGestureTrackIds(trackId)}
     >
