@@ -1,5 +1,8 @@
+import { getAppView } from "@corvane/page/appState";
 import { beginHistoryGesture, type HistoryGesture, unsavedChangeText } from "@corvane/page/project/core";
-import { applyParameterEdit, type DeviceUpdates } from "@corvane/page/project/read";
+import { applyParameterEdit, type DeviceUpdates, resolveInstrumentAssignment } from "@corvane/page/project/read";
+import { deviceChangeOrphansAutomationTarget } from "@corvane/project-ops";
+import { saveRecordedLanes } from "../../automation/index.ts";
 
 /** Changes a track's sound, as one step to undo. While a control of the track is held, the change joins that movement. */
 export async function persistDeviceEdit(
@@ -7,6 +10,7 @@ export async function persistDeviceEdit(
   edit: DeviceUpdates,
   gesture: HistoryGesture = beginHistoryGesture("device"),
 ): Promise<void> {
+  if (edit.presetId) saveLanesThatGo(trackId, edit);
   // The step stays open until the change is stored.
   const release = gesture.reserve();
   const applied = applyParameterEdit({ domain: "device", trackId }, edit, gesture).finally(release);
@@ -14,4 +18,15 @@ export async function persistDeviceEdit(
   const result = await applied;
   if (typeof result === "object") throw result.error;
   if (result === "unknown") throw new Error(unsavedChangeText("unknown"));
+}
+
+/** An instrument of another kind takes away the lanes of what it doesn't have. */
+function saveLanesThatGo(trackId: string, edit: DeviceUpdates): void {
+  const { automationLanes, tracks } = getAppView().entities;
+  const { deviceKind } = resolveInstrumentAssignment(edit.presetId, edit.deviceKind);
+  saveRecordedLanes(({ trackId: recordedId, laneId }) => {
+    const lane = automationLanes.get(laneId);
+    if (recordedId !== trackId || !lane) return false;
+    return deviceChangeOrphansAutomationTarget(lane.target, deviceKind, tracks.get(trackId)?.trackKind);
+  });
 }

@@ -10,6 +10,7 @@ import {
   laneContext,
   listAutomationTargets,
   replaceAutomationLaneTarget,
+  saveRecordedLanes,
 } from "../../../automation/index.ts";
 import { arrangementLayoutStore } from "../../layout/arrangementLayoutSlice.ts";
 import type { Warn } from "../../useWarning.ts";
@@ -44,11 +45,12 @@ export function retargetAutomationLane(
   warn: Warn,
 ): Promise<void> {
   return once(laneId, "Could not change automation target", warn, async (projectId) => {
-    const lanes = currentLanesOf(track.id);
-    const lane = lanes.find(({ id }) => id === laneId);
-    const existing = findLaneForTargetOption(lanes, option);
-    if (!lane || existing === lane) return null;
-    if (existing) return existing.id;
+    const existing = findLaneForTargetOption(currentLanesOf(track.id), option);
+    if (existing) return existing.id === laneId ? null : existing.id;
+    // What is recorded goes along.
+    saveRecordedLanes((recording) => recording.laneId === laneId);
+    const lane = getAppView().entities.automationLanes.get(laneId);
+    if (!lane) return null;
     await replaceAutomationLaneTarget({
       projectId,
       lane,
