@@ -34,7 +34,7 @@ export function useTrackActions(menu: "TrackItem" | "DawWorkspace"): TrackAction
       },
       remove(trackId) {
         takeKeys("tracks");
-        saveRecordedLanes((recording) => recording.trackId === trackId);
+        saveRecordedLanes((lane) => lane.trackId === trackId);
         tellOfFailure(deleteTrack(trackId), "warn", "Failed to delete track");
       },
       downloadMidi(trackId, trackName) {

@@ -215,7 +215,7 @@ test("a track or lane that is deleted while the song plays comes back with what 
   const [track, own, other] = trackIds;
   saveRecordedLanes(({ trackId }) => trackId === track);
   await deleteTrack(track);
-  saveRecordedLanes(({ laneId }) => laneId === own);
+  saveRecordedLanes(({ id }) => id === own);
   await deleteAutomationLane(projectId, own);
   expect([lane(track), lane(own), lane(other)?.points.length]).toEqual([undefined, undefined, 1]);
   transportStore.getState().setTransportState({ isPlaying: false });

@@ -15,7 +15,7 @@ import { useEffect } from "react";
 import { KEPT_IN_PAGE } from "../../recording/unsavedTake.ts";
 import { replaceAutomationLanePoints } from "../laneOperations.ts";
 import { automationTargetKey } from "../targets/automationTargetKey.ts";
-import { automationRecorder, type FinalizedLane, type RecordingTarget } from "./AutomationRecorder.ts";
+import { automationRecorder, type FinalizedLane } from "./AutomationRecorder.ts";
 import {
   forgetAutomation,
   type KeptLane,
@@ -132,9 +132,14 @@ const fitToLane = (lane: AutomationLaneRecord, recorded: FinalizedLane) =>
   fitRecordedPoints(lane, recorded, laneContext(lane, getAppView().entities.tracks.get(lane.trackId ?? "")));
 
 /** For whoever is about to delete lanes while the song plays: an undo brings them back with what was recorded until then. */
-export function saveRecordedLanes(isGoing: (recording: RecordingTarget) => boolean): void {
+export function saveRecordedLanes(isGoing: (lane: AutomationLaneRecord) => boolean): void {
   const { projectId } = sessionStore.getState();
-  if (projectId) keepPending(commitFinalizedAutomation(projectId, automationRecorder.takeOut(isGoing)));
+  const { automationLanes } = getAppView().entities;
+  const taken = automationRecorder.takeOut(({ laneId }) => {
+    const lane = automationLanes.get(laneId);
+    return lane !== undefined && isGoing(lane);
+  });
+  if (projectId) keepPending(commitFinalizedAutomation(projectId, taken));
 }
 
 /** The song may play for many minutes, and nothing is written before it stops. */

@@ -1,5 +1,4 @@
 import "./rack.css";
-import { getAppView } from "@corvane/page/appState";
 import { isGoingByTab } from "@corvane/page/keyboard";
 import { useTrack } from "@corvane/page/project/read";
 import { useUserSetting } from "@corvane/page/settings";
@@ -109,11 +108,7 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
     const neighbour = cardOf(neighbourInRack(kind, visibleOrder));
     const next = neighbour?.querySelector<HTMLElement>("[data-rack-effect-focus]") ?? addButton.current;
     next?.focus({ preventScroll: true, focusVisible: isGoingByTab() });
-    const { automationLanes } = getAppView().entities;
-    saveRecordedLanes(({ trackId: recordedId, laneId }) => {
-      const lane = automationLanes.get(laneId);
-      return recordedId === trackId && lane !== undefined && movesPart(lane, kind, insertOrder);
-    });
+    saveRecordedLanes((lane) => lane.trackId === trackId && movesPart(lane, kind, insertOrder));
     applyEffects(buildRemoveEffectUpdate(kind, insertOrder));
   }
 

@@ -22,11 +22,9 @@ export async function persistDeviceEdit(
 
 /** An instrument of another kind takes away the lanes of what it doesn't have. */
 function saveLanesThatGo(trackId: string, edit: DeviceUpdates): void {
-  const { automationLanes, tracks } = getAppView().entities;
+  const trackKind = getAppView().entities.tracks.get(trackId)?.trackKind;
   const { deviceKind } = resolveInstrumentAssignment(edit.presetId, edit.deviceKind);
-  saveRecordedLanes(({ trackId: recordedId, laneId }) => {
-    const lane = automationLanes.get(laneId);
-    if (recordedId !== trackId || !lane) return false;
-    return deviceChangeOrphansAutomationTarget(lane.target, deviceKind, tracks.get(trackId)?.trackKind);
-  });
+  saveRecordedLanes(
+    (lane) => lane.trackId === trackId && deviceChangeOrphansAutomationTarget(lane.target, deviceKind, trackKind),
+  );
 }

@@ -144,7 +144,7 @@ function LaneControls({ projectId, track, lane, options, usedKeys, warn, onSelec
         label={`Delete ${label} automation`}
         data-testid="automation-lane-delete"
         onClick={() => {
-          saveRecordedLanes(({ laneId }) => laneId === lane.id);
+          saveRecordedLanes(({ id }) => id === lane.id);
           deleteAutomationLane(projectId, lane.id).catch((error) => warn(error, "Could not delete automation lane"));
         }}
       />

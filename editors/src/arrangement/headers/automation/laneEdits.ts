@@ -48,7 +48,7 @@ export function retargetAutomationLane(
     const existing = findLaneForTargetOption(currentLanesOf(track.id), option);
     if (existing) return existing.id === laneId ? null : existing.id;
     // What is recorded goes along.
-    saveRecordedLanes((recording) => recording.laneId === laneId);
+    saveRecordedLanes(({ id }) => id === laneId);
     const lane = getAppView().entities.automationLanes.get(laneId);
     if (!lane) return null;
     await replaceAutomationLaneTarget({
