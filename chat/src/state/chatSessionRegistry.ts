@@ -162,10 +162,10 @@ export class ChatSessionRegistry {
   releaseStream = (chatId: string): void => this.#streams.release(chatId);
   subscribe = (listener: () => void): (() => void) => this.#streams.subscribe(listener);
 
-  /** While a project is being left, what waits to be sent in its chats stays where it is. */
-  suppressFollowUpDrain = (projectId: string): void => void this.#suppressedDrains.add(projectId);
-  resumeFollowUpDrain = (projectId: string): void => void this.#suppressedDrains.delete(projectId);
-  isFollowUpDrainSuppressed = (projectId: string): boolean => this.#suppressedDrains.has(projectId);
+  /** While a project is being left, or a chat deleted, what waits to be sent there stays where it is. */
+  suppressFollowUpDrain = (id: string): void => void this.#suppressedDrains.add(id);
+  resumeFollowUpDrain = (id: string): void => void this.#suppressedDrains.delete(id);
+  isFollowUpDrainSuppressed = (id: string): boolean => this.#suppressedDrains.has(id);
 
   /** Waits until what an earlier page left unfinished is closed. When that fails, the chats work all the same. */
   async awaitProjectReconciliation(projectId: string): Promise<void> {
@@ -273,6 +273,19 @@ export class ChatSessionRegistry {
     this.#streams.forget(chatId);
     if (this.#foregroundChatId === chatId) this.#foregroundChatId = null;
     void this.#cancelMediaRequests(chatId);
+  }
+
+  /** Ends the chat's work first. What waits there would begin the next turn, which nobody could see or stop. */
+  async deleteChat(chatId: string, remove: () => Promise<void>): Promise<void> {
+    this.suppressFollowUpDrain(chatId);
+    try {
+      await this.destroyChatSessionAndDrain(chatId);
+      await remove();
+      // The view may have opened it once more in between.
+      this.destroyChatSession(chatId);
+    } finally {
+      this.resumeFollowUpDrain(chatId);
+    }
   }
 
   async destroyChatSessionAndDrain(chatId: string): Promise<void> {

@@ -27,7 +27,10 @@ const registry = {
   suppressFollowUpDrain: noted("hold"),
   resumeFollowUpDrain: noted("resume"),
   prepareProjectLeave: noted("leave"),
-  destroyChatSessionAndDrain: noted("drain"),
+  async deleteChat(chatId: string, remove: () => Promise<void>) {
+    calls.push(`end ${chatId}`);
+    await remove();
+  },
 } as unknown as ChatSessionRegistry;
 const notify = vi.fn<PlatformAdapter["notify"]>();
 const actions = createSidebarActions({ registry, notify });
@@ -149,7 +152,7 @@ it("changes chats where they are, and opens their project only to show them", as
   expect(calls).toEqual([
     'update c {"metadata":{"pinned":true,"colour":"red"}} b',
     'load b {"force":true}',
-    "drain c",
+    "end c",
     "delete c b",
     'load b {"force":true}',
   ]);

@@ -84,8 +84,7 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
 
     deleteChat: (projectId: string, { id }: ProjectChat) =>
       attempt("The chat couldn’t be deleted.", async () => {
-        await registry.destroyChatSessionAndDrain(id);
-        await chatStore.getState().deleteChat(id, projectId);
+        await registry.deleteChat(id, () => chatStore.getState().deleteChat(id, projectId));
         await reloadChats(projectId);
       }),
 

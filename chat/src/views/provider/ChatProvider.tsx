@@ -151,12 +151,7 @@ export function ChatProvider({ children, onPatchReady }: ChatProviderProps) {
         if (openSession()?.getSnapshot().pendingQuestion?.toolCallId === toolCallId) cancel();
       },
       appendEphemeralError: (text, errorCode) => openSession()?.appendEphemeralError(text, errorCode),
-      async deleteChat(id) {
-        await registry.destroyChatSessionAndDrain(id);
-        await chatStore.getState().deleteChat(id);
-        // The view may have opened it once more in between.
-        registry.destroyChatSession(id);
-      },
+      deleteChat: (id) => registry.deleteChat(id, () => chatStore.getState().deleteChat(id)),
       availableChats,
       currentChatId: chatId,
       isLoading,

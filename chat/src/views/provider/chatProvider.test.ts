@@ -757,6 +757,19 @@ it("sends what waits also when the turn before it was itself a waiting message, 
   );
 });
 
+it("sends nothing that waits in a chat that is being deleted", async () => {
+  const chatId = await storedChat();
+  await open(chatId);
+  void send("slow");
+  await vi.waitUntil(() => shown(chatId).length === 1);
+  await send("faster");
+  await registry.deleteChat(chatId, async () => {
+    await open(chatId);
+    await followUps.start(chatId);
+    expect([shown(chatId), waiting(chatId)?.text]).toEqual([["slow"], "faster"]);
+  });
+});
+
 it("adds a message to the one that waits, and what is too much of its files to the next", async () => {
   const chatId = await storedChat();
   await open(chatId);

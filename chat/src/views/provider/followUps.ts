@@ -127,7 +127,7 @@ export function createFollowUps({ registry, transcripts }: ChatDesk, send: SendM
       !!followUp &&
       followUp.delivery !== "steer" &&
       followUp.projectId === sessionStore.getState().projectId &&
-      !registry.isFollowUpDrainSuppressed(followUp.projectId) &&
+      ![followUp.projectId, chatId].some(registry.isFollowUpDrainSuppressed) &&
       !isChatBusy(registry, chatId) &&
       transcripts.isComplete(registry.getSession(chatId))
     );
