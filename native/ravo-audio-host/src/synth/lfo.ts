@@ -63,8 +63,13 @@ export class Lfo {
     if (settings[places.on] === 0) return;
 
     const period = settings[places.period];
+    // Notes begin with a whole frame, up to half a frame before their beat. A frame ahead, the LFO has reached it too:
+    // else some notes would begin with the end of its last cycle.
+    const ahead = 1 / this.#sampleRate;
     // The position is calculated from all the beats so far, so it stays in time when the period changes.
-    const position = (period > 0 ? this.#beats / period : this.#cycles) + settings[places.phase] / 360;
+    const cycles =
+      period > 0 ? (this.#beats + (ahead * settings[places.tempo]) / 60) / period : this.#cycles + ahead * this.#hertz;
+    const position = cycles + settings[places.phase] / 360;
     const cycle = Math.floor(position);
     const phase = position - cycle;
     this.phase = phase;

@@ -195,6 +195,21 @@ test("an LFO runs with the transport and its tempo, or begins with each note", (
   expect(heard(true)).toBeCloseTo(0.5, 1);
 });
 
+test("a note on an LFO's beat begins with the new cycle, whichever frame is nearest", () => {
+  const { track } = trackWith();
+  const square = { ...patchWith(LOUD).lfo1, enabled: true, waveform: "square", rateMode: "sync" } as const;
+  track.setPatch({ ...patchWith(LOUD), lfo1: { ...square, syncPeriodBeats: 1 } }, 0);
+  track.setTempo(107);
+  track.locate(0, 0);
+  const beatFrame = (beat: number) => Math.round((beat * 60 * 48000) / 107);
+  const values = Array.from({ length: 12 }, (_, beat) => {
+    render(track, beatFrame(beat + 1) - beatFrame(beat));
+    track.noteOn(noteAt(69));
+    return track.describeModulation(1)!.sources.lfo1;
+  });
+  expect(values).toEqual(values.map(() => 1));
+});
+
 test("the displays get every value of the newest held note", () => {
   const { track } = trackWith({
     filter: { ...filter, keytrack: 1 },
