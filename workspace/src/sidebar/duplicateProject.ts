@@ -1,4 +1,5 @@
 import { settleChanges } from "@corvane/editors/media";
+import { isTakeRunning, recordingStore } from "@corvane/editors/recording";
 import { shellStore } from "@corvane/page/appState";
 import { holdWindow } from "@corvane/page/desktop";
 import { attemptOrTell } from "@corvane/page/log";
@@ -13,8 +14,8 @@ const SLOW_COPY_MS = 2000;
 const copiesInWork = new Map<string, () => void>();
 
 /**
- * Copies the project and opens the copy. Whoever had to wait has gone on working, and is asked instead: what they write
- * next would be in the copy without their noticing.
+ * Copies the project and opens the copy. Whoever had to wait or has begun a take has gone on working, and is asked instead:
+ * what they write next would be in the copy without their noticing.
  */
 export async function duplicateProject(project: ProjectItem, notify: PlatformAdapter["notify"]): Promise<void> {
   const { id, name } = project;
@@ -38,7 +39,7 @@ export async function duplicateProject(project: ProjectItem, notify: PlatformAda
   // The copy is there, also when it can't be opened: to try all of it again would make another one.
   const open = () =>
     attemptOrTell(notify, "The copy couldn’t be opened.", () => navigateToProject(copy.id, copy.name, showWorkspace));
-  if (!isSlow) return open();
+  if (!isSlow && !isTakeRunning(recordingStore.getState().recordingStatus)) return open();
   notify("info", `“${copy.name}” is ready.`, { label: "Open", run: () => void open() });
 }
 

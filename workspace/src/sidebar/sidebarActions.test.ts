@@ -1,4 +1,5 @@
 import { type ChatSessionRegistry, chatActivitySlice, chatSlice, chatStore } from "@corvane/chat/state";
+import { recordingSlice, recordingStore } from "@corvane/editors/recording";
 import { selectionSlice, shellSlice, shellStore } from "@corvane/page/appState";
 import { projectSlice, projectStore } from "@corvane/page/project/catalog";
 import {
@@ -38,7 +39,7 @@ const actions = createSidebarActions({ registry, notify });
 beforeAll(() => {
   composeStoreSlices(
     ...[sessionSlice, initializationSlice, catalogSlice, selectionSlice, shellSlice],
-    ...[projectSlice, chatSlice, chatActivitySlice],
+    ...[projectSlice, chatSlice, chatActivitySlice, recordingSlice],
   ).bind();
   confirmPromptHost.bind({ request: async ({ subject }) => subject === "A" && answer });
   projectNavigation.bind(async (projectId, _name, afterOpen) => {
@@ -142,6 +143,18 @@ it("leaves the user at work also when the copy is ready soon after they were tol
     ["“B” is being copied with all its sounds. You can go on working.", "“B Copy” is ready."],
     [],
   ]);
+});
+
+it("lets a take go on that was begun before the copy was ready", async () => {
+  const { setRecordingStatus } = recordingStore.getState();
+  onTestFinished(() => setRecordingStatus("idle"));
+  const duplicateProject = async () => {
+    setRecordingStatus("recording");
+    return { id: "copy", name: "B Copy" };
+  };
+  projectStore.setState({ duplicateProject: duplicateProject as never });
+  await actions.duplicateProject("b");
+  expect([notify.mock.lastCall?.[1], calls]).toEqual(["“B Copy” is ready.", []]);
 });
 
 it("changes chats where they are, and opens their project only to show them", async () => {
