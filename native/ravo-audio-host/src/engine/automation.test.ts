@@ -13,6 +13,7 @@ import { firstDifference, levelAt, loudestClick, peakBetween } from "./testing/m
 import { planOf, region, samplerNote, synthNote, synthProgram, trackOf } from "./testing/plans.ts";
 import { engineWith, listen, RATE, type Sound, start } from "./testing/playing.ts";
 import { humming } from "./testing/samples.ts";
+import { AUTOMATION_FRAMES } from "./track/automation.ts";
 
 const trackId = "track-1";
 type Points = [timeBeats: number, value: number, curveToNext?: "linear" | "step"][];
@@ -79,6 +80,20 @@ test("the lowest level is silence", () => {
     1,
   );
   expect(peakBetween(sound, 0.5, 1)).toBe(0);
+});
+
+test.each([volume, master])("a $kind level is as exact behind an effect that takes its time", (target) => {
+  const points: Points = [
+    [0, 0, "step"],
+    [1, -70],
+  ];
+  const end = (effects: readonly EffectDescriptor[]) => {
+    const engine = engineFor([lane(target, points)], trackOf(1, [region(1, 0, 8)], { effects }));
+    const { left } = listen(engine, 1);
+    return left.findLastIndex((sample) => sample !== 0) - engine.latencyFrames;
+  };
+  const limiter = descriptorOf("limiter", { mode: 1, lookaheadMs: 5 });
+  expect(Math.abs(end([limiter]) - end([]))).toBeLessThan(AUTOMATION_FRAMES);
 });
 
 test.each([volume, master])("a loop that begins with the $kind turned down begins so each time", (target) => {

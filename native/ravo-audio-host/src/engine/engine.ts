@@ -179,7 +179,7 @@ export class AudioEngine {
     this.#heard++;
     if (this.#mixes) {
       if (frame !== null) this.output.metronome.follow(this.playback.transport, frames, this.tracks.latencyFrames);
-      this.output.mix(this.tracks.all, frames, frame, this.playback.transport);
+      this.output.mix(this.tracks, frames, frame, this.playback.transport);
     }
     this.playback.end(frames);
     this.tracks.dropGone();

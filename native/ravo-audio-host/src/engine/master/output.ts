@@ -9,7 +9,8 @@ import { AUTOMATION_FRAMES, Automation } from "../track/automation.ts";
 import { EffectChain } from "../track/effectChain.ts";
 import { Fader } from "../track/fader.ts";
 import { Tone } from "../track/tone.ts";
-import type { SoundSink, Track } from "../track/track.ts";
+import type { SoundSink } from "../track/track.ts";
+import type { TrackList } from "../track/trackList.ts";
 import type { Transport } from "../transport.ts";
 import { Metronome } from "./metronome.ts";
 import { Preview } from "./preview.ts";
@@ -71,8 +72,9 @@ export class Output {
   }
 
   /** `frame` is that of the timeline; null while the transport stands still. */
-  mix(tracks: readonly Track[], frames: number, frame: number | null, transport?: Transport): void {
+  mix({ all: tracks, latencyFrames }: TrackList, frames: number, frame: number | null, transport?: Transport): void {
     const { sound, buses } = this;
+    this.#automation.latencyFrames = latencyFrames;
     silence(sound, 0, frames);
     for (const bus of buses) silence(bus, 0, frames);
     for (const track of tracks) {

@@ -22,6 +22,8 @@ interface MovingParameter<Target> {
 
 /** Moves parameters along a plan's automation curves. */
 export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutomationTarget> {
+  /** How far the sound is behind the transport where it comes to the fader. */
+  latencyFrames = 0;
   #parameters: readonly MovingParameter<Target>[] = [];
   readonly #faderFrames: number;
 
@@ -54,7 +56,8 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
    * loop's end, that is the beat with which it begins again.
    */
   moveTo(frame: number, transport?: Transport): void {
-    const faderFrame = transport?.frameAfter(frame, this.#faderFrames) ?? frame + this.#faderFrames;
+    const ahead = Math.max(0, this.#faderFrames - this.latencyFrames);
+    const faderFrame = transport?.frameAfter(frame, ahead) ?? frame + ahead;
     for (const parameter of this.#parameters) {
       const { kind } = parameter.target;
       const value = parameter.reader.valueAt(kind === "track" || kind === "master" ? faderFrame : frame);

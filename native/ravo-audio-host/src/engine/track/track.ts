@@ -130,7 +130,9 @@ export class Track {
   }
 
   alignBy(frames: number): void {
-    this.#delay.setFrames((this.#planned?.delayFrames ?? 0) + frames, !this.fader.isSilent);
+    const delayFrames = (this.#planned?.delayFrames ?? 0) + frames;
+    this.#delay.setFrames(delayFrames, !this.fader.isSilent);
+    this.#automation.latencyFrames = this.effects.latencyFrames + delayFrames;
   }
 
   setMix(mix: Partial<TrackMixParams>, rampMs: number, isPlaying: boolean): void {
