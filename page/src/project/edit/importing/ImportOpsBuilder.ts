@@ -77,6 +77,11 @@ export class ImportOpsBuilder {
     if (timing) this.retime(timing);
   }
 
+  /** As the import finds it. */
+  get trackOrder(): readonly string[] {
+    return this.basis.trackOrder;
+  }
+
   /** What is shown until the store has the import. */
   get intent(): IntentPatch {
     const clips = previewClipPatchFromOps(this.shownClipOps);

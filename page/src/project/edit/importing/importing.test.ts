@@ -113,6 +113,22 @@ describe("MIDI parts", () => {
     expect(arrangement()).toEqual(UNTOUCHED);
   });
 
+  it("of one file stay together, and the files in their order", async () => {
+    selectTrack(BASS);
+    const importBelow = (belowTrackId: string, ...names: string[]) =>
+      importMidiParts({
+        parts: names.map((name) => part(name)),
+        destination: { kind: "new-track", belowTrackId },
+        timing: null,
+      });
+    await importBelow(BASS, "Piano", "Strings");
+    await importBelow(getAppView().trackId, "Horn", "Flute");
+    // As the agent does while the user stays there.
+    await importBelow(BASS, "Harp");
+    const names = arrangement().map(([name]) => name);
+    expect(names).toEqual(["Bass", "Piano", "Strings", "Horn", "Flute", "Harp", "Voice"]);
+  });
+
   it("leave the user where he has gone meanwhile", async () => {
     selectTrack(BASS);
     const request = {

@@ -1,11 +1,12 @@
 // Where the parts of a MIDI file, or a sound, go.
 
 import type { MeterOrUnits } from "@corvane/midi-shared";
-import type { ImportOpsBuilder } from "./ImportOpsBuilder.ts";
+import type { ImportOpsBuilder, NewTrackSpec } from "./ImportOpsBuilder.ts";
 import type { ImportedAudio, MidiContent } from "./importedContent.ts";
 
 interface NewTrackDestination {
   readonly kind: "new-track";
+  /** Below what was imported there before, too. */
   readonly belowTrackId?: string | null;
 }
 
@@ -44,15 +45,14 @@ export function planMidiImport(
     const clip = builder.place(trackId, startBeat, { kind: "midi", name, ravoscript, encodedMeter, device });
     return { trackId, trackName, clipId: clip.clipId, clipName: clip.name };
   };
-  const placeOnNewTracks = (each: readonly Part[], belowTrackId: string | null | undefined) =>
-    builder
-      .addTracks(
-        each.map(({ name, device }) => ({ trackKind: "midi", name, device })),
-        belowTrackId,
-      )
-      .map(({ trackId, name }, index) => place(trackId, name, name, each[index]!));
+  const placeOnNewTracks = (each: readonly Part[], belowTrackId: string | null) =>
+    addTracksBelow(
+      builder,
+      each.map(({ name, device }) => ({ trackKind: "midi", name, device })),
+      belowTrackId,
+    ).map(({ trackId, name }, index) => place(trackId, name, name, each[index]!));
 
-  if (destination.kind === "new-track") return placeOnNewTracks(parts, destination.belowTrackId);
+  if (destination.kind === "new-track") return placeOnNewTracks(parts, lastImportedBelow(builder, destination));
   const [first, ...others] = parts;
   if (!first) throw new Error("No MIDI parts to import");
   const { kind, trackId } = destination;
@@ -80,7 +80,26 @@ export function planAudioImport(
   const track =
     destination.kind === "into-track"
       ? { trackId: destination.trackId, name: builder.existingTrackName(destination.trackId) }
-      : builder.addTracks([{ trackKind: "audio", name: trackName }], destination.belowTrackId)[0]!;
+      : addTracksBelow(builder, [{ trackKind: "audio", name: trackName }], lastImportedBelow(builder, destination))[0]!;
   const { clipId, name: clipName } = builder.place(track.trackId, startBeat, { kind: "audio", asset });
   return { trackId: track.trackId, trackName: track.name, clipId, clipName };
+}
+
+/** By the tracks that came with files: the one below which the first of them was to go. */
+const importedBelow = new Map<string, string>();
+
+function addTracksBelow(builder: ImportOpsBuilder, specs: readonly NewTrackSpec[], belowTrackId: string | null) {
+  const tracks = builder.addTracks(specs, belowTrackId);
+  const topId = belowTrackId ?? tracks[0]?.trackId ?? "";
+  for (const { trackId } of tracks) importedBelow.set(trackId, importedBelow.get(topId) ?? topId);
+  return tracks;
+}
+
+/** An import leaves its first track chosen: the next file's would come between that and the others. */
+function lastImportedBelow({ trackOrder }: ImportOpsBuilder, { belowTrackId }: NewTrackDestination): string | null {
+  let place = trackOrder.indexOf(belowTrackId ?? "");
+  if (place < 0) return null;
+  const topId = importedBelow.get(trackOrder[place]!) ?? trackOrder[place];
+  while (place + 1 < trackOrder.length && importedBelow.get(trackOrder[place + 1]!) === topId) place++;
+  return trackOrder[place]!;
 }
