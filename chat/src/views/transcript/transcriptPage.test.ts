@@ -89,6 +89,8 @@ it("keeps one place for a call, from the approval to the result", async () => {
   );
   await page.getByRole("button", { name: "Approve" }).click();
   expect(await calls()).toContainEqual(["approve", "call", "print"]);
+  await page.evaluate("probe.show({ destructiveConfirmationsByToolCallId: new Map([['of another chat', {}]]) })");
+  await page.getByText("Waiting until you approve or reject another change").first().waitFor();
   await page.evaluate("probe.show({ destructiveConfirmationsByToolCallId: new Map() })");
   await page.getByText("Editing tracks").first().waitFor();
   expect(await page.getByText("Delete 1 track?").count()).toBe(0);

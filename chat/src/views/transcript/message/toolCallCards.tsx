@@ -25,6 +25,8 @@ export function renderToolCall(toolName: string, call: ToolCallView, transcript:
   );
 }
 
+const HELD_UP = "Waiting until you approve or reject another change";
+
 /** Null when the tool has no card. */
 export function renderToolCallCard(toolName: string, call: ToolCallView, transcript: TranscriptContext): ReactNode {
   const definition = getToolDefinition(toolName);
@@ -40,7 +42,8 @@ export function renderToolCallCard(toolName: string, call: ToolCallView, transcr
   if (card.kind === "inspect") {
     return <InspectToolCard key={callId} presentation={{ tool, label, progress, summarize, details }} {...shown} />;
   }
-  const request = transcript.destructiveConfirmationsByToolCallId.get(callId);
+  const confirmations = transcript.destructiveConfirmationsByToolCallId;
+  const request = confirmations.get(callId);
   if (request) {
     return (
       <DestructiveConfirmationCard
@@ -51,10 +54,12 @@ export function renderToolCallCard(toolName: string, call: ToolCallView, transcr
       />
     );
   }
+  // The project's changes are made one after the other, and what is asked may stand in another chat.
+  const isHeldUp = confirmations.size > 0 && definition.strategy !== "prepare-then-queue";
   return (
     <MutationToolCard
       key={callId}
-      presentation={{ tool, label, progress, summary: card.summary }}
+      presentation={{ tool, label, progress: isHeldUp ? HELD_UP : progress, summary: card.summary }}
       clipPreview={card.notePreview && findMutationClipPreview(transcript.mutationTurn, call.output, tool)}
       {...shown}
     />
