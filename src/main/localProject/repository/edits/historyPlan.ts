@@ -8,6 +8,7 @@ import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
 import { withSamePieces } from "../sync/samePieces.ts";
 import { withoutShownClips } from "../sync/shownPieces.ts";
 import { withEndsElsewhere } from "./endsElsewhere.ts";
+import { withoutFormerRoom } from "./formerRoom.ts";
 import { withoutLostClips } from "./lostSounds.ts";
 import { asCuts, withCutsInPlace } from "./redoneCuts.ts";
 import { planBesideParts } from "./stayingParts.ts";
@@ -26,7 +27,7 @@ export function planHistoryCommand(
   const turned = withCarriedSteps(store, projectId, asked);
   const withPieces = withCarriedSteps(store, projectId, withPiecesOfOthers(store, live, asked));
   const carried = withPartsTurnedBack(store, live, withPieces, turned);
-  return planCarriedStep(store, live, carried);
+  return planCarriedStep(store, live, withoutFormerRoom(store, live, carried, asked));
 }
 
 /** The same for steps that are as they have become since (`withCarriedSteps`). */

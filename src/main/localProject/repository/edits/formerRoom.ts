@@ -1,0 +1,89 @@
+import type { HistoryRestoreRequest } from "@corvane/agent";
+import {
+  type ClipRecord,
+  clipsOverlap,
+  createdIds,
+  type EngineProjectSnapshot,
+  findClip,
+  type HistoryStepBasis,
+  type ProjectOperation,
+  targetsOf,
+} from "@corvane/project-ops";
+import { statement } from "../statement.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { afterOps, playSamePart, setsWindow } from "../sync/carriedCuts.ts";
+import { haveSameContent } from "../sync/remadeParts.ts";
+
+/**
+ * The undo of a deletion, with all of each clip of which others had only taken the place of a part, where nothing of theirs is
+ * any more. Their work had come in underneath (`carried`), and the user has `recorded` the deletion of the whole clip.
+ */
+export function withoutFormerRoom(
+  store: LocalProjectStore,
+  live: EngineProjectSnapshot,
+  carried: HistoryRestoreRequest,
+  recorded: HistoryRestoreRequest,
+): HistoryRestoreRequest {
+  const [basis, asked] = [carried.bases[0], recorded.bases[0]];
+  const clientOpId = carried.clientOpIds?.[0];
+  if (carried.direction !== "undo" || !clientOpId || !basis || !asked || basis === asked) return carried;
+  if (carried.bases.length + recorded.bases.length > 2) return carried;
+  const cut = Object.values(asked.before.clips).filter((whole) => {
+    const part = basis.before.clips[whole.id];
+    const isBack = part && !basis.after.clips[whole.id] && !findClip(live, whole.id);
+    return isBack && !playSamePart(part, whole, live.project.tempo) && !live.clips.some(isOver(whole));
+  });
+  if (cut.length === 0) return carried;
+  const entries = opsOfOthersSince(store, live.projectId, clientOpId);
+  const whole = cut.filter((clip) => {
+    const shaping = entries.filter((ops) => ops.some((op) => isAbout(clip, op) && setsWindow(op)));
+    return shaping.length > 0 && shaping.every((ops) => placeOver(live, clip, ops));
+  });
+  return whole.length > 0 ? { ...carried, bases: [withWholeClips(basis, asked, whole)] } : carried;
+}
+
+function withWholeClips(
+  basis: HistoryStepBasis,
+  { before }: HistoryStepBasis,
+  whole: readonly ClipRecord[],
+): HistoryStepBasis {
+  const isPiece = (clip: ClipRecord) =>
+    !before.clips[clip.id] && whole.some((each) => isOver(each)(clip) && haveSameContent(each, clip));
+  const clips = Object.values(basis.before.clips).flatMap((clip) => {
+    if (isPiece(clip)) return [];
+    const found = whole.find(({ id }) => id === clip.id);
+    if (!found) return [[clip.id, clip] as const];
+    const { startBeat, lengthBeats, contentOffsetBeats, audioState } = found;
+    return [[clip.id, { ...clip, startBeat, lengthBeats, contentOffsetBeats, audioState }] as const];
+  });
+  return { ...basis, before: { ...basis.before, clips: Object.fromEntries(clips) } };
+}
+
+const isAbout = ({ id }: ClipRecord, op: ProjectOperation) => targetsOf(op).some((target) => target.id === id);
+
+const isOver =
+  (clip: ClipRecord) =>
+  ({ trackId, startBeat, lengthBeats }: ClipRecord): boolean =>
+    trackId === clip.trackId && clipsOverlap(startBeat, lengthBeats, clip.startBeat, clip.lengthBeats);
+
+/** Whether the operations put another clip there. */
+function placeOver(live: EngineProjectSnapshot, clip: ClipRecord, ops: readonly ProjectOperation[]): boolean {
+  const made = new Set(ops.flatMap(createdIds));
+  const found = { ...live, clips: [clip, ...live.clips.filter(({ id }) => !made.has(id))] };
+  return afterOps(found, ops).clips.some((each) => isOver(clip)(each) && !haveSameContent(each, clip));
+}
+
+function opsOfOthersSince(
+  store: LocalProjectStore,
+  projectId: string,
+  clientOpId: string,
+): readonly (readonly ProjectOperation[])[] {
+  const query = statement<{ ops_json: string }>(
+    store,
+    `SELECT later.ops_json FROM project_operation_log AS later
+     JOIN project_operation_log AS edit ON edit.project_id = later.project_id
+     WHERE edit.id = (SELECT operation_id FROM client_operation_keys WHERE project_id = ? AND client_op_id = ?)
+       AND later.status = 'remote' AND later.remote_revision > edit.base_revision`,
+  );
+  return query.all(projectId, clientOpId).map((row) => JSON.parse(row.ops_json));
+}
