@@ -37,7 +37,7 @@ export async function reportRebasedWork(
     (name) => `Another device has replaced an instrument that you had chosen: ${name}. Choose it again to get it back`,
     nameReplaced,
   );
-  const { hiddenNotes = [], hiddenNotesOfOthers = [], lostTrims = [], lostCuts = [] } = saved;
+  const { hiddenNotes = [], hiddenNotesOfOthers = [], lostTrims = [], lostEnds = [], lostCuts = [] } = saved;
   tell(
     hiddenNotes,
     (name) =>
@@ -51,6 +51,11 @@ export async function reportRebasedWork(
   tell(
     lostTrims,
     (name) => `${name} isn't as short as you made it: another device has cut it. Trim the new parts again`,
+  );
+  tell(
+    lostEnds,
+    (name) =>
+      `${name} isn't trimmed as you had it: another device has moved the same end. Trim it again to get yours back`,
   );
   tell(lostCuts, (name) => `Your cut in ${name} is gone: another device has made the clip shorter there`);
   tell(ownTracks, (name) => `What you added is on the new track ${name}: another device has used its place`);

@@ -23,6 +23,7 @@ import { asHeard, type HeardOptions, withoutTurns } from "./heardSounds.ts";
 import { joinNotesOfOthers } from "./joinedNotes.ts";
 import { deletedIds, keepWorkOfOthers } from "./keptWork.ts";
 import { type LostCutOptions, leaveLostCuts } from "./lostCuts.ts";
+import { tellLostEnds } from "./lostEnds.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
 import { onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
 import { leaveTrimsOfJoined, type UncutPiece } from "./samePieces.ts";
@@ -46,7 +47,13 @@ export interface CarryOptions
 export type SavedWork = Required<
   Omit<
     RebasedWork,
-    "droppedOperations" | "undoneClientOpIds" | "hiddenNotes" | "hiddenNotesOfOthers" | "lostTrims" | "lostInstruments"
+    | "droppedOperations"
+    | "undoneClientOpIds"
+    | "hiddenNotes"
+    | "hiddenNotesOfOthers"
+    | "lostTrims"
+    | "lostEnds"
+    | "lostInstruments"
   >
 >;
 
@@ -97,9 +104,10 @@ export function carryEntryOver(
   const { policy, met } = options;
   const instrumentOptions = { policy, shown, met };
   const instruments = carryInstrumentsOver(live, { metadata, ops: lanes.ops }, instrumentOptions);
+  const whole = asItIs([...making, ...fitEffects(live, instruments.ops, metadata)]);
   const goneIds = new Set(instruments.goneLanes.map(({ id }) => id));
   return {
-    ops: asItIs([...making, ...fitEffects(live, instruments.ops, metadata)]),
+    ops: tellLostEnds(present, whole, metadata, options.piecesOf),
     foundClips: findWrittenClips(found, notes, metadata),
     lostSounds: instruments.lostSounds,
     saved: {

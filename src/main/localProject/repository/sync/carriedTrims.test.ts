@@ -192,6 +192,21 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     expect(here.news.flatMap(({ lostTrims = [] }) => lostTrims)).toEqual([{ id, name }]);
   });
 
+  it.each([
+    ["says so to whoever trimmed an end that another one trims later without having seen it", false],
+    ["says nothing to whoever trimmed an end that another one trims further", true],
+  ])("%s", (_, isSeen) => {
+    const [here, there] = openDevices(clip);
+    here.edit([trim(0, 6)(clip)], "latest");
+    if (isSeen) exchange(here, there);
+    there.edit([trim(0, 4)(clip)], "latest");
+    exchange(here, there, there, here);
+    const { id, name } = clip;
+    expect(partsOf(here)).toEqual([[0, 4, 0]]);
+    expect(here.news.flatMap(({ lostEnds = [] }) => lostEnds)).toEqual(isSeen ? [] : [{ id, name }]);
+    expect(there.news.flatMap(({ lostEnds = [] }) => lostEnds)).toEqual([]);
+  });
+
   it.each<
     [string, ReturnType<typeof trim>, ((whole: typeof verse) => ProjectOperation)[], number[][], isLost?: boolean]
   >([

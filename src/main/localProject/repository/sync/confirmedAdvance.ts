@@ -30,6 +30,7 @@ import { mustLeaveMovedClips } from "./carriedRoom.ts";
 import { mustCarrySettingsOver } from "./carriedSettings.ts";
 import { findHiddenNotes } from "./hiddenNotes.ts";
 import { mustKeepWork } from "./keptWork.ts";
+import { findLostEnds } from "./lostEnds.ts";
 import { findLostInstruments } from "./lostInstruments.ts";
 import { findLostTrims } from "./lostTrims.ts";
 import {
@@ -105,6 +106,7 @@ export function advanceConfirmedSnapshot(
     ...change,
     ...presentNews({
       ...news,
+      lostEnds: findLostEnds(store, state.workingSnapshot, before.confirmedRevision),
       lostInstruments: findLostInstruments(store, before.workingSnapshot, state.workingSnapshot),
     }),
   };

@@ -231,6 +231,9 @@ export function leaveTrack(trackId: string): ProjectOperation {
   return { type: "track.update", trackId, updates: {} };
 }
 
+export const doesNothing = (op: ProjectOperation | undefined): boolean =>
+  op?.type === "track.update" && Object.keys(op.updates).length === 0;
+
 function deletesTrack(op: ProjectOperation): op is Extract<ProjectOperation, { type: "track.delete" }> {
   return op.type === "track.delete";
 }

@@ -96,6 +96,7 @@ export const NO_REBASE_NEWS: RebaseNews = {
   hiddenNotes: [],
   hiddenNotesOfOthers: [],
   lostTrims: [],
+  lostEnds: [],
   lostInstruments: [],
   ...NOTHING_SAVED,
 };

@@ -3,7 +3,7 @@ import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { contentStart, isAt, lengthOf } from "./carriedCuts.ts";
 import { linesOf } from "./carriedNotes.ts";
-import { leaveTrack } from "./keptWork.ts";
+import { doesNothing, leaveTrack } from "./keptWork.ts";
 
 type Content = Partial<Pick<ClipRecord, "asset" | "ravoscript">>;
 type Whole = Content & Partial<Pick<ClipRecord, "lengthBeats" | "contentOffsetBeats" | "audioState">>;
@@ -46,8 +46,6 @@ function idsOfPartsSince(store: LocalProjectStore, projectId: string, revision: 
      WHERE project_id = ? AND remote_revision > ? AND status = 'remote' AND instr(ops_json, '"clip.create"') > 0`,
   );
   const entries = query.all(projectId, revision).map((row): readonly ProjectOperation[] => JSON.parse(row.ops_json));
-  const doesNothing = (op: ProjectOperation | undefined) =>
-    op?.type === "track.update" && Object.keys(op.updates).length === 0;
   return new Set(
     entries.flatMap((ops) =>
       ops.flatMap((op, place) => (op.type === "clip.create" && doesNothing(ops[place + 1]) ? op.clip.id : [])),
