@@ -176,6 +176,21 @@ describe("dialogs drawn in the window", () => {
     expect(await chosen).toEqual([join(startPath, "kick.WAV")]);
   });
 
+  it("saves in a folder that is reached and opened by keyboard alone", async () => {
+    const press = (key: string, windowsVirtualKeyCode: number, modifiers = 0) => {
+      const event = { type: "rawKeyDown", key, code: key, windowsVirtualKeyCode, modifiers };
+      return debugPage(studio.window.page).ask("Input.dispatchKeyEvent", event);
+    };
+    const saved = studio.desktop.dialogs.saveFile({ title: "Export", startPath: join(folder, "song.wav"), filters });
+    await shows("drums");
+    await press("Tab", 9, 8);
+    await press("Enter", 13);
+    await isAt("drums");
+    await vi.waitFor(async () => expect(await inDialog("return top.document.activeElement.name")).toBe("name"));
+    await press("Enter", 13);
+    expect(await saved).toBe(join(folder, "drums", "song.wav"));
+  });
+
   it("takes the typed path of a file", async () => {
     const chosen = studio.desktop.dialogs.openFiles({ title: "Import", startPath: folder, filters, kind: "file" });
     await shows("take.wav");

@@ -103,6 +103,7 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
   function listEntries(): void {
     const shown = listing.entries.filter(isShown);
     list.replaceChildren(...shown.map(rowFor));
+    leadTabTo(selected()[0] ?? list.firstElementChild);
     const isBare = question.kind.startsWith("file") && shown.length === 0 && listing.entries.length > 0;
     // An empty list looks as if the user's files were gone.
     part(".files p").textContent = isBare ? "No file of this kind is here. Another kind can be chosen below." : "";
@@ -110,9 +111,16 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
   async function openAndFocus(path: string) {
     await open(path);
     if (!isSave) focusRow(selected()[0] ?? list.firstElementChild);
+    // The folder that was opened has gone from the list.
+    else if (!dialog.querySelector(":focus")) nameField.focus();
   }
   const show = (path: string) => attempt(() => openAndFocus(path));
   const focusRow = (row: Element | null | undefined) => ((row as HTMLElement | null) ?? list).focus();
+
+  /** Of all rows Tab goes to one, and then on to what comes behind the list. */
+  function leadTabTo(row: Element | null) {
+    for (const each of list.querySelectorAll<HTMLElement>("[role=option]")) each.tabIndex = each === row ? 0 : -1;
+  }
 
   /** The button is off while there is nothing to take. */
   function refresh() {
@@ -227,6 +235,7 @@ export function askForFiles(question: FileQuestion, channel: DocumentChannel): P
       refresh();
     };
     list.onkeydown = moveInList;
+    list.addEventListener("focusin", ({ target }) => leadTabTo(target as Element));
     for (const field of [pathField, nameField]) field.oninput = refresh;
     pathField.onkeydown = ({ key }) => void (key === "Enter" && attemptTyped(() => openAndFocus(pathField.value)));
     nameField.onkeydown = ({ key }) => void (key === "Enter" && accept.click());
