@@ -11,7 +11,7 @@ import { trackHeldPointer } from "./heldPointer.ts";
 import { isKeyHeld, keepFocus } from "./keepFocus.ts";
 import { type KeyChord, parseKeyChord } from "./keyChord.ts";
 import { matchesKeyChord } from "./matchKeyChord.ts";
-import { forgetPressedBeside, refuseBesideClips, trackPressedBeside } from "./pressedBeside.ts";
+import { goOnFromPressedBeside, refuseBesideClips, trackPressedBeside } from "./pressedBeside.ts";
 import {
   escapeHandlers,
   type FocusSurfaceOverrides,
@@ -148,7 +148,7 @@ function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: b
     release(event.code);
     const outcome = runCommandBinding(command, bound, "key", scope, event.repeat);
     if (outcome === "pass") continue;
-    forgetPressedBeside(command.id);
+    goOnFromPressedBeside(command.id);
     event.preventDefault();
     if (isPreempting) event.stopPropagation();
     if (typeof outcome === "function") keyboardRouterState.pendingReleases.set(event.code, outcome);

@@ -29,9 +29,14 @@ export function refuseBesideClips(
 const messageAt = (target: EventTarget | null): string | null =>
   (target as Element).closest(`[${BESIDE}]`)?.getAttribute(BESIDE) || null;
 
+/** Who has made or imported a clip from there means that one. */
+export function forgetPressedBeside(): void {
+  pressedMessage = null;
+}
+
 /** After a command that a key has run. */
-export function forgetPressedBeside(id: CommandId): void {
-  if (!STAYING.includes(id)) pressedMessage = null;
+export function goOnFromPressedBeside(id: CommandId): void {
+  if (!STAYING.includes(id)) forgetPressedBeside();
 }
 
 export function trackPressedBeside(signal: AbortSignal): void {

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
-import { beginProject } from "./testing/musician.ts";
+import { beginProject, keptClips, makeClip } from "./testing/musician.ts";
 import { endStudios, startStudio } from "./testing/startStudio.ts";
 
 afterEach(endStudios);
@@ -47,4 +47,23 @@ it("leads who goes by Tab back to where they opened the settings or a popup, or 
     await press("Enter");
     await expect.poll(focused).toBe(name);
   }
+}, 600_000);
+
+it("keeps the chosen clip when Delete follows a click beside the song, and says so", async () => {
+  const started = await startStudio();
+  const { page, studio, data } = started;
+  await beginProject(started);
+  await makeClip(started);
+  await studio.getByRole("button", { name: "File Browser" }).click();
+  for (const [beside, text] of [
+    [studio.getByRole("region", { name: "Chat" }), "The chat"],
+    [studio.getByRole("navigation", { name: "Studio" }).getByText("New Chat"), "The list of chats"],
+    [studio.getByTestId("file-browser-panel"), "The file browser"],
+    [studio.getByRole("slider", { name: "Master volume" }), "The master volume"],
+  ] as const) {
+    await beside.click();
+    await page.keyboard.press("Delete");
+    await studio.getByText(`${text} was clicked last`).waitFor();
+  }
+  expect(keptClips(data)).toHaveLength(1);
 }, 600_000);

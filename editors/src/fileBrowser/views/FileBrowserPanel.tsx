@@ -91,6 +91,7 @@ export function FileBrowserPanel({ browser, onActivate, preview }: FileBrowserPa
       aria-label="Browser"
       className="file-browser-panel"
       data-own-focus=""
+      data-beside-clips="The file browser was clicked last, and no clip or notes. Click those first."
       data-testid="file-browser-panel"
       onContextMenu={(event) => event.preventDefault()}
       onFocus={() => setHoldsFocus(true)}

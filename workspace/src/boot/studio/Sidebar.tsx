@@ -31,6 +31,7 @@ function StudioSidebar({ pageSlot }: SidebarProps) {
       aria-label="Studio"
       data-testid="studio-workspace"
       data-projects-loaded={hasLoaded}
+      data-beside-clips="The list of chats was clicked last, and no clip or notes. Click those first. A chat is deleted with the bin in its row."
       onContextMenu={(event) => {
         // What a menu or a dialog gets comes here too, though it lies elsewhere on the page.
         const isInside = event.currentTarget.contains(event.target as Node);

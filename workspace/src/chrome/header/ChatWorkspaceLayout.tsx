@@ -22,7 +22,11 @@ export function ChatWorkspaceLayout({ chat, workspace }: ChatWorkspaceLayoutProp
   const hasWorkspace = shellStore(({ viewMode, rightPanelOpen }) => viewMode === "falling-notes" || rightPanelOpen);
   const share = shellStore(({ panelSizes }) => panelSizes[SHARE_KEY]) ?? 0;
   const chatPane = (
-    <section className="studio-pane" aria-label="Chat">
+    <section
+      className="studio-pane"
+      aria-label="Chat"
+      data-beside-clips="The chat was clicked last, and no clip or notes. Click those first."
+    >
       <ChatPanelHeader />
       {chat}
     </section>

@@ -4,6 +4,7 @@ import { type Chosen, restoreChosen } from "../../../appState/chosen.ts";
 import { selectSingleTrack } from "../../../appState/selectionRepair.ts";
 import { chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
 import { shellStore } from "../../../appState/shellSlice.ts";
+import { forgetPressedBeside } from "../../../keyboard/pressedBeside.ts";
 import { createEventChannel } from "../../../store/eventChannel.ts";
 
 type ClipPlace = Pick<ClipRecord, "id" | "trackId" | "startBeat">;
@@ -41,6 +42,7 @@ export const openClip = (clip: ClipPlace): void =>
 export const goOnWithClip = (clipId: string): void =>
   batchAppViewUpdates(() => {
     clipMade.emit(clipId);
+    forgetPressedBeside();
     activateClip(clipId);
     // Who has pasted or recorded on a track that was chosen in the list means the clip from now on, and not the track.
     const { areTracksMeant, detailPanelVisible, clipViewVisible, ...shell } = shellStore.getState();
