@@ -27,8 +27,9 @@ export async function runInspectExportReadiness(
   return inspectAfterRead(begin, context, {
     async read() {
       const readiness = await context.port.getExportReadiness(query);
-      const isSound = readiness.kind === "mix" || readiness.kind === "stems";
-      return { readiness, instruments: isSound ? await listMissingExportInstruments(context.port) : [] };
+      const { kind } = readiness;
+      const isSound = kind === "mix" || kind === "stems";
+      return { readiness, instruments: isSound ? await listMissingExportInstruments(context.port, kind) : [] };
     },
     observed: ({ readiness }) => readiness.workingGeneration,
     answer({ readiness: { projectId, workingGeneration, kind, ...readiness }, instruments }) {

@@ -9,8 +9,8 @@ import { buildMixRenderPlan, buildStemRenderPlans, type ExportProjectPort } from
 afterEach(() => setSharedMultiTrackPlayer(null));
 
 /** A song of one bar and of two, in 4/4 at 120 BPM. */
-function shortSong(): ExportProjectPort {
-  const tracks = [testTrack(1), testTrack(2)];
+function shortSong(second: Parameters<typeof testTrack>[1] = {}): ExportProjectPort {
+  const tracks = [testTrack(1), testTrack(2, second)];
   const note = { ravoscript: "N: C4 @1:1 → 1" };
   const clips = [
     testClip(1, { ...note, trackId: uuid("a", 1), startBeat: 0, lengthBeats: 4 }),
@@ -44,4 +44,13 @@ it("renders a song to the end of its clips, without the silent bars behind", asy
   expect(await buildMixRenderPlan(shortSong(), request)).toMatchObject({ durationSeconds: 4 });
   const stems = await buildStemRenderPlans(shortSong(), request);
   expect(stems.map(({ plan }) => plan.durationSeconds)).toEqual([2, 4]);
+});
+
+it("renders a mix without the instrument of a track that isn't heard in it", async () => {
+  setSharedMultiTrackPlayer({ prepareTrack: async () => {}, getTrackState: () => undefined } as never);
+  const request = { projectId: "song", workingGeneration: workingGeneration(1) };
+  const port = shortSong({ presetId: "GrandPiano:default", deviceKind: "sampler", muted: true });
+  const { playbackPlan, durationSeconds } = await buildMixRenderPlan(port, request);
+  expect([playbackPlan.tracks.map(({ trackId }) => trackId), durationSeconds]).toEqual([[uuid("a", 1)], 4]);
+  await expect(buildStemRenderPlans(port, request)).rejects.toThrow("can't be exported");
 });

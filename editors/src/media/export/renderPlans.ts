@@ -48,7 +48,13 @@ type StemPlans = NonNullable<MediaExportRequest["stemPlans"]>;
 /** All that it takes to render the whole song. */
 export function buildMixRenderPlan(port: ExportProjectPort, request: RenderPlanRequest): Promise<ExportRenderPlan> {
   const { project, notesByTrack, options } = readSong(port, request, "mix");
-  return renderPlanOf(project, request, { ...options, notesByTrackFallback: notesByTrack });
+  const heardIds = listHeardTrackIds(project);
+  return renderPlanOf(onlyTracks(project, heardIds), request, {
+    ...options,
+    notesByTrackFallback: pickTracks(notesByTrack, heardIds),
+    // As long as the song, also where its end is muted.
+    compositionLengthBars: clipsEndBar(project),
+  });
 }
 
 /** One for each track that has something to be heard. */
@@ -76,10 +82,14 @@ export async function buildTrackRenderPlan(
   return oneTrackPlan(song, request, trackId);
 }
 
-/** The instruments that the song's sound lacks here. An export waits for those that are awaited already. */
-export async function listMissingExportInstruments(port: Pick<ExportProjectPort, "getSnapshot">) {
+/** The instruments that an export lacks here. It waits for those that are awaited already. */
+export async function listMissingExportInstruments(
+  port: Pick<ExportProjectPort, "getSnapshot">,
+  kind: "mix" | "stems",
+) {
   const { project, notesByTrack } = playedProject(port.getSnapshot());
-  const missing = await listMissingInstruments(project, notesByTrack);
+  const trackIds = kind === "mix" ? listHeardTrackIds(project) : project.trackIds;
+  const missing = await listMissingInstruments(onlyTracks(project, trackIds), pickTracks(notesByTrack, trackIds));
   if (missing.length === 0) return [];
   const awaited = new Set(listAwaitedInstruments().map(({ instrumentId }) => instrumentId));
   return missing.map((instrument) => ({ ...instrument, isAwaited: awaited.has(instrument.instrumentId) }));
@@ -123,33 +133,40 @@ function playedProject(snapshot: AgentProjectSnapshot): Omit<Song, "options"> {
   };
 }
 
+/** A track that is muted, or outside the solo, needs neither its instrument nor its sounds for the mix. */
+function listHeardTrackIds({ trackIds, tracksById }: PlaybackProjectSnapshot): readonly string[] {
+  const hasSolo = trackIds.some((id) => tracksById[id]?.solo);
+  return trackIds.filter((id) => !tracksById[id]?.muted && (!hasSolo || tracksById[id]?.solo));
+}
+
+const onlyTracks = (project: PlaybackProjectSnapshot, trackIds: readonly string[]): PlaybackProjectSnapshot => ({
+  ...project,
+  trackIds,
+  tracksById: pickTracks(project.tracksById, trackIds),
+  clipsByTrack: pickTracks(project.clipsByTrack, trackIds),
+  automationLanes: project.automationLanes.filter(({ trackId }) => trackId === null || trackIds.includes(trackId)),
+});
+
+const pickTracks = <Value>(byTrack: Readonly<Record<string, Value>>, trackIds: readonly string[]) =>
+  Object.fromEntries(Object.entries(byTrack).filter(([trackId]) => trackIds.includes(trackId)));
+
 /** The limiter belongs to the mix: stems add up to what goes into it. */
-function oneTrackPlan({ project, notesByTrack, options }: Song, request: RenderPlanRequest, trackId: string) {
-  const { [trackId]: notes } = notesByTrack;
-  const onlyTrack: PlaybackProjectSnapshot = {
-    ...project,
-    trackIds: [trackId],
-    tracksById: { [trackId]: project.tracksById[trackId]! },
-    clipsByTrack: { [trackId]: project.clipsByTrack[trackId] ?? [] },
-    automationLanes: project.automationLanes.filter((lane) => lane.trackId === trackId || lane.trackId === null),
-  };
-  return renderPlanOf(onlyTrack, request, {
+const oneTrackPlan = ({ project, notesByTrack, options }: Song, request: RenderPlanRequest, trackId: string) =>
+  renderPlanOf(onlyTracks(project, [trackId]), request, {
     ...options,
-    notesByTrackFallback: notes ? { [trackId]: notes } : {},
+    notesByTrackFallback: pickTracks(notesByTrack, [trackId]),
     masterOutputLimiter: false,
   });
-}
 
 async function renderPlanOf(
   project: PlaybackProjectSnapshot,
   { projectId, workingGeneration, sampleRate = DEFAULT_EXPORT_AUDIO_SETTINGS.sampleRate }: RenderPlanRequest,
   options: ExportRenderOptions,
 ): Promise<ExportRenderPlan> {
-  const compositionLengthBars = clipsEndBar(project);
   const { diagnostics: _, ...rendered } = await buildExportRenderRequest(project, {
+    compositionLengthBars: clipsEndBar(project),
     ...options,
     sampleRate,
-    compositionLengthBars,
   });
   return {
     projectId,
