@@ -358,6 +358,23 @@ it("leaves the keys to what is chosen while a menu is looked at or the start of 
   await choose("Clip");
 });
 
+it("changes no notes by key while something is dragged", async () => {
+  const script = () => probe<string>(`view().entities.clips.get("${SHOWN_CLIP}").ravoscript`);
+  await clip(SHOWN_CLIP).click();
+  await choose("Clip");
+  await page.keyboard.press("Control+a");
+  const before = await script();
+  await separator().hover();
+  await page.mouse.down();
+  for (const keys of ["ArrowUp", "Control+d", "Control+x", "Delete"]) await page.keyboard.press(keys);
+  await page.mouse.up();
+  expect(await script()).toBe(before);
+  await page.keyboard.press("Delete");
+  await becomes(script, "");
+  await probe("undo()");
+  await becomes(script, before);
+});
+
 it("pastes what was copied last: notes into the chosen clip, and a clip where it was clicked", async () => {
   const [chosen, bass] = [id(404), id(203)];
   const script = () => probe<string | null>(`view().entities.clips.get("${chosen}")?.ravoscript.trim() ?? null`);

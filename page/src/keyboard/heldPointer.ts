@@ -1,10 +1,22 @@
+import type { CommandHandler } from "@corvane/agent";
+
 /** A hand trembles in a double click. From here on, the second press was a drag of its own. */
 export const DOUBLE_CLICK_REACH_PX = 6;
 
 let isHeld = false;
 
-/** Whether a press hasn't ended yet. Most things are chosen only when they are let go. */
-export const isPointerHeld = (): boolean => isHeld;
+/**
+ * For a key that changes something, or what is chosen. A thing is chosen only when it is let go, and until then the key would
+ * mean the one before. What was dragged meanwhile would end as an edit of a song that has become another one.
+ */
+export const unlessHeld =
+  (command: CommandHandler): CommandHandler =>
+  (context) => {
+    if (context.source === "key" && isHeld) {
+      throw new Error("Let go of the mouse button first. Escape cancels what you are dragging.");
+    }
+    return command(context);
+  };
 
 export function trackHeldPointer(signal: AbortSignal): void {
   const options = { capture: true, signal };

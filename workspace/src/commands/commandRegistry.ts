@@ -13,7 +13,7 @@ import { whyUndoWaits } from "@corvane/editors/recording";
 import { transportCommandBehaviours } from "@corvane/editors/transport";
 import { viewCommandBehaviours } from "@corvane/editors/workspace";
 import { shellStore } from "@corvane/page/appState";
-import { isModalOpen, isPointerHeld } from "@corvane/page/keyboard";
+import { isModalOpen, unlessHeld } from "@corvane/page/keyboard";
 import { openOrTell } from "@corvane/page/project/catalog";
 import { getHistoryAvailability } from "@corvane/page/project/core";
 import { isRestoringHistory, redoLastChange, undoLastChange } from "@corvane/page/project/edit";
@@ -26,15 +26,8 @@ import { navigateToProject } from "./projectNavigation.ts";
 type Behaviour = Pick<AppCommand, "enabled" | "checked" | "run">;
 
 /** While the key is held, one after the other. */
-const historyStep =
-  (step: () => Promise<void>): CommandHandler =>
-  ({ source, isRepeat }) => {
-    // The drag would end as an edit of its own, and what was undone meanwhile could never be redone.
-    if (source === "key" && isPointerHeld()) {
-      throw new Error("Let go of the mouse button first. Escape cancels what you are dragging.");
-    }
-    return isRepeat && isRestoringHistory() ? undefined : step();
-  };
+const historyStep = (step: () => Promise<void>): CommandHandler =>
+  unlessHeld(({ isRepeat }) => (isRepeat && isRestoringHistory() ? undefined : step()));
 
 function undo(): Promise<void> {
   const reason = whyUndoWaits();

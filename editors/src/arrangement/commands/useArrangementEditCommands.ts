@@ -1,6 +1,6 @@
 import type { CommandHandler } from "@corvane/agent";
 import { selectionStore, shellStore } from "@corvane/page/appState";
-import { isPointerHeld, registerFocusSurface, type SurfaceCommands } from "@corvane/page/keyboard";
+import { registerFocusSurface, type SurfaceCommands, unlessHeld } from "@corvane/page/keyboard";
 import { duplicateTracks, readCursorPlace } from "@corvane/page/project/edit";
 import { getSelectedTrackIds, resolveGestureTrackIds } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
@@ -86,16 +86,6 @@ export function arrangementEditCommands(host: ArrangementCommandsHost): SurfaceC
     }),
   };
 }
-
-/** A clip or track is chosen when it is let go. Until then the one before it is, and nobody means that. */
-const unlessHeld =
-  (command: CommandHandler): CommandHandler =>
-  (context) => {
-    if (context.source === "key" && isPointerHeld()) {
-      throw new Error("Let go of the mouse button first. Then the keys are for what you have pressed.");
-    }
-    return command(context);
-  };
 
 const TRACK_MESSAGE = "A track is chosen, and no clip. Duplicate or delete the track in its menu.";
 

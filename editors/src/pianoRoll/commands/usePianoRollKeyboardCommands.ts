@@ -1,5 +1,5 @@
 import type { CommandHandler } from "@corvane/agent";
-import { registerFocusSurface, type SurfaceCommands } from "@corvane/page/keyboard";
+import { registerFocusSurface, type SurfaceCommands, unlessHeld } from "@corvane/page/keyboard";
 import { useLatest } from "@corvane/page/ui";
 import { useEffect } from "react";
 import type { NoteStep } from "../model/edit/noteMoves.ts";
@@ -20,21 +20,16 @@ function keyboardCommands(commands: NoteCommands, options: KeyOptions): SurfaceC
   const { quantization, isEditing, onEditBlocked } = options;
   const step = quantization > 0 ? quantization : NOTE_MOVE_STEP_FALLBACK_BEATS;
   // A handler that answers something says how the key goes on.
-  const take =
-    (run: () => unknown): CommandHandler =>
-    () =>
-      void run();
-  const move =
-    (by: Partial<NoteStep>): CommandHandler =>
-    ({ isRepeat }) =>
-      void commands.move({ pitch: 0, beats: 0, ...by }, isRepeat);
+  const take = (run: () => unknown) => unlessHeld(() => void run());
+  const move = (by: Partial<NoteStep>) =>
+    unlessHeld(({ isRepeat }) => void commands.move({ pitch: 0, beats: 0, ...by }, isRepeat));
   const undoInClipView: CommandHandler = () => {
     if (isEditing) return "pass";
     onEditBlocked();
     return undefined;
   };
   return {
-    "edit.delete": () => (commands.hasSelection() ? void commands.deleteSelected() : "pass"),
+    "edit.delete": unlessHeld(() => (commands.hasSelection() ? void commands.deleteSelected() : "pass")),
     "edit.copy": take(commands.copy),
     "edit.cut": take(commands.cut),
     "edit.paste": take(commands.paste),
@@ -47,7 +42,7 @@ function keyboardCommands(commands: NoteCommands, options: KeyOptions): SurfaceC
       setTimeout(() => document.getSelection()?.removeAllRanges());
     }),
     "edit.insert": take(commands.insert),
-    "edit.deselect": take(commands.deselect),
+    "edit.deselect": () => void commands.deselect(),
     "notes.move-up": move({ pitch: 1 }),
     "notes.move-down": move({ pitch: -1 }),
     "notes.move-octave-up": move({ pitch: 12 }),
