@@ -521,6 +521,12 @@ test("keys that take or make clips leave them alone after a press beside them, u
   await page.getByText("Notes").focus();
   await press("Delete", "x", "Delete");
   expect(await takeLog()).toEqual(["warning: A device", "view.show-mix key", "edit.delete key"]);
+
+  await page.getByText("Preset").click();
+  await press("Delete", "Enter");
+  await page.getByText("Preset").evaluate((popup) => popup.remove());
+  await press("Delete");
+  expect(await takeLog()).toEqual(["edit.delete key"]);
 });
 
 test("keys that scroll or leap pass by a pressed control, and scroll the song or the notes", async () => {

@@ -12,6 +12,8 @@ const STAYING: readonly CommandId[] = ["transport.play-stop", "edit.undo", "edit
 
 /** Of what was pressed last. */
 let pressedMessage: string | null = null;
+/** What floats over the song, like the export's choices, has nothing to delete, but isn't the clip behind it either. */
+let pressedPopup: Element | null = null;
 
 /** Whether a key isn't meant for the song, since something beside its clips was pressed last. */
 export function refuseBesideClips(
@@ -20,7 +22,8 @@ export function refuseBesideClips(
   notify: CommandContext["notify"],
 ): boolean {
   const message = isGoingByTab() ? messageAt(target) : pressedMessage;
-  if (message === null || !REFUSED.includes(id)) return false;
+  if (!REFUSED.includes(id)) return false;
+  if (message === null) return (target as Element).closest(".popup") !== null || pressedPopup?.isConnected === true;
   // Enter presses again what was pressed.
   if (id !== "edit.insert") notify("warning", message);
   return true;
@@ -32,6 +35,7 @@ const messageAt = (target: EventTarget | null): string | null =>
 /** Who has made or imported a clip from there means that one. */
 export function forgetPressedBeside(): void {
   pressedMessage = null;
+  pressedPopup = null;
 }
 
 /** After a command that a key has run. */
@@ -40,10 +44,11 @@ export function goOnFromPressedBeside(id: CommandId): void {
 }
 
 export function trackPressedBeside(signal: AbortSignal): void {
-  pressedMessage = null;
+  forgetPressedBeside();
   window.addEventListener(
     "pointerdown",
     ({ target }) => {
+      pressedPopup = (target as Element).closest(".popup");
       if (!(target as Element).closest(POPUP)) pressedMessage = messageAt(target);
     },
     { capture: true, signal },
