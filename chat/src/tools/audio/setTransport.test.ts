@@ -3,6 +3,7 @@ import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice } from "@corvane/playback/host";
 import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { runEditProject } from "../edit/editProject.ts";
 import {
   type AgentTransport,
   agentTransport,
@@ -96,6 +97,8 @@ it("leaves a running take alone", async () => {
     expect(await command(action)).toMatchObject({ status: "failure", error });
   }
   expect(run).not.toHaveBeenCalled();
+  await expect(runEditProject({ updates: { tempo: 90 } }, port, {})).rejects.toThrow(message);
+  await runEditProject({ updates: { key: "D" } }, port, {});
   expect(await command({ action: "metronome", enabled: false })).toMatchObject({ status: "success" });
   recordingStatus = "committing";
   expect(await command({ action: "play" })).toMatchObject({ status: "success" });

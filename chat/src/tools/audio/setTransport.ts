@@ -111,7 +111,7 @@ export async function runSetTransport(
 const movesPlayhead = ({ action }: TransportCommand): boolean => action !== "metronome" && action !== "countIn";
 
 /** A take's notes are dated by the playhead, and its sound stays in one piece: moved meanwhile, it would be out of time. */
-async function requireNoRecording(port: ProjectToolPort): Promise<void> {
+export async function requireNoRecording(port: ProjectToolPort): Promise<void> {
   const { recordingStatus } = await port.getTransportSnapshot();
   if (isTakeRunning(recordingStatus)) throw new Error("A recording is running. Try again when it has ended.");
 }

@@ -11,6 +11,7 @@ import { normalizeRavoScript } from "@corvane/midi-shared";
 import { type AgentProjectSnapshot, listProjectClips } from "@corvane/page/project/read";
 import { applyProjectOperations, indexById, ProjectOpError, type ProjectOperation } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
+import { requireNoRecording } from "../audio/setTransport.ts";
 import { defineClientTool } from "../clientTool.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import { compactReceiptToolResults } from "../results/resultFamilies.ts";
@@ -23,11 +24,15 @@ export const editProjectToolEntry = defineClientTool({
   results: compactReceiptToolResults,
 });
 
+/** What somebody who is recording plays to. */
+const TIMING = ["tempo", "timeSignature", "loopStart", "loopEnd", "loopEnabled"] as const;
+
 export function runEditProject(input: unknown, port: ProjectToolPort, options: EditOptions) {
   const parsed = editProjectInputSchema.parse(input);
-  return runProjectEdit(port, options, (before) => {
+  return runProjectEdit(port, options, async (before) => {
     const operations = buildEditProjectOperations(parsed, port.getSnapshot());
-    applyProjectOperations(before, operations);
+    const { snapshot: after } = applyProjectOperations(before, operations);
+    if (TIMING.some((field) => after.project[field] !== before.project[field])) await requireNoRecording(port);
     return operations;
   });
 }
