@@ -108,8 +108,10 @@ export class EffectPath {
   #hasSound(left: Float32Array, right: Float32Array, from: number, to: number): boolean {
     const sum = sumOf(left, right, from, to);
     if (sum === 0) {
+      // The tail may end in the middle of this stretch.
+      const isOver = this.#silentFrames >= this.core.latencyFrames + this.core.tailFrames;
       this.#silentFrames += to - from;
-      if (this.#silentFrames < this.core.latencyFrames + this.core.tailFrames) return true;
+      if (!isOver) return true;
       if (!this.isAtRest) this.clear();
       this.core.passTime?.(to - from);
       return false;

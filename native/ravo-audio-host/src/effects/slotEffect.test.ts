@@ -80,6 +80,23 @@ test("on a shared bus there is only the wet sound, whatever the effect's own lev
   expect(peakOf(through(delay, soundOf(RATE, tone(100, RATE))).left, RATE / 2)).toBe(0);
 });
 
+test.each(["chorus", "delay"] as const)("the last echo of a %s is whole, wherever its sound ends", (kind) => {
+  const descriptor = descriptorOf(kind, { wet: 1, feedback: 0 });
+  // After a quarter of a turn, the chorus delays its sound the most.
+  for (const end of [8000, 8040, 8080, 8120]) {
+    const sound = (frame: number) => (frame < end ? 0.5 : 0);
+    const alone = through(
+      createEffect(descriptor, RATE),
+      soundOf(RATE, sound, () => 0),
+    );
+    const beside = through(
+      createEffect(descriptor, RATE),
+      soundOf(RATE, sound, () => 0.1),
+    );
+    expect(alone.left).toEqual(beside.left);
+  }
+});
+
 test("settings that move in the silence neither cut a tail short nor keep it for ever", () => {
   const reverb = createEffect(descriptorOf("reverb", { wet: 1, decaySeconds: 8 }), RATE);
   const input = soundOf(6 * RATE, (frame) => (frame < RATE ? tone(220, RATE)(frame) : 0));
