@@ -101,7 +101,8 @@ function showing({ id, startBeat }: ClipRecord, window: ClipWindow | null): Proj
 function heard({ clips }: EngineProjectSnapshot): string[] {
   return clips.flatMap(({ asset, audioState }) => {
     const { sourceStartSeconds: start, sourceDurationSeconds: length } = audioState!;
-    const sounds = SECONDS.filter((second) => start < second + 0.5 && second + 0.5 < start + length);
+    // At a place where nobody cuts.
+    const sounds = SECONDS.filter((second) => start < second + 0.45 && second + 0.45 < start + length);
     return sounds.map((second) => `${asset!.assetId.slice(-2)}: ${second}`);
   });
 }
@@ -645,6 +646,15 @@ it.each<[string, Story]>([
       [1, undo],
       [0, catchUp],
       [0, trimEnd(END, 53)],
+    ],
+  ],
+  [
+    "one sets another tempo, cuts it and sets the front's level, and the other trims that front off",
+    [
+      [1, setTempo(60)],
+      [1, cut(VERSE, 2, END)],
+      [1, setSound(VERSE, { gainDb: 3 })],
+      [0, trimFront(VERSE, 4)],
     ],
   ],
 ])("lets a recording sound once, and asks nobody, when %s", (_, story) => {

@@ -78,11 +78,13 @@ function findTrimmedCut(
   othersPiecesOf: (entry: LocalProjectOperation) => (clipId: string) => readonly string[],
   heardBy: (entry: LocalProjectOperation) => EngineProjectSnapshot,
 ): TrimmedCut | undefined {
-  const { tempo } = confirmed.project;
+  let { tempo } = former.project;
   const ops = pending.flatMap((entry) => withoutTurns(entry.ops));
   const insisting = pending.flatMap((entry) => (readEntryGuardPolicy(entry) === "strict" ? entry.ops : []));
   const [used, deletedWhole] = [usedClips(ops, insisting), clipsDeletedWhole(ops)];
   for (const entry of pending) {
+    // The beat of a cut is one of the tempo at which it was made.
+    for (const op of entry.ops) if (op.type === "project.update") tempo = op.updates.tempo ?? tempo;
     const isCut = readEntryGuardPolicy(entry) === "latest" && entry.ops.some(({ type }) => type === "clip.split");
     const receipt = isCut ? readLocalMutationReceipt(entry.metadata) : null;
     if (!receipt) continue;
