@@ -657,6 +657,17 @@ it.each<[string, Story]>([
       [0, trimFront(VERSE, 4)],
     ],
   ],
+  [
+    "one undoes a cut, trims its front up to there and cuts it behind that, and the other has moved it",
+    [
+      [1, cut(CHORUS, 18, END)],
+      [0, move(CHORUS, 43)],
+      [1, undo],
+      [1, send],
+      [1, trimFront(CHORUS, 18)],
+      [1, cut(CHORUS, 24, OTHER_END)],
+    ],
+  ],
 ])("lets a recording sound once, and asks nobody, when %s", (_, story) => {
   tell(openStores(), story, ({ isInConflict }) => expect(isInConflict).toBe(false));
 });

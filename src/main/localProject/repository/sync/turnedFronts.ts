@@ -12,6 +12,7 @@ import { loadPendingOperations } from "../operationLog.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { contentEnd, contentStart, isUpTo, splitAsRecorded } from "./carriedCuts.ts";
 import type { CutPiece } from "./cutPieces.ts";
+import { deletedIds } from "./keptWork.ts";
 import { goOnInPieces } from "./samePieces.ts";
 
 // One device turns a recording around and cuts it, another one cuts it, too: its clip has the front for the one, and the end for the
@@ -46,7 +47,10 @@ function findTurnedFront(
   heardBy: (entry: LocalProjectOperation) => EngineProjectSnapshot,
 ) {
   const { tempo } = confirmed.project;
+  /** What an undo here has joined again. */
+  const gone = new Set<string>();
   for (const entry of pending) {
+    for (const id of deletedIds(entry.ops)) gone.add(id);
     const isCut = readEntryGuardPolicy(entry) === "latest" && entry.ops.some(({ type }) => type === "clip.split");
     const receipt = isCut ? readLocalMutationReceipt(entry.metadata) : null;
     if (!receipt) continue;
@@ -54,7 +58,7 @@ function findTurnedFront(
     for (const op of entry.ops) {
       if (op.type !== "clip.split" || found.has(op.createdClipId) || findClip(confirmed, op.createdClipId)) continue;
       const whole = findClip(confirmed, op.clipId)?.audioState && before.clips[op.clipId];
-      const pieceIds = whole ? othersPiecesOf(entry)(whole.id) : [];
+      const pieceIds = whole ? othersPiecesOf(entry)(whole.id).filter((id) => !gone.has(id)) : [];
       const front = whole && pieceIds.length > 0 && splitAsRecorded(whole, op, entry.ops, after.clips, tempo)?.left;
       if (!front) continue;
       const hasFront = (piece: ClipRecord) =>
