@@ -297,7 +297,9 @@ function joinedEnd(
   let [last, lengthBeats] = [piece, piece.lengthBeats];
   while (!isAt(lengthBeats, own.lengthBeats)) {
     const next = nextPiece(live, last, piece, others);
-    if (next && isOwnPiece(next.id)) {
+    // Whoever has seen it as a clip of its own has left it out.
+    const isSeen = next && others.former && findClip(others.former.workingSnapshot, next.id);
+    if (next && (isSeen || isOwnPiece(next.id))) {
       const split = splitWindow(own, own.startBeat + lengthBeats, tempo, { minimumPieceBeats: 0 });
       return split.ok ? { window: split.left, rest } : undefined;
     }

@@ -668,6 +668,19 @@ it.each<[string, Story]>([
       [1, cut(CHORUS, 24, OTHER_END)],
     ],
   ],
+  [
+    "one cuts it, sees that the other has cut it behind that, and deletes only what lies between",
+    [
+      [0, trimEnd(VERSE, 12)],
+      [0, trimFront(VERSE, 2)],
+      [0, cut(CHORUS, 18, END)],
+      [1, cut(CHORUS, 24, OTHER_END)],
+      [1, send],
+      [0, catchUp],
+      [0, remove(END)],
+      [1, cut(CHORUS, 18, LAST_END)],
+    ],
+  ],
 ])("lets a recording sound once, and asks nobody, when %s", (_, story) => {
   tell(openStores(), story, ({ isInConflict }) => expect(isInConflict).toBe(false));
 });
