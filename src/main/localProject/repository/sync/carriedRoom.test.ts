@@ -85,6 +85,25 @@ describe.each([verse, take])("what others have trimmed off a clip while a take i
     return { startBeat: from, lengthBeats: to - from, ...shown };
   };
 
+  function trimWhileCovered([from, to]: number[], [start, end]: number[], isTrimmedFirst: boolean) {
+    const seed = testSnapshot(
+      { tracks: [testTrack({ trackKind: asset ? "audio" : "midi" })], clips: [clip] },
+      { tempo: 120 },
+    );
+    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    const span = { trackId, startBeat: start!, lengthBeats: end! - start! };
+    const room = buildClearSpanOps([clip], span, { tempo: 120, normalize: String, createClipId: () => testId(300) });
+    const sound = asset && { asset: testAsset(2), audioState: part(8, 8 + span.lengthBeats).audioState };
+    here.edit([...room, { type: "clip.create", clip: { ...span, ...sound, id: testId(9), name: "New" } }], "latest");
+    const trimmed = part(from!, to!);
+    there.edit([{ type: "clip.update", clipId: clip.id, patch: trimmed }], "latest");
+    bringInStep([isTrimmedFirst ? there : here]);
+    bringInStep(devices, { decide: ({ isInConflict }) => expect(isInConflict).toBe(false) });
+    const others = there.state.workingSnapshot.clips.filter(({ id }) => id !== testId(9));
+    return { here, there, trimmed, others: others.sort((one, other) => one.startBeat - other.startBeat) };
+  }
+
   it.each<[string, number[], number[], number[][]]>([
     ["the front, with the end covered", [12, 16], [14, 22], [[12, 14]]],
     [
@@ -98,25 +117,29 @@ describe.each([verse, take])("what others have trimmed off a clip while a take i
     ],
     ["the front, and only that was covered", [12, 16], [9, 11], [[12, 16]]],
     ["the end, with the front covered", [8, 12], [6, 10], [[10, 12]]],
-  ])("doesn't come back: %s", (_, [from, to], [start, end], left) => {
-    const seed = testSnapshot(
-      { tracks: [testTrack({ trackKind: asset ? "audio" : "midi" })], clips: [clip] },
-      { tempo: 120 },
-    );
-    const { devices } = connectDevices([openTestStore(), openTestStore()], seed);
-    const [here, there] = devices as [SyncedDevice, SyncedDevice];
-    const span = { trackId, startBeat: start!, lengthBeats: end! - start! };
-    const room = buildClearSpanOps([clip], span, { tempo: 120, normalize: String, createClipId: () => testId(300) });
-    const sound = asset && { asset: testAsset(2), audioState: part(8, 8 + span.lengthBeats).audioState };
-    here.edit([...room, { type: "clip.create", clip: { ...span, ...sound, id: testId(9), name: "New" } }], "latest");
-    const trimmed = part(from!, to!);
-    there.edit([{ type: "clip.update", clipId: clip.id, patch: trimmed }], "latest");
-    bringInStep([there]);
-    bringInStep(devices, { decide: ({ isInConflict }) => expect(isInConflict).toBe(false) });
-    const others = there.state.workingSnapshot.clips.filter(({ id }) => id !== testId(9));
+  ])("doesn't come back: %s", (_, window, span, left) => {
+    const { here, trimmed, others } = trimWhileCovered(window, span, true);
     expect(others).toMatchObject(left.map(([first, last]) => part(first!, last!)));
     here.takeBack("undo");
     expect(here.state.workingSnapshot.clips).toMatchObject([trimmed]);
+  });
+
+  it.each<[string, number[], number[], number[][], number]>([
+    [
+      "goes from the part behind the take",
+      [8, 15],
+      [10, 12],
+      [
+        [8, 10],
+        [12, 15],
+      ],
+      0,
+    ],
+    ["stays, and that is said, when nothing else is left", [13, 16], [12, 18], [[8, 12]], 1],
+  ])("%s, where the take was there first", (_, window, span, left, count) => {
+    const { there, others } = trimWhileCovered(window, span, false);
+    expect(others).toMatchObject(left.map(([first, last]) => part(first!, last!)));
+    expect(there.news.flatMap(({ lostTrims = [] }) => lostTrims)).toHaveLength(count);
   });
 });
 

@@ -6,6 +6,7 @@ import {
   MIN_CLIP_LENGTH_BEATS,
   type OperationOf,
   type ProjectOperation,
+  sourceWindowEnd,
   splitWindow,
 } from "@corvane/project-ops";
 import { statement } from "../statement.ts";
@@ -22,13 +23,42 @@ export interface CutPiece {
 /** By a split, or as room was made for something in the middle of a clip */
 export function piecesIn(ops: readonly ProjectOperation[]): readonly CutPiece[] {
   const shortened = new Map(ops.flatMap((op) => (op.type === "clip.update" ? originOfPatch(op) : [])));
-  return ops.flatMap((op): readonly CutPiece[] => {
+  return ops.flatMap((op, place): readonly CutPiece[] => {
     if (op.type === "clip.split") return [{ id: op.createdClipId, sourceId: op.clipId, cutBeat: op.splitBeat }];
-    if (op.type !== "clip.create" || !op.clip.contentOffsetBeats || op.clip.asset) return [];
+    if (op.type !== "clip.create") return [];
     const cutBeat = op.clip.startBeat ?? 0;
-    const sourceId = shortened.get(originKey(cutBeat, op.clip.contentOffsetBeats));
+    const sourceId = op.clip.asset
+      ? soundBefore(ops, place)
+      : op.clip.contentOffsetBeats && shortened.get(originKey(cutBeat, op.clip.contentOffsetBeats));
     return sourceId ? [{ id: op.clip.id, sourceId, cutBeat }] : [];
   });
+}
+
+/**
+ * The recording whose next part is made there. Other takes of the same song lie at the same beats: only what follows at once, and
+ * leaves room before it, is a part.
+ */
+function soundBefore(ops: readonly ProjectOperation[], place: number): string | undefined {
+  const [op, before] = [ops[place], ops[place - 1]];
+  if (op?.type !== "clip.create" || !op.clip.asset) return undefined;
+  const isNext = before?.type === "clip.create" && before.clip.asset?.assetId === op.clip.asset.assetId;
+  const sourceId = before?.type === "clip.update" ? before.clipId : isNext ? soundBefore(ops, place - 1) : undefined;
+  const earlier = before?.type === "clip.update" ? before.patch : isNext ? before.clip : undefined;
+  const [end, origin] = [endOfSound(earlier), originOfSound(earlier)];
+  const isPart = op.clip.startBeat! > end + 1e-3 && Math.abs(originOfSound(op.clip) - origin) < 1e-3;
+  return isPart ? sourceId : undefined;
+}
+
+type SoundWindow = Partial<Pick<ClipRecord, "startBeat" | "lengthBeats" | "audioState">>;
+
+const endOfSound = ({ startBeat = Number.NaN, lengthBeats = Number.NaN }: SoundWindow = {}) => startBeat + lengthBeats;
+
+/** The beat at which all of the sound would begin. */
+function originOfSound({ startBeat = Number.NaN, lengthBeats = Number.NaN, audioState }: SoundWindow = {}): number {
+  if (!audioState) return Number.NaN;
+  const { sourceStartSeconds, sourceDurationSeconds, reversed } = audioState;
+  const start = reversed ? -sourceWindowEnd(audioState) : sourceStartSeconds;
+  return startBeat - (start * lengthBeats) / sourceDurationSeconds;
 }
 
 /** The clips, and those that the operations cut them off. */

@@ -1,7 +1,7 @@
 import type { ProjectState, SavedEntity } from "@corvane/agent";
 import { type ClipRecord, type EngineProjectSnapshot, findClip } from "@corvane/project-ops";
 import type { LocalProjectStore } from "../store.ts";
-import { contentEnd, contentStart, isAt, lengthOf, originOf } from "./carriedCuts.ts";
+import { contentEnd, contentStart, isAt, isUpTo, lengthOf, originOf } from "./carriedCuts.ts";
 import { allConfirmedPieces, type CutPiece, piecesOf } from "./cutPieces.ts";
 import { slipOf, withSound } from "./heardSounds.ts";
 
@@ -17,7 +17,6 @@ export function findLostTrims(
   const { tempo } = working.project;
   const isNew = ({ id }: ClipRecord) => !findClip(confirmedSnapshot, id) && !findClip(workingSnapshot, id);
   const pieces = working.clips.filter(isNew);
-  if (pieces.length === 0) return [];
   let cuts: readonly CutPiece[] | undefined;
   const shows = (clip: ClipRecord, beat: number) => contentStart(clip, tempo) < beat && beat < contentEnd(clip, tempo);
   const madeHere = workingSnapshot.clips.filter(({ id }) => !findClip(confirmedSnapshot, id));
@@ -39,7 +38,14 @@ export function findLostTrims(
       const [start, end] = [contentStart(part, tempo), contentEnd(part, tempo)];
       return [start + NEAR, end - NEAR].some((beat) => shows(whole, beat) && !own.some((clip) => shows(clip, beat)));
     };
-    return parts.length > 0 && [asFound(left), ...parts].some(isBack) ? [{ id: trimmed.id, name: trimmed.name }] : [];
+    // They may have put something over all that was to stay of it.
+    const [stays, is] = [trimmed, left].map(asFound) as [ClipRecord, ClipRecord];
+    const isOther =
+      isUpTo(contentEnd(is, tempo), contentStart(stays, tempo)) ||
+      isUpTo(contentEnd(stays, tempo), contentStart(is, tempo));
+    return (parts.length > 0 || isOther) && [asFound(left), ...parts].some(isBack)
+      ? [{ id: trimmed.id, name: trimmed.name }]
+      : [];
   });
 }
 
