@@ -128,6 +128,8 @@ export function endAtCuts(
   const deleted = ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : []));
   const cutAgain = selectById(live.clips, deleted.flatMap(piecesOf)).filter(({ id }) => !deleted.includes(id));
   const staying = new Set<string>();
+  // The end that a cut makes again may have been cut off its clip by others, too.
+  const elsewhere = new Set(isResolvedCommand(metadata) ? [...deleted, ...ops.flatMap(clipsOf).flatMap(piecesOf)] : []);
   const ended = ops.map((op) => {
     if (op.type === "clip.create" && (op.clip.audioState || !op.clip.asset)) {
       const { trackId, startBeat = 0, lengthBeats = 0, contentOffsetBeats = 0, asset, audioState } = op.clip;
@@ -143,7 +145,6 @@ export function endAtCuts(
       const hasSame = (each: ClipRecord) => (!!asset || isResolvedCommand(metadata)) && haveSameContent(each, whole);
       const isInPlace = (each: ClipRecord) =>
         each.trackId === trackId && isAt(each.startBeat, startIn(whole, each, tempo));
-      const elsewhere = isResolvedCommand(metadata) ? new Set([...deleted, ...piecesOf(op.clip.id ?? "")]) : new Set();
       const parts = live.clips.filter((each) => hasSame(each) && (isInPlace(each) || elsewhere.has(each.id)));
       const kept = parts.filter((each) => !ops.some(isAbout(each)));
       const window = windowBefore(kept, whole, tempo);
@@ -164,6 +165,9 @@ export function endAtCuts(
   });
   return staying.size === 0 ? ended : ended.filter((op) => op.type !== "clip.delete" || !staying.has(op.clipId));
 }
+
+const clipsOf = (op: ProjectOperation): readonly string[] =>
+  op.type === "clip.create" ? [op.clip.id ?? ""] : op.type === "clip.update" ? [op.clipId] : [];
 
 type Content = Pick<ClipRecord, "startBeat" | "lengthBeats" | "contentOffsetBeats" | "audioState" | "asset">;
 

@@ -681,6 +681,18 @@ it.each<[string, Story]>([
       [1, cut(CHORUS, 18, LAST_END)],
     ],
   ],
+  [
+    "one does a cut again, and the other has changed the tempo and cut it behind that",
+    [
+      [0, setTempo(150)],
+      [1, cut(VERSE, 4, END)],
+      [0, cut(VERSE, 6, OTHER_END)],
+      [1, undo],
+      [0, send],
+      [1, catchUp],
+      [1, redo],
+    ],
+  ],
 ])("lets a recording sound once, and asks nobody, when %s", (_, story) => {
   tell(openStores(), story, ({ isInConflict }) => expect(isInConflict).toBe(false));
 });
