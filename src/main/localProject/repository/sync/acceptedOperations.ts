@@ -69,7 +69,7 @@ export function soundsSlippedSince(
 /** Only both sides of an edit tell a slip from a trim. */
 export const SLIPPED_SOUNDS_METADATA_KEY = "slippedSounds";
 
-/** What was undone here and the service has got since a revision, where that has made clips. */
+/** What was undone here and the service has got since a revision, where that has made or deleted clips. */
 export function confirmedUndosSince(
   store: LocalProjectStore,
   projectId: string,
@@ -78,7 +78,8 @@ export function confirmedUndosSince(
   const query = statement<{ ops_json: string; metadata_json: string }>(
     store,
     `SELECT ops_json, metadata_json FROM project_operation_log
-     WHERE project_id = ? AND remote_revision > ? AND status = 'confirmed' AND instr(ops_json, '"clip.create"') > 0
+     WHERE project_id = ? AND remote_revision > ? AND status = 'confirmed'
+       AND (instr(ops_json, '"clip.create"') > 0 OR instr(ops_json, '"clip.delete"') > 0)
        AND instr(metadata_json, '"${RESOLVED_COMMAND_METADATA_KEY}"') > 0`,
   );
   return query

@@ -278,8 +278,11 @@ function piecesCutSince(
         const revision = Math.min(...pending.map((entry) => entry.baseRevision));
         pieces = piecesOfOthersSince(store, projectId, revision);
         ownPieces = [...ownPiecesSince(store, projectId, revision), ...piecesIn(pending.flatMap(({ ops }) => ops))];
+        const undone = confirmedUndosSince(store, projectId, revision);
+        // What the service has was undone before all that waits.
+        for (const id of undone.flatMap(({ ops }) => [...deletedIds(ops)])) undoneAt.set(id, undoneAt.get(id) ?? 0);
         joinedPieces = ownPieces.filter(({ id }) => undoneAt.has(id));
-        returning = returnedClips([...confirmedUndosSince(store, projectId, revision), ...undoing]);
+        returning = returnedClips([...undone, ...undoing]);
       }
       const isUnseen = ({ id, revision }: ConfirmedPiece) =>
         revision > baseRevision || (former !== undefined && !findClip(former.workingSnapshot, id));

@@ -693,6 +693,18 @@ it.each<[string, Story]>([
       [1, redo],
     ],
   ],
+  [
+    "one undoes a cut and trims the end twice, and the other has cut that end",
+    [
+      [1, cut(CHORUS, 20, END)],
+      [1, undo],
+      [0, cut(CHORUS, 22, OTHER_END)],
+      [1, trimEnd(CHORUS, 30)],
+      [1, setTempo(60)],
+      [1, send],
+      [1, trimEnd(CHORUS, 21)],
+    ],
+  ],
 ])("lets a recording sound once, and asks nobody, when %s", (_, story) => {
   tell(openStores(), story, ({ isInConflict }) => expect(isInConflict).toBe(false));
 });
