@@ -16,7 +16,7 @@ export function newFrontId(clipId: string): string {
   return start + markOf(start, clipId);
 }
 
-const isFrontOf = (id: string, clipId: string): boolean =>
+export const isFrontOf = (id: string, clipId: string): boolean =>
   id.slice(MARK_START) === markOf(id.slice(0, MARK_START), clipId);
 
 /** The last of the five groups of an id. */

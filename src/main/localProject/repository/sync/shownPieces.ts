@@ -8,6 +8,7 @@ import {
   type ProjectOperation,
   type ProjectTempo,
   selectById,
+  splitWindow,
   valuesEqual,
 } from "@corvane/project-ops";
 import { type LocalMutationReceipt, readLocalMutationReceipt } from "../../mutationReceipt.ts";
@@ -18,6 +19,7 @@ import { afterOps, contentEnd, contentStart, isUpTo, lengthOf, originOf, soundSe
 import { isAbout } from "./carriedEnds.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
+import { isFrontOf } from "./movedFronts.ts";
 import { haveSameContent } from "./remadeParts.ts";
 import { rewriteEntry } from "./rewrittenEntries.ts";
 
@@ -90,10 +92,16 @@ export function leaveShownPieces(
   const isFound = pending.map(({ id, ops, metadata }, place) => {
     const receipt = ops.some(({ type }) => type === "clip.create") ? readLocalMutationReceipt(metadata) : null;
     if (!receipt) return false;
-    const rest = ops.flatMap((op): readonly ProjectOperation[] => {
+    const rest = ops.flatMap((op, index): readonly ProjectOperation[] => {
+      // What an earlier plan has trimmed off is planned anew.
+      const next = op.type === "clip.update" ? ops[index + 1] : undefined;
+      if (op.type === "clip.update" && next?.type === "clip.create" && isFrontOf(next.clip.id, op.clipId)) return [];
       const made = op.type === "clip.create" ? receipt.revert.afterSnapshots.clips[op.clip.id] : undefined;
       if (op.type !== "clip.create" || !made || findClip(confirmed, made.id)) return [op];
       const piece = { ...made, ...op.clip };
+      // Others had trimmed it off, and have taken that back since.
+      const whole = confirmed.clips.find((clip) => haveSameContent(clip, piece) && isFrontOf(piece.id, clip.id));
+      if (whole) return [...trimOff(whole, piece, confirmed.project.tempo), op];
       const showing =
         findShowing(confirmed, piece) ??
         (isResolvedCommand(metadata) ? undefined : findCutClip(confirmed, piece, receipt));
@@ -127,8 +135,13 @@ export function mustLeaveShownPieces(
 ): boolean {
   const made = operations.flatMap((op) => (op.type === "clip.create" ? op.clip : []));
   if (made.length === 0) return false;
-  const known = new Set(before.clips.map(({ id }) => id));
-  return after.clips.some((clip) => !known.has(clip.id) && made.some((piece) => haveSameContent(piece, clip)));
+  const isMet = (clip: ClipRecord) => {
+    const earlier = findClip(before, clip.id);
+    const isPart = (piece: (typeof made)[number]) =>
+      haveSameContent(piece, clip) && (!earlier || isFrontOf(piece.id ?? "", clip.id));
+    return earlier !== clip && made.some(isPart);
+  };
+  return after.clips.some(isMet);
 }
 
 /** Whether it does more with the clip than writing in it. */
@@ -156,6 +169,16 @@ function findCutClip(
       contentStart(clip, tempo) < start &&
       isUpTo(contentEnd(piece, tempo), contentEnd(clip, tempo)),
   );
+}
+
+/** The front of a clip, where that shows it again. */
+function trimOff(whole: ClipRecord, front: ClipRecord, tempo: ProjectTempo): readonly ProjectOperation[] {
+  const window = { ...whole, lengthBeats: lengthOf(whole, tempo) };
+  const split = splitWindow(window, originOf(whole, tempo) + contentEnd(front, tempo), tempo, { minimumPieceBeats: 0 });
+  if (!split.ok) return [];
+  const { audioState, contentOffsetBeats, ...place } = split.right;
+  const shown = audioState ? { audioState } : { contentOffsetBeats };
+  return [{ type: "clip.update", clipId: whole.id, patch: { ...place, ...shown } }];
 }
 
 /** Off the part of the clip that lies before it. */

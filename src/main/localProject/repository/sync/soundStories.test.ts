@@ -705,6 +705,17 @@ it.each<[string, Story]>([
       [1, trimEnd(CHORUS, 21)],
     ],
   ],
+  [
+    "one cuts its front off and moves that, while the other trims it off and undoes that",
+    [
+      [0, remove(CHORUS)],
+      [1, trimFront(VERSE, 2)],
+      [1, send],
+      [1, undo],
+      [0, cut(VERSE, 2, END)],
+      [0, move(VERSE, 30)],
+    ],
+  ],
 ])("lets a recording sound once, and asks nobody, when %s", (_, story) => {
   tell(openStores(), story, ({ isInConflict }) => expect(isInConflict).toBe(false));
 });
