@@ -1,6 +1,5 @@
 import type { LocalProjectOperation, OperationSource } from "@corvane/agent";
 import { type ConfirmedRevision, createdIds, type ProjectOperation } from "@corvane/project-ops";
-import { RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
 import { insertClientOperationKey } from "../operationLog.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -69,22 +68,22 @@ export function soundsSlippedSince(
 /** Only both sides of an edit tell a slip from a trim. */
 export const SLIPPED_SOUNDS_METADATA_KEY = "slippedSounds";
 
-/** What was undone here and the service has got since a revision, where that has made or deleted clips. */
-export function confirmedUndosSince(
+/** What was done here and the service has got since a revision, where that has cut, made or deleted clips. */
+export function confirmedClipEditsSince(
   store: LocalProjectStore,
   projectId: string,
   revision: number,
 ): readonly Pick<LocalProjectOperation, "ops" | "metadata">[] {
-  const query = statement<{ ops_json: string; metadata_json: string }>(
+  const query = statement<{ ops_json: string; metadata_json: string | null }>(
     store,
     `SELECT ops_json, metadata_json FROM project_operation_log
      WHERE project_id = ? AND remote_revision > ? AND status = 'confirmed'
-       AND (instr(ops_json, '"clip.create"') > 0 OR instr(ops_json, '"clip.delete"') > 0)
-       AND instr(metadata_json, '"${RESOLVED_COMMAND_METADATA_KEY}"') > 0`,
+       AND (instr(ops_json, '"clip.split"') + instr(ops_json, '"clip.create"') + instr(ops_json, '"clip.delete"')) > 0
+     ORDER BY remote_revision`,
   );
   return query
     .all(projectId, revision)
-    .map((row) => ({ ops: JSON.parse(row.ops_json), metadata: JSON.parse(row.metadata_json) }));
+    .map((row) => ({ ops: JSON.parse(row.ops_json), metadata: JSON.parse(row.metadata_json ?? "{}") }));
 }
 
 /** Adds an entry to the log that isn't to be sent: the hosted service has it already, or it changes nothing. */

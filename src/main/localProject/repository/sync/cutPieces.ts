@@ -88,10 +88,6 @@ export interface ConfirmedPiece extends CutPiece {
 export const piecesOfOthersSince = (store: LocalProjectStore, projectId: string, revision: number) =>
   readPieces(store, projectId, revision, ["remote"]);
 
-/** What was cut here, and the service has got since a revision. */
-export const ownPiecesSince = (store: LocalProjectStore, projectId: string, revision: number) =>
-  readPieces(store, projectId, revision, ["confirmed"]);
-
 /** What the service has of all cuts, also those that were made here. */
 export const allConfirmedPieces = (store: LocalProjectStore, projectId: string) =>
   readPieces(store, projectId, 0, ["remote", "confirmed"]);

@@ -35,7 +35,7 @@ import { readProjectState } from "../projectStateRows.ts";
 import { applyOpsToSnapshot, tryReplayPendingOps } from "../replay.ts";
 import { readReplayBasis } from "../replayBasis.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { confirmedUndosSince, idsMadeByOthersSince, soundsSlippedSince } from "./acceptedOperations.ts";
+import { confirmedClipEditsSince, idsMadeByOthersSince, soundsSlippedSince } from "./acceptedOperations.ts";
 import { undecidedClips } from "./carriedCopies.ts";
 import { placedIds } from "./carriedCuts.ts";
 import { type CarriedEntry, carryEntryOver, type SavedWork } from "./carriedEntry.ts";
@@ -44,7 +44,6 @@ import { readNotesMade, type WaitingEntry } from "./carriedNotes.ts";
 import {
   type ConfirmedPiece,
   type CutPiece,
-  ownPiecesSince,
   piecesIn,
   piecesOf,
   piecesOfOthersSince,
@@ -54,7 +53,7 @@ import { asHeard, soundsSlippedHere, withoutTurns } from "./heardSounds.ts";
 import { deletedIds, takesClipBack } from "./keptWork.ts";
 import { usedClips } from "./lostCuts.ts";
 import { takeNotesBack, writeTakenBack } from "./notesHistory.ts";
-import { findRemadeParts } from "./remadeParts.ts";
+import { findRemadeParts, piecesMadeBy } from "./remadeParts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { planUndoAnew } from "./replannedUndo.ts";
 import { findLostClips, withWholeClips, writtenClips } from "./returnedClips.ts";
@@ -277,8 +276,9 @@ function piecesCutSince(
       if (!pieces) {
         const revision = Math.min(...pending.map((entry) => entry.baseRevision));
         pieces = piecesOfOthersSince(store, projectId, revision);
-        ownPieces = [...ownPiecesSince(store, projectId, revision), ...piecesIn(pending.flatMap(({ ops }) => ops))];
-        const undone = confirmedUndosSince(store, projectId, revision);
+        const settled = confirmedClipEditsSince(store, projectId, revision);
+        ownPieces = [...settled, ...pending].flatMap(piecesMadeBy);
+        const undone = settled.filter(({ metadata }) => isResolvedCommand(metadata));
         // What the service has was undone before all that waits.
         for (const id of undone.flatMap(({ ops }) => [...deletedIds(ops)])) undoneAt.set(id, undoneAt.get(id) ?? 0);
         joinedPieces = ownPieces.filter(({ id }) => undoneAt.has(id));

@@ -1,8 +1,10 @@
 import type { ClipRecord, EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
+import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { contentStart, isAt, lengthOf } from "./carriedCuts.ts";
-import { linesOf } from "./carriedNotes.ts";
+import { linesOf, type WaitingEntry } from "./carriedNotes.ts";
+import { type CutPiece, piecesIn } from "./cutPieces.ts";
 import { doesNothing, leaveTrack } from "./keptWork.ts";
 
 type Content = Partial<Pick<ClipRecord, "asset" | "ravoscript">>;
@@ -46,11 +48,22 @@ function idsOfPartsSince(store: LocalProjectStore, projectId: string, revision: 
      WHERE project_id = ? AND remote_revision > ? AND status = 'remote' AND instr(ops_json, '"clip.create"') > 0`,
   );
   const entries = query.all(projectId, revision).map((row): readonly ProjectOperation[] => JSON.parse(row.ops_json));
-  return new Set(
-    entries.flatMap((ops) =>
-      ops.flatMap((op, place) => (op.type === "clip.create" && doesNothing(ops[place + 1]) ? op.clip.id : [])),
-    ),
-  );
+  return new Set(entries.flatMap(partsIn).map(({ id }) => id));
+}
+
+const partsIn = (ops: readonly ProjectOperation[]) =>
+  ops.flatMap((op, place) => (op.type === "clip.create" && doesNothing(ops[place + 1]) ? op.clip : []));
+
+/** What an entry made here has cut off clips, also where it was made of what it held since. */
+export function piecesMadeBy({ ops, metadata }: WaitingEntry): readonly CutPiece[] {
+  const parts = partsIn(ops);
+  const receipt = parts.length > 0 ? readLocalMutationReceipt(metadata) : null;
+  const found = Object.values(receipt?.revert.beforeSnapshots.clips ?? {});
+  const remade = parts.flatMap(({ id, startBeat: cutBeat = 0, ...content }): readonly CutPiece[] => {
+    const source = found.find((clip) => haveSameContent(clip, content));
+    return source && source.id !== id ? [{ id, sourceId: source.id, cutBeat }] : [];
+  });
+  return [...piecesIn(ops), ...remade];
 }
 
 /** Whether both play the same sound, or have notes in common. */

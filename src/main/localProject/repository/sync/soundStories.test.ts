@@ -716,6 +716,17 @@ it.each<[string, Story]>([
       [0, move(VERSE, 30)],
     ],
   ],
+  [
+    "one trims the front of a part, and the other has made the same cut and trims that part's end",
+    [
+      [0, cut(CHORUS, 24, END)],
+      [1, cut(CHORUS, 24, OTHER_END)],
+      [0, trimFront(END, 26)],
+      [1, setTempo(60)],
+      [0, send],
+      [1, trimEnd(OTHER_END, 26)],
+    ],
+  ],
 ])("lets a recording sound once, and asks nobody, when %s", (_, story) => {
   tell(openStores(), story, ({ isInConflict }) => expect(isInConflict).toBe(false));
 });
