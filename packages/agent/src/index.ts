@@ -532,7 +532,7 @@ export {
   notesBroughtBack,
 } from "./notes/mergedNotes.ts";
 export { findLastStanding, type NotesEdit, notesWithout } from "./notes/notesWithout.ts";
-export { takeBackNotes } from "./notes/takenBackNotes.ts";
+export { takeBackFromEach, takeBackNotes } from "./notes/takenBackNotes.ts";
 export { notesWrittenBy, withNotes } from "./notes/writtenNotes.ts";
 export {
   type EffectColorChoices,

@@ -29,34 +29,88 @@ export function takeBackNotes(
 ): string {
   // What somebody has changed once the edit was undone was no longer its work.
   if (texts.indexOf(found, 1) > 0) return texts.at(-1)!;
+  const [edit, follow] = readEdit(found, texts[0]!, meter, beatsPerBar);
+  return withoutEdit(fewTexts(texts, edit.after.length).slice(1).reduce(follow, edit));
+}
+
+/** What would have been there instead of each of the texts, had the edit been taken back before. */
+export function takeBackFromEach(found: string, texts: readonly string[], meter: string): readonly string[] {
+  const undoneAt = texts.indexOf(found, 1);
+  let [edit, follow] = readEdit(found, texts[0]!, meter, resolveMeter(meter).absoluteUnitsPerBar);
+  const few = new Set(fewTexts(texts, edit.after.length));
+  return texts.map((text, index) => {
+    if (undoneAt > 0 && index >= undoneAt) return text;
+    if (index > 0 && few.has(text)) edit = follow(edit, text);
+    return withoutEdit(edit);
+  });
+}
+
+/** An edit with what has become of its notes since. */
+interface FollowedEdit {
+  readonly found: string;
+  readonly text: string;
+  readonly meter: string;
+  readonly beatsPerBar: number;
+  readonly before: Lines;
+  readonly after: Lines;
+  /** What the edit has made of the notes that it had found. */
+  readonly versions: ReadonlyMap<Line, Line>;
+  /** Where the notes of both sides would be by now. */
+  readonly places: ReadonlyMap<Line, Line>;
+  /** What those that the edit had left have become. */
+  readonly kept: ReadonlyMap<Line, Line>;
+  readonly now: Lines;
+  readonly wasAllChanged: boolean;
+}
+
+function readEdit(found: string, text: string, meter: string, beatsPerBar: number) {
   const barOf = barIn({ absoluteUnitsPerBar: beatsPerBar });
   const read = lineReader(meter);
-  const [before, after] = [read(found), read(texts[0]!)];
+  const [before, after] = [read(found), read(text)];
   const versions = traceLines(before, after, barOf);
-  const originals = new Map(Array.from(versions, ([line, version]) => [version, line]));
-
-  // Where the notes of both sides would be by now, and what those that the edit had left have become.
-  const places = new Map([...before, ...after].map((line) => [line, line]));
-  let kept = new Map(after.map((line) => [line, line]));
-  let [now, wasAllChanged] = [after, false];
-  for (const text of fewTexts(texts, after.length).slice(1)) {
+  const changed = new Set(versions.values());
+  const edit: FollowedEdit = {
+    found,
+    text,
+    meter,
+    beatsPerBar,
+    before,
+    after,
+    versions,
+    places: new Map([...before, ...after].map((line) => [line, line])),
+    kept: new Map(after.map((line) => [line, line])),
+    now: after,
+    wasAllChanged: false,
+  };
+  const follow = ({ places, kept, now, wasAllChanged }: FollowedEdit, text: string): FollowedEdit => {
     const next = read(text);
     const later = traceLines(now, next, barOf);
     const change = findUsualChange(now, later);
-    const wereThere = [...kept].flatMap(([line, version]) => (originals.has(line) ? version : []));
+    const wereThere = [...kept].flatMap(([line, version]) => (changed.has(line) ? version : []));
     const bars = Map.groupBy(wereThere, barOf);
     const changes = new Map(
       Array.from(bars, ([bar, lines]) => [bar, lines.length > 1 ? findUsualChange(lines, later) : change]),
     );
-    wasAllChanged ||= change !== undefined;
-    for (const [line, place] of places) {
+    const placeNow = (place: Line) => {
       const bar = barOf(place);
-      places.set(line, changeLine(place, changes.has(bar) ? changes.get(bar) : change, meter));
-    }
-    kept = new Map([...kept].flatMap(([line, version]) => (later.has(version) ? [[line, later.get(version)!]] : [])));
-    now = next;
-  }
+      return changeLine(place, changes.has(bar) ? changes.get(bar) : change, meter);
+    };
+    return {
+      ...edit,
+      text,
+      places: new Map(Array.from(places, ([line, place]) => [line, placeNow(place)])),
+      kept: new Map([...kept].flatMap(([line, version]) => (later.has(version) ? [[line, later.get(version)!]] : []))),
+      now: next,
+      wasAllChanged: wasAllChanged || change !== undefined,
+    };
+  };
+  return [edit, follow] as const;
+}
 
+function withoutEdit(edit: FollowedEdit): string {
+  const { before, after, versions, places, kept, now, wasAllChanged, meter, beatsPerBar } = edit;
+  const barOf = barIn({ absoluteUnitsPerBar: beatsPerBar });
+  const originals = new Map(Array.from(versions, ([line, version]) => [version, line]));
   const barNow = (line: Line) => barOf(places.get(originals.get(line) ?? line) ?? line);
   const linesIn = (lines: Iterable<Line>): ((bar: Bar) => Lines) => {
     const bars = Map.groupBy(lines, barNow);
@@ -109,7 +163,7 @@ export function takeBackNotes(
       return from === "found" || (from === "both" && !versions.has(line));
     });
     lines.push(...back.map((line) => places.get(line)!.text));
-    return normalizeJoined(lines, [found, texts.at(-1)!], meter);
+    return normalizeJoined(lines, [edit.found, edit.text], meter);
   }
   const sources = new Map([...before, ...after].map((line) => [barNow(line), sourceOf(barNow(line))] as const));
   // Nothing would be taken back: then what the edit had only changed comes back in the place of theirs, too.

@@ -55,7 +55,7 @@ export class LocalProjectStore {
     this.projectsBaseDir = projectsBaseDir;
     this.projectStates = new ProjectStateCache(this);
     this.pendingOperations = new PendingOperationCache(this);
-    this.agentRuns = new AgentRunRepository(db);
+    this.agentRuns = new AgentRunRepository(db, this.historySteps);
     this.agentReverts = new AgentRevertRepository(db, this.historySteps);
   }
 }

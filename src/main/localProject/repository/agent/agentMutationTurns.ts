@@ -9,12 +9,13 @@ import { assignHistoricalClipPreviewMeters, type PreviewedMutation } from "./cli
 import { buildClipPreviews } from "./clipPreviews.ts";
 import { COMMITTED_AGENT_CHANGES } from "./committedAgentChanges.ts";
 import { findGoneEntities } from "./goneEntities.ts";
+import { type RememberedLog, readNotesSince } from "./notesSince.ts";
 import { rememberOutlooks } from "./rememberedOutlooks.ts";
 import type { LoggedReceipt } from "./withoutUndone.ts";
 
 /** What the agent changed, message by message, the newest first, with whether each change can still be taken back. */
 export function listMutationTurns(
-  connected: Connected,
+  connected: RememberedLog,
   projectId: string,
   currentSnapshot: EngineProjectSnapshot,
   reverted: ReadonlyMap<string, number>,
@@ -28,7 +29,13 @@ export function listMutationTurns(
   const turns = Map.groupBy(all, ({ row }) => row.assistant_message_id);
   const newestFirst = new Map(Array.from(turns, ([messageId, changes]) => [messageId, sortNewestFirst(changes)]));
   const previews = assignHistoricalClipPreviewMeters([...newestFirst.values()].flat(), currentSnapshot);
-  const judgeTurn = rememberOutlooks(connected, currentSnapshot, undone, Date.now());
+  const readNotes = () => {
+    const under = undone.filter(({ localSequence: place, undoneAt }) =>
+      all.some(({ localSequence }) => place < localSequence && localSequence < undoneAt),
+    );
+    return readNotesSince(connected, projectId, Math.min(...under.map(({ localSequence }) => localSequence)));
+  };
+  const judgeTurn = rememberOutlooks(connected, currentSnapshot, undone, Date.now(), readNotes);
   return Array.from(turns, ([assistantMessageId, changes]) => {
     const newestChanges = newestFirst.get(assistantMessageId)!;
     const outlooks = judgeTurn(assistantMessageId, newestChanges);

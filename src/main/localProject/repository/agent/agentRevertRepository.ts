@@ -20,7 +20,7 @@ import { AGENT_REVERT_METADATA_KEY, type AgentRevertMetadata, readAgentRevertMet
 import { findReverted } from "./committedAgentChanges.ts";
 import { readMovedSounds } from "./movedSounds.ts";
 import { readCutsSince } from "./notesInPieces.ts";
-import { notesBetween, readNotesSince } from "./notesSince.ts";
+import { readNotesSince } from "./notesSince.ts";
 import { planRevert, type ResolvedReceipt } from "./revertPlan.ts";
 import { entitiesOf } from "./touchedEntities.ts";
 import type { UndoneReceipt } from "./withoutUndone.ts";
@@ -63,19 +63,20 @@ export class AgentRevertRepository {
     if (receipts.some(({ localSequence }, index) => localSequence <= (receipts[index + 1]?.localSequence ?? 0))) {
       throw new AgentRevertRejectedError("Agent revert receipts must be ordered newest-first");
     }
-    const undone = this.#findUndone(projectId, receipts[0]!.localSequence);
+    const undone = this.#findUndone(projectId, receipts.at(-1)!.localSequence);
     const places = [...receipts, ...undone].map(({ localSequence }) => localSequence);
     const cuts = readCutsSince(this, projectId, Math.min(...places));
-    const written = readNotesSince(this, projectId, receipts.at(-1)!.localSequence);
-    const withNotes = receipts.map((receipt, index) => ({
+    const notes = { read: () => readNotesSince(this, projectId, Math.min(...places)), known: [] };
+    const withSounds = receipts.map((receipt) => ({
       ...receipt,
-      notesSince: readNotesUntilNext(written, receipt, receipts.slice(0, index)),
       soundsSince: readMovedSounds(this, live, receipt),
     }));
-    const plan = planRevert(live, withNotes, undone, request, cuts);
+    const plan = planRevert(live, withSounds, undone, request, cuts, notes);
     // Nobody is asked for what is refused also by force.
     const forced =
-      plan.status === "conflict" ? planRevert(live, withNotes, undone, { ...request, mode: "force" }, cuts) : plan;
+      plan.status === "conflict"
+        ? planRevert(live, withSounds, undone, { ...request, mode: "force" }, cuts, notes)
+        : plan;
     if (forced.status === "planned" && playLostSound(this, live, forced.operations)) {
       throw new AgentRevertRejectedError("A recording that this would bring back has been deleted");
     }
@@ -127,13 +128,17 @@ export class AgentRevertRepository {
     return receipt;
   }
 
-  /** What was taken back already of the changes before the given one, in the order in which it was. */
-  #findUndone(projectId: string, before: number): UndoneReceipt[] {
-    return [...findReverted(this, projectId)].flatMap(([reference, undoneAt]) => {
-      const row = this.findReceiptRow(projectId, reference);
-      const receipt = row && row.local_sequence < before && readReceipt(reference, row);
-      return receipt ? { ...receipt, undoneAt } : [];
+  /** What was taken back since the given place in the log, in the order in which it was, and what had lain under that. */
+  #findUndone(projectId: string, since: number): readonly UndoneReceipt[] {
+    let start = since;
+    const newestFirst = [...findReverted(this, projectId)].reverse().flatMap(([reference, undoneAt]) => {
+      const row = undoneAt > start && this.findReceiptRow(projectId, reference);
+      const receipt = row && readReceipt(reference, row);
+      if (!receipt) return [];
+      start = Math.min(start, receipt.localSequence);
+      return { ...receipt, undoneAt };
     });
+    return newestFirst.reverse();
   }
 
   /** The answer to a revert that was made before, if this is the same one. */
@@ -171,20 +176,6 @@ export class AgentRevertRepository {
     );
     return query.get(projectId, clientOpId);
   }
-}
-
-/** The next newer one that writes in a clip is taken back first, but what was written there after it still holds its work. */
-function readNotesUntilNext(
-  written: Parameters<typeof notesBetween>[0],
-  { localSequence }: ResolvedReceipt,
-  newer: readonly ResolvedReceipt[],
-): ReturnType<typeof notesBetween> {
-  return notesBetween(written, localSequence, (clipId) => {
-    const next = newer.findLast(({ inverse: { beforeSnapshots: before, afterSnapshots: after } }) => {
-      return before.clips[clipId]?.ravoscript !== after.clips[clipId]?.ravoscript;
-    });
-    return next?.localSequence ?? Number.POSITIVE_INFINITY;
-  });
 }
 
 function readReceipt(reference: string, row: ReceiptRow): ResolvedReceipt | null {

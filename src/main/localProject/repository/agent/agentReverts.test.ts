@@ -633,6 +633,28 @@ describe("taking the agent's changes back", () => {
     expect([look(), volumes()]).toEqual(before);
   });
 
+  it("leads back to the start where the oldest turn is taken back first, and each had changed what the earlier ones left", () => {
+    const { store, apply, revert, look } = openSong();
+    const run = (pitches: readonly string[], level = 100) =>
+      write(pitches.map((pitch, index) => `N: ${pitch} @2:${index + 1} → 1 ~${level}`).join("\n"));
+    const verse = "N: F3 @2:1 → 2\nN: F3 @2:3 → 2";
+    apply("start", write(`N: G3 @1:1 → 2\nN: G3 @1:3 → 2\n${verse}`));
+    const before = look();
+    const turns = {
+      thinner: write(verse),
+      anew: run(["F3", "A3", "C4"]),
+      lower: run(["F2", "A2", "C3"]),
+      softer: run(["F2", "A2", "C3"], 70),
+    };
+    for (const [name, op] of Object.entries(turns)) playAgentTurn(store, name, { changes: { [name]: [op] } });
+    for (const name of Object.keys(turns)) {
+      const changes = listAgentMutationTurns(store, PROJECT_ID).flatMap(({ mutations }) => mutations);
+      expect(changes.find(({ receiptReference }) => receiptReference === name)?.revertStatus).not.toBe("reverted");
+      revert([name], "force", `revert ${name}`);
+    }
+    expect(look()).toEqual(before);
+  });
+
   it("leaves the notes where they are when the meter has changed again and again", () => {
     const { store, apply, revert, look } = openSong();
     const setMeter = (name: string, meter: string) =>

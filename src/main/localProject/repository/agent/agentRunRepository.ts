@@ -12,6 +12,7 @@ import type {
 } from "@corvane/agent";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
 import type Database from "better-sqlite3";
+import type { HistoryStepCache } from "../edits/historyStepCache.ts";
 import {
   type AgentRunOperationRow,
   type AgentRunRow,
@@ -44,9 +45,11 @@ import {
  */
 export class AgentRunRepository {
   readonly db: Database.Database;
+  readonly historySteps: HistoryStepCache;
 
-  constructor(db: Database.Database) {
+  constructor(db: Database.Database, historySteps: HistoryStepCache) {
     this.db = db;
+    this.historySteps = historySteps;
   }
 
   createRun(input: CreateAgentRunInput): AgentRun {

@@ -1,26 +1,27 @@
-import { type NotesSince, notesWrittenBy } from "@corvane/agent";
+import { type NotesSince, notesWrittenBy, takeBackFromEach } from "@corvane/agent";
 import type { ProjectOperation } from "@corvane/project-ops";
 import type { HistoryStepCache } from "../edits/historyStepCache.ts";
 import { RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
 import { type Connected, statement } from "../statement.ts";
-import { AGENT_REVERT_METADATA_KEY } from "./agentRevertMetadata.ts";
+import type { UndoneReceipt } from "./withoutUndone.ts";
 
-interface RememberedLog extends Connected {
+export interface RememberedLog extends Connected {
   readonly historySteps: HistoryStepCache;
 }
 
-interface LoggedNotes {
+export interface LoggedNotes {
   readonly clipId: string;
   readonly ravoscript: string;
   /** Others' notes lie half a place behind the entry of this device on which they were written. */
   readonly localSequence: number;
+  /** Of an undo or redo by hand: what was undone and done again would count as somebody's new notes. */
+  readonly isUndo: boolean;
 }
 
 /**
- * What was written in clips after the entry at the given place in the log, in the order in which the project has it: others'
- * work that came in later may lie under the entry. It is nothing when the meter was changed, too, and nothing before the last
- * undo or redo, of the agent's work or any other. What was undone and done again would count as somebody's new notes. Edits by
- * hand that follow each other are one entry: as long as the studio runs, each of them is told apart.
+ * What was written in clips after the entry at the given place in the log, and after the last change of the meter, in the order
+ * in which the project has it: others' work that came in later may lie under the entry. Edits by hand that follow each other are
+ * one entry: as long as the studio runs, each of them is told apart.
  */
 export function readNotesSince(store: RememberedLog, projectId: string, localSequence: number): readonly LoggedNotes[] {
   const query = statement<{
@@ -32,7 +33,7 @@ export function readNotesSince(store: RememberedLog, projectId: string, localSeq
   }>(
     store,
     `SELECT local_sequence AS place, status = 'remote' AS is_remote, ops_json,
-       instr(metadata_json, ?) + instr(metadata_json, ?) > 0 AS is_undo,
+       instr(metadata_json, ?) > 0 AS is_undo,
        (SELECT json_group_array(key.client_op_id ORDER BY key.rowid) FROM client_operation_keys AS key
         WHERE key.operation_id = log.id) AS requests_json
      FROM project_operation_log AS log
@@ -40,8 +41,7 @@ export function readNotesSince(store: RememberedLog, projectId: string, localSeq
        AND (local_sequence = ? OR instr(ops_json, '"ravoscript"') > 0 OR instr(ops_json, '"timeSignature"') > 0)
      ORDER BY status IN ('pending', 'conflict'), remote_revision, local_sequence`,
   );
-  const keys = [AGENT_REVERT_METADATA_KEY, RESOLVED_COMMAND_METADATA_KEY].map((key) => `"${key}"`);
-  const rows = query.all(...keys, projectId, localSequence, localSequence);
+  const rows = query.all(`"${RESOLVED_COMMAND_METADATA_KEY}"`, projectId, localSequence, localSequence);
   const later = rows.slice(rows.findIndex(({ place }) => place === localSequence) + 1);
   let own = localSequence;
   const entries = later.map(({ place, is_remote, ops_json, is_undo, requests_json }) => {
@@ -54,15 +54,10 @@ export function readNotesSince(store: RememberedLog, projectId: string, localSeq
       isUndo: is_undo === 1,
     };
   });
-  const isInOtherMeter = entries.some(({ ops }) =>
-    ops.some((op) => op.type === "project.update" && op.updates.timeSignature !== undefined),
-  );
-  if (isInOtherMeter) return [];
-  const first = Math.max(
-    0,
-    entries.findLastIndex(({ isUndo }) => isUndo),
-  );
-  return entries.slice(first).flatMap(({ place, ops, earlierRequests }) =>
+  const isMeterChange = (op: ProjectOperation) =>
+    op.type === "project.update" && op.updates.timeSignature !== undefined;
+  const first = entries.findLastIndex(({ ops }) => ops.some(isMeterChange)) + 1;
+  return entries.slice(first).flatMap(({ place, ops, earlierRequests, isUndo }) =>
     ops.flatMap((op): LoggedNotes[] => {
       if (op.type !== "clip.update" && op.type !== "clip.content.replace") return [];
       const { ravoscript } = op.type === "clip.update" ? op.patch : op;
@@ -72,12 +67,17 @@ export function readNotesSince(store: RememberedLog, projectId: string, localSeq
       const earlier = earlierRequests.flatMap(
         (request) => store.historySteps.recall(projectId, request)?.after.clips[op.clipId]?.ravoscript ?? [],
       );
-      return [...earlier, ravoscript].map((text) => ({ clipId: op.clipId, ravoscript: text, localSequence: place }));
+      return [...earlier, ravoscript].map((text) => ({
+        clipId: op.clipId,
+        ravoscript: text,
+        localSequence: place,
+        isUndo,
+      }));
     }),
   );
 }
 
-/** Those of each clip that were written behind the one place, and before the place that ends it. */
+/** Those of each clip that were written behind the one place, and before the place that ends it, from the last undo on. */
 export function notesBetween(
   written: readonly LoggedNotes[],
   from: number,
@@ -85,5 +85,34 @@ export function notesBetween(
 ): NotesSince {
   const later = written.filter(({ clipId, localSequence }) => from < localSequence && localSequence < endOf(clipId));
   const byClip = Map.groupBy(later, ({ clipId }) => clipId);
-  return new Map(Array.from(byClip, ([id, notes]) => [id, notes.map(({ ravoscript }) => ravoscript)]));
+  const fromLastUndo = (notes: readonly LoggedNotes[]) =>
+    notes.slice(
+      Math.max(
+        0,
+        notes.findLastIndex(({ isUndo }) => isUndo),
+      ),
+    );
+  return new Map(Array.from(byClip, ([id, notes]) => [id, fromLastUndo(notes).map(({ ravoscript }) => ravoscript)]));
+}
+
+/** What would have been written, had a change never been made that was taken back since. */
+export function notesWithout(
+  written: readonly LoggedNotes[],
+  { inverse: { beforeSnapshots: before, afterSnapshots: after }, localSequence, undoneAt, meter }: UndoneReceipt,
+  presentMeter: string,
+): readonly LoggedNotes[] {
+  if (meter && (meter.before !== presentMeter || meter.after !== presentMeter)) return written;
+  const under = written.filter((notes) => localSequence <= notes.localSequence && notes.localSequence < undoneAt);
+  const without = new Map<LoggedNotes, string>();
+  for (const [id, notes] of Map.groupBy(under, ({ clipId }) => clipId)) {
+    const [found, left] = [before.clips[id]?.ravoscript, after.clips[id]?.ravoscript];
+    if (found === undefined || left === undefined || found === left) continue;
+    const starts = [0, ...notes.flatMap(({ isUndo }, index) => (isUndo && index > 0 ? index : []))];
+    for (const [index, start] of starts.entries()) {
+      const since = notes.slice(start, starts[index + 1]);
+      const texts = takeBackFromEach(found, [left, ...since.map(({ ravoscript }) => ravoscript)], presentMeter);
+      for (const [place, each] of since.entries()) without.set(each, texts[place + 1]!);
+    }
+  }
+  return written.map((notes) => ({ ...notes, ravoscript: without.get(notes) ?? notes.ravoscript }));
 }

@@ -4,7 +4,7 @@ import type { Connected } from "../statement.ts";
 import { judgeReverts } from "./revertOutlook.ts";
 import { touchedTrackIds } from "./stagedInverse.ts";
 import { meet, together, workOf } from "./touchedWork.ts";
-import type { LoggedReceipt, UndoneReceipt } from "./withoutUndone.ts";
+import type { LoggedReceipt, NotesInTurn, UndoneReceipt } from "./withoutUndone.ts";
 
 export interface JudgedChange extends LoggedReceipt {
   readonly row: { readonly metadata_json: string | null };
@@ -18,8 +18,15 @@ interface JudgedTurn {
   readonly outlooks: Outlooks;
 }
 
-/** By the message, of the project whose turns were listed last. */
-const judgedTurns = new WeakMap<Connected["db"], ReadonlyMap<string, JudgedTurn>>();
+interface Judged {
+  /** By the message. */
+  readonly turns: ReadonlyMap<string, JudgedTurn>;
+  readonly undone: string;
+  readonly notes: NotesInTurn["known"];
+}
+
+/** Of the project whose turns were listed last. */
+const judgedLast = new WeakMap<Connected["db"], Judged>();
 
 /**
  * Judges turns like `judgeReverts`, but each only when something was changed since on the tracks that it had touched: trying
@@ -30,18 +37,27 @@ export function rememberOutlooks(
   snapshot: EngineProjectSnapshot,
   undone: readonly UndoneReceipt[],
   now: number,
+  readNotes: NotesInTurn["read"],
 ): (messageId: string, changes: readonly JudgedChange[]) => Outlooks {
-  const before = judgedTurns.get(db);
-  const judged = new Map<string, JudgedTurn>();
-  judgedTurns.set(db, judged);
+  const before = judgedLast.get(db);
+  const turns = new Map<string, JudgedTurn>();
+  const names = [
+    snapshot.project.timeSignature,
+    ...undone.map(({ reference, undoneAt }) => `${reference} ${undoneAt}`),
+  ];
+  // Of the notes, only what was written before these were taken back matters.
+  const known = before?.undone === names.join("\n") ? before.notes : [];
+  judgedLast.set(db, { turns, undone: names.join("\n"), notes: known });
   const groundsOf = findGrounds(snapshot, undone);
   return (messageId, changes) => {
     const grounds = groundsOf(changes);
-    const known = before?.get(messageId);
+    const turn = before?.turns.get(messageId);
     const isAsBefore =
-      known?.grounds.length === grounds.length && grounds.every((each, index) => each === known.grounds[index]);
-    const outlooks = isAsBefore ? known.outlooks : judgeReverts(changes, snapshot, undone, now);
-    judged.set(messageId, { grounds, outlooks });
+      turn?.grounds.length === grounds.length && grounds.every((each, index) => each === turn.grounds[index]);
+    const outlooks = isAsBefore
+      ? turn.outlooks
+      : judgeReverts(changes, snapshot, undone, now, { read: readNotes, known });
+    turns.set(messageId, { grounds, outlooks });
     return outlooks;
   };
 }

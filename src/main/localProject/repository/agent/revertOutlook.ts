@@ -6,7 +6,7 @@ import {
   type RevertibleReceipt,
   stageReceiptInverse,
 } from "./stagedInverse.ts";
-import { type LoggedReceipt, type UndoneReceipt, withoutUndone } from "./withoutUndone.ts";
+import { type LoggedReceipt, type NotesInTurn, type UndoneReceipt, withoutUndone } from "./withoutUndone.ts";
 
 type RevertOutlook = Pick<AgentTurnMutation, "revertStatus" | "revertsOnlyWith">;
 
@@ -19,9 +19,10 @@ export function judgeReverts(
   currentSnapshot: EngineProjectSnapshot,
   alreadyUndone: readonly UndoneReceipt[],
   now: number,
+  notes: NotesInTurn,
 ): ReadonlyMap<string, RevertOutlook> {
   const reverted = new Set(alreadyUndone.map(({ reference }) => reference));
-  const changes = recorded.map(withoutUndone(alreadyUndone, currentSnapshot));
+  const changes = recorded.map(withoutUndone(alreadyUndone, currentSnapshot, [], notes).change);
   for (const [index, { reference, inverse }] of changes.entries()) {
     // Its work went with what it was done to.
     if (hasNothingToTakeBack(inverse) && !hasNothingToTakeBack(recorded[index]!.inverse)) reverted.add(reference);

@@ -3,6 +3,7 @@ import {
   type AgentRevertMode,
   type AgentRevertRequest,
   isRevertible,
+  type NotesSince,
   planInverseOn,
   type RevertedEntity,
 } from "@corvane/agent";
@@ -33,9 +34,10 @@ import {
   takeBackInPieces,
   withPiecesAlong,
 } from "./notesInPieces.ts";
+import { type LoggedNotes, notesBetween } from "./notesSince.ts";
 import { findReceiptsUndoneByTrackDelete, stageReceiptInverse } from "./stagedInverse.ts";
 import { entitiesOf, entityReference } from "./touchedEntities.ts";
-import { type LoggedReceipt, type UndoneReceipt, withoutUndone } from "./withoutUndone.ts";
+import { type LoggedReceipt, type NotesInTurn, type UndoneReceipt, withoutUndone } from "./withoutUndone.ts";
 
 export interface ResolvedReceipt extends LoggedReceipt {
   readonly receipt: LocalMutationReceipt;
@@ -56,8 +58,13 @@ export function planRevert(
   alreadyUndone: readonly UndoneReceipt[],
   { projectId, mode }: AgentRevertRequest,
   cuts: readonly LoggedCut[] = [],
+  notes?: NotesInTurn,
 ): RevertPlan {
-  const apart = recorded.map(withoutUndone(alreadyUndone, live, cuts));
+  const without = withoutUndone(alreadyUndone, live, cuts, notes);
+  const apart = recorded.map(without.change).map((receipt, index, all) => ({
+    ...receipt,
+    notesSince: notesUntilNext(without.notes(), receipt, all.slice(0, index)),
+  }));
   const receipts = takeNotesAtOnce(apart, cuts);
   const undone = findReceiptsUndoneByTrackDelete(receipts);
   const now = Date.now();
@@ -100,6 +107,19 @@ export function planRevert(
   // What goes only with its track is still there when the other inverses are applied, and they may not fit it.
   return { status: "planned", operations: undone.size > 0 ? operationsTo(snapshot, live) : operations };
 }
+
+/** The next newer one that writes in a clip is taken back first, but what was written there after it still holds its work. */
+const notesUntilNext = (
+  written: readonly LoggedNotes[],
+  { localSequence }: LoggedReceipt,
+  newer: readonly LoggedReceipt[],
+): NotesSince =>
+  notesBetween(written, localSequence, (clipId) => {
+    const next = newer.findLast(({ inverse: { beforeSnapshots: before, afterSnapshots: after } }) => {
+      return before.clips[clipId]?.ravoscript !== after.clips[clipId]?.ravoscript;
+    });
+    return next?.localSequence ?? Number.POSITIVE_INFINITY;
+  });
 
 const stage = (
   snapshot: EngineProjectSnapshot,

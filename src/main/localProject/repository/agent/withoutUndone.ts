@@ -10,6 +10,7 @@ import {
 } from "@corvane/project-ops";
 import type { MovedSounds } from "./movedSounds.ts";
 import { type LoggedCut, takeBackInPieces } from "./notesInPieces.ts";
+import { type LoggedNotes, notesBetween, notesWithout } from "./notesSince.ts";
 import type { RevertibleReceipt } from "./stagedInverse.ts";
 import { meet, together, workOf } from "./touchedWork.ts";
 
@@ -33,19 +34,35 @@ export function withoutUndone(
   undone: readonly UndoneReceipt[],
   live: EngineProjectSnapshot,
   cuts: readonly LoggedCut[] = [],
-): <Receipt extends LoggedReceipt>(receipt: Receipt) => Receipt {
-  const asTakenBack = new Map<LoggedReceipt, LoggedReceipt>();
-  function carry<Receipt extends LoggedReceipt>(receipt: Receipt, earlier: readonly UndoneReceipt[]): Receipt {
-    return earlier.reduce<Receipt>((own, each, index) => {
+  { read, known }: NotesInTurn = { read: () => [], known: [] },
+): Without {
+  const meter = normalizeHistoryMeter(live.project.timeSignature);
+  const changes: UndoneReceipt[] = [];
+  const changeAt = (index: number): UndoneReceipt => (changes[index] ??= carry(undone[index]!, index));
+  const notesWithoutFirst = (count: number): readonly LoggedNotes[] =>
+    (known[count] ??= count > 0 ? notesWithout(notesWithoutFirst(count - 1), changeAt(count - 1), meter) : read());
+  function carry<Receipt extends LoggedReceipt>(receipt: Receipt, count: number): Receipt {
+    return undone.slice(0, count).reduce<Receipt>((own, each, index) => {
       const liesUnder = each.localSequence < own.localSequence && own.localSequence < each.undoneAt;
       if (!liesUnder || !meet(workOf(own), workOf(each))) return own;
-      const known = asTakenBack.get(each) ?? carry(each, earlier.slice(0, index));
-      asTakenBack.set(each, known);
+      const notesSince = notesBetween(notesWithoutFirst(index), each.localSequence, () => own.localSequence);
       const earlierCuts = cuts.filter(({ localSequence }) => localSequence < own.localSequence);
-      return withoutOne(own, known, live, earlierCuts);
+      return withoutOne(own, { ...changeAt(index), notesSince }, live, earlierCuts);
     }, receipt);
   }
-  return (receipt) => carry(receipt, undone);
+  return { change: (receipt) => carry(receipt, undone.length), notes: () => notesWithoutFirst(undone.length) };
+}
+
+/** What was written in clips. It takes a while to read, and is seldom needed. */
+export interface NotesInTurn {
+  readonly read: () => readonly LoggedNotes[];
+  /** What it was, and what it would be without the first of the undone changes, the first two, and so on. */
+  readonly known: (readonly LoggedNotes[])[];
+}
+
+interface Without {
+  readonly change: <Receipt extends LoggedReceipt>(receipt: Receipt) => Receipt;
+  readonly notes: () => readonly LoggedNotes[];
 }
 
 function withoutOne<Receipt extends LoggedReceipt>(
@@ -58,7 +75,7 @@ function withoutOne<Receipt extends LoggedReceipt>(
   if (isOnDeletedTrack(receipt, undone)) return receipt;
   const now = new Date().toISOString();
   const without = (side: "beforeSnapshots" | "afterSnapshots") => {
-    const options = { meter: undone.meter, now: () => now, mayLeaveRest: true };
+    const options = { meter: undone.meter, now: () => now, mayLeaveRest: true, notesSince: undone.notesSince };
     const { snapshot } = planInverseOn(projectAt(side, receipt, undone, live), undone.inverse, options);
     const inPieces = takeBackInPieces(snapshot, undone, cuts);
     return inPieces.length > 0 ? applyProjectOperations(snapshot, inPieces).snapshot : snapshot;
