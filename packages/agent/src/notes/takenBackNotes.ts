@@ -82,7 +82,7 @@ function readEdit(found: string, text: string, meter: string, beatsPerBar: numbe
     now: after,
     wasAllChanged: false,
   };
-  const follow = ({ places, kept, now, wasAllChanged }: FollowedEdit, text: string): FollowedEdit => {
+  const followOn = ({ places, kept, now, wasAllChanged }: FollowedEdit, text: string): FollowedEdit => {
     const next = read(text);
     const later = traceLines(now, next, barOf);
     const change = findUsualChange(now, later);
@@ -103,6 +103,13 @@ function readEdit(found: string, text: string, meter: string, beatsPerBar: numbe
       now: next,
       wasAllChanged: wasAllChanged || change !== undefined,
     };
+  };
+  const known = new Map([[text, edit]]);
+  /** Who has gone back to an earlier text has undone what lay between. */
+  const follow = (from: FollowedEdit, text: string): FollowedEdit => {
+    const next = known.get(text) ?? followOn(from, text);
+    known.set(text, next);
+    return next;
   };
   return [edit, follow] as const;
 }

@@ -322,6 +322,28 @@ describe("taking the agent's changes back", () => {
     expect(inOrder(look().clips[0]!.ravoscript)).toEqual(inOrder(`${notes("C4", "E4", "G4", "C4")}\n${own}`));
   });
 
+  it("brings a bar back in the key of all others, also where the user has undone something since", () => {
+    const { store, apply, revert, look } = openSong();
+    const bar = (number: number, ...pitches: string[]) =>
+      pitches.map((pitch, index) => `N: ${pitch} @${number}:${index + 1} → 1`).join("\n");
+    const song = (...bars: string[]) => write(bars.join("\n"));
+    apply("notes", song(bar(1, "C4", "E4", "G4"), bar(2, "C4", "E4", "G4", "C5")));
+    apply("agent", song(bar(1, "C4", "E4", "G4"), "N: F3 @2:1 → 4"));
+    apply("higher", song(bar(1, "D4", "F#4", "A4"), "N: G3 @2:1 → 4"));
+    apply("anew", song(bar(1, "A5", "G5", "E5", "D5"), "N: G3 @2:1 → 4"));
+    apply("empty", write(""));
+    const command = {
+      kind: "history.restore",
+      bases: [store.historySteps.recall(PROJECT_ID, "empty")!],
+      direction: "undo",
+    } as const;
+    applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: "undo", command });
+    expect(revert(["agent"], "force")).toMatchObject({ status: "reverted" });
+    const inOrder = (text: string) => text.split("\n").sort();
+    const expected = [bar(1, "A5", "G5", "E5", "D5"), bar(2, "D4", "F#4", "A4", "D5")].join("\n");
+    expect(inOrder(look().clips[0]!.ravoscript)).toEqual(inOrder(expected));
+  });
+
   it("brings no note back in a piece that an earlier change had written, which was taken back first", () => {
     const { apply, revert, look } = openSong();
     const pieceId = testId(60);

@@ -77,7 +77,7 @@ export function readNotesSince(store: RememberedLog, projectId: string, localSeq
   );
 }
 
-/** Those of each clip that were written behind the one place, and before the place that ends it, from the last undo on. */
+/** Those of each clip that were written behind the one place, and before the place that ends it, but for what doesn't count. */
 export function notesBetween(
   written: readonly LoggedNotes[],
   from: number,
@@ -85,14 +85,21 @@ export function notesBetween(
 ): NotesSince {
   const later = written.filter(({ clipId, localSequence }) => from < localSequence && localSequence < endOf(clipId));
   const byClip = Map.groupBy(later, ({ clipId }) => clipId);
-  const fromLastUndo = (notes: readonly LoggedNotes[]) =>
-    notes.slice(
-      Math.max(
-        0,
-        notes.findLastIndex(({ isUndo }) => isUndo),
-      ),
-    );
-  return new Map(Array.from(byClip, ([id, notes]) => [id, fromLastUndo(notes).map(({ ravoscript }) => ravoscript)]));
+  return new Map(
+    Array.from(byClip, ([id, notes]) => {
+      const counting = notes.slice(findStarts(notes).at(-1));
+      return [id, counting.map(({ ravoscript }) => ravoscript)];
+    }),
+  );
+}
+
+/** Nothing counts that lies before an undo, unless that has led back to what was there before. */
+function findStarts(notes: readonly LoggedNotes[]): readonly number[] {
+  const texts = notes.map(({ ravoscript }) => ravoscript);
+  const undos = notes.flatMap(({ isUndo, ravoscript }, index) =>
+    isUndo && index > 0 && texts.indexOf(ravoscript) === index ? index : [],
+  );
+  return [0, ...undos];
 }
 
 /** What would have been written, had a change never been made that was taken back since. */
@@ -107,7 +114,7 @@ export function notesWithout(
   for (const [id, notes] of Map.groupBy(under, ({ clipId }) => clipId)) {
     const [found, left] = [before.clips[id]?.ravoscript, after.clips[id]?.ravoscript];
     if (found === undefined || left === undefined || found === left) continue;
-    const starts = [0, ...notes.flatMap(({ isUndo }, index) => (isUndo && index > 0 ? index : []))];
+    const starts = findStarts(notes);
     for (const [index, start] of starts.entries()) {
       const since = notes.slice(start, starts[index + 1]);
       const texts = takeBackFromEach(found, [left, ...since.map(({ ravoscript }) => ravoscript)], presentMeter);
