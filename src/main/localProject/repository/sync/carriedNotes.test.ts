@@ -298,6 +298,16 @@ it("moves a clip and copies it at once for the agent while somebody else renames
   expect(clips).toMatchObject([{ startBeat: 20, name: "Theirs" }, { startBeat: 40 }]);
 });
 
+it("moves a clip and shortens it at once for the agent while somebody else renames it, without a question", () => {
+  const store = openSong();
+  const expectedVersion = entityVersion(testClip().version + 1);
+  const ops: ProjectOperation[] = [agentMoves, { type: "clip.resize", clipId, lengthBeats: 3, expectedVersion }];
+  applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "agent", ops });
+  expect(catchUp(store, [theyRename])).not.toHaveProperty("replayConflict");
+  const { clips } = getProjectState(store, PROJECT_ID)!.workingSnapshot;
+  expect(clips).toMatchObject([{ startBeat: 20, lengthBeats: 3, name: "Theirs" }]);
+});
+
 it("asks before the agent cuts off what somebody else writes in a clip's end meanwhile", () => {
   const store = openSong();
   const { version: expectedVersion } = getProjectState(store, PROJECT_ID)!.workingSnapshot.clips[0]!;

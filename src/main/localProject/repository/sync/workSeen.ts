@@ -10,6 +10,7 @@ import {
   withLatestGuard,
   withoutGuardVersion,
 } from "@corvane/project-ops";
+import { afterOps } from "./carriedCuts.ts";
 import { linesOf, readNotesMade } from "./carriedNotes.ts";
 import { shownLines } from "./hiddenNotes.ts";
 
@@ -29,14 +30,14 @@ export function withOtherWorkSeen(
   const made = readNotesMade(metadata);
   if (!made || made.meter.before !== made.meter.after) return ops;
   const meter = normalizeHistoryMeter(live.project.timeSignature);
-  // A copy takes nothing away from anybody.
-  const guarded = ops.flatMap((op) => (op.type === "clip.duplicate" ? [] : (guardOf(op)?.id ?? [])));
-  return ops.map((op) => {
+  /** What the operations before have changed as well has another version since. */
+  let reached = live;
+  const asSeen = (op: ProjectOperation): ProjectOperation => {
+    // A copy takes nothing away from anybody.
     if (op.type === "clip.duplicate") return withoutGuardVersion(op);
     const clipId = guardOf(op)?.id ?? "";
     const [base, mine, theirs] = [made.before[clipId], made.after[clipId], findClip(live, clipId)];
-    const isOnlyOne = guarded.indexOf(clipId) === guarded.lastIndexOf(clipId);
-    if (!base || !mine || !theirs || !isOnlyOne) return op;
+    if (!base || !mine || !theirs) return op;
     // Where notes are written, what the clip shows of them matters, too.
     const fields = mine.ravoscript === base.ravoscript ? [...PLACE, ...WINDOW] : PLACE;
     // It may also say again what the clip had then: that would take others' change away.
@@ -54,7 +55,12 @@ export function withOtherWorkSeen(
       changeOtherNotes(before!, after!, theirs.ravoscript, meter) &&
       // Both parts of a cut clip have them.
       (op.type === "clip.split" || showsNewNotes({ ...mine, ...asTheirs }, before!, theirs, meter));
-    return isClear ? withLatestGuard(live, op) : op;
+    return isClear ? withLatestGuard(reached, op) : op;
+  };
+  return ops.map((op) => {
+    const seen = asSeen(op);
+    reached = afterOps(reached, [seen]);
+    return seen;
   });
 }
 
