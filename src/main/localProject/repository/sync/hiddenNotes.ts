@@ -41,15 +41,21 @@ export function findHiddenNotes(
   const hiddenIn = (clip: ClipRecord, snapshot: EngineProjectSnapshot, earlier: readonly EngineProjectSnapshot[]) => {
     const present = left!.get(clip.id);
     if (present && showSamePart(clip, present)) return [];
-    const versions = earlier.flatMap((each) => findClip(each, clip.id) ?? []);
+    const versions = earlier.flatMap((each) => {
+      const version = findClip(each, clip.id);
+      return version ? inMeter(version, each) : [];
+    });
     const seen = new Set(versions.flatMap(({ ravoscript }) => linesOf(ravoscript)));
-    if (linesOf(clip.ravoscript).every((line) => seen.has(line))) return [];
-    const lines = shownLines(inMeter(clip, snapshot), meter).filter((line) => !seen.has(line));
+    const written = inMeter(clip, snapshot);
+    if (linesOf(written.ravoscript).every((line) => seen.has(line))) return [];
+    const lines = shownLines(written, meter).filter((line) => !seen.has(line));
     const holders = lines.flatMap((line) => {
       const having = working.clips.filter((each) => hasLine(each, line));
       if (having.some((each) => shownLines(each, meter).includes(line))) return [];
       // A new clip may be a piece of one that had it.
-      const isKnown = versions.length === 0 && earlier.some(({ clips }) => clips.some((each) => hasLine(each, line)));
+      const isKnown =
+        versions.length === 0 &&
+        earlier.some((each) => each.clips.some((other) => hasLine(inMeter(other, each), line)));
       return isKnown ? [] : (having.find(({ id }) => id === clip.id) ?? having.slice(0, 1));
     });
     return [...new Set(holders)].map(({ id, name }) => ({ id, name }));

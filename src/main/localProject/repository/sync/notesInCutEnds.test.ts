@@ -141,6 +141,19 @@ it("tells of others' notes that nothing shows also when the user had to settle a
   expect(cutter.news.at(-1)).toMatchObject({ hiddenNotesOfOthers: [{ id: clip.id, name: "Verse" }] });
 });
 
+it.each([0, 1])("says nothing of new notes when others have only brought another meter", (first) => {
+  const [writer, cutter] = openDevices();
+  writer.edit([write(clip.id, C, D)], "latest");
+  for (const device of [writer, cutter]) sendAll(device);
+  writer.changeMeter("3/4");
+  cutter.edit([{ type: "clip.resize", clipId: clip.id, lengthBeats: 4 }], "latest");
+  const inTurns = first === 0 ? [writer, cutter] : [cutter, writer];
+  for (const device of [...inTurns, ...inTurns]) sendAll(device);
+  const news = inTurns.flatMap((device) => device.news);
+  const hidden = news.flatMap(({ hiddenNotes = [], hiddenNotesOfOthers = [] }) => [hiddenNotes, hiddenNotesOfOthers]);
+  expect(hidden.flat()).toEqual([]);
+});
+
 it("keeps an end that was cut off and then deleted, when others have written in it before", () => {
   const [writer, cutter] = openDevices();
   writer.edit([write(clip.id, C, D)], "latest");
