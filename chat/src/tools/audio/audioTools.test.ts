@@ -261,6 +261,10 @@ it("keeps the tempo to which somebody sings in a project that has no clip yet", 
   recordingStore.setState({ recordingStatus: "recording" });
   const imported = await call("import_attachment", { attachmentId, layout: "merge" });
   expect(imported).toMatchObject({ data: { musicalSummary: expect.stringContaining("kept project tempo") } });
+  expect(await call("import_attachment", { attachmentId, applyTiming: true })).toMatchObject({
+    status: "failure",
+    error: { message: expect.stringContaining("A recording is running") },
+  });
 });
 
 it("says of an import with too many notes for a track that the song can't be played, and how it can", async () => {
