@@ -20,7 +20,7 @@ Audio operations work in source time and do not time-stretch; inspect the clip f
 - audio_trim_left and audio_trim_right both set the remaining audible duration. A left trim moves the clip's timeline start later; a right trim keeps it.
 - audio_set_gain sets the clip gain; the result is clamped to -60..+24 dB.
 - audio_set_fades needs at least one of fadeInSeconds and fadeOutSeconds; 0 removes that fade.
-- audio_set_crossfade names the next clip on the same audio track by nextClipName. Never send a nextClipId.
+- audio_set_crossfade names the next clip on the same audio track by nextClipName. Never send a nextClipId. It also plays a little of what was cut off there, half its length from either side: where a cough or another noise was cut out, set fades instead.
 - audio_peak_normalize sets the sample peak to -1 dBFS by analysis. It never claims to have listened and never normalises by ear.
 The result holds bounded lists of names, the audio state, the revision and heardAudio: false; a peak normalisation may report analyzedAudio: true.`,
 });
