@@ -101,7 +101,7 @@ function NoChanges({ review: { error, isAgentAtWork } }: { readonly review: Chan
 }
 
 function Turns({ review }: { readonly review: ChangeReview }) {
-  const { turns, error, hasForced, isAgentAtWork } = review;
+  const { turns, error, revertNotice, isAgentAtWork } = review;
   const [latest, ...earlier] = turns;
   const auditions = useAuditions();
   const project = useProjectView();
@@ -173,7 +173,7 @@ function Turns({ review }: { readonly review: ChangeReview }) {
           )}
         </div>
         {isAgentAtWork && <p role="status">{AGENT_AT_WORK}</p>}
-        {hasForced && <p role="status">Reverted and overwrote later edits to affected entities.</p>}
+        {revertNotice && <p role="status">{revertNotice}</p>}
         {error && (
           <p role="alert" className="changes-error">
             {error}

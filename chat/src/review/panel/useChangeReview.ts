@@ -1,4 +1,4 @@
-import type { AgentMutationTurn, AgentRevertMode, RevertedEntity } from "@corvane/agent";
+import type { AgentMutationTurn, AgentRevertCommitted, AgentRevertMode, RevertedEntity } from "@corvane/agent";
 import { dominantAgentFeature } from "@corvane/agent-contracts";
 import { messageOf } from "@corvane/page/log";
 import { getLocalProjectBridge, keepEqual } from "@corvane/page/project/core";
@@ -36,8 +36,8 @@ export interface ChangeReview {
   /** A revert is on its way. */
   readonly isBusy: boolean;
   readonly error: string | null;
-  /** The last revert has overwritten later edits. */
-  readonly hasForced: boolean;
+  /** What the last revert did besides. */
+  readonly revertNotice: string | null;
   readonly pendingForce: PendingForce | null;
   revert(request: RevertRequest): Promise<void>;
   force(remember: boolean): Promise<void>;
@@ -58,8 +58,8 @@ export function useChangeReview(projectId: string | null): ChangeReview {
   const [loadError, setLoadError] = useState<string | null>(null);
   /** A new list, which comes with every edit, clears the other one. */
   const [failedRevert, setFailedRevert] = useState<FailedRevert | null>(null);
-  /** The newest turn when the last revert overwrote later edits: that is no news of the next turn. */
-  const [forcedBeside, setForcedBeside] = useState<string | null>(null);
+  /** With the newest turn at that time: it is no news of the next turn. */
+  const [notice, setNotice] = useState<{ readonly text: string | null; readonly beside: string } | null>(null);
   const [pendingForce, setPendingForce] = useState<PendingForce | null>(null);
   const forcesOnConflict = useUserSetting("suppress_force_revert_warning");
   const { updateUserSettings } = useUserSettingsActions();
@@ -120,8 +120,7 @@ export function useChangeReview(projectId: string | null): ChangeReview {
         setPendingForce({ ...request, affectedEntities, intentKey: outcome.intentKey });
       } else if (outcome.status === "reverted") {
         setPendingForce(null);
-        const hasOverwritten = outcome.result.forced && outcome.result.affectedEntities.length > 0;
-        setForcedBeside(hasOverwritten ? turns[0]!.assistantMessageId : null);
+        setNotice({ text: noticeOf(outcome.result), beside: turns[0]!.assistantMessageId });
         reportRevert(projectId, request, turns, outcome.result.revertedReceiptReferences);
         getProjectSyncCoordinator().kickDrain(projectId);
         await load();
@@ -145,7 +144,7 @@ export function useChangeReview(projectId: string | null): ChangeReview {
     hasNewerTurn,
     isBusy,
     error: failedRevert && !isReverted(turns, failedRevert) ? failedRevert.message : loadError,
-    hasForced: forcedBeside !== null && forcedBeside === turns[0]?.assistantMessageId,
+    revertNotice: notice && notice.beside === turns[0]?.assistantMessageId ? notice.text : null,
     pendingForce,
     revert: (request) => submit(request, "guarded"),
     async force(remember) {
@@ -155,6 +154,11 @@ export function useChangeReview(projectId: string | null): ChangeReview {
     },
     cancelForce: () => setPendingForce(null),
   };
+}
+
+function noticeOf({ forced, affectedEntities, leavesNotes }: AgentRevertCommitted): string | null {
+  if (forced && affectedEntities.length > 0) return "Reverted and overwrote later edits to affected entities.";
+  return leavesNotes ? "Reverted, except for notes that were changed again since." : null;
 }
 
 /** They come anew after every edit of the song, and what they hold takes long to read. */

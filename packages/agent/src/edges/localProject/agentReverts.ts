@@ -40,6 +40,8 @@ export interface AgentRevertCommitted {
   readonly resultingWorkingGeneration: WorkingGeneration | null;
   readonly localOperationId: string;
   readonly forced: boolean;
+  /** Notes that the changes had replaced stay away: what stood in their place was changed again since. */
+  readonly leavesNotes?: true;
   /** True when the request had been carried out before; it then comes without transition and patch. */
   readonly idempotent: boolean;
   readonly transition?: ProjectedOutcome["transition"];

@@ -91,6 +91,7 @@ export class AgentRevertRepository {
       resultingWorkingGeneration: result.transition.resultingWorkingGeneration,
       localOperationId: result.operation.id,
       forced: mode === "force",
+      ...(plan.leavesNotes && { leavesNotes: true }),
       idempotent: false,
       transition: result.transition,
       patch: result.patch,

@@ -141,6 +141,17 @@ describe("taking the agent's changes back", () => {
     expect(look()).toEqual(before);
   });
 
+  it("says when notes stay away, since what stood in their place was changed again", () => {
+    const { apply, revert, look } = openSong();
+    apply("notes", write("N: G4 @1:3.5 → 0.5\nN: B4 @2:2 → 0.5"));
+    const before = look();
+    apply("minor", write("N: G4 @1:3.5 → 0.5\nN: Bb4 @2:2 → 0.5"));
+    apply("other meter", write("N: G4 @1:1 → 0.5\nN: Bb4 @1:3 → 0.5"));
+    expect(revert(["minor"])).toMatchObject({ status: "reverted", leavesNotes: true });
+    expect(revert(["other meter"], "guarded", "rest")).not.toHaveProperty("leavesNotes");
+    expect(look()).toEqual(before);
+  });
+
   it("takes notes back in all pieces that their clip was cut into since, and leaves what was written there", () => {
     const { apply, revert, look } = openSong();
     apply("notes", write("N: C4 @1:1 → 1\nN: E4 @1:3 → 1\nN: G4 @1:4 → 1"));

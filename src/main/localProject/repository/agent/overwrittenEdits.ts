@@ -76,6 +76,26 @@ export function couldComeAgain(
   return again.some((text) => inOrder(text) === inOrder(present));
 }
 
+/** Whether notes that a change had replaced don't come back with it, since others have been written in their place. */
+export function leavesNotes(
+  { beforeSnapshots: before, afterSnapshots: after }: GuardedProjectInverse,
+  live: EngineProjectSnapshot,
+  reached: EngineProjectSnapshot,
+): boolean {
+  return Object.values(before.clips).some(({ id, ravoscript }) => {
+    const others = [after.clips[id], ...[live, reached].map(({ clips }) => clips.find((clip) => clip.id === id))];
+    if (!others.every((clip) => clip !== undefined)) return false;
+    const [left, present, next] = others.map((clip) => clip.ravoscript) as [string, string, string];
+    return countNew(next, present) < countNew(ravoscript, left);
+  });
+}
+
+/** Of the notes of a text, those that the other one doesn't have. */
+function countNew(text: string, other: string): number {
+  const known = new Set(notesIn(other));
+  return notesIn(text).filter((note) => !known.has(note)).length;
+}
+
 /** A text may end with an empty line, as after a note was drawn. */
 const notesIn = (text: string): string[] => text.split(/\r?\n/).filter((line) => line.trim() !== "");
 

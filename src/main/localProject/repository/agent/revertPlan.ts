@@ -35,6 +35,7 @@ import {
   withPiecesAlong,
 } from "./notesInPieces.ts";
 import { type LoggedNotes, notesBetween } from "./notesSince.ts";
+import { leavesNotes } from "./overwrittenEdits.ts";
 import { findReceiptsUndoneByTrackDelete, stageReceiptInverse } from "./stagedInverse.ts";
 import { entitiesOf, entityReference } from "./touchedEntities.ts";
 import { type LoggedReceipt, type NotesInTurn, type UndoneReceipt, withoutUndone } from "./withoutUndone.ts";
@@ -46,7 +47,8 @@ export interface ResolvedReceipt extends LoggedReceipt {
 }
 
 type RevertPlan =
-  { readonly status: "planned"; readonly operations: readonly ProjectOperation[] } | AgentRevertConflict;
+  | { readonly status: "planned"; readonly operations: readonly ProjectOperation[]; readonly leavesNotes: boolean }
+  | AgentRevertConflict;
 
 /**
  * The operations that take the mutations back, the newest first, each tried on what the ones before it leave. Those that were
@@ -71,6 +73,7 @@ export function planRevert(
   let snapshot = live;
   const operations: ProjectOperation[] = [];
   const overwritten: GuardedInverseConflict[] = [];
+  let hasLeftNotes = false;
   for (const resolved of receipts) {
     const { reference, inverse } = resolved;
     if (!isRevertible(inverse) && !undone.has(reference)) {
@@ -95,6 +98,8 @@ export function planRevert(
       ...deletionsOf(going),
       ...joinCutClips(staged.snapshot, resolved, cuts, room.pieces),
     ];
+    // The notes of a clip that was cut come back in its pieces.
+    hasLeftNotes ||= inPieces.length === 0 && leavesNotes(inverse, room.snapshot, staged.snapshot);
     snapshot = inPieces.length > 0 ? applyProjectOperations(staged.snapshot, inPieces).snapshot : staged.snapshot;
     operations.push(...room.operations, ...staged.operations, ...inPieces);
   }
@@ -105,7 +110,8 @@ export function planRevert(
     return { status: "conflict", receiptReference: take.reference, conflicts: [take.clip], affectedEntities };
   }
   // What goes only with its track is still there when the other inverses are applied, and they may not fit it.
-  return { status: "planned", operations: undone.size > 0 ? operationsTo(snapshot, live) : operations };
+  const planned = undone.size > 0 ? operationsTo(snapshot, live) : operations;
+  return { status: "planned", operations: planned, leavesNotes: hasLeftNotes };
 }
 
 /** The next newer one that writes in a clip is taken back first, but what was written there after it still holds its work. */
