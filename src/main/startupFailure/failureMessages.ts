@@ -1,5 +1,5 @@
-import { accessSync, constants, statfsSync } from "node:fs";
-import { dirname } from "node:path";
+import { accessSync, constants, globSync, statfsSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { errorMessage } from "@corvane/sound-catalog";
 
 export const FAILURE_TITLE = "Corvane Studio could not start";
@@ -35,10 +35,12 @@ export function startupUpdateFailedMessage(
 
 function whatFailed({ error, userDataPath, content = "Everything you make is" }: StartupFailure): string[] {
   // Such an error often says something else, such as that there is no such folder.
-  if (isReadOnly(userDataPath)) {
+  const locked = isReadOnly(userDataPath) ? userDataPath : findReadOnlyDatabase(userDataPath);
+  if (locked) {
+    const kind = locked === userDataPath ? "folder" : "file";
     return [
-      `${content} kept in a folder that Corvane Studio may not write to: ${userDataPath}`,
-      "Check who may change this folder, and that its disk isn’t write-protected, then open Corvane Studio again.",
+      `${content} kept in a ${kind} that Corvane Studio may not write to: ${locked}`,
+      `Check who may change this ${kind}, and that its disk isn’t write-protected, then open Corvane Studio again.`,
     ];
   }
   return [
@@ -73,5 +75,11 @@ function isReadOnly(folder: string): boolean {
     return isMissing ? dirname(folder) !== folder && isReadOnly(dirname(folder)) : true;
   }
 }
+
+/** A studio that was once started as root leaves files that only root may change. */
+const findReadOnlyDatabase = (folder: string): string | undefined =>
+  globSync("*.db{,-wal,-shm}", { cwd: folder })
+    .map((name) => join(folder, name))
+    .find(isReadOnly);
 
 const paragraphs = (texts: string[]): string => texts.join("\n\n");

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Desktop, MessageBox } from "@corvane/desktop";
@@ -75,6 +75,15 @@ it("is put down to a folder that can't be written to, whatever the error says", 
   const userDataPath = join(folder, "file", "data");
   expect(startupFailureMessage({ error: new Error("ENOENT: no such file"), userDataPath })).toMatch(
     /may not write to: .*data\n\nCheck who may change this folder/,
+  );
+});
+
+it("is put down to a database that can't be written to", () => {
+  writeFileSync(join(folder, "other"), "");
+  // Root may change whatever there is, but nothing lies in a file.
+  symlinkSync(join(folder, "other", "data"), join(folder, "ravo-local.db-wal"));
+  expect(startupFailureMessage({ error: new Error("unable to open database file"), userDataPath: folder })).toMatch(
+    /kept in a file that Corvane Studio may not write to: .*ravo-local.db-wal\n\nCheck who may change this file/,
   );
 });
 
