@@ -174,9 +174,10 @@ it("tells the user of a failure without telling of the disk", () => {
   );
   expect(publicMediaErrorMessage({ message: "Audio import" }, "picker_failed")).toBe("Audio picker failed");
   const failure = (code: string) => describeImportFailure("a.wav", new EdgeError({ code, message: "" }));
-  expect(["path_escape", "disk_full", "too_large", "incomplete", "other"].map(failure)).toEqual([
+  expect(["path_escape", "disk_full", "read_only", "too_large", "incomplete", "other"].map(failure)).toEqual([
     "“a.wav” could not be found.",
     "There is no room for “a.wav”: your disk is full. Make room on it, then try again.",
+    "“a.wav” couldn't be saved: the studio's folder can't be written to. Check who may change it, then try again.",
     "“a.wav” is too large to import. An audio file can have up to 256 MB, a MIDI file up to 10 MB. Save long recordings as FLAC or MP3, or in parts, then import those.",
     "“a.wav” is incomplete: it wasn't copied or saved to its end. Copy or export it again, then import it.",
     "“a.wav” couldn't be imported.",
@@ -280,6 +281,6 @@ it("tells whoever drops files why some are left out, and what to do", () => {
   expect(skippedFilesMessage(["Hymn.mscz", "IMG_0042.MOV"])).toMatch(/Convert recordings.* Save scores as MIDI/);
   expect(skippedFilesMessage(["Song stems"])).toContain("If it is a folder, open it and drop its files.");
   expect(skippedFilesMessage(["Song.zip", "voice.wav"])).toBe(
-    "“voice.wav” couldn't be read. Make sure that it isn't a broken link and that your disk has room, then try again. “Song.zip” can't be imported here, so it was skipped.",
+    "“voice.wav” couldn't be read. Make sure that you may open it, that it isn't a broken link and that your disk has room, then try again. “Song.zip” can't be imported here, so it was skipped.",
   );
 });

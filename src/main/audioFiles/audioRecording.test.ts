@@ -230,6 +230,9 @@ it("loses no take that can't be imported or stopped", async () => {
   const error = expect.stringMatching(/^The take couldn't be saved, since your disk is full. It is kept/);
   expect(answer).toEqual({ ok: false, code: "unknown", error });
   expect(await recover()).toMatchObject([{ ok: false, trackId: "track", error }]);
+  importAsset.mockRejectedValue(Object.assign(new Error("mkdir"), { code: "EACCES" }));
+  const refused = expect.stringMatching(/the studio's folder can't be written to. It is kept: check who/);
+  expect(await recover()).toMatchObject([{ ok: false, error: refused }]);
   importAsset.mockRestore();
   expect(await recover()).toMatchObject([{ ok: true, importResult: { durationSeconds: 1 } }]);
 

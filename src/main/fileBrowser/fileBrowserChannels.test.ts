@@ -76,17 +76,20 @@ it("imports browsed and dropped files by way of a private copy", async () => {
   expect(await repo.listProjectAssets(projectId)).toHaveLength(2);
 });
 
-it("says that the disk is full, whoever finds it so", async () => {
+it.each([
+  ["ENOSPC", "disk_full"],
+  ["EACCES", "read_only"],
+])("says why a file can't be saved, whoever finds it so (%s)", async (error, code) => {
   const folder = temporaryDirectory();
   const droppedPath = join(folder, "tone.wav");
   writeTone(droppedPath);
-  const cause = Object.assign(new Error("no room"), { code: "ENOSPC" });
+  const cause = Object.assign(new Error("not written"), { code: error });
   const { importAudio } = createFileBrowserImports({
     resolveBrowserFile: () => Promise.reject(new Error("It was dropped.")),
     stagingDir: () => join(folder, "staging"),
     importAudio: () => Promise.reject(new Error("Not stored", { cause })),
   });
-  await expect(importAudio({ kind: "dropped", droppedPath }, "project")).rejects.toMatchObject({ code: "disk_full" });
+  await expect(importAudio({ kind: "dropped", droppedPath }, "project")).rejects.toMatchObject({ code });
   expect(readdirSync(join(folder, "staging"))).toEqual([]);
 });
 

@@ -13,6 +13,7 @@ type FileBrowserErrorCode =
   | "undecodable"
   | "incomplete"
   | "disk_full"
+  | "read_only"
   | "preview_unavailable"
   | "preview_busy";
 

@@ -10,7 +10,7 @@ import {
   sanitizeClipName,
 } from "../audioFiles/index.ts";
 import { getUserDataDirectory } from "../localProject/index.ts";
-import { isDiskFull } from "../localProject/storageFaults.ts";
+import { isDiskFull, isWriteRefused } from "../localProject/storageFaults.ts";
 import { FileBrowserError } from "./fileBrowserError.ts";
 import {
   assertKind,
@@ -76,7 +76,10 @@ export function createFileBrowserImports({
           await staged.dispose();
         }
       } catch (error) {
-        throw isDiskFull(error) ? new FileBrowserError("disk_full", "The disk is full", { cause: error }) : error;
+        if (isDiskFull(error)) throw new FileBrowserError("disk_full", "The disk is full", { cause: error });
+        // What is wrong with the source has its own code already.
+        if (error instanceof FileBrowserError || !isWriteRefused(error)) throw error;
+        throw new FileBrowserError("read_only", "The studio's folder can't be written to", { cause: error });
       }
     },
 

@@ -1,11 +1,12 @@
 /** The last is the audio host's. */
 const FULL_CODE = /^(SQLITE_FULL|ENOSPC|EDQUOT|disk_full)$/;
+const READ_ONLY_CODE = /^(SQLITE_READONLY.*|EROFS|EACCES|EPERM)$/;
 const FULL = "Your disk is full, so this couldn’t be saved. Make room on it, then try again.";
 const READ_ONLY = "The studio’s folder can’t be written to, so this couldn’t be saved.";
 
 const SENTENCES: readonly (readonly [code: RegExp, sentence: string])[] = [
   [FULL_CODE, FULL],
-  [/^(SQLITE_READONLY.*|EROFS|EACCES|EPERM)$/, READ_ONLY],
+  [READ_ONLY_CODE, READ_ONLY],
   [/^SQLITE_(CORRUPT|NOTADB)/, "The file that holds your projects is damaged, so this couldn’t be done."],
   [/^SQLITE_(IOERR|CANTOPEN)/, "Your disk doesn’t answer as it should, so this couldn’t be done. Please try again."],
 ];
@@ -17,9 +18,14 @@ export function withSentenceForPeople(error: unknown): unknown {
   return sentence ? Object.assign(new Error(sentence, { cause: error }), { code }) : error;
 }
 
+export const isDiskFull = (error: unknown): boolean => hasCode(error, FULL_CODE);
+
+/** Of what the studio writes: a file of the user's that can't be read gives the same codes. */
+export const isWriteRefused = (error: unknown): boolean => hasCode(error, READ_ONLY_CODE);
+
 /** Wherever in the chain of causes it stands. */
-export function isDiskFull(error: unknown): boolean {
+function hasCode(error: unknown, wanted: RegExp): boolean {
   if (!(error instanceof Error)) return false;
   const { code } = error as { code?: unknown };
-  return (typeof code === "string" && FULL_CODE.test(code)) || isDiskFull(error.cause);
+  return (typeof code === "string" && wanted.test(code)) || hasCode(error.cause, wanted);
 }

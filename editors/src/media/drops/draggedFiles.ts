@@ -85,9 +85,11 @@ export function homelessFilesMessage(names: readonly string[]): string | null {
 
 function unreadFilesMessage({ length, 0: first }: readonly string[]): string | null {
   if (length === 0) return null;
-  const [subject, links] =
-    length > 1 ? [`${length} files`, "they aren't broken links"] : [`“${first}”`, "it isn't a broken link"];
-  return `${subject} couldn't be read. Make sure that ${links} and that your disk has room, then try again.`;
+  const [subject, needs] =
+    length > 1
+      ? [`${length} files`, "you may open them, that they aren't broken links"]
+      : [`“${first}”`, "you may open it, that it isn't a broken link"];
+  return `${subject} couldn't be read. Make sure that ${needs} and that your disk has room, then try again.`;
 }
 
 function misnamedFilesMessage({ length, 0: first }: readonly string[]): string | null {

@@ -30,6 +30,8 @@ export function describeImportFailure(fileName: string, error: unknown): string 
       return `${file} is incomplete: it wasn't copied or saved to its end. Copy or export it again, then import it.`;
     case "disk_full":
       return `There is no room for ${file}: your disk is full. Make room on it, then try again.`;
+    case "read_only":
+      return `${file} couldn't be saved: the studio's folder can't be written to. Check who may change it, then try again.`;
     case "permission_denied":
       return `Permission to read ${file} was denied.`;
     case "not_found":

@@ -94,6 +94,7 @@ const fileBrowserTooLarge = failure("too_large");
 const fileBrowserUndecodable = failure("undecodable");
 const fileBrowserIncomplete = failure("incomplete");
 const fileBrowserDiskFull = failure("disk_full");
+const fileBrowserReadOnly = failure("read_only");
 const fileBrowserPreviewUnavailable = failure("preview_unavailable");
 const fileBrowserPreviewBusy = failure("preview_busy");
 
@@ -151,7 +152,13 @@ export const fileBrowserEdge = {
   importAudio: channel<[source: FileImportSource, projectId: string], AudioImportResult>({
     name: "filebrowser/import-audio",
     args: z.tuple([importSourceSchema, idSchema]),
-    failures: [...importSourceFailures, fileBrowserUndecodable, fileBrowserIncomplete, fileBrowserDiskFull],
+    failures: [
+      ...importSourceFailures,
+      fileBrowserUndecodable,
+      fileBrowserIncomplete,
+      fileBrowserDiskFull,
+      fileBrowserReadOnly,
+    ],
   }),
   readMidi: channel<[source: FileImportSource], { bytes: Uint8Array }>({
     name: "filebrowser/read-midi",

@@ -2,7 +2,7 @@ import { rename } from "node:fs/promises";
 import type { CommittedTake, MediaFailureCode, RecoveredTake, TakeDestination } from "@corvane/agent";
 import { type AssetCatalog, resolveVerifiedProjectAsset } from "../../audioSidecar/index.ts";
 import { getUserDataDirectory, type SqliteLocalProjectRepository } from "../../localProject/index.ts";
-import { isDiskFull } from "../../localProject/storageFaults.ts";
+import { isDiskFull, isWriteRefused } from "../../localProject/storageFaults.ts";
 import { type AudioImportRepository, importAudioFileForProject } from "../importAudioFile.ts";
 import { joinRunning } from "../joinRunning.ts";
 import { AudioRecordingError, mapMediaIpcError } from "../mediaErrors.ts";
@@ -32,15 +32,19 @@ export class TakeError extends AudioRecordingError {}
 /** The take isn't in its project, but nothing of it is lost. */
 class KeptTakeError extends TakeError {
   constructor(code: MediaFailureCode, options: ErrorOptions) {
-    const [reason, room] = isDiskFull(options.cause)
-      ? [", since your disk is full", "make room there, then "]
-      : ["", ""];
+    const [reason, remedy] = whatHinders(options.cause);
     super(
-      `The take couldn't be saved${reason}. It is kept: ${room}open another project and this one again to bring it back.`,
+      `The take couldn't be saved${reason}. It is kept: ${remedy}open another project and this one again to bring it back.`,
       code,
       options,
     );
   }
+}
+
+function whatHinders(cause: unknown): [reason: string, remedy: string] {
+  if (isDiskFull(cause)) return [", since your disk is full", "make room there, then "];
+  if (!isWriteRefused(cause)) return ["", ""];
+  return [", since the studio's folder can't be written to", "check who may change that folder, then "];
 }
 
 type RecordingRepository = AudioImportRepository &
