@@ -120,7 +120,7 @@ test("clips that are picked together keep their distance, over several tracks", 
   const before = await places(...picked);
   await page.getByRole("button", { name: "Select Verse bass" }).click();
   await page.getByRole("button", { name: "Set cursor inside Verse answer" }).click({ modifiers: ["Shift"] });
-  await page.getByRole("button", { name: "Select Verse chords", exact: true }).click({ modifiers: ["Shift"] });
+  await page.getByRole("button", { name: "Resize Verse chords start" }).click({ modifiers: ["Shift"] });
   await drag(title(1, 24), [16 * BEAT, 0]);
   const moved = [
     [BASS, 32, 16],

@@ -179,7 +179,8 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
             title={label}
             tabIndex={isAudio && isActive ? 0 : -1}
             onPointerDown={(event) => props.onBeginResize(clip, mode, event)}
-            onClick={(event) => event.stopPropagation()}
+            // Who has only clicked an edge has pointed at the clip, and what is pasted takes its place.
+            onClick={(event) => choose(event, clip.startBeat)}
             onKeyDown={(event) => props.onTrimKeyDown(clip, edge, event)}
           />
         );

@@ -92,7 +92,6 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
         drag.set({ dragState: record, dragPreview: [held!, ...others] });
       };
       let isPulled = false;
-      if (mode !== "move") start();
       let lastPoint = press;
       // A wheel or the playhead may take the lanes away from under a hand that stays where it is.
       const stopFollowing = latestHost.current.subscribeToScroll(() => gesture.move(lastPoint));
@@ -103,7 +102,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
             // An edge goes to the pointer, which may be a beat beside it: a trembling click would cut the clip.
             if (travelBetween(press, point) < threshold) return;
             isPulled = true;
-            if (mode === "move") start();
+            start();
           }
           // A command may have cancelled the drag while the button is still down.
           const running = drag.get();
@@ -117,7 +116,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
           stopFollowing();
           const running = drag.get();
           if (running?.dragState !== record) return;
-          if (getAppView().projectId === projectId) finish(running.dragPreview, record, isPulled);
+          if (getAppView().projectId === projectId) finish(running.dragPreview, record);
           else drag.cancelClipDrag();
         },
         cancel() {
@@ -148,7 +147,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
       });
     }
 
-    function finish(preview: ClipDragPreview, record: ClipDragRecord, isPulled: boolean) {
+    function finish(preview: ClipDragPreview, record: ClipDragRecord) {
       const [{ clip, placement }] = preview;
       const fail = (error: unknown) => warn(error, "Failed to move clip");
       drag.cancelClipDrag();
@@ -164,9 +163,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
         // A trimmed sound may still wait for the edit before.
         selectTrack(getAppView().entities.clips.get(clip.id)?.trackId ?? placement.trackId);
         selectionStore.getState().switchClip(clip.id);
-        // Who has only clicked an edge has pointed at the clip, and what is pasted takes its place.
-        if (isPulled) placeCursorAt({ ...placement, id: clip.id });
-        else selectionStore.getState().setArrangementCursor({ trackId: clip.trackId, beat: clip.startBeat });
+        placeCursorAt({ ...placement, id: clip.id });
       });
     }
 
