@@ -11,6 +11,7 @@ import { requestMediaActionResultDataSchema } from "@corvane/agent-contracts";
 import { countImport, waitForImports } from "@corvane/editors/media";
 import { getLiveNoteSourceHub, recordingSlice } from "@corvane/editors/recording";
 import { acquireSharedPlayback, releaseSharedPlayback } from "@corvane/editors/transport";
+import { getAppView } from "@corvane/page/appState";
 import { onHistoryNotice, requireLocalProjectBridge } from "@corvane/page/project/core";
 import {
   openProject,
@@ -21,6 +22,7 @@ import {
   testTrack,
 } from "@corvane/page/project/core/testing";
 import { writeClipScript } from "@corvane/page/project/edit";
+import { resolveInputTrackIds, selectTrack } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { sleep } from "@corvane/page/time";
 import { bindEngineDiagnostics, transportSlice, transportStore } from "@corvane/playback/host";
@@ -342,7 +344,9 @@ it("writes what is played into a new clip, or into one that is there", async () 
   const keys = getLiveNoteSourceHub().acquireSource();
   const play = async (input: object, ...pitches: number[]) => {
     const { result, press } = ask({ action: "record_midi", trackName: "Track 1", ...input });
+    selectTrack(testId(2));
     await press("start");
+    expect(resolveInputTrackIds(getAppView())).toEqual([testId(1)]);
     const now = performance.now();
     for (const [index, pitch] of pitches.entries()) {
       keys.publishNoteOn(pitch, 90, now + index * 500);

@@ -16,9 +16,10 @@ import {
   type TakeLoop,
   unsavedTakeError,
 } from "@corvane/editors/recording";
+import { getAppView } from "@corvane/page/appState";
 import { errorMessageOf, pageLogger } from "@corvane/page/log";
 import { postHistoryNotice } from "@corvane/page/project/core";
-import type { AgentProjectSnapshot } from "@corvane/page/project/read";
+import { type AgentProjectSnapshot, selectTrack } from "@corvane/page/project/read";
 import { resolveClipByName } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
 import type { ProjectToolPort } from "../../ports/projectToolPort.ts";
@@ -131,6 +132,8 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
     steps: {
       start() {
         target = findTakeTarget(port, target);
+        // What is played is heard on the chosen track.
+        if (target.trackId && target.trackId !== getAppView().trackId) selectTrack(target.trackId);
         return workflow.userStartRecording();
       },
       stop_accept: workflow.userStopAndAccept,
