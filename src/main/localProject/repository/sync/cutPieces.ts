@@ -61,6 +61,12 @@ function originOfSound({ startBeat = Number.NaN, lengthBeats = Number.NaN, audio
   return startBeat - (start * lengthBeats) / sourceDurationSeconds;
 }
 
+/** Whether both play their sound in its place: by another tempo, a part that was cut off elsewhere can begin at the same beat. */
+function goesOnWith(clip: ClipRecord, part: ClipRecord): boolean {
+  const audioState = part.audioState && { ...part.audioState, reversed: clip.audioState!.reversed };
+  return Math.abs(originOfSound({ ...part, audioState }) - originOfSound(clip)) < 1e-3;
+}
+
 /** The clips, and those that the operations cut them off. */
 export const withSources = (clipIds: Iterable<string>, ops: readonly ProjectOperation[]): ReadonlySet<string> =>
   withSourcesIn(clipIds, piecesIn(ops));
@@ -153,11 +159,12 @@ export function cutsOn(live: EngineProjectSnapshot) {
     /** Whether others have a clip there that begins where this one is to be cut. */
     isCutThere: (clip: ClipRecord, { splitBeat }: OperationOf<"clip.split">) =>
       live.clips.some(
-        ({ id, trackId, startBeat, asset }) =>
-          id !== clip.id &&
-          trackId === clip.trackId &&
-          startBeat === splitBeat &&
-          asset?.assetId === clip.asset?.assetId,
+        (each) =>
+          each.id !== clip.id &&
+          each.trackId === clip.trackId &&
+          each.startBeat === splitBeat &&
+          each.asset?.assetId === clip.asset?.assetId &&
+          (!clip.audioState || goesOnWith(clip, each)),
       ),
     /** Whether there is something to cut at that place. */
     cut(clip: ClipRecord, { splitBeat, createdClipId }: OperationOf<"clip.split">): boolean {

@@ -727,6 +727,16 @@ it.each<[string, Story]>([
       [1, trimEnd(OTHER_END, 26)],
     ],
   ],
+  [
+    "one sets another tempo, cuts it and trims the end, and the other has cut it at the same beat of the former tempo",
+    [
+      [0, setTempo(150)],
+      [1, cut(VERSE, 8, END)],
+      [0, cut(VERSE, 8, OTHER_END)],
+      [1, send],
+      [0, trimEnd(VERSE, 6)],
+    ],
+  ],
 ])("lets a recording sound once, and asks nobody, when %s", (_, story) => {
   tell(openStores(), story, ({ isInConflict }) => expect(isInConflict).toBe(false));
 });
