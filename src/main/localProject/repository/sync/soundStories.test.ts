@@ -84,6 +84,10 @@ const setSound =
     edit(device, { type: "clip.update", clipId, patch: { audioState } });
   };
 const fadeIn = (clipId: string, fadeInSeconds: number) => setSound(clipId, { fadeInSeconds });
+const turn =
+  (clipId: string): Step =>
+  (device) =>
+    setSound(clipId, { reversed: !clipOf(device, clipId).audioState!.reversed })(device);
 const undo: Step = (device) => device.takeBack("undo");
 const redo: Step = (device) => device.takeBack("redo");
 const send: Step = (device) => device.send();
@@ -735,6 +739,16 @@ it.each<[string, Story]>([
       [0, cut(VERSE, 8, OTHER_END)],
       [1, send],
       [0, trimEnd(VERSE, 6)],
+    ],
+  ],
+  [
+    "one turns it around, cuts it twice and turns the end back, and the other has made the first cut as well",
+    [
+      [0, turn(CHORUS)],
+      [1, cut(CHORUS, 20, END)],
+      [0, cut(CHORUS, 20, OTHER_END)],
+      [0, cut(OTHER_END, 28, LAST_END)],
+      [0, turn(LAST_END)],
     ],
   ],
 ])("lets a recording sound once, and asks nobody, when %s", (_, story) => {

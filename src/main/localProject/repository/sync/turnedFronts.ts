@@ -80,7 +80,10 @@ export function turnedSources(
   pieces: readonly CutPiece[],
 ): readonly string[] {
   const receipt = pieces.length > 0 ? readLocalMutationReceipt(metadata)?.revert : undefined;
-  const own = receipt?.beforeSnapshots.clips[clipId] ?? receipt?.afterSnapshots.clips[clipId];
+  const known = { ...receipt?.afterSnapshots.clips, ...receipt?.beforeSnapshots.clips };
+  // The entry may only know what was cut off the clip here before.
+  const isSame = ({ asset }: ClipRecord) => asset?.assetId === findClip(confirmed, clipId)?.asset?.assetId;
+  const own = known[clipId] ?? Object.values(known).find(isSame);
   if (!own?.audioState) return [];
   const { reversed } = own.audioState;
   const startOf = (id: string): number => {
