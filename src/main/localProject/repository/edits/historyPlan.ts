@@ -11,7 +11,7 @@ import { withEndsElsewhere } from "./endsElsewhere.ts";
 import { withoutFormerRoom } from "./formerRoom.ts";
 import { withoutLostClips } from "./lostSounds.ts";
 import { asCuts, withCutsInPlace } from "./redoneCuts.ts";
-import { planBesideParts } from "./stayingParts.ts";
+import { planBesideParts, withoutTurnedFronts } from "./stayingParts.ts";
 import { withPartsTurnedBack } from "./turnedBack.ts";
 
 type HistoryPlan = ResolvedCommandTally & { readonly ops: readonly ProjectOperation[] };
@@ -41,7 +41,8 @@ export function planCarriedStep(
     live.projectId,
     withNotesShownElsewhere(live, inMeterOfToday(live, carried)),
   );
-  const cut = withCutsInPlace(store, live, asLeft);
+  const { step: apart, turnedCount } = withoutTurnedFronts(live, asLeft);
+  const cut = withCutsInPlace(store, live, apart);
   const { step: found, lostCount } = withoutLostClips(store, live, cut.step);
   const { step: shown, shownCount } = withoutShownClips(live, found);
   const { step, taken } = withNotesWithout(store, live, withEndsElsewhere(store, live, shown));
@@ -50,7 +51,7 @@ export function planCarriedStep(
     ...plan,
     ops: tellTakenBack(asCuts(live, plan.ops), taken),
     restored: plan.restored + shownCount + cut.madeCount,
-    skipped: plan.skipped + lostCount + cut.lostCount + taken.filter(({ isUnseen }) => isUnseen).length,
+    skipped: plan.skipped + turnedCount + lostCount + cut.lostCount + taken.filter(({ isUnseen }) => isUnseen).length,
     ...(lostCount > 0 && { placesTaken: undefined }),
   };
 }

@@ -2,6 +2,7 @@ import { type HistoryRestoreRequest, planRestoreRequest } from "@corvane/agent";
 import {
   type ClipRecord,
   type EngineProjectSnapshot,
+  findClip,
   indexById,
   type ProjectTempo,
   selectById,
@@ -11,10 +12,12 @@ import type { LocalProjectStore } from "../store.ts";
 import { contentEnd, contentStart, isAt, isUpTo, originOf } from "../sync/carriedCuts.ts";
 import { windowBefore } from "../sync/carriedEnds.ts";
 import { allConfirmedPieces, piecesIn, piecesOf } from "../sync/cutPieces.ts";
+import { along, inOneDirection, isTurned } from "../sync/heardSounds.ts";
 import { deletedIds } from "../sync/keptWork.ts";
 import { windowBehindFront } from "../sync/movedFronts.ts";
 import { placeOf } from "../sync/piecesInSteps.ts";
 import { findRemadeParts, haveSameContent } from "../sync/remadeParts.ts";
+import { withoutClips } from "./lostSounds.ts";
 
 /**
  * The plan for one step. A part that was cut off a clip stays where others have moved or changed it since: undone, the cut gives
@@ -53,17 +56,60 @@ export function planBesideParts(store: LocalProjectStore, step: HistoryRestoreRe
     const isInPlace = (part: ClipRecord) =>
       part.trackId === clip.trackId && isAt(originOf(part, tempo), originOf(clip, tempo));
     const standing = from[clip.id] ? [] : Object.values(to).filter((part) => from[part.id] && isInPlace(part));
-    const parts = [...made, ...remade, ...standing].filter((part) => isCutOff(part, clip, from[clip.id], tempo));
-    const behind = { ...clip, ...fronts.get(clip.id) };
+    const { whole, parts: found } = inOneDirection(clip, [...made, ...remade, ...standing], tempo);
+    const parts = found.filter((part) => isCutOff(part, whole, from[clip.id], tempo));
+    const behind = { ...whole, ...fronts.get(clip.id) };
     return { ...behind, ...windowBefore(parts, behind, tempo) };
   });
   const isSame = (clip: ClipRecord) => clip.lengthBeats === to[clip.id]!.lengthBeats;
   if (clips.length === Object.keys(to).length && clips.every(isSame)) return plan;
+  // What others have left of a part can lie behind another one that stays: the clip doesn't get that back.
+  const isLost = (part: ClipRecord) => {
+    const isShownIn = (clip: ClipRecord) => shows(along(clip, part), part, tempo);
+    return !to[part.id] && !!part.asset && Object.values(to).some(isShownIn) && !clips.some(isShownIn);
+  };
+  const lost = new Set(
+    selectById(live.clips, Object.keys(from))
+      .filter(isLost)
+      .map(({ id }) => id),
+  );
+  const left = { clips: Object.fromEntries(Object.entries(from).filter(([id]) => !lost.has(id))) };
   const side = { clips: Object.fromEntries(indexById(clips)) };
-  const [before, after] = isUndo ? [side, {}] : [{}, side];
+  const [before, after] = isUndo ? [side, left] : [left, side];
   const beside = { ...basis, before: { ...basis.before, ...before }, after: { ...basis.after, ...after } };
   const planned = planRestoreRequest({ ...step, bases: [beside] }, live);
   return { ...planned, skipped: planned.skipped + fronts.size };
+}
+
+/**
+ * The step without the cuts that it would undo where others have turned only what lies before them around: joined, the rest would
+ * play backwards as well. And how many those are.
+ */
+export function withoutTurnedFronts(
+  live: EngineProjectSnapshot,
+  step: HistoryRestoreRequest,
+): { readonly step: HistoryRestoreRequest; readonly turnedCount: number } {
+  const kept = new Set<string>();
+  let turnedCount = 0;
+  for (const { before, after } of step.bases) {
+    const [from, to] = step.direction === "undo" ? [after.clips, before.clips] : [before.clips, after.clips];
+    const isTurnedSince = (part: ClipRecord) => isTurned(part, findClip(live, part.id)!);
+    for (const clip of Object.values(to)) {
+      const left = from[clip.id];
+      if (!left || isTurned(left, clip) || !findClip(live, clip.id)) continue;
+      const joined = Object.values(from).filter(
+        (part) => !to[part.id] && findClip(live, part.id) && haveSameContent(part, clip),
+      );
+      if (!isTurnedSince(left) || joined.every(isTurnedSince)) continue;
+      turnedCount++;
+      for (const { id } of [clip, ...joined]) kept.add(id);
+    }
+  }
+  if (turnedCount === 0) return { step, turnedCount };
+  const bases = step.bases.map((basis) => {
+    return { ...basis, before: withoutClips(basis.before, kept), after: withoutClips(basis.after, kept) };
+  });
+  return { step: { ...step, bases }, turnedCount };
 }
 
 /** Whether the part goes on with the clip's notes or sound behind what was left of that. */

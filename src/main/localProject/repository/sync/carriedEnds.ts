@@ -16,6 +16,7 @@ import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
 import { contentEnd, contentStart, isAt, lengthOf, originOf } from "./carriedCuts.ts";
 import { saysMoreThanNotes } from "./carriedNotes.ts";
+import { inOneDirection, playSameSound } from "./heardSounds.ts";
 import { leaveTrack } from "./keptWork.ts";
 import { windowBehindFront } from "./movedFronts.ts";
 import { haveSameContent } from "./remadeParts.ts";
@@ -132,20 +133,15 @@ export function endAtCuts(
   const elsewhere = new Set(isResolvedCommand(metadata) ? [...deleted, ...ops.flatMap(clipsOf).flatMap(piecesOf)] : []);
   const ended = ops.map((op) => {
     if (op.type === "clip.create" && (op.clip.audioState || !op.clip.asset)) {
-      const { trackId, startBeat = 0, lengthBeats = 0, contentOffsetBeats = 0, asset, audioState } = op.clip;
-      const whole = {
-        startBeat,
-        lengthBeats,
-        contentOffsetBeats,
-        asset,
-        audioState,
-        ravoscript: op.clip.ravoscript ?? "",
-      };
+      const { startBeat = 0, lengthBeats = 0, contentOffsetBeats = 0, ravoscript = "" } = op.clip;
+      const returning = { ...op.clip, startBeat, lengthBeats, contentOffsetBeats, ravoscript } as ClipRecord;
       // Only what comes back has its notes in others' pieces: a new clip is another one, wherever it lies.
-      const hasSame = (each: ClipRecord) => (!!asset || isResolvedCommand(metadata)) && haveSameContent(each, whole);
+      const hasSame = (each: ClipRecord) =>
+        (!!returning.asset || isResolvedCommand(metadata)) && haveSameContent(each, returning);
+      const { whole, parts: same } = inOneDirection(returning, live.clips.filter(hasSame), tempo);
       const isInPlace = (each: ClipRecord) =>
-        each.trackId === trackId && isAt(each.startBeat, startIn(whole, each, tempo));
-      const parts = live.clips.filter((each) => hasSame(each) && (isInPlace(each) || elsewhere.has(each.id)));
+        each.trackId === whole.trackId && isAt(each.startBeat, startIn(whole, each, tempo));
+      const parts = same.filter((each) => isInPlace(each) || elsewhere.has(each.id));
       const kept = parts.filter((each) => !ops.some(isAbout(each)));
       const window = windowBefore(kept, whole, tempo);
       if (!window) return op;
@@ -161,6 +157,10 @@ export function endAtCuts(
     const whole = { ...clip, ...op.patch };
     const front = isResolvedCommand(metadata) ? windowBehindFront(live, clip, whole, piecesOf) : undefined;
     const end = op.patch.audioState ? windowBefore(cutAgain, { ...whole, ...front }, tempo) : undefined;
+    // What others have left of a part can lie behind that.
+    const isLost = (part: ClipRecord) =>
+      playSameSound(whole as ClipRecord, part) && !playSameSound({ ...whole, ...end } as ClipRecord, part);
+    if (end) for (const part of selectById(live.clips, deleted).filter(isLost)) staying.add(part.id);
     return front || end ? { ...op, patch: { ...op.patch, ...front, ...end } } : op;
   });
   return staying.size === 0 ? ended : ended.filter((op) => op.type !== "clip.delete" || !staying.has(op.clipId));

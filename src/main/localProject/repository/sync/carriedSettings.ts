@@ -1,6 +1,5 @@
 import type { OperationMetadata } from "@corvane/agent";
 import {
-  AUDIO_CLIP_TIME_EPSILON_SECONDS,
   type ClipRecord,
   carryChange,
   carrySound,
@@ -14,15 +13,14 @@ import {
   type SharedSettings,
   selectById,
   settingsWrittenBy,
-  sourceWindowEnd,
   type TrackRecord,
   valuesEqual,
   withFittingFades,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { contentEnd } from "./carriedCuts.ts";
+import { afterOps, contentEnd } from "./carriedCuts.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
-import { isSlipped, isSoundSet, withSlip, withSoundSet } from "./heardSounds.ts";
+import { isSlipped, isSoundSet, playSameSound, withSlip, withSoundSet } from "./heardSounds.ts";
 
 /** The entry's operations as they are to be applied to the project as it is now, with what others have set since. */
 export function carrySettingsOver(
@@ -33,13 +31,16 @@ export function carrySettingsOver(
   const receipt = lastTempoOp || ops.some(settingsWrittenBy) ? readLocalMutationReceipt(metadata) : null;
   if (!receipt) return ops;
   const { beforeSnapshots: before, afterSnapshots: after } = receipt.revert;
+  // What was cut again for it has been so when it was made.
+  const cutAgain = ops.filter((op) => op.type === "clip.split" && !after.clips[op.createdClipId]);
+  const found = cutAgain.length > 0 ? afterOps(live, cutAgain) : live;
   const isTempoLeft = before.project?.tempo === after.project?.tempo;
   return ops.map((op) => {
     // An undo or a recorded sound that needs another tempo for a moment goes back to the one that there is by now.
     if (isTempoLeft && op === lastTempoOp) {
       return { ...lastTempoOp, updates: { ...lastTempoOp.updates, tempo: live.project.tempo ?? null } };
     }
-    return withSettingsOfOthers(live, op, before, after);
+    return withSettingsOfOthers(found, op, before, after);
   });
 }
 
@@ -106,13 +107,6 @@ function findLastPart(
 }
 
 const fadeOutOf = ({ audioState }: Pick<ClipRecord, "audioState">) => audioState?.fadeOutSeconds;
-
-/** Whether a part of their sound is the same. */
-const playSameSound = ({ audioState: one }: ClipRecord, { audioState: other }: ClipRecord): boolean =>
-  !!one &&
-  !!other &&
-  Math.max(one.sourceStartSeconds, other.sourceStartSeconds) + AUDIO_CLIP_TIME_EPSILON_SECONDS <
-    Math.min(sourceWindowEnd(one), sourceWindowEnd(other));
 
 const setsSound = (op: ProjectOperation): op is OperationOf<"clip.update"> =>
   op.type === "clip.update" && !!op.patch.audioState;

@@ -64,6 +64,39 @@ export const withSound = (clip: ClipRecord, settings: SoundSettings): ClipRecord
 
 export const turned = (clip: ClipRecord): ClipRecord => withSound(clip, { reversed: !clip.audioState?.reversed });
 
+/** Whether a part of their sound is the same. */
+export const playSameSound = ({ audioState: one }: ClipRecord, { audioState: other }: ClipRecord): boolean =>
+  !!one &&
+  !!other &&
+  Math.max(one.sourceStartSeconds, other.sourceStartSeconds) + AUDIO_CLIP_TIME_EPSILON_SECONDS <
+    Math.min(sourceWindowEnd(one), sourceWindowEnd(other));
+
+/** Whether one of them plays its sound backwards, and the other doesn't. */
+export const isTurned = ({ audioState: was }: ClipRecord, { audioState: is }: ClipRecord): boolean =>
+  !!was && !!is && was.reversed !== is.reversed;
+
+/** In the direction of another one: only like that can places of their sound be compared. */
+export const along = (clip: ClipRecord, { audioState }: ClipRecord): ClipRecord =>
+  isTurned(clip, { ...clip, audioState }) ? turned(clip) : clip;
+
+/**
+ * A clip that comes back, and what others have kept of it, in one direction. They may have turned all of it around before they cut
+ * it, or only a part since.
+ */
+export function inOneDirection(
+  whole: ClipRecord,
+  parts: readonly ClipRecord[],
+  tempo: ProjectTempo,
+): { readonly whole: ClipRecord; readonly parts: readonly ClipRecord[] } {
+  const isPartOf = (clip: ClipRecord) => (part: ClipRecord) =>
+    isAt(originOf(along(part, clip), tempo), originOf(clip, tempo));
+  const others = parts.filter((part) => isTurned(whole, part));
+  if (others.length === 0) return { whole, parts };
+  const isWholeTurned = others.some(isPartOf(turned(whole))) && !others.some(isPartOf(whole));
+  const heard = isWholeTurned ? turned(whole) : whole;
+  return { whole: heard, parts: parts.map((part) => along(part, heard)) };
+}
+
 /** The recordings that the operations have slipped. */
 export function slippedSounds(
   before: Pick<EngineProjectSnapshot, "clips">,

@@ -5,10 +5,10 @@ import type { LocalProjectStore } from "../store.ts";
 import { contentStart, isAt, lengthOf } from "./carriedCuts.ts";
 import { linesOf, type WaitingEntry } from "./carriedNotes.ts";
 import { type CutPiece, piecesIn } from "./cutPieces.ts";
+import { inOneDirection } from "./heardSounds.ts";
 import { doesNothing, leaveTrack } from "./keptWork.ts";
 
 type Content = Partial<Pick<ClipRecord, "asset" | "ravoscript">>;
-type Whole = Content & Partial<Pick<ClipRecord, "lengthBeats" | "contentOffsetBeats" | "audioState">>;
 
 /**
  * Who cuts a clip that others delete meanwhile keeps its part: that is made of what it held. Answers such parts of a clip that
@@ -17,16 +17,14 @@ type Whole = Content & Partial<Pick<ClipRecord, "lengthBeats" | "contentOffsetBe
 export function findRemadeParts(
   store: LocalProjectStore,
   live: EngineProjectSnapshot,
-  whole: Whole,
+  returning: ClipRecord,
   revision: number,
 ): readonly string[] {
   const { tempo } = live.project;
-  const { lengthBeats = 0, contentOffsetBeats = 0, audioState } = whole;
-  const window = { lengthBeats, contentOffsetBeats, audioState };
-  const [start, length] = [contentStart(window, tempo), lengthOf(window, tempo)];
   const parts = live.clips.filter((clip) => {
-    const beats = contentStart(clip, tempo) - start;
-    return beats > 0 && !isAt(beats, 0) && beats < length && haveSameContent(clip, whole);
+    const { whole, parts } = inOneDirection(returning, [clip], tempo);
+    const beats = contentStart(parts[0]!, tempo) - contentStart(whole, tempo);
+    return beats > 0 && !isAt(beats, 0) && beats < lengthOf(whole, tempo) && haveSameContent(clip, returning);
   });
   if (parts.length === 0) return [];
   const made = idsOfPartsSince(store, live.projectId, revision);

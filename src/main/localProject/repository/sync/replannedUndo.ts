@@ -8,6 +8,7 @@ import {
 import { planCarriedStep } from "../edits/historyPlan.ts";
 import { findHistoryStep } from "../edits/repeatedMutation.ts";
 import { isUndo } from "../edits/resolvedCommandTally.ts";
+import { withoutTurnedFronts } from "../edits/stayingParts.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { leaveTrack } from "./keptWork.ts";
 import { withPiecesOfOthers } from "./piecesInSteps.ts";
@@ -31,7 +32,9 @@ export function planUndoAnew(
   const clips = step ? [step.before, step.after].flatMap((side) => Object.values<ClipRecord>(side.clips)) : [];
   if (!step || !clips.every(({ audioState }) => audioState)) return undefined;
   const request = { direction: "undo", clientOpIds: [clientOpId], bases: [swapStepSides(step)] } as const;
-  const plan = planCarriedStep(store, live, withPiecesOfOthers(store, live, request));
+  // Nobody is asked about what others have turned around since: that stays as it is.
+  const { step: apart } = withoutTurnedFronts(live, withPiecesOfOthers(store, live, request));
+  const plan = planCarriedStep(store, live, apart);
   if (plan.skipped + plan.meterSkipped > 0 || plan.onNewTrack) return undefined;
   return plan.ops.length > 0 ? plan.ops : [leaveTrack(live.tracks[0]!.id)];
 }

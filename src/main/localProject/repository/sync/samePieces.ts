@@ -35,6 +35,7 @@ import {
 import { movesEnd } from "./carriedEnds.ts";
 import { readNotesMade } from "./carriedNotes.ts";
 import { allConfirmedPieces, piecesIn, piecesOf, showSamePart, withSources } from "./cutPieces.ts";
+import { along, isTurned, playSameSound } from "./heardSounds.ts";
 import { deletedIds, leaveTrack } from "./keptWork.ts";
 import { rewriteEntry } from "./rewrittenEntries.ts";
 import { findShowing } from "./shownPieces.ts";
@@ -182,12 +183,11 @@ export function goOnInUncutClips(
     );
     const again = (clipId: string) => cutAgain(found, clipId, withSources([clipId], waiting), joined, deleted);
     // It may have been cut here before the piece.
-    const holderOf = ({ clipId, piece }: UncutPiece) => {
-      const start = contentStart(piece, tempo);
-      return selectById(found.clips, [clipId, ...piecesOf(clipId, piecesIn(waiting))]).find(
-        (clip) => isUpTo(contentStart(clip, tempo), start) && start < contentEnd(clip, tempo),
-      );
-    };
+    const holderOf = ({ clipId, piece }: UncutPiece) =>
+      selectById(found.clips, [clipId, ...piecesOf(clipId, piecesIn(waiting))]).find((clip) => {
+        const start = contentStart(along(piece, clip), tempo);
+        return isUpTo(contentStart(clip, tempo), start) && start < contentEnd(clip, tempo);
+      });
     return inUncutClips(store, confirmed, entry, joined, deleted, again, holderOf);
   });
   const written = new Set(entries.flatMap(({ ops }) => ops.flatMap((op) => notesWrittenBy(op)?.clipId ?? [])));
@@ -210,6 +210,13 @@ function inUncutClips(
 ): LocalProjectOperation {
   const own = readNotesMade(entry.metadata)?.after;
   const { tempo } = confirmed.project;
+  const { beforeSnapshots: before, afterSnapshots: after } = readLocalMutationReceipt(entry.metadata)?.revert ?? {};
+  /** Whether only what was left of a clip was turned around: the rest, which others have joined to it again, wasn't heard so. */
+  const isFrontTurned = (id: string) => {
+    const [was, is] = [before?.clips[id], after?.clips[id]];
+    const isRest = ({ clipId, piece }: UncutPiece) => clipId === id && !playSameSound(was!, piece);
+    return was && is && isTurned(was, is) && [...uncut.values()].some(isRest);
+  };
   const clipOf = (piece: UncutPiece | undefined) => piece && (holderOf(piece) ?? findClip(confirmed, piece.clipId));
   const ops = entry.ops.flatMap((op): readonly ProjectOperation[] => {
     if (op.type === "clip.split") return [{ ...op, clipId: clipOf(uncut.get(op.clipId))?.id ?? op.clipId }];
@@ -226,6 +233,7 @@ function inUncutClips(
     }
     const id = op.type === "clip.update" ? op.clipId : (notesWrittenBy(op)?.clipId ?? "");
     const whole = uncut.get(id);
+    if (isFrontTurned(id)) return [...cutsBefore(id), op];
     if (!own || !whole) return [op];
     // Whoever writes in the end and then deletes the front keeps the end.
     const cuts = deleted.has(whole.clipId) ? cutsBefore(whole.clipId) : [];
@@ -282,10 +290,10 @@ function cutAgain(
   const [start, origin] = [contentStart(clip, tempo), originOf(clip, tempo)];
   const pieces = [...uncut]
     .filter(([, { clipId: id }]) => sources.has(id))
-    .map(([id, { piece }]) => ({ id, pieceStart: contentStart(piece, tempo) }))
+    .map(([id, { piece }]) => ({ id, pieceStart: contentStart(along(piece, clip), tempo) }))
     .filter(({ pieceStart }) => start < pieceStart && pieceStart < start + lengthOf(clip, tempo))
     .sort((one, other) => other.pieceStart - one.pieceStart);
-  if (pieces.every(({ id }) => deleted.has(id))) return [];
+  if (deleted.has(clipId) && pieces.every(({ id }) => deleted.has(id))) return [];
   return pieces.map(({ id, pieceStart }) => {
     uncut.delete(id);
     return { type: "clip.split", clipId, splitBeat: origin + pieceStart, createdClipId: id };
@@ -323,12 +331,13 @@ export function hasGrownOver(
 ): boolean {
   const found = earlier ?? clip;
   const isBeside = found.trackId === piece.trackId && isAt(originOf(found, tempo), originOf(piece, tempo));
-  const [start, end] = [contentStart(piece, tempo), contentEnd(piece, tempo)];
+  const part = along(piece, clip);
+  const [start, end] = [contentStart(part, tempo), contentEnd(part, tempo)];
   return (
     clip.asset?.assetId === piece.asset?.assetId &&
     ((piece.asset && earlier) || isBeside) &&
     // Another one in the same place is no clip off which the piece was cut.
-    (earlier ? isUpTo(contentEnd(earlier, tempo), start) : !isUpTo(start, contentStart(clip, tempo))) &&
+    (earlier ? isUpTo(contentEnd(along(earlier, clip), tempo), start) : !isUpTo(start, contentStart(clip, tempo))) &&
     isUpTo(end, contentEnd(clip, tempo))
   );
 }

@@ -732,6 +732,42 @@ it.each<[string, Story]>([
     ],
   ],
   [
+    "one cuts it, turns the front around and deletes that, and the other undoes the same cut",
+    [
+      [0, cut(CHORUS, 24, END)],
+      [0, turn(CHORUS)],
+      [1, cut(CHORUS, 24, OTHER_END)],
+      [1, undo],
+      [0, remove(CHORUS)],
+      [1, send],
+    ],
+  ],
+  [
+    "one turns it around, cuts the front off and deletes that, and the other deletes the track and brings it back",
+    [
+      [0, remove(CHORUS)],
+      [1, removeTrack],
+      [0, turn(VERSE)],
+      [0, cut(VERSE, 8, END)],
+      [0, remove(VERSE)],
+      [1, undo],
+    ],
+  ],
+  [
+    "one turns it around, cuts the front off and deletes that, and the other has deleted it and brings it back afterwards",
+    [
+      [1, remove(VERSE)],
+      [1, send],
+      [0, turn(VERSE)],
+      [0, cut(VERSE, 8, END)],
+      [0, remove(VERSE)],
+      [0, catchUp],
+      [0, send],
+      [1, catchUp],
+      [1, undo],
+    ],
+  ],
+  [
     "one sets another tempo, cuts it and trims the end, and the other has cut it at the same beat of the former tempo",
     [
       [0, setTempo(150)],
@@ -751,6 +787,37 @@ it.each<[string, Story]>([
       [0, turn(LAST_END)],
     ],
   ],
+  [
+    "one undoes a cut and that its end was turned around, and the other has cut that end",
+    [
+      [0, cut(VERSE, 8, END)],
+      [0, turn(END)],
+      [0, send],
+      [0, receive],
+      [0, send],
+      [0, receive],
+      [1, catchUp],
+      [0, undo],
+      [0, undo],
+      [1, cut(END, 12, OTHER_END)],
+    ],
+  ],
+  [
+    "one undoes its cut, and the other has turned the end back and deleted the front",
+    [
+      [0, turn(VERSE)],
+      [0, cut(VERSE, 8, END)],
+      [0, send],
+      [0, receive],
+      [0, send],
+      [0, receive],
+      [1, catchUp],
+      [0, undo],
+      [1, turn(END)],
+      [1, remove(VERSE)],
+      [1, send],
+    ],
+  ],
 ])("lets a recording sound once, and asks nobody, when %s", (_, story) => {
   tell(openStores(), story, ({ isInConflict }) => expect(isInConflict).toBe(false));
 });
@@ -764,6 +831,24 @@ it("goes on when one cuts a recording and trims its front, while the other trims
     [0, trimFront(VERSE, 1)],
   ]);
 });
+
+it.each([0, 1])(
+  "plays only the front backwards when one turns that around and the other undoes its cut (%i)",
+  (earlier) => {
+    const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [recording(11, 0)] });
+    const { devices } = connectDevices(openStores(), seed);
+    const [first, second] = devices as [SyncedDevice, SyncedDevice];
+    cut(VERSE, 8, END)(first);
+    bringInStep(devices);
+    undo(first);
+    turn(VERSE)(second);
+    devices[earlier]!.send();
+    bringInStep(devices);
+    const { clips } = first.state.workingSnapshot;
+    const backwards = clips.filter(({ audioState }) => audioState!.reversed);
+    expect([clips, backwards].map((each) => heard({ ...seed, clips: each }).length)).toEqual([8, 4]);
+  },
+);
 
 it.each<[string, Step, Step, number]>([
   ["nothing when others have deleted what an undo was to delete", remove(END), undo, 0],
@@ -841,7 +926,7 @@ const edits: fc.Arbitrary<Step> = fc
       fade: () =>
         setSound(id, { fadeInSeconds: where / 2, fadeOutSeconds: clip.audioState!.sourceDurationSeconds / 2 }),
       gain: () => setSound(id, { gainDb: where }),
-      turn: () => setSound(id, { reversed: !clip.audioState!.reversed }),
+      turn: () => turn(id),
       tempo: () => setTempo([60, 80, 120, 150][where]!),
       track: () => removeTrack,
     }[kind]!;
