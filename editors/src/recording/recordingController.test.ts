@@ -19,6 +19,7 @@ import {
   deleteTrack,
   onClipMade,
   redoLastChange,
+  toggleTrackRecordArm,
   undoLastChange,
   updateTrack,
   writeClipScript,
@@ -783,6 +784,27 @@ it("says which one of several armed tracks is recorded, and again only when it i
   await start();
   controller.stopRecording();
   expect(notify).toHaveBeenCalledWith("info", expect.stringContaining('"Track 2"'));
+});
+
+it("goes to the track that was armed here, and says so when only another device has armed one", async () => {
+  const [drums, guitar, keys] = [{ recordArmed: true }, {}, {}].map((fields, index) =>
+    testTrack(index + 1, { presetId: "Saw Wave", ...fields }),
+  );
+  const { controller, start, notify } = await openRecording([], [drums!, guitar!, keys!]);
+  selectionStore.getState().switchTrack(keys!.id);
+  transportStore.setState({ countInEnabled: false });
+  const record = async () => {
+    await start();
+    controller.handleLiveNoteOn(60, 90, performance.now());
+    controller.stopRecording();
+    await finishRecordingBeforeLeaving(getAppView().projectId);
+    selectionStore.getState().switchTrack(keys!.id);
+    return [drums, guitar, keys].map((track) => playedNotes(track!.id).length);
+  };
+  expect(await record()).toEqual([1, 0, 0]);
+  expect(notify.mock.calls).toEqual([["info", expect.stringContaining('To record on "Track 3", arm')]]);
+  await toggleTrackRecordArm(guitar!.id);
+  expect(await record()).toEqual([1, 1, 0]);
 });
 
 it("says once why keys are silent while an audio track is armed", async () => {

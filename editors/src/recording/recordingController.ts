@@ -5,6 +5,7 @@ import { registerProjectLifecycleHooks } from "@corvane/page/project/catalog";
 import { type HistoryGesture, reserveHistoryPlace } from "@corvane/page/project/core";
 import { beatMeantBy } from "@corvane/page/project/edit";
 import {
+  armedHere,
   getActiveMeter,
   listRecordArmedTrackIds,
   resolveInputTrackIds,
@@ -151,9 +152,16 @@ export function createRecordingController(notify: Notify) {
     const trackIds = resolveInputTrackIds(view);
     const armedIds = listRecordArmedTrackIds(view);
     const choice = [trackId, ...armedIds].join();
-    if (armedIds.length > 1 && choice !== toldChoice) {
+    const selected = view.entities.tracks.get(view.trackId);
+    const isUnexpected = selected && trackId !== selected.id && !armedHere.has(trackId);
+    if ((armedIds.length > 1 || isUnexpected) && choice !== toldChoice) {
       toldChoice = choice;
-      notify("info", `Several tracks are armed, and one is recorded at a time: this take goes to "${track.name}".`);
+      notify(
+        "info",
+        armedIds.length > 1
+          ? `Several tracks are armed, and one is recorded at a time: this take goes to "${track.name}".`
+          : `"${track.name}" is armed, so this take goes there. To record on "${selected?.name}", arm that track.`,
+      );
     }
     const earlyNotes = createEarlyNotes();
     start = { pressedMs: pressed.startMs, trackIds, earlyNotes, audio: null };

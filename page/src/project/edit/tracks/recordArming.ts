@@ -2,7 +2,7 @@ import { getAppView } from "../../../appState/appView.ts";
 import { tellIfUnsaved } from "../../core/commands/tellUnsavedSetting.ts";
 import { type ProjectMutationOutcome, requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
-import { listRecordArmedTrackIds } from "../../read/selectors/inputTracks.ts";
+import { armedHere, listRecordArmedTrackIds } from "../../read/selectors/inputTracks.ts";
 
 export async function setTrackRecordArmed(trackId: string | null | undefined, recordArmed: boolean): Promise<void> {
   if (trackId && getAppView().projectId && isArmed(trackId) !== recordArmed) {
@@ -33,6 +33,7 @@ function submitRecordArmed(
   recordArmed: boolean,
   coalesceKey: string,
 ): Promise<ProjectMutationOutcome> {
+  for (const id of trackIds) recordArmed ? armedHere.add(id) : armedHere.delete(id);
   const ops = trackIds.map((trackId) => ({ type: "track.update", trackId, updates: { recordArmed } }) as const);
   const tracks = Object.fromEntries(trackIds.map((id) => [id, { recordArmed }]));
   return submitProjectOps(projectId, ops, { tracks }, { coalesceKey });

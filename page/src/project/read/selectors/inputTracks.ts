@@ -3,6 +3,9 @@ import type { TracksView } from "./projectMembership.ts";
 
 type InputView = TracksView & Pick<AppView, "trackId">;
 
+/** Arming is synced, so it is also seen where somebody else is at the keys: only this says who means to record here. */
+export const armedHere = new Set<string>();
+
 export const listRecordArmedTrackIds = (view: TracksView): readonly string[] => tracksWith(view, "recordArmed");
 
 /** The tracks that are played live: those that record, else the selected one, else those that are monitored. */
@@ -14,7 +17,8 @@ export function resolveInputTrackIds(view: InputView): readonly string[] {
 
 export function resolvePrimaryInputTrackId(view: InputView): string | null {
   const trackIds = resolveInputTrackIds(view);
-  return trackIds.includes(view.trackId) ? view.trackId : (trackIds[0] ?? null);
+  if (trackIds.includes(view.trackId)) return view.trackId;
+  return trackIds.find((id) => armedHere.has(id)) ?? trackIds[0] ?? null;
 }
 
 const tracksWith = (view: TracksView, flag: "recordArmed" | "monitorEnabled"): readonly string[] =>
