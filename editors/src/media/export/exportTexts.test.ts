@@ -21,6 +21,8 @@ it("lets the user read what was written for them, and nothing else", async () =>
   expect(await messageFor({ ...rendered, message: "Error in /tmp/x: LIVE_PLAYBACK_ACTIVE" })).toEqual(busy);
   const elsewhere = { code: "readiness_blocked", message: "Export readiness belongs to a different project." };
   expect(await messageFor(elsewhere)).toEqual([elsewhere.code, expect.stringMatching(/^Another project was opened/)]);
+  const gone = { code: "readiness_blocked", message: "spawn /home/me/studio/ravo-audio-host EACCES" };
+  expect(await messageFor(gone)).toEqual([gone.code, expect.stringMatching(/^The audio engine isn't running/)]);
   const path = { code: "write_failed", message: "EACCES: /home/me/song.wav" };
   expect(await messageFor(path)).toEqual(["write_failed", "Media operation failed"]);
   expect(await messageFor({ code: "new_code", message: "Stack" })).toEqual(["write_failed", "Media operation failed"]);

@@ -32,6 +32,11 @@ const IS_OTHER_PROJECT = /belongs to a different project/i;
 
 const ENGINE_IS_BUSY = /render_offline requires (live playback to be stopped|an idle sidecar)|live_playback_active/i;
 
+const ENGINE_GONE_MESSAGE =
+  "The audio engine isn't running, so nothing was exported. Press Play to start it again, then export.";
+/** The engine's program: only what says why it can't be started names it. */
+const ENGINE_IS_GONE = /ravo-audio-host/;
+
 const FAILURE_CODES = {
   readiness_blocked: true,
   destination_invalid: true,
@@ -137,6 +142,7 @@ function publicExportMessage(text: string | undefined, isCodeKnown: boolean): st
 export function exportRemedy(message: string): string {
   if (PROJECT_HAS_CHANGED.test(message)) return PROJECT_CHANGED_MESSAGE;
   if (IS_OTHER_PROJECT.test(message)) return OTHER_PROJECT_MESSAGE;
+  if (ENGINE_IS_GONE.test(message)) return ENGINE_GONE_MESSAGE;
   return ENGINE_IS_BUSY.test(message) ? ENGINE_BUSY_MESSAGE : message;
 }
 
