@@ -1,7 +1,13 @@
 import { EventEmitter, once } from "node:events";
 import { existsSync, mkdirSync, readdirSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { createEdgeClient, type DriverDrop, type FileImportSource, fileBrowserEdge } from "@corvane/agent";
+import {
+  AudioSidecarError,
+  createEdgeClient,
+  type DriverDrop,
+  type FileImportSource,
+  fileBrowserEdge,
+} from "@corvane/agent";
 import type { DesktopWindow, PageRequest } from "@corvane/desktop";
 import { expect, it, vi } from "vitest";
 import { openStudio } from "../audioFiles/testing/openStudio.ts";
@@ -76,18 +82,19 @@ it("imports browsed and dropped files by way of a private copy", async () => {
   expect(await repo.listProjectAssets(projectId)).toHaveLength(2);
 });
 
+const refusal = (code: string) => Object.assign(new Error("not written"), { code });
 it.each([
-  ["ENOSPC", "disk_full"],
-  ["EACCES", "read_only"],
-])("says why a file can't be saved, whoever finds it so (%s)", async (error, code) => {
+  ["disk_full", new Error("Not stored", { cause: refusal("ENOSPC") })],
+  ["read_only", refusal("EACCES")],
+  ["spawn_failed", new AudioSidecarError("spawn_failed", "No engine", { cause: refusal("EACCES") })],
+])("says why a file can't be saved, whoever finds it so (%s)", async (code, error) => {
   const folder = temporaryDirectory();
   const droppedPath = join(folder, "tone.wav");
   writeTone(droppedPath);
-  const cause = Object.assign(new Error("not written"), { code: error });
   const { importAudio } = createFileBrowserImports({
     resolveBrowserFile: () => Promise.reject(new Error("It was dropped.")),
     stagingDir: () => join(folder, "staging"),
-    importAudio: () => Promise.reject(new Error("Not stored", { cause })),
+    importAudio: () => Promise.reject(error),
   });
   await expect(importAudio({ kind: "dropped", droppedPath }, "project")).rejects.toMatchObject({ code });
   expect(readdirSync(join(folder, "staging"))).toEqual([]);

@@ -77,8 +77,7 @@ export function createFileBrowserImports({
         }
       } catch (error) {
         if (isDiskFull(error)) throw new FileBrowserError("disk_full", "The disk is full", { cause: error });
-        // What is wrong with the source has its own code already.
-        if (error instanceof FileBrowserError || !isWriteRefused(error)) throw error;
+        if (!isWriteRefused(error)) throw error;
         throw new FileBrowserError("read_only", "The studio's folder can't be written to", { cause: error });
       }
     },

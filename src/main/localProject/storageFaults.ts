@@ -18,14 +18,15 @@ export function withSentenceForPeople(error: unknown): unknown {
   return sentence ? Object.assign(new Error(sentence, { cause: error }), { code }) : error;
 }
 
-export const isDiskFull = (error: unknown): boolean => hasCode(error, FULL_CODE);
-
-/** Of what the studio writes: a file of the user's that can't be read gives the same codes. */
-export const isWriteRefused = (error: unknown): boolean => hasCode(error, READ_ONLY_CODE);
-
 /** Wherever in the chain of causes it stands. */
-function hasCode(error: unknown, wanted: RegExp): boolean {
+export function isDiskFull(error: unknown): boolean {
   if (!(error instanceof Error)) return false;
   const { code } = error as { code?: unknown };
-  return (typeof code === "string" && wanted.test(code)) || hasCode(error.cause, wanted);
+  return (typeof code === "string" && FULL_CODE.test(code)) || isDiskFull(error.cause);
+}
+
+/** Only by its own code: as a cause, it can also mean a file that may not be read, or a program that can't be started. */
+export function isWriteRefused(error: unknown): boolean {
+  const { code } = (error ?? {}) as { code?: unknown };
+  return typeof code === "string" && READ_ONLY_CODE.test(code);
 }
