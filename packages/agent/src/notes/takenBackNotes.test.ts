@@ -41,6 +41,12 @@ it.each<[string, string, readonly string[], string]>([
     `${up(before, -10)}\n${up(song([], high), 2)}`,
   ],
   [
+    "it in the key of all, where half of them were written anew in the same step",
+    before,
+    [song(walk, roots, walk), `${up(song(walk, roots), 2)}\n${song([], [], octaves)}`],
+    `${up(song(walk, walk), 2)}\n${song([], [], octaves)}`,
+  ],
+  [
     "it together with a tune that was written over a chord of the bar before",
     before,
     [song(["F2 @1 → 12", "C3 @1 → 12"]), song(["F2 @1 → 12", "C3 @1 → 12"], tune)],

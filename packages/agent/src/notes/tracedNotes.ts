@@ -151,10 +151,14 @@ interface Change {
   readonly velocity: number;
 }
 
-/** What an edit has done to nearly all of the notes. Nothing where that isn't one thing. */
-export function findUsualChange(lines: Lines, later: Later): Change | undefined {
-  const changed = lines.filter((line) => later.has(line) && later.get(line)!.text !== line.text);
-  if (lines.length < 2 || 4 * changed.length < 3 * lines.length) return undefined;
+/**
+ * What an edit has done to nearly all of the notes that it has left. Nothing where that isn't one thing, or where hardly any are
+ * left.
+ */
+export function findUsualChange(all: Lines, later: Later): Change | undefined {
+  const lines = all.filter((line) => later.has(line));
+  const changed = lines.filter((line) => later.get(line)!.text !== line.text);
+  if (lines.length < 2 || 4 * lines.length < all.length || 4 * changed.length < 3 * lines.length) return undefined;
   const pairs = lines.flatMap((line) => {
     const [note, other] = [line.note, later.get(line)?.note];
     return note && other ? [[note, other] as const] : [];
