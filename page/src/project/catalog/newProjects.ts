@@ -37,7 +37,9 @@ export async function duplicateProject(
   try {
     if (!hasLocalProjectBridge()) return await createProject(access, name);
     const ownerUserId = requireAuthenticatedUserId();
-    const copy = await requireLocalProjectBridge().duplicateLocalProject({ sourceProjectId, name, ownerUserId });
+    // Who deletes something from the project meanwhile may count on the copy to keep it.
+    const request = { sourceProjectId, name, ownerUserId, asOfNow: true };
+    const copy = await requireLocalProjectBridge().duplicateLocalProject(request);
     const { catalog, missingSounds = [] } = copy;
     if (missingSounds.length > 0) postHistoryNotice({ type: "warn", message: missingSoundsText(missingSounds) });
     return addProjectItem(access, toProjectItem(catalog));

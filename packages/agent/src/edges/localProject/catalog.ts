@@ -60,6 +60,8 @@ export const duplicateLocalProjectInput = z.object({
   name: z.string().optional(),
   newProjectId: idSchema.optional(),
   ownerUserId: z.string().optional(),
+  /** Otherwise the copy also has what is edited while its sounds are copied. */
+  asOfNow: z.boolean().optional(),
 });
 
 export const renameLocalProjectInput = z.object({ projectId: idSchema, name: z.string() });

@@ -107,9 +107,11 @@ it("copies the project as it stands, unsent work included, with the files that a
   });
 });
 
-it("has what was edited while its sounds were copied", async () => {
+it("has what was edited while its sounds were copied, unless it is to be as of now", async () => {
   const store = openSong();
+  const { tempo } = getProjectState(store, PROJECT_ID)!.workingSnapshot.project;
   for (let number = 20; number < 40; number += 1) addFile(store, asset(number));
+  const copyingAsOfNow = duplicateLocalProject(store, { sourceProjectId: PROJECT_ID, asOfNow: true });
   const copying = duplicateLocalProject(store, { sourceProjectId: PROJECT_ID, newProjectId: "mine" });
   const folder = join(store.projectsBaseDir, "mine", "assets");
   while (!existsSync(folder) || readdirSync(folder).length === 0) await setImmediate();
@@ -118,6 +120,7 @@ it("has what was edited while its sounds were copied", async () => {
   const { state: source } = applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId: "edit", ops });
   const { state, sourceGeneration } = await copying;
   expect([state.workingSnapshot.project.tempo, sourceGeneration]).toEqual([90, source.workingGeneration]);
+  expect((await copyingAsOfNow).state.workingSnapshot.project.tempo).toBe(tempo);
   expect(listProjectAssets(store, "mine").map(({ assetId }) => assetId)).toContain(asset(40).assetId);
 });
 

@@ -17,6 +17,7 @@ interface DuplicateLocalProjectInput {
   readonly name?: string;
   readonly newProjectId?: string;
   readonly ownerUserId?: string;
+  readonly asOfNow?: boolean;
 }
 
 /**
@@ -36,19 +37,20 @@ export async function duplicateLocalProject(
     if (!state) throw new Error(`Project state not found for "${sourceProjectId}"`);
     return state;
   };
-  await bringMissingAssets(store, sourceProjectId, extractAssetIdsFromSnapshot(readSource().workingSnapshot));
+  const asked = readSource();
+  await bringMissingAssets(store, sourceProjectId, extractAssetIdsFromSnapshot(asked.workingSnapshot));
 
   return withNewProjectFolder(projectRoot, async () => {
     const assets: NewProjectAsset[] = [];
     for (;;) {
-      const { workingSnapshot: snapshot, workingGeneration: sourceGeneration } = readSource();
+      const { workingSnapshot: snapshot, workingGeneration: sourceGeneration } = input.asOfNow ? asked : readSource();
       const referencedAssetIds = new Set(extractAssetIdsFromSnapshot(snapshot));
       const copied = new Set(assets.map(({ asset_id }) => asset_id));
       const isWanted = (id: string, isAttachment: boolean) =>
         !copied.has(id) && (!isAttachment || referencedAssetIds.has(id));
       assets.push(...(await copyCollectedAssetsForDuplicate(store, sourceProjectId, projectId, isWanted)));
       // The project may have been edited while its sounds were copied, and play others by now.
-      if (readSource().workingGeneration !== sourceGeneration) continue;
+      if (!input.asOfNow && readSource().workingGeneration !== sourceGeneration) continue;
       const created = storeNewLocalProject(store, {
         projectId,
         requestedName: input.name ?? `${source.name} Copy`,
