@@ -523,7 +523,7 @@ test("keys that take or make clips leave them alone after a press beside them, u
   expect(await takeLog()).toEqual(["warning: A device", "view.show-mix key", "edit.delete key"]);
 
   await page.getByText("Preset").click();
-  await press("Delete", "Enter");
+  await press("Delete", "Enter", "Control+d", "Control+v");
   await page.getByText("Preset").evaluate((popup) => popup.remove());
   await press("Delete");
   expect(await takeLog()).toEqual(["edit.delete key"]);

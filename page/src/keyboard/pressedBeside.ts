@@ -7,6 +7,8 @@ const BESIDE = "data-beside-clips";
 const POPUP = ".popup, [role=menu], [role=listbox], [aria-modal=true]";
 /** They take clips and notes, or make them. All others go on with what is chosen in the song. */
 const REFUSED: readonly CommandId[] = ["edit.delete", "edit.cut", "edit.insert"];
+/** Behind a panel, nobody sees that a copy takes the next clip's place. */
+const REFUSED_IN_POPUP: readonly CommandId[] = [...REFUSED, "edit.duplicate", "edit.paste"];
 /** Who turns a knob listens to the song meanwhile, and may turn it back so. Any other command leads on from there. */
 const STAYING: readonly CommandId[] = ["transport.play-stop", "edit.undo", "edit.redo"];
 
@@ -21,11 +23,12 @@ export function refuseBesideClips(
   target: EventTarget | null,
   notify: CommandContext["notify"],
 ): boolean {
+  if (!REFUSED_IN_POPUP.includes(id)) return false;
   const message = isGoingByTab() ? messageAt(target) : pressedMessage;
-  if (!REFUSED.includes(id)) return false;
-  if (message === null) return (target as Element).closest(".popup") !== null || pressedPopup?.isConnected === true;
+  const isInPopup = (target as Element).closest(".popup") !== null || pressedPopup?.isConnected === true;
+  if (!isInPopup && (message === null || !REFUSED.includes(id))) return false;
   // Enter presses again what was pressed.
-  if (id !== "edit.insert") notify("warning", message);
+  if (message !== null && id !== "edit.insert") notify("warning", message);
   return true;
 }
 
