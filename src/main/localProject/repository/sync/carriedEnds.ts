@@ -79,16 +79,17 @@ export function carryEndsOver(
     }
     const pieceIds = piecesOf(clip.id);
     const pieces = selectById(live.clips, pieceIds);
+    const { contentOffsetBeats: front } = setsFront(op) ? after : clip;
     // They have deleted the end as well.
     const isGone = pieceIds.length > 0 && endOf(clip) < endOf(after) && endOf(after) < endOf(before);
-    if (pieces.length === 0) return isGone ? withLength(op, endOf(clip) - after.contentOffsetBeats) : inPlace;
+    if (pieces.length === 0) return isGone ? withLength(op, endOf(clip) - front) : inPlace;
     const end = endOf(after);
     const last = [clip, ...pieces].reduce((one, other) => (endOf(other) > endOf(one) ? other : one));
     const holder = [clip, ...pieces].find((each) => each.contentOffsetBeats < end && end <= endOf(each)) ?? last;
     // The clip's own end stays where others have cut it, also when they undo that before this is sent.
     const own =
       holder === clip || setsFront(op)
-        ? withLength(op, (holder === clip ? end : endOf(clip)) - after.contentOffsetBeats)
+        ? withLength(op, (holder === clip ? end : endOf(clip)) - front)
         : withoutLength(op);
     const isMoved = end !== endOf(before) && holder !== clip;
     const resize = { type: "clip.resize", clipId: holder.id, lengthBeats: 0 } as const;

@@ -63,13 +63,14 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     ["the end, and they delete that", trim(0, 6), [split, deleteEnd], [[0, 4, 0]]],
     ["the front, and they delete the end", trim(1, 8), [split, deleteEnd], [[1, 4, 1]]],
     ["the front, and they move the end", trim(1, 8), [trim(0, 6)], [[1, 6, 1]]],
+    ["the end, and they trim the front, cut it and delete the end", trim(0, 6), [trim(1, 8), split, deleteEnd], [[1, 4, 1]]], // biome-ignore format: a row
     ["the end, and they move both", trim(0, 7), [trim(1, 5)], [[1, 7, 1]]],
     ["the front, and they move the clip", trim(1, 8), [move], [[21, 28, 1]]],
   ])("%s", (_, mine, theirs, expected) => {
     const [here, there] = openDevices(clip);
     here.edit([mine(clip)], "latest");
     for (const make of theirs) there.edit([make(clip)], "latest");
-    exchange(there, there, here, there);
+    exchange(...theirs.map(() => there), here, there);
     expect(here.news.flatMap(({ lostTrims = [] }) => lostTrims)).toEqual([]);
     for (const device of [here, there]) expect(partsOf(device)).toEqual(expected);
   });
@@ -177,20 +178,24 @@ describe.each([verse, take])("an end that is moved while others change the clip:
     }
   });
 
-  it.each<[string, ReturnType<typeof trim>, isWhole?: true]>([
+  it.each<[string, ReturnType<typeof trim>, isWhole?: boolean, trimmed?: ReturnType<typeof trim>]>([
     ["its front", trim(5, 8)],
     ["its end", trim(0, 3)],
     ["its end, and the service sends the whole project", trim(0, 3), true],
-  ])("says so when others have cut it before the place to which an end was moved: %s", (_, mine, isWhole) => {
-    const [here, there] = openDevices(clip);
-    here.edit([mine(clip)], "latest");
-    there.edit([split(clip)], "latest");
-    exchange(there);
-    if (isWhole) here.reseed(false);
-    exchange(here, there, here);
-    const { id, name } = clip;
-    expect(here.news.flatMap(({ lostTrims = [] }) => lostTrims)).toEqual([{ id, name }]);
-  });
+    ["its end, and they have trimmed the front", trim(0, 3), false, trim(2, 8)],
+  ])(
+    "says so when others have cut it before the place to which an end was moved: %s",
+    (_, mine, isWhole, trimmed = trim(0, 8)) => {
+      const [here, there] = openDevices(clip);
+      here.edit([mine(clip)], "latest");
+      for (const make of [trimmed, split]) there.edit([make(clip)], "latest");
+      exchange(there, there);
+      if (isWhole) here.reseed(false);
+      exchange(here, there, here);
+      const { id, name } = clip;
+      expect(here.news.flatMap(({ lostTrims = [] }) => lostTrims)).toEqual([{ id, name }]);
+    },
+  );
 
   it.each([
     ["says so to whoever trimmed an end that another one trims later without having seen it", false],
