@@ -209,6 +209,12 @@ test("a short audio clip is moved by its title, which its fades' handles would c
   await page.getByRole("button", { name: "Set cursor inside Verse 1 take 3" }).click();
 });
 
+test("a click on a fade's handle means its clip, as the next Delete does", async () => {
+  await page.getByRole("button", { name: "Set cursor inside Verse 2 take 1" }).click();
+  await page.getByRole("slider", { name: "Fade in for Verse 1 take 3" }).click();
+  await page.locator(`[data-clip-id="${VOICE}"][data-active]`).waitFor();
+});
+
 test("a fade follows the pointer also while the lanes are only stretched", async () => {
   const stretch = (scale: string) =>
     page.evaluate((value) => Object.assign(document.body.style, { scale: value, transformOrigin: "0 0" }), scale);

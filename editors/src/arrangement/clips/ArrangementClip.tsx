@@ -192,6 +192,7 @@ export const ArrangementClip = memo(function ArrangementClip(props: ArrangementC
           nextClip={neighbours.next}
           tempoBpm={props.tempoBpm}
           isActive={isActive}
+          onClick={(event) => choose(event, clip.startBeat)}
           onCommit={(edit) => {
             // The next keys mean the clip that has just been faded, as after a trim.
             leaveClipGroupFor(clip.id);

@@ -8,7 +8,7 @@ import {
   type ProjectTempo,
   setAudioClipCrossfade,
 } from "@corvane/project-ops";
-import { type CSSProperties, type KeyboardEvent, useRef, useState } from "react";
+import { type CSSProperties, type KeyboardEvent, type MouseEvent, useRef, useState } from "react";
 import type { AudioClipEdit } from "./AudioClipEditQueue.ts";
 
 const CREATE_HANDLE_INSET_PX = 18;
@@ -26,6 +26,8 @@ interface AudioEdgeTransitionsProps {
   readonly nextClip?: ClipRecord;
   readonly tempoBpm: number;
   readonly isActive: boolean;
+  /** Who has only clicked a handle has pointed at the clip, and the next keys mean it. */
+  readonly onClick: (event: MouseEvent) => void;
   /** Ends when the edit is stored or refused. */
   readonly onCommit: (edit: AudioClipEdit) => Promise<void>;
 }
@@ -37,7 +39,7 @@ interface Draft {
 
 /** An audio clip's fades and its crossfade into the next clip, as shades with a handle each. */
 export function AudioEdgeTransitions(props: AudioEdgeTransitionsProps) {
-  const { clip, nextClip, isActive, tempoBpm, onCommit } = props;
+  const { clip, nextClip, isActive, tempoBpm, onClick, onCommit } = props;
   const layer = useRef<HTMLFieldSetElement>(null);
   /** Shown instead of the clip's own value until that is stored. After a refusal, the clip's own is shown again. */
   const [draft, setDraft] = useState<Draft | null>(null);
@@ -114,7 +116,7 @@ export function AudioEdgeTransitions(props: AudioEdgeTransitionsProps) {
             event.stopPropagation();
             beginDrag(event);
           }}
-          onClick={(event) => event.stopPropagation()}
+          onClick={onClick}
           onKeyDown={(event) => onKeyDown(event, handle)}
         />
       ))}
