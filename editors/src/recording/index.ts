@@ -1,6 +1,7 @@
 export { createInputWatch, whenInputIsGone } from "./audio/inputWatch.ts";
 export { missingSound } from "./audio/missingSound.ts";
 export { finishRecordingBeforeLeaving } from "./finishRecording.ts";
+export { agentTakeTrack } from "./live/liveNotes.ts";
 export { getMidiInputAccess, hasMidiInputs } from "./midi/midiInputAccess.ts";
 export { midiSlice, midiStore } from "./midi/midiSlice.ts";
 export { requestMidiInputPermission } from "./midi/waitForMidiInputs.ts";

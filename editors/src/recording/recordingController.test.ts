@@ -37,6 +37,7 @@ import { createAudioTakes } from "./audio/audioTakes.ts";
 import { commitAudioTake } from "./audio/commitAudioTake.ts";
 import { keepTakeLine } from "./audio/keptTakeLine.ts";
 import { finishRecordingBeforeLeaving } from "./finishRecording.ts";
+import { agentTakeTrack } from "./live/liveNotes.ts";
 import { audioRecordingHandlers, recordingCommands } from "./recordingCommands.ts";
 import { recordingStore } from "./recordingSlice.ts";
 import { recoverTakes } from "./recoverTakes.ts";
@@ -807,9 +808,13 @@ it("goes to the track that was armed here, and says so when only another device 
   expect(await record()).toEqual([1, 1, 0]);
 });
 
-it("says once why keys are silent while an audio track is armed", async () => {
+it("says once why keys are silent while an audio track is armed, but for a take that the agent has asked for", async () => {
   const tracks = [testTrack(1, { name: "Bass" }), testTrack(2, { trackKind: "audio", recordArmed: true })];
   const { controller, notify } = await openRecording([], tracks);
+  const endTake = agentTakeTrack.bind(testId(1));
+  controller.handleLiveNoteOn(60, 100, performance.now());
+  expect(notify).not.toHaveBeenCalled();
+  endTake();
   for (const pitch of [60, 62]) controller.handleLiveNoteOn(pitch, 100, performance.now());
   expect(notify.mock.calls).toEqual([["info", expect.stringContaining('Disarm it to hear "Bass"')]]);
 });

@@ -9,7 +9,7 @@ import type {
 } from "@corvane/agent";
 import { requestMediaActionResultDataSchema } from "@corvane/agent-contracts";
 import { countImport, waitForImports } from "@corvane/editors/media";
-import { getLiveNoteSourceHub, recordingSlice } from "@corvane/editors/recording";
+import { agentTakeTrack, getLiveNoteSourceHub, recordingSlice } from "@corvane/editors/recording";
 import { acquireSharedPlayback, releaseSharedPlayback } from "@corvane/editors/transport";
 import { getAppView } from "@corvane/page/appState";
 import { onHistoryNotice, requireLocalProjectBridge } from "@corvane/page/project/core";
@@ -22,7 +22,7 @@ import {
   testTrack,
 } from "@corvane/page/project/core/testing";
 import { writeClipScript } from "@corvane/page/project/edit";
-import { resolveInputTrackIds, selectTrack } from "@corvane/page/project/read";
+import { selectTrack } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { sleep } from "@corvane/page/time";
 import { bindEngineDiagnostics, transportSlice, transportStore } from "@corvane/playback/host";
@@ -346,13 +346,14 @@ it("writes what is played into a new clip, or into one that is there", async () 
     const { result, press } = ask({ action: "record_midi", trackName: "Track 1", ...input });
     selectTrack(testId(2));
     await press("start");
-    expect(resolveInputTrackIds(getAppView())).toEqual([testId(1)]);
+    expect([getAppView().trackId, agentTakeTrack.current()]).toEqual([testId(1), testId(1)]);
     const now = performance.now();
     for (const [index, pitch] of pitches.entries()) {
       keys.publishNoteOn(pitch, 90, now + index * 500);
       keys.publishNoteOff(pitch, now + index * 500 + 250);
     }
     await press("stop_accept");
+    expect(agentTakeTrack.current()).toBeNull();
     return result;
   };
   expect(await play({ quantize: true, quantization: 0.5 }, 60, 64)).toMatchObject({

@@ -1,6 +1,7 @@
 // What is played on a keyboard is heard on the tracks that take input, and handed to the take.
 import { type AppView, getAppView } from "@corvane/page/appState";
 import { resolveInputTrackIds, trackDeviceKind } from "@corvane/page/project/read";
+import { createCurrentValue } from "@corvane/page/store";
 import { getPlaybackControls, resumePageAudioClock, transportStore } from "@corvane/playback/host";
 import { isAudioTrack } from "@corvane/project-ops";
 import { clampNumber } from "@corvane/sound-catalog";
@@ -16,6 +17,9 @@ interface LiveNoteListener {
   onNoteOn(pitch: number, velocity: number, timeMs: number): void;
   onNoteOff(pitch: number, timeMs: number): void;
 }
+
+/** While a take for the agent runs: its notes go there, whatever is armed or chosen. */
+export const agentTakeTrack = createCurrentValue<string>();
 
 const PITCH_BEND_CENTER = 8192;
 
@@ -33,7 +37,8 @@ export function createLiveNotes({ takeTrackIds, isRecording, onNoteOn, onNoteOff
   }
 
   function handleLiveNoteOn(pitch: number, velocity: number, time: number): void {
-    const trackIds = takeTrackIds() ?? resolveInputTrackIds(getAppView());
+    const agentTrackId = agentTakeTrack.current();
+    const trackIds = takeTrackIds() ?? (agentTrackId ? [agentTrackId] : resolveInputTrackIds(getAppView()));
     if (trackIds.length === 0) return;
     if (!hasClock) void resumePageAudioClock();
     hasClock = true;

@@ -1,5 +1,6 @@
 import type { RequestMediaActionInput } from "@corvane/agent-contracts";
 import {
+  agentTakeTrack,
   createMidiInputRecorder,
   createRecordMidiWorkflow,
   finalizeTakeNotes,
@@ -75,6 +76,7 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
         const loop = recordingLoopWindow(snapshot);
         const tempo = snapshot.activeCompositionSettings?.tempo ?? 120;
         recorder = createMidiInputRecorder({ tempo, startMs: performance.now(), startBeat: 0, loop });
+        if (target.trackId) subscriptions.push(agentTakeTrack.bind(target.trackId));
         try {
           await listen(recorder, signal);
         } catch (error) {
@@ -132,7 +134,7 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
     steps: {
       start() {
         target = findTakeTarget(port, target);
-        // What is played is heard on the chosen track.
+        // The user sees what they are about to play.
         if (target.trackId && target.trackId !== getAppView().trackId) selectTrack(target.trackId);
         return workflow.userStartRecording();
       },
