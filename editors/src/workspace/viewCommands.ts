@@ -1,7 +1,7 @@
 import type { AppCommand, CommandId, CommandSource } from "@corvane/agent";
 import { clampNoteZoom } from "@corvane/api-contracts";
 import { compositionStore, selectionStore, shellStore } from "@corvane/page/appState";
-import { giveKeysToEditor, isGoingByTab } from "@corvane/page/keyboard";
+import { giveKeysToEditor, isGoingByTab, unlessHeld } from "@corvane/page/keyboard";
 import { selectShownNotes } from "../pianoRoll/commands/shownRoll.ts";
 import { goOnAt } from "./detail/goOnAt.ts";
 import { focusEditor } from "./focusEditor.ts";
@@ -12,7 +12,7 @@ const SMALLEST_NOTE_ZOOM = 1e-6;
 
 /** What the commands do that choose what is shown of the editors, or all that is. */
 export const viewCommandBehaviours = {
-  "edit.select-all": { run: selectShownNotes },
+  "edit.select-all": { run: unlessHeld(selectShownNotes) },
   "view.show-clip": { run: ({ source }) => void showClip(source) },
   "view.show-device": {
     run({ source }) {

@@ -37,18 +37,19 @@ it("brings the editors into view for what is to be shown of them", () => {
   }
 });
 
-it("takes nothing back while something is still dragged or recorded", () => {
+it("takes nothing back while something is still dragged or recorded, and gives no keys to the notes meanwhile", () => {
   const window = Object.assign(new EventTarget(), { closest: () => null });
   vi.stubGlobal("window", window);
   vi.stubGlobal("document", Object.assign(new EventTarget(), { documentElement: { dataset: {} } }));
   onTestFinished(pushEscapeHandler(() => {}));
   onTestFinished(composeStoreSlices(recordingSlice).bind());
   const point = (type: string, buttons: number) => window.dispatchEvent(Object.assign(new Event(type), { buttons }));
-  const press = (id: "edit.undo" | "edit.redo") => () =>
+  const press = (id: "edit.undo" | "edit.redo" | "edit.select-all") => () =>
     void commandRegistry[id].run!({ source: "key" } as CommandContext);
   point("pointerdown", 1);
   expect(press("edit.undo")).toThrow("Let go of the mouse button first.");
   expect(press("edit.redo")).toThrow("Let go of the mouse button first.");
+  expect(press("edit.select-all")).toThrow("Let go of the mouse button first.");
   point("pointerup", 0);
   recordingStore.setState({ recordingStatus: "recording" });
   expect(press("edit.undo")).toThrow("Stop the recording first.");
