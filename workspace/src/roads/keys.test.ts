@@ -66,4 +66,8 @@ it("keeps the chosen clip when Delete follows a click beside the song, and says 
     await studio.getByText(`${text} was clicked last`).waitFor();
   }
   expect(keptClips(data)).toHaveLength(1);
+  await studio.getByRole("button", { name: "Select Clip" }).click();
+  await studio.getByRole("button", { name: "Collapse sidebar" }).click();
+  await page.keyboard.press("Delete");
+  await expect.poll(() => keptClips(data), { timeout: 5000 }).toHaveLength(0);
 }, 600_000);

@@ -98,6 +98,8 @@ export function SidebarToggle() {
       size="toolbar"
       className="sidebar-toggle"
       label={sidebarCollapsed ? "Expand sidebar" : "Collapse sidebar"}
+      // Who makes room for the song goes on with what is chosen there.
+      data-beside-clips=""
       onClick={toggle}
     />
   );
