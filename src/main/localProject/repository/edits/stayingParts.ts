@@ -68,9 +68,13 @@ export function planBesideParts(store: LocalProjectStore, step: HistoryRestoreRe
     const isShownIn = (clip: ClipRecord) => shows(along(clip, part), part, tempo);
     return !to[part.id] && !!part.asset && Object.values(to).some(isShownIn) && !clips.some(isShownIn);
   };
+  // What has only moved along with the part before it can be joined to that again.
+  const isMovedAlong = (part: ClipRecord) =>
+    !deleted.has(part.id) &&
+    Object.values(to).some((clip) => !isTurned(clip, part) && isAt(originOf(clip, tempo), originOf(part, tempo)));
   const lost = new Set(
     selectById(live.clips, Object.keys(from))
-      .filter(isLost)
+      .filter((part) => isLost(part) && !isMovedAlong(part))
       .map(({ id }) => id),
   );
   const left = { clips: Object.fromEntries(Object.entries(from).filter(([id]) => !lost.has(id))) };
