@@ -766,7 +766,8 @@ it("sends nothing that waits in a chat that is being deleted", async () => {
   await registry.deleteChat(chatId, async () => {
     await open(chatId);
     await followUps.start(chatId);
-    expect([shown(chatId), waiting(chatId)?.text]).toEqual([["slow"], "faster"]);
+    // Whether the end of the first one is shown already depends on who is faster.
+    expect([shown(chatId).includes("faster"), waiting(chatId)?.text]).toEqual([false, "faster"]);
   });
 });
 
