@@ -9,8 +9,9 @@ import {
   type ProjectOperation,
   targetsOf,
 } from "@corvane/project-ops";
-import { statement } from "../statement.ts";
+import { findOperationByClientOpId } from "../operationLog.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { opsOfOthersSince } from "../sync/acceptedOperations.ts";
 import { afterOps, playSamePart, setsWindow } from "../sync/carriedCuts.ts";
 import { haveSameContent } from "../sync/remadeParts.ts";
 
@@ -34,7 +35,8 @@ export function withoutFormerRoom(
     return isBack && !playSamePart(part, whole, live.project.tempo) && !live.clips.some(isOver(whole));
   });
   if (cut.length === 0) return carried;
-  const entries = opsOfOthersSince(store, live.projectId, clientOpId);
+  const edit = findOperationByClientOpId(store, live.projectId, clientOpId);
+  const entries = edit ? opsOfOthersSince(store, edit) : [];
   const whole = cut.filter((clip) => {
     const shaping = entries.filter((ops) => ops.some((op) => isAbout(clip, op) && setsWindow(op)));
     return shaping.length > 0 && shaping.every((ops) => placeOver(live, clip, ops));
@@ -71,19 +73,4 @@ function placeOver(live: EngineProjectSnapshot, clip: ClipRecord, ops: readonly 
   const made = new Set(ops.flatMap(createdIds));
   const found = { ...live, clips: [clip, ...live.clips.filter(({ id }) => !made.has(id))] };
   return afterOps(found, ops).clips.some((each) => isOver(clip)(each) && !haveSameContent(each, clip));
-}
-
-function opsOfOthersSince(
-  store: LocalProjectStore,
-  projectId: string,
-  clientOpId: string,
-): readonly (readonly ProjectOperation[])[] {
-  const query = statement<{ ops_json: string }>(
-    store,
-    `SELECT later.ops_json FROM project_operation_log AS later
-     JOIN project_operation_log AS edit ON edit.project_id = later.project_id
-     WHERE edit.id = (SELECT operation_id FROM client_operation_keys WHERE project_id = ? AND client_op_id = ?)
-       AND later.status = 'remote' AND later.remote_revision > edit.base_revision`,
-  );
-  return query.all(projectId, clientOpId).map((row) => JSON.parse(row.ops_json));
 }

@@ -36,18 +36,22 @@ export function cameWithSnapshot(
   return query.get(projectId, revision) === undefined;
 }
 
-/** What others have made since the entry was, as far as the log tells: a whole snapshot leaves nothing of it there. */
-export function idsMadeByOthersSince(
+/** What others have made since the entry was, as far as the log tells. */
+export function idsMadeByOthersSince(store: LocalProjectStore, entry: LocalProjectOperation): ReadonlySet<string> {
+  return new Set(opsOfOthersSince(store, entry).flat().flatMap(createdIds));
+}
+
+/** What others have done since the entry was made, each edit by itself: a whole snapshot leaves nothing of it in the log. */
+export function opsOfOthersSince(
   store: LocalProjectStore,
   { projectId, baseRevision }: LocalProjectOperation,
-): ReadonlySet<string> {
+): readonly (readonly ProjectOperation[])[] {
   const query = statement<{ ops_json: string }>(
     store,
     `SELECT ops_json FROM project_operation_log
      WHERE project_id = ? AND remote_revision > ? AND status = 'remote'`,
   );
-  const rows = query.all(projectId, baseRevision);
-  return new Set(rows.flatMap(({ ops_json: text }) => (JSON.parse(text) as ProjectOperation[]).flatMap(createdIds)));
+  return query.all(projectId, baseRevision).map((row) => JSON.parse(row.ops_json));
 }
 
 /** The recordings that others have slipped within their clips since the entry was made. */
