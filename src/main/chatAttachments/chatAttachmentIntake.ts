@@ -27,6 +27,7 @@ import {
 } from "../fileBrowser/index.ts";
 import { statRegularFile } from "../localProject/assetFiles/assetFileStore.ts";
 import type { SqliteLocalProjectRepository } from "../localProject/index.ts";
+import { isWriteRefused } from "../localProject/storageFaults.ts";
 import { ChatAttachmentError } from "./chatAttachmentErrors.ts";
 import { type MidiFileWorker, MidiWorkerTimeoutError } from "./midiFileWorker.ts";
 
@@ -93,7 +94,7 @@ function sourceFailure(cause: unknown): ChatAttachmentError {
   const code = cause instanceof FileBrowserError ? cause.code : undefined;
   if (code === "unsupported_type") return unsupportedType(cause);
   if (code === "too_large") return tooLarge(cause);
-  if (isDiskFull(cause)) return notStored(cause);
+  if (isDiskFull(cause) || isWriteRefused(cause)) return notStored(cause);
   return new ChatAttachmentError("unreadable", "This file could not be read", { cause });
 }
 

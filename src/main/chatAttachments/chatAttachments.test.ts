@@ -110,12 +110,12 @@ it("says why a file can't be attached, and leaves nothing of it", async () => {
   vi.restoreAllMocks();
 });
 
-it("says that a full disk can't take the file, not that the file is bad", async () => {
+it.each(["ENOSPC", "EACCES"])("says that the file can't be stored, not that it is bad: %s", async (code) => {
   const { newTarget, file, failureOf } = await openChat();
   const sound = file("take.wav", "la");
-  const full = Object.assign(new Error("no space left on device"), { code: "ENOSPC" });
+  const refused = Object.assign(new Error("write"), { code });
   const handle = await open(sound);
-  const writing = vi.spyOn(Object.getPrototypeOf(handle), "writeFile").mockRejectedValue(full);
+  const writing = vi.spyOn(Object.getPrototypeOf(handle), "writeFile").mockRejectedValue(refused);
   await handle.close();
   const failure = await failureOf(chatAttachmentsEdge.attach, sound, newTarget());
   writing.mockRestore();
