@@ -17,7 +17,7 @@ import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { type CutOptions, contentStart, lengthOf, playSamePart, setsWindow } from "./carriedCuts.ts";
 import { isTrimmed } from "./carriedTrims.ts";
 import { cutsOn } from "./cutPieces.ts";
-import { leaveTrack } from "./keptWork.ts";
+import { leaveTrack } from "./idleOperation.ts";
 import { makeAsPart } from "./remadeParts.ts";
 
 export interface CopyOptions extends CutOptions {

@@ -22,7 +22,8 @@ import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { applyOpsToSnapshot } from "../replay.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { withSources } from "./cutPieces.ts";
-import { deletedIds, deletionsOf, leaveTrack } from "./keptWork.ts";
+import { leaveTrack } from "./idleOperation.ts";
+import { deletedIds, deletionsOf } from "./keptWork.ts";
 
 interface Cut {
   readonly op: OperationOf<"clip.split">;

@@ -10,7 +10,7 @@ import {
 } from "@corvane/project-ops";
 import { DEFAULT_TRACK_EFFECTS, effectInstanceIdForKind, type TrackEffectKind } from "@corvane/sound-catalog";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
-import { leaveTrack } from "./keptWork.ts";
+import { leaveTrack } from "./idleOperation.ts";
 
 /**
  * The operations for the effects that a track has by now: an order holds for those that are there, with new ones in their places,

@@ -17,7 +17,7 @@ import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
 import { contentEnd, contentStart, isAt, lengthOf, originOf } from "./carriedCuts.ts";
 import { saysMoreThanNotes } from "./carriedNotes.ts";
 import { inOneDirection, playSameSound } from "./heardSounds.ts";
-import { leaveTrack } from "./keptWork.ts";
+import { leaveTrack } from "./idleOperation.ts";
 import { windowBehindFront } from "./movedFronts.ts";
 import { haveSameContent } from "./remadeParts.ts";
 

@@ -20,7 +20,7 @@ import {
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
-import { leaveTrack } from "./keptWork.ts";
+import { doesNothing, leaveTrack } from "./idleOperation.ts";
 import { hasNewSample, newSamples } from "./newSample.ts";
 
 /** What became of a track's instrument while entries wait that are about it. */
@@ -171,7 +171,7 @@ type OfInstrument = Extract<ProjectOperation, { type: `device.${string}` | "trac
 /** Also what was left of one that came to nothing. */
 function isOfInstrument(op: ProjectOperation): op is OfInstrument {
   if (op.type !== "track.update") return op.type.startsWith("device.");
-  return choosesInstrument(op) || "instrumentSource" in op.updates || Object.keys(op.updates).length === 0;
+  return choosesInstrument(op) || "instrumentSource" in op.updates || doesNothing(op);
 }
 
 export function choosesInstrument(op: ProjectOperation): boolean {

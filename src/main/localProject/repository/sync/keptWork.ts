@@ -22,6 +22,7 @@ import {
 } from "./carriedNotes.ts";
 import { cutsOn, showSamePart, withSources } from "./cutPieces.ts";
 import { shownLines } from "./hiddenNotes.ts";
+import { leaveTrack } from "./idleOperation.ts";
 import { hasNewPoints, keepAutomationOfOthers, mustKeepAutomation, type WithKeptAutomation } from "./keptAutomation.ts";
 import { hasNewSample } from "./newSample.ts";
 
@@ -225,14 +226,6 @@ export function deletedIds(operations: readonly ProjectOperation[]): ReadonlySet
     }),
   );
 }
-
-/** Does nothing. */
-export function leaveTrack(trackId: string): ProjectOperation {
-  return { type: "track.update", trackId, updates: {} };
-}
-
-export const doesNothing = (op: ProjectOperation | undefined): boolean =>
-  op?.type === "track.update" && Object.keys(op.updates).length === 0;
 
 function deletesTrack(op: ProjectOperation): op is Extract<ProjectOperation, { type: "track.delete" }> {
   return op.type === "track.delete";

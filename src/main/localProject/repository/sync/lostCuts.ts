@@ -3,7 +3,8 @@ import { type EngineProjectSnapshot, type ProjectOperation, targetsOf } from "@c
 import type { CopyOptions } from "./carriedCopies.ts";
 import { setsWindow } from "./carriedCuts.ts";
 import { cutsOn, piecesIn, piecesOf, withSources } from "./cutPieces.ts";
-import { deletedIds, leaveTrack } from "./keptWork.ts";
+import { leaveTrack } from "./idleOperation.ts";
+import { deletedIds } from "./keptWork.ts";
 
 /**
  * The clips with which the operations do more than cut or delete them, and those that these were cut off. What is done by the

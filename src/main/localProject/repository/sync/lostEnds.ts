@@ -11,7 +11,7 @@ import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { afterOps, contentEnd, contentStart, isAt, originOf } from "./carriedCuts.ts";
 import { movesEnd } from "./carriedEnds.ts";
-import { doesNothing, leaveTrack } from "./keptWork.ts";
+import { doesNothing, leaveTrack } from "./idleOperation.ts";
 
 // Two people have trimmed the same end of a clip, apart from each other. The later trim counts, and only its maker's device can
 // tell the other one of it: an operation that does nothing is added to it.

@@ -1,5 +1,6 @@
 import { notesWrittenBy } from "@corvane/agent";
 import type { ClipRecord, ProjectOperation } from "@corvane/project-ops";
+import { doesNothing, leaveTrack } from "./idleOperation.ts";
 
 // Somebody changes a note that another person deletes meanwhile: it is back then, as it was changed. Its former text goes before
 // the clip's own, with an operation in between that does nothing. So whoever takes the deletion back knows that it is there.
@@ -7,17 +8,12 @@ import type { ClipRecord, ProjectOperation } from "@corvane/project-ops";
 export const tellBroughtBack = ({ id, trackId }: ClipRecord, notes: readonly string[]): readonly ProjectOperation[] =>
   notes.length === 0
     ? []
-    : [
-        { type: "clip.content.replace", clipId: id, ravoscript: notes.join("\n") },
-        { type: "track.update", trackId, updates: {} },
-      ];
+    : [{ type: "clip.content.replace", clipId: id, ravoscript: notes.join("\n") }, leaveTrack(trackId)];
 
 const isTold = (ops: readonly ProjectOperation[], place: number): boolean => {
   const [op, next, last] = ops.slice(place, place + 3);
-  const doesNothing =
-    next?.type === "track.update" && Object.values(next.updates).every((value) => value === undefined);
   return (
-    doesNothing &&
+    doesNothing(next) &&
     last !== undefined &&
     op?.type === "clip.content.replace" &&
     notesWrittenBy(last)?.clipId === op.clipId

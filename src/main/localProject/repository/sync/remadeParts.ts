@@ -6,7 +6,7 @@ import { contentStart, isAt, lengthOf } from "./carriedCuts.ts";
 import { linesOf, type WaitingEntry } from "./carriedNotes.ts";
 import { type CutPiece, piecesIn } from "./cutPieces.ts";
 import { inOneDirection } from "./heardSounds.ts";
-import { doesNothing, leaveTrack } from "./keptWork.ts";
+import { doesNothing, leaveTrack } from "./idleOperation.ts";
 
 type Content = Partial<Pick<ClipRecord, "asset" | "ravoscript">>;
 

@@ -10,7 +10,7 @@ import { findHistoryStep } from "../edits/repeatedMutation.ts";
 import { isUndo } from "../edits/resolvedCommandTally.ts";
 import { withoutTurnedFronts } from "../edits/stayingParts.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { leaveTrack } from "./keptWork.ts";
+import { leaveTrack } from "./idleOperation.ts";
 import { withPiecesOfOthers } from "./piecesInSteps.ts";
 
 /** What brings clips back goes by what others have put in their places. */

@@ -29,7 +29,8 @@ import {
   type WaitingEntry,
 } from "./carriedNotes.ts";
 import { piecesIn, withSources } from "./cutPieces.ts";
-import { deletedIds, leaveTrack } from "./keptWork.ts";
+import { leaveTrack } from "./idleOperation.ts";
+import { deletedIds } from "./keptWork.ts";
 
 /** A change of meter writes every clip's text, and no new note. */
 const opsWithNewNotes = (pending: readonly WaitingEntry[]) =>

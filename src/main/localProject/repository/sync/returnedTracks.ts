@@ -15,7 +15,7 @@ import {
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { isResolvedCommand } from "../edits/resolvedCommandTally.ts";
 import type { WaitingEntry } from "./carriedNotes.ts";
-import { leaveTrack } from "./keptWork.ts";
+import { leaveTrack } from "./idleOperation.ts";
 import { hasNewSample } from "./newSample.ts";
 
 interface WithReturnedTracks {

@@ -36,7 +36,8 @@ import { movesEnd } from "./carriedEnds.ts";
 import { readNotesMade } from "./carriedNotes.ts";
 import { allConfirmedPieces, piecesIn, piecesOf, showSamePart, withSources } from "./cutPieces.ts";
 import { along, isTurned, playSameSound } from "./heardSounds.ts";
-import { deletedIds, leaveTrack } from "./keptWork.ts";
+import { leaveTrack } from "./idleOperation.ts";
+import { deletedIds } from "./keptWork.ts";
 import { rewriteEntry } from "./rewrittenEntries.ts";
 import { findShowing } from "./shownPieces.ts";
 

@@ -18,7 +18,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { contentStart, isAt, lengthOf, setsWindow, splitAsRecorded } from "./carriedCuts.ts";
 import { piecesIn, piecesOf } from "./cutPieces.ts";
 import { isSlipped, withoutTurns } from "./heardSounds.ts";
-import { leaveTrack } from "./keptWork.ts";
+import { leaveTrack } from "./idleOperation.ts";
 import { clipsDeletedWhole, usedClips } from "./lostCuts.ts";
 import { newFrontId } from "./movedFronts.ts";
 import { rewriteEntry } from "./rewrittenEntries.ts";
