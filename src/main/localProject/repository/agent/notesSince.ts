@@ -103,7 +103,7 @@ function findStarts(notes: readonly LoggedNotes[]): readonly number[] {
 }
 
 /** What would have been written, had a change never been made that was taken back since. */
-export function notesWithout(
+export function logWithout(
   written: readonly LoggedNotes[],
   { inverse: { beforeSnapshots: before, afterSnapshots: after }, localSequence, undoneAt, meter }: UndoneReceipt,
   presentMeter: string,

@@ -10,7 +10,7 @@ import {
 } from "@corvane/project-ops";
 import type { MovedSounds } from "./movedSounds.ts";
 import { type LoggedCut, takeBackInPieces } from "./notesInPieces.ts";
-import { type LoggedNotes, notesBetween, notesWithout } from "./notesSince.ts";
+import { type LoggedNotes, logWithout, notesBetween } from "./notesSince.ts";
 import type { RevertibleReceipt } from "./stagedInverse.ts";
 import { meet, together, workOf } from "./touchedWork.ts";
 
@@ -40,7 +40,7 @@ export function withoutUndone(
   const changes: UndoneReceipt[] = [];
   const changeAt = (index: number): UndoneReceipt => (changes[index] ??= carry(undone[index]!, index));
   const notesWithoutFirst = (count: number): readonly LoggedNotes[] =>
-    (known[count] ??= count > 0 ? notesWithout(notesWithoutFirst(count - 1), changeAt(count - 1), meter) : read());
+    (known[count] ??= count > 0 ? logWithout(notesWithoutFirst(count - 1), changeAt(count - 1), meter) : read());
   function carry<Receipt extends LoggedReceipt>(receipt: Receipt, count: number): Receipt {
     return undone.slice(0, count).reduce<Receipt>((own, each, index) => {
       const liesUnder = each.localSequence < own.localSequence && own.localSequence < each.undoneAt;
