@@ -209,10 +209,14 @@ test("a short audio clip is moved by its title, which its fades' handles would c
   await page.getByRole("button", { name: "Set cursor inside Verse 1 take 3" }).click();
 });
 
-test("a click on a fade's handle means its clip, as the next Delete does", async () => {
+test("a click on a fade's handle means its clip, as the next Delete does, and fades nothing if the hand trembles", async () => {
   await page.getByRole("button", { name: "Set cursor inside Verse 2 take 1" }).click();
-  await page.getByRole("slider", { name: "Fade in for Verse 1 take 3" }).click();
+  const handle = page.getByRole("slider", { name: "Fade in for Verse 1 take 3" });
+  const faded = await handle.getAttribute("aria-valuenow");
+  const { x, y, width, height } = (await handle.boundingBox())!;
+  await drag([x + width / 2, y + height / 2], [2, 0]);
   await page.locator(`[data-clip-id="${VOICE}"][data-active]`).waitFor();
+  expect(await handle.getAttribute("aria-valuenow")).toBe(faded);
 });
 
 test("a fade follows the pointer also while the lanes are only stretched", async () => {

@@ -1,5 +1,5 @@
 import "./audioEdgeTransitions.css";
-import { useGesture } from "@corvane/page/ui";
+import { DRAG_DISTANCE_PX, useGesture } from "@corvane/page/ui";
 import {
   AUDIO_CLIP_TIME_EPSILON_SECONDS,
   buildAudioClipFadeOps,
@@ -62,6 +62,8 @@ export function AudioEdgeTransitions(props: AudioEdgeTransitionsProps) {
     let change: Draft | null = null;
     return {
       move({ clientX }) {
+        // A trembling click would fade the beginning of the sound.
+        if (!change && Math.abs(clientX - press.clientX) < DRAG_DISTANCE_PX) return;
         const way = (clientX - press.clientX) * secondsPerPixel * HANDLE_DIRECTIONS[handle.kind];
         const seconds = Math.min(handle.max, Math.max(0, handle.seconds + way));
         if (!change && Math.abs(seconds - handle.seconds) <= MOVED_SECONDS) return;
