@@ -253,6 +253,9 @@ test("the editor trims the source, and an emptied number changes nothing", async
     await page.keyboard.press("Escape");
   });
   expect(await source()).toBe(6);
+  const sourceEnd = await end.getAttribute("aria-valuenow");
+  // A click by a hand that trembles.
+  await drag(handle, [-2, 0], async () => expect(await end.getAttribute("aria-valuenow")).toBe(sourceEnd));
   // 788 pixels show 16 seconds.
   await drag(handle, [-788 / 16, 0]);
   await expect.poll(source).toBeCloseTo(5, 1);

@@ -4,7 +4,7 @@ import {
   slipAudioSourceOps,
   trimAudioClipOps,
 } from "@corvane/page/project/edit";
-import { runGesture } from "@corvane/page/ui";
+import { DRAG_DISTANCE_PX, runGesture } from "@corvane/page/ui";
 import {
   AUDIO_CLIP_TIME_EPSILON_SECONDS,
   type ClipRecord,
@@ -70,6 +70,8 @@ export function useSourceDrag(context: SourceDragContext) {
     cancel.current?.();
     cancel.current = runGesture(container, event.nativeEvent, () => ({
       move({ clientX }) {
+        // The edge goes to the pointer, which may be beside it: a trembling click would cut the sound.
+        if (preview === original && Math.abs(clientX - startX) < DRAG_DISTANCE_PX) return;
         // Without the pointer having moved there is nothing to change, although a trim would take away the crossfade.
         preview = clientX === startX ? original : previewAt(clientX);
         setDrag({ mode, preview, hint: edgeHint(mode, preview, view.assetSeconds) });
