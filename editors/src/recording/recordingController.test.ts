@@ -1072,10 +1072,11 @@ describe("a pass that replaces the one before leaves", () => {
       [5, 64],
       [7.2, 65],
     ] as const) {
+      // By the time at which they were pressed: on a busy machine, a later one would fall into the next pass.
       await at(beginMs, beat + 1.5);
-      controller.handleLiveNoteOn(pitch, 90, performance.now());
+      controller.handleLiveNoteOn(pitch, 90, beginMs + (beat + 1.5) * BEAT_MS);
       await at(beginMs, beat + 1.8);
-      controller.handleLiveNoteOff(pitch, performance.now());
+      controller.handleLiveNoteOff(pitch, beginMs + (beat + 1.8) * BEAT_MS);
     }
     await at(beginMs, 9.6);
     controller.stopRecording();
