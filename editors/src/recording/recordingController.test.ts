@@ -1066,11 +1066,12 @@ describe("a pass that replaces the one before leaves", () => {
     onTestFinished(() => void delete trouble.estimatedOutputLatencyMs);
     const { controller, start } = await openRecording([testClip(11, 1, { lengthBeats: 4 })]);
     const beginMs = await startReplacing(start, 4);
+    // Behind the loop's end, and far enough from where that is heard for a busy machine.
     for (const [beat, pitch] of [
       [1, 60],
-      [3.2, 62],
+      [2.7, 62],
       [5, 64],
-      [7.2, 65],
+      [6.7, 65],
     ] as const) {
       // By the time at which they were pressed: on a busy machine, a later one would fall into the next pass.
       await at(beginMs, beat + 1.5);
