@@ -26,6 +26,7 @@ import { QueuedFollowUpChips } from "./QueuedFollowUpChips.tsx";
 import { SignInAgainBanner, useDraftFromBeforeSignIn } from "./SignInAgainBanner.tsx";
 import { useComposerDraft } from "./useComposerDraft.ts";
 import { useSendOnceRead } from "./useSendOnceRead.ts";
+import { useWriteOn } from "./useWriteOn.ts";
 import "./composer.css";
 
 export const COMPOSER_PLACEHOLDER = "Compose MIDI, explore theory, discover new ideas…";
@@ -68,6 +69,7 @@ export function ChatInput({
   const needsModel = useNeedsModel();
   useDraftFromBeforeSignIn();
   useFocusRequests(area, isChatSettled ? currentChatId : null);
+  useWriteOn(area);
 
   const hasText = canSendComposerMessage(input, chips);
   const isAtConcurrentCap =

@@ -18,5 +18,13 @@ export function setCurrentComposerDraft(next: string | ((draft: string) => strin
   else chatStore.setState({ draftBeforeChat: draft });
 }
 
+/** Puts what stands in the field that begins a chat behind it. */
+export function takeOverStartPrompt(): void {
+  const { startPrompt } = chatStore.getState();
+  if (!startPrompt) return;
+  chatStore.setState({ startPrompt: "" });
+  setCurrentComposerDraft((draft) => draft + startPrompt);
+}
+
 const readDraft = (state: ReturnType<typeof chatStore.getState>): string =>
   state.currentChatId ? (state.composerDraftsByChatId.get(state.currentChatId) ?? "") : state.draftBeforeChat;

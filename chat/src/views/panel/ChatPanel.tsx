@@ -1,6 +1,6 @@
 import { shellStore } from "@corvane/page/appState";
 import { initializationStore, sessionStore } from "@corvane/page/session";
-import { useEffect, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
 import { useChatContextUsage } from "../../session/contextUsage.ts";
@@ -10,7 +10,7 @@ import { AttachmentDropOverlay, useChatFileDrop } from "../composer/attachments/
 import { ChatInput } from "../composer/ChatInput.tsx";
 import { useNeedsModel } from "../composer/ModelNotice.tsx";
 import type { ModelControl } from "../composer/model/useModelControl.ts";
-import { useComposerDraft } from "../composer/useComposerDraft.ts";
+import { takeOverStartPrompt, useComposerDraft } from "../composer/useComposerDraft.ts";
 import { useChatContext } from "../provider/chatContext.ts";
 import type { SendMessage } from "../provider/messageSender.ts";
 import { ChatMessageList } from "../transcript/list/ChatMessageList.tsx";
@@ -58,6 +58,7 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
     },
   );
   useDraftOfEmptyChat(isEmpty);
+  useStartOfSameChat(isEmpty, currentChatId);
   useFocusAfterStart(isEmpty);
   const intake = useChatAttachmentIntake();
   const { isDragging, dropProps } = useChatFileDrop(intake.addFiles, { enabled: !isEmpty && !needsModel });
@@ -117,10 +118,9 @@ function useFocusAfterStart(isStart: boolean): void {
     if (!isDue) return;
     if (!isStart) {
       setFocusDue(false);
-      const { currentChatId, startPrompt, composerDraftsByChatId, setComposerDraft } = chatStore.getState();
+      const { currentChatId } = chatStore.getState();
       if (!currentChatId) return;
-      setComposerDraft(currentChatId, (composerDraftsByChatId.get(currentChatId) ?? "") + startPrompt);
-      setPrompt("");
+      takeOverStartPrompt();
       shellStore.getState().requestComposerFocus(currentChatId);
       return;
     }
@@ -168,12 +168,24 @@ function PanelComposer({ modelControl, isLoading, onSendMessage, intake }: Panel
   );
 }
 
-/** A message that comes back unsent lies in the chat's draft, which an empty chat doesn't show. */
+/**
+ * What was written while the chat was read, and a message that comes back unsent, lie in the chat's draft, which an empty chat
+ * doesn't show. Before the next key: who writes on does so behind it.
+ */
 function useDraftOfEmptyChat(isEmpty: boolean): void {
   const { input, setInput } = useComposerDraft();
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!isEmpty || !input.trim()) return;
     setPrompt((prompt) => (!prompt.trim() || prompt.trim() === input.trim() ? input : `${prompt}\n${input}`));
     setInput("");
   }, [isEmpty, input, setInput]);
+}
+
+/** The other way round, for a chat that is read anew, or in which somebody else has written first. */
+function useStartOfSameChat(isEmpty: boolean, chatId: string | null): void {
+  const emptyChatId = useRef<string>(null);
+  useLayoutEffect(() => {
+    if (!isEmpty && chatId && chatId === emptyChatId.current) takeOverStartPrompt();
+    emptyChatId.current = isEmpty ? chatId : null;
+  }, [isEmpty, chatId]);
 }

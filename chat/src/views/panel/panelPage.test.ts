@@ -85,6 +85,20 @@ it("lets who uses the mouse beside the message write on in it", async () => {
   await area().fill("");
 });
 
+it("lets who writes go on in the field that takes the other's place while a project is read", async () => {
+  await area().fill("Slow");
+  for (const [isReading, typed, text] of [
+    [true, "er,", "Slower,"],
+    [false, " please", "Slower, please"],
+  ] as const) {
+    await page.evaluate(`probe.setReading(${isReading})`);
+    await page.getByTestId("studio-empty-chat-drop-zone").waitFor({ state: isReading ? "detached" : "visible" });
+    await page.keyboard.type(typed);
+    expect(await area().inputValue()).toBe(text);
+  }
+  await area().fill("");
+});
+
 it("puts what was written before a sign-in into no second chat, when it is still where it was", async () => {
   await button("2").click();
   await messages().last().waitFor();

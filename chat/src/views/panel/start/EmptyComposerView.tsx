@@ -26,6 +26,7 @@ import { ModelNotice, useNeedsModel } from "../../composer/ModelNotice.tsx";
 import { ModelEffortPicker } from "../../composer/model/ModelEffortPicker.tsx";
 import type { ModelControl } from "../../composer/model/useModelControl.ts";
 import { useSendOnceRead } from "../../composer/useSendOnceRead.ts";
+import { useWriteOn } from "../../composer/useWriteOn.ts";
 import { ProjectSelector } from "./ProjectSelector.tsx";
 import { drawStarterPrompts } from "./starterPrompts.ts";
 import { type PromptSubmission, submitPrompt } from "./submitPrompt.ts";
@@ -51,6 +52,7 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
   const [errorText, setErrorText] = useState<string | null>(null);
   const area = useRef<HTMLTextAreaElement>(null);
   useFocusRequests(area, chatId, isBootstrapping);
+  useWriteOn(area);
   useProjectList();
 
   const intake = useChatAttachmentIntake(async () => ((await ensureProject()) ? currentAttachmentTarget() : null));

@@ -1,7 +1,7 @@
 // The chat panel at its width in the studio, over the real store and service.
 import { recordingCommands } from "@corvane/editors/recording";
 import { ProjectCreationContext } from "@corvane/page/project/catalog";
-import { sessionStore } from "@corvane/page/session";
+import { initializationStore, sessionStore } from "@corvane/page/session";
 import { useModelPresetsRefresh } from "@corvane/page/settings";
 import { testProject } from "@corvane/page/testing/mount";
 import { Button } from "@corvane/page/ui";
@@ -77,4 +77,8 @@ mountChatPage({
       <Panel />
     </ProjectCreationContext>
   ),
+  probe: {
+    setReading: (isReading: boolean) =>
+      initializationStore.getState().setBootstrapStatus(isReading ? "loading" : "ready"),
+  },
 });
