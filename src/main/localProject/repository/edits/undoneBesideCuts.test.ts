@@ -117,6 +117,26 @@ function connectTwo(clip: ClipRecord) {
   return connectDevices([openTestStore(), openTestStore()], seed).devices as [SyncedDevice, SyncedDevice];
 }
 
+it.each<[string, ProjectOperation]>([
+  ["trims its end", { type: "clip.resize", clipId, lengthBeats: 6 }],
+  ["cuts it, too, before that place", { type: "clip.split", clipId, splitBeat: 10, createdClipId: testId(13) }],
+])(
+  "leads back to the notes as they were when two people undo at the same moment: one has cut the clip, the other %s",
+  (_, change) => {
+    const verse = { ...written, ravoscript: "N: C4 @1:1 → 1\nN: A4 @2:3 → 1" };
+    for (const first of [0, 1]) {
+      const devices = connectTwo(verse);
+      for (const [index, op] of [change, cut(verse)].entries()) devices[index]!.edit([op], "latest");
+      bringInStep(devices);
+      for (const device of devices) expect(device.takeBack("undo")).toBe(0);
+      const decide = ({ isInConflict }: SyncedDevice) => expect(isInConflict).toBe(false);
+      bringInStep(first === 0 ? devices : devices.toReversed(), { decide });
+      const { clips } = devices[0].state.workingSnapshot;
+      expect(clips).toMatchObject([{ startBeat: 8, lengthBeats: 8, ravoscript: verse.ravoscript }]);
+    }
+  },
+);
+
 it.each([
   ["a recording", take],
   ["notes", written],

@@ -49,7 +49,7 @@ export function keepWorkOfOthers(
   if (!receipt) return { ops, tracks: [], clips: [], lanes: [], effects: [] };
   const deleted = new Set(receipt.deletedClipIds);
   const seen = deleted.union(new Set(receipt.affectedClipIds));
-  const hasNewNotes = newNotesSince(live, metadata, deleted);
+  const hasNewNotes = newNotesSince(live, ops, metadata, deleted);
   const isWorkedIn = (clip: ClipRecord) => [clip, ...piecesOf(clip.id)].some(hasNewNotes);
   // What is made anew at once was never to go.
   const replaced = new Set(ops.flatMap(createdIds));
@@ -127,6 +127,7 @@ function leaveAsItIs(live: EngineProjectSnapshot, op: ProjectOperation): Project
  */
 function newNotesSince(
   live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
   metadata: OperationMetadata | undefined,
   deleted: ReadonlySet<string>,
 ) {
@@ -139,6 +140,11 @@ function newNotesSince(
     Object.values(made.before)
       .map(({ ravoscript }) => reencodeNotes(ravoscript, made.meter.before, found?.meter ?? meter))
       .join("\n");
+  const lengths = new Map(
+    ops.flatMap((op) =>
+      op.type === "clip.update" && op.patch.lengthBeats ? [[op.clipId, op.patch.lengthBeats] as const] : [],
+    ),
+  );
   return (clip: ClipRecord): boolean => {
     const { id, ravoscript } = clip;
     // One of others that gave way to the entry's own was there only later.
@@ -156,10 +162,12 @@ function newNotesSince(
     if (unseen.length === 0) return false;
     const shown = new Set(shownLines(clip, meter));
     const rest = live.clips.filter((each) => each.id !== id && !deleted.has(each.id));
-    /** A clip that the entry makes longer again shows them itself. */
+    /** A clip that the entry makes longer again shows them itself, up to where others have moved its end. */
     const isShownIn = (line: string) => (each: ClipRecord) => {
       const own = made?.after[each.id];
-      return own !== undefined && shownLines({ ...own, ravoscript: each.ravoscript }, meter).includes(line);
+      if (!own) return false;
+      const lengthBeats = lengths.get(each.id) ?? own.lengthBeats;
+      return shownLines({ ...own, lengthBeats, ravoscript: each.ravoscript }, meter).includes(line);
     };
     return unseen.some((line) => {
       const staying = rest.filter((each) => linesOf(each.ravoscript).includes(line));

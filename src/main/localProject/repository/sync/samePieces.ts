@@ -218,10 +218,15 @@ function inUncutClips(
     const isRest = ({ clipId, piece }: UncutPiece) => clipId === id && !playSameSound(was!, piece);
     return was && is && isTurned(was, is) && [...uncut.values()].some(isRest);
   };
+  /** Whether the entry undoes a cut as well: what others have joined to that piece goes on in the same clip. */
+  const isJoinedHere = (id: string) => {
+    const piece = before?.clips[id];
+    return piece && Object.values(after!.clips).some((clip) => hasGrownOver(clip, piece, before.clips[clip.id], tempo));
+  };
   const clipOf = (piece: UncutPiece | undefined) => piece && (holderOf(piece) ?? findClip(confirmed, piece.clipId));
   const ops = entry.ops.flatMap((op): readonly ProjectOperation[] => {
     if (op.type === "clip.split") return [{ ...op, clipId: clipOf(uncut.get(op.clipId))?.id ?? op.clipId }];
-    if (op.type === "clip.delete") return [...cutsBefore(op.clipId), op];
+    if (op.type === "clip.delete") return isJoinedHere(op.clipId) ? [op] : [...cutsBefore(op.clipId), op];
     const resize = asResize(op, tempo);
     if (resize) {
       const joined = uncut.get(resize.clipId);
