@@ -22,6 +22,8 @@ interface HeldNote {
   readonly earlierBeats: number;
   readonly velocity: number;
   readonly loop: BeatSpan | null;
+  /** What was held of it before the loop began anew is written already. */
+  readonly isContinued?: boolean;
 }
 
 export interface MidiInputRecorder {
@@ -46,6 +48,8 @@ const DEFAULT_TEMPO = 120;
 const SHORTEST_LOOP_BEATS = 0.001;
 /** A note struck so little before the loop's end, and held past it, means the loop's first beat. */
 const EARLY_BEATS = 0.125;
+/** One that was held up to the loop's end, and let go so little behind it, means that end. */
+const LATE_BEATS = 0.125;
 
 export const midiEventTimestamp = (timeMs: number): number => (Number.isFinite(timeMs) ? timeMs : performance.now());
 
@@ -109,6 +113,9 @@ export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder
     const note = held.get(pitch);
     if (!note) return null;
     held.delete(pitch);
+    // A busy page may hear of it when the loop has begun anew, though the key went up before.
+    const heldBeats = note.earlierBeats + beatsIn(midiEventTimestamp(timeMs) - note.startTimeMs);
+    if (note.isContinued && heldBeats < LATE_BEATS) return null;
     const finished = endOf(note, timeMs);
     notes.push(finished);
     return { ...finished };
@@ -163,7 +170,15 @@ export function createMidiInputRecorder(clock: RecorderClock): MidiInputRecorder
       held = new Map(
         Array.from(held, ([pitch, note]) => [
           pitch,
-          { ...note, struckMs: startTimeMs, startTimeMs, earlierBeats: 0, startBeats: loop.startBeats, loop },
+          {
+            ...note,
+            struckMs: startTimeMs,
+            startTimeMs,
+            earlierBeats: 0,
+            startBeats: loop.startBeats,
+            loop,
+            isContinued: !isEarly(note),
+          },
         ]),
       );
       return ended;

@@ -147,6 +147,29 @@ describe("the recorder", () => {
   it("takes a first beat that was struck early for the first beat", () => {
     expect(record([[60, 3.95, 5]])).toEqual([[0, 1.05]]);
   });
+  it("goes on with a held note in the next pass, unless it was let go around the loop's end", () => {
+    const startMs = performance.now();
+    const replace = ([from, to]: readonly [number, number]) => {
+      const recorder = createMidiInputRecorder({ tempo: 120, startMs, startBeat: 0, loop });
+      recorder.noteOn(60, 100, startMs + from * 500);
+      const ended = recorder.beginReplaceTake(startMs + 2000, loop);
+      recorder.noteOff(60, startMs + to * 500);
+      return [times(ended), times(recorder.notes)];
+    };
+    const keys = [
+      [3, 5],
+      [3, 4.1],
+      // Heard of late.
+      [3, 3.8],
+      [3.9, 4.1],
+    ] as const;
+    expect(keys.map(replace)).toEqual([
+      [[[3, 1]], [[0, 1]]],
+      [[[3, 1]], []],
+      [[[3, 1]], []],
+      [[], [[0, 0.125]]],
+    ]);
+  });
   it("counts the beats of a held note at the tempo at which each was played", () => {
     const clock = { tempo: 120, startMs: performance.now(), startBeat: 0 };
     const recorder = createMidiInputRecorder(clock);
