@@ -5,8 +5,8 @@ import { registerProjectLifecycleHooks } from "@corvane/page/project/catalog";
 import { type HistoryGesture, reserveHistoryPlace } from "@corvane/page/project/core";
 import { beatMeantBy } from "@corvane/page/project/edit";
 import {
-  armedHere,
   getActiveMeter,
+  isArmedHere,
   listRecordArmedTrackIds,
   resolveInputTrackIds,
   resolvePrimaryInputTrackId,
@@ -153,7 +153,7 @@ export function createRecordingController(notify: Notify) {
     const armedIds = listRecordArmedTrackIds(view);
     const choice = [trackId, ...armedIds].join();
     const selected = view.entities.tracks.get(view.trackId);
-    const isUnexpected = selected && trackId !== selected.id && !armedHere.has(trackId);
+    const isUnexpected = selected && trackId !== selected.id && !isArmedHere(view, trackId);
     if ((armedIds.length > 1 || isUnexpected) && choice !== toldChoice) {
       toldChoice = choice;
       notify(

@@ -58,6 +58,7 @@ const VIEW_MEMBERS = Object.keys({
   selectedTrackIds: true,
   trackId: true,
   trackSelectionAnchorId: true,
+  trackToPlay: true,
 } satisfies Record<ViewMember, true>) as ViewMember[];
 
 let compared: { readonly state: AppState; readonly previous: AppState; readonly isAlike: boolean } | null = null;

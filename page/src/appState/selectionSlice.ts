@@ -45,6 +45,8 @@ export interface SelectedTracks {
 export interface SelectionState {
   /** Empty when no track is selected. */
   trackId: string;
+  /** What the agent has armed for the user, who plays that next unless they select something else first. */
+  trackToPlay: string | null;
   activeClipId: string | null;
   /** The active clip when nobody chose it: its track was selected, and the editors show it. */
   clipOpenWithTrack: string | null;
@@ -70,6 +72,7 @@ export const { slice: selectionSlice, store: selectionStore } = defineStoreSlice
   "selection",
   (set, get) => ({
     trackId: "",
+    trackToPlay: null,
     activeClipId: null,
     clipOpenWithTrack: null,
     pickedClipIds: new Set(),
@@ -82,7 +85,7 @@ export const { slice: selectionSlice, store: selectionStore } = defineStoreSlice
     setTrack(trackId, clipId = trackId ? get().activeClipId : null) {
       if (trackId === get().trackId && clipId === get().activeClipId) return;
       pageLogger.debug("[AgentStore] setTrack:", { trackId, clipId });
-      set({ trackId, activeClipId: clipId });
+      set({ trackId, activeClipId: clipId, trackToPlay: null });
     },
 
     setEditorTarget(editorTarget) {
@@ -90,7 +93,7 @@ export const { slice: selectionSlice, store: selectionStore } = defineStoreSlice
     },
 
     setTrackListSelection: ({ selectedTrackIds, anchorId }) =>
-      set({ selectedTrackIds: [...new Set(selectedTrackIds)], trackSelectionAnchorId: anchorId }),
+      set({ selectedTrackIds: [...new Set(selectedTrackIds)], trackSelectionAnchorId: anchorId, trackToPlay: null }),
 
     setArrangementCursor: (arrangementCursor) => set({ arrangementCursor }),
 

@@ -263,7 +263,7 @@ it("keeps the tempo to which somebody sings in a project that has no clip yet", 
   expect(imported).toMatchObject({ data: { musicalSummary: expect.stringContaining("kept project tempo") } });
   expect(await call("import_attachment", { attachmentId, applyTiming: true })).toMatchObject({
     status: "failure",
-    error: { message: expect.stringContaining("A recording is running") },
+    error: { message: expect.stringContaining("A recording is running"), retryable: true },
   });
 });
 

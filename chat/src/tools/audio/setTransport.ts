@@ -7,6 +7,7 @@ import type { AgentTransportSnapshot, TransportCommand } from "../ports/agentTra
 import { isProjectContextMismatch } from "../ports/projectBoundToolPort.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import { irrevertibleToolResults } from "../results/ephemeralResults.ts";
+import { TakeRunsError } from "../results/toolError.ts";
 import {
   TOOL_CANCELED_ERROR,
   type ToolError,
@@ -110,12 +111,9 @@ export async function runSetTransport(
 
 const movesPlayhead = ({ action }: TransportCommand): boolean => action !== "metronome" && action !== "countIn";
 
-export const TAKE_RUNS = "A recording is running. Try again when it has ended.";
-
-/** A take's notes are dated by the playhead, and its sound stays in one piece: moved meanwhile, it would be out of time. */
 export async function requireNoRecording(port: ProjectToolPort): Promise<void> {
   const { recordingStatus } = await port.getTransportSnapshot();
-  if (isTakeRunning(recordingStatus)) throw new Error(TAKE_RUNS);
+  if (isTakeRunning(recordingStatus)) throw new TakeRunsError();
 }
 
 /** Music that begins after the user has stopped the agent would come as a surprise. */

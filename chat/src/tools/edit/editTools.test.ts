@@ -1,7 +1,10 @@
 import { getToolDefinition, type ToolName } from "@corvane/agent-contracts";
 import { SCALES, TIME_SIGNATURE_OPTIONS } from "@corvane/editors/music";
+import { getAppView } from "@corvane/page/appState";
+import { memoryStorage } from "@corvane/page/appState/testing";
 import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
-import { queueAgentRevert } from "@corvane/page/project/edit";
+import { queueAgentRevert, setTrackRecordArmed, toggleTrackRecordArm } from "@corvane/page/project/edit";
+import { clickSelectTrack, resolvePrimaryInputTrackId } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice } from "@corvane/playback/host";
 import { instrumentInstallService } from "@corvane/playback/library";
@@ -289,6 +292,19 @@ it("says that a fade is in dB when it goes from 1 to 0", async () => {
     data: { warnings: ['Lane "to0" is in dB: 0 is the full level, and only -70 is silence.'] },
   });
   expect((await fadeTo(-70)).data).not.toHaveProperty("warnings");
+});
+
+it("lets the user play the track that it has armed, until they select another one", async () => {
+  vi.stubGlobal("localStorage", memoryStorage());
+  const played = () => resolvePrimaryInputTrackId(getAppView());
+  clickSelectTrack(SYNTH);
+  await toggleTrackRecordArm(SYNTH);
+  await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 2", recordArmed: true }] });
+  expect(played()).toBe(AUDIO);
+  clickSelectTrack(SYNTH);
+  expect(played()).toBe(SYNTH);
+  await setTrackRecordArmed(SYNTH, false);
+  expect(played()).toBe(AUDIO);
 });
 
 it("says that a lane has taken the place of a fader or a pan that stood elsewhere", async () => {

@@ -5,6 +5,7 @@ import {
   getWorkingAppView,
   replayProjectMutation,
 } from "@corvane/page/project/core";
+import { noteAgentArms } from "@corvane/page/project/edit";
 import {
   buildAgentProjectSnapshot,
   getWorkingGeneration,
@@ -28,12 +29,14 @@ export const defaultProjectToolPort: ProjectToolPort = {
     const { projectId } = sessionStore.getState();
     if (!projectId) throw new Error("No project selected");
     const { coalesceKey, originatingTool, originatingAction } = rest;
-    return commitProjectMutation({
+    const receipt = await commitProjectMutation({
       projectId,
       ops: operations,
       expectedWorkingGeneration,
       ...pickDefined({ requestKey: clientOpId, coalesceKey, originatingTool, originatingAction }),
     });
+    noteAgentArms(projectId, operations);
+    return receipt;
   },
 
   async replayProjectMutation(clientOpId) {

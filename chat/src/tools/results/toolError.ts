@@ -40,11 +40,23 @@ export class ImportAttachmentError extends Error {
   }
 }
 
+/** Notes are dated by the playhead, and sound stays in one piece: with another tempo meanwhile, they would be out of time. */
+export class TakeRunsError extends Error {
+  override readonly name = "TakeRunsError";
+  readonly code = "RECORDING_RUNS";
+  readonly retryable = true;
+
+  constructor() {
+    super("A recording is running. Try again when it has ended.");
+  }
+}
+
 export const EDIT_TOOL_ERROR_CLASSES = Object.freeze([
   EditDeviceValidationError,
   EditEffectChainValidationError,
   EditAutomationValidationError,
   ImportAttachmentError,
+  TakeRunsError,
 ] as const);
 
 const UNEXPLAINED = "Mutation failed before a result could be produced.";

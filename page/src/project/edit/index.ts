@@ -77,7 +77,7 @@ export {
 } from "./tracks/createTrack.ts";
 export { deleteTrack } from "./tracks/deleteTrack.ts";
 export { duplicateTrack, duplicateTracks } from "./tracks/duplicateTrack.ts";
-export { clearRecordArms, setTrackRecordArmed, toggleTrackRecordArm } from "./tracks/recordArming.ts";
+export { clearRecordArms, noteAgentArms, setTrackRecordArmed, toggleTrackRecordArm } from "./tracks/recordArming.ts";
 export { setTrackColor, updateTrack } from "./tracks/updateTrack.ts";
 export { isRestoringHistory, redoLastChange, undoLastChange } from "./undoRedo.ts";
 export { noteUserPlace, type UserPlace } from "./userPlace.ts";

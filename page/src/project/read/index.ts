@@ -95,7 +95,7 @@ export {
 } from "./selectors/appViewHooks.ts";
 export { type AutomationGesturePolicy, resolveAutomationGesturePolicy } from "./selectors/automationGesturePolicy.ts";
 export {
-  armedHere,
+  isArmedHere,
   listRecordArmedTrackIds,
   resolveInputTrackIds,
   resolvePrimaryInputTrackId,

@@ -17,8 +17,7 @@ import {
   resolveImportTiming,
 } from "@corvane/page/project/edit";
 import { importedTrackBaseName, type MidiImportLayout, midiImportTrackParts } from "@corvane/page/project/read";
-import { ImportAttachmentError } from "../../results/toolError.ts";
-import { TAKE_RUNS } from "../setTransport.ts";
+import { ImportAttachmentError, TakeRunsError } from "../../results/toolError.ts";
 import {
   type AttachmentDestination,
   attachmentDestination,
@@ -48,7 +47,7 @@ export async function planMidiAttachment(
   const trackParts = midiImportTrackParts(layoutOf(midi, attachment), importedTrackBaseName(attachment.fileName));
   const devices = await chooseDevices(trackParts, { mayDownload });
   return (basis) => {
-    if (input.applyTiming && isTakeInProject()) throw new Error(TAKE_RUNS);
+    if (input.applyTiming && isTakeInProject()) throw new TakeRunsError();
     const fileTiming = { tempo: clampTempoBpm(midi.tempo), timeSignature: midi.timeSignature };
     const projectTiming = resolveImportTiming(basis);
     const projectHasContent = basis.clips.size > 0 || isTakeInProject();

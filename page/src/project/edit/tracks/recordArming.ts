@@ -1,4 +1,6 @@
+import type { ProjectOperation } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
+import { selectionStore } from "../../../appState/selectionSlice.ts";
 import { tellIfUnsaved } from "../../core/commands/tellUnsavedSetting.ts";
 import { type ProjectMutationOutcome, requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
@@ -22,6 +24,22 @@ export async function clearRecordArms(): Promise<void> {
   requireAcceptedChange(await submitRecordArmed(view.projectId, armed, false, `project:${view.projectId}:clearArmed`));
 }
 
+/** The agent arms a track for the user beside it. By hand, arming selects the track, which is played then. */
+export function noteAgentArms(projectId: string, ops: readonly ProjectOperation[]): void {
+  for (const op of ops) {
+    if (op.type !== "track.update" || op.updates.recordArmed === undefined) continue;
+    noteArms(projectId, [op.trackId], op.updates.recordArmed);
+    if (op.updates.recordArmed) selectionStore.setState({ trackToPlay: op.trackId });
+  }
+}
+
+function noteArms(projectId: string, trackIds: readonly string[], recordArmed: boolean): void {
+  for (const trackId of trackIds) {
+    if (recordArmed) armedHere.keep(trackId, { projectId, trackId });
+    else armedHere.forget(trackId);
+  }
+}
+
 const isArmed = (trackId: string): boolean => getAppView().entities.tracks.get(trackId)?.recordArmed === true;
 
 const submitTrackArm = (trackId: string, recordArmed: boolean): Promise<ProjectMutationOutcome> =>
@@ -33,7 +51,7 @@ function submitRecordArmed(
   recordArmed: boolean,
   coalesceKey: string,
 ): Promise<ProjectMutationOutcome> {
-  for (const id of trackIds) recordArmed ? armedHere.add(id) : armedHere.delete(id);
+  noteArms(projectId, trackIds, recordArmed);
   const ops = trackIds.map((trackId) => ({ type: "track.update", trackId, updates: { recordArmed } }) as const);
   const tracks = Object.fromEntries(trackIds.map((id) => [id, { recordArmed }]));
   return submitProjectOps(projectId, ops, { tracks }, { coalesceKey });

@@ -1,8 +1,9 @@
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { getAppView } from "../../../appState/appView.ts";
 import { restoreTrackSelection, selectSingleTrack } from "../../../appState/selectionRepair.ts";
 import { chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
 import { shellStore } from "../../../appState/shellSlice.ts";
+import { memoryStorage } from "../../../appState/testing/memoryStorage.ts";
 import { closeProjectProjection } from "../../core/adoption/publishProjection.ts";
 import { onHistoryNotice } from "../../core/history/historyNotice.ts";
 import { currentHistory } from "../../core/history/undoHistory.ts";
@@ -333,6 +334,16 @@ describe("recording", () => {
     await clearRecordArms();
     await clearRecordArms();
     expect([track(BASS)?.recordArmed, track(KEYS)?.recordArmed, page.calls.length]).toEqual([false, false, 3]);
+  });
+
+  it("remembers after a restart which tracks were armed here", async () => {
+    vi.stubGlobal("localStorage", memoryStorage());
+    onTestFinished(() => void vi.unstubAllGlobals());
+    await setTrackRecordArmed(BASS, false);
+    await setTrackRecordArmed(BASS, true);
+    vi.resetModules();
+    const { isArmedHere } = await import("../../read/selectors/inputTracks.ts");
+    expect([BASS, KEYS].map((id) => isArmedHere(getAppView(), id))).toEqual([true, false]);
   });
 
   it("says so when a track couldn't be armed", async () => {

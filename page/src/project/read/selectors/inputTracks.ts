@@ -1,10 +1,19 @@
+import { z } from "zod";
 import type { AppView } from "../../../appState/appView.ts";
+import { createKeptRecords } from "../../../store/index.ts";
 import type { TracksView } from "./projectMembership.ts";
 
-type InputView = TracksView & Pick<AppView, "trackId">;
+type InputView = TracksView & Pick<AppView, "trackId" | "trackToPlay">;
 
 /** Arming is synced, so it is also seen where somebody else is at the keys: only this says who means to record here. */
-export const armedHere = new Set<string>();
+export const armedHere = createKeptRecords({
+  prefix: "ravo.armedTrack:",
+  schema: z.object({ projectId: z.string(), trackId: z.string() }),
+  name: "Tracks armed here",
+});
+
+export const isArmedHere = ({ projectId }: Pick<AppView, "projectId">, trackId: string): boolean =>
+  armedHere.list(projectId).some((armed) => armed.trackId === trackId);
 
 export const listRecordArmedTrackIds = (view: TracksView): readonly string[] => tracksWith(view, "recordArmed");
 
@@ -17,8 +26,8 @@ export function resolveInputTrackIds(view: InputView): readonly string[] {
 
 export function resolvePrimaryInputTrackId(view: InputView): string | null {
   const trackIds = resolveInputTrackIds(view);
-  if (trackIds.includes(view.trackId)) return view.trackId;
-  return trackIds.find((id) => armedHere.has(id)) ?? trackIds[0] ?? null;
+  const chosen = [view.trackToPlay, view.trackId].find((id) => id !== null && trackIds.includes(id));
+  return chosen ?? trackIds.find((id) => isArmedHere(view, id)) ?? trackIds[0] ?? null;
 }
 
 const tracksWith = (view: TracksView, flag: "recordArmed" | "monitorEnabled"): readonly string[] =>
