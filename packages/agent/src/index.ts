@@ -498,6 +498,7 @@ export {
   evaluateExportReadiness,
   hasNotes,
   listExportableStemTrackIds,
+  listUnheardTrackIds,
   type MidiKey,
   type MidiTrackFacts,
   validateExportReadinessBinding,

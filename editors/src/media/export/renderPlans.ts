@@ -2,6 +2,7 @@ import {
   DEFAULT_EXPORT_AUDIO_SETTINGS,
   type ExportRenderPlan,
   listExportableStemTrackIds,
+  listUnheardTrackIds,
   type MediaExportRequest,
 } from "@corvane/agent";
 import { meterUnitsPerBar } from "@corvane/midi-shared";
@@ -133,10 +134,9 @@ function playedProject(snapshot: AgentProjectSnapshot): Omit<Song, "options"> {
   };
 }
 
-/** A track that is muted, or outside the solo, needs neither its instrument nor its sounds for the mix. */
 function listHeardTrackIds({ trackIds, tracksById }: PlaybackProjectSnapshot): readonly string[] {
-  const hasSolo = trackIds.some((id) => tracksById[id]?.solo);
-  return trackIds.filter((id) => !tracksById[id]?.muted && (!hasSolo || tracksById[id]?.solo));
+  const unheard = listUnheardTrackIds(trackIds.map((id) => ({ ...tracksById[id], id })));
+  return trackIds.filter((id) => !unheard.includes(id));
 }
 
 const onlyTracks = (project: PlaybackProjectSnapshot, trackIds: readonly string[]): PlaybackProjectSnapshot => ({

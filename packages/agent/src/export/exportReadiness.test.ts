@@ -69,6 +69,22 @@ describe("the readiness of an export", () => {
     expect(codes({ kind: "midi" }, project)).toEqual([]);
   });
 
+  it("needs no sound of a track that is silent in the mix, except for stems and a bundle", () => {
+    const [voice, drums] = [{ id: "t" }, { id: "drums" }];
+    for (const tracks of [
+      [{ ...voice, muted: true }, drums],
+      [voice, { ...drums, solo: true }],
+    ]) {
+      const project = { clips: [audio], tracks };
+      expect(evaluate({ kind: "mix" }, project)).toMatchObject({ ready: true, missingAssetIds: [] });
+      for (const kind of ["stems", "project_bundle"] as const) {
+        expect(codes({ kind }, project)).toEqual(["MISSING_ASSET_REFERENCE"]);
+      }
+    }
+    const soloed = [{ ...voice, solo: true }, drums];
+    expect(codes({ kind: "mix" }, { clips: [audio], tracks: soloed })).toEqual(["MISSING_ASSET_REFERENCE"]);
+  });
+
   it.each<[ExportReadinessQuery, object, string[]]>([
     [{ formatHint: " MID " }, { kind: "midi", formatHintSupported: true }, []],
     [{ formatHint: "" }, { kind: "mix", formatHintSupported: false }, ["UNSUPPORTED_FORMAT_HINT"]],

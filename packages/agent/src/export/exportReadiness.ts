@@ -7,7 +7,13 @@ import {
 } from "@corvane/sound-catalog";
 import { isFiniteNumber } from "../audioEngine/values.ts";
 import type { ExportKind, ExportReadiness, ExportReadinessBlocker } from "../edges/plain/mediaExport.ts";
-import { assetIdForClip, type ExportClip, type ExportTrack, hasNotes } from "./exportableContent.ts";
+import {
+  assetIdForClip,
+  type ExportClip,
+  type ExportTrack,
+  hasNotes,
+  listUnheardTrackIds,
+} from "./exportableContent.ts";
 
 // Evaluated by the page for its controls and by the main process for the export itself, each from what it knows.
 
@@ -82,7 +88,10 @@ export function evaluateExportReadiness(input: ExportReadinessInput): ExportRead
   const mode = resolveFormatMode(kind, formatHint);
   const isAudio = MODE_BY_KIND[kind] === "wav";
 
-  const references = mode === "midi" ? [] : referencedAssets(clips, tracks, isAudio);
+  const unheard = new Set(kind === "mix" ? listUnheardTrackIds(tracks) : []);
+  const neededClips = clips.filter(({ trackId }) => !unheard.has(trackId));
+  const neededTracks = tracks.filter(({ id }) => !unheard.has(id));
+  const references = mode === "midi" ? [] : referencedAssets(neededClips, neededTracks, isAudio);
   const catalog = input.catalogById ?? new Map(input.assets?.map((asset) => [asset.assetId, asset]));
   const unusable = findUnusableAssets(references, catalog, mode);
 
@@ -97,7 +106,7 @@ export function evaluateExportReadiness(input: ExportReadinessInput): ExportRead
   const block = (code: string, message: string) => void blockers.push({ code, message });
 
   if (mode !== "midi") {
-    for (const sample of tracks.flatMap(({ instrumentSource }) => oscillatorSamples(instrumentSource, isAudio))) {
+    for (const sample of neededTracks.flatMap(({ instrumentSource }) => oscillatorSamples(instrumentSource, isAudio))) {
       if (sample.kind !== "unavailableLegacy") continue;
       block("UNAVAILABLE_SYNTH_SOURCE", `Synth source is unavailable: ${sample.legacySampleId}`);
     }

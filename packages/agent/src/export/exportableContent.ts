@@ -12,6 +12,14 @@ export interface ExportClip {
 export interface ExportTrack {
   id: string;
   ravoscript?: string | null;
+  muted?: boolean;
+  solo?: boolean;
+}
+
+/** The tracks that are silent in the mix: muted, or outside the solo. It needs neither their instruments nor their sounds. */
+export function listUnheardTrackIds(tracks: readonly Pick<ExportTrack, "id" | "muted" | "solo">[]): string[] {
+  const hasSolo = tracks.some(({ solo }) => solo);
+  return tracks.filter(({ muted, solo }) => muted || (hasSolo && !solo)).map(({ id }) => id);
 }
 
 /** The tracks that have something to be a stem of, in their order. */

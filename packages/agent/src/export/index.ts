@@ -1,5 +1,5 @@
 export { createCanonicalMidiUint8Array, type MidiKey, type MidiTrackFacts, writeMidiKeys } from "./canonicalMidi.ts";
 export { diskFailureMessage } from "./diskFailure.ts";
-export { assetIdForClip, hasNotes, listExportableStemTrackIds } from "./exportableContent.ts";
+export { assetIdForClip, hasNotes, listExportableStemTrackIds, listUnheardTrackIds } from "./exportableContent.ts";
 export { evaluateExportReadiness } from "./exportReadiness.ts";
 export { boundReadinessMissingAssetIds, validateExportReadinessBinding } from "./readinessBinding.ts";

@@ -41,10 +41,16 @@ export function listProjectTracks(view: TracksView): readonly TrackRecord[] {
     .filter((track) => !track.projectId || track.projectId === projectId);
 }
 
-type TrackSource = Pick<TrackRecord, "id" | "ravoscript" | "instrumentSource">;
+type TrackSource = Pick<TrackRecord, "id" | "ravoscript" | "instrumentSource" | "muted" | "solo">;
 
 export const listTrackSources = (view: TracksView): readonly TrackSource[] =>
-  listProjectTracks(view).map(({ id, ravoscript, instrumentSource }) => ({ id, ravoscript, instrumentSource }));
+  listProjectTracks(view).map(({ id, ravoscript, instrumentSource, muted, solo }) => ({
+    id,
+    ravoscript,
+    instrumentSource,
+    muted,
+    solo,
+  }));
 
 /** Without a list, the clips that say that they lie on the track. */
 export function listTrackClipIds(
