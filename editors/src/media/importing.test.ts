@@ -230,6 +230,15 @@ it("takes files from the file browser, dragged or activated", async () => {
   await expect.poll(() => page.getByTestId("lanes").evaluate((lanes) => lanes === document.activeElement)).toBe(true);
 });
 
+it("adds the track of a file below those that came with others", async () => {
+  for (const added of [["tone | tone 0+1.5"], ["tone | tone 0+1.5", "tone 2 | tone 0+1.5"]]) {
+    await probe(`selectTrack("${KEYS}")`);
+    await studio.page.getByRole("treeitem", { name: "tone.wav" }).dblclick();
+    await shows("Keys | Verse 0+4", ...added, "Voice");
+    await probe("waitForImports()");
+  }
+});
+
 it("leaves the clips on the selected track whole when a file of the browser is activated", async () => {
   const file = studio.page.getByRole("treeitem", { name: "tone.wav" });
   await probe(`selectTrack("${VOICE}")`);

@@ -7,6 +7,7 @@ import {
   type ImportTiming,
   importedClipLengthBeats,
   importedContentName,
+  lastImportedBelow,
   type MidiContent,
   resolveImportTiming,
   type TracksAndClipsPlan,
@@ -54,7 +55,7 @@ export function buildImportPlan(
   }));
   return {
     timing,
-    insertAfterTrackId,
+    insertAfterTrackId: layout.findRoom ? lastImportedBelow(basis, insertAfterTrackId) : insertAfterTrackId,
     newTracks: newTracks.map(({ key, trackKind }) => {
       const { content } = clips.find(({ track }) => track.kind === "new" && track.key === key)!;
       const device = content.kind === "midi" ? content.device : undefined;

@@ -55,7 +55,7 @@ export {
   toClipAssetReference,
 } from "./importing/importedContent.ts";
 export { type ImportTiming, resolveImportTiming } from "./importing/importTiming.ts";
-export { type PlacedPart, planAudioImport, planMidiImport } from "./importing/planImports.ts";
+export { lastImportedBelow, type PlacedPart, planAudioImport, planMidiImport } from "./importing/planImports.ts";
 export { type ImportedClips, importTracksAndClips, type TracksAndClipsPlan } from "./importing/runImportPlan.ts";
 export {
   decideMidiImportPrompt,

@@ -2,6 +2,7 @@
 
 import type { MeterOrUnits } from "@corvane/midi-shared";
 import type { ImportOpsBuilder, NewTrackSpec } from "./ImportOpsBuilder.ts";
+import type { ImportBasis } from "./importBasis.ts";
 import type { ImportedAudio, MidiContent } from "./importedContent.ts";
 
 interface NewTrackDestination {
@@ -52,7 +53,9 @@ export function planMidiImport(
       belowTrackId,
     ).map(({ trackId, name }, index) => place(trackId, name, name, each[index]!));
 
-  if (destination.kind === "new-track") return placeOnNewTracks(parts, lastImportedBelow(builder, destination));
+  if (destination.kind === "new-track") {
+    return placeOnNewTracks(parts, lastImportedBelow(builder, destination.belowTrackId));
+  }
   const [first, ...others] = parts;
   if (!first) throw new Error("No MIDI parts to import");
   const { kind, trackId } = destination;
@@ -80,7 +83,11 @@ export function planAudioImport(
   const track =
     destination.kind === "into-track"
       ? { trackId: destination.trackId, name: builder.existingTrackName(destination.trackId) }
-      : addTracksBelow(builder, [{ trackKind: "audio", name: trackName }], lastImportedBelow(builder, destination))[0]!;
+      : addTracksBelow(
+          builder,
+          [{ trackKind: "audio", name: trackName }],
+          lastImportedBelow(builder, destination.belowTrackId),
+        )[0]!;
   const { clipId, name: clipName } = builder.place(track.trackId, startBeat, { kind: "audio", asset });
   return { trackId: track.trackId, trackName: track.name, clipId, clipName };
 }
@@ -88,7 +95,11 @@ export function planAudioImport(
 /** By the tracks that came with files: the one below which the first of them was to go. */
 const importedBelow = new Map<string, string>();
 
-function addTracksBelow(builder: ImportOpsBuilder, specs: readonly NewTrackSpec[], belowTrackId: string | null) {
+export function addTracksBelow(
+  builder: ImportOpsBuilder,
+  specs: readonly NewTrackSpec[],
+  belowTrackId: string | null | undefined,
+) {
   const tracks = builder.addTracks(specs, belowTrackId);
   const topId = belowTrackId ?? tracks[0]?.trackId ?? "";
   for (const { trackId } of tracks) importedBelow.set(trackId, importedBelow.get(topId) ?? topId);
@@ -96,7 +107,10 @@ function addTracksBelow(builder: ImportOpsBuilder, specs: readonly NewTrackSpec[
 }
 
 /** An import leaves its first track chosen: the next file's would come between that and the others. */
-function lastImportedBelow({ trackOrder }: ImportOpsBuilder, { belowTrackId }: NewTrackDestination): string | null {
+export function lastImportedBelow(
+  { trackOrder }: Pick<ImportBasis, "trackOrder">,
+  belowTrackId: string | null | undefined,
+): string | null {
   let place = trackOrder.indexOf(belowTrackId ?? "");
   if (place < 0) return null;
   const topId = importedBelow.get(trackOrder[place]!) ?? trackOrder[place];

@@ -12,7 +12,7 @@ import { ImportOpsBuilder, type NewTrackSpec } from "./ImportOpsBuilder.ts";
 import { type ImportBasis, importBasisOf } from "./importBasis.ts";
 import type { ImportContent } from "./importedContent.ts";
 import type { ImportTiming } from "./importTiming.ts";
-import { type MidiPartsImport, planMidiImport } from "./planImports.ts";
+import { addTracksBelow, type MidiPartsImport, planMidiImport } from "./planImports.ts";
 
 export interface ImportedClips {
   /** Those of the first clip. */
@@ -93,7 +93,7 @@ export const importTracksAndClips = (
   runImportPlan((basis) => {
     const { timing, newTracks, insertAfterTrackId, clips } = plan(basis);
     const builder = new ImportOpsBuilder(basis, timing);
-    const added = builder.addTracks(newTracks, insertAfterTrackId);
+    const added = addTracksBelow(builder, newTracks, insertAfterTrackId);
     const trackIdsByKey = new Map(newTracks.map(({ key }, index) => [key, added[index]!.trackId]));
     for (const { track, startBeat, content } of clips) {
       const trackId = track.kind === "existing" ? track.trackId : trackIdsByKey.get(track.key);
