@@ -42,10 +42,10 @@ export {
   runMediaExport,
 } from "./export/mediaExportClient.ts";
 export { buildMixRenderPlan, buildStemRenderPlans, listMissingExportInstruments } from "./export/renderPlans.ts";
-export { settleChanges } from "./export/settleProject.ts";
+export { settleChanges, settleEdits } from "./export/settleProject.ts";
 export { chooseDevices, nearestPreset } from "./import/chooseDevices.ts";
 export type { ImportFile } from "./import/importFiles.ts";
-export { countImport, countPickedImport, waitForImports } from "./import/importSession.ts";
+export { countImport, countPickedImport, isImporting, waitForImports } from "./import/importSession.ts";
 export { snapBeatToGrid } from "./import/importTargets.ts";
 export { type ImportTarget, type PlannedFile, planImportPlacements } from "./import/planImportPlacements.ts";
 export { type SampleLoadOutcome, type SampleTargets, useFileBrowserImport } from "./import/useFileBrowserImport.ts";

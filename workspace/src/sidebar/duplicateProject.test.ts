@@ -1,5 +1,6 @@
 // Over the real store.
 import type { ChatSessionRegistry } from "@corvane/chat/state";
+import { countImport } from "@corvane/editors/media";
 import { recordingCommands, recordingSlice, recordingStore } from "@corvane/editors/recording";
 import { desktopBridge } from "@corvane/page/desktop";
 import { projectSlice, projectStore } from "@corvane/page/project/catalog";
@@ -16,18 +17,32 @@ import { writeClipScript } from "@corvane/page/project/edit";
 import { sessionStore } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice } from "@corvane/playback/host";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { projectNavigation } from "../commands/projectNavigation.ts";
 import { createSidebarActions } from "./sidebarActions.ts";
 
-test("a copy of the open project has the take that was still running", async () => {
+const [projectId, clip] = [testId(770_001), testClip(11, 1, { ravoscript: "N: C4 @1:1 → 1" })];
+
+beforeEach(async () => {
   const page = await openStudioPage();
   onTestFinished(() => page.close());
   onTestFinished(composeStoreSlices(transportSlice, recordingSlice, projectSlice).bind());
-  onTestFinished(projectNavigation.bind(async () => "completed"));
-  const [projectId, clip] = [testId(770_001), testClip(11, 1, { ravoscript: "N: C4 @1:1 → 1" })];
   await openProject(testProject(projectId, [testTrack(1)], [clip]));
   sessionStore.setState({ projectId });
+  projectStore.setState({ projects: [{ id: projectId, name: "Song" }] as never });
+});
+
+function duplicateSong(copy: () => void, notify = vi.fn()) {
+  const duplicateProject = async () => {
+    copy();
+    return { id: "copy", name: "Song Copy" } as never;
+  };
+  projectStore.setState({ duplicateProject });
+  return createSidebarActions({ registry: {} as ChatSessionRegistry, notify }).duplicateProject(projectId);
+}
+
+test("a copy of the open project has the take that was still running", async () => {
+  onTestFinished(projectNavigation.bind(async () => "completed"));
   const { setRecordingStatus } = recordingStore.getState();
   const stopRecording = () => {
     void writeClipScript(clip.id, "N: D4 @1:1 → 1").then(() => setRecordingStatus("idle"));
@@ -38,17 +53,23 @@ test("a copy of the open project has the take that was still running", async () 
   const tellFilesInWork = vi.fn();
   Object.assign(desktopBridge()!, { tellFilesInWork });
   const copied: (string | boolean | undefined)[] = [];
-  projectStore.setState({
-    projects: [{ id: projectId, name: "Song" }] as never,
-    duplicateProject: async () => {
-      // Whoever quits before the copy is there is asked.
-      copied.push(getWorkingAppView().entities.clips.get(clip.id)?.ravoscript, tellFilesInWork.mock.lastCall?.[0]);
-      return { id: "copy", name: "Song Copy" } as never;
-    },
-  });
-  await createSidebarActions({
-    registry: {} as ChatSessionRegistry,
-    notify: (_, text) => copied.push(text),
-  }).duplicateProject(projectId);
+  await duplicateSong(
+    // Whoever quits before the copy is there is asked.
+    () => copied.push(getWorkingAppView().entities.clips.get(clip.id)?.ravoscript, tellFilesInWork.mock.lastCall?.[0]),
+    vi.fn((_, text) => copied.push(text)),
+  );
   expect(copied).toEqual(["N: D4 @1:1 → 1", true]);
+});
+
+test("a copy is made before the files are there that are still imported, and waits for them to be opened", async () => {
+  const imported = Promise.withResolvers<void>();
+  const importing = countImport(imported.promise);
+  const [copy, notify] = [vi.fn(), vi.fn()];
+  const duplicating = duplicateSong(copy, notify);
+  await vi.waitFor(() => expect(copy).toHaveBeenCalled());
+  expect(notify).not.toHaveBeenCalled();
+  imported.resolve();
+  await Promise.all([importing, duplicating]);
+  const message = "“Song Copy” is ready. It doesn’t have the files that were still being imported.";
+  expect(notify).toHaveBeenCalledExactlyOnceWith("info", message, expect.objectContaining({ label: "Open" }));
 });

@@ -1,4 +1,4 @@
-import { settleChanges } from "@corvane/editors/media";
+import { isImporting, settleEdits, waitForImports } from "@corvane/editors/media";
 import { isTakeRunning, recordingStore } from "@corvane/editors/recording";
 import { shellStore } from "@corvane/page/appState";
 import { holdWindow } from "@corvane/page/desktop";
@@ -14,8 +14,8 @@ const SLOW_COPY_MS = 2000;
 const copiesInWork = new Map<string, () => void>();
 
 /**
- * Copies the project and opens the copy. Whoever had to wait or has begun a take has gone on working, and is asked instead:
- * what they write next would be in the copy without their noticing.
+ * Copies the project as it is now, and opens the copy. Whoever had to wait, has begun a take or imports files has gone on
+ * working, and is asked instead: what they write next would be in the copy without their noticing.
  */
 export async function duplicateProject(project: ProjectItem, notify: PlatformAdapter["notify"]): Promise<void> {
   const { id, name } = project;
@@ -29,7 +29,7 @@ export async function duplicateProject(project: ProjectItem, notify: PlatformAda
   };
   const timer = setTimeout(tellOfWait, SLOW_COPY_MS);
   copiesInWork.set(id, tellOfWait);
-  const copy = await copyProject(project)
+  const { copy, lacksFiles } = await copyProject(project)
     .finally(holdWindow("file"))
     .finally(() => {
       clearTimeout(timer);
@@ -39,14 +39,20 @@ export async function duplicateProject(project: ProjectItem, notify: PlatformAda
   // The copy is there, also when it can't be opened: to try all of it again would make another one.
   const open = () =>
     attemptOrTell(notify, "The copy couldn’t be opened.", () => navigateToProject(copy.id, copy.name, showWorkspace));
-  if (!isSlow && !isTakeRunning(recordingStore.getState().recordingStatus)) return open();
-  notify("info", `“${copy.name}” is ready.`, { label: "Open", run: () => void open() });
+  const isAtWork = isSlow || lacksFiles || isImporting() || isTakeRunning(recordingStore.getState().recordingStatus);
+  if (!isAtWork) return open();
+  // To leave the project would end them.
+  await waitForImports();
+  const lacking = lacksFiles ? " It doesn’t have the files that were still being imported." : "";
+  notify("info", `“${copy.name}” is ready.${lacking}`, { label: "Open", run: () => void open() });
 }
 
-async function copyProject({ id, name }: ProjectItem): Promise<ProjectItem> {
+async function copyProject({ id, name }: ProjectItem) {
+  const isOpen = sessionStore.getState().projectId === id;
   // Whoever goes on in the copy looks there for what was just played, too.
-  if (sessionStore.getState().projectId === id) await settleChanges(id);
-  return projectStore.getState().duplicateProject(id, `${name} Copy`);
+  if (isOpen) await settleEdits(id);
+  const lacksFiles = isOpen && isImporting();
+  return { copy: await projectStore.getState().duplicateProject(id, `${name} Copy`), lacksFiles };
 }
 
 export const showWorkspace = () => shellStore.getState().setActiveDesktopPage("workspace");

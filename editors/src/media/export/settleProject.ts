@@ -12,7 +12,7 @@ import { OTHER_PROJECT_MESSAGE } from "./mediaExportClient.ts";
 const LONGEST_OPENING_MS = 5 * 60_000;
 
 const TAKE_IS_LATE_MESSAGE = "A take is still being saved. Try again in a moment.";
-const TAKE_FIRST_MESSAGE = "The export or copy that you asked for begins as soon as this recording has ended.";
+const TAKE_FIRST_MESSAGE = "The export that you asked for begins as soon as this recording has ended.";
 
 /** What is read of the open project afterwards stays as it is, and can be heard. */
 export async function settleProject(isReady?: () => Promise<unknown>): Promise<void> {
@@ -28,14 +28,18 @@ export async function settleProject(isReady?: () => Promise<unknown>): Promise<v
  * a take that is begun meanwhile isn't cut off.
  */
 export async function settleChanges(projectId: string, isReady?: () => Promise<unknown>): Promise<void> {
-  const stop = async () => {
-    if (!(await finishRecordingBeforeLeaving(projectId))) throw new Error(TAKE_IS_LATE_MESSAGE);
-  };
-  await stop();
+  await stopSong(projectId);
   await waitForImports();
   await isReady?.();
   await waitForLaterTake(projectId);
-  await stop();
+  await stopSong(projectId);
+  await waitForImports();
+  await waitForQueuedChanges(projectId);
+}
+
+/** What a copy of the project as it is now needs of that: it doesn't wait for imports. */
+export async function settleEdits(projectId: string): Promise<void> {
+  await stopSong(projectId);
   await waitForQueuedChanges(projectId);
 }
 
@@ -43,8 +47,13 @@ export async function settleChanges(projectId: string, isReady?: () => Promise<u
 export async function settleNotes(): Promise<void> {
   const { projectId } = getAppView();
   if (!(await finishTake())) throw new Error(TAKE_IS_LATE_MESSAGE);
+  await waitForImports();
   await waitForQueuedChanges(projectId);
   requireOpen(projectId);
+}
+
+async function stopSong(projectId: string): Promise<void> {
+  if (!(await finishRecordingBeforeLeaving(projectId))) throw new Error(TAKE_IS_LATE_MESSAGE);
 }
 
 async function waitForLaterTake(projectId: string): Promise<void> {
@@ -58,9 +67,8 @@ async function waitForLaterTake(projectId: string): Promise<void> {
   unsubscribe();
 }
 
-/** Takes its turn after all imports and changes that were asked for before, and changes nothing. */
+/** Takes its turn after all changes that were asked for before, and changes nothing. */
 async function waitForQueuedChanges(projectId: string): Promise<void> {
-  await waitForImports();
   runWaitingAudioClipEdits();
   await submitPlannedProjectMutation(projectId, () => {
     throw new Error("There is nothing to change");

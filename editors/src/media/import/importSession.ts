@@ -52,6 +52,8 @@ export async function countPickedImport<Outcome>(run: (onPicked: () => void) => 
   }
 }
 
+export const isImporting = (): boolean => imports.size > 0;
+
 export const waitForImports = (): Promise<unknown> => Promise.allSettled(imports);
 
 /** Null while no project is open, or another one is just being opened. */
