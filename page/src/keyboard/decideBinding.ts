@@ -30,9 +30,11 @@ const isMeantForField = (native: AppCommand["native"], target: EventTarget | nul
 
 function isAdmitted(command: AppCommand, { source, target, scope, isRepeat }: CommandCall): boolean {
   if (!scope) return source !== "key" && command.signedOut === "allowed";
-  if (source === "menu" || source === "ui") return true;
+  if (source === "ui") return true;
+  if (command.scope !== "app" && isModalOpen()) return false;
+  if (source === "menu") return true;
   if (isInPopup(target) && (command.preempt || command.scope !== "app")) return false;
-  if (command.scope !== "app" && (isModalOpen() || !scope[command.scope])) return false;
+  if (command.scope !== "app" && !scope[command.scope]) return false;
   if (command.typing !== "allowed" && isMeantForField(command.native, target) && !isFreeOnSlider(command, target)) {
     return false;
   }

@@ -651,7 +651,7 @@ test("Enter makes the next clip at once where a clip's own menu has deleted one"
   expect(await takeLog()).toEqual(["edit.insert key"]);
 });
 
-test("Escape closes the newest layer, and below a dialog only the application's shortcuts work", async () => {
+test("Escape closes the newest layer, and below a dialog only the application's own commands work", async () => {
   await page.evaluate(() => {
     keyboard.pushEscapeHandler(() => void log.push("below"));
     const close = () => {
@@ -660,8 +660,10 @@ test("Escape closes the newest layer, and below a dialog only the application's 
     };
     const remove = keyboard.pushEscapeHandler(close, { modal: true });
   });
+  // The main menu lies above every dialog.
+  expect([await dispatch("edit.undo", "menu"), await dispatch("app.settings", "menu")]).toEqual([false, true]);
   await press("Control+z", "Space", "Escape", "Escape", "Control+z");
-  expect(await takeLog()).toEqual(["transport.play-stop key", "dialog", "below", "edit.undo key"]);
+  expect(await takeLog()).toEqual(["app.settings menu", "transport.play-stop key", "dialog", "below", "edit.undo key"]);
 });
 
 test("an open menu and a dialog keep their keys, also when the mouse opened them", async () => {
