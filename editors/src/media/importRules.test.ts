@@ -174,10 +174,13 @@ it("tells the user of a failure without telling of the disk", () => {
   );
   expect(publicMediaErrorMessage({ message: "Audio import" }, "picker_failed")).toBe("Audio picker failed");
   const failure = (code: string) => describeImportFailure("a.wav", new EdgeError({ code, message: "" }));
-  expect(["path_escape", "disk_full", "read_only", "too_large", "incomplete", "other"].map(failure)).toEqual([
+  expect(
+    ["path_escape", "disk_full", "read_only", "engine_down", "too_large", "incomplete", "other"].map(failure),
+  ).toEqual([
     "“a.wav” could not be found.",
     "There is no room for “a.wav”: your disk is full. Make room on it, then try again.",
     "“a.wav” couldn't be saved: the studio's folder can't be written to. Check who may change it, then try again.",
+    "“a.wav” couldn't be imported: the audio engine isn't running. Press Play to start it again, then try again.",
     "“a.wav” is too large to import. An audio file can have up to 256 MB, a MIDI file up to 10 MB. Save long recordings as FLAC or MP3, or in parts, then import those.",
     "“a.wav” is incomplete: it wasn't copied or saved to its end. Copy or export it again, then import it.",
     "“a.wav” couldn't be imported.",

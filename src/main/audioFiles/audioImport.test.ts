@@ -10,7 +10,13 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
-import { type AudioImportResult, audioImportEdge, type MediaFailure, type PeakCacheEntry } from "@corvane/agent";
+import {
+  type AudioImportResult,
+  AudioSidecarError,
+  audioImportEdge,
+  type MediaFailure,
+  type PeakCacheEntry,
+} from "@corvane/agent";
 import type { DesktopDialogs } from "@corvane/desktop";
 import { expect, it, vi } from "vitest";
 import { getAudioSidecarService } from "../audioSidecar/index.ts";
@@ -109,12 +115,16 @@ it.each(["ENOSPC", "SQLITE_FULL", "disk_full"])("says that the disk is full, who
   expect(failure).toEqual({ code: "import_failed", message: expect.stringContaining("your disk is full") });
 });
 
-it("says that there is nothing to record with", () => {
-  const refused = Object.assign(new Error("No card"), { code: "input_unavailable" });
-  expect(mapMediaIpcError(refused)).toEqual({
+it("says what is missing for an import or a recording", async () => {
+  const { userData } = await openImports();
+  const said = (code: string, path?: string) => mapMediaIpcError(Object.assign(new Error("refused"), { code, path }));
+  expect(said("input_unavailable")).toEqual({
     code: "capture_failed",
     message: expect.stringContaining("needs a sound card with an input"),
   });
+  expect(said("EACCES", join(userData, "peak-cache")).message).toContain("the studio’s folder can’t be written to");
+  expect(said("EACCES", "/media/stick/tone.wav").message).toBe("Media operation failed.");
+  expect(mapMediaIpcError(new AudioSidecarError("spawn_failed", "No host")).message).toContain("need the audio engine");
 });
 
 it("refuses a file that is still being written", async () => {

@@ -1,7 +1,8 @@
 import { INCOMPLETE_SOUND_MESSAGE, type MediaFailure, type MediaFailureCode } from "@corvane/agent";
 import { AUDIO_FILE_MAX_BYTES } from "@corvane/agent-contracts";
 import { isRecord } from "@corvane/sound-catalog";
-import { isDiskFull } from "../localProject/storageFaults.ts";
+import { isAudioHostDown } from "../audioSidecar/index.ts";
+import { whyNotStored } from "../localProject/storageFaults.ts";
 
 export class AudioImportError extends Error {
   override readonly name = "AudioImportError";
@@ -37,10 +38,11 @@ export const STABLE_MESSAGES: Readonly<Record<MediaFailureCode, string>> = Objec
   unknown: "Media operation failed.",
 });
 
-const DISK_FULL = "Audio files can’t be saved: your disk is full. Make room on it, then try again.";
-
 const INCOMPLETE =
   "Audio file is incomplete: it wasn't copied or saved to its end. Copy or export it again, then import it.";
+
+const ENGINE_DOWN =
+  "Audio import and capture need the audio engine, which isn’t running. Press Play to start it again, then try again.";
 
 const NO_INPUT =
   "Audio capture needs a sound card with an input, and none could be opened. Connect one or choose another, then try again.";
@@ -49,9 +51,11 @@ const NO_INPUT =
 export function mapMediaIpcError(error: unknown): { code: MediaFailureCode; message: string } {
   const carried = isRecord(error) && typeof error.code === "string" ? error.code.trim().toLowerCase() : "";
   if (carried === "input_unavailable") return { code: "capture_failed", message: NO_INPUT };
+  if (isAudioHostDown(error)) return { code: "unknown", message: ENGINE_DOWN };
   if (isIncompleteSound(error)) return { code: "decode_failed", message: INCOMPLETE };
   const code = Object.hasOwn(STABLE_MESSAGES, carried) ? (carried as MediaFailureCode) : "unknown";
-  return { code, message: isDiskFull(error) ? DISK_FULL : STABLE_MESSAGES[code] };
+  const reason = whyNotStored(error);
+  return { code, message: reason ? `Audio files can’t be saved: ${reason}` : STABLE_MESSAGES[code] };
 }
 
 export const isIncompleteSound = (error: unknown): boolean =>

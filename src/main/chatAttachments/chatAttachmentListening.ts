@@ -7,7 +7,7 @@ import {
 } from "@corvane/agent";
 import { audioFileFormatOf, CHAT_TURN_AUDIO_MAX_BYTES, CHAT_TURN_AUDIO_MAX_SECONDS } from "@corvane/agent-contracts";
 import { joinRunning } from "../audioFiles/joinRunning.ts";
-import { type AudioSidecarService, inferProjectAssetExtension } from "../audioSidecar/index.ts";
+import { type AudioSidecarService, inferProjectAssetExtension, isAudioHostDown } from "../audioSidecar/index.ts";
 import type { SqliteLocalProjectRepository } from "../localProject/index.ts";
 import {
   attachmentNotFound,
@@ -157,25 +157,15 @@ async function readCacheBytes(path: string): Promise<Uint8Array> {
   }
 }
 
-const HOST_UNAVAILABLE_CODES: readonly string[] = [
-  "binary_not_found",
-  "binary_not_executable",
-  "spawn_failed",
-  "unsupported_version",
-  "protocol_error",
-  "shutdown_in_progress",
-  "sidecar_exited",
-  "unknown_command",
-  "runtime_error",
-  "listening_busy",
-];
+/** The host works, and can't do this now. */
+const HOST_BUSY_CODES: readonly unknown[] = ["unknown_command", "runtime_error", "listening_busy"];
 
 export function listeningFailureOf(cause: unknown, isTimedOut: boolean): Error {
   const known = [ChatAttachmentListeningError, ChatAttachmentReadError, ChatAttachmentNotAvailableError];
   if (cause instanceof Error && known.some((type) => cause instanceof type)) return cause;
   const hostCode = cause instanceof AudioSidecarError ? cause.code : undefined;
   if (isTimedOut || hostCode === "timeout") return tookTooLong(cause);
-  if (hostCode !== undefined && HOST_UNAVAILABLE_CODES.includes(hostCode)) {
+  if (isAudioHostDown(cause) || HOST_BUSY_CODES.includes(hostCode)) {
     return new ChatAttachmentListeningError("host_unavailable", "The audio engine is not available", { cause });
   }
   return undecodable("The audio could not be prepared for listening", cause);

@@ -86,7 +86,7 @@ const refusal = (code: string) => Object.assign(new Error("not written"), { code
 it.each([
   ["disk_full", new Error("Not stored", { cause: refusal("ENOSPC") })],
   ["read_only", refusal("EACCES")],
-  ["spawn_failed", new AudioSidecarError("spawn_failed", "No engine", { cause: refusal("EACCES") })],
+  ["engine_down", new AudioSidecarError("spawn_failed", "No engine", { cause: refusal("EACCES") })],
 ])("says why a file can't be saved, whoever finds it so (%s)", async (code, error) => {
   const folder = temporaryDirectory();
   const droppedPath = join(folder, "tone.wav");

@@ -14,6 +14,7 @@ type FileBrowserErrorCode =
   | "incomplete"
   | "disk_full"
   | "read_only"
+  | "engine_down"
   | "preview_unavailable"
   | "preview_busy";
 

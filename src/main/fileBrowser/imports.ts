@@ -9,6 +9,7 @@ import {
   mapMediaIpcError,
   sanitizeClipName,
 } from "../audioFiles/index.ts";
+import { isAudioHostDown } from "../audioSidecar/index.ts";
 import { getUserDataDirectory } from "../localProject/index.ts";
 import { isDiskFull, isWriteRefused } from "../localProject/storageFaults.ts";
 import { FileBrowserError } from "./fileBrowserError.ts";
@@ -77,6 +78,7 @@ export function createFileBrowserImports({
         }
       } catch (error) {
         if (isDiskFull(error)) throw new FileBrowserError("disk_full", "The disk is full", { cause: error });
+        if (isAudioHostDown(error)) throw new FileBrowserError("engine_down", "No audio engine", { cause: error });
         if (!isWriteRefused(error)) throw error;
         throw new FileBrowserError("read_only", "The studio's folder can't be written to", { cause: error });
       }

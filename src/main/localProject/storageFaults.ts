@@ -1,12 +1,15 @@
+import { isPathContainedInRoot } from "../paths/isPathContainedInRoot.ts";
+import { getUserDataDirectory } from "./userDataDirectory.ts";
+
 /** The last is the audio host's. */
 const FULL_CODE = /^(SQLITE_FULL|ENOSPC|EDQUOT|disk_full)$/;
 const READ_ONLY_CODE = /^(SQLITE_READONLY.*|EROFS|EACCES|EPERM)$/;
 const FULL = "Your disk is full, so this couldn’t be saved. Make room on it, then try again.";
-const READ_ONLY = "The studio’s folder can’t be written to, so this couldn’t be saved.";
+const READ_ONLY =
+  "The studio’s folder can’t be written to, so this couldn’t be saved. Check who may change it, then try again.";
 
 const SENTENCES: readonly (readonly [code: RegExp, sentence: string])[] = [
   [FULL_CODE, FULL],
-  [READ_ONLY_CODE, READ_ONLY],
   [/^SQLITE_(CORRUPT|NOTADB)/, "The file that holds your projects is damaged, so this couldn’t be done."],
   [/^SQLITE_(IOERR|CANTOPEN)/, "Your disk doesn’t answer as it should, so this couldn’t be done. Please try again."],
 ];
@@ -14,8 +17,18 @@ const SENTENCES: readonly (readonly [code: RegExp, sentence: string])[] = [
 /** What the disk refuses is no fault of the studio's, and only the user can mend it. Any other error stays as it is. */
 export function withSentenceForPeople(error: unknown): unknown {
   const { code } = (error ?? {}) as { code?: unknown };
-  const sentence = SENTENCES.find(([pattern]) => typeof code === "string" && pattern.test(code))?.[1];
+  const sentence = isWriteRefused(error)
+    ? READ_ONLY
+    : SENTENCES.find(([pattern]) => typeof code === "string" && pattern.test(code))?.[1];
   return sentence ? Object.assign(new Error(sentence, { cause: error }), { code }) : error;
+}
+
+/** The end of a sentence that says what couldn't be stored; null where that isn't the reason. */
+export function whyNotStored(error: unknown): string | null {
+  if (isDiskFull(error)) return "your disk is full. Make room on it, then try again.";
+  return isWriteRefused(error)
+    ? "the studio’s folder can’t be written to. Check who may change it, then try again."
+    : null;
 }
 
 /** Wherever in the chain of causes it stands. */
@@ -25,8 +38,12 @@ export function isDiskFull(error: unknown): boolean {
   return (typeof code === "string" && FULL_CODE.test(code)) || isDiskFull(error.cause);
 }
 
-/** Only by its own code: as a cause, it can also mean a file that may not be read, or a program that can't be started. */
+/**
+ * Whether the studio's own folder can't be written to. Only by the error's own code: as a cause, it can also mean a program
+ * that can't be started. Files of the user's that can't be read or written have the same codes, and paths elsewhere.
+ */
 export function isWriteRefused(error: unknown): boolean {
-  const { code } = (error ?? {}) as { code?: unknown };
-  return typeof code === "string" && READ_ONLY_CODE.test(code);
+  const { code, path, dest = path } = (error ?? {}) as { code?: unknown; path?: unknown; dest?: unknown };
+  if (typeof code !== "string" || !READ_ONLY_CODE.test(code)) return false;
+  return typeof dest !== "string" || isPathContainedInRoot(getUserDataDirectory(), dest);
 }

@@ -54,9 +54,14 @@ it("imports the file that the user picks, and the one that the studio was opened
     code: "invalid_bundle",
     message: "This file is not a valid Corvane project bundle.",
   });
-  const full = Object.assign(new Error("write"), { code: "ENOSPC" });
-  vi.spyOn(getLocalProjectRepository(), "importLocalProject").mockRejectedValueOnce(full);
-  expect(await ask(pick)).toMatchObject({ status: "failure", message: expect.stringContaining("disk is full") });
+  for (const [code, reason] of [
+    ["ENOSPC", "your disk is full"],
+    ["EACCES", "the studio’s folder can’t be written to"],
+  ]) {
+    const refused = Object.assign(new Error("write"), { code });
+    vi.spyOn(getLocalProjectRepository(), "importLocalProject").mockRejectedValueOnce(refused);
+    expect(await ask(pick)).toMatchObject({ status: "failure", message: expect.stringContaining(reason!) });
+  }
 
   noteLaunchArguments(["--flag", filePath]);
   const take = "launch/take-project-file";

@@ -1,5 +1,5 @@
 import type { ProjectFileImportFailure } from "@corvane/agent";
-import { isDiskFull } from "../localProject/storageFaults.ts";
+import { whyNotStored } from "../localProject/storageFaults.ts";
 
 type ImportFailureCode = ProjectFileImportFailure["code"];
 
@@ -22,9 +22,12 @@ const PUBLIC_MESSAGES: Readonly<Record<ImportFailureCode, string>> = {
   import_failed: "The project bundle could not be imported.",
 };
 
-const DISK_FULL = "The project bundle could not be imported: your disk is full. Make room on it, then try again.";
-
 export function projectBundleImportFailure(error: unknown): ProjectFileImportFailure {
   const code = error instanceof ProjectBundleImportError ? error.code : "import_failed";
-  return { status: "failure", code, message: isDiskFull(error) ? DISK_FULL : PUBLIC_MESSAGES[code] };
+  const reason = whyNotStored(error);
+  return {
+    status: "failure",
+    code,
+    message: reason ? `The project bundle could not be imported: ${reason}` : PUBLIC_MESSAGES[code],
+  };
 }

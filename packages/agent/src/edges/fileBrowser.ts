@@ -95,6 +95,7 @@ const fileBrowserUndecodable = failure("undecodable");
 const fileBrowserIncomplete = failure("incomplete");
 const fileBrowserDiskFull = failure("disk_full");
 const fileBrowserReadOnly = failure("read_only");
+const fileBrowserEngineDown = failure("engine_down");
 const fileBrowserPreviewUnavailable = failure("preview_unavailable");
 const fileBrowserPreviewBusy = failure("preview_busy");
 
@@ -158,6 +159,7 @@ export const fileBrowserEdge = {
       fileBrowserIncomplete,
       fileBrowserDiskFull,
       fileBrowserReadOnly,
+      fileBrowserEngineDown,
     ],
   }),
   readMidi: channel<[source: FileImportSource], { bytes: Uint8Array }>({
