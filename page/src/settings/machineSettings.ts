@@ -1,7 +1,9 @@
 import { type MachinePreferences, resolveMachinePreferences } from "@corvane/agent";
 import { isRecord } from "@corvane/sound-catalog";
 import { desktopBridge } from "../desktop/desktopBridge.ts";
+import { messageOf } from "../log/messageOf.ts";
 import { pageLogger } from "../log/pageLogger.ts";
+import type { PlatformAdapter } from "../session/platformAdapter.ts";
 import { readStoredUserSettings } from "./userSettings.ts";
 import { layOverSettings, type UserSettingsStore } from "./userSettingsState.ts";
 
@@ -15,10 +17,12 @@ interface MachineSettings {
   save(patch: MachinePatch): void;
 }
 
-export function createMachineSettings(store: UserSettingsStore): MachineSettings {
+export function createMachineSettings(store: UserSettingsStore, notify: PlatformAdapter["notify"]): MachineSettings {
   /** Until the main process has answered, what was changed here is newer than its answer. */
   let changedBeforeRead: MachinePatch | null = null;
   const unsavedKeys = new Set<string>();
+  /** Once is enough, until they can be saved again. */
+  let isLossTold = false;
 
   async function read(): Promise<MachinePreferences> {
     const fallback = resolveMachinePreferences(readStoredUserSettings());
@@ -36,8 +40,11 @@ export function createMachineSettings(store: UserSettingsStore): MachineSettings
   async function write(patch: MachinePatch): Promise<void> {
     try {
       await desktopBridge()?.userPreferences.set(patch);
+      isLossTold = false;
     } catch (error) {
       for (const key of Object.keys(patch)) unsavedKeys.add(key);
+      if (!isLossTold) notify("error", messageOf(error, "Your settings couldn't be saved."));
+      isLossTold = true;
       pageLogger.error("[UserSettings] Error persisting machine preferences:", error);
     }
   }

@@ -112,11 +112,14 @@ test("a main process that can't be read keeps what it has, and one that can't be
   await vi.waitFor(() => expect(live.monitorEnabled).toBe(true));
   expect([settings().theme, machine.set.mock.calls]).toEqual(["paper", []]);
 
-  machine.set.mockRejectedValueOnce(new Error("broken"));
-  keeper.updateUserSettings({ chat_font_size_px: 15 });
+  machine.set.mockRejectedValueOnce(new Error("No room")).mockRejectedValueOnce(new Error("No room"));
+  keeper.updateUserSettings({ chat_font_size_px: 14 });
   await vi.waitFor(() => expect(console.error).toHaveBeenCalledTimes(2));
+  keeper.updateUserSettings({ chat_font_size_px: 15 });
+  await vi.waitFor(() => expect(console.error).toHaveBeenCalledTimes(3));
   keeper.updateUserSettings({ show_hover_tooltips: false });
   expect(machine.set).toHaveBeenLastCalledWith({ chat_font_size_px: 15, show_hover_tooltips: false });
+  expect(notify.mock.calls).toEqual([["error", "No room"]]);
 });
 
 test("what is changed before the main process answers holds over its answer", async () => {

@@ -29,7 +29,7 @@ export interface UserSettingsKeeper {
 
 export function createUserSettingsKeeper(notify: PlatformAdapter["notify"]): UserSettingsKeeper {
   const state = createUserSettingsStore();
-  const machineSettings = createMachineSettings(state);
+  const machineSettings = createMachineSettings(state, notify);
   const accountSettings = createAccountSettings(state, notify);
 
   function updateUserSettings(patch: UserSettingsPatch): void {

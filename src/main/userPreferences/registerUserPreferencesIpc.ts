@@ -5,6 +5,7 @@ import {
   getStoredMachinePreferences,
   setLastOpenProject,
   setMachinePreferences,
+  whyPreferencesAreUnsaved,
 } from "./userPreferences.ts";
 
 export function registerUserPreferencesIpc({
@@ -19,7 +20,12 @@ export function registerUserPreferencesIpc({
     userPreferencesEdge,
     {
       get: getStoredMachinePreferences,
-      set: (_, patch) => setMachinePreferences(patch),
+      async set(_, patch) {
+        const preferences = await setMachinePreferences(patch);
+        const trouble = whyPreferencesAreUnsaved();
+        if (trouble) throw new Error(trouble);
+        return preferences;
+      },
       getLastOpenProject: (_, userId) => getLastOpenProject(userId),
       setLastOpenProject: (_, userId, value) => setLastOpenProject(userId, value),
     },

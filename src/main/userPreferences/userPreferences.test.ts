@@ -85,19 +85,20 @@ describe("machine preferences", () => {
     symlinkSync(file, file);
     const { ask } = await start();
     expect(await ask("get")).toBeUndefined();
-    expect(await ask("set", { metronome_enabled: true })).toMatchObject({ metronome_enabled: true });
+    await expect(ask("set", { metronome_enabled: true })).rejects.toThrow("lost when you close the studio: their file");
     await ask("set-last-project", "user", null);
     expect(await ask("get-last-project", "user")).toBeNull();
     expect(readlinkSync(file)).toBe(file);
   });
 
-  it("keep a change that couldn't be written, and write it with the next one or at the end", async () => {
+  it("keep a change that couldn't be written, say so, and write it with the next one or at the end", async () => {
     const { ask, end } = await start();
     await ask("set", {});
     rmSync(file);
     mkdirSync(join(file, "in the way"), { recursive: true });
-    expect(await ask("set", { theme: "paper" })).toMatchObject({ theme: "paper" });
-    expect(await ask("set", { metronome_enabled: true })).toMatchObject({ theme: "paper", metronome_enabled: true });
+    await expect(ask("set", { theme: "paper" })).rejects.toThrow("lost when you close the studio");
+    await expect(ask("set", { metronome_enabled: true })).rejects.toThrow("lost when you close the studio");
+    expect(await ask("get")).toMatchObject({ theme: "paper", metronome_enabled: true });
     end();
     rmSync(file, { recursive: true });
     await ask("set-last-project", "user", null);
@@ -105,7 +106,7 @@ describe("machine preferences", () => {
 
     rmSync(file);
     mkdirSync(join(file, "in the way"), { recursive: true });
-    await ask("set", { metronome_enabled: false });
+    await ask("set", { metronome_enabled: false }).catch(() => {});
     rmSync(file, { recursive: true });
     end();
     expect(stored().preferences).toMatchObject({ theme: "paper", metronome_enabled: false });

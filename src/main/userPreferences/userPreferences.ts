@@ -7,6 +7,7 @@ import {
   sanitizePreferenceId,
 } from "@corvane/agent";
 import { isRecord } from "@corvane/sound-catalog";
+import { whyNotStored } from "../localProject/storageFaults.ts";
 import { createLazyPreferenceStore, type PreferenceStore } from "./preferenceStore.ts";
 
 const PREFERENCES_KEY = "preferences";
@@ -58,6 +59,7 @@ async function openStore(): Promise<PreferenceStore | undefined> {
     return await getUserPreferencesStore();
   } catch (error) {
     console.debug("[userPreferences] Failed to open the preferences:", error);
+    fault = error;
     return undefined;
   }
 }
@@ -67,6 +69,16 @@ const unsaved = new Map<string, unknown>();
 let writeUnsaved = () => {};
 
 export const writeUnsavedPreferences = (): void => writeUnsaved();
+
+/** What the last writing has failed with. */
+let fault: unknown;
+
+/** For the user; null while everything is on the disk. */
+export function whyPreferencesAreUnsaved(): string | null {
+  if (!fault) return null;
+  const reason = whyNotStored(fault) ?? "their file can’t be used. Check your disk, then restart the studio.";
+  return `Settings that you change now are lost when you close the studio: ${reason}`;
+}
 
 function read(store: PreferenceStore | undefined, key: string): unknown {
   return unsaved.has(key) ? unsaved.get(key) : store?.get(key);
@@ -81,7 +93,9 @@ function save(store: PreferenceStore | undefined, key: string, value: unknown): 
         store.set(waitingKey, waiting);
         unsaved.delete(waitingKey);
       }
+      fault = undefined;
     } catch (error) {
+      fault = error;
       console.debug("[userPreferences] Failed to write the preferences:", error);
     }
   };

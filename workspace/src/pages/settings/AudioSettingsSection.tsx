@@ -87,7 +87,7 @@ export function AudioSettingsSection() {
               key={recordingOffsetMs}
               stored={recordingOffsetMs}
               disabled={isLocked}
-              onCommit={(offset) => void updatePrefs({ recordingOffsetMs: offset })}
+              onCommit={(offset) => updatePrefs({ recordingOffsetMs: offset })}
             />
           }
         />

@@ -5,7 +5,8 @@ import { type KeyboardEvent, useState } from "react";
 interface RecordingOffsetFieldProps {
   readonly stored: number;
   readonly disabled: boolean;
-  readonly onCommit: (offsetMs: number) => void;
+  /** Done when the offset is stored, or refused. */
+  readonly onCommit: (offsetMs: number) => Promise<void>;
 }
 
 const RANGE = { min: -MAX_RECORDING_OFFSET_MS, max: MAX_RECORDING_OFFSET_MS };
@@ -19,7 +20,8 @@ export function RecordingOffsetField({ stored, disabled, onCommit }: RecordingOf
     const typed = readTypedNumber(text, { value: 1, text: "1 ms", ...RANGE });
     const offset = Number.isFinite(typed) ? clampRecordingOffsetMs(typed) : stored;
     setText(String(offset));
-    if (offset !== stored) onCommit(offset);
+    // Once it is stored, another field has taken this one's place.
+    if (offset !== stored) void onCommit(offset).then(() => setText(String(stored)));
   }
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
     if (stepsNumber(event, { ...RANGE, step: 0.1 })) return;

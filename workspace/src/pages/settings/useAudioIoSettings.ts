@@ -8,6 +8,7 @@ import {
 import { recordingStore } from "@corvane/editors/recording";
 import { applyDesktopAudioIoPreferences } from "@corvane/editors/transport";
 import { pageLogger } from "@corvane/page/log";
+import { usePlatformAdapter } from "@corvane/page/ui";
 import {
   hasAudioHostBridge,
   listAudioInputDevices,
@@ -18,6 +19,9 @@ import { useEffect, useRef, useState } from "react";
 
 type AudioIoPatch = Partial<AudioIoPreferences>;
 
+const UNCHANGED =
+  "The audio settings couldn't be changed. Check that the device is connected and that the studio's folder can be written to, then try again.";
+
 /** The sound devices and what the user wants of them. One change at a time: what comes meanwhile doesn't count. */
 export function useAudioIoSettings() {
   const [available] = useState(hasAudioHostBridge);
@@ -27,6 +31,7 @@ export function useAudioIoSettings() {
   const [prefs, setPrefs] = useState<AudioIoPreferences>(DEFAULT_AUDIO_IO_PREFERENCES);
   const [applying, setApplying] = useState(false);
   const isApplying = useRef(false);
+  const { notify } = usePlatformAdapter();
 
   useEffect(() => {
     if (!available) return undefined;
@@ -52,6 +57,7 @@ export function useAudioIoSettings() {
       if (current) setPrefs(current);
       // Their rates may be others now.
       if (saved) setOutputDevices(await listAudioOutputDevices().catch(noDevices));
+      else notify("error", UNCHANGED);
     } finally {
       isApplying.current = false;
       setApplying(false);
