@@ -4,7 +4,7 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { createHttpServer } from "./httpServer.ts";
 import { route } from "./router.ts";
 
-it("says that the disk is full, and nothing of other faults", async () => {
+it("says that the disk is full or its folder locked, and nothing of other faults", async () => {
   vi.spyOn(console, "error").mockReturnValue();
   onTestFinished(() => void vi.restoreAllMocks());
   const fail = route("POST /fail/:code", ({ params }) => {
@@ -20,5 +20,6 @@ it("says that the disk is full, and nothing of other faults", async () => {
   };
   const full = "The disk is full, so this couldn't be saved. Make room on it, then try again.";
   expect([await told("SQLITE_FULL"), await told("ENOSPC")]).toEqual([full, full]);
+  expect(await told("EACCES")).toContain("folder can't be written to");
   expect(await told("EIO")).toBe("Something went wrong in the service.");
 });

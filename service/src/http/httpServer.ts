@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import { isDiskFull } from "../store/spareRoom.ts";
+import { isDiskFull, isWriteRefused } from "../store/spareRoom.ts";
 import { checkCaller } from "./callers.ts";
 import { Refusal } from "./refusal.ts";
 import { createRouter, JsonText, type Route } from "./router.ts";
@@ -87,11 +87,13 @@ async function refuse(request: IncomingMessage, response: ServerResponse, error:
   sendJson(response, refusal.status, { error: refusal.message, code: refusal.code, ...refusal.details });
 }
 
-/** Of what fails here, only a full disk is the user's to mend. */
-const failureText = (error: unknown): string =>
-  isDiskFull(error)
-    ? "The disk is full, so this couldn't be saved. Make room on it, then try again."
+/** Of what fails here, only this is the user's to mend. */
+function failureText(error: unknown): string {
+  if (isDiskFull(error)) return "The disk is full, so this couldn't be saved. Make room on it, then try again.";
+  return isWriteRefused(error)
+    ? "The studio's folder can't be written to, so this couldn't be saved. Check who may change it, then try again."
     : "Something went wrong in the service.";
+}
 
 /** Whoever is still sending doesn't see an answer. Answers whether the rest was short enough to be waited for. */
 async function readToEnd(request: IncomingMessage): Promise<boolean> {

@@ -10,6 +10,11 @@ const FULL_CODES = new Set<unknown>(["SQLITE_FULL", "ENOSPC", "EDQUOT"]);
 
 export const isDiskFull = (error: unknown): boolean => FULL_CODES.has((error as { code?: unknown } | undefined)?.code);
 
+const READ_ONLY_CODE = /^(SQLITE_READONLY.*|EROFS|EACCES|EPERM)$/;
+
+export const isWriteRefused = (error: unknown): boolean =>
+  READ_ONLY_CODE.test(String((error as { code?: unknown } | undefined)?.code));
+
 /** Holds a little of the disk for what has to be written on a full one, too. */
 export function holdSpareRoom(db: ServiceDatabase): void {
   if (db.memory || existsSync(spareFileOf(db))) return;
