@@ -117,6 +117,20 @@ it("ends a session that can't be renewed, says so, and keeps one that only can't
   expect(onEnded).toHaveBeenCalledOnce();
 });
 
+it("goes on with another session where the studio's own service has one for its user", async () => {
+  const onEnded = vi.fn();
+  const client = connect({ onEnded });
+  await client.installSession(sessionNumber(0));
+  stored.set("refresh", JSON.stringify(sessionNumber(7)));
+  const refusals = [{ status: 400, body: '{"error":"Invalid Refresh Token: Already Used"}' }, null];
+  backend.prependListener("request", () => {
+    refusal = refusals.shift() ?? null;
+  });
+  expect((await client.refreshSession()).data?.access_token).toBe("access 2");
+  expect(requests.at(-1)).toContain("refresh 7");
+  expect(onEnded).not.toHaveBeenCalled();
+});
+
 it("renews a session by itself before it ends", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const client = connect();

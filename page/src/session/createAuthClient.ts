@@ -108,16 +108,24 @@ export function createAuthClient(options: AuthClientOptions): AuthClient {
   async function renewOnce(): Promise<SessionAnswer> {
     const begun = session;
     if (!begun) return { data: null, error: null };
-    const answer = await askForSession(SESSION_ROUTES.refresh, { refresh_token: begun.refresh_token });
+    let answer = await askToRenew(begun);
+    if (isEnded(answer)) {
+      // The studio's own service has another session for its user whenever the page asks for the one that is kept.
+      const kept = readKeptSession((await secrets.getRefreshToken().catch(() => null)) ?? "");
+      if (kept && kept.refresh_token !== begun.refresh_token) answer = await askToRenew(kept);
+    }
     // The user has signed out meanwhile, or somebody else in.
     if (session !== begun) return { data: session, error: null };
     if (answer.data) take("refreshed", answer.data);
-    else if (answer.error && isInvalidRefreshTokenError(answer.error)) {
+    else if (isEnded(answer)) {
       take("signed-out", null);
       onEnded?.();
     } else renewLater(RENEWAL_RETRY_MS);
     return answer;
   }
+
+  const askToRenew = ({ refresh_token }: Pick<AuthClientSession, "refresh_token">) =>
+    askForSession(SESSION_ROUTES.refresh, { refresh_token });
 
   async function askForSession(route: string, body: object): Promise<SessionAnswer> {
     try {
@@ -174,3 +182,5 @@ export function createAuthClient(options: AuthClientOptions): AuthClient {
     },
   };
 }
+
+const isEnded = ({ error }: SessionAnswer): boolean => error !== null && isInvalidRefreshTokenError(error);
