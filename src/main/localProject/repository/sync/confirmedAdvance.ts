@@ -185,6 +185,5 @@ export function replayAfterRebase(
     return { workingSnapshot: confirmed, failed: { operation: conflict.entry, message: conflict.reason } };
   }
   const replay = tryReplayPendingOps(confirmed, loadPendingOperationsForFold(store, projectId));
-  if (replay.failed || !halt) return replay;
-  return { ...replay, failed: { operation: halt.entry, message: halt.reason } };
+  return halt ? { ...replay, failed: { operation: halt.entry, message: halt.reason } } : replay;
 }

@@ -1,4 +1,4 @@
-import { type OperationOf, type ProjectOperation, validateOps } from "@corvane/project-ops";
+import { entityVersion, type OperationOf, type ProjectOperation, validateOps } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { catchUp, edit, present, sentTypes } from "../../testing/otherDevice.ts";
@@ -235,7 +235,8 @@ describe("a take whose place others have taken", () => {
   const split: ProjectOperation = { type: "clip.split", clipId, splitBeat: 6, createdClipId: testId(61) };
   function openWithTake(): LocalProjectStore {
     const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip({ lengthBeats: 12 })] }));
-    edit(store, "take", { type: "clip.update", clipId, patch: { lengthBeats: 4 } }, newClip(60, 4));
+    const patch = { lengthBeats: 4, expectedVersion: entityVersion(1) };
+    edit(store, "take", { type: "clip.update", clipId, patch }, newClip(60, 4));
     edit(store, "name", { type: "clip.update", clipId: testId(60), patch: { name: "Best" } });
     return store;
   }
@@ -258,7 +259,10 @@ describe("a take whose place others have taken", () => {
   it("stays away when it was deleted since", () => {
     const store = openWithTake();
     edit(store, "delete", { type: "clip.delete", clipId: testId(60) });
-    expect(catchUp(store, split)).toHaveProperty("replayConflict");
+    const room: ProjectOperation = { type: "clip.update", clipId, patch: { lengthBeats: 4 } };
+    // Others have changed the clip, too, but that isn't why.
+    const reason = "Clip overlaps an existing clip on this track.";
+    expect(catchUp(store, room, newClip(61, 4))).toMatchObject({ replayConflict: { reason } });
     resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
     expect(clipIds(store)).toEqual([clipId, testId(61)]);
     expect(present(store).tracks).toHaveLength(1);
