@@ -1,6 +1,8 @@
 import type { OperationMetadata } from "@corvane/agent";
 import {
+  AUDIO_CLIP_BEAT_EPSILON,
   type AudioClipStateV1,
+  audioWindowLengthBeats,
   type ClipRecord,
   type EngineProjectSnapshot,
   findClip,
@@ -167,6 +169,29 @@ export function endAtCuts(
   return staying.size === 0 ? ended : ended.filter((op) => op.type !== "clip.delete" || !staying.has(op.clipId));
 }
 
+/** Others have put something over the end that was trimmed off here: what is left of the clip ends before that. */
+export function leaveCoveredEnds(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+): readonly ProjectOperation[] {
+  const receipt = ops.some(movesEnd) ? readLocalMutationReceipt(metadata) : null;
+  if (!receipt) return ops;
+  const { beforeSnapshots, afterSnapshots } = receipt.revert;
+  const { tempo } = live.project;
+  return ops.map((op) => {
+    const { clipId = "", lengthBeats = 0 } = asResize(op, tempo) ?? {};
+    const [clip, before, after] = [findClip(live, clipId), beforeSnapshots.clips[clipId], afterSnapshots.clips[clipId]];
+    if (!clip || !before || !after || lengthOf(after, tempo) >= lengthOf(before, tempo)) return op;
+    const { trackId, startBeat } = clip;
+    const isOverEnd = (each: ClipRecord) =>
+      each.trackId === trackId &&
+      each.startBeat > startBeat + clip.lengthBeats - AUDIO_CLIP_BEAT_EPSILON &&
+      each.startBeat < startBeat + lengthBeats - AUDIO_CLIP_BEAT_EPSILON;
+    return live.clips.some(isOverEnd) ? leaveTrack(trackId) : op;
+  });
+}
+
 const clipsOf = (op: ProjectOperation): readonly string[] =>
   op.type === "clip.create" ? [op.clip.id ?? ""] : op.type === "clip.update" ? [op.clipId] : [];
 
@@ -198,6 +223,18 @@ export type MovesEnd = OperationOf<"clip.resize" | "clip.update" | "clip.content
 export function movesEnd(op: ProjectOperation): op is MovesEnd {
   if (op.type === "clip.update") return op.patch.lengthBeats !== undefined;
   return op.type === "clip.resize" || (op.type === "clip.content.replace" && op.lengthBeats !== undefined);
+}
+
+/** An undo sets the length along with the version that it expects, and a recording's end is that of its sound. */
+export function asResize(op: ProjectOperation, tempo: ProjectTempo): OperationOf<"clip.resize"> | undefined {
+  if (op.type !== "clip.update") return op.type === "clip.resize" ? op : undefined;
+  const { lengthBeats, expectedVersion, audioState, ...others } = op.patch;
+  if (lengthBeats === undefined || Object.keys(others).length > 0) return undefined;
+  return {
+    type: "clip.resize",
+    clipId: op.clipId,
+    lengthBeats: audioState ? audioWindowLengthBeats(audioState, tempo) : lengthBeats,
+  };
 }
 
 const setsFront = (op: MovesEnd) => op.type === "clip.update" && op.patch.contentOffsetBeats !== undefined;

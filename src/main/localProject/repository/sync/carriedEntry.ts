@@ -3,7 +3,7 @@ import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-o
 import { type CopyOptions, withCopiesOfTheirOwn } from "./carriedCopies.ts";
 import { withMovedCuts } from "./carriedCuts.ts";
 import { fitEffects } from "./carriedEffects.ts";
-import { carryEndsOver, endAtCuts } from "./carriedEnds.ts";
+import { carryEndsOver, endAtCuts, leaveCoveredEnds } from "./carriedEnds.ts";
 import { carryInstrumentsOver, type InstrumentOptions } from "./carriedInstruments.ts";
 import { carryLanesOver } from "./carriedLanes.ts";
 import { carryMovesOver } from "./carriedMoves.ts";
@@ -99,7 +99,8 @@ export function carryEntryOver(
   const set = carrySettingsOver(live, { metadata, ops: notes });
   const trimmed = carryTrimsOver(live, set, metadata, options.piecesOf);
   const levelled = setPiecesOfOthers(live, trimmed, metadata, options.piecesOf);
-  const settings = endAtCuts(live, levelled, metadata, options.piecesOf);
+  const ended = endAtCuts(live, levelled, metadata, options.piecesOf);
+  const settings = leaveCoveredEnds(live, ended, metadata);
   const lanes = carryLanesOver(live, { metadata, ops: settings }, options.deletedHere);
   const { policy, met } = options;
   const instrumentOptions = { policy, shown, met };

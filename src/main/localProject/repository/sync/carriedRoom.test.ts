@@ -1,5 +1,11 @@
 import { planMeterChangeOps } from "@corvane/agent";
-import { buildClearSpanOps, type OperationOf, type ProjectOperation, withoutGuardVersion } from "@corvane/project-ops";
+import {
+  buildClearSpanOps,
+  type OperationOf,
+  type ProjectOperation,
+  trimClipEndToBeat,
+  withoutGuardVersion,
+} from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
@@ -195,6 +201,45 @@ it.each<[string, number, number, ProjectOperation, number[][]]>([
     expect(here.givenUp).toEqual([]);
     const others = there.state.workingSnapshot.clips.filter(({ id }) => id !== clip.id);
     expect(others.map((each) => [each.startBeat, each.lengthBeats])).toEqual(expected);
+  },
+);
+
+describe.each([verse, take])(
+  "asks nobody when something is put over a clip while another person works there: $name",
+  (clip) => {
+    const { lengthBeats, audioState } = trimClipEndToBeat(clip, 14, 120, { minimumLengthBeats: 1 });
+    const patch = { lengthBeats, ...(audioState && { audioState }) };
+    const cut: ProjectOperation = { type: "clip.split", clipId: clip.id, splitBeat: 12, createdClipId: testId(10) };
+
+    it.each<[string, ProjectOperation, number, number[][]]>([
+      ["trims the end that is covered", { type: "clip.update", clipId: clip.id, patch }, 12, [[8, 4]]],
+      ["cuts the clip where that begins", cut, 12, [[8, 4]]],
+      [
+        "cuts the clip in the middle of that",
+        cut,
+        10,
+        [
+          [8, 2],
+          [14, 2],
+        ],
+      ],
+    ])("%s", (_, edit, startBeat, left) => {
+      const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
+      const sound = { asset: testAsset(2), audioState: { ...take.audioState!, sourceDurationSeconds: 2 } };
+      const place = { trackId: clip.trackId, startBeat, lengthBeats: 4 };
+      const over = { id: testId(9), name: "Import", ...place, ...(clip.asset && sound) };
+      const room = buildClearSpanOps([clip], place, { tempo: 120, normalize: String, createClipId: () => testId(300) });
+      for (const first of [0, 1]) {
+        const song = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
+        const { devices } = connectDevices([openTestStore(), openTestStore()], song);
+        devices[0]!.edit([...room.map(withoutGuardVersion), { type: "clip.create", clip: over }], "latest");
+        devices[1]!.edit([edit], "latest");
+        const decide = ({ isInConflict }: SyncedDevice) => expect(isInConflict).toBe(false);
+        bringInStep(first === 0 ? devices : devices.toReversed(), { decide });
+        const clips = devices[0]!.state.workingSnapshot.clips.filter(({ id }) => id !== over.id);
+        expect(clips.map((each) => [each.startBeat, each.lengthBeats])).toEqual(left);
+      }
+    });
   },
 );
 

@@ -3,10 +3,12 @@ import {
   buildClearSpanOps,
   type ClipRecord,
   clipsOverlap,
+  createdIds,
   type EngineProjectSnapshot,
   findClip,
   type ProjectOperation,
   type ProjectTempo,
+  selectById,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { isAt, originOf, playSamePart } from "./carriedCuts.ts";
@@ -22,8 +24,8 @@ interface WithRoom {
 
 /**
  * A clip was cut or deleted here because another one was put over it, and others have moved it since, or trimmed it: it stays as
- * they have put it, and only what is covered there goes. `isUsed` tells whether other entries have to do with a clip. What others
- * have cut into `piecesOf` it is carried over elsewhere.
+ * they have put it, and only what is covered there goes. So it does of what others have cut into `piecesOf` it. `isUsed` tells
+ * whether other entries have to do with a clip.
  */
 export function leaveMovedClips(
   live: EngineProjectSnapshot,
@@ -43,16 +45,18 @@ export function leaveMovedClips(
     const [mine, theirs] = [after[earlier.id], findClip(live, earlier.id)];
     if (!theirs || (mine && isMoved(earlier, mine, tempo))) continue;
     const isInPlace = !isMoved(earlier, theirs, tempo);
-    const isCarried = playSamePart(earlier, theirs, tempo) || piecesOf(theirs.id).length > 0;
-    if (isInPlace && isCarried) continue;
     const ends = placed.filter((clip) => isEndOf(clip, earlier, mine));
     const covering = placed.filter((clip) => !ends.includes(clip) && areOver(clip, earlier));
+    const pieces = isInPlace ? selectById(live.clips, piecesOf(theirs.id)) : [];
+    const isCovered = pieces.some((piece) => covering.some((clip) => areOver(clip, piece)));
+    if (isInPlace && !isCovered && (pieces.length > 0 || playSamePart(earlier, theirs, tempo))) continue;
     const own = rest.filter(isAbout(earlier)).filter(saysMoreThanNotes);
     if (covering.length === 0 || own.length === 0 || !own.every(mayMakeRoom)) continue;
     if (ends.some(({ id }) => isUsed(id)) || (!mine && covering.some((clip) => goesOnIn(clip, earlier)))) continue;
     if (isInPlace && !isOnlyRoom(earlier, mine, covering, tempo)) continue;
     rest = rest.filter((op) => !own.includes(op) && !ends.some((end) => isAbout(end)(op) || makes(end)(op)));
     room.push(...roomIn(theirs, covering, tempo, mine === undefined, ends[0]?.id));
+    room.push(...pieces.flatMap((piece) => roomIn(piece, covering, tempo, true, ends[0]?.id)));
   }
   return { room, ops: rest };
 }
@@ -76,7 +80,7 @@ function mayMakeRoom(op: ProjectOperation): boolean {
   return op.patch.lengthBeats !== undefined && op.patch.ravoscript === undefined && op.patch.trackId === undefined;
 }
 
-const makes = (clip: ClipRecord) => (op: ProjectOperation) => op.type === "clip.create" && op.clip.id === clip.id;
+const makes = (clip: ClipRecord) => (op: ProjectOperation) => createdIds(op).includes(clip.id);
 
 /** Not only cut, with its notes or its sound in their place. */
 const isMoved = (before: ClipRecord, after: ClipRecord, tempo: ProjectTempo) =>

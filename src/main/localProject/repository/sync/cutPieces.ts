@@ -61,9 +61,13 @@ function originOfSound({ startBeat = Number.NaN, lengthBeats = Number.NaN, audio
   return startBeat - (start * lengthBeats) / sourceDurationSeconds;
 }
 
-/** Whether both play their sound in its place: by another tempo, a part that was cut off elsewhere can begin at the same beat. */
+/**
+ * Whether both have their notes or their sound in its place: another clip may have been put there, and by another tempo, a part that
+ * was cut off elsewhere can begin at the same beat.
+ */
 function goesOnWith(clip: ClipRecord, part: ClipRecord): boolean {
-  const audioState = part.audioState && { ...part.audioState, reversed: clip.audioState!.reversed };
+  if (!clip.audioState) return originOfNotes(clip) === originOfNotes(part);
+  const audioState = part.audioState && { ...part.audioState, reversed: clip.audioState.reversed };
   return Math.abs(originOfSound({ ...part, audioState }) - originOfSound(clip)) < 1e-3;
 }
 
@@ -85,6 +89,7 @@ function originOfPatch({ clipId, patch }: OperationOf<"clip.update">): (readonly
 
 /** Both parts of a clip would begin at the same beat, had neither been cut. */
 const originKey = (startBeat: number, contentOffsetBeats: number) => (startBeat - contentOffsetBeats).toFixed(6);
+const originOfNotes = (clip: ClipRecord) => originKey(clip.startBeat, clip.contentOffsetBeats);
 
 export interface ConfirmedPiece extends CutPiece {
   readonly revision: number;
@@ -164,7 +169,7 @@ export function cutsOn(live: EngineProjectSnapshot) {
           each.trackId === clip.trackId &&
           each.startBeat === splitBeat &&
           each.asset?.assetId === clip.asset?.assetId &&
-          (!clip.audioState || goesOnWith(clip, each)),
+          goesOnWith(clip, each),
       ),
     /** Whether there is something to cut at that place. */
     cut(clip: ClipRecord, { splitBeat, createdClipId }: OperationOf<"clip.split">): boolean {

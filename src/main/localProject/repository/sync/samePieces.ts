@@ -6,12 +6,10 @@ import {
 } from "@corvane/agent";
 import {
   audioBeatsToSeconds,
-  audioWindowLengthBeats,
   type ClipRecord,
   type EngineProjectSnapshot,
   findClip,
   locallyCreatedIds,
-  type OperationOf,
   type ProjectOperation,
   type ProjectTempo,
   selectById,
@@ -32,7 +30,7 @@ import {
   type OthersCuts,
   originOf,
 } from "./carriedCuts.ts";
-import { movesEnd } from "./carriedEnds.ts";
+import { asResize, movesEnd } from "./carriedEnds.ts";
 import { readNotesMade } from "./carriedNotes.ts";
 import { allConfirmedPieces, piecesIn, piecesOf, showSamePart, withSources } from "./cutPieces.ts";
 import { along, isTurned, playSameSound } from "./heardSounds.ts";
@@ -311,18 +309,6 @@ function withEnd(clip: ClipRecord, lengthBeats: number, tempo: ProjectTempo): Pr
   const seconds = audioBeatsToSeconds(lengthBeats, tempo);
   const { startBeat, contentOffsetBeats, ...patch } = trimAudioWindowEnd(clip, seconds, tempo);
   return { type: "clip.update", clipId: clip.id, patch: { ...patch, audioState: patch.audioState! } };
-}
-
-/** An undo sets the length along with the version that it expects, and a recording's end is that of its sound. */
-function asResize(op: ProjectOperation, tempo: ProjectTempo): OperationOf<"clip.resize"> | undefined {
-  if (op.type !== "clip.update") return op.type === "clip.resize" ? op : undefined;
-  const { lengthBeats, expectedVersion, audioState, ...others } = op.patch;
-  if (lengthBeats === undefined || Object.keys(others).length > 0) return undefined;
-  return {
-    type: "clip.resize",
-    clipId: op.clipId,
-    lengthBeats: audioState ? audioWindowLengthBeats(audioState, tempo) : lengthBeats,
-  };
 }
 
 /**
