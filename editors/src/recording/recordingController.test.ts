@@ -787,7 +787,7 @@ it("says which one of several armed tracks is recorded, and again only when it i
   expect(notify).toHaveBeenCalledWith("info", expect.stringContaining('"Track 2"'));
 });
 
-it("goes to the track that was armed here, and says so when only another device has armed one", async () => {
+it("goes to the track that was armed here, else to one that another device has armed, and says so when another is selected", async () => {
   const [drums, guitar, keys] = [{ recordArmed: true }, {}, {}].map((fields, index) =>
     testTrack(index + 1, { presetId: "Saw Wave", ...fields }),
   );
@@ -806,6 +806,12 @@ it("goes to the track that was armed here, and says so when only another device 
   expect(notify.mock.calls).toEqual([["info", expect.stringContaining('To record on "Track 3", arm')]]);
   await toggleTrackRecordArm(guitar!.id);
   expect(await record()).toEqual([1, 1, 0]);
+  await toggleTrackRecordArm(drums!.id);
+  await record();
+  expect(notify).toHaveBeenLastCalledWith(
+    "info",
+    expect.stringContaining('"Track 2" is armed, so this take goes there.'),
+  );
 });
 
 it("says once why keys are silent while an audio track is armed, but for a take that the agent has asked for", async () => {

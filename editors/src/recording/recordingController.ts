@@ -6,7 +6,6 @@ import { type HistoryGesture, reserveHistoryPlace } from "@corvane/page/project/
 import { beatMeantBy } from "@corvane/page/project/edit";
 import {
   getActiveMeter,
-  isArmedHere,
   listRecordArmedTrackIds,
   resolveInputTrackIds,
   resolvePrimaryInputTrackId,
@@ -153,8 +152,8 @@ export function createRecordingController(notify: Notify) {
     const armedIds = listRecordArmedTrackIds(view);
     const choice = [trackId, ...armedIds].join();
     const selected = view.entities.tracks.get(view.trackId);
-    const isUnexpected = selected && trackId !== selected.id && !isArmedHere(view, trackId);
-    if ((armedIds.length > 1 || isUnexpected) && choice !== toldChoice) {
+    const isOutOfSight = selected && trackId !== selected.id;
+    if ((armedIds.length > 1 || isOutOfSight) && choice !== toldChoice) {
       toldChoice = choice;
       notify(
         "info",

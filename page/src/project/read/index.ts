@@ -95,7 +95,6 @@ export {
 } from "./selectors/appViewHooks.ts";
 export { type AutomationGesturePolicy, resolveAutomationGesturePolicy } from "./selectors/automationGesturePolicy.ts";
 export {
-  isArmedHere,
   listRecordArmedTrackIds,
   resolveInputTrackIds,
   resolvePrimaryInputTrackId,
