@@ -1,5 +1,6 @@
 export { NOTE_THUMBNAIL_LAYOUT, NoteThumbnail } from "./cards/NoteThumbnail.tsx";
 export { useModelControl } from "./composer/model/useModelControl.ts";
+export { keepEarlyTyping, typeAhead } from "./composer/typeAhead.ts";
 export { CurrentChatBreadcrumb } from "./panel/ChatBreadcrumb.tsx";
 export { ChatPanel, type ChatPanelProps } from "./panel/ChatPanel.tsx";
 export { useStartNewChat } from "./panel/newChat/useStartNewChat.ts";

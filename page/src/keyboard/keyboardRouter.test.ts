@@ -470,10 +470,12 @@ test.each(["slider", "spinbutton"])(
   },
 );
 
-test("what is typed on a clicked value before its field is there is no command", async () => {
-  const value = page.getByRole("slider");
-  await value.evaluate((control) => control.setAttribute("data-awaits-typing", ""));
-  await value.focus();
+test.each([
+  ["a clicked value", "[role=slider]"],
+  ["a page", "body"],
+])("what is typed on %s before the field for it is there is no command", async (_, awaiting) => {
+  await page.locator(awaiting).evaluate((element) => element.setAttribute("data-awaits-typing", ""));
+  await page.getByRole("slider").focus();
   await press("r", "Control+v", "Delete", "Space");
   expect(await takeLog()).toEqual(["transport.play-stop key"]);
 });

@@ -6,9 +6,14 @@ import { getLocalProjectBridge, type HistoryNotice, onHistoryNotice } from "@cor
 import { openProject, openStudioPage, testId, testProject, testTrack } from "@corvane/page/project/core/testing";
 import { setAuthenticatedUserId } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
-import { expect, it, onTestFinished, vi } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { createAndOpenNewProject } from "./createAndOpenNewProject.ts";
 import { importProjectBundle } from "./importProjectBundle.ts";
+
+beforeEach(() => {
+  const [documentElement, body] = [{ dataset: {} }, { setAttribute() {}, removeAttribute() {} }];
+  vi.stubGlobal("document", Object.assign(new EventTarget(), { documentElement, body }));
+});
 
 it("gives a new project its first track also when the user stays in the one that is open", async () => {
   vi.spyOn(console, "warn").mockReturnValue();
@@ -91,5 +96,7 @@ it("leaves the focus and the settings to who has gone on while the new project w
   const openSettings = () => hands.dispatchEvent(new Event("pointerdown")) && setActiveDesktopPage("settings");
   expect(await create(() => {})).toEqual(["workspace", true]);
   expect(await create(() => {}, press)).toEqual(["workspace", false]);
+  // A letter that is typed before it is there begins the chat's message.
+  expect(await create(press)).toEqual(["workspace", true]);
   expect(await create(openSettings)).toEqual(["settings", false]);
 });

@@ -1,3 +1,4 @@
+import { keepEarlyTyping } from "@corvane/chat/views";
 import { shellStore } from "@corvane/page/appState";
 import { holdWindow } from "@corvane/page/desktop";
 import { pageLogger } from "@corvane/page/log";
@@ -20,22 +21,28 @@ export const createAndOpenNewProject: CreateAndOpenNewProject = async ({
     return;
   }
   const name = projectNameFromResult(answer);
+  // The keys would go on to mean the project before it, which is about to go from sight.
+  const typing = keepEarlyTyping();
+  const opening = createAndOpen(name, typing, { navigateToProject, onProjectSelected }).finally(typing.end);
   // Without its first track, a project looks broken at the next start.
-  await createAndOpen(name, { navigateToProject, onProjectSelected }).finally(holdWindow("edit"));
+  await opening.finally(holdWindow("edit"));
 };
 
 async function createAndOpen(
   wantedName: string | undefined,
+  typing: ReturnType<typeof keepEarlyTyping>,
   { navigateToProject, onProjectSelected }: Parameters<CreateAndOpenNewProject>[0],
 ): Promise<void> {
   const { activeDesktopPage, requestComposerFocus, consumeComposerFocus } = shellStore.getState();
-  const press = untilNextPress();
+  const press = untilNextPress(typing);
   const { id, name } = await projectStore.getState().createProject(wantedName);
   // An opening that fails can be tried again.
   let contents: ReturnType<typeof createContents> | undefined;
   const outcome = await navigateToProject(id, name, async () => {
+    if (!typing.hasBegun()) typing.end();
     contents ??= createContents(id, createFirstTrack);
     const chatId = await contents;
+    typing.end();
     if (chatId && !press.aborted) {
       requestComposerFocus(chatId);
       press.addEventListener("abort", () => consumeComposerFocus(chatId));
@@ -48,14 +55,17 @@ async function createAndOpen(
 }
 
 /**
- * Ends as the user presses a key or the pointer. What they do first in a new project counts, and the chat must not take the
- * keys behind it.
+ * Ends as the user presses the pointer, or a key in the new project. What they do first there counts, and the chat must not
+ * take the keys behind it.
  */
-function untilNextPress(): AbortSignal {
+function untilNextPress({ isOver }: Pick<ReturnType<typeof keepEarlyTyping>, "isOver">): AbortSignal {
   const pressing = new AbortController();
   const { signal } = pressing;
   // Enter may still be held that has confirmed the name.
-  window.addEventListener("keydown", ({ repeat }) => repeat || pressing.abort(), { capture: true, signal });
+  window.addEventListener("keydown", ({ repeat }) => repeat || !isOver() || pressing.abort(), {
+    capture: true,
+    signal,
+  });
   window.addEventListener("pointerdown", () => pressing.abort(), { capture: true, signal });
   return signal;
 }

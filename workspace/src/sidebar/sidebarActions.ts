@@ -1,5 +1,5 @@
 import { type ChatSessionRegistry, chatStore } from "@corvane/chat/state";
-import { finalizeActiveGenerationMessages } from "@corvane/chat/views";
+import { finalizeActiveGenerationMessages, typeAhead } from "@corvane/chat/views";
 import { selectionStore, shellStore, singleTrackSelection } from "@corvane/page/appState";
 import { attemptOrTell, messageOf, pageLogger } from "@corvane/page/log";
 import { openOrTell, type ProjectChat, type ProjectItem, projectStore } from "@corvane/page/project/catalog";
@@ -35,7 +35,7 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
     createAgentInProject: (projectId: string) =>
       attempt("The chat couldn’t be created.", () =>
         inProject(projectId, async () => {
-          const { id } = await chatStore.getState().createChat(NEW_CHAT_TITLE, projectId);
+          const { id } = await typeAhead(chatStore.getState().createChat(NEW_CHAT_TITLE, projectId));
           shellStore.getState().showChat();
           if (id) shellStore.getState().requestComposerFocus(id);
         }),

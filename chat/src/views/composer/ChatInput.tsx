@@ -42,8 +42,6 @@ interface ChatInputProps {
   readonly contextWindow?: number;
   /** Stands on the input box like a sheet behind it. */
   readonly above?: ReactNode;
-  /** False while the chat's messages are loaded. */
-  readonly isChatSettled?: boolean;
   readonly attachmentIntake: ChatAttachmentIntake;
 }
 
@@ -57,7 +55,6 @@ export function ChatInput({
   contextEstimatedTokens,
   contextWindow,
   above,
-  isChatSettled = true,
   attachmentIntake,
 }: ChatInputProps) {
   const chat = useChatContext();
@@ -68,7 +65,7 @@ export function ChatInput({
   const area = useRef<HTMLTextAreaElement>(null);
   const needsModel = useNeedsModel();
   useDraftFromBeforeSignIn();
-  useFocusRequests(area, isChatSettled ? currentChatId : null);
+  useFocusRequests(area, currentChatId);
   useWriteOn(area);
 
   const hasText = canSendComposerMessage(input, chips);

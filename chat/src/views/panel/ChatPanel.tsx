@@ -87,7 +87,7 @@ export function ChatPanel({ modelControl, pendingPrompt, onClearPendingPrompt, i
               <ChatMessageList isLoading={isLoading} />
             </div>
           </div>
-          <PanelComposer modelControl={modelControl} isLoading={isLoading} onSendMessage={send} intake={intake} />
+          <PanelComposer modelControl={modelControl} onSendMessage={send} intake={intake} />
         </>
       )}
       <AgentNews />
@@ -132,7 +132,6 @@ function useFocusAfterStart(isStart: boolean): void {
 
 interface PanelComposerProps {
   readonly modelControl: ModelControl;
-  readonly isLoading: boolean;
   readonly onSendMessage: SendMessage;
   readonly intake: ChatAttachmentIntake;
 }
@@ -142,7 +141,7 @@ function setPrompt(next: string | ((prompt: string) => string)): void {
 }
 
 /** By itself, so that typing draws no messages. */
-function PanelComposer({ modelControl, isLoading, onSendMessage, intake }: PanelComposerProps) {
+function PanelComposer({ modelControl, onSendMessage, intake }: PanelComposerProps) {
   const { messages, appendEphemeralError } = useChatContext();
   const usage = useChatContextUsage(messages, useComposerDraft().input);
   return (
@@ -156,7 +155,6 @@ function PanelComposer({ modelControl, isLoading, onSendMessage, intake }: Panel
         contextEstimatedTokens={usage.estimatedTokens}
         contextWindow={usage.contextWindow}
         above={<CurrentChatTaskList />}
-        isChatSettled={!isLoading}
         attachmentIntake={intake}
       />
       {usage.isWarning && (

@@ -99,6 +99,17 @@ it("lets who writes go on in the field that takes the other's place while a proj
   await area().fill("");
 });
 
+it("takes what is typed while a chat is being made for its message, unless that begins with a space, which plays", async () => {
+  await page.getByRole("heading", { name: "Recent projects" }).click();
+  await page.evaluate("globalThis.showChat = probe.beginChat()");
+  await page.keyboard.type(" Write mp");
+  for (const key of ["Backspace", "e", "Enter"]) await page.keyboard.press(key);
+  expect(await area().inputValue()).toBe("");
+  await page.evaluate("showChat()");
+  await expect.poll(() => area().inputValue()).toBe("Write me");
+  await area().fill("");
+});
+
 it("puts what was written before a sign-in into no second chat, when it is still where it was", async () => {
   await button("2").click();
   await messages().last().waitFor();

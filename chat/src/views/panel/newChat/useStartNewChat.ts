@@ -4,6 +4,7 @@ import { sessionStore } from "@corvane/page/session";
 import { useOptionalUserSettings } from "@corvane/page/settings";
 import { usePlatformAdapter } from "@corvane/page/ui";
 import { chatStore } from "../../../state/chatSlice.ts";
+import { typeAhead } from "../../composer/typeAhead.ts";
 import { useProjectNavigation } from "../../provider/ProjectSwitchProvider.tsx";
 import { startNewChat } from "./startNewChat.ts";
 
@@ -23,7 +24,7 @@ export function useStartNewChat(onProjectSelected?: () => void): () => Promise<v
       listProjects: () => projectStore.getState().projects,
       alwaysInActiveProject: settings?.always_create_agent_in_active_project === true,
       requestChatProject: async () => chatProjectHost.read().request({}),
-      createChat: chatStore.getState().createChat,
+      createChat: (...chat) => typeAhead(chatStore.getState().createChat(...chat)),
       onCreated(chatId) {
         const { showChat, requestComposerFocus } = shellStore.getState();
         showChat();

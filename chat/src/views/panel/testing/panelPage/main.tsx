@@ -5,7 +5,7 @@ import { initializationStore, sessionStore } from "@corvane/page/session";
 import { useModelPresetsRefresh } from "@corvane/page/settings";
 import { testProject } from "@corvane/page/testing/mount";
 import { Button } from "@corvane/page/ui";
-import { ChatPanel, CurrentChatBreadcrumb, useChatContext, useModelControl } from "../../../index.ts";
+import { ChatPanel, CurrentChatBreadcrumb, typeAhead, useChatContext, useModelControl } from "../../../index.ts";
 import { mountChatPage, openSongWithChats } from "../../../provider/testing/mountChatPage.tsx";
 
 const startRecording = () => {
@@ -78,6 +78,12 @@ mountChatPage({
     </ProjectCreationContext>
   ),
   probe: {
+    /** Answers how to let the chat come. */
+    beginChat() {
+      const { promise, resolve } = Promise.withResolvers<void>();
+      void typeAhead(promise);
+      return resolve;
+    },
     setReading: (isReading: boolean) =>
       initializationStore.getState().setBootstrapStatus(isReading ? "loading" : "ready"),
   },
