@@ -3,7 +3,7 @@ import { SCALES, TIME_SIGNATURE_OPTIONS } from "@corvane/editors/music";
 import { getAppView } from "@corvane/page/appState";
 import { memoryStorage } from "@corvane/page/appState/testing";
 import { openProject, openStudioPage } from "@corvane/page/project/core/testing";
-import { queueAgentRevert, setTrackRecordArmed, toggleTrackRecordArm } from "@corvane/page/project/edit";
+import { queueAgentRevert, toggleTrackRecordArm } from "@corvane/page/project/edit";
 import { clickSelectTrack, resolvePrimaryInputTrackId } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice } from "@corvane/playback/host";
@@ -303,7 +303,7 @@ it("lets the user play the track that it has armed, until they select another on
   expect(played()).toBe(AUDIO);
   clickSelectTrack(SYNTH);
   expect(played()).toBe(SYNTH);
-  await setTrackRecordArmed(SYNTH, false);
+  clickSelectTrack(DRUMS);
   expect(played()).toBe(AUDIO);
 });
 

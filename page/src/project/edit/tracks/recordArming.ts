@@ -4,7 +4,7 @@ import { selectionStore } from "../../../appState/selectionSlice.ts";
 import { tellIfUnsaved } from "../../core/commands/tellUnsavedSetting.ts";
 import { type ProjectMutationOutcome, requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
-import { armedHere, listRecordArmedTrackIds } from "../../read/selectors/inputTracks.ts";
+import { armedHere, listArmedHere, listRecordArmedTrackIds } from "../../read/selectors/inputTracks.ts";
 
 export async function setTrackRecordArmed(trackId: string | null | undefined, recordArmed: boolean): Promise<void> {
   if (trackId && getAppView().projectId && isArmed(trackId) !== recordArmed) {
@@ -35,7 +35,8 @@ export function noteAgentArms(projectId: string, ops: readonly ProjectOperation[
 
 function noteArms(projectId: string, trackIds: readonly string[], recordArmed: boolean): void {
   for (const trackId of trackIds) {
-    if (recordArmed) armedHere.keep(trackId, { projectId, trackId });
+    const [last] = listArmedHere(projectId);
+    if (recordArmed) armedHere.keep(trackId, { projectId, trackId, place: 1 + (last?.place ?? 0) });
     else armedHere.forget(trackId);
   }
 }

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { getAppView } from "../../../appState/appView.ts";
 import { restoreTrackSelection, selectSingleTrack } from "../../../appState/selectionRepair.ts";
 import { chosenClipIdOf, selectionStore } from "../../../appState/selectionSlice.ts";
@@ -36,6 +36,7 @@ let projectNumber = 700_000;
 
 beforeAll(async () => {
   page = await openStudioPage();
+  vi.stubGlobal("localStorage", memoryStorage());
 });
 afterAll(() => page.close());
 beforeEach(async () => {
@@ -337,13 +338,11 @@ describe("recording", () => {
   });
 
   it("remembers after a restart which tracks were armed here", async () => {
-    vi.stubGlobal("localStorage", memoryStorage());
-    onTestFinished(() => void vi.unstubAllGlobals());
     await setTrackRecordArmed(BASS, false);
     await setTrackRecordArmed(BASS, true);
     vi.resetModules();
-    const { isArmedHere } = await import("../../read/selectors/inputTracks.ts");
-    expect([BASS, KEYS].map((id) => isArmedHere(getAppView(), id))).toEqual([true, false]);
+    const { listArmedHere } = await import("../../read/selectors/inputTracks.ts");
+    expect(listArmedHere(projectId)).toMatchObject([{ trackId: BASS }]);
   });
 
   it("says so when a track couldn't be armed", async () => {

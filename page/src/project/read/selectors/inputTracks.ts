@@ -8,12 +8,14 @@ type InputView = TracksView & Pick<AppView, "trackId" | "trackToPlay">;
 /** Arming is synced, so it is also seen where somebody else is at the keys: only this says who means to record here. */
 export const armedHere = createKeptRecords({
   prefix: "ravo.armedTrack:",
-  schema: z.object({ projectId: z.string(), trackId: z.string() }),
+  /** The last one that was armed has the highest place. */
+  schema: z.object({ projectId: z.string(), trackId: z.string(), place: z.number() }),
   name: "Tracks armed here",
 });
 
-export const isArmedHere = ({ projectId }: Pick<AppView, "projectId">, trackId: string): boolean =>
-  armedHere.list(projectId).some((armed) => armed.trackId === trackId);
+/** The last one first. */
+export const listArmedHere = (projectId: string): readonly { readonly trackId: string; readonly place: number }[] =>
+  armedHere.list(projectId).toSorted((one, other) => other.place - one.place);
 
 export const listRecordArmedTrackIds = (view: TracksView): readonly string[] => tracksWith(view, "recordArmed");
 
@@ -27,7 +29,8 @@ export function resolveInputTrackIds(view: InputView): readonly string[] {
 export function resolvePrimaryInputTrackId(view: InputView): string | null {
   const trackIds = resolveInputTrackIds(view);
   const chosen = [view.trackToPlay, view.trackId].find((id) => id !== null && trackIds.includes(id));
-  return chosen ?? trackIds.find((id) => isArmedHere(view, id)) ?? trackIds[0] ?? null;
+  const armed = listArmedHere(view.projectId).find(({ trackId }) => trackIds.includes(trackId));
+  return chosen ?? armed?.trackId ?? trackIds[0] ?? null;
 }
 
 const tracksWith = (view: TracksView, flag: "recordArmed" | "monitorEnabled"): readonly string[] =>

@@ -1,10 +1,11 @@
 import { type AutomationLaneRecord, entityVersion } from "@corvane/project-ops";
 import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { getAppView } from "../../../appState/appView.ts";
 import { compositionStore } from "../../../appState/compositionSlice.ts";
 import { getProjectReplica, setProjectReplica } from "../../../appState/projectReplica.ts";
 import { selectionStore } from "../../../appState/selectionSlice.ts";
+import { memoryStorage } from "../../../appState/testing/memoryStorage.ts";
 import { showProject, startStudioState } from "../../../appState/testing/studioState.ts";
 import { sessionStore } from "../../../session/sessionSlice.ts";
 import { listedEntities } from "../listedEntities.ts";
@@ -99,6 +100,7 @@ it("gives the same objects while nothing in them has changed", () => {
 });
 
 it("plays the tracks that record, else the selected one, else those that are monitored", () => {
+  vi.stubGlobal("localStorage", memoryStorage());
   const inputs = (fields: readonly object[], trackId = "") => {
     showProject(
       "song",
