@@ -1,4 +1,5 @@
-import { EdgeError } from "@corvane/agent";
+import { type AudioImportResult, EdgeError } from "@corvane/agent";
+import { audioImportDurationWarning } from "@corvane/agent-contracts";
 import { onHistoryNotice } from "@corvane/page/project/core";
 import { sessionSlice } from "@corvane/page/session";
 import { composeStoreSlices } from "@corvane/page/store";
@@ -7,6 +8,7 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { skippedFilesMessage } from "./drops/draggedFiles.ts";
 import { planDropPreview } from "./drops/planDropPreview.ts";
 import { describeFailedImport, describeImportFailure } from "./import/importFailures.ts";
+import { soundNotices } from "./import/soundNotices.ts";
 import {
   abortAudioCapture,
   beginSoundChoice,
@@ -37,6 +39,24 @@ function placed(files: PlannedFile[], target: ImportTarget, stack = false) {
   });
   return [newTracks.map(({ key }) => key).join(" "), ...texts];
 }
+
+it("says once what several imported files have in common, and all that was wrong with one", () => {
+  const sound = (clipName: string, durationSeconds: number, more: object = {}) =>
+    ({
+      clipName,
+      channels: 2,
+      durationSeconds,
+      durationWarning: audioImportDurationWarning(durationSeconds),
+      ...more,
+    }) as AudioImportResult;
+  const [song, cut] = [sound("Song", 200), sound("Take", 300, { durationWarning: "“Take” seems incomplete." })];
+  expect(soundNotices([song, sound("Hit", 1)])).toEqual([song.durationWarning]);
+  expect(soundNotices([song, cut, sound("Live", 300, { channels: 4 }), sound("Hall", 1, { channels: 6 })])).toEqual([
+    expect.stringContaining("“Live” and “Hall” have more than two channels"),
+    "“Take” seems incomplete.",
+    expect.stringContaining("Several of the files are long."),
+  ]);
+});
 
 it("says that a long file is still being read, and nothing while the user picks it", async () => {
   vi.useFakeTimers();

@@ -106,7 +106,7 @@ async function pickAndPlace(place: PlaceSound, onPicked: () => void): Promise<Au
     if (!isImportSessionCurrent(session)) throw new Error(leftTooEarly([{ name: importResult.clipName }]));
     await place(importResult, { isStillThere, gesture: historyPlace?.gesture });
     unplaced = null;
-    return { status: "ok", warning: soundNotices(importResult).join(" ") || undefined };
+    return { status: "ok", warning: soundNotices([importResult]).join(" ") || undefined };
   } finally {
     historyPlace?.release();
     if (unplaced) discardImportedAssets(projectId, [unplaced]);

@@ -111,7 +111,7 @@ export async function importFilesIntoArrangement(
       ...recordingsNotice(before, tempo),
       ...otherTemposNotice(tempo, readMidi),
       ...readMidi.flatMap(({ name, midi }) => midiImportNotices(tempo, name, midi)),
-      ...Array.from(assets.values(), soundNotices).flat(),
+      ...soundNotices([...assets.values()]),
     ];
     return { status: "imported", result, warnings };
   } catch (error) {

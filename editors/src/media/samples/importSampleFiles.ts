@@ -45,12 +45,12 @@ export async function importSampleFiles(
     name: lastPathSegment(source.kind === "browser" ? source.relPath : source.droppedPath),
   }));
   const samples: ImportedSample[] = [];
-  const warnings: string[] = [];
+  const sounds: AudioImportResult[] = [];
   try {
     await readEach(files, async (file) => {
       const imported = await importAudioFile(file, projectId, client);
       samples.push(importedSampleRecord(projectId, imported, file.name));
-      warnings.push(...soundNotices(imported));
+      sounds.push(imported);
       if (!isImportSessionCurrent(session)) throw new Error("The project was left");
     });
   } catch (error) {
@@ -58,7 +58,7 @@ export async function importSampleFiles(
     discardImportedSamples(samples);
     return { status: "failed", message: errorMessage(error) };
   }
-  return { status: "imported", samples, warnings };
+  return { status: "imported", samples, warnings: soundNotices(sounds) };
 }
 
 export async function pickAndImportSample(onPicked?: () => void): Promise<SampleImportOutcome> {
@@ -70,7 +70,7 @@ export async function pickAndImportSample(onPicked?: () => void): Promise<Sample
   if (picked.cancelled) return { status: "cancelled" };
   const samples = [importedSampleRecord(projectId, picked.importResult, "")];
   if (!isImportSessionCurrent(session)) return giveUp(samples, samples);
-  return { status: "imported", samples, warnings: soundNotices(picked.importResult) };
+  return { status: "imported", samples, warnings: soundNotices([picked.importResult]) };
 }
 
 export const discardImportedSample = ({ projectId, asset }: ImportedSample): void =>
