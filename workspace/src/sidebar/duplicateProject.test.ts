@@ -61,15 +61,17 @@ test("a copy of the open project has the take that was still running", async () 
   expect(copied).toEqual(["N: D4 @1:1 → 1", true]);
 });
 
-test("a copy is made before the files are there that are still imported, and waits for them to be opened", async () => {
+test("a copy doesn't wait for files that are still imported, and isn't opened while they are", async () => {
   const imported = Promise.withResolvers<void>();
   const importing = countImport(imported.promise);
-  const [copy, notify] = [vi.fn(), vi.fn()];
-  const duplicating = duplicateSong(copy, notify);
-  await vi.waitFor(() => expect(copy).toHaveBeenCalled());
-  expect(notify).not.toHaveBeenCalled();
-  imported.resolve();
-  await Promise.all([importing, duplicating]);
-  const message = "“Song Copy” is ready. It doesn’t have the files that were still being imported.";
-  expect(notify).toHaveBeenCalledExactlyOnceWith("info", message, expect.objectContaining({ label: "Open" }));
+  const notify = vi.fn();
+  const duplicating = duplicateSong(() => {}, notify);
+  await vi.waitFor(() => expect(notify).toHaveBeenCalled());
+  await duplicating;
+  await duplicateSong(imported.resolve, notify);
+  await importing;
+  expect(notify.mock.calls.map(([, text, action]) => [text, action?.label])).toEqual([
+    [expect.stringContaining("doesn’t have the files that are still being imported. Open it when"), undefined],
+    [expect.stringContaining("doesn’t have the files that were still being imported."), "Open"],
+  ]);
 });

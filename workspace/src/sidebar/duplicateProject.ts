@@ -1,4 +1,4 @@
-import { isImporting, settleEdits, waitForImports } from "@corvane/editors/media";
+import { isImporting, settleEdits } from "@corvane/editors/media";
 import { isTakeRunning, recordingStore } from "@corvane/editors/recording";
 import { shellStore } from "@corvane/page/appState";
 import { holdWindow } from "@corvane/page/desktop";
@@ -39,12 +39,15 @@ export async function duplicateProject(project: ProjectItem, notify: PlatformAda
   // The copy is there, also when it can't be opened: to try all of it again would make another one.
   const open = () =>
     attemptOrTell(notify, "The copy couldn’t be opened.", () => navigateToProject(copy.id, copy.name, showWorkspace));
-  const isAtWork = isSlow || lacksFiles || isImporting() || isTakeRunning(recordingStore.getState().recordingStatus);
-  if (!isAtWork) return open();
+  const isAtWork = isSlow || isTakeRunning(recordingStore.getState().recordingStatus);
   // To leave the project would end them.
-  await waitForImports();
-  const lacking = lacksFiles ? " It doesn’t have the files that were still being imported." : "";
-  notify("info", `“${copy.name}” is ready.${lacking}`, { label: "Open", run: () => void open() });
+  const isStillImporting = isImporting();
+  if (!isAtWork && !lacksFiles && !isStillImporting) return open();
+  const text = isStillImporting
+    ? " It doesn’t have the files that are still being imported. Open it when they are there."
+    : lacksFiles && " It doesn’t have the files that were still being imported.";
+  const opening = { label: "Open", run: () => void open() };
+  notify("info", `“${copy.name}” is ready.${text || ""}`, isStillImporting ? undefined : opening);
 }
 
 async function copyProject({ id, name }: ProjectItem) {
