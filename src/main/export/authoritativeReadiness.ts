@@ -76,7 +76,8 @@ function exportedContent({ action, bounce }: MediaExportRequest, { tracks, clips
   else return { tracks, clips: reduced };
   const exported = new Set(trackIds);
   return {
-    tracks: tracks.filter(({ id }) => exported.has(id)),
+    // Who bounces a muted track asks for its sound.
+    tracks: tracks.filter(({ id }) => exported.has(id)).map((track) => ({ ...track, muted: false })),
     clips: reduced.filter(({ trackId }) => exported.has(trackId)),
   };
 }

@@ -29,7 +29,10 @@ export async function assessAudioExportReadiness(
     // Anything else that is known of the engine doesn't tell the user why it can't export.
     engineDetail: audioEngineHealth?.tone === "error" ? engineDetail : undefined,
     clips: listProjectClips(view).filter(({ trackId }) => isExported(trackId)),
-    tracks: listTrackSources(view).filter(({ id }) => isExported(id)),
+    tracks: listTrackSources(view)
+      .filter(({ id }) => isExported(id))
+      // Who bounces a muted track asks for its sound.
+      .map((track) => ({ ...track, muted: track.muted && !trackIds })),
     assets: assets.map(({ localState = "missing", ...asset }) => ({ ...asset, localState })),
   });
 }

@@ -21,6 +21,7 @@ import { AudioClipEditQueue } from "../../arrangement/clips/AudioClipEditQueue.t
 import { recordingCommands } from "../../recording/recordingCommands.ts";
 import { recordingSlice, recordingStore } from "../../recording/recordingSlice.ts";
 import { ensureProjectSamplerInstrumentsOnce, listAwaitedInstruments } from "../../transport/index.ts";
+import { assessAudioExportReadiness } from "./assessAudioExportReadiness.ts";
 import { runMixExport } from "./exportAudio.ts";
 import { settleChanges } from "./settleProject.ts";
 
@@ -123,6 +124,18 @@ test("who can't export for a sound whose file is gone is told how to save the re
   const gone = { status: "failure", code: "asset_failed", message: "Gone", missingAssetIds: [testId(77)] };
   await openSong(testId(760_004), async () => gone);
   expect(await runMixExport()).toMatchObject({ message: expect.stringContaining("The rest can be exported: delete") });
+});
+
+test("a muted track's lost sound stops its bounce, and no mix", async () => {
+  const page = await openStudioPage();
+  onTestFinished(() => page.close());
+  onTestFinished(composeStoreSlices(transportSlice).bind());
+  const [projectId, track] = [testId(760_009), testTrack(1, { trackKind: "audio", muted: true })];
+  const asset = { assetId: testId(78), contentHash: "0".repeat(64), byteLength: 9 };
+  await openProject(testProject(projectId, [track], [testClip(11, 1, { asset })]));
+  transportStore.getState().setPlaybackReadiness("ready");
+  expect((await assessAudioExportReadiness("mix")).missingAssetIds).toEqual([]);
+  expect((await assessAudioExportReadiness("mix", [track.id])).missingAssetIds).toEqual([asset.assetId]);
 });
 
 test("a project that is copied or exported has all edits of a sound, also those that wait for an earlier one", async () => {
