@@ -259,6 +259,16 @@ describe("a track that is changed", () => {
     expect(page.calls).toEqual([]);
   });
 
+  it("isn't another colour for long where the store refuses that, and says why", async () => {
+    const tell = vi.fn();
+    const stop = onHistoryNotice(tell);
+    refuse();
+    await setTrackColor(BASS, 5);
+    stop();
+    expect(track(BASS)?.colorIndex).toBe(1);
+    expect(tell).toHaveBeenCalledWith({ type: "warn", message: "No" });
+  });
+
   it("gets the whole of an instrument, and keeps its other effects", async () => {
     await updateTrack(KEYS, { presetId: "Rhodes" });
     expect(track(KEYS)).toMatchObject({ presetId: "WarmRhodes:default", instrumentId: "WarmRhodes" });

@@ -8,7 +8,8 @@ import {
 import { getAppView } from "../../../appState/appView.ts";
 import { focusTrackAndClip } from "../../../appState/selectionSlice.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
-import { requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
+import { tellUnsavedChange } from "../../core/commands/tellUnsavedSetting.ts";
+import { ProjectCommitUnknownError, requireAcceptedChange } from "../../core/mutations/mutationOutcome.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
 import { resolveInstrumentAssignment } from "../../read/parameters/instrumentChange.ts";
 import { listProjectTracks } from "../../read/selectors/projectMembership.ts";
@@ -54,6 +55,7 @@ export async function setTrackColor(trackId: string, colorIndex: number): Promis
     await updateTrack(trackId, { colorIndex });
   } catch (error) {
     pageLogger.debug("[tracks] The track keeps its colour:", error);
+    tellUnsavedChange(error instanceof ProjectCommitUnknownError ? "unknown" : "rejected", error);
   }
 }
 
