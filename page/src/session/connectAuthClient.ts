@@ -20,11 +20,23 @@ export async function connectAuthClient(
         : "This computer has no protected storage for your sign-in: you will sign in again at every start, which needs the network.";
       notify("warn", text);
     };
+    const onNotForgotten = () =>
+      notify(
+        "error",
+        "Your sign-out couldn't be stored: the next start of the studio signs you in again. Make sure that your disk has room and that the studio's folder can be written to, then sign in and out once more.",
+      );
     const onEnded = () => {
       const text = "Your sign-in has ended. Your work is safe on this computer: sign in again to go on.";
       notify("warn", text, undefined, nextSignIn(client));
     };
-    const client = createAuthClient({ backendUrl, backendAnonKey, secrets, onNotKept, onEnded });
+    const client = createAuthClient({
+      backendUrl,
+      backendAnonKey,
+      secrets,
+      onNotKept,
+      onNotForgotten,
+      onEnded,
+    });
     return client;
   } catch (error) {
     console.error("[AgentExperience] Failed to initialize", error);

@@ -143,8 +143,22 @@ it("renews a session by itself before it ends", async () => {
   await client.signOut({ scope: "local" });
 });
 
+it("says that the next start will sign the user in again where a sign-out can't be stored", async () => {
+  const onNotForgotten = vi.fn();
+  const secrets = {
+    getAuthToken: async () => null,
+    getRefreshToken: async () => null,
+    setRefreshToken: async (token: string | null) => ({ success: token !== null }),
+  };
+  const client = connect({ secrets, onNotForgotten });
+  await client.installSession(sessionNumber(0));
+  expect(onNotForgotten).not.toHaveBeenCalled();
+  await client.signOut({ scope: "local" });
+  expect(onNotForgotten).toHaveBeenCalledOnce();
+});
+
 it("says once that the sign-in can't be kept, and works until the studio ends", async () => {
-  const onNotKept = vi.fn();
+  const [onNotKept, onNotForgotten] = [vi.fn(), vi.fn()];
   const noStorage = async () => Promise.reject(new Error("no keyring"));
   const client = connect({
     secrets: {
@@ -153,11 +167,13 @@ it("says once that the sign-in can't be kept, and works until the studio ends", 
       setRefreshToken: async () => ({ success: false, error: "no keyring" }),
     },
     onNotKept,
+    onNotForgotten,
   });
   await client.installSession(sessionNumber(0));
   expect((await client.refreshSession()).data?.access_token).toBe("access 1");
   expect(onNotKept.mock.calls).toEqual([["no keyring"]]);
   await client.signOut({ scope: "local" });
+  expect(onNotForgotten).not.toHaveBeenCalled();
 });
 
 it("tells a full disk from a computer without protected storage", async () => {

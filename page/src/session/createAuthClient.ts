@@ -24,6 +24,8 @@ export interface AuthClientOptions {
   secrets: SecretStore;
   /** Told once: the next start of the studio will find nobody signed in. */
   onNotKept(reason: string): void;
+  /** The next start will find the user signed in who has just signed out. */
+  onNotForgotten?(): void;
   /** The service has ended the session, not the user. */
   onEnded?(): void;
 }
@@ -47,7 +49,7 @@ function readKeptSession(text: string): AuthClientSession | null {
 }
 
 export function createAuthClient(options: AuthClientOptions): AuthClient {
-  const { backendUrl, backendAnonKey, secrets, onNotKept, onEnded } = options;
+  const { backendUrl, backendAnonKey, secrets, onNotKept, onNotForgotten, onEnded } = options;
   const changes = createEventChannel<{ event: AuthEvent; session: AuthClientSession | null }>("authSession");
   let session: AuthClientSession | null = null;
   let renewing: Promise<SessionAnswer> | null = null;
@@ -75,21 +77,22 @@ export function createAuthClient(options: AuthClientOptions): AuthClient {
     isLossTold = true;
   }
 
-  async function keep(): Promise<void> {
+  /** Answers whether the next start will know. */
+  async function keep(): Promise<boolean> {
     const kept = session && JSON.stringify(keptPartOf(session));
-    try {
-      const answer = await secrets.setRefreshToken(kept);
-      if (!answer.success && kept) tellLoss(answer.error ?? "");
-    } catch (error) {
-      if (kept) tellLoss(toError(error).message);
-    }
+    const answer = await secrets
+      .setRefreshToken(kept)
+      .catch((error) => ({ success: false, error: toError(error).message }));
+    if (!answer.success && kept) tellLoss(answer.error ?? "");
+    return answer.success;
   }
 
-  function take(event: AuthEvent, next: AuthClientSession | null): void {
+  function take(event: AuthEvent, next: AuthClientSession | null): Promise<boolean> {
     session = next;
-    void keep();
+    const isKept = keep();
     renewLater(next ? (next.expires_at ?? Number.NaN) * 1000 - Date.now() - RENEWAL_MARGIN_MS : null);
     changes.emit({ event, session: next });
+    return isKept;
   }
 
   function renewLater(delay: number | null): void {
@@ -166,7 +169,8 @@ export function createAuthClient(options: AuthClientOptions): AuthClient {
     async signOut(options) {
       await restored;
       const accessToken = session?.access_token;
-      take("signed-out", null);
+      // What could never be kept needs no forgetting.
+      void take("signed-out", null).then((isForgotten) => isForgotten || isLossTold || onNotForgotten?.());
       try {
         if (accessToken) await post(SESSION_ROUTES.signOut, options, accessToken);
         return { error: null };
