@@ -48,8 +48,8 @@ const DEFAULT_TEMPO = 120;
 const SHORTEST_LOOP_BEATS = 0.001;
 /** A note struck so little before the loop's end, and held past it, means the loop's first beat. */
 const EARLY_BEATS = 0.125;
-/** One that was held up to the loop's end, and let go so little behind it, means that end. */
-const LATE_BEATS = 0.125;
+/** One that was held up to the loop's end, and let go so little behind it, means that end: a last chord is let go slowly. */
+const LATE_BEATS = 0.25;
 
 export const midiEventTimestamp = (timeMs: number): number => (Number.isFinite(timeMs) ? timeMs : performance.now());
 

@@ -158,7 +158,7 @@ describe("the recorder", () => {
     };
     const keys = [
       [3, 5],
-      [3, 4.1],
+      [3, 4.2],
       // Heard of late.
       [3, 3.8],
       [3.9, 4.1],
