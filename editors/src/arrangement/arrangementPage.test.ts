@@ -247,6 +247,33 @@ test("a sideways wheel scrolls through time, stops following, and is saved once 
   await expect.poll(async () => (await viewport()).arrangementScrollX).toBe(8);
 });
 
+test("a view that follows the song stands still while a clip in it is dragged", async () => {
+  const play = (playheadPosition: number) =>
+    page.evaluate(async (position) => {
+      probe.transport.setState({ isPlaying: true, playheadPosition: position });
+      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+    }, playheadPosition);
+  const startBeat = () => page.evaluate((clipId) => probe.view().entities.clips.get(clipId)!.startBeat, id(102));
+  await page.evaluate(() => probe.transport.setState({ followPlayback: true }));
+  await play(20);
+  await expect.poll(() => clipLeft(id(102))).toBe(x(12));
+  // The song may also start only then.
+  await page.evaluate(() => probe.transport.setState({ isPlaying: false }));
+  await page.mouse.move(x(20), HEADER + 10);
+  await page.mouse.down();
+  await page.mouse.move(x(24), HEADER + 10, { steps: 4 });
+  await play(28);
+  await page.mouse.up();
+  expect(await startBeat()).toBe(20);
+  await expect.poll(() => clipLeft(id(102))).toBe(x(8));
+  await page.evaluate(async () => {
+    probe.transport.setState({ isPlaying: false, followPlayback: false, playheadPosition: 0 });
+    await probe.undo();
+    probe.scrollTo(8);
+  });
+  expect(await startBeat()).toBe(16);
+});
+
 test("goes back to the start also right after the wheel has scrolled, before that is saved", async () => {
   const [start, scrolled, stored] = await page.evaluate(async () => {
     const clip = document.querySelector("[data-clip-id]")!;

@@ -1,9 +1,9 @@
 import { LAYOUT_ZOOM_TOLERANCE } from "@corvane/api-contracts";
 import type { MeterOrUnits } from "@corvane/midi-shared";
 import { startFrameStep, useLatest } from "@corvane/page/ui";
-import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
+import { readPlayheadBeats } from "@corvane/playback/host";
 import { type RefObject, useLayoutEffect, useMemo, useRef } from "react";
-import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
+import { stopFollowingPlayback } from "../../timeline/scroll/followingView.ts";
 import { FOLLOW_SCROLL_EPSILON_BEATS, followPlaybackScrollStart } from "../../timeline/scroll/followPlayback.ts";
 import type { ArrangementViewport } from "../layout/arrangementLayoutSlice.ts";
 import { arrangementStore, DEFAULT_ARRANGEMENT_VIEWPORT } from "../layout/arrangementSlice.ts";
@@ -157,9 +157,6 @@ function scrollControls(parts: ScrollParts, latest: RefObject<ArrangementTimelin
   const setLocalArrangementScrollX = (scrollX: number) =>
     store.set(Number.isFinite(scrollX) ? Math.max(0, scrollX) : 0);
   const scheduleArrangementScrollXPersist = (scrollX = store.get()) => saver.schedule(scrollX);
-  const stopFollowingPlayback = () => {
-    if (isFollowingPlayback()) transportStore.getState().setFollowPlayback(false);
-  };
   /** Zooms the lanes without rendering. Returns false if nothing changed. */
   function zoomTo(nextBars: number, anchorRatio: number | undefined): boolean {
     const { contentEndBeats, timeSignature } = latest.current;

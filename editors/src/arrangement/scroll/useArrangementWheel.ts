@@ -1,7 +1,7 @@
 import type { MeterOrUnits } from "@corvane/midi-shared";
 import { useLatest } from "@corvane/page/ui";
 import { type RefObject, useEffect } from "react";
-import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
+import { isFollowingPlayback } from "../../timeline/scroll/followingView.ts";
 import {
   accumulateWheelEvent,
   createWheelAccumulator,

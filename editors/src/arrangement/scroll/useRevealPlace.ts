@@ -5,7 +5,7 @@ import { getProjectView } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
 import type { ClipRecord } from "@corvane/project-ops";
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from "react";
-import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
+import { isFollowingPlayback } from "../../timeline/scroll/followingView.ts";
 import { isRingInEditor, showKeysOfNotes, takeRingAlong } from "../../workspace/focusEditor.ts";
 import { focusChosen } from "../focusChosen.ts";
 import type { TrackRow } from "../layout/trackRows.ts";

@@ -20,10 +20,10 @@ import {
 } from "react";
 import { useArrangementFileDrop } from "../../media/index.ts";
 import { MetersInLine } from "../../mixer/index.ts";
-import { isFollowingPlayback } from "../../pianoRoll/model/layout/viewportKeeper.ts";
 import { useThemeColors } from "../../timeline/colors/useThemeColors.ts";
 import { arrangementGridBeats, arrangementSnapBeats } from "../../timeline/grid/gridLines.ts";
 import { enterInView } from "../../timeline/scroll/enterInView.ts";
+import { isFollowingPlayback } from "../../timeline/scroll/followingView.ts";
 import { HorizontalOverlayScrollbar, VerticalOverlayScrollbar } from "../../timeline/scroll/OverlayScrollbar.tsx";
 import { ZoomControl } from "../../timeline/scroll/ZoomControl.tsx";
 import { readClipFont } from "../clips/ClipsPicture.tsx";

@@ -9,6 +9,7 @@ import {
   type ParamSpecContext,
 } from "@corvane/sound-catalog";
 import { type MouseEvent, memo, type PointerEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { holdViewDuring } from "../../timeline/scroll/followingView.ts";
 import { replaceAutomationLanePoints } from "../laneOperations.ts";
 import { automationSampler } from "../sampleAutomationValue.ts";
 import { formatAutomationValue } from "./formatAutomationValue.ts";
@@ -129,7 +130,7 @@ export const AutomationLaneEditor = memo(function AutomationLaneEditor(props: Au
   }
   const startGesture = useGesture((press) => {
     const point = latest.current.points[pointIndexOf(press.target) ?? -1];
-    return point && press.button === 0 ? dragPoint(point, press) : undefined;
+    return point && press.button === 0 ? holdViewDuring(dragPoint(point, press)) : undefined;
   });
 
   function onPointerDown(event: PointerEvent) {

@@ -1,6 +1,7 @@
 import type { ProjectedNote } from "@corvane/page/project/read";
 import { useGesture, useLatest } from "@corvane/page/ui";
 import { type MouseEvent, type PointerEvent, type RefObject, useRef, useState } from "react";
+import { holdViewDuring } from "../../timeline/scroll/followingView.ts";
 import { pulledEdgeAtPosition, type ResizeHandle } from "../model/gestures/hitTesting.ts";
 import { beginRollGesture, SECONDARY_BUTTON } from "./beginRollGesture.ts";
 import { clickRoll, createNoteOnDoubleClick, openRollMenu } from "./clicks.ts";
@@ -45,7 +46,7 @@ export function usePianoRollInteraction(options: PianoRollInteractionOptions): P
     const begun = beginRollGesture(roll, press);
     hasSecondaryGesture.current = begun !== undefined && press.button === SECONDARY_BUTTON;
     if (begun) setHover(NO_HOVER);
-    return begun;
+    return begun && holdViewDuring(begun);
   });
   return {
     gesture,

@@ -1,6 +1,7 @@
 import "./ruler.css";
 import { type GesturePoint, useGesture, useLatest } from "@corvane/page/ui";
 import { type PointerEventHandler, type RefObject, useRef } from "react";
+import { holdViewDuring } from "../scroll/followingView.ts";
 import { KEEP_PRESSES } from "../scroll/overPress.ts";
 import { dragLoop, type LoopDragPart, type LoopSpan } from "./loopDrag.ts";
 
@@ -91,11 +92,11 @@ function useLoopDrag({ layer, latest, part }: LoopDragOptions): PointerEventHand
       last = next;
       latest.current.onLoopChange(next.start, next.end, part);
     };
-    return {
+    return holdViewDuring({
       move,
       end: () => latest.current.onLoopChangeEnd(),
       cancel: () => latest.current.onLoopChangeCancel(),
-    };
+    });
   });
   return (event) => {
     event.stopPropagation();

@@ -5,6 +5,7 @@ import { selectTrack, trackSelectionSnapshot } from "@corvane/page/project/read"
 import { type GesturePoint, runGesture } from "@corvane/page/ui";
 import { type ClipRecord, type ProjectTempo, valuesEqual } from "@corvane/project-ops";
 import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useMemo, useRef } from "react";
+import { holdViewDuring } from "../../../timeline/scroll/followingView.ts";
 import { useWarning } from "../../useWarning.ts";
 import { type AudioClipEdit, AudioClipEditQueue } from "../AudioClipEditQueue.ts";
 import { clipsPickedWith, leaveClipGroupFor } from "../clipGroup.ts";
@@ -79,7 +80,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
         travelBetween(lastPress, event) < DOUBLE_CLICK_REACH_PX;
       lastPress = event;
       const threshold = mode === "move" && isSecond ? DOUBLE_CLICK_REACH_PX : CLIP_DRAG_THRESHOLD_PX;
-      const beginDrag = () => clipGesture(clip, mode, press, threshold);
+      const beginDrag = () => holdViewDuring(clipGesture(clip, mode, press, threshold));
       cancelGesture.current = runGesture(lanes, press, beginDrag, threshold);
     }
 
@@ -93,7 +94,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
       };
       let isPulled = false;
       let lastPoint = press;
-      // A wheel or the playhead may take the lanes away from under a hand that stays where it is.
+      // A wheel may take the lanes away from under a hand that stays where it is.
       const stopFollowing = latestHost.current.subscribeToScroll(() => gesture.move(lastPoint));
       const gesture = {
         move(point: GesturePoint) {

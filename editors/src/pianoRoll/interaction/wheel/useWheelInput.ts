@@ -4,6 +4,7 @@ import { getActiveTimeSignature } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
 import { type Dispatch, type RefObject, type SetStateAction, useEffect } from "react";
 import { PIANO_KEY_COLUMN_WIDTH, visibleRowsHeight } from "../../../timeline/grid/measures.ts";
+import { isFollowingPlayback } from "../../../timeline/scroll/followingView.ts";
 import {
   accumulateWheelEvent,
   createWheelAccumulator,
@@ -13,7 +14,6 @@ import {
 import { anchoredScrollX, wheelAnchorRatio, zoomDisplayedBarsByWheel } from "../../../timeline/wheel/wheelZoom.ts";
 import { maxScrollY, type RowLayout } from "../../model/geometry/rowLayout.ts";
 import { clampScrollXBeats } from "../../model/layout/viewport.ts";
-import { isFollowingPlayback } from "../../model/layout/viewportKeeper.ts";
 
 interface WheelInputOptions {
   readonly containerRef: RefObject<HTMLElement | null>;

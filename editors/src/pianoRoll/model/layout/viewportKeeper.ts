@@ -5,7 +5,7 @@ import {
   pianoRollViewportFor,
 } from "@corvane/api-contracts";
 import type { NoteValues } from "@corvane/page/project/read";
-import { transportStore } from "@corvane/playback/host";
+import { isFollowingPlayback, stopFollowingPlayback } from "../../../timeline/scroll/followingView.ts";
 import { pianoRollLayoutStore } from "./pianoRollLayoutSlice.ts";
 import {
   openingViewport,
@@ -112,7 +112,7 @@ export function createViewportKeeper(scrollTo: (scroll: RollScroll) => void): Vi
     },
 
     userScrolled(next) {
-      if (next.scrollX !== undefined && isFollowingPlayback()) transportStore.getState().setFollowPlayback(false);
+      if (next.scrollX !== undefined) stopFollowingPlayback();
       scroll = { ...scroll, ...next };
       hasUserScrolled = true;
       if (context) latest = viewportFromScroll(scroll, context);
@@ -141,12 +141,6 @@ export function createViewportKeeper(scrollTo: (scroll: RollScroll) => void): Vi
 
     flush,
   };
-}
-
-/** The view goes with the playhead, and is placed by it. */
-export function isFollowingPlayback(): boolean {
-  const { followPlayback, isPlaying } = transportStore.getState();
-  return followPlayback && isPlaying;
 }
 
 const isSameTarget = (one: ShownNotes | null, other: ShownNotes | null): boolean =>

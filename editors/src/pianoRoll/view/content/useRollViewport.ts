@@ -5,6 +5,7 @@ import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { drumPadsOfTrack } from "@corvane/playback/library";
 import { type Dispatch, type SetStateAction, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { COLLAPSED_VELOCITY_STRIP_HEIGHT, visibleRowsHeight } from "../../../timeline/grid/measures.ts";
+import { isFollowingPlayback } from "../../../timeline/scroll/followingView.ts";
 import { FOLLOW_SCROLL_EPSILON_BEATS, followPlaybackScrollStart } from "../../../timeline/scroll/followPlayback.ts";
 import type { MeasuredSize } from "../../../timeline/scroll/useMeasuredSize.ts";
 import { playheadInClip } from "../../model/geometry/clipBeats.ts";
@@ -17,12 +18,7 @@ import {
   scrollToShow,
   type ViewportContext,
 } from "../../model/layout/viewport.ts";
-import {
-  createViewportKeeper,
-  isFollowingPlayback,
-  type ShownNotes,
-  type ViewportKeeper,
-} from "../../model/layout/viewportKeeper.ts";
+import { createViewportKeeper, type ShownNotes, type ViewportKeeper } from "../../model/layout/viewportKeeper.ts";
 import type { RollContent } from "./useRollContent.ts";
 
 interface RollViewportOptions {

@@ -1,0 +1,42 @@
+import type { Gesture } from "@corvane/page/ui";
+import { transportStore } from "@corvane/playback/host";
+
+let isHeld = false;
+
+/** The view goes with the playhead, and is placed by it. */
+export function isFollowingPlayback(): boolean {
+  const { followPlayback, isPlaying } = transportStore.getState();
+  return followPlayback && isPlaying;
+}
+
+/** The user looks elsewhere: the playhead no longer moves the view. */
+export function stopFollowingPlayback(): void {
+  const { isPlaying, followPlayback, setFollowPlayback } = transportStore.getState();
+  if (!isPlaying) return;
+  isHeld = false;
+  if (followPlayback) setFollowPlayback(false);
+}
+
+/** The view stands still during the gesture: what is dragged would go on with the song under a hand that doesn't move. */
+export function holdViewDuring(gesture: Gesture): Gesture {
+  const { followPlayback, setFollowPlayback } = transportStore.getState();
+  // The song may start while the button is held.
+  if (!followPlayback) return gesture;
+  setFollowPlayback(false);
+  isHeld = true;
+  function goOn() {
+    if (isHeld) setFollowPlayback(true);
+    isHeld = false;
+  }
+  return {
+    ...gesture,
+    end(point) {
+      goOn();
+      gesture.end(point);
+    },
+    cancel() {
+      goOn();
+      gesture.cancel();
+    },
+  };
+}
