@@ -9,6 +9,7 @@ import { withSamePieces } from "../sync/samePieces.ts";
 import { withoutShownClips } from "../sync/shownPieces.ts";
 import { withEndsElsewhere } from "./endsElsewhere.ts";
 import { withoutFormerRoom } from "./formerRoom.ts";
+import { findTimedImports, withTimingBefore, withTimingOfOthers } from "./importedTiming.ts";
 import { withoutLostClips } from "./lostSounds.ts";
 import { asCuts, withCutsInPlace } from "./redoneCuts.ts";
 import { planBesideParts, withoutTurnedFronts } from "./stayingParts.ts";
@@ -24,10 +25,14 @@ export function planHistoryCommand(
 ): HistoryPlan {
   const { projectId } = live;
   const asked = withSamePieces(store, live, command);
-  const turned = withCarriedSteps(store, projectId, asked);
-  const withPieces = withCarriedSteps(store, projectId, withPiecesOfOthers(store, live, asked));
-  const carried = withPartsTurnedBack(store, live, withPieces, turned);
-  return planCarriedStep(store, live, withoutFormerRoom(store, live, carried, asked));
+  const imports = command.direction === "undo" ? findTimedImports(store, live, command) : [];
+  const carryOver = (step: HistoryRestoreRequest) =>
+    withTimingBefore(withCarriedSteps(store, projectId, step), step, imports);
+  const withPieces = carryOver(withPiecesOfOthers(store, live, asked));
+  const carried = withPartsTurnedBack(store, live, withPieces, carryOver(asked));
+  const { step, keptCount } = withTimingOfOthers(live, withoutFormerRoom(store, live, carried, asked), imports);
+  const plan = planCarriedStep(store, live, step);
+  return { ...plan, skipped: plan.skipped + keptCount };
 }
 
 /** The same for steps that are as they have become since (`withCarriedSteps`). */
