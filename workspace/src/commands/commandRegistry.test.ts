@@ -63,6 +63,7 @@ it("takes nothing back while something is still dragged or recorded, and gives n
 it("tries only to open a new project again that was made and couldn't be opened", async () => {
   vi.spyOn(console, "error").mockReturnValue();
   vi.stubGlobal("window", new EventTarget());
+  vi.stubGlobal("document", { body: { setAttribute() {}, removeAttribute() {} } });
   onTestFinished(composeStoreSlices(sessionSlice, projectSlice, shellSlice).bind());
   const createProject = vi.fn(async () => {
     await Promise.resolve();
