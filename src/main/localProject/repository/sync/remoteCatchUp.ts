@@ -3,6 +3,7 @@ import {
   type ApplyRemoteCatchUpInput,
   type LocalProjectOperation,
   normalizeHistoryMeter,
+  type ProjectState,
   type RemoteCatchUpOperation,
   type RemoteCatchUpOutcome,
   reencodeNotes,
@@ -10,14 +11,16 @@ import {
 import {
   type ClipRecord,
   type ConfirmedRevision,
+  computeWorkingSnapshotChange,
   EMPTY_PROJECT_PROJECTION_CHANGE,
   type EngineProjectSnapshot,
   findClip,
   type ProjectOperation,
   requireConfirmedRevision,
   selectById,
+  targetsOf,
 } from "@corvane/project-ops";
-import { findOperationByClientOpId, nextLocalSequence } from "../operationLog.ts";
+import { findOperationByClientOpId, loadPendingOperationsForFold, nextLocalSequence } from "../operationLog.ts";
 import { projectedState } from "../projectedOutcome.ts";
 import { getOrInitializeProjectState } from "../projectSeed.ts";
 import { storableSnapshot } from "../records/storedSnapshot.ts";
@@ -40,7 +43,65 @@ export function applyRemoteCatchUp(store: LocalProjectStore, input: ApplyRemoteC
     ...operation,
     revision: requireConfirmedRevision(operation.revision),
   }));
-  return takeInRemoteHistory(store, input.projectId, () => applyRemoteCatchUpTx(store, { ...input, operations }));
+  return takeInRemoteHistory(store, input.projectId, () => takeInParts(store, { ...input, operations }));
+}
+
+/**
+ * What waits here was made with recordings as they were heard then. Where others have turned one of them around, or joined what was
+ * cut, that comes in by itself, as it does while there is a connection: taken together, nothing tells which part is which.
+ */
+function takeInParts(store: LocalProjectStore, input: ApplyRemoteCatchUpInput): RemoteCatchUpOutcome {
+  const before = getOrInitializeProjectState(store, input.projectId);
+  const outcomes: RemoteCatchUpOutcome[] = [];
+  let rest = input.operations;
+  do {
+    const count = countTogether(store, input.projectId, rest);
+    outcomes.push(applyRemoteCatchUpTx(store, { ...input, operations: rest.slice(0, count) }));
+    rest = rest.slice(count);
+  } while (rest.length > 0);
+  return outcomes.length === 1 ? outcomes[0]! : asOne(before, outcomes);
+}
+
+/** How many of the operations, from the first one on, can be taken in together. */
+function countTogether(
+  store: LocalProjectStore,
+  projectId: string,
+  operations: readonly RemoteCatchUpOperation[],
+): number {
+  const pending = operations.length > 1 ? loadPendingOperationsForFold(store, projectId) : [];
+  if (pending.length === 0) return operations.length;
+  const { confirmedSnapshot } = getOrInitializeProjectState(store, projectId);
+  const own = new Set(pending.flatMap(({ ops }) => ops.flatMap(targetsOf)).map(({ id }) => id));
+  const changesParts = (op: ProjectOperation): boolean => {
+    if (op.type !== "clip.update" && op.type !== "clip.delete") return false;
+    const sound = findClip(confirmedSnapshot, op.clipId)?.audioState;
+    if (op.type === "clip.delete") return sound !== undefined;
+    return !!op.patch.audioState && op.patch.audioState.reversed !== sound?.reversed;
+  };
+  const apart = operations.findIndex(
+    ({ ops }) => ops.some(changesParts) && ops.flatMap(targetsOf).some(({ id }) => own.has(id)),
+  );
+  return apart < 0 ? operations.length : Math.max(apart, 1);
+}
+
+/** The page is told of all parts at once. */
+function asOne(
+  { workingSnapshot, workingGeneration }: ProjectState,
+  outcomes: readonly RemoteCatchUpOutcome[],
+): RemoteCatchUpOutcome {
+  const { state } = outcomes.at(-1)!;
+  const entityBootstrap = outcomes.some((outcome) => outcome.entityBootstrap);
+  const change = computeWorkingSnapshotChange(workingSnapshot, state.workingSnapshot, { entityBootstrap });
+  const lists = outcomes.flatMap((outcome) => Object.entries(outcome).filter(([, value]) => Array.isArray(value)));
+  const news = Object.entries(Object.groupBy(lists, ([name]) => name));
+  return Object.assign(
+    {},
+    ...outcomes,
+    Object.fromEntries(news.map(([name, found = []]) => [name, found.flatMap(([, list]) => list)])),
+    projectedState(state, workingGeneration, change, workingSnapshot),
+    change,
+    { appliedCount: outcomes.reduce((sum, { appliedCount }) => sum + appliedCount, 0) },
+  );
 }
 
 export function applyRemoteCatchUpTx(

@@ -645,6 +645,22 @@ it.each<[string, Story]>([
       [1, turn(END), remove(VERSE), send],
     ],
   ],
+  [
+    "one deletes its front, and the other has undone the cut and turned it around",
+    [
+      [0, cut(VERSE, 8, END), send, receive],
+      [1, catchUp, remove(VERSE)],
+      [0, undo, turn(VERSE), send, receive, send],
+    ],
+  ],
+  [
+    "one deletes its front, and the other has undone the cut and made another one",
+    [
+      [0, cut(VERSE, 8, END), send, receive],
+      [1, catchUp, remove(VERSE)],
+      [0, undo, cut(VERSE, 12, OTHER_END), send, receive, send],
+    ],
+  ],
 ])("lets a recording sound once, and asks nobody, when %s", (_, story) => {
   tell(openStores(), story, ({ isInConflict }) => expect(isInConflict).toBe(false));
 });
