@@ -528,12 +528,11 @@ export { getDefaultLoopEndBeats } from "./meter/loopBounds.ts";
 export { buildLocalMeterChangePlan, planMeterChangeOps } from "./meter/meterChangePlan.ts";
 export {
   changeOtherNotes,
-  keepsFewNotes,
   mergeNotes,
   notesBroughtBack,
 } from "./notes/mergedNotes.ts";
 export { findLastStanding, type NotesEdit, notesWithout } from "./notes/notesWithout.ts";
-export { takeBackFromEach, takeBackNotes } from "./notes/takenBackNotes.ts";
+export { takeBackBesideOthers, takeBackFromEach, takeBackNotes } from "./notes/takenBackNotes.ts";
 export { notesWrittenBy, withNotes } from "./notes/writtenNotes.ts";
 export {
   type EffectColorChoices,

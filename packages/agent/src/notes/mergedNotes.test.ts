@@ -1,6 +1,7 @@
 import { midiToNoteName, normalizeRavoScript, noteNameToMidi } from "@corvane/midi-shared";
 import { expect, it } from "vitest";
 import { mergeNotes } from "./mergedNotes.ts";
+import { takeBackBesideOthers } from "./takenBackNotes.ts";
 
 const text = (...notes: string[]) => notes.map((note) => `N: ${note} → 1`).join("\n");
 const [c, d, e] = ["C4 @1:1", "D4 @1:2", "E4 @1:3"] as const;
@@ -132,7 +133,7 @@ it("leaves notes where they are that were added since what is taken back", () =>
   const added = text("G4 @3:1");
   const both = `${found}\n${added}`;
   expect(mergeNotes(moved, `${moved}\n${added}`, found, "4/4", { takesBack: "theirs" })).toBe(both);
-  expect(mergeNotes(moved, found, `${moved}\n${added}`, "4/4", { takesBack: "mine" })).toBe(both);
+  expect(takeBackBesideOthers(found, moved, `${moved}\n${added}`, "4/4")).toBe(both);
 });
 
 const two = [...bass, ...changed(bass, 0, 4)];
@@ -243,7 +244,7 @@ it.each<[string, string, string, string, string]>([
 ])("brings back %s", (_, left, found, present, reached) => {
   const notes = (merged: string) => merged.split("\n").sort();
   const normalized = normalizeRavoScript(reached, "4/4");
-  expect(notes(mergeNotes(left, found, present, "4/4", { takesBack: "mine" }))).toEqual(notes(normalized));
+  expect(notes(takeBackBesideOthers(found, left, present, "4/4"))).toEqual(notes(normalized));
 });
 
 it("keeps a bar that somebody else has written anew, where I have deleted the old one", () => {
@@ -257,7 +258,7 @@ it("keeps a bar that somebody else has written anew, where I have deleted the ol
 it("brings back no note that somebody has deleted, where I take back what I changed of it", () => {
   const [louder, found] = [text(c, d).replaceAll("→ 1", "→ 1 ~110"), text(c, d)];
   const present = louder.split("\n")[1]!;
-  expect(mergeNotes(louder, found, present, "4/4", { takesBack: "mine" })).toBe(text(d));
+  expect(takeBackBesideOthers(found, louder, present, "4/4")).toBe(text(d));
 });
 
 it("keeps both first notes of an empty clip", () => {

@@ -12,7 +12,7 @@ import {
 
 interface MergeOptions {
   /** Which text only takes an edit back. What the other has deleted since stays deleted, and what is new there stays where it is. */
-  readonly takesBack?: "mine" | "theirs";
+  readonly takesBack?: "theirs";
 }
 
 /**
@@ -31,31 +31,19 @@ export function mergeNotes(
   if (theirs === base || theirs === mine) return mine;
   if (mine === base) return theirs;
   const read = (text: string) => readLines(text, resolveMeter(meter));
-  const barOf = barIn(resolveMeter(meter));
   const [before, own, others] = [read(base), read(mine), read(theirs)];
-  const [ownVersions, othersVersions] = [findVersions(before, own), findVersions(before, others)];
-  // Who has kept hardly a note of an edit gets back what was there before it, and not some notes of that.
-  const isCleared = takesBack === "mine" && isHardlyLeft(before, othersVersions);
-  // But a part that was written in its place has taken the place of that, too.
-  const places = new Set([...before, ...own].map(barOf));
-  const inItsPlace = others.filter((line) => places.has(barOf(line)));
-  if (isCleared && 2 * inItsPlace.length >= Math.max(before.length, own.length)) return theirs;
-  const never = () => false;
-  const isOwnAnew = takesBack === "mine" ? newPartBars(ownVersions, [before, own], barOf) : never;
-  const isTheirsAnew = takesBack === "mine" ? rewrittenBars(othersVersions, [before, others, own], barOf) : never;
-  const [mineOf, theirsOf] = [withoutLines(ownVersions, isOwnAnew), withoutLines(othersVersions, isTheirsAnew)];
-  const join = joiner([mineOf, theirsOf], meter, takesBack);
+  const [mineOf, theirsOf] = [findVersions(before, own), findVersions(before, others)];
+  const join = joiner([mineOf, theirsOf], meter);
 
   const usual = findUsualChange(mineOf);
   const gone = new Set<Line>();
   const joined = new Map<Line, string>();
-  const added = new Set(own.filter((line) => !isTheirsAnew(line)));
+  const added = new Set(own);
   for (const line of before) {
     const [version, other] = [mineOf.get(line), theirsOf.get(line)];
-    // What an edit has added goes with it, also where it was changed since.
-    const goes = takesBack === "mine" || (takesBack === "theirs" && !version?.isGuess);
+    const goes = takesBack && !version?.isGuess;
     const staysDeleted =
-      version && !isCleared && (goes || isSame(changeLine(line, usual), version.line) || isSame(line, version.line));
+      version && (goes || isSame(changeLine(line, usual), version.line) || isSame(line, version.line));
     if (version && (other || staysDeleted)) added.delete(version.line);
     if (!other) continue;
     if (version) joined.set(other.line, join(line, version.line, other.line));
@@ -63,15 +51,13 @@ export function mergeNotes(
     else if (!other.isGuess || isSame(line, other.line)) gone.add(other.line);
   }
   const known = new Set([...theirsOf.values()].map(({ line }) => line));
-  const stay = ({ text }: Line) => text;
   // Only what an undo returns goes along: it was there before, and belongs to the others, however few they had become.
-  const followMine = takesBack === "theirs" ? follower(mineOf, meter) : stay;
-  const followTheirs = takesBack === "mine" ? followerInBars(theirsOf, isOwnAnew, barOf, meter) : stay;
+  const followMine = takesBack ? follower(mineOf, meter) : ({ text }: Line) => text;
   const merged = others
     .filter((line) => !gone.has(line))
     .map((line) => joined.get(line) ?? (known.has(line) ? line.text : followMine(line)));
   const lastLine = merged.findLastIndex((line) => line.trim() !== "");
-  merged.splice(lastLine + 1, 0, ...[...added].map(followTheirs));
+  merged.splice(lastLine + 1, 0, ...[...added].map(({ text }) => text));
   return normalizeJoined(merged, [mine, theirs], meter);
 }
 
@@ -99,18 +85,6 @@ export function notesBroughtBack(
     return isBack ? line.text : [];
   });
 }
-
-const CLEARED_SHARE = 4;
-
-/** Whether hardly a note of a text is left in a later one. */
-export function keepsFewNotes(base: string, later: string, meter: string): boolean {
-  const [before, after] = [base, later].map((text) => readLines(text, resolveMeter(meter))) as [Lines, Lines];
-  return isHardlyLeft(before, findVersions(before, after));
-}
-
-const isHardlyLeft = (before: Lines, versions: Versions) => areHardlyAny(versions.size, before.length);
-
-const areHardlyAny = (count: number, all: number) => CLEARED_SHARE * count < all;
 
 /** Whether the two have changed other notes: then both texts go together, and it doesn't matter who was first. */
 export function changeOtherNotes(base: string, mine: string, theirs: string, meter: string): boolean {
@@ -181,8 +155,6 @@ interface Version {
   readonly line: Line;
   /** It may as well be a new one, where another went. */
   readonly isGuess: boolean;
-  /** It stands in the other's place, with a pitch of its own. */
-  readonly isAnother: boolean;
 }
 
 type Versions = ReadonlyMap<Line, Version>;
@@ -192,9 +164,9 @@ export function findVersions(before: readonly Line[], after: readonly Line[]): V
   const versions = new Map<Line, Version>();
   const left = new Set(before);
   const free = new Set(after);
-  function pair(line: Line, version: Line | undefined, isGuess = false, isAnother = false) {
+  function pair(line: Line, version: Line | undefined, isGuess = false) {
     if (!version) return;
-    versions.set(line, { line: version, isGuess, isAnother });
+    versions.set(line, { line: version, isGuess });
     left.delete(line);
     free.delete(version);
   }
@@ -243,60 +215,17 @@ export function findVersions(before: readonly Line[], after: readonly Line[]): V
     const others = [...(ofPitch.get(awaited.note?.pitch) ?? []), ...(onBeat.get(place) ?? [])];
     const alike = others.filter((other) => free.has(other) && (!isGuess || differInOne(awaited, other)));
     const version = nearest(alike, (other) => distance(awaited, other));
-    const isAnother = awaited.note?.pitch !== version?.note?.pitch;
-    if (version) pair(line, version, isGuess || !differInOne(awaited, version), isAnother);
+    if (version) pair(line, version, isGuess || !differInOne(awaited, version));
   }
   return versions;
 }
 
 export type BarOf = (line: Line) => number | undefined;
 
-/** How many of them lie in the bar of a line. */
-function countBars(lines: Lines, barOf: BarOf): (line: Line) => number {
-  const bars = Map.groupBy(lines, barOf);
-  return (line) => bars.get(barOf(line))?.length ?? 0;
-}
-
-/**
- * Tells of a line whether it lies in a bar for which the edit that is taken back had written another part. That may have some
- * notes of the old one by chance, but seldom as long and as loud: they are no versions of each other then.
- */
-function newPartBars(versions: Versions, texts: readonly [Lines, Lines], barOf: BarOf): (line: Line) => boolean {
-  const pairs = [...versions];
-  const kept = pairs.flatMap(([, { line, isAnother, isGuess }]) => (isAnother || isGuess ? [] : line));
-  const untouched = pairs.flatMap(([line, version]) => (isSame(line, version.line) ? version.line : []));
-  const [countKept, countUntouched] = [countBars(kept, barOf), countBars(untouched, barOf)];
-  const counts = texts.map((lines) => countBars(lines, barOf));
-  return (line) => {
-    const fewer = Math.min(...counts.map((count) => count(line)));
-    return countKept(line) < fewer && 2 * countUntouched(line) < fewer;
-  };
-}
-
-/**
- * Tells of a line whether it lies in a bar that others have written anew: most that were there went, and most that are there
- * are new. Where they have changed only the pitches it is still the same, and a few new ones don't stand for a full bar that
- * comes back.
- */
-function rewrittenBars(
-  versions: Versions,
-  [before, after, comingBack]: readonly [Lines, Lines, Lines],
-  barOf: BarOf,
-): (line: Line) => boolean {
-  const old = [...versions.values()].flatMap(({ line, isAnother, isGuess }) => (isAnother && isGuess ? [] : line));
-  const [kept, found] = [countBars(old, barOf), countBars(before, barOf)];
-  const [left, full] = [countBars(after, barOf), countBars(comingBack, barOf)];
-  return (line) =>
-    2 * kept(line) < Math.min(found(line), left(line)) && 2 * left(line) >= Math.max(found(line), full(line));
-}
-
 export const barIn =
   ({ absoluteUnitsPerBar }: Pick<MeterInfo, "absoluteUnitsPerBar">) =>
   ({ note }: Line) =>
     note && Math.floor((note.startBeats + LOOSE_BEATS) / absoluteUnitsPerBar);
-
-const withoutLines = (versions: Versions, isOut: (line: Line) => boolean): Versions =>
-  new Map([...versions].filter(([, { line }]) => !isOut(line)));
 
 interface Shift {
   readonly pitch: number;
@@ -346,7 +275,7 @@ const PITCHES = 1024;
 /** A pitch and a beat, or how far they are from others, in one number. */
 const placeOf = (pitch: number, beats: number): number => Math.round(beats / LOOSE_BEATS) * PITCHES + pitch;
 
-function differInOne({ note }: Line, other: Line): boolean {
+export function differInOne({ note }: Line, other: Line): boolean {
   if (!note || !other.note) return false;
   return FIELDS.filter((field) => !isEqual(note[field], other.note![field])).length < 2;
 }
@@ -367,11 +296,7 @@ function nearest<Item>(items: readonly Item[], distanceOf: (item: Item) => numbe
 }
 
 /** Joins the two versions of a line. */
-function joiner(
-  [mineOf, theirsOf]: readonly [Versions, Versions],
-  meter: string,
-  takesBack?: MergeOptions["takesBack"],
-) {
+function joiner([mineOf, theirsOf]: readonly [Versions, Versions], meter: string) {
   const [shared, sharedByOthers] = [findSharedChanges(mineOf), findSharedChanges(theirsOf)];
   return (line: Line, mine: Line, theirs: Line): string => {
     if (isSame(line, mine)) return theirs.text;
@@ -383,9 +308,7 @@ function joiner(
       if (isEqual(change, 0)) return others[field];
       if (isEqual(otherChange, 0)) return own[field];
       const [alike, alikeByOthers] = [shared(field, change), sharedByOthers(field, otherChange)];
-      // Who has changed more notes than these by as much hasn't only put these back.
-      const isTwice = isEqual(change, otherChange) && !(takesBack === "mine" && alikeByOthers > alike);
-      if (isTwice) return others[field];
+      if (isEqual(change, otherChange)) return others[field];
       const isOfAll = alike > 0 || alikeByOthers > 0;
       const isOnBeat = field === "startBeats" && isSlight(change) !== isSlight(otherChange);
       // Nothing could be left of a length.
@@ -402,14 +325,6 @@ function follower(versions: Versions, meter: string): (line: Line) => string {
   const usual = findUsualChange(versions);
   return ({ text, note }) =>
     isNone(usual) || !note ? text : writeNote(changeNote(note, usual), note.startBeats, meter);
-}
-
-/** The same where only some bars have gone elsewhere: notes follow what was left of their bar, unless that is another part. */
-function followerInBars(versions: Versions, isAnother: (line: Line) => boolean, barOf: BarOf, meter: string) {
-  if (!isNone(findUsualChange(versions))) return follower(versions, meter);
-  const bars = Map.groupBy(versions, ([line]) => barOf(line));
-  const followers = new Map(Array.from(bars, ([bar, own]) => [bar, follower(new Map(own), meter)]));
-  return (line: Line): string => (isAnother(line) ? undefined : followers.get(barOf(line)))?.(line) ?? line.text;
 }
 
 const NO_CHANGE: Note = { pitch: 0, startBeats: 0, durationBeats: 0, velocity: 0 };

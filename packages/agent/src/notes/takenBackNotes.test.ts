@@ -1,6 +1,6 @@
 import { midiToNoteName, noteNameToMidi } from "@corvane/midi-shared";
 import { expect, it } from "vitest";
-import { takeBackNotes } from "./takenBackNotes.ts";
+import { takeBackBesideOthers, takeBackNotes } from "./takenBackNotes.ts";
 
 const song = (...bars: readonly (readonly string[])[]) =>
   bars.flatMap((notes, bar) => notes.map((note) => `N: ${note.replace("@", `@${bar + 1}:`)}`)).join("\n");
@@ -67,4 +67,20 @@ it.each<[string, string, readonly string[], string]>([
 ])("brings back %s", (_, found, texts, expected) => {
   const inOrder = (text: string) => text.split("\n").sort();
   expect(inOrder(takeBackNotes(found, texts, "4/4"))).toEqual(inOrder(expected));
+});
+
+const fourths = ["F2 @1 → 1", "F2 @2 → 1", "F2 @3 → 1", "F2 @4 → 1"];
+const short = (text: string) => text.replaceAll("→ 1", "→ 0.5").replaceAll("→ 2", "→ 1");
+it.each<[string, string, string, string]>([
+  ["all of a part that others have written in its place", after, song(walk, fourths, roots), song(walk, fourths, walk)],
+  ["the length that others have given to all notes", after, short(after), short(before)],
+  [
+    "what it had deleted, though others have deleted the rest",
+    song(walk, walk.slice(1), walk),
+    song(walk, [], walk),
+    song(walk, walk.slice(0, 1), walk),
+  ],
+])("keeps %s, where nobody is asked", (_, left, present, expected) => {
+  const inOrder = (text: string) => text.split("\n").sort();
+  expect(inOrder(takeBackBesideOthers(before, left, present, "4/4"))).toEqual(inOrder(expected));
 });

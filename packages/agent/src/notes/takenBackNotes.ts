@@ -33,6 +33,17 @@ export function takeBackNotes(
   return withoutEdit(fewTexts(texts, edit.after.length).slice(1).reduce(follow, edit));
 }
 
+/**
+ * The same where nobody is asked: what others have written stays, and is all that is there where it is a part of its own. Of
+ * their changes only the sum is known.
+ */
+export function takeBackBesideOthers(found: string, left: string, present: string, meter: string): string {
+  if (present === left) return found;
+  if (found === left || found === present) return present;
+  const [edit, follow] = readEdit(found, left, meter, resolveMeter(meter).absoluteUnitsPerBar);
+  return withoutEdit(follow(edit, present), true);
+}
+
 /** What would have been there instead of each of the texts, had the edit been taken back before. */
 export function takeBackFromEach(found: string, texts: readonly string[], meter: string): readonly string[] {
   const undoneAt = texts.indexOf(found, 1);
@@ -114,7 +125,7 @@ function readEdit(found: string, text: string, meter: string, beatsPerBar: numbe
   return [edit, follow] as const;
 }
 
-function withoutEdit(edit: FollowedEdit): string {
+function withoutEdit(edit: FollowedEdit, keepsOthers = false): string {
   const { before, after, versions, places, kept, now, wasAllChanged, meter, beatsPerBar } = edit;
   const barOf = barIn({ absoluteUnitsPerBar: beatsPerBar });
   const originals = new Map(Array.from(versions, ([line, version]) => [version, line]));
@@ -145,36 +156,62 @@ function withoutEdit(edit: FollowedEdit): string {
       if (!note || note.startBeats >= bar * beatsPerBar) return false;
       return note.startBeats + note.durationBeats >= (bar + 0.5) * beatsPerBar;
     });
+  const hasOtherPart = (bar: number) => others(bar).length > 1 && 4 * others(bar).length >= full(bar).length;
   function isReplaced(bar: number): boolean {
     const [own, left] = [others(bar).length, still(bar).length];
     // Where the edit had left nothing, a note or two are only added, as are any over what it holds there.
-    if (written(bar).length === 0) return own > 1 && 4 * own >= full(bar).length && !isHeldIn(bar);
+    if (written(bar).length === 0) return hasOtherPart(bar) && !isHeldIn(bar);
     return left === 0 || 2 * left < Math.min(written(bar).length, left + own);
   }
   function sourceOf(bar: Bar): Source {
     if (!isChanged(bar) || isBack(bar)) return "now";
     if (bar === undefined || !isReplaced(bar)) return "both";
-    return 2 * full(bar).filter((line) => !versions.has(line)).length > full(bar).length ? "found" : "now";
+    if (keepsOthers && hasOtherPart(bar)) return "now";
+    if (2 * full(bar).filter((line) => !versions.has(line)).length > full(bar).length) return "found";
+    return keepsOthers ? "both" : "now";
+  }
+
+  /**
+   * The note as it was, with what others have made of it since. Where they have changed the same of it as the edit, that only
+   * stays if the edit had changed the whole bar like this.
+   */
+  function join(original: Line, left: Line, present: Line): string {
+    const place = places.get(original)!;
+    const [was, wrote, back, there, now] = [original, left, place, places.get(left)!, present].map(({ note }) => note);
+    if (!was || !wrote || !back || !there || !now) return present.text;
+    const isTogether = changedTogether.has(barNow(original));
+    const joined = (field: keyof Note) => {
+      if (isEqual(was[field], wrote[field])) return now[field];
+      // Nothing could be left of a length.
+      return isTogether && field !== "durationBeats" ? back[field] + now[field] - there[field] : back[field];
+    };
+    const [pitch, startBeats, durationBeats, velocity] = FIELDS.map(joined) as [number, number, number, number];
+    const note = { pitch, startBeats, durationBeats, velocity };
+    const same = [present, place].find((line) => isSame({ text: "", note }, line));
+    return same?.text ?? writeNote(note, Math.min(back.startBeats, now.startBeats), meter);
   }
 
   function joinBars(source: (bar: Bar) => Source): string {
     const lines = now.flatMap((line) => {
       const left = asLeft.get(line);
       const from = source(barNow(left ?? line));
-      if (from === "now" || (from === "both" && !left)) return line.text;
+      const isJoined = keepsOthers || from === "both";
+      if (from === "now" || (isJoined && !left)) return line.text;
       const original = left && originals.get(left);
-      return from === "both" && original ? joinLines(original, left, places.get(original)!, line, meter) : [];
+      return isJoined && original ? join(original, left, line) : [];
     });
     const back = before.filter((line) => {
-      const from = source(barNow(line));
-      return from === "found" || (from === "both" && !versions.has(line));
+      const [from, version] = [source(barNow(line)), versions.get(line)];
+      const isThere = version && (from === "both" || (keepsOthers && kept.has(version)));
+      return from !== "now" && !isThere;
     });
     lines.push(...back.map((line) => places.get(line)!.text));
     return normalizeJoined(lines, [edit.found, edit.text], meter);
   }
   const sources = new Map([...before, ...after].map((line) => [barNow(line), sourceOf(barNow(line))] as const));
+  const changedTogether = new Set([...sources.keys()].filter((bar) => findUsualChange(full(bar), versions)));
   // Nothing would be taken back: then what the edit had only changed comes back in the place of theirs, too.
-  if ([...sources.values()].every((source) => source === "now")) {
+  if (!keepsOthers && [...sources.values()].every((source) => source === "now")) {
     for (const line of after) {
       const [bar, place] = [barNow(line), barOf(places.get(line)!)];
       if (full(bar).length === 0 || others(place).length === 0 || !isChanged(bar) || isBack(bar)) continue;
@@ -191,15 +228,4 @@ const MOST_LINES = 400_000;
 function fewTexts(texts: readonly string[], lines: number): readonly string[] {
   const step = Math.max(1, ((texts.length - 1) * lines) / MOST_LINES);
   return texts.filter((_, index) => index % step < 1 || index === texts.length - 1);
-}
-
-/** The note as it was, but for what others have made of those of its values that the edit had left alone. */
-function joinLines(original: Line, left: Line, place: Line, present: Line, meter: string): string {
-  const [before, after, back, now] = [original.note, left.note, place.note, present.note];
-  if (!before || !after || !back || !now) return present.text;
-  const joined = (field: keyof Note) => (isEqual(before[field], after[field]) ? now : back)[field];
-  const [pitch, startBeats, durationBeats, velocity] = FIELDS.map(joined) as [number, number, number, number];
-  const note = { pitch, startBeats, durationBeats, velocity };
-  const same = [present, place].find((line) => isSame({ text: "", note }, line));
-  return same?.text ?? writeNote(note, startBeats, meter);
 }

@@ -1,6 +1,7 @@
 import { resolveMeter } from "@corvane/midi-shared";
 import {
   type BarOf,
+  differInOne,
   isEqual,
   isSame,
   type Line,
@@ -61,6 +62,7 @@ interface Bar {
 }
 
 interface ComparedBar {
+  readonly shift: Shift;
   readonly same: readonly Pair[];
   readonly gone: Lines;
   readonly fresh: Lines;
@@ -68,7 +70,7 @@ interface ComparedBar {
 
 function compareBar({ old, now }: Bar): ComparedBar {
   const together = pairInStep(old, now);
-  if (together) return { same: together, gone: [], fresh: [] };
+  if (together) return { shift: NO_SHIFT, same: together, gone: [], fresh: [] };
   const shift = findShift(old, now);
   const fresh = [...now];
   const same: Pair[] = [];
@@ -78,23 +80,26 @@ function compareBar({ old, now }: Bar): ComparedBar {
     if (index >= 0) same.push([line, fresh.splice(index, 1)[0]!]);
     return index < 0;
   });
-  return { same, gone, fresh };
+  return { shift, same, gone, fresh };
 }
 
-/** How far the notes of a bar have gone together where some were added or deleted as well. */
+/** So many notes of a full bar say where all of them went. */
+const SAMPLE_NOTES = 32;
+
+/** How far the notes of a bar have gone together where some were added or deleted as well, or one was changed by itself. */
 function findShift(old: Lines, now: Lines): Shift {
-  const [[first, ...others], more, way] = old.length < now.length ? [old, now, 1] : [now, old, -1];
-  if (!first?.note || others.length === 0) return NO_SHIFT;
-  const shifts = more.flatMap(({ note }) =>
-    note ? { pitch: note.pitch - first.note!.pitch, beats: note.startBeats - first.note!.startBeats } : [],
+  const notesOf = (lines: Lines) => lines.flatMap(({ note }) => note ?? []);
+  const [some, later] = [notesOf(old), notesOf(now)];
+  const fewer = some.length < later.length ? some : later;
+  fewer.splice(SAMPLE_NOTES);
+  const shifts = some.flatMap(({ pitch, startBeats, durationBeats, velocity }) =>
+    later
+      .filter((other) => other.velocity === velocity && isEqual(other.durationBeats, durationBeats))
+      .map((other) => ({ pitch: other.pitch - pitch, beats: other.startBeats - startBeats })),
   );
-  const shared = [NO_SHIFT, ...shifts].find((shift) =>
-    [first, ...others].every((line) => {
-      const shifted = shiftLine(line, shift);
-      return more.some((other) => isSame(shifted, other));
-    }),
-  );
-  return shared ? { pitch: way * shared.pitch, beats: way * shared.beats } : NO_SHIFT;
+  const ways = Map.groupBy([NO_SHIFT, ...shifts], ({ pitch, beats }) => `${pitch} ${Math.round(100 * beats)}`);
+  const usual = [...ways.values()].reduce((most, way) => (way.length > most.length ? way : most));
+  return usual.length > 1 && usual.length >= fewer.length - (fewer.length > 3 ? 1 : 0) ? usual[0]! : NO_SHIFT;
 }
 
 type Shift = Pick<Change, "pitch" | "beats">;
@@ -104,12 +109,12 @@ const NO_SHIFT: Shift = { pitch: 0, beats: 0 };
 const shiftLine = ({ text, note }: Line, { pitch, beats }: Shift): Line =>
   note ? { text, note: { ...note, pitch: note.pitch + pitch, startBeats: note.startBeats + beats } } : { text };
 
-function pairChanged({ same, gone, fresh }: ComparedBar): readonly Pair[] {
+function pairChanged({ shift, same, gone, fresh }: ComparedBar): readonly Pair[] {
   const together = gone.length > 1 ? pairInStep(gone, fresh) : undefined;
   if (together) return [...same, ...together];
   const fewer = Math.min(gone.length, fresh.length);
   if (same.length < fewer) return [];
-  return gone.length === fresh.length ? [...same, ...pairInTime(gone, fresh)] : same;
+  return gone.length === fresh.length ? [...same, ...pairInTime(gone, fresh, shift)] : same;
 }
 
 /** The pairs of notes that have all gone equally far, if they have. */
@@ -129,19 +134,22 @@ function pairInStep(old: Lines, now: Lines): readonly Pair[] | undefined {
   const isShared = shifts.every(
     ({ pitch, beats }) => pitch === first!.pitch && Math.abs(beats - first!.beats) <= LOOSE_BEATS,
   );
-  // One note alone that is elsewhere and another pitch is another one.
-  const isAnother = pairs.length === 1 && first!.pitch !== 0 && !isEqual(first!.beats, 0);
-  return isShared && !isAnother ? pairs : undefined;
+  return isShared && (pairs.length > 1 || pairs.every(isSameNote)) ? pairs : undefined;
 }
 
-function pairInTime(old: Lines, now: Lines): readonly Pair[] {
+/** A hand changes one thing of a single note: where more differs, one went and another was added. */
+const isSameNote = ([line, version]: Pair): boolean => differInOne(line, version);
+
+function pairInTime(old: Lines, now: Lines, shift: Shift): readonly Pair[] {
   const inOrder = (lines: Lines) =>
     lines.toSorted(
       ({ note: one }, { note: other }) =>
         (one?.startBeats ?? 0) - (other?.startBeats ?? 0) || (one?.pitch ?? 0) - (other?.pitch ?? 0),
     );
   const later = inOrder(now);
-  return inOrder(old).map((line, index) => [line, later[index]!]);
+  return inOrder(old)
+    .map((line, index): Pair => [line, later[index]!])
+    .filter(([line, version]) => isSameNote([shiftLine(line, shift), version]));
 }
 
 interface Change {

@@ -1,5 +1,4 @@
 import {
-  keepsFewNotes,
   mergeNotes,
   normalizeHistoryMeter,
   notesBroughtBack,
@@ -8,6 +7,7 @@ import {
   planMeterChangeOps,
   readHistoryMeter,
   reencodeNotes,
+  takeBackBesideOthers,
   withNotes,
 } from "@corvane/agent";
 import { normalizeRavoScript } from "@corvane/midi-shared";
@@ -160,15 +160,10 @@ export type TakeNotesBack = (clip: ClipRecord, op: ProjectOperation) => readonly
 
 type Merge = (base: string, mine: string, theirs: string, meter: string) => string;
 
-/**
- * For an undo of which nobody knows all that was done since, as after a restart, and one of the agent's work. A note that it
- * returns isn't a new one: it goes along with what others have done to all notes. Who has taken hardly a note of the clip along
- * has done that to none.
- */
+/** For an undo of which nobody knows all that was done since, as after a restart, and one of the agent's work. */
 const mergerFor = (metadata: OperationMetadata | undefined): Merge =>
   takesWorkBack(metadata)
-    ? (base, mine, theirs, meter) =>
-        mergeNotes(base, mine, theirs, meter, keepsFewNotes(base, theirs, meter) ? {} : { takesBack: "mine" })
+    ? (left, found, present, meter) => takeBackBesideOthers(found, left, present, meter)
     : mergeNotes;
 
 /** Who writes notes may name the clip's length along with them: as it was then, it would undo others' cuts. */

@@ -1,4 +1,4 @@
-import { type HistoryRestoreRequest, mergeNotes, normalizeHistoryMeter } from "@corvane/agent";
+import { type HistoryRestoreRequest, normalizeHistoryMeter, takeBackBesideOthers } from "@corvane/agent";
 import {
   type ClipRecord,
   type EngineProjectSnapshot,
@@ -51,7 +51,7 @@ export function withPiecesOfOthers<Request extends HistoryRestoreRequest>(
         if (from.clips[piece.id] || to.clips[piece.id]) continue;
         const state = states.get(piece.id) ?? piece;
         const meter = normalizeHistoryMeter(live.project.timeSignature);
-        const text = mergeNotes(ravoscript, target.ravoscript, state.ravoscript, meter, { takesBack: "mine" });
+        const text = takeBackBesideOthers(target.ravoscript, ravoscript, state.ravoscript, meter);
         const restored = { ...followClip(state, [clip, target], pieces, tempo), ravoscript: text };
         if (valuesEqual(restored, state)) continue;
         states.set(piece.id, restored);
