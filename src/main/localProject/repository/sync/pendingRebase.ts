@@ -62,6 +62,7 @@ import {
   findUncutPieces,
   goOnInRecutPieces,
   goOnInUncutClips,
+  keepJoinedFronts,
   shareSamePieces,
   type UncutPiece,
 } from "./samePieces.ts";
@@ -149,6 +150,9 @@ export function rebasePendingOperations(
     : new Set<string>();
   let pending = leaveEntries(store, waiting, undone, madeOn);
   if (former && goOnInRecutPieces(store, confirmed, former.confirmedSnapshot, pending)) {
+    pending = loadPendingOperations(store, projectId);
+  }
+  if (former && keepJoinedFronts(store, confirmed, former.confirmedSnapshot, pending)) {
     pending = loadPendingOperations(store, projectId);
   }
   const isJoined = goOnInUncutClips(store, confirmed, uncut, pending);

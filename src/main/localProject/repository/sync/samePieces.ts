@@ -138,6 +138,40 @@ export function findUncutPieces(
 }
 
 /**
+ * Both parts of a recording were turned around, each in its place, before others have undone the cut: by now, the clip begins with
+ * what the piece played. Who has deleted what was left of the clip keeps that, and goes on with it in the clip.
+ */
+export function keepJoinedFronts(
+  store: LocalProjectStore,
+  confirmed: EngineProjectSnapshot,
+  former: EngineProjectSnapshot,
+  pending: readonly LocalProjectOperation[],
+): boolean {
+  const { tempo } = confirmed.project;
+  const deleted = deletedIds(pending.flatMap(({ ops }) => ops));
+  const joined = former.clips.filter(({ id, asset }) => asset && !deleted.has(id) && !findClip(confirmed, id));
+  if (joined.length === 0) return false;
+  const isFound = pending.map(({ id, ops, localSequence }) => {
+    const kept = ops.map((op) => {
+      const [left, clip] =
+        op.type === "clip.delete" ? [former, confirmed].map((each) => findClip(each, op.clipId)) : [];
+      if (!left || !clip) return op;
+      const startOf = (part: ClipRecord) => contentStart(along(part, clip), tempo);
+      const isFront = (piece: ClipRecord) =>
+        isUpTo(startOf(clip), startOf(piece)) && hasGrownOver(clip, left, piece, tempo);
+      const front = joined.find(isFront);
+      if (!front) return op;
+      goOnInPieces(store, confirmed.projectId, new Map([[front.id, clip.id]]), localSequence + 1);
+      return withEnd(clip, startOf(left) - startOf(clip), tempo);
+    });
+    if (valuesEqual(kept, ops)) return false;
+    rewriteEntry(store, id, kept);
+    return true;
+  });
+  return isFound.includes(true);
+}
+
+/**
  * The same sound may lie there more than once: the piece was cut off the clip before it. That may have been moved until the cut
  * was undone, or since.
  */

@@ -661,6 +661,13 @@ it.each<[string, Story]>([
       [0, undo, cut(VERSE, 12, OTHER_END), send, receive, send],
     ],
   ],
+  [
+    "one turns it around, cuts it and deletes the end, and the other has made the same cut and undone it",
+    [
+      [0, turn(VERSE), cut(VERSE, 8, END), remove(END)],
+      [1, cut(VERSE, 8, OTHER_END), undo, send],
+    ],
+  ],
 ])("lets a recording sound once, and asks nobody, when %s", (_, story) => {
   tell(openStores(), story, ({ isInConflict }) => expect(isInConflict).toBe(false));
 });
