@@ -328,6 +328,15 @@ it("pays for a sound only when it has a place, and puts it there once", async ()
   await edit({ type: "clip.duplicate", sourceClipId: first!.id, newClipId: uuid("c", 40), startBeat: 40 });
   answer();
   expect(await late).toMatchObject({ data: { warnings: [expect.stringMatching(/" at beat 42 now/)] } });
+  asked += 1;
+
+  answer = studio.hold("generated-audio/generate-audio");
+  const loop = sample({ startBeat: 60, request: { kind: "loop", prompt: "A roll", bars: 1 } });
+  await vi.waitFor(() => expect(studio.countOf("generated-audio/generate-audio")).toBe(asked + 1));
+  await edit({ type: "project.update", updates: { tempo: 90 } });
+  answer();
+  expect(await loop).toMatchObject({ data: { warnings: [expect.stringMatching(/made for 120 BPM, .* 90 by now/)] } });
+  await edit({ type: "project.update", updates: { tempo: 120 } });
   for (const { id: clipId, startBeat } of clips()) if (startBeat >= 40) await edit({ type: "clip.delete", clipId });
   asked += 1;
 

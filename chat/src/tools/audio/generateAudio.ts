@@ -4,7 +4,7 @@ import {
   generateAudioInputSchema,
 } from "@corvane/agent-contracts";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
-import { pickDefined } from "@corvane/sound-catalog";
+import { type AudioTrackGenerationRequest, pickDefined } from "@corvane/sound-catalog";
 import { defineClientTool, type ToolCallDescriptor } from "../clientTool.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import {
@@ -16,7 +16,7 @@ import {
 import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
 import { requireToolProjectContext } from "../toolStrategyRunners.ts";
 import { requireGeneratedAudioBridge } from "./generation/awaitGeneratedJob.ts";
-import { buildGeneratedAudioTarget } from "./generation/buildGeneratedAudioTarget.ts";
+import { buildGeneratedAudioTarget, generationContextFromProject } from "./generation/buildGeneratedAudioTarget.ts";
 import { generateSound, replayGeneratedSound } from "./generation/generateSound.ts";
 import type { PromotionInvocation } from "./generation/promoteGeneratedJob.ts";
 import { trackNameOf } from "./generation/trackNameOf.ts";
@@ -76,7 +76,10 @@ export async function runGenerateAudio(
   const bridge = requireGeneratedAudioBridge();
   const workflow = {
     ...({ kind: { workflow: "audio_track", generationKind }, noun: "Generated audio", data } as const),
-    describe: (receipt: ProjectMutationReceipt) => ({ ...describe(receipt), ...warnIfMoved(receipt, target) }),
+    describe(receipt: ProjectMutationReceipt) {
+      const warnings = [...warnOfNewPlace(receipt, target), ...warnOfNewTempo(request, port)];
+      return { ...describe(receipt), ...(warnings.length > 0 && { warnings }) };
+    },
     request: () => bridge.generateAudio({ projectId, invocationId, target, request }),
     checkPlace(promoted: object) {
       if (!("clipId" in promoted)) throw new Error("Generated audio is not bound to an audio track");
@@ -86,13 +89,26 @@ export async function runGenerateAudio(
 }
 
 /** Others may have worked on while the sound was made. */
-function warnIfMoved(receipt: ProjectMutationReceipt, { clipName, startBeat }: AudioClipGeneratedAudioTarget): object {
+function warnOfNewPlace(
+  receipt: ProjectMutationReceipt,
+  { clipName, startBeat }: AudioClipGeneratedAudioTarget,
+): readonly string[] {
   const warnings = warnOfNewTrack(receipt);
-  if (warnings.length > 0) return { warnings };
+  if (warnings.length > 0) return warnings;
   const clip = receipt.ops.find((operation) => operation.type === "clip.create")?.clip;
-  if (!clip || (clip.startBeat === startBeat && clip.name === clipName)) return {};
-  const warning = `Others took its place or name while it was made: it is "${clip.name}" at beat ${clip.startBeat} now. Tell the user.`;
-  return { warnings: [warning] };
+  if (!clip || (clip.startBeat === startBeat && clip.name === clipName)) return [];
+  return [
+    `Others took its place or name while it was made: it is "${clip.name}" at beat ${clip.startBeat} now. Tell the user.`,
+  ];
+}
+
+function warnOfNewTempo(
+  { kind, generationContext: { tempoBpm } }: AudioTrackGenerationRequest,
+  port: ProjectToolPort,
+): readonly string[] {
+  const now = generationContextFromProject(port.getSnapshot()).tempoBpm;
+  if (kind !== "loop" || now === tempoBpm) return [];
+  return [`It was made for ${tempoBpm} BPM, and the song has ${now} by now: it doesn't fit the bars. Delete it, and generate it anew.`];
 }
 
 function namesOfNewClip({ ops }: ProjectMutationReceipt, port: ProjectToolPort): object {
