@@ -224,6 +224,18 @@ it("measures the whole last bar also when a recording ends within it", async () 
   });
 });
 
+it("names the clips whose place an import has taken", async () => {
+  const attachmentId = await attach("tone.wav");
+  const warningsAt = async (startBeat: number) => {
+    const { data } = await call("import_attachment", { attachmentId, trackName: "Voice", startBeat });
+    return (data as { warnings?: string[] }).warnings;
+  };
+  expect(await warningsAt(0)).toBeUndefined();
+  expect(await warningsAt(4)).toBeUndefined();
+  expect(await warningsAt(1)).toEqual([expect.stringContaining('the place of a part of "tone".')]);
+  expect(await warningsAt(4)).toEqual([expect.stringContaining('the place of "tone 2".')]);
+});
+
 it("reads a MIDI attachment, and imports it once", async () => {
   const attachmentId = await attach("song.mid");
   expect(await call("read_attachment", { attachmentId, part: 2 })).toMatchObject({

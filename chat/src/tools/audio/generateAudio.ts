@@ -108,7 +108,9 @@ function warnOfNewTempo(
 ): readonly string[] {
   const now = generationContextFromProject(port.getSnapshot()).tempoBpm;
   if (kind !== "loop" || now === tempoBpm) return [];
-  return [`It was made for ${tempoBpm} BPM, and the song has ${now} by now: it doesn't fit the bars. Delete it, and generate it anew.`];
+  return [
+    `It was made for ${tempoBpm} BPM, and the song has ${now} by now: it doesn't fit the bars. Delete it, and generate it anew.`,
+  ];
 }
 
 function namesOfNewClip({ ops }: ProjectMutationReceipt, port: ProjectToolPort): object {

@@ -4,6 +4,7 @@ import {
   importAttachmentInputSchema,
 } from "@corvane/agent-contracts";
 import { countImport } from "@corvane/editors/media";
+import type { ImportOpsBuilder } from "@corvane/page/project/edit";
 import { type ChatAttachmentsClient, getChatAttachmentsClient } from "../../state/chatAttachmentsClient.ts";
 import { defineClientTool, type ToolRunContext } from "../clientTool.ts";
 import { mayDownloadInstruments } from "../edit/device/resolveAssignments.ts";
@@ -64,12 +65,22 @@ export async function runImportAttachment(
       ...(clientOpId && { clientOpId }),
     });
     const after = stateAfterCommit(port, before);
-    const warnings = [...overfullTracks(receipt, after), ...recordingsOutOfTime(before, after)];
+    const warnings = [
+      ...displacedClips(builder),
+      ...overfullTracks(receipt, after),
+      ...recordingsOutOfTime(before, after),
+    ];
     const told = { ...receiptEntityNames(receipt, after, before), ...data, ...(warnings.length > 0 && { warnings }) };
     return { receipt, extras: told, trackId: builder.primary?.trackId };
   });
   if (trackId && isCurrent()) onSideEffect({ type: "select_track", trackId });
   return outcome;
+}
+
+/** A file covers all of its length, also where the user has asked for a part of it. */
+function displacedClips({ displaced: { replaced, cut } }: ImportOpsBuilder): string[] {
+  const names = [...replaced.map((name) => `"${name}"`), ...cut.map((name) => `a part of "${name}"`)];
+  return names.length > 0 ? [`It has taken the place of ${names.join(", ")}. Tell the user.`] : [];
 }
 
 const acceptFor =

@@ -46,5 +46,5 @@ const ANY_ATTACHMENT = [
   `MIDI: ${TIMING_LINE}`,
   `MIDI: ${SOUND_LINE}`,
   `MIDI: ${RETYPING_LINE}`,
-  `Audio: becomes one clip of the whole file at startBeat, on a new audio track or on the existing audio track named by trackName, replacing only the material it overlaps. It plays at its own speed, is never stretched and never changes the project tempo. parts, layout and applyTiming apply to MIDI only. To use a part of the file, import it and then trim the clip with ${TOOL.edit_arrangement}.`,
+  `Audio: becomes one clip of the whole file at startBeat, on a new audio track or on the existing audio track named by trackName, replacing only the material it overlaps. It plays at its own speed, is never stretched and never changes the project tempo. parts, layout and applyTiming apply to MIDI only. To use a part of the file, import it without trackName and trim the clip with ${TOOL.edit_arrangement}: on a track with clips, the whole file would take the place of all that it covers. Retarget it only then, once there is room.`,
 ].join("\n");

@@ -37,6 +37,11 @@ export interface NewTrackSpec {
   readonly device?: InstrumentAssignment;
 }
 
+export interface DisplacedClips {
+  readonly replaced: readonly string[];
+  readonly cut: readonly string[];
+}
+
 /**
  * Works out the operations of one import, step by step: each step sees what the steps before it will have done. An
  * import that is planned anew begins with a new builder.
@@ -48,8 +53,6 @@ export class ImportOpsBuilder {
   /** The tracks and clips that the import fills, in its order. */
   readonly trackIds: string[] = [];
   readonly clipIds: string[] = [];
-  /** Those that have made room for them, but for what is left. */
-  readonly cutClipIds = new Set<string>();
   /** The first clip that was placed. */
   primary: { readonly trackId: string; readonly clipId: string } | null = null;
 
@@ -64,6 +67,7 @@ export class ImportOpsBuilder {
   private readonly shownClipOps: ProjectOperation[] = [];
   private destinationClips: readonly ClipRecord[];
   private readonly lanes = new Map<string, readonly ClipRecord[]>();
+  private readonly cutClipIds = new Set<string>();
 
   /** With a timing, the project takes it over. */
   constructor(basis: ImportBasis, timing?: ImportTiming | null) {
@@ -86,6 +90,13 @@ export class ImportOpsBuilder {
   get intent(): IntentPatch {
     const clips = previewClipPatchFromOps(this.shownClipOps);
     return { tracks: this.tracks, clips, ...(this.metadata && { metadata: this.metadata }) };
+  }
+
+  /** The names of the clips that have to go for the imported ones, and of those of which a part has to go. */
+  get displaced(): DisplacedClips {
+    const deletedIds = new Set(this.ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : [])));
+    const namesOf = (ids: ReadonlySet<string>) => [...ids].flatMap((id) => this.basis.clips.get(id)?.name ?? []);
+    return { replaced: namesOf(deletedIds), cut: namesOf(this.cutClipIds.difference(deletedIds)) };
   }
 
   /** One after the other, below the given track. */

@@ -8,23 +8,19 @@ import { openClip } from "../clips/openClip.ts";
 import { requireOpenProjectId } from "../openEntities.ts";
 import { showTrackWithClip } from "../tracks/trackFocus.ts";
 import { noteUserPlace, type UserPlace } from "../userPlace.ts";
-import { ImportOpsBuilder, type NewTrackSpec } from "./ImportOpsBuilder.ts";
+import { type DisplacedClips, ImportOpsBuilder, type NewTrackSpec } from "./ImportOpsBuilder.ts";
 import { type ImportBasis, importBasisOf } from "./importBasis.ts";
 import type { ImportContent } from "./importedContent.ts";
 import type { ImportTiming } from "./importTiming.ts";
 import { addTracksBelow, type MidiPartsImport, planMidiImport } from "./planImports.ts";
 
-export interface ImportedClips {
+export interface ImportedClips extends DisplacedClips {
   /** Those of the first clip. */
   readonly trackId: string;
   readonly clipId: string;
   /** All that the import has filled, the first clip's track before the others. */
   readonly trackIds: readonly string[];
   readonly clipIds: readonly string[];
-  /** The names of the clips that had to go. */
-  readonly replaced: readonly string[];
-  /** The names of those of which a part had to go. */
-  readonly cut: readonly string[];
 }
 
 export interface ImportOptions {
@@ -46,17 +42,14 @@ export async function runImportPlan(
   const { outcome, plan: planned } = await submitPlannedProjectMutation(
     projectId,
     (session, accepted) => {
-      const { ops, intent, primary, trackIds, clipIds, cutClipIds } = plan(importBasisOf(session, accepted));
+      const { ops, intent, primary, trackIds, clipIds, displaced } = plan(importBasisOf(session, accepted));
       if (!primary) throw new Error("Nothing to import");
-      const deletedIds = new Set(ops.flatMap((op) => (op.type === "clip.delete" ? op.clipId : [])));
-      const namesOf = (ids: ReadonlySet<string>) => [...ids].flatMap((id) => accepted.clips.get(id)?.name ?? []);
-      const [replaced, cut] = [namesOf(deletedIds), namesOf(cutClipIds.difference(deletedIds))];
-      return { ops, intent, primary, trackIds, clipIds, replaced, cut };
+      return { ops, intent, primary, trackIds, clipIds, displaced };
     },
     { label: "arrangement", gesture },
   );
   requireAcceptedChange(outcome);
-  const { primary, trackIds, clipIds, replaced, cut } = planned!;
+  const { primary, trackIds, clipIds, displaced } = planned!;
   const { trackId, clipId } = primary;
   if (isStillThere()) {
     showTrackWithClip(trackId, clipId);
@@ -69,7 +62,7 @@ export async function runImportPlan(
     setSelectedContextArea("arrangement");
     noteChosenAfter(outcome.requestKey);
   }
-  return { trackId, clipId, trackIds: [trackId, ...trackIds.filter((id) => id !== trackId)], clipIds, replaced, cut };
+  return { trackId, clipId, trackIds: [trackId, ...trackIds.filter((id) => id !== trackId)], clipIds, ...displaced };
 }
 
 export interface TracksAndClipsPlan {
