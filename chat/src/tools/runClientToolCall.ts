@@ -10,6 +10,7 @@ import type { ToolCallDescriptor, ToolRunContext } from "./clientTool.ts";
 import { getClientToolEntry } from "./clientToolRegistry.ts";
 import type { ReplaceTaskList } from "./coordination/taskListWriter.ts";
 import type { AgentRunRecorder } from "./runs/agentRunRecorder.ts";
+import { noteNames, refuseTakenNames } from "./runs/knownNames.ts";
 import { resolveToolVariant, type ToolCall } from "./toolCalls.ts";
 import { isToolCanceledError } from "./toolCancellation.ts";
 import { type ToolStrategyContext, toolStrategyRunners } from "./toolStrategyRunners.ts";
@@ -73,6 +74,7 @@ export async function runClientToolCall(call: ToolCall, context: ToolExecutionCo
   }
   const variant: ToolCallVariant = resolved ?? { kind: "default", input };
   try {
+    if (runId) refuseTakenNames(runId, call.input, context.port);
     if (misnamed && definition.writes === "none") throw misnamed;
     if (failure) throw failure.error;
     const body = typeof entry.run === "function" ? entry.run : entry.run[variant.kind]!;
@@ -80,6 +82,7 @@ export async function runClientToolCall(call: ToolCall, context: ToolExecutionCo
     const runContext = buildToolRunContext(call, context, runner.commit(context, toolName));
     const outcome = await runner.run(context, () => body(variant.input, runContext));
     if (entry.awaits) return { toolResultSent: false, deferred: { kind: definition.name, input: outcome } };
+    if (runId) noteNames(runId, call.input, context.port);
     return send(results.fromRun ? results.fromRun(outcome, descriptor, variant) : outcome);
   } catch (caught) {
     // An edit is tried first: one that comes a second time may name a track as it was called then.

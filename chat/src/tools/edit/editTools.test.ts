@@ -392,6 +392,36 @@ it("gives a new track a colour, and tells its id", async () => {
   expect(trackOf(newTracks[0]!.trackId).colorIndex).toBeGreaterThan(0);
 });
 
+it("doesn't go on with another person's track or clip that has got the name of its own one", async () => {
+  const turn = { runId: "run" };
+  const tracks = (...operations: object[]) => call("edit_tracks", { operations }, turn);
+  const clips = (op: object) => call("edit_arrangement", { operations: [{ trackName: "Strings", ...op }] }, turn);
+  const bridge = { op: "create", clipName: "Bridge" };
+  const inspect = (clipName: string) => call("inspect_clip", { trackName: "Strings", clipName }, turn);
+  const idOf = (name: string) => {
+    const { clips, tracks } = port.getSnapshot().entities;
+    return [...clips.values(), ...tracks.values()].find((each) => each.name === name)!.id;
+  };
+  await tracks({ op: "create", trackName: "Strings" });
+  await clips({ ...bridge, startBeat: 0 });
+
+  const clip = { id: uuid("c", 8), trackId: idOf("Strings"), name: "Bridge", startBeat: 40, ravoscript: "" };
+  await userEdits(
+    { type: "clip.update", clipId: idOf("Bridge"), patch: { name: "Bridge 2" } },
+    { type: "clip.create", clip },
+  );
+  expect(await inspect("Bridge")).toMatchObject(refusal(/"Bridge" that you know is called "Bridge 2" now/));
+  expect(await inspect("Bridge")).toMatchObject({ status: "success", data: { startBeat: 40 } });
+
+  await userEdits(
+    { type: "track.update", trackId: idOf("Strings"), updates: { name: "Strings 2" } },
+    { type: "track.create", track: { id: uuid("a", 8), name: "Strings" } },
+  );
+  const verse = { op: "create", clipName: "Verse", startBeat: 80 };
+  expect(await clips(verse)).toMatchObject(refusal(/"Strings" that you know is called "Strings 2" now/));
+  expect(await clips(verse)).toMatchObject({ status: "success" });
+});
+
 it("edits a track more than once in a batch, by the version that the agent has seen", async () => {
   const expectedVersion = trackOf(SYNTH).version;
   const seen = { trackName: "Track 1", expectedVersion };

@@ -1,0 +1,65 @@
+import {
+  type EngineProjectSnapshot,
+  ProjectOpError,
+  resolveClipByName,
+  resolveTrackByName,
+} from "@corvane/project-ops";
+import { isRecord } from "@corvane/sound-catalog";
+import { generationIfOpen } from "../ports/projectBoundToolPort.ts";
+import type { ProjectToolPort } from "../ports/projectToolPort.ts";
+import { buildToolProjectState } from "../toolProjectState.ts";
+
+interface Named {
+  readonly kind: "track" | "clip";
+  readonly name: string;
+  readonly id: string | undefined;
+}
+
+/** By run id, the ids of the tracks and clips that the agent has worked with, by the names that it knows them by. */
+const knownNames = new Map<string, Map<string, string>>();
+
+/** After a call that went well: what it named is what the agent means by that name from now on. */
+export function noteNames(runId: string, input: unknown, port: ProjectToolPort): void {
+  if (generationIfOpen(port) === undefined) return;
+  const known = knownNames.get(runId) ?? new Map<string, string>();
+  knownNames.set(runId, known);
+  for (const [key, { id }] of namedIn(input, buildToolProjectState(port.getSnapshot()))) {
+    if (id) known.set(key, id);
+    else known.delete(key);
+  }
+}
+
+/**
+ * Where another device has made a track or clip of the same name meanwhile, the agent's own one has got another name: it
+ * would go on with the other person's. Told once, it knows.
+ */
+export function refuseTakenNames(runId: string, input: unknown, port: ProjectToolPort): void {
+  const known = knownNames.get(runId);
+  if (!known || generationIfOpen(port) === undefined) return;
+  const project = buildToolProjectState(port.getSnapshot());
+  for (const [key, { kind, name, id }] of namedIn(input, project)) {
+    const meant = project[`${kind}s`].find((each) => each.id === known.get(key));
+    if (!meant || !id || meant.id === id) continue;
+    known.delete(key);
+    throw new ProjectOpError(
+      `The ${kind} "${name}" that you know is called "${meant.name}" now, and another ${kind} has its name. Nothing was done: name the one that you mean.`,
+      "NAME_COLLISION",
+    );
+  }
+}
+
+/** The tracks and clips that a call names, and which ones those are now. */
+function namedIn(value: unknown, project: EngineProjectSnapshot): readonly (readonly [key: string, Named])[] {
+  if (Array.isArray(value)) return value.flatMap((each) => namedIn(each, project));
+  if (!isRecord(value)) return [];
+  const { trackName, clipName } = value;
+  const found = Object.entries(value).flatMap(([field, each]) => {
+    if (typeof each !== "string" || !/^trackId$|trackName$/i.test(field)) return namedIn(each, project);
+    const track = resolveTrackByName(project.tracks, each);
+    return [[each, { kind: "track", name: each, id: track.ok ? track.entity.id : undefined }] as const];
+  });
+  if (typeof clipName !== "string") return found;
+  const clip = resolveClipByName(project.tracks, project.clips, { trackName, clipName });
+  const named: Named = { kind: "clip", name: clipName, id: clip.ok ? clip.entity.id : undefined };
+  return [...found, [`${trackName}\n${clipName}`, named]];
+}
