@@ -273,9 +273,10 @@ it("knows a flat key also by its letter", async () => {
   }
 });
 
-it("says which recordings a new tempo leaves behind", async () => {
+it("says which recordings a new tempo leaves behind, and which crossfades it ends", async () => {
   const warnings = [
     'Recordings keep their own speed, and may no longer fit the beat at 93 BPM: "Clip 3" on Track 2, "Clip 4" on Track 2.',
+    'These crossfades are gone, also when the clips meet again: "Clip 3" to "Clip 4", 0.5 seconds.',
   ];
   expect(await call("edit_project", { updates: { tempo: 93 } })).toMatchObject({ data: { warnings } });
   expect((await call("edit_project", { updates: { tempo: 93, key: "D" } })).data).not.toHaveProperty("warnings");
@@ -356,6 +357,41 @@ it("says which lane keeps a value from changing", async () => {
     expect(again).toMatchObject({ status: "success" });
     expect(again.data).not.toHaveProperty("warnings");
   }
+});
+
+it("says which points a lane has lost, and that another meter moves no note", async () => {
+  const points = [0, 8, 12, 32].map((timeBeats) => ({ timeBeats, value: -timeBeats / 4 }));
+  const lane = {
+    id: "dips",
+    trackId: "Track 3",
+    target: { kind: "track", trackId: "Track 3", param: "volume" },
+    points,
+  };
+  await call("edit_automation", { operations: [{ op: "create_lane", lane }] });
+  const replace = (laneId: string) => ({ op: "replace_points", laneId, points: points.slice(1, 3) });
+  const lost = JSON.stringify([points[0], points[3]]);
+  expect(await call("edit_automation", { operations: [replace("dips")] })).toMatchObject({
+    data: { warnings: [expect.stringMatching(`^Lane "dips" has lost 2 points .*${RegExp.escape(lost)}$`)] },
+  });
+  expect((await call("edit_automation", { operations: [replace("dips")] })).data).not.toHaveProperty("warnings");
+
+  expect(await call("edit_project", { updates: { timeSignature: "3/4" } })).toMatchObject({
+    data: { warnings: [expect.stringMatching(/^Only the bar lines have moved.* still goes in 4\/4\./)] },
+  });
+});
+
+it("says that a longer clip plays notes again that had been cut off", async () => {
+  const ravoscript = ["1:1", "1:3", "2:1"].map((place) => `N: C4 @${place} → 1`).join("\n");
+  await userEdits({ type: "clip.update", clipId: clipOf(5).id, patch: { ravoscript } });
+  const resize = (lengthBeats: number) => {
+    const { name: clipName, version: expectedVersion } = clipOf(5);
+    const operations = [{ op: "resize", trackName: "Track 1", clipName, expectedVersion, lengthBeats }];
+    return call("edit_arrangement", { operations });
+  };
+  expect(await resize(8)).toMatchObject({
+    data: { warnings: ['"Clip 5" is longer, and plays notes again that had been cut off: 1.'] },
+  });
+  expect((await resize(2)).data).not.toHaveProperty("warnings");
 });
 
 it("says that nobody hears what was changed while it is switched off", async () => {
@@ -701,6 +737,25 @@ it("gives a track another instrument, and judges the later edits by it", async (
   expect(await device([{ op: "assign", instrumentId: id }, cutoff], installed)).toMatchObject({ status: "success" });
   const heard = resolveTrackSynthPatch(id, trackOf(SYNTH).instrumentSource);
   expect(heard).toEqual({ ...normalizeSynthPatch(patch), filter: { ...patch.filter, cutoffHz: 500 } });
+});
+
+it("says what another instrument has taken along of the former sound, and which of its lanes go on", async () => {
+  vi.spyOn(instrumentInstallService, "isInstalled").mockReturnValue(true);
+  const [bass, flute] = ["Sub Bass", "Flute"].map((instrumentId) => ({ op: "assign", instrumentId }));
+  const lane = testLane("sweep", { kind: "instrument", trackId: SYNTH, param: "filter.cutoffHz" }, 500);
+  await userEdits({ type: "automation.lane.create", lane });
+  const changes = "Whatever was changed in the former sound is gone, and only undo brings it back.";
+  const sweep = expect.stringMatching(/automation goes on .*: filter\.cutoffHz \(lane "sweep"\)\.$/);
+  expect(await device([bass!], installed)).toMatchObject({ data: { warnings: [changes, sweep] } });
+  expect(await device([bass!], installed)).toMatchObject({ data: { warnings: [sweep] } });
+
+  await userEdits({ type: "automation.lane.delete", laneId: "sweep" });
+  const samplerSample = { asset: testAsset, label: "My voice", rootMidiNote: 60 };
+  const updates = { deviceKind: "sampler", instrumentSource: { samplerSample } } as const;
+  await userEdits({ type: "track.update", trackId: SYNTH, updates });
+  expect(await device([flute!], installed)).toMatchObject({
+    data: { warnings: ['The user\'s sample "My voice" is gone, and only undo brings it back.'] },
+  });
 });
 
 it.each([

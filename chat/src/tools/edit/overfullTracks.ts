@@ -19,7 +19,7 @@ export function overfullTracks({ affected }: ProjectMutationReceipt, after: Engi
   });
 }
 
-const countPlayedNotes = (clip: ClipRecord, meter: string): number =>
+export const countPlayedNotes = (clip: ClipRecord, meter: string): number =>
   performedClipNotes(midiClipWindow(clip), getClipProjectedNotes(clip.id, clip.ravoscript, meter)).notes.length;
 
 const sum = (clips: readonly ClipRecord[], count: (clip: ClipRecord) => number): number =>

@@ -12,6 +12,7 @@ import { buildToolProjectState } from "../toolProjectState.ts";
 import { overfullTracks } from "./overfullTracks.ts";
 import { recordingsOutOfTime } from "./recordingsOutOfTime.ts";
 import { silencedClips } from "./silencedClips.ts";
+import { unaskedChanges } from "./unaskedChanges.ts";
 import { unheardValues } from "./unheardValues.ts";
 
 export interface EditOptions {
@@ -73,6 +74,7 @@ function tellWhole(tell: TellEdit, ...[receipt, after, before]: Parameters<TellE
     ...recordingsOutOfTime(before, after),
     ...silencedClips(receipt, after, before),
     ...unheardValues(receipt.ops, after),
+    ...unaskedChanges(receipt, after, before),
   ];
   return warnings.length > 0 ? { ...told, warnings } : told;
 }

@@ -1,0 +1,89 @@
+import { isLaneEnabled } from "@corvane/editors/automation";
+import { isInstrumentSourceModified } from "@corvane/editors/music";
+import type { ProjectMutationReceipt } from "@corvane/page/project/core";
+import { trackDeviceKind } from "@corvane/page/project/read";
+import { type EngineProjectSnapshot, findClip, findTrack, type ProjectOperation } from "@corvane/project-ops";
+import { normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
+import { countPlayedNotes } from "./overfullTracks.ts";
+
+type State = EngineProjectSnapshot;
+
+/** What an edit has taken or brought along though its call doesn't name it, each with how it can be as it was. */
+export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after: State, before: State): string[] {
+  // A call that comes a second time changes nothing.
+  if (after === before) return [];
+  return [
+    ...movedBarLines(after, before),
+    ...lostCrossfades(after, before),
+    ...affected.clipIds.flatMap((id) => uncoveredNotes(id, after, before)),
+    ...ops.flatMap((operation) => [
+      ...lostPoints(operation, before),
+      ...(operation.type === "device.assign" ? changedSound(operation.trackId, after, before) : []),
+    ]),
+  ];
+}
+
+function movedBarLines({ project, clips }: State, { project: earlier }: State): string[] {
+  const [meter, former] = [project.timeSignature || "4/4", earlier.timeSignature || "4/4"];
+  if (meter === former || !clips.some(({ ravoscript }) => ravoscript.trim())) return [];
+  return [
+    `Only the bar lines have moved: every note keeps its beat, so what was written in ${former} still goes in ${former}. The loop keeps its bars.`,
+  ];
+}
+
+function lostCrossfades(after: State, before: State): string[] {
+  const lost = before.clips.flatMap(({ id, name, audioState }) => {
+    const { nextClipId = "", durationSeconds } = audioState?.crossfadeToNext ?? {};
+    const [clip, next] = [findClip(after, id), findClip(after, nextClipId)];
+    return clip && next && !clip.audioState?.crossfadeToNext
+      ? `"${name}" to "${next.name}", ${durationSeconds} seconds`
+      : [];
+  });
+  return lost.length > 0 ? [`These crossfades are gone, also when the clips meet again: ${lost.join("; ")}.`] : [];
+}
+
+/** A clip keeps the notes that it is too short for, also those of a part that was split off and deleted. */
+function uncoveredNotes(clipId: string, after: State, before: State): string[] {
+  const [clip, earlier] = [findClip(after, clipId), findClip(before, clipId)];
+  if (!clip || clip.ravoscript !== earlier?.ravoscript || clip.lengthBeats <= earlier.lengthBeats) return [];
+  const meter = after.project.timeSignature || "4/4";
+  const count = countPlayedNotes(clip, meter) - countPlayedNotes(earlier, meter);
+  return count > 0 ? [`"${clip.name}" is longer, and plays notes again that had been cut off: ${count}.`] : [];
+}
+
+const MAX_TOLD_POINTS = 32;
+
+/** A bar alone is often meant, and the lane had others. */
+function lostPoints(operation: ProjectOperation, { automationLanes = [] }: State): string[] {
+  if (operation.type !== "automation.points.replace") return [];
+  const beats = operation.points.map(({ timeBeats }) => timeBeats);
+  const [first, last] = [Math.min(...beats), Math.max(...beats)];
+  const former = automationLanes.find(({ id }) => id === operation.laneId)?.points ?? [];
+  const lost = former.filter(({ timeBeats }) => timeBeats < first || timeBeats > last);
+  if (beats.length === 0 || lost.length === 0) return [];
+  const told = JSON.stringify(lost.slice(0, MAX_TOLD_POINTS));
+  return [
+    `Lane "${operation.laneId}" has lost ${lost.length} points before or behind the new ones. Add them again if they were to stay: ${told}`,
+  ];
+}
+
+function changedSound(trackId: string, after: State, before: State): string[] {
+  const [track, former] = [findTrack(after, trackId), findTrack(before, trackId)];
+  if (!track || !former) return [];
+  const instrumentSource = normalizeTrackInstrumentSource(former.instrumentSource);
+  const presetId = former.presetId || former.instrumentId || "Sine Wave";
+  const isSynth = trackDeviceKind(former) === "synth";
+  const isChanged = isSynth && isInstrumentSourceModified({ deviceKind: "synth", presetId, instrumentSource });
+  const { samplerSample: sample } = instrumentSource;
+  const isSampleGone = sample && !track.instrumentSource?.samplerSample;
+  const moved = (after.automationLanes ?? []).flatMap((lane) =>
+    lane.trackId === trackId && lane.target.kind === "instrument" && isLaneEnabled(lane) && lane.points.length > 0
+      ? `${lane.target.param} (lane "${lane.id}")`
+      : [],
+  );
+  return [
+    ...(isChanged ? ["Whatever was changed in the former sound is gone, and only undo brings it back."] : []),
+    ...(isSampleGone ? [`The user's sample "${sample.label}" is gone, and only undo brings it back.`] : []),
+    ...(moved.length > 0 ? [`The former sound's automation goes on and moves the new one: ${moved.join(", ")}.`] : []),
+  ];
+}
