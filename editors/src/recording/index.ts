@@ -14,7 +14,7 @@ export {
   recordingSlice,
   recordingStore,
 } from "./recordingSlice.ts";
-export { keepMidiTake } from "./takes/keptMidiTakes.ts";
+export { forgetMidiTake, keepMidiTake } from "./takes/keptMidiTakes.ts";
 export { createMidiInputRecorder, type MidiInputRecorder } from "./takes/midiInputRecorder.ts";
 export { finalizeTakeNotes, isBelowClips, RAISED_NOTES, type TakeLoop } from "./takes/takeNotes.ts";
 export { addTakeToScript } from "./takes/takeScript.ts";

@@ -12,6 +12,7 @@ import { countImport, waitForImports } from "@corvane/editors/media";
 import { agentTakeTrack, getLiveNoteSourceHub, recordingSlice } from "@corvane/editors/recording";
 import { acquireSharedPlayback, releaseSharedPlayback } from "@corvane/editors/transport";
 import { getAppView } from "@corvane/page/appState";
+import { memoryStorage } from "@corvane/page/appState/testing";
 import { onHistoryNotice, requireLocalProjectBridge } from "@corvane/page/project/core";
 import {
   openProject,
@@ -114,6 +115,7 @@ beforeAll(async () => {
   studio = await startStudio();
   writeFileSync(join(studio.folder, "tone.wav"), toneFile());
   page = await openStudioPage();
+  Object.assign(globalThis, { window: new EventTarget(), localStorage: memoryStorage() });
   const localProject = { invoke: studio.invoke, on: () => () => {} };
   const userPreferences = { get: async () => ({}) };
   Object.assign(globalThis.corvaneDesktop!, {
@@ -372,6 +374,26 @@ it("writes what is played into a new clip, or into one that is there", async () 
   expect((await play({}, ...tooMany)).warnings).toMatchObject([{ message: expect.stringContaining("8,192") }]);
   expect((await play({}, ...[])).error).toMatchObject({ code: "CAPTURE_ERROR", retryable: true });
   keys.release();
+});
+
+it("keeps what is played for the case that the page goes, until it is saved or thrown away", async () => {
+  const kept = () =>
+    Array.from({ length: localStorage.length }, (_, index) => localStorage.getItem(localStorage.key(index)!)!)
+      .filter((text) => text.includes(projectId))
+      .map((text) => JSON.parse(text));
+  const keys = getLiveNoteSourceHub().acquireSource();
+  onTestFinished(() => keys.release());
+  for (const ending of ["stop_accept", "discard"] as const) {
+    const { result, press } = ask({ action: "record_midi", trackName: "Track 1" });
+    await press("start");
+    keys.publishNoteOn(60, 90, performance.now());
+    window.dispatchEvent(new Event("pagehide"));
+    // Behind the clips that are there.
+    expect(kept()).toMatchObject([{ startBeat: 8, notes: [{ pitch: 60 }] }]);
+    await press(ending);
+    await result;
+    expect(kept()).toEqual([]);
+  }
 });
 
 it("asks for what fits the track, and says what is wrong with a call", async () => {

@@ -17,10 +17,8 @@ import {
 import { desktopBridge } from "@corvane/page/desktop";
 import { errorMessageOf, pageLogger } from "@corvane/page/log";
 import { postHistoryNotice } from "@corvane/page/project/core";
-import { findFreeClipStart } from "@corvane/page/project/edit";
-import { buildToolProjectState } from "../../toolProjectState.ts";
 import type { MediaActionContext, MediaActionHandler } from "../requests/mediaAction.ts";
-import { findMediaTarget } from "../requests/mediaTracks.ts";
+import { findMediaTarget, findOpenPlace } from "../requests/mediaTracks.ts";
 import type { CommittedMediaClip } from "../results/mediaOutcome.ts";
 import { commitAgentAudioClip } from "./commitAgentAudioClip.ts";
 import { commitTake } from "./commitTake.ts";
@@ -29,8 +27,6 @@ import { createWorkflowAction } from "./workflowAction.ts";
 type RecordAudioInput = Extract<RequestMediaActionInput, { action: "record_audio" }>;
 
 const UNNAMED_TAKE = "Recording";
-/** Longer than any recording. */
-const ANY_LENGTH_BEATS = 1e9;
 
 /** The user sings or plays into the audio input, and it becomes a clip. */
 export function createRecordAudioAction(context: MediaActionContext, input: RecordAudioInput): MediaActionHandler {
@@ -43,16 +39,10 @@ export function createRecordAudioAction(context: MediaActionContext, input: Reco
   let committed: CommittedMediaClip | undefined;
   let endWatch = () => {};
 
-  /** Where the take goes if this page doesn't live to place it: where it covers nothing, however long it gets. */
+  /** Where the take goes if this page doesn't live to place it. */
   function chooseDestination(): TakeDestination {
-    const clips = buildToolProjectState(port.getSnapshot()).clips.filter(({ trackId }) => trackId === target.trackId);
-    const place = { preferredStartBeat: startBeat ?? 0, lengthBeats: ANY_LENGTH_BEATS, existingClips: clips };
-    return {
-      projectId,
-      trackId: target.trackId,
-      startBeat: findFreeClipStart(place),
-      clipName,
-    };
+    const { trackId } = target;
+    return { projectId, trackId, startBeat: findOpenPlace(port, trackId, startBeat), clipName };
   }
 
   const workflow = createRecordAudioWorkflow(

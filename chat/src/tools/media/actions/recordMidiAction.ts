@@ -4,6 +4,7 @@ import {
   createMidiInputRecorder,
   createRecordMidiWorkflow,
   finalizeTakeNotes,
+  forgetMidiTake,
   getLiveNoteSourceHub,
   getMidiInputAccess,
   hasMidiInputs,
@@ -20,13 +21,13 @@ import {
 import { getAppView } from "@corvane/page/appState";
 import { errorMessageOf, pageLogger } from "@corvane/page/log";
 import { postHistoryNotice } from "@corvane/page/project/core";
-import { type AgentProjectSnapshot, selectTrack } from "@corvane/page/project/read";
+import { type AgentProjectSnapshot, type NoteValues, selectTrack } from "@corvane/page/project/read";
 import { resolveClipByName } from "@corvane/project-ops";
 import { pickDefined } from "@corvane/sound-catalog";
 import type { ProjectToolPort } from "../../ports/projectToolPort.ts";
 import { buildToolProjectState } from "../../toolProjectState.ts";
 import type { MediaActionContext, MediaActionHandler } from "../requests/mediaAction.ts";
-import { findMediaTarget } from "../requests/mediaTracks.ts";
+import { findMediaTarget, findOpenPlace } from "../requests/mediaTracks.ts";
 import type { CommittedMediaClip } from "../results/mediaOutcome.ts";
 import { type AgentMidiTake, commitAgentMidiTake } from "./commitAgentMidiTake.ts";
 import { commitTake } from "./commitTake.ts";
@@ -34,18 +35,46 @@ import { createWorkflowAction } from "./workflowAction.ts";
 
 type RecordMidiInput = Extract<RequestMediaActionInput, { action: "record_midi" }>;
 
+const KEEP_INTERVAL_MS = 1000;
+const SHORTEST_HELD_BEATS = 0.01;
+
 /** The user plays on a MIDI instrument or on the computer's keyboard, and it becomes the notes of a clip. */
 export function createRecordMidiAction(context: MediaActionContext, input: RecordMidiInput): MediaActionHandler {
   const { port, clientOpId } = context;
   const { trackName, clipName, newClipName, startBeat = 0, quantize, quantization } = input;
   let target: TakeTarget = findTakeTarget(port, { trackName, ...pickDefined({ clipName }) });
   let recorder: MidiInputRecorder | undefined;
+  let openBeat = startBeat;
   let committed: CommittedMediaClip | undefined;
   let hasRaisedNotes = false;
   const subscriptions: (() => void)[] = [];
 
   function releaseInputs(): void {
     for (const unsubscribe of subscriptions.splice(0)) unsubscribe();
+  }
+
+  /** Until the notes are in the project: this page may not live to place them. */
+  function keep(notes: readonly NoteValues[]): void {
+    if (notes.length === 0) return;
+    keepMidiTake({
+      version: 1,
+      id: clientOpId,
+      projectId: context.projectId,
+      trackId: target.trackId,
+      clipId: null,
+      startBeat: openBeat,
+      notes: notes.map((note) => ({ ...note, startBeats: openBeat + note.startBeats })),
+    });
+  }
+
+  function keepWhilePlaying(recorder: MidiInputRecorder): void {
+    const keepSoFar = () => keep([...recorder.notes, ...recorder.heldNotesAt(performance.now(), SHORTEST_HELD_BEATS)]);
+    const timer = setInterval(keepSoFar, KEEP_INTERVAL_MS);
+    window.addEventListener("pagehide", keepSoFar);
+    subscriptions.push(
+      () => clearInterval(timer),
+      () => window.removeEventListener("pagehide", keepSoFar),
+    );
   }
 
   async function listen(recorder: MidiInputRecorder, signal: AbortSignal): Promise<void> {
@@ -76,6 +105,8 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
         const loop = recordingLoopWindow(snapshot);
         const tempo = snapshot.activeCompositionSettings?.tempo ?? 120;
         recorder = createMidiInputRecorder({ tempo, startMs: performance.now(), startBeat: 0, loop });
+        openBeat = findOpenPlace(port, target.trackId, startBeat);
+        keepWhilePlaying(recorder);
         if (target.trackId) subscriptions.push(agentTakeTrack.bind(target.trackId));
         try {
           await listen(recorder, signal);
@@ -90,24 +121,19 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
         hasRaisedNotes = played.some(isBelowClips);
         return finalizeTakeNotes(played, pickDefined({ quantize, quantization }));
       },
-      discardCapture: releaseInputs,
+      discardCapture() {
+        releaseInputs();
+        forgetMidiTake(clientOpId);
+      },
       async commitNotes({ notes }) {
         if (notes.length === 0) throw NO_NOTES;
+        keep(notes);
         const names = pickDefined({ clipNameHint: newClipName });
         try {
           committed = await commitTake(context, () =>
             commitAgentMidiTake({ port, target, ...names, notes, startBeat, clientOpId }),
           );
         } catch (error) {
-          keepMidiTake({
-            version: 1,
-            id: clientOpId,
-            projectId: context.projectId,
-            trackId: target.trackId,
-            clipId: null,
-            startBeat,
-            notes: notes.map((note) => ({ ...note, startBeats: startBeat + note.startBeats })),
-          });
           pageLogger.error("[request_media_action] MIDI recording commit failed", {
             trackName,
             clipName,
@@ -117,6 +143,7 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
           });
           throw mediaWorkflowError("COMMIT_ERROR", unsavedTakeError(error, clientOpId).message);
         }
+        forgetMidiTake(clientOpId);
         if (hasRaisedNotes) {
           committed = { ...committed, warnings: [...(committed.warnings ?? []), RAISED_WARNING] };
           postHistoryNotice({ type: "info", message: RAISED_NOTES });

@@ -1,5 +1,6 @@
 import type { RequestMediaActionInput } from "@corvane/agent-contracts";
 import { errorMessageOf } from "@corvane/page/log";
+import { findFreeClipStart } from "@corvane/page/project/edit";
 import {
   type EngineProjectSnapshot,
   findTrack,
@@ -35,6 +36,15 @@ export const resolveMediaTrack = (
   state: EngineProjectSnapshot,
   { trackName, trackId = "" }: WantedTrack,
 ): TrackRecord => findTrack(state, trackId) ?? unwrapNameResolution(resolveTrackByName(state.tracks, trackName)).entity;
+
+/** Longer than any recording. */
+const ANY_LENGTH_BEATS = 1e9;
+
+/** Where a take covers nothing, however long it gets. */
+export function findOpenPlace(port: ProjectToolPort, trackId: string, preferredStartBeat = 0): number {
+  const existingClips = buildToolProjectState(port.getSnapshot()).clips.filter((clip) => clip.trackId === trackId);
+  return findFreeClipStart({ preferredStartBeat, lengthBeats: ANY_LENGTH_BEATS, existingClips });
+}
 
 /** Why the track can't take what is asked for. */
 export function mediaTrackKindProblem(
