@@ -23,6 +23,7 @@ test("writes each part and all of them, with the file's timing", async () => {
     skippedNoteCount: 0,
     changesTempo: false,
     changesMeter: true,
+    firstBeat: 1,
   };
   expect(await importMidiFileToRavoScript(bytes)).toEqual(expected);
   expect(await importMidiFileToRavoScript(new Blob([bytes]))).toEqual(expected);
@@ -107,6 +108,7 @@ test.each<[what: string, timeSignature: string, places: string, ...bars: [ticks:
   const imported = await importMidiFileToRavoScript(midiBytes([track(...bars.map((bar) => meter(...bar)), ...notes)]));
   expect(imported.timeSignature).toBe(timeSignature);
   expect(imported.merged.ravoscript.match(/(?<=@)\S+/g)?.join(" ")).toBe(places);
+  expect(imported.firstBeat).toBe(Number(/:(\S+)/.exec(places)![1]));
 });
 
 test("a pause under a time signature of its own ends a bar before the song", async () => {

@@ -37,6 +37,8 @@ export interface MidiFileImport extends MidiFileTiming {
   readonly usesPedalOrWheel?: boolean | undefined;
   /** A part of the file changes its instrument after its first one. */
   readonly changesProgram?: boolean | undefined;
+  /** The beat of the first bar with which the file begins: not 1 where an upbeat ends that bar. */
+  readonly firstBeat?: number;
 }
 
 /** A file's bytes, or the file itself as a page gets it from the user. */
@@ -77,6 +79,7 @@ export function midiFileImportOfFacts(facts: MidiFileFacts): MidiFileImport {
     changesMeter: hasNotesInOtherMeters(facts),
     usesPedalOrWheel: facts.usesPedalOrWheel,
     changesProgram: facts.changesProgram,
+    firstBeat: positionAt(0, [startingMeter(facts)], facts.ppq).beat,
   };
 }
 

@@ -16,10 +16,8 @@ export function midiImportNotices(
     changesProgram,
     skippedNoteCount,
     tracks,
-  }: Pick<
-    MidiFileImport,
-    "tempo" | "changesTempo" | "changesMeter" | "usesPedalOrWheel" | "changesProgram" | "skippedNoteCount" | "tracks"
-  >,
+    firstBeat = 1,
+  }: Omit<MidiFileImport, "merged" | "timeSignature">,
 ): readonly string[] {
   const isEmpty = skippedNoteCount === 0 && tracks.every(({ noteCount }) => noteCount === 0);
   const left = skippedNoteCount === 1 ? "1 note was" : `${skippedNoteCount} notes were`;
@@ -28,6 +26,11 @@ export function midiImportNotices(
   const isOtherTempo = !changesTempo && isNearest && Math.abs(projectTempo - tempo) > OTHER_TEMPO_BPM;
   return [
     ...(isEmpty ? [`“${fileName}” has no notes, so its clip is empty.`] : []),
+    ...(firstBeat > 1
+      ? [
+          `“${fileName}” begins with an upbeat, so it starts at beat ${firstBeat} of its first bar. Place recordings of the same song there, too.`,
+        ]
+      : []),
     ...(changesTempo
       ? [`“${fileName}” changes its tempo. A project has one tempo, so it plays at that throughout.`]
       : []),

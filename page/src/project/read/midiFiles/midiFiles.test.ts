@@ -102,6 +102,7 @@ it("says what of a file a project can't hold", () => {
       changesMeter: changesTempo,
       usesPedalOrWheel: changesTempo,
       changesProgram: changesTempo,
+      firstBeat: changesTempo ? 4 : 1,
       skippedNoteCount,
       tracks: [track],
     });
@@ -116,6 +117,7 @@ it("says what of a file a project can't hold", () => {
   // The user has kept the project's tempo.
   expect(notices(false, 0, 1, 97.5, 120)).toEqual([]);
   expect(notices(true, 1)).toEqual([
+    "“Song.mid” begins with an upbeat, so it starts at beat 4 of its first bar. Place recordings of the same song there, too.",
     "“Song.mid” changes its tempo. A project has one tempo, so it plays at that throughout.",
     "“Song.mid” changes its time signature. A project has one, so its bars are counted in that throughout.",
     "“Song.mid” uses the sustain pedal or bends notes. Clips can't, so its notes sound without that.",
