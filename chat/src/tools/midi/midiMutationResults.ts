@@ -32,6 +32,8 @@ interface CommittedClipEdit {
   readonly isCutOff: boolean;
   /** Notes that the clip can't hold beside others of their pitch. */
   readonly leftOutCount: number;
+  /** What is said of held notes that others of their pitch have ended. */
+  readonly brokenOff: readonly string[];
   /** What is said of a track that has got more notes than can be played. */
   readonly overfull: readonly string[];
   readonly version: EntityVersion;
@@ -54,6 +56,7 @@ export async function committedMidiResult(tool: MidiEditTool, edit: CommittedCli
     ...(lengthBeats > clip.lengthBeats ? [`The clip has grown to ${lengthBeats} beats, to hold its notes.`] : []),
     ...(isCutOff ? ["Notes break off at the clip's end: the track's next clip begins there."] : []),
     ...(leftOutCount > 0 ? [leftOutText(leftOutCount)] : []),
+    ...edit.brokenOff,
     ...(track.muted ? ["The track is muted."] : []),
     ...(edit.isOutsideSolo ? ["Another track is soloed, so this one isn't heard."] : []),
     ...(changedBars === "none" ? ["The changed notes lie outside the clip's edges and make no sound."] : []),

@@ -174,6 +174,22 @@ it("keeps the notes of a loose hi-hat, and says which ones a clip can't hold", a
   });
 });
 
+it("says which held notes an edit has ended by another one of their pitch", async () => {
+  const rewrite = async (lines: string[]) => {
+    const { baseSnapshot } = (await inspect()).data;
+    return run(editRavoscriptToolEntry, [{ op: "replace_all", text: lines.join("\n") }], baseSnapshot);
+  };
+  const pad = ["N: C4 @1:1 → 4", "N: E4 @1:1 → 4"];
+  const warnings = [expect.stringMatching(/^Held notes now end .*: N: C4 @1:1 → 1\.$/)];
+  expect(await rewrite([...pad, "N: C4 @1:2 → 0.5"])).toMatchObject({ warnings });
+  expect(await rewrite([...pad, "N: C4 @1:2 → 3"])).not.toHaveProperty("warnings");
+
+  await rewrite([...pad, "N: D4 @1:2 → 0.5"]);
+  const target = { kind: "beat_range", startBeat: 1, endBeat: 2, expectedNoteCount: 1 };
+  const transpose = [{ op: "transpose", target, semitones: -2 }];
+  expect(await run(transformMidiToolEntry, transpose, (await inspect()).data.baseSnapshot)).toMatchObject({ warnings });
+});
+
 it("refuses eighths of 6/8 that are counted as beats, and writes the same where they belong", async () => {
   await port.applyProjectOperations({
     operations: [{ type: "project.update", updates: { timeSignature: "6/8" } }],

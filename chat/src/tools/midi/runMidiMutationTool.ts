@@ -29,6 +29,7 @@ import { type ReceiptOutcome, stateAfterCommit } from "../results/receiptNames.t
 import { throwIfToolCancelled } from "../toolCancellation.ts";
 import { buildToolProjectState } from "../toolProjectState.ts";
 import { type BaseSnapshotClaims, verifyBaseSnapshot } from "./baseSnapshots.ts";
+import { brokenOffNotes } from "./brokenOffNotes.ts";
 import { editablePart, inBarOrder } from "./clipTextWindow.ts";
 import { throwMidiMutationError } from "./midiMutationError.ts";
 import {
@@ -85,7 +86,11 @@ export async function runMidiMutationTool(
     throwMidiMutationError(PARTLY_READ, "PATCH_FAILED");
   }
   const { clip, track, state } = verified;
-  const { operation, after, meter, isCutOff, leftOutCount } = buildClipEdit(tool, input.operations, verified);
+  const { operation, after, meter, isCutOff, leftOutCount, brokenOff } = buildClipEdit(
+    tool,
+    input.operations,
+    verified,
+  );
   applyProjectOperations(state, [operation]);
 
   throwIfToolCancelled(isCurrent);
@@ -111,6 +116,7 @@ export async function runMidiMutationTool(
       lengthBeats: operation.lengthBeats,
       isCutOff,
       leftOutCount,
+      brokenOff,
       overfull: overfullTracks(receipt, stateAfterCommit(port, state)),
       isPartlyRead,
       version:
@@ -214,7 +220,10 @@ function buildClipEdit(tool: MidiEditTool, operations: readonly unknown[], { cli
     lengthBeats,
   } satisfies ProjectOperation;
   const leftOutCount = edited.split("\n").length - lineMap.size;
-  return { operation, after, meter, isCutOff: lengthBeats < fittingLength, leftOutCount };
+  // A transform has cut the notes already, and makes none shorter itself.
+  const meant = tool === "transform_midi" ? clip.ravoscript : edited;
+  const brokenOff = brokenOffNotes(meant, after, meter);
+  return { operation, after, meter, isCutOff: lengthBeats < fittingLength, leftOutCount, brokenOff };
 }
 
 /** Infinite behind the track's last clip. */
