@@ -394,6 +394,28 @@ it("says that a longer clip plays notes again that had been cut off", async () =
   expect((await resize(2)).data).not.toHaveProperty("warnings");
 });
 
+it("says which values of a preset or a patch stay as their lanes have them", async () => {
+  const targets = [
+    { kind: "instrument", trackId: SYNTH, param: "filter.cutoffHz" },
+    { kind: "effectInstance", trackId: SYNTH, effectInstanceId: "reverb", param: "wet" },
+  ] as const;
+  await call("edit_effect_chain", { trackId: SYNTH, operations: [{ op: "add", kind: "reverb" }] });
+  for (const target of targets) {
+    await userEdits({
+      type: "automation.lane.create",
+      lane: testLane(target.kind, target, target.kind === "instrument" ? 500 : 0.5),
+    });
+  }
+  const operations = [{ op: "apply_preset", effectInstanceId: "reverb", presetId: "Hall" }];
+  expect(await call("edit_effect_chain", { trackId: SYNTH, operations })).toMatchObject({
+    data: { warnings: [expect.stringMatching(/^reverb wet is automated.* lane "effectInstance"\.$/)] },
+  });
+  const filter = { enabled: true, cutoffHz: 500 };
+  expect(await device([{ op: "apply_patch", patch: { filter } }])).toMatchObject({
+    data: { warnings: [expect.stringMatching(/^filter.cutoffHz is automated.* lane "instrument"\.$/)] },
+  });
+});
+
 it("says that nobody hears what was changed while it is switched off", async () => {
   const chain = (...operations: object[]) => call("edit_effect_chain", { trackId: SYNTH, operations });
   const bypass = (bypassed: boolean) => ({ op: "set_bypass", effectInstanceId: "reverb", bypassed });

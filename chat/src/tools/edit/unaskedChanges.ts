@@ -23,7 +23,7 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
   ];
 }
 
-function movedBarLines({ project, clips }: State, { project: earlier }: State): string[] {
+function movedBarLines({ project }: State, { project: earlier, clips }: State): string[] {
   const [meter, former] = [project.timeSignature || "4/4", earlier.timeSignature || "4/4"];
   if (meter === former || !clips.some(({ ravoscript }) => ravoscript.trim())) return [];
   return [

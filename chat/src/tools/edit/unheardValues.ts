@@ -5,12 +5,14 @@ import {
   type AutomationLaneRecord,
   type EngineProjectSnapshot,
   findTrack,
+  type OperationOf,
   type ProjectOperation,
 } from "@corvane/project-ops";
 import {
   type AutomationTarget,
   automationTargetIdentityKey,
   effectKindFromInstanceId,
+  getEffectPresetParams,
   isRecord,
   migrateSlotEffectTargetToInstance,
   normalizeInsertOrder,
@@ -66,6 +68,20 @@ function valuesSetBy(operation: ProjectOperation): readonly NamedTarget[] {
         `${effectInstanceId} ${param}`,
       ]);
     }
+    case "effect.applyPreset": {
+      const { trackId, effectInstanceId, presetId } = operation;
+      const kind = effectKindFromInstanceId(effectInstanceId);
+      return Object.keys((kind && getEffectPresetParams(kind, presetId)) ?? {}).map((param) => [
+        { kind: "effectInstance", trackId, effectInstanceId, param },
+        `${effectInstanceId} ${param}`,
+      ]);
+    }
+    case "device.applyPatch":
+      return patchParts(operation.patch).flatMap(([part, settings]) =>
+        isRecord(settings)
+          ? Object.keys(settings).map((name) => instrumentValue(operation.trackId, `${part}.${name}`))
+          : [instrumentValue(operation.trackId, part)],
+      );
     case "device.setParam":
       return [instrumentValue(operation.trackId, operation.path)];
     case "device.setParams":
@@ -73,6 +89,10 @@ function valuesSetBy(operation: ProjectOperation): readonly NamedTarget[] {
     default:
       return [];
   }
+}
+
+function patchParts({ synthPatch, ...parts }: OperationOf<"device.applyPatch">["patch"]) {
+  return Object.entries({ ...(isRecord(synthPatch) && synthPatch), ...parts });
 }
 
 const instrumentValue = (trackId: string, path: string): NamedTarget => [
@@ -203,8 +223,7 @@ function silentParts(operation: ProjectOperation, after: EngineProjectSnapshot):
 /** Whoever uses a part's switch knows whether it is on. */
 function partsTurnedBy(operation: ProjectOperation): string[] {
   if (operation.type === "device.applyPatch") {
-    const { synthPatch, ...parts } = operation.patch;
-    return Object.entries({ ...(isRecord(synthPatch) && synthPatch), ...parts }).flatMap(([part, settings]) =>
+    return patchParts(operation.patch).flatMap(([part, settings]) =>
       isRecord(settings) && "enabled" in settings ? [] : [part],
     );
   }
