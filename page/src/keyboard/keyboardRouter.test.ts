@@ -715,3 +715,24 @@ test("no shortcut runs while a character is put together", async () => {
   });
   expect(await takeLog()).toEqual(["view.show-mix key"]);
 });
+
+test("a double click does to one thing what a click does, and nothing to what comes in its place", async () => {
+  await page.evaluate(() => {
+    const rows = ["A", "B", "C"].map((name) => {
+      const row = Object.assign(document.createElement("button"), { textContent: name });
+      row.onclick = () => {
+        log.push(`${name} deleted`);
+        row.remove();
+      };
+      return row;
+    });
+    document.body.prepend(...rows);
+  });
+  await page.getByRole("button", { name: "A" }).dblclick();
+  expect(await takeLog()).toEqual(["A deleted"]);
+  await page.getByRole("button", { name: "B" }).click();
+  await setTime(1000);
+  await page.getByRole("button", { name: "C" }).click();
+  await page.getByRole("button", { name: "Mute" }).dblclick();
+  expect(await takeLog()).toEqual(["B deleted", "C deleted", "Mute", "Mute"]);
+});

@@ -8,6 +8,7 @@ import {
   trackFocusSource,
 } from "./focusedElement.ts";
 import { trackHeldPointer } from "./heldPointer.ts";
+import { keepDoubleClick } from "./keepDoubleClick.ts";
 import { isKeyHeld, keepFocus } from "./keepFocus.ts";
 import { type KeyChord, parseKeyChord } from "./keyChord.ts";
 import { matchesKeyChord } from "./matchKeyChord.ts";
@@ -72,6 +73,7 @@ export function installKeyboardRouter(): void {
   window.addEventListener("blur", releaseAllHeldKeys, { signal });
   document.addEventListener("visibilitychange", () => document.hidden && releaseAllHeldKeys(), { signal });
   window.addEventListener("focusin", ({ target }) => rememberEditable(target), { signal });
+  keepDoubleClick(signal);
   keepFocus(signal);
   trackHeldPointer(signal);
   trackPressedBeside(signal);

@@ -47,7 +47,6 @@ export {
   POPUP_VIEWPORT_MARGIN_PX,
 } from "./menu/popupPlacement.ts";
 export { useEscapeKey } from "./modal/escape.ts";
-export { keepDoubleClickFromBelow } from "./modal/keepDoubleClickFromBelow.ts";
 export {
   Modal,
   ModalBackdrop,

@@ -1,7 +1,6 @@
 import {
   focusCheckedOrFirstMenuItem,
   handleMenuKeyNavigation,
-  keepDoubleClickFromBelow,
   MENU_PANEL_CLASS,
   useDismissOnOutsidePress,
   useReturnFocus,
@@ -47,7 +46,7 @@ export function AnchoredMenu({
     if (isOpen) focusCheckedOrFirstMenuItem(panel.current);
   }, [isOpen]);
   return (
-    <div className="anchored-menu" onPointerDownCapture={keepDoubleClickFromBelow}>
+    <div className="anchored-menu">
       <button
         ref={trigger}
         type="button"

@@ -105,7 +105,7 @@ export function QuestionForm({ questions, unanswered, onAnswer, onSkip, onSubmit
       </div>
       {choices.length > 0 && (
         // biome-ignore lint/a11y/useSemanticElements: a fieldset brings a frame and a legend of its own.
-        <div role="group" aria-label="Suggested answers">
+        <div key={`${id} choices`} role="group" aria-label="Suggested answers">
           {choices.map((choice, position) => (
             <BareButton
               key={choice.id}
@@ -133,7 +133,8 @@ export function QuestionForm({ questions, unanswered, onAnswer, onSkip, onSubmit
           onKeyDown={goOnWithEnter}
         />
       </div>
-      <footer>
+      {/* Another question has other buttons: the second half of a double click isn't its answer. */}
+      <footer key={`${id} buttons`}>
         {response && (
           <Button variant="ghost" disabled={submitting} onClick={() => onAnswer(id, null) && keepText(undefined)}>
             Clear answer
