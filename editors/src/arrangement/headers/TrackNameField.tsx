@@ -13,7 +13,8 @@ interface TrackNameFieldProps {
 
 /** Stays open while the track can't have the name. */
 export function TrackNameField({ track, requests, onClose }: TrackNameFieldProps) {
-  const [name, setName] = useState(track.name);
+  const [nameBefore] = useState(track.name);
+  const [name, setName] = useState(nameBefore);
   const field = useRef<HTMLInputElement>(null);
   const isDone = useRef(false);
   const warn = useWarning();
@@ -30,7 +31,8 @@ export function TrackNameField({ track, requests, onClose }: TrackNameFieldProps
   async function submit() {
     // Closing the field takes the focus from it, which submits it once more.
     if (isDone.current) return;
-    if (name.trim() === track.name) return close();
+    // Who has typed nothing leaves the track the name that others have given it meanwhile.
+    if ([nameBefore, track.name].includes(name.trim())) return close();
     isDone.current = true;
     try {
       await updateTrack(track.id, { name });

@@ -154,6 +154,23 @@ describe("the menus of a track", () => {
     expect(await selected()).toEqual([BASS]);
   });
 
+  test("leave a track the name that it gets while the field for it is open and untouched", async () => {
+    await openOptions(RHODES);
+    await menuItem("Rename track").click();
+    const field = header(RHODES).getByRole("textbox");
+    await field.fill("Keys");
+    await field.press("Enter");
+    await expect.poll(() => trackField(RHODES, "name")).toBe("Keys");
+    await openOptions(RHODES);
+    await menuItem("Rename track").click();
+    await field.waitFor();
+    await page.evaluate(() => probe.undo());
+    await expect.poll(() => trackField(RHODES, "name")).toBe("Rhodes");
+    await field.press("Enter");
+    await field.waitFor({ state: "detached" });
+    expect(await trackField(RHODES, "name")).toBe("Rhodes");
+  });
+
   test("colour a track", async () => {
     await openOptions(BASS);
     await menuItem("Change color").click();
