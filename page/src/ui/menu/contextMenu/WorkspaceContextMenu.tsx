@@ -104,12 +104,14 @@ function OpenContextMenu({ menu, builders, closeMenu }: OpenContextMenuProps) {
 
 /** The sections of the area that the user is in, and those that every menu has. */
 function useSections(
-  { area, payload }: ContextMenuRequest,
+  menu: ContextMenuRequest,
   builders: ContextMenuState["builders"],
   closeMenu: () => void,
 ): readonly ContextMenuSection[] {
-  const selectedArea = shellStore.use.selectedContextArea();
-  const builder = selectedArea === area ? builders.get(area) : undefined;
+  const { area, payload } = menu;
+  // An import that ends chooses its clips. With other items, the menu would have "Undo" where the pointer is.
+  const isInArea = useMemo(() => shellStore.getState().selectedContextArea === menu.area, [menu]);
+  const builder = isInArea ? builders.get(area) : undefined;
   const own = useMemo(() => builder?.({ closeMenu, payload }) ?? [], [builder, closeMenu, payload]);
   const global = useGlobalSection();
   return useMemo(() => [...own, global], [own, global]);

@@ -36,6 +36,13 @@ test("an area's own items are there only while the user is in it", async () => {
   expect(await menu().getByRole("group", { name: "Rhodes" }).getByRole("menuitem").count()).toBe(6);
 });
 
+test("an open menu keeps its items when something else is chosen meanwhile", async () => {
+  await openTracksMenu();
+  await page.evaluate("probe.store.getState().setSelectedContextArea('arrangement')");
+  await item("Rename").click();
+  expect(await chosen()).toBe("rename");
+});
+
 test("it works by keyboard alone", async () => {
   const { keyboard } = page;
   await openTracksMenu();
