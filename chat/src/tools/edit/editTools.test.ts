@@ -373,14 +373,20 @@ it("says which points a lane has lost, and that another meter moves no note", as
   expect(await call("edit_automation", { operations: [replace("dips")] })).toMatchObject({
     data: { warnings: [expect.stringMatching(`^Lane "dips" has lost 2 points .*${RegExp.escape(lost)}$`)] },
   });
-  expect((await call("edit_automation", { operations: [replace("dips")] })).data).not.toHaveProperty("warnings");
+  const again = [points[0], points[3]].map((point) => ({ op: "add_point", laneId: "dips", point }));
+  for (const operations of [
+    [replace("dips"), ...again],
+    [replace("dips"), ...again],
+  ]) {
+    expect((await call("edit_automation", { operations })).data).not.toHaveProperty("warnings");
+  }
 
   expect(await call("edit_project", { updates: { timeSignature: "3/4" } })).toMatchObject({
     data: { warnings: [expect.stringMatching(/^Only the bar lines have moved.* still goes in 4\/4\./)] },
   });
 });
 
-it("says that a longer clip plays notes again that had been cut off", async () => {
+it("says how many notes a new length of their clip brings back or cuts off", async () => {
   const ravoscript = ["1:1", "1:3", "2:1"].map((place) => `N: C4 @${place} → 1`).join("\n");
   await userEdits({ type: "clip.update", clipId: clipOf(5).id, patch: { ravoscript } });
   const resize = (lengthBeats: number) => {
@@ -389,9 +395,12 @@ it("says that a longer clip plays notes again that had been cut off", async () =
     return call("edit_arrangement", { operations });
   };
   expect(await resize(8)).toMatchObject({
-    data: { warnings: ['"Clip 5" is longer, and plays notes again that had been cut off: 1.'] },
+    data: { warnings: ['"Clip 5" plays 1 of its notes again, which had been cut off.'] },
   });
-  expect((await resize(2)).data).not.toHaveProperty("warnings");
+  expect(await resize(2)).toMatchObject({
+    data: { warnings: ['"Clip 5" no longer plays 2 of its notes, which lie beyond its edges now.'] },
+  });
+  expect((await resize(1)).data).not.toHaveProperty("warnings");
 });
 
 it("says which values of a preset or a patch stay as their lanes have them", async () => {

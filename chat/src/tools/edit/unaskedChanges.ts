@@ -3,21 +3,21 @@ import { isInstrumentSourceModified } from "@corvane/editors/music";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { trackDeviceKind } from "@corvane/page/project/read";
 import { type EngineProjectSnapshot, findClip, findTrack, type ProjectOperation } from "@corvane/project-ops";
-import { normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
+import { type AutomationPoint, normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
 import { countPlayedNotes } from "./overfullTracks.ts";
 
 type State = EngineProjectSnapshot;
 
-/** What an edit has taken or brought along though its call doesn't name it, each with how it can be as it was. */
+/** What an edit has taken or brought along though its call doesn't name it. */
 export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after: State, before: State): string[] {
   // A call that comes a second time changes nothing.
   if (after === before) return [];
   return [
     ...movedBarLines(after, before),
     ...lostCrossfades(after, before),
-    ...affected.clipIds.flatMap((id) => uncoveredNotes(id, after, before)),
+    ...[...new Set(affected.clipIds)].flatMap((id) => notesAtEdges(id, ops, after, before)),
     ...ops.flatMap((operation) => [
-      ...lostPoints(operation, before),
+      ...lostPoints(operation, after, before),
       ...(operation.type === "device.assign" ? changedSound(operation.trackId, after, before) : []),
     ]),
   ];
@@ -33,33 +33,39 @@ function movedBarLines({ project }: State, { project: earlier, clips }: State): 
 
 function lostCrossfades(after: State, before: State): string[] {
   const lost = before.clips.flatMap(({ id, name, audioState }) => {
-    const { nextClipId = "", durationSeconds } = audioState?.crossfadeToNext ?? {};
-    const [clip, next] = [findClip(after, id), findClip(after, nextClipId)];
-    return clip && next && !clip.audioState?.crossfadeToNext
-      ? `"${name}" to "${next.name}", ${durationSeconds} seconds`
-      : [];
+    const crossfade = audioState?.crossfadeToNext;
+    if (!crossfade) return [];
+    const [clip, next] = [findClip(after, id), findClip(after, crossfade.nextClipId)];
+    const isLost = clip && next && !clip.audioState?.crossfadeToNext;
+    return isLost ? `"${name}" to "${next.name}", ${crossfade.durationSeconds} seconds` : [];
   });
   return lost.length > 0 ? [`These crossfades are gone, also when the clips meet again: ${lost.join("; ")}.`] : [];
 }
 
-/** A clip keeps the notes that it is too short for, also those of a part that was split off and deleted. */
-function uncoveredNotes(clipId: string, after: State, before: State): string[] {
+/** A clip keeps the notes beyond its edges, also those of a part that was split off and deleted. */
+function notesAtEdges(clipId: string, ops: readonly ProjectOperation[], after: State, before: State): string[] {
   const [clip, earlier] = [findClip(after, clipId), findClip(before, clipId)];
-  if (!clip || clip.ravoscript !== earlier?.ravoscript || clip.lengthBeats <= earlier.lengthBeats) return [];
+  const isSplit = ops.some((operation) => operation.type === "clip.split" && operation.clipId === clipId);
+  if (!clip || isSplit || clip.ravoscript !== earlier?.ravoscript) return [];
   const meter = after.project.timeSignature || "4/4";
   const count = countPlayedNotes(clip, meter) - countPlayedNotes(earlier, meter);
-  return count > 0 ? [`"${clip.name}" is longer, and plays notes again that had been cut off: ${count}.`] : [];
+  if (count < 0) return [`"${clip.name}" no longer plays ${-count} of its notes, which lie beyond its edges now.`];
+  return count > 0 ? [`"${clip.name}" plays ${count} of its notes again, which had been cut off.`] : [];
 }
 
 const MAX_TOLD_POINTS = 32;
 
 /** A bar alone is often meant, and the lane had others. */
-function lostPoints(operation: ProjectOperation, { automationLanes = [] }: State): string[] {
+function lostPoints(operation: ProjectOperation, after: State, before: State): string[] {
   if (operation.type !== "automation.points.replace") return [];
   const beats = operation.points.map(({ timeBeats }) => timeBeats);
   const [first, last] = [Math.min(...beats), Math.max(...beats)];
-  const former = automationLanes.find(({ id }) => id === operation.laneId)?.points ?? [];
-  const lost = former.filter(({ timeBeats }) => timeBeats < first || timeBeats > last);
+  const [kept, former] = [after, before].map(
+    ({ automationLanes }) => automationLanes?.find(({ id }) => id === operation.laneId)?.points ?? [],
+  ) as [readonly AutomationPoint[], readonly AutomationPoint[]];
+  const lost = former.filter(
+    ({ timeBeats }) => (timeBeats < first || timeBeats > last) && !kept.some((point) => point.timeBeats === timeBeats),
+  );
   if (beats.length === 0 || lost.length === 0) return [];
   const told = JSON.stringify(lost.slice(0, MAX_TOLD_POINTS));
   return [
