@@ -104,7 +104,8 @@ export function RackDropdown<Value extends string | number>(props: RackDropdownP
                 tabIndex={-1}
                 aria-selected={option.value === value}
                 className={menuItemClassName({ active: index === activeIndex })}
-                onPointerEnter={() => setActiveIndex(index)}
+                // Not when the list opens below a pointer that rests: the keyboard has the highlight then.
+                onPointerMove={({ movementX, movementY }) => (movementX || movementY) && setActiveIndex(index)}
                 onClick={() => choose(index)}
               >
                 <span className="cut">{option.label}</span>

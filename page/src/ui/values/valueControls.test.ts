@@ -203,6 +203,13 @@ test("a choice of the rack works by keyboard and tells only of a new one", async
   expect(await mode.evaluate((element) => element === document.activeElement)).toBe(true);
 
   await page.keyboard.press("Enter");
+  const [first, second] = [0, 1].map((index) => list.getByRole("option").nth(index)) as [Locator, Locator];
+  const { x, y } = (await first.boundingBox())!;
+  await page.keyboard.press("Escape");
+  await page.mouse.move(x + 5, y + 5);
+  await page.keyboard.press("Enter");
+  await expect.poll(() => first.evaluate((row) => row.matches(":hover"))).toBe(true);
+  expect(await second.getAttribute("class")).toContain("active");
   await page.getByRole("option", { name: "Ping-Pong" }).click();
   // A ring would say that Enter means the button, which it doesn't after a click.
   await mode.click();
