@@ -60,7 +60,7 @@ export function MidiImportDialog({ request, onCancel, onChoose }: MidiImportDial
       onClose={onCancel}
       onKeyDown={(event) => {
         if (event.key !== "Enter") return;
-        // Cancel has the focus, and would take the key.
+        // Whichever button has the focus would take the key.
         event.preventDefault();
         chooseMain();
       }}
@@ -108,9 +108,8 @@ export function MidiImportDialog({ request, onCancel, onChoose }: MidiImportDial
             )}
           </ModalBody>
           <ModalFooter>
-            <Button autoFocus onClick={onCancel}>
-              Cancel
-            </Button>
+            {/* Without the focus: it comes once the file is read, and Space may be meant for the song. */}
+            <Button onClick={onCancel}>Cancel</Button>
             {askDestination && <Button onClick={() => choose("overwrite")}>Overwrite selected track</Button>}
             <Button variant="primary" onClick={chooseMain}>
               {askDestination ? "Create new track" : "Import"}

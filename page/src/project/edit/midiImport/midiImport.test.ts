@@ -50,6 +50,9 @@ it("asks what is open about a file, remembers it, and imports", async () => {
   await pick(midiFile("My song.mid", "Lead", ""));
   await dialog.getByText("“Bass” already has clips. Put “My song” on a new track").waitFor();
   await dialog.getByText("120 BPM, 4/4").waitFor();
+  // Who starts or stops the song just then hasn't answered.
+  await page.keyboard.press("Space");
+  expect(await dialog.count()).toBe(1);
   await page.keyboard.press("Escape");
   await dialog.waitFor({ state: "detached" });
   await shows("Bass: Verse", "Keys");
@@ -57,7 +60,7 @@ it("asks what is open about a file, remembers it, and imports", async () => {
   await pick(midiFile("My song 2.mid", "Lead", ""));
   await dialog.getByText("Keep as one track").click();
   await dialog.getByText("Remember my selection").click();
-  // Cancel has the focus first, and takes the key no more than the box does.
+  // The box has the focus, and doesn't take the key.
   await page.keyboard.press("Enter");
   await dialog.waitFor({ state: "detached" });
   await shows("Bass: Verse", "My song 2: My song 2", "Keys");
