@@ -911,8 +911,8 @@ it("a sound whose host has ended ends, and is kept; before it has begun, it does
 
 describe("a take is judged by the loop under which it was played, when", () => {
   /**
-   * Strikes a note at each of these beats, counted from the start, and does something else at another. On a busy machine, a
-   * quarter of a beat may be missed: nothing lies nearer to where it would count otherwise.
+   * Strikes a note at each of these beats, counted from the start, and does something else at another. A busy machine hears of a
+   * key late, but always when it was pressed.
    */
   async function play(
     from: number,
@@ -922,14 +922,13 @@ describe("a take is judged by the loop under which it was played, when", () => {
     stopAt: number,
   ) {
     const beginMs = performance.now() - (readPlayheadBeats() - from) * BEAT_MS;
-    const at = async (beat: number, act: () => unknown) => {
-      await sleep(beginMs + beat * BEAT_MS - performance.now());
-      act();
+    const at = async (beat: number, act: (timeMs: number) => unknown) => {
+      const timeMs = beginMs + beat * BEAT_MS;
+      await sleep(timeMs - performance.now());
+      act(timeMs);
     };
-    const strike = (pitch: number, velocity: number) => () =>
-      velocity
-        ? controller.handleLiveNoteOn(pitch, velocity, performance.now())
-        : controller.handleLiveNoteOff(pitch, performance.now());
+    const strike = (pitch: number, velocity: number) => (timeMs: number) =>
+      velocity ? controller.handleLiveNoteOn(pitch, velocity, timeMs) : controller.handleLiveNoteOff(pitch, timeMs);
     await Promise.all([
       ...strikes.flatMap((beat, index) => [at(beat, strike(60 + index, 90)), at(beat + 0.4, strike(60 + index, 0))]),
       at(changeAt, change),
