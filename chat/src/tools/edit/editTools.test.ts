@@ -489,6 +489,25 @@ it("doesn't go on with another person's track or clip that has got the name of i
   expect(await clips(verse)).toMatchObject({ status: "success" });
 });
 
+it("goes on with a copy of its clip on a new track that has got the name of the old one", async () => {
+  const turn = { runId: "run" };
+  const tracks = (...operations: object[]) => call("edit_tracks", { operations }, turn);
+  const clips = (op: object) => call("edit_arrangement", { operations: [op] }, turn);
+  const verse = { trackName: "Choir", clipName: "Verse" };
+  await tracks({ op: "create", trackName: "Choir" });
+  await clips({ op: "create", ...verse, startBeat: 0 });
+  await tracks({ op: "update", trackName: "Choir", name: "Low choir" }, { op: "create", trackName: "Choir" });
+  const copy = {
+    trackName: "Low choir",
+    clipName: "Verse",
+    destinationTrackName: "Choir",
+    name: "Verse",
+    startBeat: 8,
+  };
+  expect(await clips({ op: "duplicate", ...copy, expectedVersion: 1 })).toMatchObject({ status: "success" });
+  expect(await call("inspect_clip", verse, turn)).toMatchObject({ status: "success", data: { startBeat: 8 } });
+});
+
 it("edits a track more than once in a batch, by the version that the agent has seen", async () => {
   const expectedVersion = trackOf(SYNTH).version;
   const seen = { trackName: "Track 1", expectedVersion };

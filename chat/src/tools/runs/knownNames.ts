@@ -59,7 +59,9 @@ function namedIn(value: unknown, project: EngineProjectSnapshot): readonly (read
     return [[each, { kind: "track", name: each, id: track.ok ? track.entity.id : undefined }] as const];
   });
   if (typeof clipName !== "string") return found;
+  const track = resolveTrackByName(project.tracks, trackName);
   const clip = resolveClipByName(project.tracks, project.clips, { trackName, clipName });
   const named: Named = { kind: "clip", name: clipName, id: clip.ok ? clip.entity.id : undefined };
-  return [...found, [`${trackName}\n${clipName}`, named]];
+  // By the track's id: its name may go to a new track, with a clip of the same name.
+  return [...found, [`${track.ok ? track.entity.id : trackName}\n${clipName}`, named]];
 }
