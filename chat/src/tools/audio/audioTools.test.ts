@@ -279,6 +279,16 @@ it("keeps the tempo to which somebody sings in a project that has no clip yet", 
   });
 });
 
+it("says that the song's notes keep their beats when a file brings another meter", async () => {
+  const attachmentId = await attach("song.mid");
+  await edit({ type: "project.update", updates: { timeSignature: "3/4" } });
+  const clip = { id: uuid("c", 1), trackId: SYNTH, name: "Waltz", startBeat: 40, ravoscript: "N: C4 @1:1 → 1" };
+  await edit({ type: "clip.create", clip });
+  expect(await call("import_attachment", { attachmentId, applyTiming: true })).toMatchObject({
+    data: { warnings: [expect.stringContaining("what was written in 3/4 still goes in 3/4")] },
+  });
+});
+
 it("says of an import with too many notes for a track that the song can't be played, and how it can", async () => {
   const ravoscript = Array.from({ length: 8193 }, (_, bar) => `N: C4 @${bar + 1}:1 → 1`).join("\n");
   const attachmentId = await attach("song.mid");

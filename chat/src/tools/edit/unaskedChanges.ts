@@ -13,8 +13,7 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
   // A call that comes a second time changes nothing.
   if (after === before) return [];
   return [
-    ...movedBarLines(after, before),
-    ...lostCrossfades(after, before),
+    ...retimedMusic(after, before),
     ...[...new Set(affected.clipIds)].flatMap((id) => notesAtEdges(id, ops, after, before)),
     ...ops.flatMap((operation) => [
       ...lostPoints(operation, after, before),
@@ -22,6 +21,12 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
     ]),
   ];
 }
+
+/** What another meter or tempo does to the music that is there. */
+export const retimedMusic = (after: State, before: State): string[] => [
+  ...movedBarLines(after, before),
+  ...lostCrossfades(after, before),
+];
 
 function movedBarLines({ project }: State, { project: earlier, clips }: State): string[] {
   const [meter, former] = [project.timeSignature || "4/4", earlier.timeSignature || "4/4"];
