@@ -45,7 +45,7 @@ export interface SelectedTracks {
 export interface SelectionState {
   /** Empty when no track is selected. */
   trackId: string;
-  /** What the agent has armed for the user, who plays that next unless they select something else first. */
+  /** What was armed last, by the user or for them: they play that next unless they select something else first. */
   trackToPlay: string | null;
   activeClipId: string | null;
   /** The active clip when nobody chose it: its track was selected, and the editors show it. */

@@ -295,17 +295,24 @@ it("says that a fade is in dB when it goes from 1 to 0", async () => {
   expect((await fadeTo(-70)).data).not.toHaveProperty("warnings");
 });
 
-it("lets the user play the track that it has armed, until they select another one", async () => {
+it("lets the user play the track that it has armed, until they select or arm another one", async () => {
   vi.stubGlobal("localStorage", memoryStorage());
   const played = () => resolvePrimaryInputTrackId(getAppView());
+  const armAudio = () =>
+    call("edit_tracks", { operations: [{ op: "update", trackName: "Track 2", recordArmed: true }] });
   clickSelectTrack(SYNTH);
   await toggleTrackRecordArm(SYNTH);
-  await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 2", recordArmed: true }] });
+  await armAudio();
   expect(played()).toBe(AUDIO);
   clickSelectTrack(SYNTH);
   expect(played()).toBe(SYNTH);
   clickSelectTrack(DRUMS);
   expect(played()).toBe(AUDIO);
+  clickSelectTrack(SYNTH);
+  await armAudio();
+  await toggleTrackRecordArm(SYNTH);
+  await toggleTrackRecordArm(SYNTH);
+  expect(played()).toBe(SYNTH);
 });
 
 it("says that a lane has taken the place of a fader or a pan that stood elsewhere", async () => {

@@ -24,20 +24,23 @@ export async function clearRecordArms(): Promise<void> {
   requireAcceptedChange(await submitRecordArmed(view.projectId, armed, false, `project:${view.projectId}:clearArmed`));
 }
 
-/** The agent arms a track for the user beside it. By hand, arming selects the track, which is played then. */
+/** The agent arms a track for the user beside it. */
 export function noteAgentArms(projectId: string, ops: readonly ProjectOperation[]): void {
   for (const op of ops) {
     if (op.type !== "track.update" || op.updates.recordArmed === undefined) continue;
     noteArms(projectId, [op.trackId], op.updates.recordArmed);
-    if (op.updates.recordArmed) selectionStore.setState({ trackToPlay: op.trackId });
   }
 }
 
 function noteArms(projectId: string, trackIds: readonly string[], recordArmed: boolean): void {
   for (const trackId of trackIds) {
+    if (!recordArmed) {
+      armedHere.forget(trackId);
+      continue;
+    }
     const [last] = listArmedHere(projectId);
-    if (recordArmed) armedHere.keep(trackId, { projectId, trackId, place: 1 + (last?.place ?? 0) });
-    else armedHere.forget(trackId);
+    armedHere.keep(trackId, { projectId, trackId, place: 1 + (last?.place ?? 0) });
+    selectionStore.setState({ trackToPlay: trackId });
   }
 }
 
