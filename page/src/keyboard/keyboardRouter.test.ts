@@ -705,6 +705,10 @@ test("an instrument takes keys before they are shortcuts", async () => {
   });
   await press("x", "Control+z");
   expect(await takeLog()).toEqual(["silence", "note", "up", "edit.undo key", "up", "up"]);
+  await page.keyboard.down("x");
+  await page.evaluate(() => void keyboard.registerKeyHandler({ current: { onKeyDown: () => true } }));
+  await page.keyboard.up("x");
+  expect(await takeLog()).toEqual(["note", "up"]);
 });
 
 test("no shortcut runs while a character is put together", async () => {

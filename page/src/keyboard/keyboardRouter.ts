@@ -109,7 +109,8 @@ const isForKeyHandlers = ({ metaKey, ctrlKey, altKey, target }: KeyboardEvent) =
   !metaKey && !ctrlKey && !altKey && !isModalOpen() && !isEditableTarget(target);
 
 function handleKeyUp(event: KeyboardEvent) {
-  keyHandlers.snapshot().at(-1)?.current.onKeyUp?.(event);
+  // A newer one may have come while the key was held.
+  for (const { current } of keyHandlers.snapshot()) current.onKeyUp?.(event);
   release(event.code);
 }
 
