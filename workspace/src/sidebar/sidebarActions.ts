@@ -35,9 +35,8 @@ export function createSidebarActions({ registry, notify }: SidebarActionDeps) {
     createAgentInProject: (projectId: string) =>
       attempt("The chat couldn’t be created.", () =>
         inProject(projectId, async () => {
-          const { id } = await typeAhead(chatStore.getState().createChat(NEW_CHAT_TITLE, projectId));
+          await typeAhead(chatStore.getState().createChat(NEW_CHAT_TITLE, projectId));
           shellStore.getState().showChat();
-          if (id) shellStore.getState().requestComposerFocus(id);
         }),
       ),
 

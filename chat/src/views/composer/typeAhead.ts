@@ -1,10 +1,13 @@
+import { shellStore } from "@corvane/page/appState";
 import { AWAITS_TYPING, registerKeyHandler } from "@corvane/page/keyboard";
 import { setCurrentComposerDraft } from "./useComposerDraft.ts";
 
 interface EarlyTyping {
   isOver(): boolean;
   hasBegun(): boolean;
-  /** Puts it into the message of the chat that is open by now. */
+  /** Lets the keys mean the studio again. */
+  release(): void;
+  /** Puts it into the message of the chat that is open by now, before what was typed in there since. */
   end(): void;
 }
 
@@ -28,21 +31,34 @@ export function keepEarlyTyping(): EarlyTyping {
       },
     },
   });
+  function release() {
+    if (!stop) return;
+    stop();
+    stop = null;
+    body.removeAttribute(AWAITS_TYPING);
+  }
   return {
     isOver: () => stop === null,
     hasBegun: () => text !== "",
+    release,
     end() {
-      if (!stop) return;
-      stop();
-      stop = null;
-      body.removeAttribute(AWAITS_TYPING);
-      if (text) setCurrentComposerDraft((draft) => draft + text);
+      release();
+      if (text) setCurrentComposerDraft((draft) => text + draft);
+      text = "";
     },
   };
 }
 
-/** Until this chat has come. */
-export async function typeAhead<Chat>(coming: Promise<Chat>): Promise<Chat> {
+/** Until this chat has come, which then gets the focus. Who presses something else meanwhile goes on there. */
+export async function typeAhead<Chat extends { readonly id: string }>(coming: Promise<Chat>): Promise<Chat> {
   const typing = keepEarlyTyping();
-  return coming.finally(typing.end);
+  window.addEventListener("pointerdown", typing.release, { capture: true, once: true });
+  try {
+    const chat = await coming;
+    if (!typing.isOver()) shellStore.getState().requestComposerFocus(chat.id);
+    return chat;
+  } finally {
+    window.removeEventListener("pointerdown", typing.release, { capture: true });
+    typing.end();
+  }
 }

@@ -110,6 +110,19 @@ it("takes what is typed while a chat is being made for its message, unless that 
   await area().fill("");
 });
 
+it("leaves the keys to what is pressed while a chat is being made, also once it has come", async () => {
+  await page.getByRole("heading", { name: "Recent projects" }).click();
+  await page.evaluate("globalThis.showChat = probe.beginChat()");
+  await page.keyboard.type("Slower");
+  await page.getByRole("heading", { name: "Recent projects" }).click();
+  await page.keyboard.type("x");
+  await page.evaluate("showChat()");
+  await expect.poll(() => area().inputValue()).toBe("Slower");
+  await page.keyboard.type("x");
+  expect(await area().inputValue()).toBe("Slower");
+  await area().fill("");
+});
+
 it("puts what was written before a sign-in into no second chat, when it is still where it was", async () => {
   await button("2").click();
   await messages().last().waitFor();

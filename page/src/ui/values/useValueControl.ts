@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from "react";
-import { isTypedAhead } from "../../keyboard/index.ts";
+import { AWAITS_TYPING, isTypedAhead } from "../../keyboard/index.ts";
 import { type Gesture, type GesturePoint, type GesturePress, useGesture } from "../gesture.ts";
 import { centerCursorOnControl } from "./centerCursorOnControl.ts";
 import { createFrameCoalescer } from "./frameCoalescer.ts";
@@ -111,7 +111,8 @@ export function useValueControl(control: ValueControl) {
 
   function onKeyDown(event: KeyboardEvent) {
     if (!isActive) return;
-    if (isTypedAhead(event)) {
+    // The whole page may await typing, which isn't meant for this value.
+    if (element.current?.hasAttribute(AWAITS_TYPING) && isTypedAhead(event)) {
       event.stopPropagation();
       entry.open();
       return;

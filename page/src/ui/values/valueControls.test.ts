@@ -88,6 +88,11 @@ test("a click opens a field to type in, a double click resets, and a disabled va
   await page.keyboard.press("Control+v");
   expect(await entry.count()).toBe(1);
   await page.keyboard.press("Escape");
+  // Letters that are kept for a chat that is being made.
+  await page.evaluate("document.body.setAttribute('data-awaits-typing', '')");
+  await page.keyboard.press("1");
+  expect(await entry.count()).toBe(0);
+  await page.evaluate("document.body.removeAttribute('data-awaits-typing')");
 
   await attack.dblclick();
   await page.clock.runFor(1000);

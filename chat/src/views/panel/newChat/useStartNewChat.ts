@@ -25,10 +25,8 @@ export function useStartNewChat(onProjectSelected?: () => void): () => Promise<v
       alwaysInActiveProject: settings?.always_create_agent_in_active_project === true,
       requestChatProject: async () => chatProjectHost.read().request({}),
       createChat: (...chat) => typeAhead(chatStore.getState().createChat(...chat)),
-      onCreated(chatId) {
-        const { showChat, requestComposerFocus } = shellStore.getState();
-        showChat();
-        if (chatId) requestComposerFocus(chatId);
+      onCreated() {
+        shellStore.getState().showChat();
         onProjectSelected?.();
       },
     });

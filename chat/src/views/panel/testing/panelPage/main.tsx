@@ -5,6 +5,7 @@ import { initializationStore, sessionStore } from "@corvane/page/session";
 import { useModelPresetsRefresh } from "@corvane/page/settings";
 import { testProject } from "@corvane/page/testing/mount";
 import { Button } from "@corvane/page/ui";
+import { chatStore } from "../../../../state/chatSlice.ts";
 import { ChatPanel, CurrentChatBreadcrumb, typeAhead, useChatContext, useModelControl } from "../../../index.ts";
 import { mountChatPage, openSongWithChats } from "../../../provider/testing/mountChatPage.tsx";
 
@@ -80,9 +81,9 @@ mountChatPage({
   probe: {
     /** Answers how to let the chat come. */
     beginChat() {
-      const { promise, resolve } = Promise.withResolvers<void>();
+      const { promise, resolve } = Promise.withResolvers<{ id: string }>();
       void typeAhead(promise);
-      return resolve;
+      return () => resolve({ id: chatStore.getState().currentChatId ?? "" });
     },
     setReading: (isReading: boolean) =>
       initializationStore.getState().setBootstrapStatus(isReading ? "loading" : "ready"),
