@@ -2,8 +2,11 @@
 const DOUBLE_CLICK_MS = 500;
 const DOUBLE_CLICK_PX = 5;
 
-/** What a single click is enough for, also when it closes what it lies in. */
-const PRESSED = "button, a, [role=option], [role=treeitem], .modal-backdrop";
+/**
+ * What a single click is enough for, also when it closes what it lies in. Clips are drawn anew while one works on them, and a
+ * double click opens them.
+ */
+const PRESSED = "button:not([data-editor-keys], [data-handle]), a, [role=option], [role=treeitem], .modal-backdrop";
 
 interface Press {
   readonly event: PointerEvent;
