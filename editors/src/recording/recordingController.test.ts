@@ -1017,6 +1017,17 @@ describe("a pass that replaces the one before leaves", () => {
   const at = (beginMs: number, beat: number) => sleep(beginMs + beat * BEAT_MS - performance.now());
   const pitches = () => playedNotes().map(([pitch]) => pitch);
 
+  it("nothing of notes that it has gone over, and says so", async () => {
+    const { controller, start, notify } = await openRecording([testClip(11, 1, { lengthBeats: 4 })]);
+    const beginMs = await startReplacing(start, 4);
+    await at(beginMs, 1);
+    controller.handleLiveNoteOn(60, 90, performance.now());
+    controller.handleLiveNoteOff(60, performance.now());
+    await at(beginMs, 7);
+    recordingCommands.current()!.stopRecording();
+    expect(notify.mock.calls).toEqual([["info", expect.stringContaining("has replaced them")]]);
+  });
+
   it("the notes of the clips behind its own", async () => {
     const first = testClip(11, 1, { lengthBeats: 4, ravoscript: "N: C3 @1:2 → 0.5" });
     const second = testClip(12, 1, { startBeat: 4, lengthBeats: 4, ravoscript: "N: D3 @1:2 → 0.5" });

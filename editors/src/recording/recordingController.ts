@@ -431,7 +431,9 @@ export function createRecordingController(notify: Notify) {
     } else if (finished?.notes.length === 0) {
       notify(
         "info",
-        "No notes came in. Play them on a MIDI keyboard, or on your letter keys in typing mode. To record a voice or a guitar, add an audio track.",
+        finished.wasPlayed
+          ? "No notes are left of this take: the last pass over the loop has replaced them. To keep those of all passes, set “Loop record” to “Merge”."
+          : "No notes came in. Play them on a MIDI keyboard, or on your letter keys in typing mode. To record a voice or a guitar, add an audio track.",
       );
     }
   }

@@ -34,6 +34,8 @@ export interface FinishedMidiTake extends KeptMidiTake, Pick<TakePlace, "opening
   readonly assembly: Omit<MidiTakeAssembly, "clips">;
   readonly loopRecordMode: LoopRecordMode;
   readonly looping: boolean;
+  /** Also when a later pass over the loop has replaced all notes. */
+  readonly wasPlayed: boolean;
 }
 
 export interface MidiTake extends TakePlace {
@@ -78,6 +80,7 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
   let passStartMs = Number.NEGATIVE_INFINITY;
   let replaced: readonly BeatSpan[] = [];
   let keptAtMs = startMs;
+  let wasPlayed = false;
   const keyHeardAt = createKeyTimes();
 
   /** In the time of what is heard: a loop begins anew for whoever plays when that is heard. */
@@ -127,6 +130,7 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
       noteOn(pitch, velocity, timeMs) {
         const heardMs = keyHeardAt(timeMs);
         followSong(heardMs);
+        wasPlayed = true;
         return recorder.noteOn(pitch, velocity, heardMs);
       },
       noteOff(pitch, timeMs) {
@@ -165,7 +169,7 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
       const isStray = heardMs - startMs < 1000 * SHORTEST_TAKE_SECONDS;
       const replacement = { replaced: isStray ? [] : replaced, replacedClipId };
       const assembly = { buffered, startBeat, ...replacement, quantize, quantization: compositionGrid(), meter };
-      return { ...kept(buffered), opening, assembly, loopRecordMode, looping: transport().isLooping };
+      return { ...kept(buffered), opening, assembly, loopRecordMode, looping: transport().isLooping, wasPlayed };
     },
   };
 }
