@@ -635,27 +635,30 @@ test("a clip that is dropped below the arrangement goes to the last track in vie
 });
 
 test("a clip that an undo changes out of sight comes into view, unless something is pressed there", async () => {
+  const firstName = page.getByRole("button", { name: "Part 1", exact: true });
+  const firstTop = async () => (await firstName.boundingBox())?.y;
+  // The last scroll is stored a little later, and undoes this one.
   const leave = () =>
-    page.evaluate(() => {
-      const elsewhere = { arrangementZoomBars: 4, arrangementScrollX: 24, arrangementScrollY: 0 };
-      probe.arrangement.getState().setArrangementViewport(elsewhere);
-    });
+    expect
+      .poll(async () => {
+        await page.evaluate(() => {
+          const elsewhere = { arrangementZoomBars: 4, arrangementScrollX: 24, arrangementScrollY: 0 };
+          probe.arrangement.getState().setArrangementViewport(elsewhere);
+        });
+        return (await firstName.count()) > 0 && (await firstTop())! < HEADER + ROW;
+      })
+      .toBe(true);
   const deleteAndLeave = async () => {
     await page.evaluate(async () => {
       for (const clipId of probe.view().entities.clips.keys()) await probe.deleteClip(clipId);
     });
     await leave();
   };
-  const firstName = page.getByRole("button", { name: "Part 1", exact: true });
-  const firstTop = async () => (await firstName.boundingBox())?.y;
   await page.evaluate(() => probe.transport.setState({ loopEnd: 100 }));
-  // The last scroll is stored a little later, and would undo the next one.
-  await expect.poll(async () => (await viewport()).arrangementScrollY).toBeGreaterThan(0);
   await deleteAndLeave();
   const shown = { arrangementScrollX: 0, arrangementScrollY: 11 * ROW - 260 + HEADER };
   for (const step of ["undo", "redo", "undo"] as const) {
     await leave();
-    await expect.poll(firstTop).toBeLessThan(HEADER + ROW);
     await page.evaluate((name) => probe[name](), step);
     await expect.poll(viewport).toMatchObject(shown);
   }
@@ -666,12 +669,10 @@ test("a clip that an undo changes out of sight comes into view, unless something
     await probe.writeClipScript(clipId!, "N: C4 @1:1 → 1");
   });
   await leave();
-  await expect.poll(firstTop).toBeLessThan(HEADER + ROW);
   await page.evaluate(() => probe.undo());
   await expect.poll(viewport).toMatchObject(shown);
 
   await deleteAndLeave();
-  await expect.poll(firstTop).toBeLessThan(HEADER + ROW);
   const top = await firstTop();
   await firstName.hover();
   await page.mouse.down();
