@@ -13,7 +13,7 @@ import { findTimedImports, withTimingBefore, withTimingOfOthers } from "./import
 import { withoutLostClips } from "./lostSounds.ts";
 import { asCuts, withCutsInPlace } from "./redoneCuts.ts";
 import { planBesideParts, withoutTurnedFronts } from "./stayingParts.ts";
-import { withPartsTurnedBack } from "./turnedBack.ts";
+import { withDeletedPartsTurnedBack, withPartsTurnedBack, withReturnedParts } from "./turnedBack.ts";
 
 type HistoryPlan = ResolvedCommandTally & { readonly ops: readonly ProjectOperation[] };
 
@@ -29,7 +29,8 @@ export function planHistoryCommand(
   const carryOver = (step: HistoryRestoreRequest) =>
     withTimingBefore(withCarriedSteps(store, projectId, step), step, imports);
   const withPieces = carryOver(withPiecesOfOthers(store, live, asked));
-  const carried = withPartsTurnedBack(store, live, withPieces, carryOver(asked));
+  const turned = withPartsTurnedBack(store, live, withPieces, carryOver(asked));
+  const carried = withDeletedPartsTurnedBack(store, live, withReturnedParts(store, live, turned));
   const { step, keptCount } = withTimingOfOthers(live, withoutFormerRoom(store, live, carried, asked), imports);
   const plan = planCarriedStep(store, live, step);
   return { ...plan, skipped: plan.skipped + keptCount };

@@ -17,7 +17,7 @@ import { readCutsSince } from "../agent/notesInPieces.ts";
 import { applyOpsToSnapshot } from "../replay.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { contentEnd, contentStart, isAt, originOf, playSamePart, soundSettings } from "../sync/carriedCuts.ts";
-import { piecesOf } from "../sync/cutPieces.ts";
+import { areOfOneClip } from "../sync/cutPieces.ts";
 import { type SoundSettings, turned, withSound } from "../sync/heardSounds.ts";
 
 /**
@@ -75,7 +75,7 @@ export function withCutsInPlace<Request extends HistoryRestoreRequest>(
         part.asset?.assetId === clip.asset?.assetId &&
         isAt(originOf(part, tempo), origin);
       for (const part of live.clips) {
-        if (!isOfClip(part) || !areOfOneClip(store, live, clip.id, part.id)) continue;
+        if (!isOfClip(part) || !wasCutOff(store, live, clip.id, part.id)) continue;
         if (!found.has(part.id)) parts.set(part.id, part);
         found.set(part.id, part);
       }
@@ -131,7 +131,7 @@ function withJoinedParts(
           part.asset?.assetId === clip.asset?.assetId &&
           isBeside(read(part), read(end), tempo) &&
           isNext(end, part) &&
-          areOfOneClip(store, live, clip.id, part.id),
+          wasCutOff(store, live, clip.id, part.id),
       );
     const leave = (parts: readonly ClipRecord[]) => {
       for (const { id } of parts) {
@@ -174,11 +174,9 @@ function withJoinedParts(
   return { basis: joined, lostCount };
 }
 
-/** Whether one was cut off the other. Something else may have been put in the place of either, and looks like a part of it. */
-function areOfOneClip(store: LocalProjectStore, { projectId }: EngineProjectSnapshot, one: string, other: string) {
-  if (one === other) return true;
-  const pieces = readCutsSince(store, projectId, 0);
-  return piecesOf(one, pieces).includes(other) || piecesOf(other, pieces).includes(one);
+/** Something else may have been put in the place of either, and looks like a part of it. */
+function wasCutOff(store: LocalProjectStore, { projectId }: EngineProjectSnapshot, one: string, other: string) {
+  return one === other || areOfOneClip(one, other, readCutsSince(store, projectId, 0));
 }
 
 const isBeside = (part: ClipRecord, other: ClipRecord, tempo: ProjectTempo): boolean =>

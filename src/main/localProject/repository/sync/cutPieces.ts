@@ -134,6 +134,10 @@ export function piecesOf(
   return [...found].slice(1);
 }
 
+/** Whether one was cut off the other. */
+export const areOfOneClip = (one: string, other: string, pieces: readonly CutPiece[]): boolean =>
+  one === other || piecesOf(one, pieces).includes(other) || piecesOf(other, pieces).includes(one);
+
 /**
  * Tells of a piece whether it wasn't there yet at the given place in the log. A cut that is undone and done again makes the same
  * one anew, and what was done to its clip in between has never reached that.

@@ -240,13 +240,27 @@ it.each<[string, Step, number[][]]>([
 
 const turnBack = set(() => ({ reversed: false }));
 const trimToFirst = show(trimClipEndToBeat(clip, 2, 120, { minimumLengthBeats: 1 }));
+const turnAndSlipFront: Step = (device) => {
+  const { audioState } = findClip(device.state.workingSnapshot, clip.id)!;
+  const settings = [{ reversed: true }, { reversed: true, sourceStartSeconds: 2 }];
+  const ops = settings.map((change) => {
+    const patch = { audioState: { ...audioState!, ...change } };
+    return { type: "clip.update", clipId: clip.id, patch } as const;
+  });
+  device.edit(ops, "latest");
+};
+const undo: Step = (device) => device.takeBack("undo");
+const redo: Step = (device) => device.takeBack("redo");
 
 it.each<[string, readonly (readonly [device: 0 | 1, step: Step])[], readonly (0 | 1)[], number[][]]>([
   ["turns it around, and the other cuts it and turns a part back", [[0, turn], [1, cut], [1, turnBack]], [0, 1], [[0, 2, 1, 2], [2, 8, 2, 5]]], // biome-ignore format: a row
   ["trims it, and the other turns it around and back", [[0, trimToFirst], [1, turn], [1, turnBack]], [0, 1, 1], [[0, 8, 1, 5]]], // biome-ignore format: a row
+  ["turns it around, and the other cuts it and deletes the end", [[0, turn], [1, cut], [1, deletePiece]], [0, 1, 1], [[0, 8, 1, 5]]], // biome-ignore format: a row
+  ["turns it around, and the other cuts it and deletes the front", [[0, turn], [1, cut], [1, deleteFront]], [0, 1, 1], [[0, 8, 1, 5]]], // biome-ignore format: a row
+  ["turns the front around and slips it, from which the other has cut and deleted the end", [[1, cut], [1, deletePiece], [0, turnAndSlipFront]], [1, 0, 1], [[0, 8, 1, 5]]], // biome-ignore format: a row
+  ["turns it around again after the other has got its end back", [[0, turn], [1, cut], [1, deletePiece], [0, undo], [1, undo], [0, redo]], [0, 1], [[0, 8, 1, 5]]], // biome-ignore format: a row
 ])("lets a recording play its own sound again when one device %s, and both undo that", (_, steps, undos, expected) => {
   const devices = connectTwo();
-  const undo: Step = (device) => device.takeBack("undo");
   for (const [index, step] of [...steps, ...undos.map((index) => [index, undo] as const)]) {
     step(devices[index]);
     bringInStep(devices);

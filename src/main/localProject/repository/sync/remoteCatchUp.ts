@@ -27,11 +27,16 @@ import { storableSnapshot } from "../records/storedSnapshot.ts";
 import { applyOpsToSnapshot, pinSnapshotRevision } from "../replay.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { insertSettledEntry, markOwnOperationConfirmed, SLIPPED_SOUNDS_METADATA_KEY } from "./acceptedOperations.ts";
+import {
+  insertSettledEntry,
+  markOwnOperationConfirmed,
+  SLIPPED_SOUNDS_METADATA_KEY,
+  TURNED_PARTS_METADATA_KEY,
+} from "./acceptedOperations.ts";
 import { movesEnd } from "./carriedEnds.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { advanceConfirmedSnapshot } from "./confirmedAdvance.ts";
-import { slippedSounds } from "./heardSounds.ts";
+import { partsTurnedBack, slippedSounds } from "./heardSounds.ts";
 import { deletedIds } from "./keptWork.ts";
 import { rememberNotes } from "./notesHistory.ts";
 import { applyAcceptedOps, assertContiguous, takeInRemoteHistory } from "./remoteHistory.ts";
@@ -248,7 +253,13 @@ export function applyRemoteOperation(
   else {
     const slipped = slippedSounds(confirmed, snapshot, ops);
     const metadata =
-      slipped.length > 0 ? { ...operation.metadata, [SLIPPED_SOUNDS_METADATA_KEY]: slipped } : operation.metadata;
+      slipped.length > 0
+        ? {
+            ...operation.metadata,
+            [SLIPPED_SOUNDS_METADATA_KEY]: slipped,
+            [TURNED_PARTS_METADATA_KEY]: partsTurnedBack(confirmed, ops),
+          }
+        : operation.metadata;
     insertRemoteOperation(store, projectId, { ...operation, metadata, occurredAt }, confirmedRevision);
   }
   return { snapshot, isOwn: known !== null };
