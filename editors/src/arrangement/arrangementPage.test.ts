@@ -385,6 +385,57 @@ test("a clip that is only a few pixels wide is moved by them, and cut by none", 
   await zoomTo(16);
 });
 
+test("what is dragged stays on its track while the tracks above it change, and the rows move afterwards", async () => {
+  const lane = { laneId: id(901), trackId: BASS };
+  await page.evaluate(async ({ laneId, trackId }) => {
+    const { projectId } = probe.view();
+    const target = { kind: "track", trackId, param: "volume" } as const;
+    await probe.createAutomationLane({ projectId, laneId, target, playheadBeat: 8, staticValue: 0 });
+    probe.layouts.getState().setTrackAutomationVisible(projectId, trackId, true);
+  }, lane);
+  const setHeightAbove = (height: number) =>
+    page.evaluate(
+      async ([trackId, each]) => {
+        const { layouts, view } = probe;
+        layouts.getState().setArrangementTrackRowHeight(view().projectId, trackId, each);
+        for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+      },
+      [id(1), height] as const,
+    );
+  const clip = page.locator(`[data-clip-id="${id(203)}"]`);
+  const point = page.getByTestId("automation-breakpoint-hit").last();
+  const topOf = async (thing: typeof clip) => (await thing.boundingBox())!.y;
+  const place = () => page.evaluate((each) => probe.view().entities.clips.get(each)!, id(203));
+  const points = () => page.evaluate((each) => probe.view().entities.automationLanes.get(each)!.points, lane.laneId);
+  await point.waitFor();
+  const [{ trackId, startBeat }, before] = [await place(), await points()];
+
+  for (const [held, grip] of [
+    [clip, { x: 2 * BEAT, y: 9 }],
+    [point, { x: 6, y: 6 }],
+  ] as const) {
+    const { x: left, y: top } = (await held.boundingBox())!;
+    const [fromX, fromY] = [left + grip.x, top + grip.y];
+    await page.mouse.move(fromX, fromY);
+    await page.mouse.down();
+    await page.mouse.move(fromX + 4 * BEAT, fromY, { steps: 5 });
+    await setHeightAbove(2 * ROW);
+    await page.mouse.move(fromX + 4 * BEAT + 1, fromY);
+    await page.mouse.up();
+    await expect.poll(() => topOf(held)).toBeGreaterThan(top + ROW / 2);
+    await setHeightAbove(ROW);
+  }
+  expect(await place()).toMatchObject({ trackId, startBeat: startBeat + 4 });
+  await expect.poll(points).not.toEqual(before);
+  expect((await points())[0]!.value).toBeCloseTo(before[0]!.value);
+  await page.evaluate(async ({ trackId }) => {
+    await probe.undo();
+    await probe.undo();
+    probe.layouts.getState().setTrackAutomationVisible(probe.view().projectId, trackId, false);
+  }, lane);
+  expect(await place()).toMatchObject({ trackId, startBeat });
+});
+
 test("a click on a row's edge or on a clip's border means the clip there, and leaves the height alone", async () => {
   const heights = () =>
     page.evaluate(() => {

@@ -83,8 +83,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     verticalZoom,
     rootRef,
   );
-  const { rows, isTrackAutomationVisible } = useTrackRows(project, verticalZoom, trackHeightResizeState);
-  const contentHeight = rows.at(-1)?.bottom ?? 0;
+  const { rows, contentHeight, isTrackAutomationVisible } = useTrackRows(project, verticalZoom, trackHeightResizeState);
   const [bodyHeightForRows, setBodyHeightForRows] = useState(0);
   const { bodyRef, scrollY, scrollTo, headerRows, laneRows } = useArrangementScrollY({
     projectId,
@@ -174,6 +173,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
     snapBeat: pointer.snapBeat,
     isFarOut: snapBeats > pointerGrid,
     resolveTrackIdFromClientY: pointer.resolveTrackIdFromClientY,
+    orderedTrackIds: rows.map(({ trackId }) => trackId),
   });
   const reveal = useRevealPlace({ projectId, rows, bodyHeight, scrollX: scroll, scrollY: { scrollY, scrollTo } });
   const editedPlace = useCallback((place: ArrangementCursor) => isFollowingPlayback() || reveal.place(place), [reveal]);

@@ -1,5 +1,6 @@
 import type { Gesture } from "@corvane/page/ui";
 import { transportStore } from "@corvane/playback/host";
+import { heldViewStore } from "./heldView.ts";
 
 let isHeld = false;
 
@@ -21,10 +22,13 @@ export function stopFollowingPlayback(): void {
 export function holdViewDuring(gesture: Gesture): Gesture {
   const { followPlayback, setFollowPlayback } = transportStore.getState();
   // The song may start while the button is held.
-  if (!followPlayback) return gesture;
-  setFollowPlayback(false);
-  isHeld = true;
+  if (followPlayback) {
+    setFollowPlayback(false);
+    isHeld = true;
+  }
+  heldViewStore.setState({ isHeld: true });
   function goOn() {
+    heldViewStore.setState({ isHeld: false });
     if (isHeld) setFollowPlayback(true);
     isHeld = false;
   }

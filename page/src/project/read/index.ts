@@ -122,7 +122,6 @@ export {
   getSelectedTrackIds,
   resolveGestureTrackIds,
   selectTrack,
-  trackSelectionSnapshot,
 } from "./selectors/trackListSelection.ts";
 export {
   DEFAULT_TRACK_VOLUME,

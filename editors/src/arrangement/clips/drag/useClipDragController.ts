@@ -1,7 +1,7 @@
 import { batchAppViewUpdates, getAppView, selectionStore } from "@corvane/page/appState";
 import { DOUBLE_CLICK_REACH_PX } from "@corvane/page/keyboard";
 import { applyClipUpdate, placeCursorAt, trimAudioClipByDuration } from "@corvane/page/project/edit";
-import { selectTrack, trackSelectionSnapshot } from "@corvane/page/project/read";
+import { selectTrack } from "@corvane/page/project/read";
 import { type GesturePoint, runGesture } from "@corvane/page/ui";
 import { type ClipRecord, type ProjectTempo, valuesEqual } from "@corvane/project-ops";
 import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useMemo, useRef } from "react";
@@ -34,6 +34,8 @@ interface ClipDragHost {
   /** The pointer keeps to larger steps than the grid's. */
   readonly isFarOut: boolean;
   readonly resolveTrackIdFromClientY: (clientY: number) => string | null;
+  /** As they are shown, from top to bottom. */
+  readonly orderedTrackIds: readonly string[];
 }
 
 export interface ClipDragController {
@@ -135,7 +137,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
     }
 
     function previewAt(record: ClipDragRecord, point: GesturePoint, staysOnTrack: boolean) {
-      const { tempo, snapBeat, isFarOut, resolveTrackIdFromClientY } = latestHost.current;
+      const { tempo, snapBeat, isFarOut, resolveTrackIdFromClientY, orderedTrackIds } = latestHost.current;
       const ownTrackId = record.clips[0]!.trackId;
       return computeClipDragPreview(record, {
         pointerBeat: beatAt(point),
@@ -143,7 +145,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
         tempo,
         snapBeat,
         isFarOut,
-        orderedTrackIds: trackSelectionSnapshot().orderedTrackIds,
+        orderedTrackIds,
         tracks: getAppView().entities.tracks,
       });
     }

@@ -44,6 +44,7 @@ export function Lanes() {
     snapBeat,
     isFarOut: false,
     resolveTrackIdFromClientY,
+    orderedTrackIds: tracks.map(({ id }) => id),
   });
   return (
     <div

@@ -11,7 +11,7 @@ import {
 
 type SelectionView = Pick<AppView, "projectId" | "lists" | "trackId" | "selectedTrackIds" | "trackSelectionAnchorId">;
 
-export function trackSelectionSnapshot(view: SelectionView = getAppView()): TrackListSelection {
+function trackSelectionSnapshot(view: SelectionView = getAppView()): TrackListSelection {
   return {
     orderedTrackIds: view.lists.tracksByProject.get(view.projectId) ?? [],
     selectedTrackIds: view.selectedTrackIds,
