@@ -23,7 +23,7 @@ export function keepDoubleClick(signal: AbortSignal): void {
   window.addEventListener(
     "pointerdown",
     (event) => {
-      const next = { event, pressed: (event.target as Element).closest(PRESSED), time: performance.now() };
+      const next = { event, pressed: (event.target as Element).closest(PRESSED), time: event.timeStamp };
       const isMisled = first !== null && isSecondHalf(first, next) && hasGone(first);
       first = isMisled ? null : next;
       if (isMisled) swallowPress(event);

@@ -36,7 +36,11 @@ beforeEach(async () => {
 });
 
 /** In milliseconds. It stands still, however slow the machine is. */
-const setTime = (now: number) => page.evaluate((time) => void Object.assign(performance, { now: () => time }), now);
+const setTime = (now: number) =>
+  page.evaluate((time) => {
+    performance.now = () => time;
+    Object.defineProperty(Event.prototype, "timeStamp", { configurable: true, get: () => time });
+  }, now);
 
 /** Runs in the page. Every command writes its id and its source into the log. */
 function bindCommands() {
@@ -727,6 +731,8 @@ test("a double click does to one thing what a click does, and nothing to what co
       row.onclick = () => {
         log.push(`${name} deleted`);
         row.remove();
+        // In a large song that takes long, and the next press waits for it.
+        performance.now = () => 1000;
       };
       return row;
     });

@@ -94,11 +94,7 @@ export {
   useWorkingGeneration,
 } from "./selectors/appViewHooks.ts";
 export { type AutomationGesturePolicy, resolveAutomationGesturePolicy } from "./selectors/automationGesturePolicy.ts";
-export {
-  listRecordArmedTrackIds,
-  resolveInputTrackIds,
-  resolvePrimaryInputTrackId,
-} from "./selectors/inputTracks.ts";
+export { listRecordArmedTrackIds, resolveInputTrackIds, resolvePrimaryInputTrackId } from "./selectors/inputTracks.ts";
 export { listProjectAssetReferences, type ProjectAssetReferences } from "./selectors/projectAssetReferences.ts";
 export {
   countTrackAutomationLanes,
