@@ -2,7 +2,12 @@ import type { AgentMutationTurn, AgentRevertCommitted, AgentRevertMode, Reverted
 import { dominantAgentFeature } from "@corvane/agent-contracts";
 import { messageOf } from "@corvane/page/log";
 import { getLocalProjectBridge, keepEqual } from "@corvane/page/project/core";
-import { type AgentRevertOutcome, queueAgentRevert, trackChangeDisposition } from "@corvane/page/project/edit";
+import {
+  type AgentRevertOutcome,
+  NOTES_LEFT,
+  queueAgentRevert,
+  trackChangeDisposition,
+} from "@corvane/page/project/edit";
 import { useConfirmedRevision, useWorkingGeneration } from "@corvane/page/project/read";
 import { getProjectSyncCoordinator } from "@corvane/page/project/sync";
 import { useUserSetting, useUserSettingsActions } from "@corvane/page/settings";
@@ -158,7 +163,7 @@ export function useChangeReview(projectId: string | null): ChangeReview {
 
 function noticeOf({ forced, affectedEntities, leavesNotes }: AgentRevertCommitted): string | null {
   if (forced && affectedEntities.length > 0) return "Reverted and overwrote later edits to affected entities.";
-  return leavesNotes ? "Reverted, except for notes that were changed again since." : null;
+  return leavesNotes ? NOTES_LEFT : null;
 }
 
 /** They come anew after every edit of the song, and what they hold takes long to read. */

@@ -1173,8 +1173,11 @@ it("goes on from an earlier message, once, with or without what the agent did si
     requests.push(args[0] as { runId: string });
     const answer = await call();
     if (requests.length === 1) throw new Error("The answer was lost");
+    Object.assign((answer as { data: { revert: object } }).data.revert, { leavesNotes: true });
     return answer;
   });
+  const notices: string[] = [];
+  onTestFinished(onHistoryNotice(({ message }) => notices.push(message)));
   await editor.submit(first(), "Hi there");
   expect(editor.state.getState().asked).toMatchObject({ replacementText: "Hi there" });
   await editor.choose("revert", true);
@@ -1186,6 +1189,7 @@ it("goes on from an earlier message, once, with or without what the agent did si
   await editor.submit(edited, "Hi there");
   expect(editor.state.getState()).toMatchObject({ error: null, editingMessageId: null, isBusy: false });
   expect(requests[0]!.runId).toBe(requests[1]!.runId);
+  expect(notices).toEqual([expect.stringContaining("except for notes")]);
   await vi.waitUntil(() => shown(chatId).length === 2);
   expect([shown(chatId), await tempo()]).toEqual([["Hi there", "Hello!"], 120]);
   expect(readChatTaskList(chatStore.getState(), chatId, projectId)?.tasks).toEqual([]);

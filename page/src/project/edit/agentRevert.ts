@@ -88,6 +88,8 @@ async function attemptAgentRevert(
   return { ...outcome, intentKey };
 }
 
+export const NOTES_LEFT = "Reverted, except for notes that were changed again since.";
+
 /** Who wants no more questions about later edits hasn't given away what they have sung or played. */
 export const deletesRecording = ({ affectedEntities }: AgentRevertConflict): boolean =>
   affectedEntities.some(({ isRecorded }) => isRecorded);

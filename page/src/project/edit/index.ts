@@ -1,6 +1,12 @@
 // The clip of a take is as long as any that is made for its text.
 export { lengthForScript as scriptTakeLengthBeats } from "../read/notes/clipLength.ts";
-export { type AgentRevertOutcome, deletesRecording, queueAgentRevert, refreshAfterRevert } from "./agentRevert.ts";
+export {
+  type AgentRevertOutcome,
+  deletesRecording,
+  NOTES_LEFT,
+  queueAgentRevert,
+  refreshAfterRevert,
+} from "./agentRevert.ts";
 export { markAgentProjectChangeSeen, trackChangeDisposition } from "./analytics/changeDisposition.ts";
 export { trackLiveRecordingCommit, trackManualMidiEdit } from "./analytics/midiEditAnalytics.ts";
 export { applyClipUpdate } from "./clips/applyClipUpdate.ts";
