@@ -66,6 +66,11 @@ function openSong(bass: Parameters<typeof testTrack>[0] = {}, clip = testClip())
       applyLocalMutation(store, { projectId: PROJECT_ID, clientOpId, ops }),
     revert: (references: readonly string[], mode: AgentRevertMode = "guarded", clientOpId = `revert-${mode}`) =>
       revertAgentMutations(store, { projectId: PROJECT_ID, clientOpId, canonicalReceiptReferences: references, mode }),
+    restore(edited: string, direction: "undo" | "redo") {
+      const bases = [store.historySteps.recall(PROJECT_ID, edited)!];
+      const command = { kind: "history.restore", bases, direction } as const;
+      applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: direction, command });
+    },
     /** All that a person sees of the project. */
     look() {
       const { project, tracks, clips } = requireProjectState(store, PROJECT_ID).workingSnapshot;
@@ -316,17 +321,13 @@ describe("taking the agent's changes back", () => {
     ["changed the same notes twice", []],
     ["was undone in part, and done again", ["undo", "redo"]],
   ])("brings back what a turn had found that %s, and leaves a note that was added since", (_, restored) => {
-    const { store, apply, revert, look } = openSong();
+    const { apply, restore, revert, look } = openSong();
     const notes = (...pitches: string[]) => pitches.map((pitch, index) => `N: ${pitch} @1:${index + 1} → 1`).join("\n");
     const own = "N: A2 @3:1 → 1";
     apply("notes", write(notes("C4", "E4", "G4", "C4")));
     apply("higher", write(notes("C5", "E5", "G5", "C5")));
     apply("fewer", write(notes("C5", "E5")));
-    const bases = [store.historySteps.recall(PROJECT_ID, "fewer")!];
-    for (const direction of restored) {
-      const command = { kind: "history.restore", bases, direction } as const;
-      applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: direction, command });
-    }
+    for (const direction of restored) restore("fewer", direction);
     apply("user", write(`${notes("C5", "E5")}\n${own}`));
     expect(revert(["fewer", "higher"])).toMatchObject({ status: "reverted" });
     const inOrder = (text: string) => text.split("\n").sort();
@@ -334,7 +335,7 @@ describe("taking the agent's changes back", () => {
   });
 
   it("brings a bar back in the key of all others, also where the user has undone something since", () => {
-    const { store, apply, revert, look } = openSong();
+    const { apply, restore, revert, look } = openSong();
     const bar = (number: number, ...pitches: string[]) =>
       pitches.map((pitch, index) => `N: ${pitch} @${number}:${index + 1} → 1`).join("\n");
     const song = (...bars: string[]) => write(bars.join("\n"));
@@ -343,12 +344,7 @@ describe("taking the agent's changes back", () => {
     apply("higher", song(bar(1, "D4", "F#4", "A4"), "N: G3 @2:1 → 4"));
     apply("anew", song(bar(1, "A5", "G5", "E5", "D5"), "N: G3 @2:1 → 4"));
     apply("empty", write(""));
-    const command = {
-      kind: "history.restore",
-      bases: [store.historySteps.recall(PROJECT_ID, "empty")!],
-      direction: "undo",
-    } as const;
-    applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: "undo", command });
+    restore("empty", "undo");
     expect(revert(["agent"], "force")).toMatchObject({ status: "reverted" });
     const inOrder = (text: string) => text.split("\n").sort();
     const expected = [bar(1, "A5", "G5", "E5", "D5"), bar(2, "D4", "F#4", "A4", "D5")].join("\n");
@@ -588,15 +584,10 @@ describe("taking the agent's changes back", () => {
   });
 
   it("leaves the part that the user has written once the agent's was undone", () => {
-    const { store, apply, revert, look } = openSong();
+    const { apply, restore, revert, look } = openSong();
     apply("notes", write(first));
     apply("agent", write(anew));
-    const command = {
-      kind: "history.restore",
-      bases: [store.historySteps.recall(PROJECT_ID, "agent")!],
-      direction: "undo",
-    } as const;
-    applyResolvedCommand(store, { projectId: PROJECT_ID, clientOpId: "undo", command });
+    restore("agent", "undo");
     expect(look().clips[0]!.ravoscript).toBe(first);
     apply("user", write(own));
     expect(revert(["agent"])).toMatchObject({ status: "reverted" });
