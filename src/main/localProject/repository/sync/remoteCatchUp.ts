@@ -12,6 +12,7 @@ import {
   type ClipRecord,
   type ConfirmedRevision,
   computeWorkingSnapshotChange,
+  createdIds,
   EMPTY_PROJECT_PROJECTION_CHANGE,
   type EngineProjectSnapshot,
   findClip,
@@ -53,7 +54,8 @@ export function applyRemoteCatchUp(store: LocalProjectStore, input: ApplyRemoteC
 
 /**
  * What waits here was made with recordings as they were heard then. Where others have turned one of them around, or joined what was
- * cut, that comes in by itself, as it does while there is a connection: taken together, nothing tells which part is which.
+ * cut, that comes in by itself, as it does while there is a connection: taken together, nothing tells which part is which. What they
+ * have deleted and brought back was never gone for who works with it here.
  */
 function takeInParts(store: LocalProjectStore, input: ApplyRemoteCatchUpInput): RemoteCatchUpOutcome {
   const before = getOrInitializeProjectState(store, input.projectId);
@@ -77,10 +79,11 @@ function countTogether(
   if (pending.length === 0) return operations.length;
   const { confirmedSnapshot } = getOrInitializeProjectState(store, projectId);
   const own = new Set(pending.flatMap(({ ops }) => ops.flatMap(targetsOf)).map(({ id }) => id));
+  const returning = new Set(operations.flatMap(({ ops }) => ops.flatMap(createdIds)));
   const changesParts = (op: ProjectOperation): boolean => {
     if (op.type !== "clip.update" && op.type !== "clip.delete") return false;
     const sound = findClip(confirmedSnapshot, op.clipId)?.audioState;
-    if (op.type === "clip.delete") return sound !== undefined;
+    if (op.type === "clip.delete") return sound !== undefined && !returning.has(op.clipId);
     return !!op.patch.audioState && op.patch.audioState.reversed !== sound?.reversed;
   };
   const apart = operations.findIndex(
