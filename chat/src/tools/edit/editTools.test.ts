@@ -484,8 +484,16 @@ it("doesn't go on with another person's track or clip that has got the name of i
     { type: "clip.update", clipId: idOf("Bridge"), patch: { name: "Bridge 2" } },
     { type: "clip.create", clip },
   );
-  expect(await inspect("Bridge")).toMatchObject(refusal(/"Bridge" that you know is called "Bridge 2" now/));
+  expect(await inspect("Bridge")).toMatchObject(
+    refusal(/"Bridge" that you know is called "Bridge 2" on "Strings" now/),
+  );
   expect(await inspect("Bridge")).toMatchObject({ status: "success", data: { startBeat: 40 } });
+
+  await userEdits(
+    { type: "clip.update", clipId: clip.id, patch: { trackId: SYNTH } },
+    { type: "clip.create", clip: { ...clip, id: uuid("c", 9) } },
+  );
+  expect(await inspect("Bridge")).toMatchObject(refusal(/is called "Bridge" on "Track 1" now/));
 
   await userEdits(
     { type: "track.update", trackId: idOf("Strings"), updates: { name: "Strings 2" } },

@@ -1,5 +1,6 @@
 import {
   type EngineProjectSnapshot,
+  findTrack,
   ProjectOpError,
   resolveClipByName,
   resolveTrackByName,
@@ -41,8 +42,10 @@ export function refuseTakenNames(runId: string, input: unknown, port: ProjectToo
     const meant = project[`${kind}s`].find((each) => each.id === known.get(key));
     if (!meant || !id || meant.id === id) continue;
     known.delete(key);
+    const track = "trackId" in meant && findTrack(project, meant.trackId);
+    const place = track ? ` on "${track.name}"` : "";
     throw new ProjectOpError(
-      `The ${kind} "${name}" that you know is called "${meant.name}" now, and another ${kind} has its name. Nothing was done: name the one that you mean.`,
+      `The ${kind} "${name}" that you know is called "${meant.name}"${place} now, and another ${kind} has its name. Nothing was done: name the one that you mean.`,
       "NAME_COLLISION",
     );
   }
