@@ -80,6 +80,10 @@ function countTogether(
   const { confirmedSnapshot } = getOrInitializeProjectState(store, projectId);
   const own = new Set(pending.flatMap(({ ops }) => ops.flatMap(targetsOf)).map(({ id }) => id));
   const returning = new Set(operations.flatMap(({ ops }) => ops.flatMap(createdIds)));
+  const isWholeUntil = (count: number): boolean => {
+    const gone = deletedIds(operations.slice(0, count).flatMap(({ ops }) => ops));
+    return !operations.slice(count).some(({ ops }) => ops.flatMap(createdIds).some((id) => gone.has(id)));
+  };
   const changesParts = (op: ProjectOperation): boolean => {
     if (op.type !== "clip.update" && op.type !== "clip.delete") return false;
     const sound = findClip(confirmedSnapshot, op.clipId)?.audioState;
@@ -87,7 +91,10 @@ function countTogether(
     return !!op.patch.audioState && op.patch.audioState.reversed !== sound?.reversed;
   };
   const apart = operations.findIndex(
-    ({ ops }) => ops.some(changesParts) && ops.flatMap(targetsOf).some(({ id }) => own.has(id)),
+    ({ ops }, index) =>
+      ops.some(changesParts) &&
+      ops.flatMap(targetsOf).some(({ id }) => own.has(id)) &&
+      isWholeUntil(Math.max(index, 1)),
   );
   return apart < 0 ? operations.length : Math.max(apart, 1);
 }

@@ -679,18 +679,27 @@ it("goes on when one cuts a recording and trims its front, while the other trims
   ]);
 });
 
-it("keeps what was done to a recording without a connection when another person has deleted it and undone that", () => {
-  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [recording(11, 0)] });
-  const { devices } = connectDevices(openStores(), seed);
-  const [here, there] = devices as [SyncedDevice, SyncedDevice];
-  move(VERSE, 40)(here);
-  for (const step of [remove(VERSE), undo]) {
-    step(there);
-    bringInStep([there]);
-  }
-  bringInStep(devices);
-  expect(there.state.workingSnapshot.clips).toMatchObject([{ id: VERSE, startBeat: 40 }]);
-});
+it.each<[string, readonly Step[]]>([
+  ["", [remove(VERSE), undo]],
+  [", with another one turned around in between", [remove(VERSE), turn(CHORUS), undo, undo]],
+])(
+  "keeps what was done to a recording without a connection when it was deleted and brought back meanwhile%s",
+  (_, steps) => {
+    const clips = [recording(11, 0), recording(12, 16)];
+    const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips });
+    const { devices } = connectDevices(openStores(), seed);
+    const [here, there] = devices as [SyncedDevice, SyncedDevice];
+    move(VERSE, 40)(here);
+    fadeIn(CHORUS, 1)(here);
+    for (const step of steps) {
+      step(there);
+      bringInStep([there]);
+    }
+    bringInStep(devices);
+    expect(here.state.workingSnapshot).toEqual(there.state.workingSnapshot);
+    expect(findClip(there.state.workingSnapshot, VERSE)).toMatchObject({ startBeat: 40 });
+  },
+);
 
 it.each([0, 1])(
   "plays only the front backwards when one turns that around and the other undoes its cut (%i)",
