@@ -305,15 +305,16 @@ describe("a history that can't be replayed here", () => {
 
 it("tells of the conflict that it finds when a project is opened", async () => {
   const { client, coordinator, boot, conflict, edit, queue } = studio.page;
+  // The page may open the project anew by itself, as soon as it hears of the other edit.
+  const told = vi.fn();
+  onTestFinished(coordinator.onConflictContext(told));
   useFakeTimeouts();
   refuseEdit = () => "API request failed (500)";
   await edit([addTrack("Mine")]);
   while (queue().listStatuses(["retrying"]).length === 0) await new Promise(setImmediate);
   client.disconnect();
-  await editElsewhere(addTrack("Theirs"));
   changeHistory = (event) => ({ ...event, operations: [{ type: "track.delete", trackId: "unknown" }] });
-  const told = vi.fn();
-  onTestFinished(coordinator.onConflictContext(told));
+  await editElsewhere(addTrack("Theirs"));
   await boot();
   expect(told).toHaveBeenCalledExactlyOnceWith({ projectId, context: await conflict() });
 });
