@@ -141,7 +141,7 @@ export function withReturnedParts<Request extends HistoryRestoreRequest>(
 }
 
 /** The part turned around as others of the same recording were, which had its direction until then. */
-function turnedAlong(part: ClipRecord, turns: readonly TurnedPart[], cuts: readonly CutPiece[]): ClipRecord {
+export function turnedAlong(part: ClipRecord, turns: readonly TurnedPart[], cuts: readonly CutPiece[]): ClipRecord {
   const turn = turns.find(
     ({ clipId, reversed }) => reversed !== part.audioState!.reversed && areOfOneClip(clipId, part.id, cuts),
   );

@@ -268,6 +268,35 @@ it.each<[string, readonly (readonly [device: 0 | 1, step: Step])[], readonly (0 
   expect(partsOf(devices[0])).toEqual(expected);
 });
 
+it.each([
+  ["undo", [[0, 2, 1, 2], [2, 8, 2, 5]]], // biome-ignore format: a row
+  ["redo", [[0, 2, 5, 4], [2, 8, 4, 1]]], // biome-ignore format: a row
+] as const)(
+  "turns a part of a recording along that returns at the moment of another device's %s",
+  (direction, expected) => {
+    for (const isFirst of [true, false]) {
+      const devices = connectTwo();
+      const [here, there] = devices;
+      for (const [device, step] of [
+        [here, turn],
+        [there, cut],
+        [there, deletePiece],
+      ] as const) {
+        step(device);
+        bringInStep(devices);
+      }
+      if (direction === "redo") here.takeBack("undo");
+      bringInStep(devices);
+      here.takeBack(direction);
+      there.takeBack("undo");
+      bringInStep(isFirst ? devices : devices.toReversed());
+      expect(partsOf(here)).toEqual(expected);
+      expect(there.takeBack("undo")).toBe(0);
+      expect(partsOf(there)).toEqual([direction === "undo" ? [0, 8, 1, 5] : [0, 8, 5, 1]]);
+    }
+  },
+);
+
 it("leaves a recording turned around in all its parts that another device had turned as well, when one undoes that", () => {
   const devices = connectTwo();
   const [there, here] = devices;

@@ -57,6 +57,7 @@ import { findRemadeParts, piecesMadeBy } from "./remadeParts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { planUndoAnew } from "./replannedUndo.ts";
 import { findLostClips, withWholeClips, writtenClips } from "./returnedClips.ts";
+import { withReturnedPartsTurned } from "./returnedParts.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
 import {
   findUncutPieces,
@@ -387,12 +388,13 @@ function tryPending(
       found = before && tryReplayPendingOps(before, [entry]).workingSnapshot;
       // Until the user has decided about a deletion, what it was to delete stands. Its undo has to stay as it is until then.
       if (entry.ops.flatMap(createdIds).some((id) => deletedUndecided.has(id))) return entry.ops;
-      const anew = planUndoAnew(store, snapshot, entry);
-      if (anew) {
+      const planned = planUndoAnew(store, snapshot, entry);
+      if (planned) {
+        const anew = withReturnedPartsTurned(store, snapshot, entry, planned);
         carried.set(entry.id, { ops: anew, foundClips: undefined, lostSounds: [], saved: NOTHING_SAVED });
         return anew;
       }
-      const own = carryEntryOver(snapshot, entry, {
+      const fitting = carryEntryOver(snapshot, entry, {
         ...carryOptions,
         policy,
         takeBack(clip, op) {
@@ -410,6 +412,7 @@ function tryPending(
         slippedSounds: slippedSince(entry),
         isUsed: (clipId) => pending.some((other) => other !== entry && JSON.stringify(other.ops).includes(clipId)),
       });
+      const own = { ...fitting, ops: withReturnedPartsTurned(store, snapshot, entry, fitting.ops) };
       carried.set(entry.id, own);
       const ops = before ? own.ops.map((op) => withRetimedGuard(before, snapshot, op)) : own.ops;
       return policy === "strict" ? withOtherWorkSeen(snapshot, ops, entry.metadata) : ops;
