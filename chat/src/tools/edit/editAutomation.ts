@@ -24,8 +24,9 @@ import { defineClientTool } from "../clientTool.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import { fullReceiptToolResults } from "../results/resultFamilies.ts";
 import { EditAutomationValidationError } from "../results/toolError.ts";
+import { knowsLane, noteWrittenLanes } from "../runs/knownLanes.ts";
 import { automatableParams, paramsNamed, withPlainParams } from "./names/automationNames.ts";
-import { type EditOptions, runProjectEdit, tellReceiptAlone } from "./runProjectEdit.ts";
+import { type EditOptions, runProjectEdit, type TellEdit } from "./runProjectEdit.ts";
 
 export const editAutomationToolEntry = defineClientTool({
   tool: "edit_automation",
@@ -33,7 +34,13 @@ export const editAutomationToolEntry = defineClientTool({
   results: fullReceiptToolResults,
 });
 
-export async function runEditAutomation(input: unknown, port: ProjectToolPort, options: EditOptions) {
+interface AutomationEditOptions extends EditOptions {
+  /** Without it, lanes count as read. */
+  readonly chatId?: string | null;
+}
+
+export async function runEditAutomation(input: unknown, port: ProjectToolPort, options: AutomationEditOptions) {
+  const { chatId = null } = options;
   const { operations: given } = editAutomationInputSchema.parse(withPlainParams(input));
   const build = (before: EngineProjectSnapshot) => {
     const edits = given.map((edit) =>
@@ -42,12 +49,43 @@ export async function runEditAutomation(input: unknown, port: ProjectToolPort, o
         : edit,
     );
     validateAutomationEdits(before, edits);
+    refuseUnreadLanes(before, edits, chatId);
     const operations = edits.map(automationEditToOperation);
     applyProjectOperations(before, operations);
     return operations;
   };
-  return runProjectEdit(port, options, build, tellReceiptAlone);
+  const tell: TellEdit = ({ revert }, after, before) => {
+    // A call that comes a second time changes nothing.
+    if (after === before) return;
+    noteWrittenLanes(chatId, before.automationLanes ?? [], Object.values(revert.afterSnapshots.automationLanes));
+  };
+  return runProjectEdit(port, options, build, tell);
 }
+
+/** As a clip's notes, points are changed only as the agent has read them: others may have drawn there since. */
+function refuseUnreadLanes(
+  { automationLanes = [] }: EngineProjectSnapshot,
+  edits: readonly EditAutomationOperation[],
+  chatId: string | null,
+): void {
+  for (const edit of edits) {
+    if (!TAKING_POINTS.has(edit.op) || !("laneId" in edit)) continue;
+    const lane = automationLanes.find(({ id }) => id === edit.laneId);
+    // Who deletes a lane, or names a single point, needn't know the others.
+    if (!lane || knowsLane(chatId, lane, edit.op === "replace_points" ? [] : lane.points)) continue;
+    throw new EditAutomationValidationError(
+      `You haven't read lane "${lane.id}" as it is now, and ${edit.op} could take away what the user has drawn. Nothing was done: read it with inspect_automation (laneId, includePoints: true), and keep what is to stay.`,
+      "SNAPSHOT_STALE",
+    );
+  }
+}
+
+const TAKING_POINTS: ReadonlySet<EditAutomationOperation["op"]> = new Set([
+  "replace_points",
+  "delete_lane",
+  "move_point",
+  "delete_point",
+]);
 
 /** A lane is known by its target, so each parameter is stored under one name. */
 function withFullParam(project: EngineProjectSnapshot, target: Target): Target {

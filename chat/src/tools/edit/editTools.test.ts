@@ -351,6 +351,7 @@ it("says that a clip was put behind a fade-out, where nothing is heard", async (
 });
 
 it("says which lane keeps a value from changing", async () => {
+  await call("inspect_automation", { includePoints: true });
   const { data } = await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 1", volumeDb: -12 }] });
   expect(data).toMatchObject({ warnings: [expect.stringContaining(`edit the points of lane "${LANE}"`)] });
   const free = [
@@ -359,11 +360,37 @@ it("says which lane keeps a value from changing", async () => {
     { op: "replace_points", laneId: LANE, points: [] },
   ];
   for (const operations of [free.slice(0, 1), free.slice(1)]) {
-    await call("edit_automation", { operations });
+    expect(await call("edit_automation", { operations })).toMatchObject({ status: "success" });
     const again = await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 1", volumeDb: -6 }] });
     expect(again).toMatchObject({ status: "success" });
     expect(again.data).not.toHaveProperty("warnings");
   }
+});
+
+it("changes a lane's points only as the agent has read them", async () => {
+  const laneId = uuid("e", 9);
+  const lane = testLane(laneId, { kind: "track", trackId: DRUMS, param: "volume" }, 0, -6);
+  await userEdits({ type: "automation.lane.create", lane });
+  const edit = (op: string, fields: object = {}) =>
+    call("edit_automation", { operations: [{ op, laneId, ...fields }] });
+  const read = () => call("inspect_automation", { laneId, includePoints: true });
+  const flat = { points: [0, 4].map((timeBeats) => ({ timeBeats, value: -6 })) };
+  const own = { point: { timeBeats: 12, value: -6 } };
+  const unread = refusal(/^You haven't read lane/, "SNAPSHOT_STALE");
+  expect(await edit("replace_points", flat)).toMatchObject(unread);
+  await read();
+  const drawn = { timeBeats: 6, value: -30 };
+  await userEdits({ type: "automation.point.add", laneId, point: drawn });
+  expect(await edit("add_point", own)).toMatchObject({ status: "success" });
+  expect(await edit("replace_points", flat)).toMatchObject(unread);
+  expect(await edit("delete_point", { timeBeats: 0 })).toMatchObject(unread);
+  expect(await edit("delete_lane")).toMatchObject(unread);
+  expect(port.getSnapshot().entities.automationLanes.get(laneId)!.points).toContainEqual(drawn);
+
+  await read();
+  expect(await edit("replace_points", flat)).toMatchObject({ status: "success" });
+  expect(await edit("add_point", own)).toMatchObject({ status: "success" });
+  expect(await edit("replace_points", flat)).toMatchObject({ status: "success" });
 });
 
 it("says which points a lane has lost, and that another meter moves no note", async () => {

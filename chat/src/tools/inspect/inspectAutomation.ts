@@ -14,6 +14,7 @@ import { defineClientTool } from "../clientTool.ts";
 import { successToolResult } from "../results/inspectResult.ts";
 import { inspectToolResults } from "../results/resultFamilies.ts";
 import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
+import { noteReadLanes } from "../runs/knownLanes.ts";
 import { viewOf } from "../toolProjectState.ts";
 import { adaptInspectToolRun, beginInspectTool, type InspectToolContext } from "./inspectCall.ts";
 
@@ -38,6 +39,12 @@ export function runInspectAutomation(
 
   const { lanes } = listAutomationLanes(view, { trackId });
   const wanted = laneId ? lanes.filter(({ lane }) => lane.id === laneId) : lanes;
+  if (includePoints) {
+    noteReadLanes(
+      context.chatId,
+      wanted.map(({ lane }) => lane),
+    );
+  }
   const tracks = (trackId ? [trackId] : listProjectTrackIds(view)).map((id) => snapshot.entities.tracks.get(id)!);
   const trackModes = tracks.map(({ id, automationMode = DEFAULT_AUTOMATION_RECORDING_MODE }) => ({
     trackId: id,
