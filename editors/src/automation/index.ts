@@ -39,6 +39,7 @@ export {
   effectInstanceAutomationTarget,
   instrumentAutomationTarget,
 } from "./targets/automationTargetKey.ts";
+export { automationTargetStaticValue } from "./targets/automationTargetStaticValue.ts";
 export {
   automationLaneFaderPosition,
   automationLaneValueOr,

@@ -393,6 +393,15 @@ it("changes a lane's points only as the agent has read them", async () => {
   expect(await edit("replace_points", flat)).toMatchObject({ status: "success" });
 });
 
+it("says at which level a track plays once its lane is gone", async () => {
+  await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 1", volumeDb: -3 }] });
+  const deletion = { op: "delete_lane", laneId: LANE };
+  await call("inspect_automation", { includePoints: true });
+  expect(await call("edit_automation", { operations: [deletion] })).toMatchObject({
+    data: { warnings: [expect.stringMatching(/is heard again: -3, in the lane's unit/)] },
+  });
+});
+
 it("says which points a lane has lost, and that another meter moves no note", async () => {
   const points = [0, 8, 12, 32].map((timeBeats) => ({ timeBeats, value: -timeBeats / 4 }));
   const lane = {

@@ -1,10 +1,11 @@
-import { isLaneEnabled } from "@corvane/editors/automation";
+import { automationTargetStaticValue } from "@corvane/editors/automation";
 import { isInstrumentSourceModified } from "@corvane/editors/music";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { trackDeviceKind } from "@corvane/page/project/read";
 import { type EngineProjectSnapshot, findClip, findTrack, type ProjectOperation } from "@corvane/project-ops";
 import { type AutomationPoint, normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
 import { countPlayedNotes } from "./overfullTracks.ts";
+import { laneKey, movingLanes } from "./unheardValues.ts";
 
 type State = EngineProjectSnapshot;
 
@@ -14,6 +15,7 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
   if (after === before) return [];
   return [
     ...retimedMusic(after, before),
+    ...valuesWithoutLane(after, before),
     ...[...new Set(affected.clipIds)].flatMap((id) => notesAtEdges(id, ops, after, before)),
     ...ops.flatMap((operation) => [
       ...lostPoints(operation, after, before),
@@ -78,6 +80,24 @@ function lostPoints(operation: ProjectOperation, after: State, before: State): s
   ];
 }
 
+/** The fader's own level may be far from where a lane has held it. */
+function valuesWithoutLane(after: State, before: State): string[] {
+  const moved = new Set(movingLanes(after).map((lane) => laneKey(lane, after)));
+  return movingLanes(before).flatMap((lane) => {
+    const { id, trackId, target, points } = lane;
+    const track = trackId === null ? undefined : findTrack(after, trackId);
+    if (moved.has(laneKey(lane, before)) || (trackId !== null && !track)) return [];
+    const own =
+      target.kind === "master" ? (after.project.masterVolumeDb ?? 0) : automationTargetStaticValue(target, track);
+    const value = toShortNumber(own);
+    if (points.every((point) => toShortNumber(point.value) === value)) return [];
+    return [`Lane "${id}" moves nothing now. What is set without it is heard again: ${value}, in the lane's unit.`];
+  });
+}
+
+/** A fader keeps its place, which gives a level of many digits. */
+const toShortNumber = (value: number): number => Number(value.toPrecision(4));
+
 function changedSound(trackId: string, after: State, before: State): string[] {
   const [track, former] = [findTrack(after, trackId), findTrack(before, trackId)];
   if (!track || !former) return [];
@@ -87,10 +107,8 @@ function changedSound(trackId: string, after: State, before: State): string[] {
   const isChanged = isSynth && isInstrumentSourceModified({ deviceKind: "synth", presetId, instrumentSource });
   const { samplerSample: sample } = instrumentSource;
   const isSampleGone = sample && !track.instrumentSource?.samplerSample;
-  const moved = (after.automationLanes ?? []).flatMap((lane) =>
-    lane.trackId === trackId && lane.target.kind === "instrument" && isLaneEnabled(lane) && lane.points.length > 0
-      ? `${lane.target.param} (lane "${lane.id}")`
-      : [],
+  const moved = movingLanes(after).flatMap((lane) =>
+    lane.trackId === trackId && lane.target.kind === "instrument" ? `${lane.target.param} (lane "${lane.id}")` : [],
   );
   return [
     ...(isChanged ? ["Whatever was changed in the former sound is gone, and only undo brings it back."] : []),

@@ -20,9 +20,7 @@ import {
 
 /** Values that an edit has set and that nobody hears, each with what to do about it. */
 export function unheardValues(operations: readonly ProjectOperation[], after: EngineProjectSnapshot): string[] {
-  // Without points, a lane moves nothing.
-  const lanes = (after.automationLanes ?? []).filter((lane) => isLaneEnabled(lane) && lane.points.length > 0);
-  const laneIds = new Map(lanes.map((lane) => [laneKey(lane, after), lane.id]));
+  const laneIds = new Map(movingLanes(after).map((lane) => [laneKey(lane, after), lane.id]));
   const laneOf = (target: AutomationTarget) => laneIds.get(automationTargetIdentityKey(target));
   const warnings = operations.flatMap((operation) => [
     ...valuesSetBy(operation).flatMap(([target, name]) => {
@@ -40,8 +38,12 @@ export function unheardValues(operations: readonly ProjectOperation[], after: En
   return [...new Set(warnings)];
 }
 
+/** Without points, a lane moves nothing. */
+export const movingLanes = ({ automationLanes = [] }: EngineProjectSnapshot): readonly AutomationLaneRecord[] =>
+  automationLanes.filter((lane) => isLaneEnabled(lane) && lane.points.length > 0);
+
 /** Lanes of older projects name an effect by its place. */
-function laneKey({ target }: AutomationLaneRecord, project: EngineProjectSnapshot): string {
+export function laneKey({ target }: AutomationLaneRecord, project: EngineProjectSnapshot): string {
   const track = target.kind === "effect" ? findTrack(project, target.trackId) : undefined;
   const lasting = migrateSlotEffectTargetToInstance(target, normalizeInsertOrder(track?.effects?.insertOrder));
   return automationTargetIdentityKey(lasting ?? target);
