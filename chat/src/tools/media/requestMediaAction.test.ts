@@ -367,6 +367,15 @@ it("writes what is played into a new clip, or into one that is there", async () 
   expect(verse).toMatch(/^N: C4 @1:1 .*\nN: G4 @1:3/);
   await play({ clipName: "Verse", startBeat: 6.15 }, 67);
   expect(port.getSnapshot().entities.clips.get(testId(11))!.ravoscript.match(/G4/g)).toHaveLength(2);
+  await edit({ type: "clip.content.replace", clipId: testId(11), ravoscript: "N: C4 @1:1 → 4" } as never);
+  const intoHeldNote = await play({ clipName: "Verse", startBeat: 6 }, 60);
+  expect(intoHeldNote.warnings).toMatchObject([{ message: expect.stringMatching(/^Held notes .*: N: C4 @1:1/) }]);
+  await edit({
+    type: "clip.create",
+    clip: { id: testId(13), trackId: testId(1), name: "Next", startBeat: 8, lengthBeats: 4 },
+  } as never);
+  const intoNextClip = await play({ clipName: "Verse", startBeat: 7 }, 62, 64, 65);
+  expect(intoNextClip.warnings).toMatchObject([{ message: expect.stringMatching(/^2 of the notes can't be heard/) }]);
 
   expect((await play({}, 24)).warnings).toBeUndefined();
   expect((await play({}, 11)).warnings).toMatchObject([{ message: expect.stringContaining("an octave higher") }]);

@@ -18,6 +18,7 @@ import {
   unwrapNameResolution,
 } from "@corvane/project-ops";
 import { overfullTracks } from "../../edit/overfullTracks.ts";
+import { brokenOffNotes } from "../../midi/brokenOffNotes.ts";
 import { readClipScript } from "../../midi/midiMutationError.ts";
 import type { ProjectToolPort } from "../../ports/projectToolPort.ts";
 import { stateAfterCommit } from "../../results/receiptNames.ts";
@@ -41,6 +42,8 @@ interface PlannedTake {
   readonly operation: ProjectOperation;
   readonly clipName: string;
   readonly startBeat: number;
+  /** Notes, old or new, that end before their time or aren't heard at all. */
+  readonly brokenOff?: readonly string[];
 }
 
 const ACTION = "record_midi";
@@ -62,7 +65,12 @@ export async function commitAgentMidiTake(take: AgentMidiTake): Promise<Committe
   const meter = snapshot.activeCompositionSettings?.timeSignature?.trim() || "4/4";
   const clips = state.clips.filter(({ trackId }) => trackId === track.id);
   const clip = findTakeClip(target, track, clips);
-  const { operation, clipName, startBeat } = clip
+  const {
+    operation,
+    clipName,
+    startBeat,
+    brokenOff = [],
+  } = clip
     ? planAppending(take, { clip, script: readClipScript(snapshot, clip.id), clips, meter })
     : planNewClip(take, { track, clips, meter });
   const receipt = await port.applyProjectOperations({
@@ -78,8 +86,11 @@ export async function commitAgentMidiTake(take: AgentMidiTake): Promise<Committe
     startBeat,
     noteCount: notes.length,
   });
-  const warnings = overfullTracks(receipt, stateAfterCommit(port, state));
-  return { ...committed, warnings: warnings.map((message) => ({ code: "TOO_MANY_NOTES", message })) };
+  const warnings = [
+    ...overfullTracks(receipt, stateAfterCommit(port, state)).map((message) => ({ code: "TOO_MANY_NOTES", message })),
+    ...brokenOff.map((message) => ({ code: "NOTES_BROKEN_OFF", message })),
+  ];
+  return { ...committed, warnings };
 }
 
 function findTakeClip(
@@ -112,6 +123,7 @@ function planAppending(
   const later = clips.map((each) => each.startBeat).filter((beat) => beat > clip.startBeat);
   const nextStart = later.length > 0 ? Math.min(...later) : null;
   const { lengthBeats } = resolveTakeClipLayout(clip, placed, meter, nextStart);
+  const unheard = placed.filter(({ startBeats }) => startBeats >= window.contentOffsetBeats + lengthBeats).length;
   return {
     operation: {
       type: "clip.content.replace",
@@ -122,8 +134,12 @@ function planAppending(
     },
     clipName: clip.name,
     startBeat: clip.startBeat,
+    brokenOff: [...brokenOffNotes(script, ravoscript, meter), ...(unheard > 0 ? [behindClip(unheard)] : [])],
   };
 }
+
+const behindClip = (count: number): string =>
+  `${count} of the notes can't be heard: they are kept in the clip, but lie behind its end, where the track's next clip begins. Tell the user, or move that one and resize this one.`;
 
 function planNewClip(
   { notes, startBeat: preferredStartBeat, clipNameHint }: AgentMidiTake,
