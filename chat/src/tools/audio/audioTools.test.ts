@@ -386,4 +386,7 @@ it("pays for a sound only when it has a place, and puts it there once", async ()
   expect(port.getSnapshot().entities.tracks.get(SYNTH)!.instrumentSource).toMatchObject({
     synthPatch: { oscB: { enabled: true, level: 0.5, source: { mode: "sample" } } },
   });
+  expect(await call("edit_device", { workflow })).toMatchObject({
+    data: { warnings: [expect.stringMatching(/^oscB has lost the sample .*Click/i)] },
+  });
 });

@@ -1,6 +1,7 @@
 import type { EditDeviceWorkflowInput } from "@corvane/agent-contracts";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { trackDeviceKind } from "@corvane/page/project/read";
+import { resolveTrackSynthPatch } from "@corvane/playback/plans";
 import { isAudioTrack } from "@corvane/project-ops";
 import { buildOneShotGenerationRequest } from "@corvane/sound-catalog";
 import { requireGeneratedAudioBridge } from "../../audio/generation/awaitGeneratedJob.ts";
@@ -27,7 +28,7 @@ export async function runGenerateOneShot(
   const { port, projectId, invocationId } = invocation;
   const describe = (receipt: ProjectMutationReceipt) => {
     const trackName = trackNameOf(port, newTrackOf(receipt)?.id ?? trackId);
-    const warnings = warnOfNewTrack(receipt);
+    const warnings = [...warnOfNewTrack(receipt), ...replacedSample(receipt, trackId, oscillator)];
     return {
       ...ONE_SHOT_RESULT_DATA,
       oscillator,
@@ -56,4 +57,19 @@ export async function runGenerateOneShot(
     describe,
   } as const;
   return generateSound(workflow, invocation);
+}
+
+/** The user may have chosen it while the new one was made. */
+function replacedSample(
+  { revert }: ProjectMutationReceipt,
+  trackId: string,
+  oscillator: EditDeviceWorkflowInput["workflow"]["oscillator"],
+): string[] {
+  const former = revert.beforeSnapshots.tracks[trackId];
+  if (!former) return [];
+  const patch = resolveTrackSynthPatch(former.presetId || former.instrumentId, former.instrumentSource);
+  const { source } = patch[oscillator];
+  if (source.mode !== "sample" || source.sampleRef.kind !== "projectAsset") return [];
+  const { displayName = "without a name" } = source.sampleRef;
+  return [`${oscillator} has lost the sample that it played before, "${displayName}": only undo brings it back.`];
 }
