@@ -825,6 +825,23 @@ it("says once why keys are silent while an audio track is armed, but for a take 
   expect(notify.mock.calls).toEqual([["info", expect.stringContaining('Disarm it to hear "Bass"')]]);
 });
 
+it("leaves no track out of tune whose pitch wheel is let go when another one is chosen", async () => {
+  const { controller } = await openRecording([], [testTrack(1), testTrack(2)]);
+  const bend = vi.spyOn(getPlaybackControls()!, "setSynthPitchBend");
+  const turnWheel = (place: number) =>
+    controller.handleMidiInputMessage({ data: Uint8Array.of(0xe0, 0, place), timeStamp: performance.now() });
+  turnWheel(96);
+  selectionStore.getState().switchTrack(testId(2));
+  turnWheel(80);
+  turnWheel(64);
+  expect(bend.mock.calls).toEqual([
+    [testId(1), 0.5],
+    [testId(1), 0],
+    [testId(2), 0.25],
+    [testId(2), 0],
+  ]);
+});
+
 it("a sound whose input is gone ends, and is kept", async () => {
   const tracks = [testTrack(1, { trackKind: "audio" })];
   const { start, notify } = await openRecording([testClip(11, 1, { startBeat: 64, asset: knownSound })], tracks);

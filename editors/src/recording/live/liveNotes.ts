@@ -26,6 +26,8 @@ const PITCH_BEND_CENTER = 8192;
 export function createLiveNotes({ takeTrackIds, isRecording, onNoteOn, onNoteOff }: LiveNoteListener, notify: Notify) {
   /** A key that goes up ends the note where it began, whichever track is chosen by then. */
   const soundingTracks = new Map<number, readonly string[]>();
+  /** Where the pitch wheel isn't in its middle. One that is let go when another track is chosen would leave these out of tune. */
+  let bentTracks: readonly string[] = [];
   let hasClock = false;
   let toldReason: string | null = null;
 
@@ -65,6 +67,13 @@ export function createLiveNotes({ takeTrackIds, isRecording, onNoteOn, onNoteOff
     return resolveControllerTargetTracks(getAppView(), { monitorEnabled, recording: isRecording() });
   }
 
+  function bendPitch(bend: number): void {
+    const trackIds = controlledTracks();
+    for (const id of bentTracks) if (!trackIds.includes(id)) getPlaybackControls()?.setSynthPitchBend(id, 0);
+    for (const id of trackIds) getPlaybackControls()?.setSynthPitchBend(id, bend);
+    bentTracks = bend === 0 ? [] : trackIds;
+  }
+
   return {
     handleLiveNoteOn,
     handleLiveNoteOff,
@@ -84,10 +93,8 @@ export function createLiveNotes({ takeTrackIds, isRecording, onNoteOn, onNoteOff
           if (first !== 1) break;
           for (const id of controlledTracks()) controls?.setSynthModWheel(id, clampNumber(second / 127, 0, 1, 0));
           break;
-        case 0xe0: {
-          const bend = (second * 128 + first - PITCH_BEND_CENTER) / PITCH_BEND_CENTER;
-          for (const id of controlledTracks()) controls?.setSynthPitchBend(id, clampNumber(bend, -1, 1, 0));
-        }
+        case 0xe0:
+          bendPitch(clampNumber((second * 128 + first - PITCH_BEND_CENTER) / PITCH_BEND_CENTER, -1, 1, 0));
       }
     },
     releaseAll(): void {

@@ -95,7 +95,7 @@ describe("the computer's devices", () => {
     expect(vi.getTimerCount()).toBe(0);
   });
 
-  test("all devices are heard until one is chosen, and held notes end when theirs goes or is left", async () => {
+  test("all devices are heard until one is chosen, and what is held on one ends when it goes or is left", async () => {
     const heard: string[] = [];
     const stop = followMidiInput(createMidiInputAccess(), ({ data }, { name }) => heard.push(`${name} ${data}`));
     await vi.advanceTimersByTimeAsync(0);
@@ -117,8 +117,10 @@ describe("the computer's devices", () => {
     pads.send(0x90, 36, 127);
     expect(heard.splice(0)).toEqual([]);
 
+    keys.send(0xe1, 0, 127);
+    heard.length = 0;
     keys.unplug();
-    expect(heard.splice(0)).toEqual(["Keys 129,62,64"]);
+    expect(heard.splice(0)).toEqual(["Keys 129,62,64", "Keys 225,0,64"]);
     pads.send(0x90, 36, 127);
     midiStore.getState().selectInput("Organ");
     expect(heard.splice(0)).toEqual(["Pads 144,36,127", "Pads 128,36,64"]);
