@@ -55,6 +55,24 @@ test("follows the host's numbers, and asks once more when it was behind", async 
   expect(onBatchFailure).not.toHaveBeenCalled();
 });
 
+test("gestures that come while others wait go out with them, in their order", async () => {
+  const { queue, sent } = openQueue();
+  const wheel = (value: number): AudioEngineCommand => ({ type: "set_synth_pitch_bend", trackId: 1, value });
+  for (const value of [0.1, 0.2, 0.3]) queue.send([wheel(value)]);
+  const played = queue.sendBatch([note], "notes");
+  for (const value of [0.4, 0]) queue.send([wheel(value)]);
+  await played;
+  await queue.awaitQueue();
+  queue.send([wheel(1)]);
+  await queue.awaitQueue();
+  expect(sent().map(({ commands }) => commands)).toEqual([
+    [wheel(0.1), wheel(0.2), wheel(0.3)],
+    [note],
+    [wheel(0.4), wheel(0)],
+    [wheel(1)],
+  ]);
+});
+
 test("reports a refusal, and goes on", async () => {
   const refusal = "batch.sequence 1 must be greater than last accepted 0";
   const { queue, sent, onBatchFailure } = openQueue((sequence) => (sequence === 1 ? refusal : {}));

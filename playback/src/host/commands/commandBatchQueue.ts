@@ -47,15 +47,30 @@ export class CommandBatchQueue {
   #lastSequence = 0;
   #tail: Promise<unknown> = Promise.resolve();
   #together: AudioEngineCommand[] | null = null;
+  /** The last that waits, if it is a gesture's. */
+  #waitingGesture: AudioEngineCommand[] | null = null;
 
   constructor(options: CommandBatchQueueOptions) {
     this.#options = options;
   }
 
-  /** Sends without an answer, for gestures: they never wait. */
+  /**
+   * Sends without an answer, for gestures: they never wait. What they do meanwhile goes out with what waits already: a wheel
+   * that is moved tells of hundreds of places a second, and the next note would come after all of their answers.
+   */
   send(commands: readonly AudioEngineCommand[]): void {
-    if (this.#together) this.#together.push(...commands);
-    else void this.sendBatch(commands, "sendCommands");
+    if (this.#together) {
+      this.#together.push(...commands);
+      return;
+    }
+    const gesture = [...this.#inHostTime(commands)];
+    if (this.#waitingGesture) {
+      this.#waitingGesture.push(...gesture);
+      return;
+    }
+    if (this.#refusalOf(gesture, {})) return;
+    void this.#enqueue(gesture, "sendCommands", {});
+    this.#waitingGesture = gesture;
   }
 
   /** One batch for all that is sent meanwhile: hundreds of tracks would otherwise wait for as many answers. */
@@ -87,7 +102,7 @@ export class CommandBatchQueue {
     label: string,
     options?: SendOptions,
   ): Promise<CommandBatchResult> {
-    return this.sendNativeBatch(withHostScheduleTimes(commands, this.#options.getScheduleTimes()), label, options);
+    return this.sendNativeBatch(this.#inHostTime(commands), label, options);
   }
 
   sendNativeBatch(
@@ -96,10 +111,7 @@ export class CommandBatchQueue {
     options: SendOptions = {},
   ): Promise<CommandBatchResult> {
     const refusal = this.#refusalOf(commands, options);
-    if (refusal) return Promise.resolve(refusal);
-    const dispatch = this.#tail.then(() => this.#dispatch(commands, label, options));
-    this.#tail = dispatch.catch(() => {});
-    return dispatch;
+    return refusal ? Promise.resolve(refusal) : this.#enqueue(commands, label, options);
   }
 
   /**
@@ -123,6 +135,20 @@ export class CommandBatchQueue {
   syncNextBatchSequenceFromDiagnostics(diagnostics: SidecarDiagnostics | null): void {
     const accepted = diagnostics?.lastCommandBatchSequence;
     if (isFiniteNumber(accepted)) this.#lastSequence = Math.max(this.#lastSequence, accepted);
+  }
+
+  #inHostTime(commands: readonly AudioEngineCommand[]): readonly AudioEngineCommand[] {
+    return withHostScheduleTimes(commands, this.#options.getScheduleTimes());
+  }
+
+  #enqueue(commands: readonly AudioEngineCommand[], label: string, options: SendOptions): Promise<CommandBatchResult> {
+    this.#waitingGesture = null;
+    const dispatch = this.#tail.then(() => {
+      if (this.#waitingGesture === commands) this.#waitingGesture = null;
+      return this.#dispatch(commands, label, options);
+    });
+    this.#tail = dispatch.catch(() => {});
+    return dispatch;
   }
 
   #refusalOf(commands: readonly AudioEngineCommand[], options: SendOptions): CommandBatchResult | null {
