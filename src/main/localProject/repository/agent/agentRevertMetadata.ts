@@ -8,6 +8,7 @@ const agentRevertMetadataSchema = z.object({
   version: z.literal(1),
   canonicalReceiptReferences: z.array(z.string().min(1)).readonly(),
   mode: revertMode,
+  leavesNotes: z.literal(true).optional(),
 });
 
 /** What a revert took back, and how. */

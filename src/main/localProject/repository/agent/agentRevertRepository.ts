@@ -82,7 +82,8 @@ export class AgentRevertRepository {
     }
     if (plan.status === "conflict") return plan;
 
-    const metadata: AgentRevertMetadata = { version: 1, canonicalReceiptReferences: references, mode };
+    const left = plan.leavesNotes && ({ leavesNotes: true } as const);
+    const metadata: AgentRevertMetadata = { version: 1, canonicalReceiptReferences: references, mode, ...left };
     const result = commit(plan.operations, { [AGENT_REVERT_METADATA_KEY]: metadata });
     return {
       status: "reverted",
@@ -91,7 +92,7 @@ export class AgentRevertRepository {
       resultingWorkingGeneration: result.transition.resultingWorkingGeneration,
       localOperationId: result.operation.id,
       forced: mode === "force",
-      ...(plan.leavesNotes && { leavesNotes: true }),
+      ...left,
       idempotent: false,
       transition: result.transition,
       patch: result.patch,
@@ -163,6 +164,7 @@ export class AgentRevertRepository {
       resultingWorkingGeneration: receipt.resultingWorkingGeneration,
       localOperationId: row.id,
       forced: mode === "force",
+      ...(revert.leavesNotes && { leavesNotes: true }),
       idempotent: true,
     };
   }

@@ -153,6 +153,8 @@ describe("taking the agent's changes back", () => {
     apply("minor", write("N: G4 @1:3.5 → 0.5\nN: Bb4 @2:2 → 0.5"));
     apply("other meter", write("N: G4 @1:1 → 0.5\nN: Bb4 @1:3 → 0.5"));
     expect(revert(["minor"])).toMatchObject({ status: "reverted", leavesNotes: true });
+    // The first answer may have been lost.
+    expect(revert(["minor"])).toMatchObject({ idempotent: true, leavesNotes: true });
     expect(revert(["other meter"], "guarded", "rest")).not.toHaveProperty("leavesNotes");
     expect(look()).toEqual(before);
   });
