@@ -65,7 +65,7 @@ export class AgentRevertRepository {
     }
     const undone = this.#findUndone(projectId, receipts.at(-1)!.localSequence);
     const places = [...receipts, ...undone].map(({ localSequence }) => localSequence);
-    const cuts = readCutsSince(this, projectId, Math.min(...places));
+    const cuts = readCutsSince(this, projectId, Math.min(...places) - 1);
     const notes = { read: () => readNotesSince(this, projectId, Math.min(...places)), known: [] };
     const withSounds = receipts.map((receipt) => ({
       ...receipt,

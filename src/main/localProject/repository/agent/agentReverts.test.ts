@@ -438,6 +438,18 @@ describe("taking the agent's changes back", () => {
     expect(look()).toEqual(before);
   });
 
+  it("names the clip that is whole again, and not the part of it as deleted that the user has deleted since", () => {
+    const { apply, revert, look } = openSong();
+    const before = look();
+    apply("cut", cutAt(1));
+    apply("again", { type: "clip.split", clipId: testId(61), splitBeat: 2, createdClipId: testId(62) });
+    apply("user", { type: "clip.delete", clipId: testId(62) });
+    const affectedEntities = [{ entityType: "clip", entityId: CLIP_ID }];
+    expect(revert(["again", "cut"])).toMatchObject({ status: "conflict", affectedEntities });
+    expect(revert(["again", "cut"], "force")).toMatchObject({ status: "reverted" });
+    expect(look()).toEqual(before);
+  });
+
   it("leaves a part that the user has kept of a clip that is whole again also when another change is forced", () => {
     const { apply, revert, look } = openSong();
     const [clipId, pieceId] = [testId(60), testId(61)];

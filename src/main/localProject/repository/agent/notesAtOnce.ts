@@ -14,13 +14,14 @@ export function takeNotesAtOnce<Receipt extends LoggedReceipt>(
   cuts: readonly LoggedCut[],
 ): readonly Receipt[] {
   const joined = [...receipts];
+  const cutsSince = cuts.filter(({ localSequence }) => localSequence > receipts.at(-1)!.localSequence);
   for (const [index, { inverse }] of receipts.entries()) {
     for (const id of Object.keys(inverse.afterSnapshots.clips)) {
       const newer = joined[index]!;
       const left = writtenIn(newer, id);
       const next = joined.findIndex((each, place) => place > index && writtenIn(each, id));
       const older = joined[next];
-      if (!left || !older || piecesOf(id, cuts).length > 0 || !isSameMeter(newer.meter, older.meter)) continue;
+      if (!left || !older || piecesOf(id, cutsSince).length > 0 || !isSameMeter(newer.meter, older.meter)) continue;
       if (writtenIn(older, id)!.after !== left.before) continue;
       const since = newer.notesSince?.get(id) ?? [];
       joined[index] = withoutNotes(newer, id, left.after);

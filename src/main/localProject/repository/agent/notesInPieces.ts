@@ -19,7 +19,7 @@ export interface LoggedCut extends CutPiece {
   readonly localSequence: number;
 }
 
-/** All clips that were cut since the given place in the log, the earlier ones first. */
+/** All clips that were cut after the given place in the log, the earlier ones first. */
 export function readCutsSince(store: Connected, projectId: string, localSequence: number): readonly LoggedCut[] {
   const query = statement<{ place: number; ops_json: string }>(
     store,

@@ -20,6 +20,7 @@ import {
   selectById,
 } from "@corvane/project-ops";
 import type { LocalMutationReceipt } from "../../mutationReceipt.ts";
+import { withSourcesIn } from "../sync/cutPieces.ts";
 import { deletionsOf } from "../sync/keptWork.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { findEntitiesGoingWithTracks, findGoneEntities } from "./goneEntities.ts";
@@ -88,7 +89,7 @@ export function planRevert(
       const lost = [...conflicts, ...findOverwritten(snapshot, others, cuts, now)];
       const pieces = others.flatMap((receipt) => findPiecesOfNewClips(snapshot, receipt, cuts, lost));
       const going = pieces.map(clipReference);
-      const affectedEntities = affectedBy(projectId, apart, live, [...lost, ...going]);
+      const affectedEntities = affectedBy(projectId, apart, live, [...lost, ...going], cuts);
       return { status: "conflict", receiptReference: reference, conflicts, affectedEntities };
     }
     overwritten.push(...room.pieces, ...staged.overwritten);
@@ -106,7 +107,7 @@ export function planRevert(
   // Together, a take's notes would count as the work of the older change that they were added to.
   const [take] = findTakes(apart, live);
   if (take && mode === "guarded") {
-    const affectedEntities = affectedBy(projectId, apart, live, []);
+    const affectedEntities = affectedBy(projectId, apart, live, [], cuts);
     return { status: "conflict", receiptReference: take.reference, conflicts: [take.clip], affectedEntities };
   }
   // What goes only with its track is still there when the other inverses are applied, and they may not fit it.
@@ -223,15 +224,26 @@ function affectedBy(
 ): readonly RevertedEntity[] {
   const byReference = (entities: readonly RevertedEntity[]) =>
     new Map(entities.map((entity) => [entityReference(entity), entity]));
-  const gone = byReference(findGoneEntities(receipts, live).map(({ entity }) => entity));
+  const goneEntities = findGoneEntities(receipts, live);
+  const gone = byReference(goneEntities.map(({ entity }) => entity));
+  const made = new Set(receipts.flatMap(({ inverse }) => newClipIds(inverse)));
+  // What the changes had cut off a clip, and was deleted since, is heard again once that is whole again.
+  const wholes = new Map(
+    goneEntities.flatMap(({ entity, isOwn }) => {
+      if (!isOwn || entity.deletedName === undefined || entity.entityType !== "clip") return [];
+      const [whole] = selectById(live.clips, [...withSourcesIn([entity.entityId], cuts).difference(made)]);
+      return whole ? [[entityReference(entity), clipReference(whole)] as const] : [];
+    }),
+  );
+  cuts: readonly LoggedCut[],
   const going = byReference(findEntitiesGoingWithTracks(receipts, live));
   const takes = byReference(findTakes(receipts, live).map(({ clip }) => clip));
   const owners = [...live.clips, ...(live.automationLanes ?? [])].flatMap(({ id, trackId }): RevertedEntity[] =>
     going.has(`clip:${id}`) || going.has(`automation_lane:${id}`) ? [{ entityType: "track", entityId: trackId! }] : [],
   );
-  const listed = byReference([...lost, ...owners]);
+  const listed = byReference([...lost, ...owners, ...wholes.values()]);
   const touched = byReference(entitiesOf(projectId, ...receipts.map(({ receipt }) => receipt)));
-  const references = new Set([...touched.keys(), ...listed.keys(), ...going.keys()]);
+  const references = new Set([...touched.keys(), ...listed.keys(), ...going.keys()]).difference(wholes);
   return [...references].flatMap(
     (reference) => going.get(reference) ?? gone.get(reference) ?? takes.get(reference) ?? listed.get(reference) ?? [],
   );
