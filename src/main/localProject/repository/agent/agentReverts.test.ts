@@ -438,6 +438,28 @@ describe("taking the agent's changes back", () => {
     expect(look()).toEqual(before);
   });
 
+  it.each<[string, ...string[][]]>([
+    ["at once", ["move", "longer"]],
+    ["one after the other", ["move"], ["longer"]],
+  ])("makes room for a clip where a cut has left the new end of one that was made longer, %s", (_, ...turn) => {
+    const { apply, revert, look } = openSong();
+    const [nextId, endId] = [testId(60), testId(61)];
+    const next = { id: nextId, trackId: TRACK_ID, name: "Next", startBeat: 4, lengthBeats: 4 };
+    apply("user", { type: "clip.create", clip: next });
+    const before = look();
+    const edits: Record<string, ProjectOperation> = {
+      move: { type: "clip.move", clipId: nextId, startBeat: 8 },
+      longer: { type: "clip.resize", clipId: CLIP_ID, lengthBeats: 8 },
+    };
+    for (const names of turn) apply(names[0]!, ...names.map((name) => edits[name]!));
+    apply("cut", { type: "clip.split", clipId: CLIP_ID, splitBeat: 4, createdClipId: endId });
+    const references = turn.map(([name]) => name!).reverse();
+    const affectedEntities = [{ entityType: "clip", entityId: endId }];
+    expect(revert(references)).toMatchObject({ status: "conflict", affectedEntities });
+    expect(revert(references, "force")).toMatchObject({ status: "reverted" });
+    expect(look()).toEqual(before);
+  });
+
   it("names the clip that is whole again, and not the part of it as deleted that the user has deleted since", () => {
     const { apply, revert, look } = openSong();
     const before = look();

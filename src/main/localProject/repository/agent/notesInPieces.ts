@@ -9,6 +9,7 @@ import {
   valuesEqual,
 } from "@corvane/project-ops";
 import { type Connected, statement } from "../statement.ts";
+import { contentEnd, contentStart, isAt, isUpTo } from "../sync/carriedCuts.ts";
 import { type CutPiece, piecesIn, piecesOf } from "../sync/cutPieces.ts";
 import { followClip, takesPiecesAlong } from "../sync/followClip.ts";
 import { asMadeThere } from "./movedSounds.ts";
@@ -93,16 +94,21 @@ export function findPiecesOfNewClips(
   return selectById(clips, [...pieces.difference(new Set(made))]);
 }
 
-/** The parts that were cut off a clip since, and lie where it was before the change: it can't be whole again beside them. */
+/**
+ * The parts that were cut off clips since, and lie where others were before the change: those can't go back beside them. They are
+ * parts of these clips themselves, or hold only what one of all the changes had made a clip longer by.
+ */
 export function findPiecesInPlace(
-  { clips }: EngineProjectSnapshot,
+  snapshot: EngineProjectSnapshot,
   { inverse, localSequence }: LoggedReceipt,
   cuts: readonly LoggedCut[],
+  all: readonly LoggedReceipt[],
 ): readonly ClipRecord[] {
   const { beforeSnapshots: before, afterSnapshots: after } = inverse;
   const since = cuts.filter((cut) => cut.localSequence > localSequence);
+  const ends = all.flatMap((each) => findPiecesOfNewEnds(snapshot, each, cuts));
   return Object.values(before.clips).flatMap(({ id, trackId, startBeat, lengthBeats }) =>
-    selectById(clips, piecesOf(id, since)).filter(
+    [...selectById(snapshot.clips, piecesOf(id, since)), ...ends].filter(
       (piece) =>
         !after.clips[piece.id] &&
         piece.trackId === trackId &&
@@ -110,6 +116,25 @@ export function findPiecesInPlace(
         piece.startBeat + piece.lengthBeats > startBeat,
     ),
   );
+}
+
+function findPiecesOfNewEnds(
+  { project: { tempo }, clips }: EngineProjectSnapshot,
+  { inverse, meter, localSequence }: LoggedReceipt,
+  cuts: readonly LoggedCut[],
+): readonly ClipRecord[] {
+  // In another meter, all clips may have other lengths.
+  if (meter && meter.before !== meter.after) return [];
+  const { beforeSnapshots: before, afterSnapshots: after } = inverse;
+  const since = cuts.filter((cut) => cut.localSequence > localSequence);
+  return Object.values(before.clips).flatMap((found) => {
+    const left = after.clips[found.id];
+    if (!left || !isAt(contentStart(found, tempo), contentStart(left, tempo))) return [];
+    return selectById(clips, piecesOf(found.id, since)).filter((piece) => {
+      const start = contentStart(piece, tempo);
+      return isUpTo(contentEnd(found, tempo), start) && !isUpTo(contentEnd(left, tempo), start);
+    });
+  });
 }
 
 /** Makes clips as long as they were before the change, as far as there is room, where parts that were cut off them since have gone. */

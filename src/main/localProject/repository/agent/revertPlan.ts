@@ -81,12 +81,12 @@ export function planRevert(
       throw notAutomatic(inverse.reason || `Receipt "${reference}" does not support revert`);
     }
     const others = receipts.slice(receipts.indexOf(resolved));
-    const room = makeRoom(snapshot, others, cuts, now);
+    const room = makeRoom(snapshot, others, receipts, cuts, now);
     const staged = refusalsRejected(() => stage(room.snapshot, resolved, cuts, mode, now));
     const losing = mode === "guarded" ? findPiecesLosingNotes(room.snapshot, resolved, cuts).map(clipReference) : [];
     if (staged.status === "conflict" || losing.length > 0 || (mode === "guarded" && room.pieces.length > 0)) {
       const conflicts = [...room.pieces, ...(staged.status === "conflict" ? staged.conflicts : []), ...losing];
-      const lost = [...conflicts, ...findOverwritten(snapshot, others, cuts, now)];
+      const lost = [...conflicts, ...findOverwritten(snapshot, others, receipts, cuts, now)];
       const pieces = others.flatMap((receipt) => findPiecesOfNewClips(snapshot, receipt, cuts, lost));
       const going = pieces.map(clipReference);
       const affectedEntities = affectedBy(projectId, apart, live, [...lost, ...going], cuts);
@@ -146,16 +146,19 @@ interface Room {
 
 /**
  * For taking back the first of the mutations, the newest. Where clips can't be as they were beside what has come there
- * since, not even by force, these go: the parts that were cut off them, and what the other mutations have made.
+ * since, not even by force, these go: the parts that were cut off them, or off what any of all mutations had made longer, and
+ * what the other ones have made.
  */
 function makeRoom(
   snapshot: EngineProjectSnapshot,
   [resolved, ...older]: readonly ResolvedReceipt[],
+  all: readonly ResolvedReceipt[],
   cuts: readonly LoggedCut[],
   now: number,
 ): Room {
   const made = placesClips(resolved!.inverse) ? older.flatMap(({ inverse }) => newClipIds(inverse)) : [];
-  const pieces = [...new Set([...findPiecesInPlace(snapshot, resolved!, cuts), ...selectById(snapshot.clips, made)])];
+  const inPlace = findPiecesInPlace(snapshot, resolved!, cuts, all);
+  const pieces = [...new Set([...inPlace, ...selectById(snapshot.clips, made)])];
   const operations = deletionsOf(pieces);
   const asItIs = { snapshot, operations: [], pieces: [] };
   if (pieces.length === 0) return asItIs;
@@ -185,6 +188,7 @@ function placesClips({ beforeSnapshots: before, afterSnapshots: after }: Guarded
 function findOverwritten(
   live: EngineProjectSnapshot,
   receipts: readonly ResolvedReceipt[],
+  all: readonly ResolvedReceipt[],
   cuts: readonly LoggedCut[],
   now: number,
 ): readonly GuardedInverseConflict[] {
@@ -192,7 +196,7 @@ function findOverwritten(
   let snapshot = live;
   for (const [index, receipt] of receipts.entries()) {
     try {
-      const room = makeRoom(snapshot, receipts.slice(index), cuts, now);
+      const room = makeRoom(snapshot, receipts.slice(index), all, cuts, now);
       const staged = stage(room.snapshot, receipt, cuts, "force", now);
       if (staged.status === "conflict") break;
       snapshot = staged.snapshot;
@@ -221,6 +225,7 @@ function affectedBy(
   receipts: readonly ResolvedReceipt[],
   live: EngineProjectSnapshot,
   lost: readonly GuardedInverseConflict[],
+  cuts: readonly LoggedCut[],
 ): readonly RevertedEntity[] {
   const byReference = (entities: readonly RevertedEntity[]) =>
     new Map(entities.map((entity) => [entityReference(entity), entity]));
@@ -235,7 +240,6 @@ function affectedBy(
       return whole ? [[entityReference(entity), clipReference(whole)] as const] : [];
     }),
   );
-  cuts: readonly LoggedCut[],
   const going = byReference(findEntitiesGoingWithTracks(receipts, live));
   const takes = byReference(findTakes(receipts, live).map(({ clip }) => clip));
   const owners = [...live.clips, ...(live.automationLanes ?? [])].flatMap(({ id, trackId }): RevertedEntity[] =>
