@@ -55,7 +55,7 @@ describe("taking a batch back", () => {
 
   it("says when there is no place, and takes nothing back by halves", () => {
     expect(() => takeBack([deleteClip(x), updateClip(y, { name: "Verse" })], () => [createClip(z, 0)])).toThrow(
-      `"Clip 1" can't go back to where it was: other clips are there by now`,
+      `"Clip 1" can't go back to where it was: other clips are there by now. Move them away from bar 1 of "Track 1"`,
     );
   });
 

@@ -1,3 +1,4 @@
+import { beatsToBarBeatParts } from "@corvane/midi-shared";
 import { retimeAudioClipToTempo } from "../audioClip.ts";
 import type { ProjectTempo } from "../audioTime.ts";
 import type { ProjectOperation } from "../operationForms.ts";
@@ -47,8 +48,11 @@ export interface KeptEntity {
   readonly reason: string;
 }
 
-const clipInTheWay = ({ name }: ClipRecord): string =>
-  `"${name}" can't go back to where it was: other clips are there by now. Move them away, then try again.`;
+function clipInTheWay({ name, trackId, startBeat }: ClipRecord, live: EngineProjectSnapshot): string {
+  const { bar } = beatsToBarBeatParts(startBeat, live.project.timeSignature ?? undefined);
+  const place = `bar ${bar} of "${findTrack(live, trackId)?.name ?? "its track"}"`;
+  return `"${name}" can't go back to where it was: other clips are there by now. Move them away from ${place}, then try again.`;
+}
 
 /**
  * The operations that bring entities back to earlier states, in an order in which the engine takes them all: what
@@ -109,7 +113,7 @@ export function restoreEntities(live: EngineProjectSnapshot, wanted: WantedEntit
     kept: [
       ...trackRefusals.map(({ id, reason }) => kept("track", id, reason)),
       ...keptTrackIds.map((id) => kept("track", id, "The track holds clips or automation of others")),
-      ...blocked.filter(({ id }) => !besideClipIds.includes(id)).map(keptClip),
+      ...blocked.filter(({ id }) => !besideClipIds.includes(id)).map((clip) => keptClip(clip, live)),
       ...laneRefusals.map(({ id, reason }) => kept("automation_lane", id, reason)),
     ],
     coveredClipIds: [...new Set([...restored.cutIds, ...restored.overlappingIds])],
@@ -134,7 +138,7 @@ function withPiecesLeft(
   const pieceIds = new Set(pieces.map(({ id }) => id));
   const others = [...wanted.clips].filter(([id]) => !pieceIds.has(id));
   const restore = restoreEntities(live, { ...wanted, clips: new Map(others) });
-  return { ...restore, kept: [...restore.kept, ...pieces.map(keptClip)] };
+  return { ...restore, kept: [...restore.kept, ...pieces.map((clip) => keptClip(clip, live))] };
 }
 
 /** What can't be put back isn't taken away: the lanes stay, and with them what they move. */
@@ -150,7 +154,8 @@ function withLanesLeft(
   return { ...restore, kept: [...restore.kept, ...left.map(({ id, reason }) => kept("automation_lane", id, reason))] };
 }
 
-const keptClip = (clip: ClipRecord): KeptEntity => kept("clip", clip.id, clipInTheWay(clip));
+const keptClip = (clip: ClipRecord, live: EngineProjectSnapshot): KeptEntity =>
+  kept("clip", clip.id, clipInTheWay(clip, live));
 
 function kept(entityType: KeptEntity["entityType"], entityId: string, reason: string): KeptEntity {
   return { entityType, entityId, reason };
