@@ -336,10 +336,35 @@ it("keeps a take that can't be saved, and says so", async () => {
   const message = "The take couldn't be saved, since your disk is full. It is kept, and comes back.";
   audioRecording.commitClip.mockResolvedValueOnce({ ok: false, error: message } as never);
   expect(await record()).toMatchObject({ code: "COMMIT_ERROR", message });
-  const deleteTrack = async () => void (await edit({ type: "track.delete", trackId: testId(2) } as never));
-  expect(await record(deleteTrack)).toMatchObject({ message: expect.stringContaining("It is kept") });
   expect(audioRecording.stopCapture).not.toHaveBeenCalled();
   expect(audioRecording.forgetTake).not.toHaveBeenCalled();
+});
+
+it("makes a new place for a take whose own was deleted meanwhile, and says so", async () => {
+  const notices: string[] = [];
+  onTestFinished(onHistoryNotice(({ message }) => void notices.push(message)));
+  const keys = getLiveNoteSourceHub().acquireSource();
+  onTestFinished(() => keys.release());
+  const sing = { action: "record_audio", trackName: "Voice" };
+  const play = { action: "record_midi", trackName: "Track 1", clipName: "Verse" };
+  const cases = [
+    [play, { type: "clip.delete", clipId: testId(11) }, "The take has a clip of its own."],
+    [sing, { type: "track.delete", trackId: testId(2) }, 'The take is on the new track "Voice".'],
+    [{ ...play, clipName: "Recording" }, { type: "track.delete", trackId: testId(1) }, 'the new track "Track 1".'],
+  ] as const;
+  for (const [input, deletion, notice] of cases) {
+    const { result, press } = ask(input);
+    await press("start");
+    keys.publishNoteOn(60, 90, performance.now());
+    await edit(deletion as never);
+    await press("stop_accept");
+    const { trackName } = input;
+    expect(await result).toMatchObject({ status: "success", data: { trackName }, warnings: [{ code: "TAKE_MOVED" }] });
+    expect(notices.at(-1)).toContain(notice);
+  }
+  const { entities } = port.getSnapshot();
+  const places = Array.from(entities.clips.values(), ({ trackId }) => entities.tracks.get(trackId)?.name);
+  expect(places).toEqual(["Voice", "Track 1"]);
 });
 
 it("writes what is played into a new clip, or into one that is there", async () => {

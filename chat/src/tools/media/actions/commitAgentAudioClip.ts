@@ -8,6 +8,7 @@ import { buildToolProjectState } from "../../toolProjectState.ts";
 import { type MediaTarget, resolveMediaTrack } from "../requests/mediaTracks.ts";
 import type { CommittedMediaClip } from "../results/mediaOutcome.ts";
 import { describeCommittedClip } from "../results/mediaReceipts.ts";
+import { findTakeTrack, tellNewPlace } from "./takeTrack.ts";
 
 interface AgentAudioClip {
   readonly port: ProjectToolPort;
@@ -27,7 +28,11 @@ export async function commitAgentAudioClip(clip: AgentAudioClip): Promise<Commit
   const expectedWorkingGeneration = port.getWorkingGeneration();
   if (!snapshot.projectId) throw new Error("No active project");
   const state = buildToolProjectState(snapshot);
-  const track = resolveMediaTrack(state, target);
+  const isTake = action === "record_audio";
+  const found = isTake
+    ? await findTakeTrack(state, target, "audio")
+    : { track: resolveMediaTrack(state, target), creation: [] };
+  const { track, creation } = found;
   if (!isAudioTrack(track)) {
     throw new Error(`Track "${track.name}" must be an audio track for audio import/recording`);
   }
@@ -37,7 +42,7 @@ export async function commitAgentAudioClip(clip: AgentAudioClip): Promise<Commit
   const lengthBeats = durationSecondsToBeats(importResult.durationSeconds, tempo);
   const preferredStartBeat = clip.startBeat ?? 0;
   // A file goes where the agent wants it or nowhere. A take is there already, and needs a place.
-  const hasPlace = action === "import_audio" && clip.startBeat !== undefined;
+  const hasPlace = !isTake && clip.startBeat !== undefined;
   const startBeat = hasPlace
     ? preferredStartBeat
     : findFreeClipStart({ preferredStartBeat, lengthBeats, existingClips });
@@ -48,6 +53,7 @@ export async function commitAgentAudioClip(clip: AgentAudioClip): Promise<Commit
   const asset = toClipAssetReference(importResult);
   const receipt = await port.applyProjectOperations({
     operations: [
+      ...creation,
       {
         type: "clip.create",
         clip: {
@@ -68,10 +74,11 @@ export async function commitAgentAudioClip(clip: AgentAudioClip): Promise<Commit
     originatingTool: "request_media_action",
     originatingAction: action,
   });
-  return describeCommittedClip(action, receipt, {
+  const committed = describeCommittedClip(action, receipt, {
     trackName: track.name,
     clipName: name,
     startBeat,
     asset: importResult,
   });
+  return { ...committed, warnings: tellNewPlace(found) };
 }

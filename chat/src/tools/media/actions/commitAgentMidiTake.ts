@@ -23,9 +23,10 @@ import { readClipScript } from "../../midi/midiMutationError.ts";
 import type { ProjectToolPort } from "../../ports/projectToolPort.ts";
 import { stateAfterCommit } from "../../results/receiptNames.ts";
 import { buildToolProjectState } from "../../toolProjectState.ts";
-import { type MediaTarget, resolveMediaTrack } from "../requests/mediaTracks.ts";
+import type { MediaTarget } from "../requests/mediaTracks.ts";
 import type { CommittedMediaClip } from "../results/mediaOutcome.ts";
 import { describeCommittedClip } from "../results/mediaReceipts.ts";
+import { findTakeTrack, tellNewPlace } from "./takeTrack.ts";
 
 export interface AgentMidiTake {
   readonly port: ProjectToolPort;
@@ -57,14 +58,15 @@ export async function commitAgentMidiTake(take: AgentMidiTake): Promise<Committe
   const expectedWorkingGeneration = port.getWorkingGeneration();
   if (!snapshot.projectId) throw new Error("No active project");
   const state = buildToolProjectState(snapshot);
-  const track = resolveMediaTrack(state, target);
+  const found = await findTakeTrack(state, target, "midi");
+  const { track, creation } = found;
   if (isAudioTrack(track)) {
     throw new Error(`Track "${track.name}" is an audio track; MIDI recording requires a MIDI track`);
   }
 
   const meter = snapshot.activeCompositionSettings?.timeSignature?.trim() || "4/4";
   const clips = state.clips.filter(({ trackId }) => trackId === track.id);
-  const clip = findTakeClip(target, track, clips);
+  const clip = creation.length > 0 ? undefined : findTakeClip(target, track, clips);
   const {
     operation,
     clipName,
@@ -74,7 +76,7 @@ export async function commitAgentMidiTake(take: AgentMidiTake): Promise<Committe
     ? planAppending(take, { clip, script: readClipScript(snapshot, clip.id), clips, meter })
     : planNewClip(take, { track, clips, meter });
   const receipt = await port.applyProjectOperations({
-    operations: [operation],
+    operations: [...creation, operation],
     expectedWorkingGeneration,
     clientOpId,
     originatingTool: "request_media_action",
@@ -87,6 +89,7 @@ export async function commitAgentMidiTake(take: AgentMidiTake): Promise<Committe
     noteCount: notes.length,
   });
   const warnings = [
+    ...tellNewPlace(found, Boolean(target.clipId && !clip)),
     ...overfullTracks(receipt, stateAfterCommit(port, state)).map((message) => ({ code: "TOO_MANY_NOTES", message })),
     ...brokenOff.map((message) => ({ code: "NOTES_BROKEN_OFF", message })),
   ];
@@ -99,10 +102,10 @@ function findTakeClip(
   clips: readonly ClipRecord[],
 ): ClipRecord | undefined {
   if (!clipName?.trim()) return undefined;
-  const known = clips.find(({ id }) => id === clipId);
-  const clip =
-    known ?? unwrapNameResolution(resolveClipByName([track], clips, { trackName: track.name, clipName })).entity;
-  if (clip.asset) throw new Error(`Clip "${track.name}" / "${clip.name}" is an audio clip.`);
+  const clip = clipId
+    ? clips.find(({ id }) => id === clipId)
+    : unwrapNameResolution(resolveClipByName([track], clips, { trackName: track.name, clipName })).entity;
+  if (clip?.asset) throw new Error(`Clip "${track.name}" / "${clip.name}" is an audio clip.`);
   return clip;
 }
 

@@ -98,7 +98,8 @@ export function createRecordAudioAction(context: MediaActionContext, input: Reco
         });
         const missing = missingSound(take!.capture);
         if (missing) {
-          committed = { ...committed, warnings: [{ code: "SOUND_MISSING", message: missing }] };
+          const warning = { code: "SOUND_MISSING", message: missing };
+          committed = { ...committed, warnings: [...(committed.warnings ?? []), warning] };
           postHistoryNotice({ type: "warn", message: missing });
         }
         await forgetTake(clipId);
