@@ -3,6 +3,7 @@ import { workingGeneration } from "@corvane/project-ops";
 import { expect, it, vi } from "vitest";
 import type { AgentRunRecorder } from "../runs/agentRunRecorder.ts";
 import { createAgentRunToolPort } from "./agentRunToolPort.ts";
+import type { DestructiveOperationClassification } from "./destructiveOperations.ts";
 import type { ProjectToolPort } from "./projectToolPort.ts";
 
 const receipt = { clientOpId: "call" } as ProjectMutationReceipt;
@@ -70,8 +71,14 @@ it("deletes no other track than the user was asked about, also when it has got t
   const deletionOf = (trackId: string) => [{ type: "track.delete" as const, trackId }];
   let present = workingGeneration(3);
   const names = new Map([["old", { name: "Bass" }]]);
+  const clips = new Map(
+    ["Hook", "Verse", "Take 1", "Take 2", "Kick"].map((name) => [
+      name,
+      { name, trackId: name === "Kick" ? "new" : "old" },
+    ]),
+  );
   const port = {
-    getSnapshot: () => ({ entities: { tracks: names, clips: new Map() } }) as never,
+    getSnapshot: () => ({ entities: { tracks: names, clips } }) as never,
     getWorkingGeneration: () => present,
     replayProjectMutation: async () => null,
     applyProjectOperations: vi.fn(async ({ expectedWorkingGeneration }) => {
@@ -81,7 +88,8 @@ it("deletes no other track than the user was asked about, also when it has got t
   };
   const ledger = {
     approveOperationConfirmation: async () => {},
-    requestOperationConfirmation: async () => {
+    requestOperationConfirmation: async (_: unknown, { details }: DestructiveOperationClassification) => {
+      expect(details).toEqual([`Delete track ${names.get("old")!.name} with 4 clips: Hook, Verse, Take 1, …`]);
       names.set("old", { name: "Old bass" }).set("new", { name: "Bass" });
       present = workingGeneration(4);
       return "approved" as const;

@@ -12,7 +12,7 @@ export interface DestructiveOperationClassification {
 /** The project as it is before the change. */
 interface NamedEntities {
   readonly tracks: ReadonlyMap<string, { readonly name: string }>;
-  readonly clips: ReadonlyMap<string, { readonly name: string }>;
+  readonly clips: ReadonlyMap<string, { readonly name: string; readonly trackId: string }>;
 }
 
 /** Null for a change that the agent may make by itself. */
@@ -22,11 +22,14 @@ export function classifyDestructiveOperations(
 ): DestructiveOperationClassification | null {
   const trackIds = operations.flatMap((operation) => (operation.type === "track.delete" ? [operation.trackId] : []));
   if (trackIds.length > 0) {
-    const { tracks } = readEntities();
+    const { tracks, clips } = readEntities();
+    const clipsByTrack = Map.groupBy(clips.values(), ({ trackId }) => trackId);
     return {
       kind: "track_delete",
       summary: `Delete ${counted(trackIds, "track")}?`,
-      details: trackIds.map((trackId) => `Delete track ${tracks.get(trackId)?.name ?? trackId}`),
+      details: trackIds.map((trackId) => {
+        return `Delete track ${tracks.get(trackId)?.name ?? trackId}${describeClips(clipsByTrack.get(trackId))}`;
+      }),
     };
   }
 
@@ -51,6 +54,15 @@ const rewritesClip = (
 ): operation is Extract<ProjectOperation, { type: "clip.content.replace" | "clip.update" }> =>
   operation.type === "clip.content.replace" ||
   (operation.type === "clip.update" && operation.patch.ravoscript !== undefined);
+
+const CLIPS_NAMED = 3;
+
+/** What lies on a track may be out of view, and some of it the user's own. */
+function describeClips(clips: readonly { readonly name: string }[] = []): string {
+  if (clips.length === 0) return "";
+  const names = clips.slice(0, CLIPS_NAMED).map(({ name }) => name);
+  return ` with ${counted(clips, "clip")}: ${names.join(", ")}${clips.length > CLIPS_NAMED ? ", …" : ""}`;
+}
 
 const counted = (items: readonly unknown[], noun: string): string =>
   `${items.length} ${noun}${items.length === 1 ? "" : "s"}`;
