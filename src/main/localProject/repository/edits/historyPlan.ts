@@ -9,7 +9,7 @@ import { withSamePieces } from "../sync/samePieces.ts";
 import { withoutShownClips } from "../sync/shownPieces.ts";
 import { withEndsElsewhere } from "./endsElsewhere.ts";
 import { withoutFormerRoom } from "./formerRoom.ts";
-import { findTimedImports, withTimingBefore, withTimingOfOthers } from "./importedTiming.ts";
+import { findImportedTiming, withTimingBefore, withTimingOfOthers } from "./importedTiming.ts";
 import { withoutLostClips } from "./lostSounds.ts";
 import { asCuts, withCutsInPlace } from "./redoneCuts.ts";
 import { planBesideParts, withoutTurnedFronts } from "./stayingParts.ts";
@@ -25,13 +25,13 @@ export function planHistoryCommand(
 ): HistoryPlan {
   const { projectId } = live;
   const asked = withSamePieces(store, live, command);
-  const imports = command.direction === "undo" ? findTimedImports(store, live, command) : [];
+  const timing = findImportedTiming(store, live, command);
   const carryOver = (step: HistoryRestoreRequest) =>
-    withTimingBefore(withCarriedSteps(store, projectId, step), step, imports);
+    withTimingBefore(withCarriedSteps(store, projectId, step), step, timing);
   const withPieces = carryOver(withPiecesOfOthers(store, live, asked));
   const turned = withPartsTurnedBack(store, live, withPieces, carryOver(asked));
   const carried = withDeletedPartsTurnedBack(store, live, withReturnedParts(store, live, turned));
-  const { step, keptCount } = withTimingOfOthers(live, withoutFormerRoom(store, live, carried, asked), imports);
+  const { step, keptCount } = withTimingOfOthers(live, withoutFormerRoom(store, live, carried, asked), timing);
   const plan = planCarriedStep(store, live, step);
   return { ...plan, skipped: plan.skipped + keptCount };
 }
