@@ -7,7 +7,6 @@ import { layOutTrackRows, type TrackRow } from "../layout/trackRows.ts";
 import type { TrackHeightResize } from "./useTrackHeightResize.ts";
 
 interface TrackRows {
-  readonly projectId: string;
   readonly rows: readonly TrackRow[];
   readonly contentHeight: number;
   readonly isTrackAutomationVisible: (trackId: string) => boolean;
@@ -37,18 +36,17 @@ export function useTrackRows(
       automationLaneCount,
     });
     return {
-      projectId,
       contentHeight: rows.at(-1)?.bottom ?? 0,
       rows: rows.map((row, index) => (isSameRow(previous.current[index], row) ? previous.current[index]! : row)),
       isTrackAutomationVisible: (trackId) =>
         resolveAutomationLaneVisibility(visibility?.[trackId], automationLaneCount(trackId)),
     };
-  }, [projectId, trackOrder, tracks, automationLanesByTrack, heights, visibility, resized, verticalZoom]);
-  const still = useStillWhileHeld(latest);
+  }, [trackOrder, tracks, automationLanesByTrack, heights, visibility, resized, verticalZoom]);
+  const still = useStillWhileHeld(latest, projectId);
   const result = useMemo<TrackRows>(() => {
-    if (still === latest || still.projectId !== projectId) return latest;
+    if (still === latest) return latest;
     return { ...still, rows: still.rows.filter(({ trackId }) => tracks.has(trackId)) };
-  }, [still, latest, projectId, tracks]);
+  }, [still, latest, tracks]);
   useEffect(() => {
     previous.current = result.rows;
   }, [result]);

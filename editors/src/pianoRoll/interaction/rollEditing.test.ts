@@ -168,6 +168,21 @@ test("while the rows are folded, keys write notes only on those that are shown",
   await expectScript("N: C5 @1:1 → 0.25", "N: G4 @1:1.25 → 0.25", ...FIRST);
 });
 
+test("a note that is dragged on folded rows stays on its own when others write notes of new pitches", async () => {
+  await page.getByTestId("piano-roll-fold-toggle").click();
+  const [x, y] = await at(8.5, 96 - 20 - 1);
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 762 / 16, y, { steps: 4 });
+  await expect.poll(() => roll.getAttribute("data-gesture")).toBe("dragging");
+  const others = "N: E5 @1:1 → 1";
+  await page.evaluate(`probe.writeScript(${JSON.stringify([...FIRST, others].join("\n"))})`);
+  await expectScript(...FIRST, others);
+  await page.mouse.move(x + 762 / 16 + 1, y);
+  await page.mouse.up();
+  await expectScript(FIRST[0]!, FIRST[1]!, "N: G4 @3:2 → 2", others);
+});
+
 test("keys begin anew in another clip, and not where a click was in the former one", async () => {
   await click(11.1, 70);
   await page.locator(".roll-cursor").waitFor();

@@ -36,7 +36,7 @@ import { usePianoRollLayout } from "../model/layout/usePianoRollLayout.ts";
 import { editingStore } from "../model/selection/editingSlice.ts";
 import { readSelectedNotes } from "../model/selection/noteSelectionState.ts";
 import { useRollColors } from "./colors/useRollColors.ts";
-import { useFoldedPitches, useKeptRows } from "./content/useFoldedPitches.ts";
+import { useFoldedPitches } from "./content/useFoldedPitches.ts";
 import { activeClipHasNotes, useRollContent } from "./content/useRollContent.ts";
 import { useRollViewport } from "./content/useRollViewport.ts";
 import { useVelocityLaneHeight } from "./lane/useVelocityLaneHeight.ts";
@@ -81,7 +81,7 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
   const emptyKind = emptyStateOf(content, useTrackClipIds(trackId).length);
   const isCovered = emptyKind === "no-clip";
   const canFold = activeClipHasNotes(content);
-  const fold = useFoldedPitches(layout.foldEnabled && canFold, notes, content.recordingNotes);
+  const foldedPitches = useFoldedPitches(layout.foldEnabled && canFold, content);
   const viewport = useRollViewport({
     projectId: layout.projectId,
     content,
@@ -89,7 +89,7 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
     velocityLaneHeight: lane.height,
     displayedLength,
     noteZoom,
-    foldedPitches: fold.pitches,
+    foldedPitches,
     isCovered,
   });
 
@@ -117,7 +117,6 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
     showMessage: showPopupMessage,
     onOpenContextMenu: ({ x, y }) => openMenu({ area: "piano-roll", x, y }),
   });
-  useKeptRows(fold, gesture);
   const { selectedNoteIds, cursorPosition, setCursorPosition } = bridge.editing;
   const selected = useMemo(() => new Set(selectedNoteIds), [selectedNoteIds]);
   const selectedNotes = useMemo(() => projectedNotes.filter(({ id }) => selected.has(id)), [projectedNotes, selected]);

@@ -2,7 +2,7 @@
 import { COMMAND_IDS, COMMANDS } from "@corvane/agent";
 import { compositionStore, getAppView, selectionStore, shellStore } from "@corvane/page/appState";
 import { bindKeyboardCommandContext } from "@corvane/page/keyboard";
-import { undoLastChange, updateTrack } from "@corvane/page/project/edit";
+import { undoLastChange, updateTrack, writeClipScript } from "@corvane/page/project/edit";
 import { listProjectTracks } from "@corvane/page/project/read";
 import { mountTestPage, openSong } from "@corvane/page/testing/mount";
 import { ThemePicker } from "@corvane/page/theme";
@@ -102,6 +102,7 @@ mountTestPage({
     leaveClip: () => selectionStore.getState().switchClip(null),
     clipCount: () => getAppView().entities.clips.size,
     script: () => readProjectionSnapshot().activeScript.trim().split("\n"),
+    writeScript: (script: string) => writeClipScript(SHOWN_CLIP, script),
     select: (count: number) =>
       selectNoteIds(
         readProjectionSnapshot()
