@@ -4,7 +4,7 @@ import type { sessionStore } from "@corvane/page/session";
 import type { transportStore } from "@corvane/playback/host";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import type { createAutomationLane } from "../automation/laneOperations.ts";
+import type { createAutomationLane, deleteAutomationLane } from "../automation/laneOperations.ts";
 import { songProject } from "../pianoRoll/testing/song.ts";
 import type { recordingStore } from "../recording/recordingSlice.ts";
 import type { arrangementLayoutStore, arrangementStore } from "./index.ts";
@@ -37,6 +37,7 @@ declare const probe: {
   redo(): Promise<void>;
   press(id: "edit.copy" | "edit.paste" | "edit.delete"): Promise<unknown>;
   readonly createAutomationLane: typeof createAutomationLane;
+  readonly deleteAutomationLane: typeof deleteAutomationLane;
 };
 
 /** The bass has room for a new clip at its beginning, its last clip begins behind its notes, and one groove is short. */
@@ -434,6 +435,40 @@ test("what is dragged stays on its track while the tracks above it change, and t
     probe.layouts.getState().setTrackAutomationVisible(probe.view().projectId, trackId, false);
   }, lane);
   expect(await place()).toMatchObject({ trackId, startBeat });
+});
+
+test("a point that is dragged keeps its value when others delete the lane above it", async () => {
+  const [upper, lower] = [id(902), id(903)];
+  await page.evaluate(
+    async ([trackId, ...laneIds]) => {
+      const { projectId } = probe.view();
+      for (const [index, laneId] of laneIds.entries()) {
+        const target = { kind: "track", trackId: trackId!, param: index === 0 ? "volume" : "pan" } as const;
+        await probe.createAutomationLane({ projectId, laneId, target, playheadBeat: 8, staticValue: 0 });
+      }
+      probe.layouts.getState().setTrackAutomationVisible(projectId, trackId!, true);
+    },
+    [id(1), upper, lower],
+  );
+  const points = () => page.evaluate((each) => probe.view().entities.automationLanes.get(each)!.points, lower);
+  const before = await points();
+  const lane = page.locator(`#automation-lane-${lower}`);
+  const point = lane.getByTestId("automation-breakpoint-hit").last();
+  const { x: left, y: top, width, height } = (await point.boundingBox())!;
+  const [fromX, fromY] = [left + width / 2, top + height / 2];
+  await page.mouse.move(fromX, fromY);
+  await page.mouse.down();
+  await page.mouse.move(fromX + 4 * BEAT, fromY, { steps: 5 });
+  await page.evaluate((each) => probe.deleteAutomationLane(probe.view().projectId, each), upper);
+  await page.locator(`#automation-lane-${upper}`).waitFor({ state: "detached" });
+  await page.mouse.move(fromX + 4 * BEAT + 1, fromY);
+  await page.mouse.up();
+  await expect.poll(points).not.toEqual(before);
+  expect((await points()).at(-1)!.value).toBeCloseTo(before.at(-1)!.value);
+  await expect.poll(async () => (await lane.boundingBox())!.y).toBeLessThan(top - 2 * height);
+  await page.evaluate((trackId) => {
+    probe.layouts.getState().setTrackAutomationVisible(probe.view().projectId, trackId, false);
+  }, id(1));
 });
 
 test("a click on a row's edge or on a clip's border means the clip there, and leaves the height alone", async () => {

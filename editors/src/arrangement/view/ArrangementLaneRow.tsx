@@ -16,6 +16,7 @@ import { type ClipDragState, type LaneClip, useLaneClips } from "../clips/drag/c
 import type { ClipDragController } from "../clips/drag/useClipDragController.ts";
 import { isClipInView } from "../layout/renderWindow.ts";
 import { ADD_AUTOMATION_ROW_HEIGHT, type TrackRow } from "../layout/trackRows.ts";
+import { useLanePlaces } from "../layout/useLanePlaces.ts";
 import { LayerPicture } from "../scroll/LayerPicture.tsx";
 import { type LaneLayers, type LaneLayout, lanePage } from "../scroll/laneLayers.ts";
 import { useLaneLayout } from "../scroll/useLaneLayout.ts";
@@ -247,7 +248,7 @@ interface LaneAutomationProps {
 
 /** Beside the headers' control rows, and as high as these. */
 function LaneAutomation({ projectId, track, layout, top }: LaneAutomationProps) {
-  const lanes = useAutomationLanes(track.id);
+  const places = useLanePlaces(track.id, useAutomationLanes(track.id));
   const { startBeat, lengthBeats, pixelsPerBeat } = layout;
   return (
     <div
@@ -256,16 +257,18 @@ function LaneAutomation({ projectId, track, layout, top }: LaneAutomationProps) 
       // A drag brings no click. With a clip still chosen, Delete would take that instead of the point.
       onPointerDownCapture={() => selectTrack(track.id)}
     >
-      {lanes.map((lane) => (
-        <div key={lane.id} style={{ height: AUTOMATION_LANE_HEIGHT }}>
-          <TrackAutomationLane
-            lane={lane}
-            track={track}
-            projectId={projectId}
-            width={lengthBeats * pixelsPerBeat}
-            pixelsPerBeat={pixelsPerBeat}
-            scrollX={startBeat}
-          />
+      {places.map(({ id, lane }) => (
+        <div key={id} style={{ height: AUTOMATION_LANE_HEIGHT }}>
+          {lane && (
+            <TrackAutomationLane
+              lane={lane}
+              track={track}
+              projectId={projectId}
+              width={lengthBeats * pixelsPerBeat}
+              pixelsPerBeat={pixelsPerBeat}
+              scrollX={startBeat}
+            />
+          )}
         </div>
       ))}
       <div style={{ height: ADD_AUTOMATION_ROW_HEIGHT, width: lengthBeats * pixelsPerBeat }} />

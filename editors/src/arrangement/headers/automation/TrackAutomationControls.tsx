@@ -22,6 +22,7 @@ import {
 } from "../../../automation/index.ts";
 import { mixerToggleClassName } from "../../../mixer/index.ts";
 import { ADD_AUTOMATION_ROW_HEIGHT } from "../../layout/trackRows.ts";
+import { useLanePlaces } from "../../layout/useLanePlaces.ts";
 import { useWarning, type Warn } from "../../useWarning.ts";
 import { addAutomationTarget, laneControlElementId, retargetAutomationLane, trackTargetOptions } from "./laneEdits.ts";
 
@@ -41,6 +42,7 @@ interface TrackAutomationControlsProps {
 export function TrackAutomationControls({ projectId, track }: TrackAutomationControlsProps) {
   const { id: trackId, name } = track;
   const lanes = useAutomationLanes(trackId);
+  const places = useLanePlaces(trackId, lanes);
   const mode = useTrackAutomationMode(trackId);
   const warn = useWarning();
   const options = useMemo(() => trackTargetOptions(track), [track]);
@@ -54,18 +56,22 @@ export function TrackAutomationControls({ projectId, track }: TrackAutomationCon
   };
   return (
     <div className="track-automation" style={trackStyle(track.colorIndex ?? 0)}>
-      {lanes.map((lane) => (
-        <LaneControls
-          key={lane.id}
-          projectId={projectId}
-          track={track}
-          lane={lane}
-          options={options}
-          usedKeys={usedKeys}
-          warn={warn}
-          onSelect={withOption((option) => void retargetAutomationLane(track, lane.id, option, warn))}
-        />
-      ))}
+      {places.map(({ id, lane }) =>
+        lane ? (
+          <LaneControls
+            key={id}
+            projectId={projectId}
+            track={track}
+            lane={lane}
+            options={options}
+            usedKeys={usedKeys}
+            warn={warn}
+            onSelect={withOption((option) => void retargetAutomationLane(track, id, option, warn))}
+          />
+        ) : (
+          <div key={id} style={{ height: AUTOMATION_LANE_HEIGHT }} />
+        ),
+      )}
       <div id={laneControlElementId(`new-${trackId}`)} style={{ height: ADD_AUTOMATION_ROW_HEIGHT }}>
         <AddAutomationMenu
           label="Add automation"

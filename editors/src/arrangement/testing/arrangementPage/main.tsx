@@ -12,7 +12,7 @@ import { clickSelectTrack } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
 import { mountTestPage } from "@corvane/page/testing/mount";
 import { transportStore } from "@corvane/playback/host";
-import { createAutomationLane } from "../../../automation/laneOperations.ts";
+import { createAutomationLane, deleteAutomationLane } from "../../../automation/laneOperations.ts";
 import { drawnVoice } from "../../../pianoRoll/testing/song.ts";
 import { recordingStore } from "../../../recording/recordingSlice.ts";
 import { editorsState } from "../../../testing/editorsState.ts";
@@ -81,6 +81,7 @@ mountTestPage({
     redo: () => redoLastChange(),
     press: async (id: keyof typeof editCommands) => editCommands[id]({ source: "key" } as CommandContext),
     createAutomationLane,
+    deleteAutomationLane,
   },
   view: (
     <main style={{ display: "flex", height: "100%" }}>
