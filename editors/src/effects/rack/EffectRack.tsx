@@ -55,11 +55,12 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
   const [isAdding, setAdding] = useState(false);
   const [removal, setRemoval] = useState<EffectRemoval | null>(null);
   const [steppedTo, setSteppedTo] = useState("");
-  const [draggedKind, setDraggedKind] = useState<TrackEffectKind | null>(null);
+  /** The cards stay as they were then: those that others add or remove would bring another one under the hand. */
+  const [drag, setDrag] = useState<{ readonly kind: TrackEffectKind; readonly order: TrackEffectKind[] } | null>(null);
   const section = useRef<HTMLElement>(null);
   const addButton = useRef<HTMLButtonElement>(null);
   const sensors = useSensors(useSensor(PointerSensor, DRAG_START));
-  const visibleOrder = enabledTrackEffectKinds(insertOrder);
+  const visibleOrder = drag?.order ?? enabledTrackEffectKinds(insertOrder);
   const isEmpty = visibleOrder.length === 0;
   const card = { trackId, effects, insertOrder, deviceKind, applyEffects, effectAccents };
 
@@ -77,7 +78,7 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
     section.current?.querySelector(`[data-rack-effect-kind="${kind}"]`);
 
   function drop({ active, over }: DragEndEvent) {
-    setDraggedKind(null);
+    setDrag(null);
     const reordered = over && reorderedInserts(insertOrder, active.id, over.id);
     if (reordered) applyEffects({ insertOrder: reordered });
   }
@@ -119,9 +120,9 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
         <DndContext
           sensors={sensors}
           accessibility={{ screenReaderInstructions: INSTRUCTIONS, announcements }}
-          onDragStart={({ active }) => setDraggedKind(active.id as TrackEffectKind)}
+          onDragStart={({ active }) => setDrag({ kind: active.id as TrackEffectKind, order: visibleOrder })}
           onDragEnd={drop}
-          onDragCancel={() => setDraggedKind(null)}
+          onDragCancel={() => setDrag(null)}
         >
           <SortableContext items={visibleOrder} strategy={horizontalListSortingStrategy}>
             {visibleOrder.map((kind) => (
@@ -132,7 +133,7 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
           </SortableContext>
           <ThemedPortal>
             <DragOverlay dropAnimation={null} className="dragged-card">
-              {draggedKind && <RackCard {...card} kind={draggedKind} />}
+              {drag && <RackCard {...card} kind={drag.kind} />}
             </DragOverlay>
           </ThemedPortal>
         </DndContext>

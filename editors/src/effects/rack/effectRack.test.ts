@@ -417,6 +417,25 @@ test("effects are added, moved and removed, and the focus goes to what comes nex
   expect(await focusedWithRing()).toEqual([null, false]);
 });
 
+test("a card lands where it was dragged to when others add an effect meanwhile", async () => {
+  const insertOrder = ["filter", "eq", "delay"] as const;
+  const page = await openRack({ insertOrder, filter: { enabled }, eq: { enabled }, delay: { enabled } });
+  const grip = (name: string) => page.getByRole("button", { name: `Drag to reorder ${name}` });
+  const [from, to] = [(await grip("Delay").boundingBox())!, (await grip("EQ").boundingBox())!];
+  await page.mouse.move(from.x + 30, from.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(to.x + 60, to.y + 10, { steps: 8 });
+  await page.getByRole("status").getByText("Delay, effect 2 of 3.", { exact: true }).waitFor();
+  await page.evaluate(
+    ([id, order]) => probe.editEffects(id, { chorus: { enabled: true }, insertOrder: ["chorus", ...order] }),
+    [TRACK, insertOrder] as const,
+  );
+  await page.mouse.move(to.x + 61, to.y + 10);
+  await page.mouse.up();
+  await expect.poll(() => order(page)).toEqual(["chorus", "filter", "delay", "eq"]);
+  await grip("Chorus").waitFor();
+});
+
 test("a control keeps the focus when undo bypasses its effect", async () => {
   const bypassed = { enabled: false };
   const insertOrder = ["delay", "eq", "filter"] as const;

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { SidecarTrackDiagnostics } from "@corvane/agent";
 import { buildStorePages } from "@corvane/page/testing";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
-import type { AutomationTarget, TrackEffects } from "@corvane/sound-catalog";
+import type { AutomationTarget, TrackEffects, TrackEffectsUpdate } from "@corvane/sound-catalog";
 import type { Page } from "playwright-core";
 
 /** What the page lets a test do. */
@@ -10,6 +10,7 @@ export interface RackProbe {
   open(snapshot: EngineProjectSnapshot): Promise<void>;
   selectTrack(trackId: string): void;
   undo(): Promise<unknown>;
+  editEffects(trackId: string, update: TrackEffectsUpdate): Promise<unknown>;
   effects(trackId: string): TrackEffects | undefined;
   /** Lets the hand's movements be recorded; an instrument's are those of a synthesizer. */
   writeAutomation(target: AutomationTarget): void;

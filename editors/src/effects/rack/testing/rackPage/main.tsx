@@ -10,6 +10,7 @@ import type { AutomationTarget } from "@corvane/sound-catalog";
 import { automationTargetKey, setAutomationWriteEnabled } from "../../../../automation/index.ts";
 import { editorsState } from "../../../../testing/editorsState.ts";
 import { startMadeEngine } from "../../../../testing/madeEngine.ts";
+import { applyTrackEffectsEdit } from "../../../automationBinding/applyTrackEffectsEdit.ts";
 import { DeviceView } from "../../../index.ts";
 
 let sound: SidecarTrackDiagnostics | undefined;
@@ -26,6 +27,7 @@ mountTestPage({
     setSound(next: SidecarTrackDiagnostics | undefined) {
       sound = next;
     },
+    editEffects: applyTrackEffectsEdit,
     effects: (trackId: string) => getAppView().entities.tracks.get(trackId)?.effects,
   },
   view: (
