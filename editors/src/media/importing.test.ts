@@ -116,6 +116,8 @@ it("shows what a drop would do", async () => {
   await drop(["long.wav", "tone.wav"], onLane(1, 2), { hover: true, mod: true });
   await overlay.getByText("Drop to import 2 files").waitFor();
   await overlay.getByText("Stacked").waitFor();
+  // Tracks that others add would bring another one under the pointer, and the song another bar.
+  await vi.waitFor(async () => expect(await probe("isViewHeld()")).toBe(true));
   const ghosts = await page.getByTestId("arrangement-drop-ghost").all();
   expect(await Promise.all(ghosts.map((ghost) => ghost.boundingBox()))).toEqual([
     { x: 80, y: 66, width: 160, height: 60 },
@@ -130,6 +132,7 @@ it("shows what a drop would do", async () => {
   await page.setViewportSize(size);
   await page.keyboard.press("Escape");
   await overlay.waitFor({ state: "detached" });
+  await vi.waitFor(async () => expect(await probe("isViewHeld()")).toBe(false));
   await drop(["tone.wav"], { kind: "testid", testid: "nowhere" });
   expect([await notices(), studio.calls]).toEqual([["Driver drop target not found."], []]);
 });

@@ -3,6 +3,7 @@ import { detectKeyboardPlatform } from "@corvane/page/keyboard";
 import { useEscapeKey } from "@corvane/page/ui";
 import { type DragEvent, type ReactNode, useEffect, useState } from "react";
 import { createStore, type StoreApi, useStore } from "zustand";
+import { holdView } from "../../timeline/scroll/followingView.ts";
 import { createFileBrowserClient } from "../bridge/fileBrowserClient.ts";
 import { type ArrangementDropPoint, type DropTrack, importTargetFromDropPoint } from "../import/importTargets.ts";
 import { useFileBrowserImport } from "../import/useFileBrowserImport.ts";
@@ -89,8 +90,8 @@ export function useArrangementFileDrop(view: ArrangementDropView): {
     const { dataTransfer, clientX, clientY } = event;
     if (!isImportDrag(dataTransfer)) return;
     event.preventDefault();
-    takeFileDrop();
     const point = locateDropPoint(clientX, clientY);
+    takeFileDrop();
     if (!point) return;
     const { sources, skipped } = readDroppedImportFiles(dataTransfer, pathForDroppedFile);
     const message = skippedFilesMessage(skipped);
@@ -128,6 +129,8 @@ function HoveringDrop({
   readonly view: ArrangementDropView;
 }) {
   const at = useStore(hover, (state) => state.at);
+  const isHovering = at !== null;
+  useEffect(() => (isHovering ? holdView() : undefined), [isHovering]);
   useEscapeKey(endBrowserFileDrag, { when: at !== null });
   if (!at) return null;
   const { point, stack, files } = at;

@@ -18,8 +18,11 @@ export function stopFollowingPlayback(): void {
   if (followPlayback) setFollowPlayback(false);
 }
 
-/** The view stands still during the gesture: what is dragged would go on with the song under a hand that doesn't move. */
-export function holdViewDuring(gesture: Gesture): Gesture {
+/**
+ * The view stands still until what this gives is called: what is dragged would go on with the song under a hand that doesn't
+ * move.
+ */
+export function holdView(): () => void {
   const { followPlayback, setFollowPlayback } = transportStore.getState();
   // The song may start while the button is held.
   if (followPlayback) {
@@ -27,11 +30,15 @@ export function holdViewDuring(gesture: Gesture): Gesture {
     isHeld = true;
   }
   heldViewStore.setState({ isHeld: true });
-  function goOn() {
+  return () => {
     heldViewStore.setState({ isHeld: false });
     if (isHeld) setFollowPlayback(true);
     isHeld = false;
-  }
+  };
+}
+
+export function holdViewDuring(gesture: Gesture): Gesture {
+  const goOn = holdView();
   return {
     ...gesture,
     end(point) {

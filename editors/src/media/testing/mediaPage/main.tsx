@@ -10,6 +10,7 @@ import { useState } from "react";
 import { createStore, useStore } from "zustand";
 import { recordingStore } from "../../../recording/recordingSlice.ts";
 import { editorsState } from "../../../testing/editorsState.ts";
+import { heldViewStore } from "../../../timeline/scroll/heldView.ts";
 import {
   beginSoundChoice,
   createFileBrowserClient,
@@ -148,6 +149,7 @@ mountTestPage({
     undo: undoLastChange,
     waitForImports,
     openEditorsAnew: () => editors.setState(({ opened }) => ({ opened: opened + 1 })),
+    isViewHeld: () => heldViewStore.getState().isHeld,
     record: () => recordingStore.getState().setRecordingStatus("recording"),
     importAudio: () => runImportAudioCommand({ notify }).catch((error: Error) => notify("", error.message)),
     drop: (drop: DriverDrop) => globalThis.hearStudio!(fileBrowserEvents.driverDrop.name, drop),
