@@ -1,5 +1,6 @@
 import { shellStore } from "@corvane/page/appState";
 import { AWAITS_TYPING, registerKeyHandler } from "@corvane/page/keyboard";
+import { chatStore } from "../../state/chatSlice.ts";
 import { setCurrentComposerDraft } from "./useComposerDraft.ts";
 
 interface EarlyTyping {
@@ -19,6 +20,7 @@ export function keepEarlyTyping(): EarlyTyping {
   let text = "";
   const { body } = document;
   body.setAttribute(AWAITS_TYPING, "");
+  const stopBringing = bringLettersAlong();
   let stop: (() => void) | null = registerKeyHandler({
     current: {
       onKeyDown({ key }) {
@@ -35,6 +37,7 @@ export function keepEarlyTyping(): EarlyTyping {
     if (!stop) return;
     stop();
     stop = null;
+    stopBringing();
     body.removeAttribute(AWAITS_TYPING);
   }
   return {
@@ -47,6 +50,23 @@ export function keepEarlyTyping(): EarlyTyping {
       text = "";
     },
   };
+}
+
+/** Who was writing to the chat before goes on there until another one is shown, which then gets these letters. */
+function bringLettersAlong(): () => void {
+  const left = chatStore.getState().currentChatId;
+  if (!left) return () => {};
+  const readDraft = () => chatStore.getState().composerDraftsByChatId.get(left) ?? "";
+  const before = readDraft();
+  const stop = chatStore.subscribe(({ currentChatId }) => {
+    if (currentChatId === left) return;
+    stop();
+    const draft = readDraft();
+    if (draft === before || !draft.startsWith(before)) return;
+    chatStore.getState().setComposerDraft(left, before);
+    setCurrentComposerDraft((next) => draft.slice(before.length) + next);
+  });
+  return stop;
 }
 
 /** Until this chat has come, which then gets the focus. Who presses something else meanwhile goes on there. */

@@ -110,6 +110,27 @@ it("takes what is typed while a chat is being made for its message, unless that 
   await area().fill("");
 });
 
+it("takes along what is typed in another chat's message while a chat is being made", async () => {
+  await button("2").click();
+  await messages().last().waitFor();
+  await area().click();
+  await page.keyboard.type("Later");
+  await page.evaluate("globalThis.showChat = probe.beginChat()");
+  await page.keyboard.type("Wri");
+  expect(await area().inputValue()).toBe("LaterWri");
+  await button("1").evaluate((element: HTMLElement) => element.click());
+  await page.getByTestId("studio-empty-chat-drop-zone").waitFor();
+  await page.evaluate("showChat()");
+  await page.keyboard.type("te");
+  await expect.poll(() => area().inputValue()).toBe("Write");
+  await area().fill("");
+  await button("2").click();
+  await expect.poll(() => area().inputValue()).toBe("Later");
+  await area().fill("");
+  await button("1").click();
+  await page.getByTestId("studio-empty-chat-drop-zone").waitFor();
+});
+
 it("leaves the keys to what is pressed while a chat is being made, also once it has come", async () => {
   await page.getByRole("heading", { name: "Recent projects" }).click();
   await page.evaluate("globalThis.showChat = probe.beginChat()");
