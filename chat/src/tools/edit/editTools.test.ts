@@ -328,6 +328,11 @@ it("says that a lane has taken the place of a fader or a pan that stood elsewher
   const warning =
     'Lane "from0" has taken the place of the fader, which stands at -3 dB: where that is to stay, its points have to say -3.';
   expect(await softerBar(0)).toMatchObject({ data: { warnings: [warning] } });
+  const switched = (enabled: boolean) => ({ op: "set_enabled", laneId: "from0", enabled });
+  await call("edit_automation", { operations: [switched(false)] });
+  expect(await call("edit_automation", { operations: [switched(true)] })).toMatchObject({
+    data: { warnings: [warning] },
+  });
   expect((await softerBar(-3)).data).not.toHaveProperty("warnings");
 
   const target = { kind: "track", trackId: "Track 3", param: "pan" };

@@ -1,9 +1,15 @@
 import { automationTargetStaticValue } from "@corvane/editors/automation";
 import { isInstrumentSourceModified } from "@corvane/editors/music";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
-import { trackDeviceKind } from "@corvane/page/project/read";
-import { type EngineProjectSnapshot, findClip, findTrack, type ProjectOperation } from "@corvane/project-ops";
-import { type AutomationPoint, normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
+import { faderPositionToDisplayDb, trackDeviceKind } from "@corvane/page/project/read";
+import {
+  type AutomationLaneRecord,
+  type EngineProjectSnapshot,
+  findClip,
+  findTrack,
+  type ProjectOperation,
+} from "@corvane/project-ops";
+import { type AutomationPoint, type AutomationTarget, normalizeTrackInstrumentSource } from "@corvane/sound-catalog";
 import { countPlayedNotes } from "./overfullTracks.ts";
 import { laneKey, movingLanes } from "./unheardValues.ts";
 
@@ -15,7 +21,8 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
   if (after === before) return [];
   return [
     ...retimedMusic(after, before),
-    ...valuesWithoutLane(after, before),
+    ...lanesThatMoveOnlyIn(after, before).flatMap((lane) => leftSetting(lane, after)),
+    ...lanesThatMoveOnlyIn(before, after).flatMap((lane) => valueWithoutLane(lane, after)),
     ...[...new Set(affected.clipIds)].flatMap((id) => notesAtEdges(id, ops, after, before)),
     ...ops.flatMap((operation) => [
       ...lostPoints(operation, after, before),
@@ -80,19 +87,38 @@ function lostPoints(operation: ProjectOperation, after: State, before: State): s
   ];
 }
 
-/** The fader's own level may be far from where a lane has held it. */
-function valuesWithoutLane(after: State, before: State): string[] {
-  const moved = new Set(movingLanes(after).map((lane) => laneKey(lane, after)));
-  return movingLanes(before).flatMap((lane) => {
-    const { id, trackId, target, points } = lane;
-    const track = trackId === null ? undefined : findTrack(after, trackId);
-    if (moved.has(laneKey(lane, before)) || (trackId !== null && !track)) return [];
-    const own =
-      target.kind === "master" ? (after.project.masterVolumeDb ?? 0) : automationTargetStaticValue(target, track);
-    const value = toShortNumber(own);
-    if (points.every((point) => toShortNumber(point.value) === value)) return [];
-    return [`Lane "${id}" moves nothing now. What is set without it is heard again: ${value}, in the lane's unit.`];
-  });
+function lanesThatMoveOnlyIn(one: State, other: State): readonly AutomationLaneRecord[] {
+  const moved = new Set(movingLanes(other).map((lane) => laneKey(lane, other)));
+  return movingLanes(one).filter((lane) => !moved.has(laneKey(lane, one)));
+}
+
+/** A lane takes the place of the fader or the pan: one that begins at 0 lifts a track that was mixed lower, or centres it. */
+function leftSetting({ id, target, points }: AutomationLaneRecord, after: State): string[] {
+  const { name, value, unit, near } = settingOf(target, after) ?? {};
+  if (!value || points.some((point) => Math.abs(point.value - value) < near!)) return [];
+  return [
+    `Lane "${id}" has taken the place of the ${name}, which stands at ${value}${unit}: where that is to stay, its points have to say ${value}.`,
+  ];
+}
+
+function settingOf(target: AutomationTarget, project: State) {
+  const fader = (value: number | null | undefined) => ({ name: "fader", value, unit: " dB", near: 0.5 });
+  if (target.kind === "master") return fader(project.project.masterVolumeDb);
+  const track = target.kind === "track" ? findTrack(project, target.trackId) : undefined;
+  if (target.kind !== "track" || !track) return undefined;
+  if (target.param === "pan") return { name: "pan", value: Number((track.pan ?? 0).toFixed(2)), unit: "", near: 0.05 };
+  return fader(track.volume === undefined ? undefined : faderPositionToDisplayDb(track.volume));
+}
+
+/** The fader's own level may be far from where the lane has held it. */
+function valueWithoutLane({ id, trackId, target, points }: AutomationLaneRecord, after: State): string[] {
+  const track = trackId === null ? undefined : findTrack(after, trackId);
+  if (trackId !== null && !track) return [];
+  const own =
+    target.kind === "master" ? (after.project.masterVolumeDb ?? 0) : automationTargetStaticValue(target, track);
+  const value = toShortNumber(own);
+  if (points.every((point) => toShortNumber(point.value) === value)) return [];
+  return [`Lane "${id}" moves nothing now. What is set without it is heard again: ${value}, in the lane's unit.`];
 }
 
 /** A fader keeps its place, which gives a level of many digits. */

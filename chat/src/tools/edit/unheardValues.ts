@@ -1,5 +1,5 @@
 import { isLaneEnabled } from "@corvane/editors/automation";
-import { faderPositionToDisplayDb, trackDeviceKind } from "@corvane/page/project/read";
+import { trackDeviceKind } from "@corvane/page/project/read";
 import { resolveTrackSynthPatch } from "@corvane/playback/plans";
 import {
   type AutomationLaneRecord,
@@ -32,7 +32,6 @@ export function unheardValues(operations: readonly ProjectOperation[], after: En
     ...patchOfNoSynth(operation, after),
     ...silentParts(operation, after),
     ...flatFade(operation, after),
-    ...leftSetting(operation, after),
     ...looseWheel(operation, after),
   ]);
   return [...new Set(warnings)];
@@ -171,26 +170,6 @@ function flatFade(operation: ProjectOperation, after: EngineProjectSnapshot): st
   const isLevel = target?.kind === "master" || (target?.kind === "track" && target.param === "volume");
   const isAsFactors = points?.every(({ value }) => value >= 0 && value <= 1) && points.some(({ value }) => value > 0);
   return isLevel && isAsFactors ? [`Lane "${id}" is in dB: 0 is the full level, and only -70 is silence.`] : [];
-}
-
-/** A lane takes the place of the fader or the pan: one that begins at 0 lifts a track that was mixed lower, or centres it. */
-function leftSetting(operation: ProjectOperation, after: EngineProjectSnapshot): string[] {
-  if (operation.type !== "automation.lane.create") return [];
-  const { id, target, points } = operation.lane;
-  const { name, value, unit, near } = settingOf(target, after) ?? {};
-  if (!value || points.length === 0 || points.some((point) => Math.abs(point.value - value) < near!)) return [];
-  return [
-    `Lane "${id}" has taken the place of the ${name}, which stands at ${value}${unit}: where that is to stay, its points have to say ${value}.`,
-  ];
-}
-
-function settingOf(target: AutomationTarget, project: EngineProjectSnapshot) {
-  const fader = (value: number | null | undefined) => ({ name: "fader", value, unit: " dB", near: 0.5 });
-  if (target.kind === "master") return fader(project.project.masterVolumeDb);
-  const track = target.kind === "track" ? findTrack(project, target.trackId) : undefined;
-  if (target.kind !== "track" || !track) return undefined;
-  if (target.param === "pan") return { name: "pan", value: Number((track.pan ?? 0).toFixed(2)), unit: "", near: 0.05 };
-  return fader(track.volume === undefined ? undefined : faderPositionToDisplayDb(track.volume));
 }
 
 /** The modulation wheel moves only what a synthesizer has connected to it. */
