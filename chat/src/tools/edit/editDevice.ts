@@ -10,6 +10,7 @@ import type { ReceiptOutcome } from "../results/receiptNames.ts";
 import { fullReceiptToolResults } from "../results/resultFamilies.ts";
 import { EditDeviceValidationError } from "../results/toolError.ts";
 import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
+import { noteInstrument, refuseOtherInstrument } from "../runs/knownInstruments.ts";
 import { throwIfToolCancelled } from "../toolCancellation.ts";
 import { buildDeviceOperations, requireInstrumentTrack } from "./device/deviceEdits.ts";
 import {
@@ -67,6 +68,7 @@ export const editDeviceToolEntry: ClientToolEntry = defineClientTool<ReceiptOutc
 
 interface EditDeviceOptions extends EditOptions {
   readonly clientContext?: unknown;
+  readonly runId?: string;
 }
 
 interface Prepared {
@@ -80,7 +82,7 @@ export async function runEditDevice(input: unknown, port: ProjectToolPort, optio
     throw new EditDeviceValidationError("Generated one-shot workflows must use the workflow executor", "INVALID_INPUT");
   }
   const { trackId, operations } = parsed;
-  const { clientContext, isCurrent = () => true } = options;
+  const { clientContext, runId, isCurrent = () => true } = options;
   const prepare = (projectId: string) =>
     waitWhileCurrent(isCurrent, async (signal): Promise<Prepared> => {
       const edits = await resolveAssignOperations(operations, { clientContext, isCurrent, signal });
@@ -93,11 +95,14 @@ export async function runEditDevice(input: unknown, port: ProjectToolPort, optio
   // A download takes a while. If the project has changed meanwhile, the edits are made anew, for the project as it is then.
   let prepared: Prepared | undefined;
   const build = async (before: EngineProjectSnapshot) => {
-    requireInstrumentTrack(before, trackId);
+    refuseOtherInstrument(runId, requireInstrumentTrack(before, trackId));
     prepared ??= await prepare(before.projectId);
     return buildDeviceOperations(before, trackId, prepared.edits, prepared.userPresetSound);
   };
-  return runProjectEdit(port, options, build, (_receipt, after, before) => clearedDrumPads(trackId, after, before));
+  return runProjectEdit(port, options, build, (_receipt, after, before) => {
+    noteInstrument(runId, findTrack(after, trackId));
+    return clearedDrumPads(trackId, after, before);
+  });
 }
 
 /** Samples that the user had put on pads, and that are gone with the kit. */

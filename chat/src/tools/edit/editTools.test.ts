@@ -845,6 +845,20 @@ it("gives a track another instrument, and judges the later edits by it", async (
   expect(heard).toEqual({ ...normalizeSynthPatch(patch), filter: { ...patch.filter, cutoffHz: 500 } });
 });
 
+it("leaves an instrument alone that the user has chosen since it looked, until it has been told", async () => {
+  const run = { runId: "sounds" };
+  await call("inspect_device", { trackId: SYNTH }, run);
+  const chosen = { presetId: "Saw Wave", instrumentId: "Saw Wave" };
+  await userEdits({ type: "device.assign", trackId: SYNTH, deviceKind: "synth", ...chosen });
+  const operations = [{ op: "set_param", path: "instrument.synth.filter.cutoffHz", value: 300 }];
+  const edit = () => call("edit_device", { trackId: SYNTH, operations }, run);
+  expect(await edit()).toMatchObject(refusal(/ plays "Saw Wave" now, no longer "Sine Wave"/));
+  expect(await edit()).toMatchObject({ status: "success" });
+  await userEdits({ type: "device.assign", trackId: SYNTH, deviceKind: "synth", presetId: "Sine Wave" });
+  const overwriting = { op: "overwrite", id: USER_PRESET, trackId: SYNTH };
+  expect(await call("edit_user_preset", overwriting, run)).toMatchObject(refusal(/ plays "Sine Wave" now/));
+});
+
 it("says what another instrument has taken along of the former sound, and which of its lanes go on", async () => {
   vi.spyOn(instrumentInstallService, "isInstalled").mockReturnValue(true);
   const [bass, flute] = ["Sub Bass", "Flute"].map((instrumentId) => ({ op: "assign", instrumentId }));

@@ -22,11 +22,11 @@ import { isAudioTrack } from "@corvane/project-ops";
 import { isUserPresetId, pickDefined, type UserPresetEnvelope, UserPresetError } from "@corvane/sound-catalog";
 import { z } from "zod";
 import { defineClientTool, type ToolRunContext } from "../clientTool.ts";
-import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import { irrevertibleToolResults } from "../results/ephemeralResults.ts";
 import { NO_DURABLE_MUTATION_REASON } from "../results/mutationResult.ts";
 import { toToolError } from "../results/toolError.ts";
 import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
+import { refuseOtherInstrument } from "../runs/knownInstruments.ts";
 import { isToolCanceledError, throwIfToolCancelled } from "../toolCancellation.ts";
 import { viewOf } from "../toolProjectState.ts";
 
@@ -77,7 +77,7 @@ class LibraryRefusal extends Error {
 }
 
 async function editLibrary(input: EditUserPresetInput, context: Context): Promise<object> {
-  const { isCurrent, port } = context;
+  const { isCurrent } = context;
   switch (input.op) {
     case "list": {
       const presets = requireValue(await listUserPresets()) ?? [];
@@ -86,12 +86,12 @@ async function editLibrary(input: EditUserPresetInput, context: Context): Promis
     }
     case "save": {
       const { name, category } = input;
-      const sound = await soundOfTrack(input.trackId, port);
+      const sound = await soundOfTrack(input.trackId, context);
       throwIfToolCancelled(isCurrent);
       return stored(await saveUserPreset({ name, ...pickDefined({ category }), ...sound }));
     }
     case "overwrite": {
-      const sound = await soundOfTrack(input.trackId, port);
+      const sound = await soundOfTrack(input.trackId, context);
       const preset = requireValue(await getUserPreset(input.id));
       throwIfToolCancelled(isCurrent);
       if (!preset) throw new UserPresetError("NOT_FOUND", `Unknown user preset: ${input.id}`);
@@ -125,7 +125,7 @@ function stored(result: UserPresetResult<UserPresetEnvelope>): object {
 /** What the track plays now, and what that was made from. */
 async function soundOfTrack(
   trackId: string,
-  port: ProjectToolPort,
+  { port, runId }: Context,
 ): Promise<Pick<UserPresetSaveInput, "patch" | "lineage">> {
   const snapshot = port.getSnapshot();
   const track = isProjectTrack(viewOf(snapshot), trackId) ? snapshot.entities.tracks.get(trackId) : undefined;
@@ -133,6 +133,7 @@ async function soundOfTrack(
   if (isAudioTrack(track) || trackDeviceKind(track) !== "synth") {
     throw new LibraryRefusal("INVALID_INPUT", "User preset save requires a MIDI synth track.");
   }
+  refuseOtherInstrument(runId, track);
   const sourceId = track.presetId || track.instrumentId || "";
   const patch = resolveTrackSynthPatch(sourceId, track.instrumentSource);
   return { patch, ...pickDefined({ lineage: userPresetLineage(sourceId, await readUserPreset(sourceId)) }) };

@@ -1,0 +1,22 @@
+import { ProjectOpError, type TrackRecord } from "@corvane/project-ops";
+
+/** By run and track, the instrument that the agent has last seen there, or chosen itself. */
+const knownInstruments = new Map<string, string>();
+
+const instrumentOf = ({ presetId, instrumentId }: TrackRecord): string => presetId || instrumentId || "none";
+
+export function noteInstrument(runId: string | undefined, track: TrackRecord | undefined): void {
+  if (runId && track) knownInstruments.set(`${runId}\n${track.id}`, instrumentOf(track));
+}
+
+/** The user may choose another one while the agent works: what it has in mind belongs to the former. Told once, it knows. */
+export function refuseOtherInstrument(runId: string | undefined, track: TrackRecord): void {
+  const known = knownInstruments.get(`${runId}\n${track.id}`);
+  const instrument = instrumentOf(track);
+  if (known === undefined || known === instrument) return;
+  noteInstrument(runId, track);
+  throw new ProjectOpError(
+    `"${track.name}" plays "${instrument}" now, no longer "${known}": that was chosen since you looked, probably by the user. Nothing was done. Look at it with inspect_device, and leave the user's choice unless they have asked for more.`,
+    "INSTRUMENT_CHANGED",
+  );
+}
