@@ -20,6 +20,10 @@ export interface MidiTrack {
   readonly programs: ReadonlyMap<number, number>;
   /** It holds notes with the sustain pedal or bends them, which no clip can. */
   readonly usesPedalOrWheel: boolean;
+  /** Those that it asks for, of whatever channel. */
+  readonly volumes: ReadonlySet<number>;
+  /** It places something beside the middle. */
+  readonly usesPan: boolean;
   /** It has notes with another program than the first of their channel. */
   readonly changesProgram: boolean;
   /** Where its last event stands. */
@@ -66,8 +70,10 @@ const CHANNEL_PRESSURE = 0xd;
 const PITCH_WHEEL = 0xe;
 const SYSTEM = 0xf;
 
+const VOLUME = 7;
+const PAN = 10;
 const SUSTAIN_PEDAL = 64;
-/** From here up a pedal is down, and here a wheel is at rest. */
+/** From here up a pedal is down, and here a wheel or a pan is at rest. */
 const MIDDLE = 64;
 
 const TRACK_NAME = 0x03;
@@ -144,6 +150,8 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
   const velocities = new Uint8Array(mostNotes);
   let noteCount = 0;
   let usesPedalOrWheel = false;
+  const volumes = new Set<number>();
+  let usesPan = false;
   const presentPrograms = new Map<number, number>();
   const firstNoteTicks = new Map<number, number>();
   let changesProgram = false;
@@ -188,6 +196,8 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     }
     if (kind === CONTROL_CHANGE && first === SUSTAIN_PEDAL && second >= MIDDLE) usesPedalOrWheel = true;
     if (kind === PITCH_WHEEL && second !== MIDDLE) usesPedalOrWheel = true;
+    if (kind === CONTROL_CHANGE && first === VOLUME) volumes.add(second);
+    if (kind === CONTROL_CHANGE && first === PAN && second !== MIDDLE) usesPan = true;
     if (kind > NOTE_ON) continue;
     if (first >= FIRST_STATUS || second >= FIRST_STATUS) throw badMidiFile("a note in it is damaged");
     noteTicks[noteCount] = ticks;
@@ -205,7 +215,7 @@ function readTrack(chunk: ByteReader): { track: MidiTrack; ended: boolean } {
     keys: keys.subarray(0, noteCount),
     velocities: velocities.subarray(0, noteCount),
   };
-  const used = { usesPedalOrWheel, changesProgram };
+  const used = { usesPedalOrWheel, volumes, usesPan, changesProgram };
   return { track: { name, channels, programs, ...used, endTicks: ticks, notes, tempos, meters }, ended };
 }
 

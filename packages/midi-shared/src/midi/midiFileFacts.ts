@@ -30,6 +30,7 @@ export const midiFileFactsSchema = z.object({
   skippedTempoCount: z.number(),
   skippedTimeSignatureCount: z.number(),
   usesPedalOrWheel: z.boolean().optional(),
+  mixesParts: z.boolean().optional(),
   changesProgram: z.boolean().optional(),
 });
 
@@ -73,6 +74,7 @@ export function readMidiFileFacts(bytes: Uint8Array, options: MidiReadOptions = 
     skippedTempoCount: statedTempos.length - tempos.length,
     skippedTimeSignatureCount: statedMeters.length - validMeters.length,
     usesPedalOrWheel: tracks.some((track) => track.usesPedalOrWheel) || undefined,
+    mixesParts: mixesParts(tracks) || undefined,
     changesProgram: tracks.some((track) => track.changesProgram) || undefined,
   };
 }
@@ -90,6 +92,12 @@ export function midiFileParts(
     const endTicks = notes.reduce((latest, { start, length }) => Math.max(latest, start + length), 0);
     return { facts: { ...midiPartTrack(part), notes: packedNotes(notes) }, endTicks };
   });
+}
+
+/** One volume for all is no mix. */
+function mixesParts(tracks: readonly MidiTrack[]): boolean {
+  const volumes = new Set(tracks.flatMap((track) => [...track.volumes]));
+  return volumes.size > 1 || tracks.some(({ usesPan }) => usesPan);
 }
 
 /** On one tick, the later track has the last word. */

@@ -47,6 +47,14 @@ test("says whether the file holds or bends notes", async () => {
   expect(await Promise.all(found)).toEqual([true, false, false, true, false]);
 });
 
+test("says whether the file mixes its parts", async () => {
+  const mixes = async (...events: [number, ...number[]][]) =>
+    (await importMidiFileToRavoScript(midiBytes([track(...events), track(...note(0, 480, 60))]))).mixesParts ?? false;
+  expect(await mixes([0, 0xb0, 7, 90], [0, 0xb1, 7, 60])).toBe(true);
+  expect(await mixes([0, 0xb0, 7, 90], [0, 0xb1, 7, 90], [0, 0xb0, 10, 64])).toBe(false);
+  expect(await mixes([0, 0xb0, 10, 20])).toBe(true);
+});
+
 test("says whether a part changes its instrument between its notes", async () => {
   const violin: [number, ...number[]] = [0, 0xc0, 40];
   const flute = (ticks: number): [number, ...number[]] => [ticks, 0xc0, 73];

@@ -35,6 +35,8 @@ export interface MidiFileImport extends MidiFileTiming {
   readonly changesMeter: boolean;
   /** The file holds notes with the sustain pedal or bends them. */
   readonly usesPedalOrWheel?: boolean | undefined;
+  /** The file has volumes that differ, or pans. */
+  readonly mixesParts?: boolean | undefined;
   /** A part of the file changes its instrument after its first one. */
   readonly changesProgram?: boolean | undefined;
   /** The beat of the first bar with which the file begins: not 1 where an upbeat ends that bar. */
@@ -78,6 +80,7 @@ export function midiFileImportOfFacts(facts: MidiFileFacts): MidiFileImport {
     changesTempo: mainTempo(facts).isLeft,
     changesMeter: hasNotesInOtherMeters(facts),
     usesPedalOrWheel: facts.usesPedalOrWheel,
+    mixesParts: facts.mixesParts,
     changesProgram: facts.changesProgram,
     firstBeat: positionAt(0, [startingMeter(facts)], facts.ppq).beat,
   };

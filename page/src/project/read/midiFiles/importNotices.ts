@@ -13,6 +13,7 @@ export function midiImportNotices(
     changesTempo,
     changesMeter,
     usesPedalOrWheel,
+    mixesParts,
     changesProgram,
     skippedNoteCount,
     tracks,
@@ -44,6 +45,9 @@ export function midiImportNotices(
       : []),
     ...(usesPedalOrWheel
       ? [`“${fileName}” uses the sustain pedal or bends notes. Clips can't, so its notes sound without that.`]
+      : []),
+    ...(mixesParts
+      ? [`“${fileName}” has volumes or pans of its own, which were left out. Set them in the mixer.`]
       : []),
     ...(changesProgram
       ? [`“${fileName}” changes instruments within a part. A track has one sound, so it plays with the part's first.`]

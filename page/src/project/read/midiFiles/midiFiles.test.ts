@@ -101,6 +101,7 @@ it("says what of a file a project can't hold", () => {
       changesTempo,
       changesMeter: changesTempo,
       usesPedalOrWheel: changesTempo,
+      mixesParts: changesTempo,
       changesProgram: changesTempo,
       firstBeat: changesTempo ? 4 : 1,
       skippedNoteCount,
@@ -121,6 +122,7 @@ it("says what of a file a project can't hold", () => {
     "“Song.mid” changes its tempo. A project has one tempo, so it plays at that throughout.",
     "“Song.mid” changes its time signature. A project has one, so its bars are counted in that throughout.",
     "“Song.mid” uses the sustain pedal or bends notes. Clips can't, so its notes sound without that.",
+    "“Song.mid” has volumes or pans of its own, which were left out. Set them in the mixer.",
     "“Song.mid” changes instruments within a part. A track has one sound, so it plays with the part's first.",
     "1 note was left out of “Song.mid”: no clip can hold a note below C0.",
   ]);
