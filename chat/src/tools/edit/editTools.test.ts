@@ -400,6 +400,9 @@ it("changes a lane's points only as the agent has read them", async () => {
 
 it("says at which level a track plays once its lane is gone", async () => {
   await call("edit_tracks", { operations: [{ op: "update", trackName: "Track 1", volumeDb: -3 }] });
+  const copied = await call("edit_tracks", { operations: [{ op: "duplicate", trackName: "Track 1", name: "Copy" }] });
+  expect(copied).toMatchObject({ status: "success" });
+  expect(copied.data).not.toHaveProperty("warnings");
   const deletion = { op: "delete_lane", laneId: LANE };
   await call("inspect_automation", { includePoints: true });
   expect(await call("edit_automation", { operations: [deletion] })).toMatchObject({

@@ -87,9 +87,11 @@ function lostPoints(operation: ProjectOperation, after: State, before: State): s
   ];
 }
 
+/** Those of a new track, such as a copy, or of a deleted one change nothing that was heard. */
 function lanesThatMoveOnlyIn(one: State, other: State): readonly AutomationLaneRecord[] {
   const moved = new Set(movingLanes(other).map((lane) => laneKey(lane, other)));
-  return movingLanes(one).filter((lane) => !moved.has(laneKey(lane, one)));
+  const isThere = ({ trackId }: AutomationLaneRecord) => trackId === null || findTrack(other, trackId) !== undefined;
+  return movingLanes(one).filter((lane) => isThere(lane) && !moved.has(laneKey(lane, one)));
 }
 
 /** A lane takes the place of the fader or the pan: one that begins at 0 lifts a track that was mixed lower, or centres it. */
@@ -113,7 +115,6 @@ function settingOf(target: AutomationTarget, project: State) {
 /** The fader's own level may be far from where the lane has held it. */
 function valueWithoutLane({ id, trackId, target, points }: AutomationLaneRecord, after: State): string[] {
   const track = trackId === null ? undefined : findTrack(after, trackId);
-  if (trackId !== null && !track) return [];
   const own =
     target.kind === "master" ? (after.project.masterVolumeDb ?? 0) : automationTargetStaticValue(target, track);
   const value = toShortNumber(own);
