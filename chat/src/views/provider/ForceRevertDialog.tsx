@@ -72,7 +72,7 @@ export function ForceRevertDialog({ entities, onCancel, onForce }: ForceRevertDi
             )}
             {returning.length > 0 && (
               <>
-                <p className="deleted-entities">These were deleted by the changes, and come back:</p>
+                <p className="deleted-entities">These were deleted, and come back:</p>
                 <Entities entities={returning} />
               </>
             )}

@@ -21,7 +21,7 @@ import { findReverted } from "./committedAgentChanges.ts";
 import { readMovedSounds } from "./movedSounds.ts";
 import { readCutsSince } from "./notesInPieces.ts";
 import { readNotesSince } from "./notesSince.ts";
-import { planRevert, type ResolvedReceipt } from "./revertPlan.ts";
+import { planRevert, type ResolvedReceipt, toldAsForced } from "./revertPlan.ts";
 import { entitiesOf } from "./touchedEntities.ts";
 import type { UndoneReceipt } from "./withoutUndone.ts";
 
@@ -80,7 +80,7 @@ export class AgentRevertRepository {
     if (forced.status === "planned" && playLostSound(this, live, forced.operations)) {
       throw new AgentRevertRejectedError("A recording that this would bring back has been deleted");
     }
-    if (plan.status === "conflict") return plan;
+    if (plan.status === "conflict") return forced.status === "planned" ? toldAsForced(plan, forced) : plan;
 
     const left = plan.leavesNotes && ({ leavesNotes: true } as const);
     const metadata: AgentRevertMetadata = { version: 1, canonicalReceiptReferences: references, mode, ...left };

@@ -472,6 +472,25 @@ describe("taking the agent's changes back", () => {
     expect(look()).toEqual(before);
   });
 
+  it.each([[[CLIP_ID]], [[CLIP_ID, testId(62)]]])(
+    "brings a clip back whole also when parts with its first one were deleted, %j",
+    (parts) => {
+      const { apply, revert, look } = openSong();
+      const before = look();
+      apply("cut", cutAt(1));
+      apply("again", { type: "clip.split", clipId: testId(61), splitBeat: 2, createdClipId: testId(62) });
+      apply("third", { type: "clip.split", clipId: testId(62), splitBeat: 3, createdClipId: testId(63) });
+      apply("delete", { type: "clip.delete", clipId: testId(61) });
+      apply("user", ...parts.map((clipId) => ({ type: "clip.delete", clipId }) as const));
+      const turn = ["delete", "third", "again", "cut"];
+      const { affectedEntities } = revert(turn) as AgentRevertConflict;
+      expect(affectedEntities).toContainEqual({ entityType: "clip", entityId: CLIP_ID, returningName: "Clip" });
+      expect(affectedEntities.filter(({ deletedName }) => deletedName !== undefined)).toEqual([]);
+      expect(revert(turn, "force")).toMatchObject({ status: "reverted" });
+      expect(look()).toEqual(before);
+    },
+  );
+
   it("leaves a part that the user has kept of a clip that is whole again also when another change is forced", () => {
     const { apply, revert, look } = openSong();
     const [clipId, pieceId] = [testId(60), testId(61)];

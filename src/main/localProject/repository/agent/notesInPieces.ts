@@ -10,7 +10,7 @@ import {
 } from "@corvane/project-ops";
 import { type Connected, statement } from "../statement.ts";
 import { contentEnd, contentStart, isAt, isUpTo } from "../sync/carriedCuts.ts";
-import { type CutPiece, piecesIn, piecesOf } from "../sync/cutPieces.ts";
+import { type CutPiece, piecesIn, piecesOf, withSourcesIn } from "../sync/cutPieces.ts";
 import { followClip, takesPiecesAlong } from "../sync/followClip.ts";
 import { asMadeThere } from "./movedSounds.ts";
 import { couldComeAgain } from "./overwrittenEdits.ts";
@@ -75,6 +75,26 @@ export function withPiecesAlong<Receipt extends LoggedReceipt>(
   });
   const sides = { beforeSnapshots: { ...before, clips: found }, afterSnapshots: { ...after, clips: left } };
   return { ...receipt, inverse: { ...inverse, inverseOps: [...ofClips, ...ofPieces], ...sides } };
+}
+
+/**
+ * The change without the clips that it had cut, and that were deleted since, where a part that it cut off is still there: that goes
+ * when the change is taken back, and nothing would be left. So they come back whole, as if the change had deleted them.
+ */
+export function withCutClipsGone<Receipt extends LoggedReceipt>(
+  { clips, tracks }: EngineProjectSnapshot,
+  receipt: Receipt,
+  cuts: readonly LoggedCut[],
+): Receipt {
+  const { inverse, localSequence } = receipt;
+  const { beforeSnapshots: before, afterSnapshots: after } = inverse;
+  const own = cuts.filter((cut) => cut.localSequence === localSequence);
+  const present = new Set(clips.map(({ id }) => id));
+  const parts = own.map(({ id }) => id).filter((id) => present.has(id));
+  const hasTrack = (id: string) => tracks.some((track) => track.id === before.clips[id]?.trackId);
+  const gone = withSourcesIn(parts, own).difference(present);
+  const left = Object.entries(after.clips).filter(([id]) => !gone.has(id) || !hasTrack(id));
+  return { ...receipt, inverse: { ...inverse, afterSnapshots: { ...after, clips: Object.fromEntries(left) } } };
 }
 
 /**

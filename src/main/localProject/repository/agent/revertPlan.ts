@@ -33,6 +33,7 @@ import {
   type LoggedCut,
   newClipIds,
   takeBackInPieces,
+  withCutClipsGone,
   withPiecesAlong,
 } from "./notesInPieces.ts";
 import { type LoggedNotes, notesBetween } from "./notesSince.ts";
@@ -47,9 +48,15 @@ export interface ResolvedReceipt extends LoggedReceipt {
   readonly isRecording?: boolean;
 }
 
-type RevertPlan =
-  | { readonly status: "planned"; readonly operations: readonly ProjectOperation[]; readonly leavesNotes: boolean }
-  | AgentRevertConflict;
+interface PlannedRevert {
+  readonly status: "planned";
+  readonly operations: readonly ProjectOperation[];
+  /** The project after them. */
+  readonly snapshot: EngineProjectSnapshot;
+  readonly leavesNotes: boolean;
+}
+
+type RevertPlan = PlannedRevert | AgentRevertConflict;
 
 /**
  * The operations that take the mutations back, the newest first, each tried on what the ones before it leave. Those that were
@@ -112,7 +119,29 @@ export function planRevert(
   }
   // What goes only with its track is still there when the other inverses are applied, and they may not fit it.
   const planned = undone.size > 0 ? operationsTo(snapshot, live) : operations;
-  return { status: "planned", operations: planned, leavesNotes: hasLeftNotes };
+  return { status: "planned", operations: planned, snapshot, leavesNotes: hasLeftNotes };
+}
+
+/** With what is gone as it will be when the user says yes: back again, or not. */
+export const toldAsForced = (
+  conflict: AgentRevertConflict,
+  { snapshot }: Pick<PlannedRevert, "snapshot">,
+): AgentRevertConflict => ({
+  ...conflict,
+  affectedEntities: conflict.affectedEntities.map((entity) => {
+    const { entityType, entityId, deletedName } = entity;
+    const isBack = deletedName !== undefined && isIn(snapshot, entity);
+    return isBack ? { entityType, entityId, returningName: deletedName } : entity;
+  }),
+});
+
+function isIn(
+  { tracks, clips, automationLanes = [] }: EngineProjectSnapshot,
+  { entityType, entityId }: RevertedEntity,
+): boolean {
+  if (entityType === "project") return true;
+  const entities = { track: tracks, clip: clips, automation_lane: automationLanes }[entityType];
+  return entities.some(({ id }) => id === entityId);
 }
 
 /** The next newer one that writes in a clip is taken back first, but what was written there after it still holds its work. */
@@ -134,7 +163,10 @@ const stage = (
   cuts: readonly LoggedCut[],
   mode: AgentRevertMode,
   now: number,
-) => stageReceiptInverse(snapshot, withPiecesAlong(snapshot, receipt, cuts), mode, now);
+) => {
+  const known = mode === "force" ? withCutClipsGone(snapshot, receipt, cuts) : receipt;
+  return stageReceiptInverse(snapshot, withPiecesAlong(snapshot, known, cuts), mode, now);
+};
 
 const clipReference = ({ id }: Pick<ClipRecord, "id">) => ({ entityType: "clip", entityId: id }) as const;
 
@@ -235,9 +267,10 @@ function affectedBy(
   // What the changes had cut off a clip, and was deleted since, is heard again once that is whole again.
   const wholes = new Map(
     goneEntities.flatMap(({ entity, isOwn }) => {
-      if (!isOwn || entity.deletedName === undefined || entity.entityType !== "clip") return [];
-      const [whole] = selectById(live.clips, [...withSourcesIn([entity.entityId], cuts).difference(made)]);
-      return whole ? [[entityReference(entity), clipReference(whole)] as const] : [];
+      if (!isOwn || entity.deletedName === undefined || !made.has(entity.entityId)) return [];
+      const sources = [...withSourcesIn([entity.entityId], cuts).difference(made)].map((id) => clipReference({ id }));
+      const whole = sources.find((source) => isIn(live, source) || gone.has(entityReference(source)));
+      return whole ? [[entityReference(entity), whole] as const] : [];
     }),
   );
   const going = byReference(findEntitiesGoingWithTracks(receipts, live));
@@ -245,7 +278,8 @@ function affectedBy(
   const owners = [...live.clips, ...(live.automationLanes ?? [])].flatMap(({ id, trackId }): RevertedEntity[] =>
     going.has(`clip:${id}`) || going.has(`automation_lane:${id}`) ? [{ entityType: "track", entityId: trackId! }] : [],
   );
-  const listed = byReference([...lost, ...owners, ...wholes.values()]);
+  // What the changes had made and deleted themselves is nobody's loss.
+  const listed = byReference([...lost, ...owners, ...wholes.values()].filter((entity) => isIn(live, entity)));
   const touched = byReference(entitiesOf(projectId, ...receipts.map(({ receipt }) => receipt)));
   const references = new Set([...touched.keys(), ...listed.keys(), ...going.keys()]).difference(wholes);
   return [...references].flatMap(
