@@ -44,4 +44,35 @@ describe.each([verse, take])("a clip that one person deletes while another puts 
       { id, startBeat: 0, lengthBeats, contentOffsetBeats, ...(audioState && { audioState }) },
     ]);
   });
+
+  it.each([8, 14])(
+    "is whole once both are undone when it was trimmed to %s instead, and the trim doesn't go unsaid",
+    (beat) => {
+      const { id, name, lengthBeats } = clip;
+      const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
+      const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
+      const { service, devices } = connectDevices([openTestStore(), openTestStore()], seed);
+      const [putting, trimming] = devices as [SyncedDevice, SyncedDevice];
+      const trim = (end: number): ProjectOperation => {
+        return {
+          type: "clip.update",
+          clipId: id,
+          patch: { lengthBeats: end, ...(clip.asset && { audioState: sound(end / 2) }) },
+        };
+      };
+      putting.edit([trim(12), create(12)], "latest");
+      trimming.edit([trim(beat)], "latest");
+      bringInStep([putting]);
+      bringInStep(devices);
+      putting.takeBack("undo");
+      bringInStep(devices);
+      const isBack = beat > 12;
+      expect(service.snapshot.clips).toMatchObject([{ id, lengthBeats: isBack ? lengthBeats : beat }]);
+      expect(trimming.news.flatMap(({ lostEnds = [] }) => lostEnds)).toEqual(isBack ? [{ id, name }] : []);
+      trimming.takeBack("undo");
+      bringInStep(devices);
+      expect(service.snapshot.clips).toMatchObject([{ id, lengthBeats }]);
+      expect(putting.news.flatMap(({ lostEnds = [] }) => lostEnds)).toEqual([]);
+    },
+  );
 });

@@ -16,8 +16,8 @@ import { afterOps, playSamePart, setsWindow } from "../sync/carriedCuts.ts";
 import { haveSameContent } from "../sync/remadeParts.ts";
 
 /**
- * The undo of a deletion, with all of each clip of which others had only taken the place of a part, where nothing of theirs is
- * any more. Their work had come in underneath (`carried`), and the user has `recorded` the deletion of the whole clip.
+ * The undo of a deletion or a trim, with all of each clip of which others had only taken the place of a part, where nothing of theirs
+ * is any more. Their work had come in underneath (`carried`), and the user has `recorded` what was done to the whole clip.
  */
 export function withoutFormerRoom(
   store: LocalProjectStore,
@@ -29,10 +29,12 @@ export function withoutFormerRoom(
   const clientOpId = carried.clientOpIds?.[0];
   if (carried.direction !== "undo" || !clientOpId || !basis || !asked || basis === asked) return carried;
   if (carried.bases.length + recorded.bases.length > 2) return carried;
+  const { tempo } = live.project;
   const cut = Object.values(asked.before.clips).filter((whole) => {
-    const part = basis.before.clips[whole.id];
-    const isBack = part && !basis.after.clips[whole.id] && !findClip(live, whole.id);
-    return isBack && !playSamePart(part, whole, live.project.tempo) && !live.clips.some(isOver(whole));
+    const [part, left, present] = [basis.before.clips[whole.id], basis.after.clips[whole.id], findClip(live, whole.id)];
+    const isAsLeft = left && present ? playSamePart(left, present, tempo) : !left && !present;
+    const others = live.clips.filter((clip) => clip !== present);
+    return part && isAsLeft && !playSamePart(part, whole, tempo) && !others.some(isOver(whole));
   });
   if (cut.length === 0) return carried;
   const edit = findOperationByClientOpId(store, live.projectId, clientOpId);

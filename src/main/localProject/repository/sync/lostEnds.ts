@@ -37,22 +37,53 @@ export function tellLostEnds(
   return lost ? [...ops, leaveTrack(lost.trackId)] : ops;
 }
 
-/** The clips that were trimmed here last, before others have trimmed the same end without knowing it. */
+/**
+ * The clips that were trimmed here last, before others have trimmed the same end without knowing it, or have taken away what they had
+ * put over it.
+ */
 export function findLostEnds(
   store: LocalProjectStore,
-  { projectId, clips }: EngineProjectSnapshot,
+  working: EngineProjectSnapshot,
   revision: number,
 ): readonly SavedEntity[] {
+  const { projectId, clips } = working;
   const query = statement<{ ops_json: string; revision: number }>(
     store,
     `SELECT ops_json, remote_revision AS revision FROM project_operation_log
-     WHERE project_id = ? AND remote_revision > ? AND status = 'remote' AND instr(ops_json, '"updates":{}') > 0`,
+     WHERE project_id = ? AND remote_revision > ? AND status = 'remote' AND instr(ops_json, '"lengthBeats"') > 0`,
   );
   const lost = query.all(projectId, revision).flatMap((row) => {
     const ops: readonly ProjectOperation[] = JSON.parse(row.ops_json);
-    return trimmedClips(ops).filter((id) => wasTrimmedHere(store, projectId, id, row.revision));
+    const trimmed = ops.filter(movesEnd).map(({ clipId }) => clipId);
+    if (!isOnlyTrimming(ops)) return trimmed.filter((id) => isEndBack(store, working, id));
+    return ops.some(doesNothing) ? trimmed.filter((id) => wasTrimmedHere(store, projectId, id, row.revision)) : [];
   });
   return selectById(clips, lost).map(({ id, name }) => ({ id, name }));
+}
+
+/** Whether it shows again what was trimmed off it here while others put something there: the service has never had that trim. */
+function isEndBack(store: LocalProjectStore, working: EngineProjectSnapshot, clipId: string): boolean {
+  const { projectId, project } = working;
+  const { tempo } = project;
+  const query = statement<{ ops_json: string; metadata_json: string; isApart: number }>(
+    store,
+    `SELECT own.ops_json, own.metadata_json, EXISTS (
+       SELECT 1 FROM project_operation_log AS theirs
+       WHERE theirs.project_id = own.project_id AND theirs.status = 'remote' AND instr(theirs.ops_json, $clipId) > 0
+         AND theirs.remote_revision > own.base_revision AND theirs.remote_revision < own.remote_revision
+     ) AS isApart
+     FROM project_operation_log AS own
+     WHERE own.project_id = $projectId AND own.status = 'confirmed' AND instr(own.metadata_json, $clipId) > 0
+     ORDER BY own.local_sequence DESC LIMIT 1`,
+  );
+  const latest = query.get({ projectId, clipId });
+  const isTrim = latest?.isApart && isOnlyTrimming(JSON.parse(latest.ops_json));
+  const receipt = isTrim ? readLocalMutationReceipt(JSON.parse(latest.metadata_json)) : null;
+  const { beforeSnapshots: before, afterSnapshots: after } = receipt?.revert ?? {};
+  const [was, is, clip] = [before?.clips[clipId], after?.clips[clipId], findClip(working, clipId)];
+  if (!was || !is || !clip || !isAt(originOf(was, tempo), originOf(is, tempo))) return false;
+  const isTrimmed = (end: typeof contentEnd) => !isAt(end(was, tempo), end(is, tempo));
+  return [contentStart, contentEnd].some((end) => isTrimmed(end) && isAt(end(was, tempo), end(clip, tempo)));
 }
 
 function wasTrimmedHere(store: LocalProjectStore, projectId: string, clipId: string, revision: number): boolean {
@@ -65,8 +96,9 @@ function wasTrimmedHere(store: LocalProjectStore, projectId: string, clipId: str
   return entries.find((row) => trimmedClips(JSON.parse(row.ops_json)).includes(clipId))?.status === "confirmed";
 }
 
-/** None where room was made for something. */
 function trimmedClips(ops: readonly ProjectOperation[]): readonly string[] {
-  const trims = ops.filter(movesEnd);
-  return ops.every((op) => movesEnd(op) || doesNothing(op)) ? trims.map(({ clipId }) => clipId) : [];
+  return isOnlyTrimming(ops) ? ops.filter(movesEnd).map(({ clipId }) => clipId) : [];
 }
+
+/** Not where room was made for something. */
+const isOnlyTrimming = (ops: readonly ProjectOperation[]) => ops.every((op) => movesEnd(op) || doesNothing(op));
