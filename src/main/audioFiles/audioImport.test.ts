@@ -90,7 +90,7 @@ it("says of each file that it can't take why not, and leaves nothing of it", asy
   truncateSync(file("large.wav"), 268_435_457);
   symlinkSync(file("tone.wav"), file("link.wav"));
   const answers: Record<string, unknown> = {};
-  for (const name of [...damaged, "tone", "large.wav", "link.wav", "gone.wav"]) answers[name] = await pick(name);
+  for (const name of [...damaged, "tone", "large.wav", "link.wav", "../gone.wav"]) answers[name] = await pick(name);
   const unreadable = { ok: false, code: "decode_failed", error: "Audio file couldn't be read." };
   const incomplete = { ...unreadable, error: expect.stringContaining("Audio file is incomplete") };
   expect(answers).toEqual({
@@ -100,7 +100,7 @@ it("says of each file that it can't take why not, and leaves nothing of it", asy
     tone: { ok: false, code: "unsupported_format", error: "Unsupported audio format." },
     "large.wav": { ok: false, code: "too_large", error: "Audio file exceeds the import size limit of 256 MB." },
     "link.wav": { ok: false, code: "unknown", error: "Media operation failed." },
-    "gone.wav": { ok: false, code: "import_failed", error: "Audio import failed." },
+    "../gone.wav": { ok: false, code: "import_failed", error: expect.stringContaining("no longer there") },
   });
   expect(await repo.listProjectAssets(projectId)).toEqual([]);
 
@@ -123,7 +123,8 @@ it("says what is missing for an import or a recording", async () => {
     message: expect.stringContaining("needs a sound card with an input"),
   });
   expect(said("EACCES", join(userData, "peak-cache")).message).toContain("the studio’s folder can’t be written to");
-  expect(said("EACCES", "/media/stick/tone.wav").message).toBe("Media operation failed.");
+  expect(said("EACCES", "/media/stick/tone.wav").message).toContain("you may not open this file");
+  expect(said("ENOENT", "/media/stick/tone.wav").message).toContain("this file is no longer there");
   expect(mapMediaIpcError(new AudioSidecarError("spawn_failed", "No host")).message).toContain("need the audio engine");
 });
 

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync } from "node:fs";
+import { access, constants } from "node:fs/promises";
 import { parse } from "node:path";
 import type { AudioImportResult } from "@corvane/agent";
 import { AUDIO_FILE_MAX_BYTES, audioFileFormatOf, audioImportDurationWarning } from "@corvane/agent-contracts";
@@ -42,7 +42,8 @@ export async function pickAndImportAudioForProject({
   const absolutePath = await pickAudioPath(dialogs, { defaultPath });
   if (absolutePath === undefined) return { cancelled: true };
   onPicked?.();
-  if (!existsSync(absolutePath)) throw new AudioImportError("Selected audio file no longer exists");
+  // Its error says why the file can't be read; deeper down, it could be about a file of the studio's own.
+  await access(absolutePath, constants.R_OK);
   return { cancelled: false, importResult: await importAudioFileForProject({ ...target, absolutePath }) };
 }
 

@@ -2,7 +2,7 @@ import { INCOMPLETE_SOUND_MESSAGE, type MediaFailure, type MediaFailureCode } fr
 import { AUDIO_FILE_MAX_BYTES } from "@corvane/agent-contracts";
 import { isRecord } from "@corvane/sound-catalog";
 import { isAudioHostDown } from "../audioSidecar/index.ts";
-import { whyNotStored } from "../localProject/storageFaults.ts";
+import { whyNotRead, whyNotStored } from "../localProject/storageFaults.ts";
 
 export class AudioImportError extends Error {
   override readonly name = "AudioImportError";
@@ -54,8 +54,10 @@ export function mapMediaIpcError(error: unknown): { code: MediaFailureCode; mess
   if (isAudioHostDown(error)) return { code: "unknown", message: ENGINE_DOWN };
   if (isIncompleteSound(error)) return { code: "decode_failed", message: INCOMPLETE };
   const code = Object.hasOwn(STABLE_MESSAGES, carried) ? (carried as MediaFailureCode) : "unknown";
-  const reason = whyNotStored(error);
-  return { code, message: reason ? `Audio files can’t be saved: ${reason}` : STABLE_MESSAGES[code] };
+  const [notStored, notRead] = [whyNotStored(error), whyNotRead(error)];
+  if (notStored) return { code, message: `Audio files can’t be saved: ${notStored}` };
+  if (notRead) return { code: "import_failed", message: `Audio file can’t be read: ${notRead}` };
+  return { code, message: STABLE_MESSAGES[code] };
 }
 
 export const isIncompleteSound = (error: unknown): boolean =>

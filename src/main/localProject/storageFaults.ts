@@ -31,6 +31,15 @@ export function whyNotStored(error: unknown): string | null {
     : null;
 }
 
+/** The end of a sentence that says what couldn't be done with a file that the user has chosen; null for other reasons. */
+export function whyNotRead(error: unknown): string | null {
+  const { code, path } = (error ?? {}) as { code?: unknown; path?: unknown };
+  if (typeof path !== "string" || isPathContainedInRoot(getUserDataDirectory(), path)) return null;
+  if (code === "EACCES" || code === "EPERM")
+    return "you may not open this file. Change its permissions, then try again.";
+  return code === "ENOENT" ? "this file is no longer there. If its disk was removed, connect it again." : null;
+}
+
 /** Wherever in the chain of causes it stands. */
 export function isDiskFull(error: unknown): boolean {
   if (!(error instanceof Error)) return false;

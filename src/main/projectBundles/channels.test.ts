@@ -54,11 +54,12 @@ it("imports the file that the user picks, and the one that the studio was opened
     code: "invalid_bundle",
     message: "This file is not a valid Corvane project bundle.",
   });
-  for (const [code, reason] of [
+  for (const [code, reason, path] of [
     ["ENOSPC", "your disk is full"],
     ["EACCES", "the studio’s folder can’t be written to"],
+    ["EACCES", "you may not open this file", filePath.replace(folder, "/media/stick")],
   ]) {
-    const refused = Object.assign(new Error("write"), { code });
+    const refused = Object.assign(new Error("refused"), { code, path });
     vi.spyOn(getLocalProjectRepository(), "importLocalProject").mockRejectedValueOnce(refused);
     expect(await ask(pick)).toMatchObject({ status: "failure", message: expect.stringContaining(reason!) });
   }

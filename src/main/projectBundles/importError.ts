@@ -1,5 +1,5 @@
 import type { ProjectFileImportFailure } from "@corvane/agent";
-import { whyNotStored } from "../localProject/storageFaults.ts";
+import { whyNotRead, whyNotStored } from "../localProject/storageFaults.ts";
 
 type ImportFailureCode = ProjectFileImportFailure["code"];
 
@@ -24,7 +24,7 @@ const PUBLIC_MESSAGES: Readonly<Record<ImportFailureCode, string>> = {
 
 export function projectBundleImportFailure(error: unknown): ProjectFileImportFailure {
   const code = error instanceof ProjectBundleImportError ? error.code : "import_failed";
-  const reason = whyNotStored(error);
+  const reason = whyNotStored(error) ?? whyNotRead(error);
   return {
     status: "failure",
     code,

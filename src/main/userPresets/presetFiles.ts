@@ -1,8 +1,9 @@
 import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import type { PresetExportAnswer, PresetImportAnswer } from "@corvane/agent";
+import { diskFailureMessage, type PresetExportAnswer, type PresetImportAnswer } from "@corvane/agent";
 import type { Desktop, DesktopWindow } from "@corvane/desktop";
-import { USER_PRESET_FILE_EXTENSION } from "@corvane/sound-catalog";
+import { USER_PRESET_FILE_EXTENSION, UserPresetError } from "@corvane/sound-catalog";
+import { whyNotRead } from "../localProject/storageFaults.ts";
 import { replaceFile } from "../userPreferences/index.ts";
 import { getUserPresetRepository } from "./openUserPresets.ts";
 
@@ -25,7 +26,11 @@ export async function exportPreset(
     window,
   );
   if (!path) return { canceled: true };
-  replaceFile(path, json);
+  try {
+    replaceFile(path, json);
+  } catch (error) {
+    throw refusal(error, diskFailureMessage((error as NodeJS.ErrnoException).code));
+  }
   return { canceled: false, fileName: basename(path) };
 }
 
@@ -38,6 +43,13 @@ export async function importPreset(
     window,
   );
   if (!path) return { canceled: true };
-  const text = await readFile(path, "utf8");
+  const text = await readFile(path, "utf8").catch((error) => {
+    const reason = whyNotRead(error);
+    throw refusal(error, reason && `The preset can’t be read: ${reason}`);
+  });
   return { canceled: false, envelope: getUserPresetRepository().importFromFileContents(text) };
 }
+
+/** The reason is for the user. Without one, the error is only for the log. */
+const refusal = (error: unknown, reason: string | null | undefined): unknown =>
+  reason ? new UserPresetError("UNSUPPORTED_SCHEMA", reason) : error;

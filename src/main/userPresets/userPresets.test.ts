@@ -241,6 +241,17 @@ describe("preset files", () => {
     expect(await succeed("list")).toEqual([preset]);
   });
 
+  it("say why they can't be written or read", async () => {
+    const preset = await succeed("save", { name: "Warm", patch: patchPlaying() });
+    const file = join(`${directory}-unplugged`, "Warm.ravopreset");
+    saveFile.mockResolvedValue(file);
+    openFiles.mockResolvedValue([file]);
+    expect(await ask("export", preset.id)).toMatchObject({
+      message: expect.stringContaining("folder is no longer there"),
+    });
+    expect(await ask("import")).toMatchObject({ message: expect.stringContaining("this file is no longer there") });
+  });
+
   it("need not be chosen", async () => {
     const preset = await succeed("save", { name: "Warm", patch: patchPlaying() });
     saveFile.mockResolvedValue(null);
