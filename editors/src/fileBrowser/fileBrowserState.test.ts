@@ -146,7 +146,7 @@ test("a list of roots that was on its way doesn't take an added one away", async
   await operations.addRoot();
   const notice = "Corvane doesn't have permission to read that folder";
   expect(browser.store.getState()).toMatchObject({ adding: false, notice });
-  client.addRoot.mockRejectedValueOnce(new Error("ENOSPC: no space left on device, write"));
+  client.addRoot.mockRejectedValueOnce(new EdgeError({ code: "disk_full", message: "" }));
   await operations.addRoot();
   expect(browser.store.getState().notice).toBe("Couldn't add that folder: your disk is full");
 });

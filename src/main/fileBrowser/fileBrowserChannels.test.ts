@@ -16,6 +16,7 @@ import { writeTone } from "../audioSidecar/testing/writeTone.ts";
 import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
 import { assertTrustedRendererSender } from "../shell/trustedSender.ts";
 import { registerDriverDropFiles } from "./driverDrop.ts";
+import { fileBrowserFailureOf } from "./fileBrowserError.ts";
 import { FileBrowserService } from "./fileBrowserService.ts";
 import { createFileBrowserImports } from "./imports.ts";
 import { registerFileBrowserIpc } from "./registerFileBrowserIpc.ts";
@@ -96,8 +97,17 @@ it.each([
     stagingDir: () => join(folder, "staging"),
     importAudio: () => Promise.reject(error),
   });
-  await expect(importAudio({ kind: "dropped", droppedPath }, "project")).rejects.toMatchObject({ code });
+  const importing = importAudio({ kind: "dropped", droppedPath }, "project");
+  expect(await importing.catch(fileBrowserFailureOf)).toMatchObject({ code });
   expect(readdirSync(join(folder, "staging"))).toEqual([]);
+});
+
+it("says why the list of folders can't be saved", async () => {
+  const { client, rootId } = await connect();
+  vi.spyOn(FileBrowserService.prototype, "addRoot").mockRejectedValueOnce(refusal("EACCES"));
+  await expect(client.addRoot()).rejects.toMatchObject({ failure: { code: "read_only" } });
+  vi.spyOn(FileBrowserService.prototype, "removeRoot").mockRejectedValueOnce(refusal("ENOSPC"));
+  await expect(client.removeRoot(rootId)).rejects.toMatchObject({ failure: { code: "disk_full" } });
 });
 
 it("hands MIDI files over as they are, up to 10 MiB", async () => {

@@ -1,4 +1,6 @@
 import type { EdgeFailure } from "@corvane/agent";
+import { isAudioHostDown } from "../audioSidecar/index.ts";
+import { isDiskFull, isWriteRefused } from "../localProject/storageFaults.ts";
 
 type FileBrowserErrorCode =
   | "root_not_found"
@@ -12,9 +14,6 @@ type FileBrowserErrorCode =
   | "too_large"
   | "undecodable"
   | "incomplete"
-  | "disk_full"
-  | "read_only"
-  | "engine_down"
   | "preview_unavailable"
   | "preview_busy";
 
@@ -30,7 +29,10 @@ export class FileBrowserError extends Error {
 }
 
 export function fileBrowserFailureOf(error: unknown): EdgeFailure | undefined {
-  return error instanceof FileBrowserError ? { code: error.code, message: error.message } : undefined;
+  if (isDiskFull(error)) return { code: "disk_full", message: "The disk is full" };
+  if (error instanceof FileBrowserError) return { code: error.code, message: error.message };
+  if (isAudioHostDown(error)) return { code: "engine_down", message: "No audio engine" };
+  return isWriteRefused(error) ? { code: "read_only", message: "The studio's folder can't be written to" } : undefined;
 }
 
 export const errorCodeOf = (error: unknown): string | undefined => (error as NodeJS.ErrnoException | null)?.code;

@@ -9,9 +9,7 @@ import {
   mapMediaIpcError,
   sanitizeClipName,
 } from "../audioFiles/index.ts";
-import { isAudioHostDown } from "../audioSidecar/index.ts";
 import { getUserDataDirectory } from "../localProject/index.ts";
-import { isDiskFull, isWriteRefused } from "../localProject/storageFaults.ts";
 import { FileBrowserError } from "./fileBrowserError.ts";
 import {
   assertKind,
@@ -68,19 +66,12 @@ export function createFileBrowserImports({
       await swept;
       const { absolutePath, displayName } = await resolveSource(source, resolveBrowserFile);
       const extension = assertKind(displayName, "audio", "import");
+      const staged = await stageSource(absolutePath, stagingDir(), maxAudioBytes, extension);
       try {
-        const staged = await stageSource(absolutePath, stagingDir(), maxAudioBytes, extension);
-        try {
-          const clipName = sanitizeClipName(displayName);
-          return await importAudio({ projectId, absolutePath: staged.path, clipName });
-        } finally {
-          await staged.dispose();
-        }
-      } catch (error) {
-        if (isDiskFull(error)) throw new FileBrowserError("disk_full", "The disk is full", { cause: error });
-        if (isAudioHostDown(error)) throw new FileBrowserError("engine_down", "No audio engine", { cause: error });
-        if (!isWriteRefused(error)) throw error;
-        throw new FileBrowserError("read_only", "The studio's folder can't be written to", { cause: error });
+        const clipName = sanitizeClipName(displayName);
+        return await importAudio({ projectId, absolutePath: staged.path, clipName });
+      } finally {
+        await staged.dispose();
       }
     },
 

@@ -1,5 +1,4 @@
 import type { FileBrowserRoot, FileBrowserSuggestion } from "@corvane/agent";
-import { saysDiskIsFull } from "@corvane/page/log";
 import { createStore } from "zustand/vanilla";
 import type { FileBrowserClient } from "../../media/index.ts";
 import { fileBrowserNodeKey, fileBrowserRootKey, isKeyInRoot } from "./browserKeys.ts";
@@ -128,7 +127,7 @@ export function createFileBrowserTree(client: FileBrowserTreeClient) {
       const isForbidden = declaredFailureCode(error) === "permission_denied";
       const notice = isForbidden
         ? "Corvane doesn't have permission to read that folder"
-        : withDiskFault("Couldn't add that folder", error);
+        : withReason("Couldn't add that folder", error);
       store.setState({ notice });
       void loadSuggestions();
     } finally {
@@ -140,7 +139,7 @@ export function createFileBrowserTree(client: FileBrowserTreeClient) {
     try {
       await client.removeRoot(rootId);
     } catch (error) {
-      store.setState({ notice: withDiskFault("Couldn't remove that folder", error) });
+      store.setState({ notice: withReason("Couldn't remove that folder", error) });
       return;
     }
     invalidateRoots();
@@ -192,6 +191,14 @@ function createRowsReader(): (state: FileBrowserTreeState) => TreeRows {
   };
 }
 
-/** Of all that can go wrong with the list of folders, only this is for the user to mend. */
-const withDiskFault = (text: string, error: unknown): string =>
-  error instanceof Error && saysDiskIsFull(error.message) ? `${text}: your disk is full` : text;
+const REASONS: Readonly<Record<string, string | undefined>> = {
+  disk_full: "your disk is full",
+  read_only: "the studio's folder can't be written to",
+  not_found: "it is no longer there",
+  not_a_directory: "it isn't a folder",
+};
+
+function withReason(text: string, error: unknown): string {
+  const reason = REASONS[declaredFailureCode(error) ?? ""];
+  return reason ? `${text}: ${reason}` : text;
+}

@@ -106,7 +106,9 @@ const placeFailures = [
   fileBrowserNotFound,
   fileBrowserPermissionDenied,
 ];
-const folderFailures = [fileBrowserNotFound, fileBrowserNotADirectory, fileBrowserPermissionDenied];
+/** Of what the studio keeps in its own folder. */
+const storageFailures = [fileBrowserDiskFull, fileBrowserReadOnly];
+const folderFailures = [fileBrowserNotFound, fileBrowserNotADirectory, fileBrowserPermissionDenied, ...storageFailures];
 
 export const importSourceFailures = [...placeFailures, fileBrowserUnsupportedType, fileBrowserTooLarge];
 
@@ -126,6 +128,7 @@ export const fileBrowserEdge = {
   removeRoot: channel<[rootId: string], { removed: boolean }>({
     name: "filebrowser/remove-root",
     args: z.tuple([idSchema]),
+    failures: storageFailures,
   }),
   listDir: channel<[rootId: string, relPath: string], FileBrowserListing>({
     name: "filebrowser/list-dir",
@@ -157,8 +160,7 @@ export const fileBrowserEdge = {
       ...importSourceFailures,
       fileBrowserUndecodable,
       fileBrowserIncomplete,
-      fileBrowserDiskFull,
-      fileBrowserReadOnly,
+      ...storageFailures,
       fileBrowserEngineDown,
     ],
   }),
