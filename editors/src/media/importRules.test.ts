@@ -304,6 +304,6 @@ it("tells whoever drops files why some are left out, and what to do", () => {
   expect(skippedFilesMessage(["Hymn.mscz", "IMG_0042.MOV"])).toMatch(/Convert recordings.* Save scores as MIDI/);
   expect(skippedFilesMessage(["Song stems"])).toContain("If it is a folder, open it and drop its files.");
   expect(skippedFilesMessage(["Song.zip", "voice.wav"])).toBe(
-    "“voice.wav” couldn't be read. Make sure that you may open it, that it isn't a broken link and that your disk has room, then try again. “Song.zip” can't be imported here, so it was skipped.",
+    "“voice.wav” couldn't be read. Make sure that you may open it, that it isn't a broken link, that the studio's folder can be written to and that its disk has room, then try again. “Song.zip” can't be imported here, so it was skipped.",
   );
 });

@@ -89,7 +89,7 @@ function unreadFilesMessage({ length, 0: first }: readonly string[]): string | n
     length > 1
       ? [`${length} files`, "you may open them, that they aren't broken links"]
       : [`“${first}”`, "you may open it, that it isn't a broken link"];
-  return `${subject} couldn't be read. Make sure that ${needs} and that your disk has room, then try again.`;
+  return `${subject} couldn't be read. Make sure that ${needs}, that the studio's folder can be written to and that its disk has room, then try again.`;
 }
 
 function misnamedFilesMessage({ length, 0: first }: readonly string[]): string | null {
