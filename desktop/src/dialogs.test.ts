@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { createDialogs } from "./dialogs.ts";
@@ -218,6 +218,8 @@ describe("dialogs drawn in the window", () => {
       dialog.querySelector(".new-folder").dispatchEvent(enter)`;
     await inDialog(`dialog.querySelector(".new-folder").value = "Song / 1";${pressEnter}`);
     await shows("A name can’t have a “/” in it.");
+    await inDialog(`dialog.querySelector(".new-folder").value = "drums";${pressEnter}`);
+    await shows("There is already a file or folder with this name.");
     await inDialog(`dialog.querySelector(".new-folder").value = "My Song";${pressEnter}`);
     await vi.waitFor(() => expect(readdirSync(folder)).toContain("My Song"));
     await isAt("My Song");
@@ -250,6 +252,13 @@ describe("dialogs drawn in the window", () => {
     await shows("Replace “take.wav”?");
     await click("Keep file");
     expect(await inDialog("return dialog.contains(top.document.activeElement)")).toBe(true);
+    mkdirSync(join(folder, "stems.wav"));
+    symlinkSync(join(folder, "nowhere"), join(folder, "link.wav"));
+    for (const name of ["stems", "link"]) {
+      await inDialog(`dialog.querySelector("[name=name]").value = "${name}"`);
+      await click("Save");
+      await shows(`“${name}.wav” is a folder or a link`);
+    }
     await inDialog(`dialog.querySelector("[name=name]").value = "mix"`);
     const typeFolder = (name: string) =>
       inDialog(`

@@ -1,4 +1,4 @@
-import { mkdir, readdir, stat } from "node:fs/promises";
+import { lstat, mkdir, readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, extname, isAbsolute, join, resolve } from "node:path";
 import type { DesktopDialogs, DesktopWindow, MessageBox } from "./desktop.ts";
@@ -108,6 +108,15 @@ const FOLDER_FAULTS: Record<string, string | undefined> = {
   EACCES: "You may not open this folder.",
 };
 
+const CREATION_FAULTS: Record<string, string | undefined> = {
+  EEXIST: "There is already a file or folder with this name.",
+  EACCES: "You may not make a folder here.",
+  EPERM: "You may not make a folder here.",
+  EROFS: "You may not make a folder here.",
+  ENAMETOOLONG: "This name is too long.",
+  ENOSPC: "The disk is full.",
+};
+
 function wayTo(folder: string): FolderPlace[] {
   const above = dirname(folder);
   if (folder === homedir()) return [{ name: "Home", path: folder }];
@@ -170,7 +179,9 @@ export const FOLDER_REQUESTS = {
   async "create-folder"(parent: string, name: string): Promise<string> {
     refuseSlashes(name);
     const folder = join(parent, basename(name));
-    await mkdir(folder);
+    await mkdir(folder).catch(({ code }) => {
+      throw new Error(CREATION_FAULTS[code] ?? "This folder can’t be made.");
+    });
     return folder;
   },
   "save-target": saveTarget,
@@ -189,10 +200,11 @@ async function saveTarget(folder: string, name: string, extensions: string[]): P
     buttons: ["Replace", "Keep file"],
     defaultButton: 1,
   };
-  return stat(path).then(
-    () => ({ path, replacing }),
-    () => ({ path }),
-  );
+  const found = await lstat(path).catch(() => undefined);
+  if (found && !found.isFile()) {
+    throw new Error(`“${basename(path)}” is a folder or a link, and can’t be replaced. Choose another name.`);
+  }
+  return found ? { path, replacing } : { path };
 }
 
 const hasExtension = (path: string, extensions: string[]): boolean =>
