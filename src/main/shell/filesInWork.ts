@@ -14,8 +14,9 @@ export async function mayLeaveFiles({ desktop, mainWindow, isPageRunning, hasFil
   const box: MessageBox = {
     type: "question",
     title: PRODUCT_NAME,
-    message: "An import, an export or a copy of a project is still running",
-    detail: "It would end without a result.",
+    // It may stand there for longer than the work lasts.
+    message: "Quit during an import, an export or a copy of a project?",
+    detail: "What is finished by then is kept. The rest would end without a result.",
     buttons: ["Keep the studio open", "Quit"],
     defaultButton: 0,
     cancelButton: 0,
