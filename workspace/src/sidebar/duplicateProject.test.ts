@@ -68,10 +68,15 @@ test("a copy doesn't wait for files that are still imported, and isn't opened wh
   const duplicating = duplicateSong(() => {}, notify);
   await vi.waitFor(() => expect(notify).toHaveBeenCalled());
   await duplicating;
+  // Into another project nothing is imported.
+  sessionStore.setState({ projectId: testId(770_002) });
+  await duplicateSong(() => {}, notify);
+  sessionStore.setState({ projectId });
   await duplicateSong(imported.resolve, notify);
   await importing;
   expect(notify.mock.calls.map(([, text, action]) => [text, action?.label])).toEqual([
     [expect.stringContaining("doesn’t have the files that are still being imported. Open it when"), undefined],
+    ["“Song Copy” is ready. Open it when the files are there that are still being imported.", undefined],
     [expect.stringContaining("doesn’t have the files that were still being imported."), "Open"],
   ]);
 });

@@ -29,7 +29,7 @@ export async function duplicateProject(project: ProjectItem, notify: PlatformAda
   };
   const timer = setTimeout(tellOfWait, SLOW_COPY_MS);
   copiesInWork.set(id, tellOfWait);
-  const { copy, lacksFiles } = await copyProject(project)
+  const { copy, isOfOpen, lacksFiles } = await copyProject(project)
     .finally(holdWindow("file"))
     .finally(() => {
       clearTimeout(timer);
@@ -43,9 +43,10 @@ export async function duplicateProject(project: ProjectItem, notify: PlatformAda
   // To leave the project would end them.
   const isStillImporting = isImporting();
   if (!isAtWork && !lacksFiles && !isStillImporting) return open();
-  const text = isStillImporting
+  const advice = isOfOpen
     ? " It doesn’t have the files that are still being imported. Open it when they are there."
-    : lacksFiles && " It doesn’t have the files that were still being imported.";
+    : " Open it when the files are there that are still being imported.";
+  const text = isStillImporting ? advice : lacksFiles && " It doesn’t have the files that were still being imported.";
   const opening = { label: "Open", run: () => void open() };
   notify("info", `“${copy.name}” is ready.${text || ""}`, isStillImporting ? undefined : opening);
 }
@@ -55,7 +56,7 @@ async function copyProject({ id, name }: ProjectItem) {
   // Whoever goes on in the copy looks there for what was just played, too.
   if (isOpen) await settleEdits(id);
   const lacksFiles = isOpen && isImporting();
-  return { copy: await projectStore.getState().duplicateProject(id, `${name} Copy`), lacksFiles };
+  return { copy: await projectStore.getState().duplicateProject(id, `${name} Copy`), isOfOpen: isOpen, lacksFiles };
 }
 
 export const showWorkspace = () => shellStore.getState().setActiveDesktopPage("workspace");
