@@ -123,6 +123,7 @@ it("says what is missing for an import or a recording", async () => {
     message: expect.stringContaining("needs a sound card with an input"),
   });
   expect(said("EACCES", join(userData, "peak-cache")).message).toContain("the studio’s folder can’t be written to");
+  expect(said("output_unavailable").message).toContain("the studio’s folder can’t be written to");
   expect(said("EACCES", "/media/stick/tone.wav").message).toContain("you may not open this file");
   expect(said("ENOENT", "/media/stick/tone.wav").message).toContain("this file is no longer there");
   expect(mapMediaIpcError(new AudioSidecarError("spawn_failed", "No host")).message).toContain("need the audio engine");

@@ -18,16 +18,10 @@ import {
   probeAudioFileForImport,
   storeProbedAudioFile,
 } from "../audioFiles/index.ts";
-import {
-  errorCodeOf,
-  FileBrowserError,
-  resolveDroppedPath,
-  type StagedFile,
-  stageSource,
-} from "../fileBrowser/index.ts";
+import { FileBrowserError, resolveDroppedPath, type StagedFile, stageSource } from "../fileBrowser/index.ts";
 import { statRegularFile } from "../localProject/assetFiles/assetFileStore.ts";
 import type { SqliteLocalProjectRepository } from "../localProject/index.ts";
-import { isWriteRefused } from "../localProject/storageFaults.ts";
+import { isDiskFull, isWriteRefused } from "../localProject/storageFaults.ts";
 import { ChatAttachmentError } from "./chatAttachmentErrors.ts";
 import { type MidiFileWorker, MidiWorkerTimeoutError } from "./midiFileWorker.ts";
 
@@ -94,13 +88,12 @@ function sourceFailure(cause: unknown): ChatAttachmentError {
   const code = cause instanceof FileBrowserError ? cause.code : undefined;
   if (code === "unsupported_type") return unsupportedType(cause);
   if (code === "too_large") return tooLarge(cause);
-  if (isDiskFull(cause) || isWriteRefused(cause)) return notStored(cause);
+  if (isNotStored(cause)) return notStored(cause);
   return new ChatAttachmentError("unreadable", "This file could not be read", { cause });
 }
 
-/** Before a file is stored, it is copied and its outline is written. The last two codes are the audio host's. */
-const isDiskFull = (error: unknown): boolean =>
-  ["ENOSPC", "EDQUOT", "disk_full", "output_unavailable"].includes(errorCodeOf(error) ?? "");
+/** Before a file is stored, it is copied and its outline is written. */
+const isNotStored = (error: unknown): boolean => isDiskFull(error) || isWriteRefused(error);
 
 const unsupportedType = (cause?: unknown) =>
   new ChatAttachmentError("unsupported_type", "This kind of file cannot be attached", { cause });
@@ -161,7 +154,7 @@ async function probe(
     const { code } = mapMediaIpcError(error);
     if (code === "unsupported_format") throw unsupportedType(error);
     if (code === "too_large") throw tooLarge(error);
-    if (isDiskFull(error)) throw notStored(error);
+    if (isNotStored(error)) throw notStored(error);
     throw failedToParse("The audio in this file could not be decoded", error);
   }
 }

@@ -29,9 +29,10 @@ it.each([
 
 it.each([
   ["ENOSPC: no space left on device, write", /^The disk that holds Corvane's own data is full/],
+  ["EACCES: permission denied, open", /^The folder that holds Corvane's own data can't be written to/],
   ["ravo-encode failed (no_space): The disk is full.", /^The disk that holds Corvane's own data is full/],
   ["EIO: i/o error, write", /^The export could not be rendered\.$/],
-])("says so when a render ends with a full disk: %s", (cause, message) => {
+])("says so when a render ends with a disk that takes nothing: %s", (cause, message) => {
   const error = new ExportServiceError("A stem could not be rendered", "render_failed", {}, new Error(cause));
   expect(exportFailure("stems", "render_failed", {}, error).message).toMatch(message);
 });

@@ -27,6 +27,17 @@ export const PUBLIC_FAILURE_MESSAGES: Readonly<Record<MediaExportFailureCode, st
 
 const WORK_DISK_FULL_MESSAGE =
   "The disk that holds Corvane's own data is full, so nothing was exported. Free some space there, and try again.";
+const WORK_READ_ONLY_MESSAGE =
+  "The folder that holds Corvane's own data can't be written to, so nothing was exported. Check who may change it, then try again.";
+
+/** Sound is rendered beside the studio's own data, wherever the export is to go. */
+const WORK_MESSAGES = new Map([
+  ["ENOSPC", WORK_DISK_FULL_MESSAGE],
+  ["EDQUOT", WORK_DISK_FULL_MESSAGE],
+  ["EROFS", WORK_READ_ONLY_MESSAGE],
+  ["EACCES", WORK_READ_ONLY_MESSAGE],
+  ["EPERM", WORK_READ_ONLY_MESSAGE],
+]);
 
 const PUBLIC_BLOCKER_MESSAGES = new Map([
   ["ENGINE_NOT_READY", "Audio engine is not ready for export."],
@@ -97,11 +108,11 @@ export function exportFailure(
 }
 
 function failureMessage(code: MediaExportFailureCode, cause: unknown): string {
-  const systemCode = systemCodeOf(cause);
-  // Sound is rendered beside the studio's own data, wherever the export is to go.
-  const isWorkDiskFull = code === "render_failed" && (systemCode === "ENOSPC" || systemCode === "EDQUOT");
-  if (isWorkDiskFull) return WORK_DISK_FULL_MESSAGE;
-  return (code === "write_failed" && diskFailureMessage(systemCode)) || PUBLIC_FAILURE_MESSAGES[code];
+  const systemCode = systemCodeOf(cause) ?? "";
+  const reason =
+    (code === "render_failed" && WORK_MESSAGES.get(systemCode)) ||
+    (code === "write_failed" && diskFailureMessage(systemCode));
+  return reason || PUBLIC_FAILURE_MESSAGES[code];
 }
 
 export function exportRecovery(

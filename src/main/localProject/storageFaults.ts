@@ -1,9 +1,9 @@
 import { isPathContainedInRoot } from "../paths/isPathContainedInRoot.ts";
 import { getUserDataDirectory } from "./userDataDirectory.ts";
 
-/** The last is the audio host's. */
+/** The last of each are the audio host's. */
 const FULL_CODE = /^(SQLITE_FULL|ENOSPC|EDQUOT|disk_full)$/;
-const READ_ONLY_CODE = /^(SQLITE_READONLY.*|EROFS|EACCES|EPERM)$/;
+const READ_ONLY_CODE = /^(SQLITE_READONLY.*|EROFS|EACCES|EPERM|output_unavailable)$/;
 const FULL = "Your disk is full, so this couldn’t be saved. Make room on it, then try again.";
 const READ_ONLY =
   "The studio’s folder can’t be written to, so this couldn’t be saved. Check who may change it, then try again.";
