@@ -386,7 +386,17 @@ it("pays for a sound only when it has a place, and puts it there once", async ()
   expect(port.getSnapshot().entities.tracks.get(SYNTH)!.instrumentSource).toMatchObject({
     synthPatch: { oscB: { enabled: true, level: 0.5, source: { mode: "sample" } } },
   });
-  expect(await call("edit_device", { workflow })).toMatchObject({
-    data: { warnings: [expect.stringMatching(/^oscB has lost the sample .*Click/i)] },
+  answer = studio.hold("generated-audio/generate");
+  const another = call("edit_device", { workflow });
+  await vi.waitFor(() => expect(studio.countOf("generated-audio/generate")).toBe(2));
+  await edit({ type: "device.assign", trackId: SYNTH, presetId: "Saw Wave", deviceKind: "synth" });
+  answer();
+  expect(await another).toMatchObject({
+    data: {
+      warnings: [
+        expect.stringMatching(/^The user has chosen another instrument/),
+        expect.stringMatching(/^oscB has lost the sample .*Click/i),
+      ],
+    },
   });
 });

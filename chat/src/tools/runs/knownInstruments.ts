@@ -3,7 +3,7 @@ import { ProjectOpError, type TrackRecord } from "@corvane/project-ops";
 /** By run and track, the instrument that the agent has last seen there, or chosen itself. */
 const knownInstruments = new Map<string, string>();
 
-const instrumentOf = ({ presetId, instrumentId }: TrackRecord): string => presetId || instrumentId || "none";
+export const instrumentOf = ({ presetId, instrumentId }: TrackRecord): string => presetId || instrumentId || "none";
 
 export function noteInstrument(runId: string | undefined, track: TrackRecord | undefined): void {
   if (runId && track) knownInstruments.set(`${runId}\n${track.id}`, instrumentOf(track));

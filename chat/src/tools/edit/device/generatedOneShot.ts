@@ -2,7 +2,7 @@ import type { EditDeviceWorkflowInput } from "@corvane/agent-contracts";
 import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { trackDeviceKind } from "@corvane/page/project/read";
 import { resolveTrackSynthPatch } from "@corvane/playback/plans";
-import { isAudioTrack } from "@corvane/project-ops";
+import { isAudioTrack, type TrackRecord } from "@corvane/project-ops";
 import { buildOneShotGenerationRequest } from "@corvane/sound-catalog";
 import { requireGeneratedAudioBridge } from "../../audio/generation/awaitGeneratedJob.ts";
 import { generateSound, replayGeneratedSound } from "../../audio/generation/generateSound.ts";
@@ -10,6 +10,7 @@ import type { PromotionInvocation } from "../../audio/generation/promoteGenerate
 import { trackNameOf } from "../../audio/generation/trackNameOf.ts";
 import { newTrackOf, warnOfNewTrack } from "../../audio/generation/warnOfNewTrack.ts";
 import type { ToolResultEnvelope } from "../../results/toolResultEnvelope.ts";
+import { instrumentOf } from "../../runs/knownInstruments.ts";
 
 export const GENERATED_ONE_SHOT_ACTION_PREFIX = "generated_one_shot.";
 
@@ -26,9 +27,17 @@ export async function runGenerateOneShot(
   invocation: PromotionInvocation,
 ): Promise<ToolResultEnvelope> {
   const { port, projectId, invocationId } = invocation;
+  /** As it was when the sound was ordered. */
+  let asked: TrackRecord | undefined;
   const describe = (receipt: ProjectMutationReceipt) => {
     const trackName = trackNameOf(port, newTrackOf(receipt)?.id ?? trackId);
-    const warnings = [...warnOfNewTrack(receipt), ...replacedSample(receipt, trackId, oscillator)];
+    const former = receipt.revert.beforeSnapshots.tracks[trackId];
+    const isOther = former && asked && instrumentOf(former) !== instrumentOf(asked);
+    const warnings = [
+      ...warnOfNewTrack(receipt),
+      ...(isOther ? [OTHER_INSTRUMENT] : []),
+      ...(former ? replacedSample(former, oscillator) : []),
+    ];
     return {
       ...ONE_SHOT_RESULT_DATA,
       oscillator,
@@ -44,6 +53,7 @@ export async function runGenerateOneShot(
   if (isAudioTrack(track) || trackDeviceKind(track) !== "synth") {
     throw new Error("Generated one-shots require a Synth track");
   }
+  asked = track;
   const bridge = requireGeneratedAudioBridge();
   const oneShot = buildOneShotGenerationRequest(request);
   const workflow = {
@@ -59,14 +69,11 @@ export async function runGenerateOneShot(
   return generateSound(workflow, invocation);
 }
 
+const OTHER_INSTRUMENT =
+  "The user has chosen another instrument for the track while the sound was made, and it plays in that one now. Tell the user.";
+
 /** The user may have chosen it while the new one was made. */
-function replacedSample(
-  { revert }: ProjectMutationReceipt,
-  trackId: string,
-  oscillator: EditDeviceWorkflowInput["workflow"]["oscillator"],
-): string[] {
-  const former = revert.beforeSnapshots.tracks[trackId];
-  if (!former) return [];
+function replacedSample(former: TrackRecord, oscillator: EditDeviceWorkflowInput["workflow"]["oscillator"]): string[] {
   const patch = resolveTrackSynthPatch(former.presetId || former.instrumentId, former.instrumentSource);
   const { source } = patch[oscillator];
   if (source.mode !== "sample" || source.sampleRef.kind !== "projectAsset") return [];
