@@ -436,6 +436,22 @@ test("a card lands where it was dragged to when others add an effect meanwhile",
   await grip("Chorus").waitFor();
 });
 
+test("a filter that is dragged keeps its cutoff when others add an effect before it", async () => {
+  const page = await openRack({ insertOrder: ["filter"], filter: EFFECTS.filter });
+  const pad = page.getByRole("slider", { name: /^Filter cutoff/ });
+  const { x, y, width, height } = (await pad.boundingBox())!;
+  await page.mouse.move(x + width / 2, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + (3 * width) / 4, y + height / 2, { steps: 4 });
+  await page.evaluate(
+    (id) => probe.editEffects(id, { chorus: { enabled: true }, insertOrder: ["chorus", "filter"] }),
+    TRACK,
+  );
+  await expect.poll(async () => (await pad.boundingBox())!.x).toBeGreaterThan(x + width / 2);
+  await page.mouse.up();
+  await expect.poll(async () => (await stored(page)).filter?.cutoffHz).toBeGreaterThan(EFFECTS.filter.cutoffHz);
+});
+
 test("a control keeps the focus when undo bypasses its effect", async () => {
   const bypassed = { enabled: false };
   const insertOrder = ["delay", "eq", "filter"] as const;

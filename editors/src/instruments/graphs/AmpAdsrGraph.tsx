@@ -33,10 +33,12 @@ export function AmpAdsrGraph(props: AmpAdsrGraphProps) {
       | undefined;
     if (!interactive || !id || press.button !== 0) return undefined;
     const changeAt = startAdsrDrag(id, values, compact, press.clientX);
+    // Where it was pressed: it may move when others remove an effect behind it.
+    const box = graph.current!.getBoundingClientRect();
     edit.begin();
     setDragged(id);
     return {
-      move: (point) => onChange.current(changeAt(point, graph.current!.getBoundingClientRect())),
+      move: (point) => onChange.current(changeAt(point, box)),
       end() {
         setDragged(null);
         edit.commit();

@@ -47,9 +47,10 @@ export function FilterXyPad(props: FilterXyPadProps) {
 
   const onPointerDown = useGesture((press) => {
     if (!interactive || press.button !== 0) return undefined;
+    // Where it was pressed: it may move when others remove an effect behind it.
+    const box = pad.current!.getBoundingClientRect();
     let reached: FilterPoint = { cutoffHz, q };
     const move = (point: { readonly clientX: number; readonly clientY: number }) => {
-      const box = pad.current!.getBoundingClientRect();
       if (box.width > 0 && box.height > 0) reached = filterPadPoint(box, point);
       latest.current.onChange(reached);
     };

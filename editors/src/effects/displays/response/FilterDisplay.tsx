@@ -52,9 +52,11 @@ export function FilterDisplay(props: FilterDisplayProps) {
 
   const onPointerDown = useGesture((press) => {
     if (!latest.current.enabled || press.button !== 0) return undefined;
+    // Where it was pressed: it may move on while others add or remove effects before it.
+    const box = pad.current?.getBoundingClientRect();
     let reached: Point = [cutoff, resonance];
     function move(point: { readonly clientX: number; readonly clientY: number }) {
-      reached = padPosition(pad.current?.getBoundingClientRect(), point) ?? reached;
+      reached = padPosition(box, point) ?? reached;
       latest.current.onCutoffChange(reached[0]);
       latest.current.onQChange(reached[1]);
     }
