@@ -88,9 +88,11 @@ export function damageQuestion(damage: Damage, now: Date): MessageBox & { ways: 
     ? "one project can still be read as you left it"
     : `${readable.fromFirst} projects can still be read as you left them`;
   const beside = canRead ? `, but ${found}` : "";
+  const { lost } = readable;
   const detail = time
     ? [
         `${fault} There is a good copy from ${time}; what you did after that is missing in it${beside}.`,
+        ...(lost.length > 0 ? [`Missing in both: ${listOf(lost)}.`] : []),
         `Recordings made since then stay in the folder “projects” next to the copy.${isGone ? "" : " The damaged file is kept there, too."}`,
       ]
     : [`${fault} There is no good copy of it.`, toldOf(readable), `The damaged file is kept in “${folder}”.`];

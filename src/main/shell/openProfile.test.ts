@@ -237,6 +237,12 @@ it("offers no copy that has the same damage", async () => {
   expect(await names()).toEqual(["Song"]);
 });
 
+it("names the projects that neither the damaged file nor the copy has", () => {
+  const readable = { saved: ["Song"], lost: ["Waltz", "Lullaby"], fromFirst: 1 };
+  const { detail } = damageQuestion({ copy: { madeAt: 0 }, readable, isGone: false, folder }, new Date());
+  expect(detail).toContain("Missing in both: “Waltz” and “Lullaby”.");
+});
+
 it("says how old the copy is", () => {
   const now = new Date(2026, 4, 9, 10);
   const readable = { saved: [], lost: [], fromFirst: 0 };
