@@ -13,6 +13,7 @@ import {
 import { basename, dirname, join } from "node:path";
 import Database from "better-sqlite3";
 import { DamagedDatabaseError, type DatabaseCheck, findDatabaseDamage, noteDatabaseDamage } from "./databaseDamage.ts";
+import { markClosed } from "./leftLog.ts";
 
 // All projects are in one file. Sound copies of it stand beside it, each named with its time.
 
@@ -63,7 +64,18 @@ export function keepDatabaseCopies(db: Database.Database): void {
 /** Answers whether there is a new copy. */
 export async function copyDatabaseWhenDue(db: Database.Database, now?: number): Promise<boolean> {
   // The first day's copy would else be that of an empty studio.
-  return hasRows(db, "project_state") && copyWhenDue(db.name, (draft) => db.backup(draft), isSoundDatabase, now);
+  return hasRows(db, "project_state") && copyWhenDue(db.name, (draft) => copyClosed(db, draft), isSoundDatabase, now);
+}
+
+/** It may be put in the database's place by hand. */
+async function copyClosed(db: Database.Database, path: string): Promise<void> {
+  await db.backup(path);
+  const copy = new Database(path);
+  try {
+    markClosed(copy);
+  } finally {
+    copy.close();
+  }
 }
 
 /**

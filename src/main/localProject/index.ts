@@ -10,6 +10,7 @@ export {
   restoreDatabaseCopy,
 } from "./databaseCopies.ts";
 export { assertNotSuspected, isDatabaseDamage, onDatabaseDamage } from "./databaseDamage.ts";
+export { putForeignLogAside } from "./leftLog.ts";
 export { serveLocalProject } from "./localProjectHandlers.ts";
 export {
   closeLocalProjectRepository,

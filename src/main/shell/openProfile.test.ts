@@ -1,5 +1,6 @@
 import {
   closeSync,
+  copyFileSync,
   openSync,
   readdirSync,
   readFileSync,
@@ -99,6 +100,30 @@ it("goes on with the last copy when the file is gone", async () => {
   expect(message.mock.lastCall?.[0].detail).toMatch(/^The file that holds them is gone\. There is a good copy/);
   expect(await names()).toEqual(["Song"]);
 });
+
+it.each(["a backup of the closed studio", "one of the studio's own copies"])(
+  "opens %s that was put back after a crash as it is",
+  async (kind) => {
+    const backup = join(folder, "backup");
+    await makeProject("Song");
+    await copy();
+    if (kind.startsWith("a backup")) {
+      closeLocalProjectRepository();
+      copyFileSync(database, backup);
+    } else copyFileSync(join(folder, filesLike("copy-")[0]!), backup);
+    for (const name of ["Waltz", "Lullaby"]) await makeProject(name);
+    const log = readFileSync(`${database}-wal`);
+    closeLocalProjectRepository();
+    copyFileSync(backup, database);
+    writeFileSync(`${database}-wal`, log);
+
+    const { message, opened } = open(0);
+    expect(await opened).toEqual({ locked: false });
+    expect(message).not.toHaveBeenCalled();
+    expect(await names()).toEqual(["Song"]);
+    expect(filesLike("left-").map((name) => readFileSync(join(folder, name)))).toEqual([log]);
+  },
+);
 
 it("copies the projects once a day, keeps two copies, and never one that is damaged", async () => {
   await makeProject("Song");

@@ -8,6 +8,7 @@ import {
   isDatabaseDamage,
   LOCAL_PROJECT_DB_FILE,
   type ProfileStatus,
+  putForeignLogAside,
   retryTransientSqlite,
 } from "../localProject/index.ts";
 import { replaceDamaged } from "./damagedProfile.ts";
@@ -30,6 +31,7 @@ export async function openProfile({ app, dialogs }: Pick<Desktop, "app" | "dialo
 }
 
 function open(database: string, version: string): ProfileStatus {
+  putForeignLogAside(database);
   assertNotEmptied(database);
   assertNotSuspected(database);
   const status = checkLocalProfile(database, version);
