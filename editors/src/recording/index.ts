@@ -2,8 +2,9 @@ export { createInputWatch, whenInputIsGone } from "./audio/inputWatch.ts";
 export { missingSound } from "./audio/missingSound.ts";
 export { finishRecordingBeforeLeaving } from "./finishRecording.ts";
 export { agentTakeTrack } from "./live/liveNotes.ts";
+export { hearMidiInput } from "./midi/followMidiInput.ts";
 export { getMidiInputAccess, hasMidiInputs } from "./midi/midiInputAccess.ts";
-export { midiSlice, midiStore } from "./midi/midiSlice.ts";
+export { type MidiEvent, midiSlice, midiStore } from "./midi/midiSlice.ts";
 export { requestMidiInputPermission } from "./midi/waitForMidiInputs.ts";
 export { getRecordingCommands, type RecordingCommands, recordingCommands } from "./recordingCommands.ts";
 export {

@@ -9,7 +9,14 @@ import type {
 } from "@corvane/agent";
 import { requestMediaActionResultDataSchema } from "@corvane/agent-contracts";
 import { countImport, waitForImports } from "@corvane/editors/media";
-import { agentTakeTrack, getLiveNoteSourceHub, recordingSlice } from "@corvane/editors/recording";
+import {
+  agentTakeTrack,
+  getLiveNoteSourceHub,
+  getMidiInputAccess,
+  midiSlice,
+  midiStore,
+  recordingSlice,
+} from "@corvane/editors/recording";
 import { acquireSharedPlayback, releaseSharedPlayback } from "@corvane/editors/transport";
 import { getAppView } from "@corvane/page/appState";
 import { memoryStorage } from "@corvane/page/appState/testing";
@@ -44,7 +51,7 @@ import { getMediaRequestRegistry } from "./requests/mediaRequestRegistry.ts";
 import { startStudio } from "./testing/startStudio.ts";
 
 const registry = getMediaRequestRegistry();
-const unbind = composeStoreSlices(transportSlice, recordingSlice).bind();
+const unbind = composeStoreSlices(transportSlice, recordingSlice, midiSlice).bind();
 let studio: Awaited<ReturnType<typeof startStudio>>;
 let page: Awaited<ReturnType<typeof openStudioPage>>;
 let port: ProjectToolPort;
@@ -408,6 +415,22 @@ it("writes what is played into a new clip, or into one that is there", async () 
   expect((await play({}, ...tooMany)).warnings).toMatchObject([{ message: expect.stringContaining("8,192") }]);
   expect((await play({}, ...[])).error).toMatchObject({ code: "CAPTURE_ERROR", retryable: true });
   keys.release();
+});
+
+it("records only the keyboard that the user has chosen", async () => {
+  const openPort = (id: string) => Object.assign(new EventTarget(), { id, open: async () => {} });
+  const ports = ["Keys", "Pads"].map(openPort);
+  const access = { inputs: new Map(ports.map((port) => [port.id, port])), outputs: new Map() };
+  Object.assign(navigator, { requestMIDIAccess: async () => access });
+  await getMidiInputAccess().requestAccess();
+  midiStore.getState().selectInput("Keys");
+  const { result, press } = ask({ action: "record_midi", trackName: "Track 1" });
+  await press("start");
+  for (const [index, port] of ports.entries()) {
+    port.dispatchEvent(Object.assign(new Event("midimessage"), { data: Uint8Array.of(0x90, 60 + index, 90) }));
+  }
+  await press("stop_accept");
+  expect(await result).toMatchObject({ status: "success", data: { noteCount: 1 } });
 });
 
 it("keeps what is played for the case that the page goes, until it is saved or thrown away", async () => {

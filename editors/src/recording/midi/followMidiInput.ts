@@ -1,14 +1,13 @@
 // Keeps the "midi" slice equal to the devices, and hands on what the selected one plays.
 import { pageLogger } from "@corvane/page/log";
 import { createHeldMidiNotes } from "./heldMidiNotes.ts";
-import type { MidiInputAccess, MidiMessageListener } from "./midiInputAccess.ts";
+import type { MidiInputAccess } from "./midiInputAccess.ts";
 import { type MidiDeviceRecord, type MidiEvent, midiStore } from "./midiSlice.ts";
 
 export type MidiEventHandler = (event: MidiEvent, input: MIDIInput) => void;
 
 /** Answers how to stop, also while access is still being asked for. */
 export function followMidiInput(midi: MidiInputAccess, onMessage: MidiEventHandler): () => void {
-  const heldNotes = createHeldMidiNotes();
   let isStopped = false;
   const stops: (() => void)[] = [];
 
@@ -18,20 +17,6 @@ export function followMidiInput(midi: MidiInputAccess, onMessage: MidiEventHandl
   function deny() {
     setMidiPermissionStatus("denied");
     disableMidi();
-  }
-
-  const takeMessage: MidiMessageListener = (data, timeStamp, input) => {
-    if (!isHeard(input)) return;
-    heldNotes.follow(input, data);
-    setLastMidiEvent({ data, timeStamp });
-    onMessage({ data, timeStamp }, input);
-  };
-
-  /** Nobody else ends the notes of a keyboard that is unplugged, or no longer listened to, while keys are down. */
-  function releaseUnheard() {
-    for (const { input, data } of heldNotes.release((held) => !isConnected(held) || !isHeard(held))) {
-      onMessage({ data, timeStamp: performance.now() }, input);
-    }
   }
 
   async function start() {
@@ -44,13 +29,6 @@ export function followMidiInput(midi: MidiInputAccess, onMessage: MidiEventHandl
       return refreshDevices(null);
     }
     keep(
-      midiStore.subscribe((now, before) => {
-        if (now.selectedInputId !== before.selectedInputId || now.availableInputs !== before.availableInputs) {
-          releaseUnheard();
-        }
-      }),
-    );
-    keep(
       midi.subscribeState(({ permission }) => {
         if (permission === "denied") deny();
         if (permission === "granted") {
@@ -60,7 +38,11 @@ export function followMidiInput(midi: MidiInputAccess, onMessage: MidiEventHandl
         refreshDevices(permission === "denied" ? null : midi.access);
       }),
     );
-    keep(await midi.subscribe(takeMessage));
+    const stopHearing = await hearMidiInput(midi, (event, input) => {
+      setLastMidiEvent(event);
+      onMessage(event, input);
+    });
+    keep(stopHearing);
   }
 
   start().catch((error) => {
@@ -70,6 +52,27 @@ export function followMidiInput(midi: MidiInputAccess, onMessage: MidiEventHandl
   return () => {
     isStopped = true;
     for (const stop of stops) stop();
+  };
+}
+
+/** Hands on what the selected device plays. Fails without access. */
+export async function hearMidiInput(midi: MidiInputAccess, onMessage: MidiEventHandler): Promise<() => void> {
+  const heldNotes = createHeldMidiNotes();
+  const stopListening = await midi.subscribe((data, timeStamp, input) => {
+    if (!isHeard(input)) return;
+    heldNotes.follow(input, data);
+    onMessage({ data, timeStamp }, input);
+  });
+  // Nobody else ends the notes of a keyboard that is unplugged, or no longer listened to, while keys are down.
+  const stopWatching = midiStore.subscribe((now, before) => {
+    if (now.selectedInputId === before.selectedInputId && now.availableInputs === before.availableInputs) return;
+    for (const { input, data } of heldNotes.release((held) => !isConnected(held) || !isHeard(held))) {
+      onMessage({ data, timeStamp: performance.now() }, input);
+    }
+  });
+  return () => {
+    stopListening();
+    stopWatching();
   };
 }
 

@@ -8,8 +8,10 @@ import {
   getLiveNoteSourceHub,
   getMidiInputAccess,
   hasMidiInputs,
+  hearMidiInput,
   isBelowClips,
   keepMidiTake,
+  type MidiEvent,
   type MidiInputRecorder,
   mediaWorkflowError,
   mediaWorkflowErrorFromCode,
@@ -88,7 +90,8 @@ export function createRecordMidiAction(context: MediaActionContext, input: Recor
       subscriptions.push(unsubscribe);
     }
     if (!keyboard.available || instruments.access) {
-      subscriptions.push(await instruments.subscribe(recorder.handleMidiMessage));
+      const hear = ({ data, timeStamp }: MidiEvent) => recorder.handleMidiMessage(data, timeStamp);
+      subscriptions.push(await hearMidiInput(instruments, hear));
       if (signal.aborted) throw mediaWorkflowErrorFromCode("CAPTURE_ERROR", true);
     }
     if (!keyboard.available && !hasMidiInputs(instruments)) throw mediaWorkflowErrorFromCode("DEVICE_UNAVAILABLE");
