@@ -265,6 +265,20 @@ it("is played by keyboard: search, move, listen, choose", async () => {
   expect(await page.evaluate(() => probe.desktopPage())).toBe("instruments");
 });
 
+it("chooses the preset that has the focus, and not its new copy", async () => {
+  const id = await savePreset("Glass Tines");
+  await trigger().press("ArrowDown");
+  await page.getByRole("textbox", { name: "Search sounds" }).fill("Glass Tines");
+  await option("Glass Tines").focus();
+  await page.getByRole("button", { name: "More actions for Glass Tines" }).press("Enter");
+  await page.getByRole("menuitem", { name: "Duplicate" }).press("Enter");
+  await option("Glass Tines copy").waitFor();
+  await page.keyboard.press("Enter");
+  await browser().waitFor({ state: "detached" });
+  await expect.poll(trackPreset).not.toBe(BASS);
+  expect(await trackPreset()).toBe(id);
+});
+
 it("keeps what is turned at a sound while it is being saved", async () => {
   await page.evaluate(() => {
     const presets = globalThis.corvaneDesktop?.userPresets as unknown as Record<string, (id: string) => unknown>;

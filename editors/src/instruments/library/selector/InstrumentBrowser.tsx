@@ -154,7 +154,7 @@ export function InstrumentBrowser(props: InstrumentBrowserProps) {
       isActive: option === activeOption,
       onSelect: () => props.onChoose(option),
       onMouseEnter: () => activate(option),
-      onFocus: () => option !== activeOption && activate(option),
+      onFocus: () => activate(option),
       onRowKeyDown: onListKey,
       onAudition: () =>
         void audition.auditionPreset(option.id, { synthPatch: userPresets.byId.get(option.id)?.payload.patch }),
