@@ -17,7 +17,7 @@ test("writes each part and all of them, with the file's timing", async () => {
       { name: "Lead", ravoscript: lead.join("\n"), noteCount: 2, instrument: "", percussion: false },
       { name: "Bass", ravoscript: bass.join("\n"), noteCount: 2, instrument: "", percussion: false },
     ],
-    merged: { ravoscript: [bass[0], lead[0], bass[1], lead[1]].join("\n") },
+    merged: { ravoscript: [bass[0], lead[0], lead[0], lead[1]].join("\n") },
     tempo: 93.75,
     timeSignature: "4/4",
     skippedNoteCount: 0,
@@ -143,6 +143,19 @@ test("a clip keeps notes that reach into the next one of their key", async () =>
     [64, 0.042, 1],
     [60, 1, 1],
   ]);
+});
+
+test("what strikes one key at once sounds as long and as loud as any of it", async () => {
+  const flute = track(...note(0, 1920, 72, 90));
+  const piano = track(...note(0, 240, 72, 60), ...note(960, 240, 72, 60));
+  const { tracks, merged } = await importMidiFileToRavoScript(midiBytes([flute, piano]));
+  const heard = (text: string) =>
+    parseRavoScript(text).notes.map(({ startBeats, durationBeats, velocity }) => [startBeats, durationBeats, velocity]);
+  expect(heard(merged.ravoscript)).toEqual([
+    [0, 2, 90],
+    [2, 0.5, 60],
+  ]);
+  expect(heard(tracks[1]!.ravoscript)[0]).toEqual([0, 0.5, 60]);
 });
 
 test("leaves out, and counts, notes that the notation can't name", async () => {

@@ -97,11 +97,26 @@ export function midiFilePartsToRavoScript(facts: MidiFileFacts, parts: readonly 
   const notes = parts
     .flatMap((part) => writtenNotes(facts.parts[part - 1]))
     .sort((one, other) => one.start - other.start || one.note - other.note);
-  return cutAtNext(notes, SHORTEST_WRITTEN_BEATS * ppq)
+  const shortestTicks = SHORTEST_WRITTEN_BEATS * ppq;
+  return cutAtNext(withWholeUnisons(notes, shortestTicks), shortestTicks)
     .map(({ start, length, note, velocity }) =>
       serializeNoteAt({ pitch: note, durationBeats: length / ppq, velocity }, positionAt(start, meter, ppq)),
     )
     .join("\n");
+}
+
+/** Of notes that begin together on one key a clip keeps the last, so that one sounds as long and as loud as any of them. */
+function withWholeUnisons(notes: readonly PairedNote[], shortestTicks: number): PairedNote[] {
+  const previous = new Map<number, PairedNote>();
+  return notes.map((note) => {
+    const other = previous.get(note.note);
+    const isUnison = other !== undefined && note.start - other.start < shortestTicks;
+    const length = isUnison ? Math.max(note.length, other.start + other.length - note.start) : note.length;
+    const velocity = isUnison ? Math.max(note.velocity, other.velocity) : note.velocity;
+    const whole = { ...note, length, velocity };
+    previous.set(note.note, whole);
+    return whole;
+  });
 }
 
 /**
