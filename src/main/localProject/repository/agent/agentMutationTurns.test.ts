@@ -243,8 +243,8 @@ it("shows the notes of changed clips, each in the meter of its time", () => {
 
   const turns = listAgentMutationTurns(store, PROJECT_ID);
   const previews = turns.flatMap(({ mutations }) => mutations.flatMap(({ clipPreviews }) => clipPreviews));
-  const meters = previews.map((preview) => [preview.beforeTimeSignature, preview.afterTimeSignature]);
-  expect(meters).toEqual([
+  const meters = (of = previews) => of.map((preview) => [preview.beforeTimeSignature, preview.afterTimeSignature]);
+  expect(meters()).toEqual([
     ["3/4", "3/4"],
     ["4/4", "3/4"],
     ["4/4", "4/4"],
@@ -266,6 +266,9 @@ it("shows the notes of changed clips, each in the meter of its time", () => {
     afterTimeSignature: "3/4",
   });
   expect(previews[2]).toMatchObject({ clipId: CLIP_ID, beforeStartBeat: 0, afterStartBeat: 8 });
+  revert(store, "last", "meter");
+  const later = listAgentMutationTurns(store, PROJECT_ID).flatMap(({ mutations }) => mutations);
+  expect(meters(later.flatMap(({ clipPreviews }) => clipPreviews))).toEqual(meters());
 });
 
 it("says the same after each edit as who judges all turns anew", async () => {

@@ -1,12 +1,14 @@
 import type { AgentClipPreview } from "@corvane/agent";
 import { normalizeTimeSignature } from "@corvane/midi-shared";
-import type { EngineProjectSnapshot, NormalizedChange } from "@corvane/project-ops";
+import type { EngineProjectSnapshot, HistoryMeter, NormalizedChange } from "@corvane/project-ops";
 import { isRecord } from "@corvane/sound-catalog";
 import type { OpenClipPreview } from "./clipPreviews.ts";
 
 export interface PreviewedMutation {
   readonly changes: readonly NormalizedChange[];
   readonly clipPreviews: readonly OpenClipPreview[];
+  /** Where it is known. */
+  readonly meter?: HistoryMeter;
 }
 
 /**
@@ -21,7 +23,8 @@ export function assignHistoricalClipPreviewMeters<Mutation extends PreviewedMuta
   return new Map(
     mutations.map((mutation) => {
       const { clipPreviews: previews, changes } = mutation;
-      const change = mutationTimeSignatureChange(changes);
+      // Another one, which has changed the meter, may have been taken back since.
+      const change = mutation.meter ?? mutationTimeSignatureChange(changes);
       const after = previews.find((preview) => preview.afterTimeSignature)?.afterTimeSignature ?? change.after ?? meter;
       const before =
         previews.find((preview) => preview.beforeTimeSignature)?.beforeTimeSignature ?? change.before ?? after;
