@@ -518,6 +518,15 @@ describe("taking the agent's changes back", () => {
     expect(() => revert(["shorten", "move", "cut"])).toThrow("can't go back to where it was");
   });
 
+  it("says what to do where an effect that would go is automated since", () => {
+    const { apply, revert } = openSong();
+    apply("agent", { type: "track.update", trackId: TRACK_ID, updates: { effects: { insertOrder: ["delay"] } } });
+    const target = { kind: "effectInstance", trackId: TRACK_ID, effectInstanceId: "delay", param: "wet" } as const;
+    const lane = { id: testId(70), trackId: TRACK_ID, target, enabled: true, points: [{ timeBeats: 0, value: 1 }] };
+    apply("user", { type: "automation.lane.create", lane } as unknown as ProjectOperation);
+    expect(() => revert(["agent"])).toThrow("Delete that automation");
+  });
+
   it("takes notes back in the pieces of a clip also when the meter is another by now", () => {
     const { store, apply, revert, look } = openSong();
     apply("notes", write("N: C4 @1:4 → 1"));

@@ -305,11 +305,17 @@ function notAutomatic(reason: string): AgentRevertRejectedError {
   return new AgentRevertRejectedError(`This step cannot be undone automatically. ${reason}`);
 }
 
+const AUTOMATED_SINCE =
+  "An effect or instrument that would go is automated since. Delete that automation, or undo the turn that made it, then try again.";
+
 function refusalsRejected<Result>(body: () => Result): Result {
   try {
     return body();
   } catch (error) {
     const refusal = operationRefusal(error);
-    throw refusal ? new AgentRevertRejectedError(refusal.message, { cause: error }) : error;
+    if (!refusal) throw error;
+    // The engine's own words are for whoever writes operations.
+    const isAutomated = refusal.message.includes("would orphan automation lane");
+    throw new AgentRevertRejectedError(isAutomated ? AUTOMATED_SINCE : refusal.message, { cause: error });
   }
 }
