@@ -75,4 +75,30 @@ describe.each([verse, take])("a clip that one person deletes while another puts 
       expect(putting.news.flatMap(({ lostEnds = [] }) => lostEnds)).toEqual([]);
     },
   );
+
+  it("says what has become of a trimmed front only once it is back", () => {
+    const { id, name, lengthBeats } = clip;
+    const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
+    const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
+    const { service, devices } = connectDevices([openTestStore(), openTestStore()], seed);
+    const [putting, trimming] = devices as [SyncedDevice, SyncedDevice];
+    const trim = (startBeat: number): ProjectOperation => {
+      const audioState = { ...sound((lengthBeats - startBeat) / 2), sourceStartSeconds: startBeat / 2 };
+      const content = clip.asset ? { audioState } : { contentOffsetBeats: startBeat };
+      return {
+        type: "clip.update",
+        clipId: id,
+        patch: { startBeat, lengthBeats: lengthBeats - startBeat, ...content },
+      };
+    };
+    putting.edit([trim(4), create(0)], "latest");
+    trimming.edit([trim(2)], "latest");
+    bringInStep([putting]);
+    bringInStep(devices);
+    expect(trimming.news.flatMap(({ droppedOperations = [] }) => droppedOperations)).toEqual([]);
+    putting.takeBack("undo");
+    bringInStep(devices);
+    expect(service.snapshot.clips).toMatchObject([{ id, startBeat: 0, lengthBeats }]);
+    expect(trimming.news.flatMap(({ lostEnds = [] }) => lostEnds)).toEqual([{ id, name }]);
+  });
 });

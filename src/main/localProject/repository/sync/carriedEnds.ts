@@ -169,7 +169,7 @@ export function endAtCuts(
   return staying.size === 0 ? ended : ended.filter((op) => op.type !== "clip.delete" || !staying.has(op.clipId));
 }
 
-/** Others have put something over the end that was trimmed off here: what is left of the clip ends before that. */
+/** Others have put something over the end, or the front, that was trimmed off here: what is left of the clip lies beside that. */
 export function leaveCoveredEnds(
   live: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
@@ -179,7 +179,18 @@ export function leaveCoveredEnds(
   if (!receipt) return ops;
   const { beforeSnapshots, afterSnapshots } = receipt.revert;
   const { tempo } = live.project;
+  const isFrontCovered = ({ clipId, patch: { startBeat } }: OperationOf<"clip.update">): boolean => {
+    const [clip, before, after] = [findClip(live, clipId), beforeSnapshots.clips[clipId], afterSnapshots.clips[clipId]];
+    if (!clip || !before || !after || startBeat === undefined || startBeat >= clip.startBeat) return false;
+    const isTrimmed = after.startBeat > before.startBeat && isAt(contentEnd(after, tempo), contentEnd(before, tempo));
+    const isOverFront = (each: ClipRecord) =>
+      each.trackId === clip.trackId &&
+      each.startBeat < clip.startBeat &&
+      each.startBeat + each.lengthBeats > startBeat + AUDIO_CLIP_BEAT_EPSILON;
+    return isTrimmed && live.clips.some(isOverFront);
+  };
   return ops.map((op) => {
+    if (op.type === "clip.update" && isFrontCovered(op)) return leaveTrack(live.tracks[0]!.id);
     const { clipId = "", lengthBeats = 0 } = asResize(op, tempo) ?? {};
     const [clip, before, after] = [findClip(live, clipId), beforeSnapshots.clips[clipId], afterSnapshots.clips[clipId]];
     if (!clip || !before || !after || lengthOf(after, tempo) >= lengthOf(before, tempo)) return op;
