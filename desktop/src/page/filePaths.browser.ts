@@ -30,7 +30,9 @@ export function knowFilePaths(channel: DocumentChannel, frame: FrameDoor): (file
     event.preventDefault();
     const again = new DragEvent("drop", { ...settingsOf(event), dataTransfer: copyOf(dataTransfer) });
     await findPaths([...again.dataTransfer!.files]);
-    target?.dispatchEvent(again);
+    // A browser may have taken seconds, and what the files were dropped on be gone: then the page hears of it as a whole.
+    const isThere = target instanceof Node && target.isConnected;
+    (isThere ? target : document).dispatchEvent(again);
   }
 
   async function holdPaste(event: ClipboardEvent) {

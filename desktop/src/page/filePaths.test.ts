@@ -46,5 +46,17 @@ it("knows the path of a dropped, picked or pasted file at the moment of the even
   await vi.waitFor(() => expect(heard).toHaveBeenCalledWith("pasted", [expect.stringMatching(/image\.png$/)]));
   expect(await studio.evaluate("document.querySelector('textarea').value")).toBe("Words");
   expect(await studio.evaluate(`channel.filePath(new File([], "made.wav"))`)).toBe("");
+
+  heard.mockClear();
+  await studio.evaluate(`{
+    const { add } = DataTransferItemList.prototype;
+    // Called as soon as the drop is held.
+    DataTransferItemList.prototype.add = function (file) { document.querySelector("#zone")?.remove(); return add.call(this, file); };
+    document.ondrop = ({ target, dataTransfer }) =>
+      channel.send("dropped", target === document && pathsOf(dataTransfer.files));
+  }`);
+  for (const type of ["dragEnter", "dragOver", "drop"])
+    await ask("Input.dispatchDragEvent", { type, x: 50, y: 100, data });
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith("dropped", paths));
   await studio.quit();
 });

@@ -16,6 +16,8 @@ export function useDocumentFileDropGuard(): void {
       // A drag that is refused ends without a drop.
       if (event.type === "dragover") event.dataTransfer.dropEffect = isHomeless ? "copy" : "none";
       else if (isHomeless) tellOfHomeless(event.dataTransfer);
+      // So come files whose place has gone while a browser handed them over.
+      else if (event.target === document) tellOfLostPlace(event.dataTransfer);
     };
     document.addEventListener("dragover", refuse);
     document.addEventListener("drop", refuse);
@@ -29,4 +31,11 @@ export function useDocumentFileDropGuard(): void {
 function tellOfHomeless({ files }: DataTransfer) {
   const message = homelessFilesMessage(Array.from(files, ({ name }) => name));
   if (message) postHistoryNotice({ type: "info", message });
+}
+
+function tellOfLostPlace({ files }: DataTransfer) {
+  const [subject, them] =
+    files.length > 1 ? [`${files.length} files weren't`, "them"] : [`“${files[0]?.name}” wasn't`, "it"];
+  const message = `${subject} imported: the place where you dropped ${them} has gone meanwhile. Drop ${them} once more.`;
+  postHistoryNotice({ type: "info", message });
 }
