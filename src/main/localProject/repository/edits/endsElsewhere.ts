@@ -12,6 +12,7 @@ import { loadPendingOperationsForFold } from "../operationLog.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { contentEnd, contentStart, isAt, lengthOf } from "../sync/carriedCuts.ts";
 import { allConfirmedPieces, piecesIn, piecesOf } from "../sync/cutPieces.ts";
+import { withSound } from "../sync/heardSounds.ts";
 
 /**
  * The step with each end where it is by now: others have cut the clip since, and it is their piece's, or they have joined the
@@ -51,11 +52,14 @@ export function withEndsElsewhere<Request extends HistoryRestoreRequest>(
     const holder = live.clips.find((each) => hasSameEnd(each, clip) && (isCutOff(clip, each) || isCutOff(each, clip)));
     if (!holder) continue;
     const isJoined = !findClip(live, clip.id);
-    const ended = isOnlyEndSet(clip, target, tempo) && withEndSet(holder, clip, target);
-    if (ended && valuesEqual(placeOf(left[holder.id]), placeOf(reached[holder.id]))) {
+    const [was, is] = [left[holder.id], reached[holder.id]];
+    const isEndFree = was?.lengthBeats === is?.lengthBeats && was?.startBeat === is?.startBeat;
+    const ended =
+      isEndFree && isOnlyEndSet(clip, target, tempo) && withEndSet(withSettingsOf(is, holder), clip, target);
+    if (ended) {
       left[holder.id] = { ...(left[holder.id] ?? holder), ...placeOf(holder) };
       reached[holder.id] = { ...(reached[holder.id] ?? inMeter(holder)), ...placeOf(ended) };
-      reached[clip.id] = { ...target, ...placeOf(clip) };
+      reached[clip.id] = { ...target, ...placeOf(withSettingsOf(target, clip)) };
     }
     // All else that was done to the piece was done to its clip as well.
     if (isJoined && left[holder.id]) {
@@ -72,6 +76,13 @@ const endOf = ({ startBeat, lengthBeats }: ClipRecord) => startBeat + lengthBeat
 
 const placeOf = (clip: ClipRecord | undefined) =>
   clip && { startBeat: clip.startBeat, lengthBeats: clip.lengthBeats, audioState: clip.audioState };
+
+/** What is set of its sound besides its end. */
+const withSettingsOf = (set: ClipRecord | undefined, clip: ClipRecord): ClipRecord =>
+  set?.audioState
+    ? withSound(clip, { gainDb: set.audioState.gainDb, fadeInSeconds: set.audioState.fadeInSeconds })
+    : clip;
+
 const fadeOutOf = ({ audioState }: ClipRecord) => audioState?.fadeOutSeconds;
 
 /** Whether the clip only ends elsewhere, or fades out over another time. */

@@ -148,6 +148,23 @@ it.each<[string, Step, readonly Step[], number[][]]>([
   }
 });
 
+it("takes back all that one edit has set of a recording that another device has cut since", () => {
+  const devices = connectTwo();
+  const [here, there] = devices;
+  const settings = ({ state }: SyncedDevice) =>
+    state.workingSnapshot.clips.map(({ audioState }) => {
+      const { gainDb, fadeInSeconds, fadeOutSeconds } = audioState!;
+      return [gainDb, fadeInSeconds, fadeOutSeconds];
+    });
+  set(() => ({ gainDb: -6, fadeInSeconds: 0.5, fadeOutSeconds: 1 }))(here);
+  bringInStep(devices);
+  cut(there);
+  bringInStep(devices);
+  expect(settings(here)).toEqual([[-6, 0.5, 0], [-6, 0, 1]]); // biome-ignore format: a row
+  expect(here.takeBack("undo")).toBe(0);
+  expect(settings(here)).toEqual([[0, 0, 0], [0, 0, 0]]); // biome-ignore format: a row
+});
+
 it("fades a recording out at its end, which another device has cut off meanwhile, and takes that back there", () => {
   const fade = set(() => ({ fadeOutSeconds: 1 }));
   const fades = ({ state }: SyncedDevice) =>
