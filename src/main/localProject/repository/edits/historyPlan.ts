@@ -5,6 +5,7 @@ import { inMeterOf, withCarriedSteps } from "../sync/carriedSteps.ts";
 import { tellTakenBack, withNotesWithout } from "../sync/notesHistory.ts";
 import { withNotesShownElsewhere, withPiecesOfOthers } from "../sync/piecesInSteps.ts";
 import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
+import { withDeletedParts, withReturnedParts } from "../sync/returnedParts.ts";
 import { withSamePieces } from "../sync/samePieces.ts";
 import { withoutShownClips } from "../sync/shownPieces.ts";
 import { withEndsElsewhere } from "./endsElsewhere.ts";
@@ -13,7 +14,7 @@ import { findImportedTiming, withTimingBefore, withTimingOfOthers } from "./impo
 import { withoutLostClips } from "./lostSounds.ts";
 import { asCuts, withCutsInPlace } from "./redoneCuts.ts";
 import { planBesideParts, withoutTurnedFronts } from "./stayingParts.ts";
-import { withDeletedPartsTurnedBack, withPartsTurnedBack, withReturnedParts } from "./turnedBack.ts";
+import { withPartsTurnedBack } from "./turnedBack.ts";
 
 type HistoryPlan = ResolvedCommandTally & { readonly ops: readonly ProjectOperation[] };
 
@@ -30,7 +31,7 @@ export function planHistoryCommand(
     withTimingBefore(withCarriedSteps(store, projectId, step), step, timing);
   const withPieces = carryOver(withPiecesOfOthers(store, live, asked));
   const turned = withPartsTurnedBack(store, live, withPieces, carryOver(asked));
-  const carried = withDeletedPartsTurnedBack(store, live, withReturnedParts(store, live, turned));
+  const carried = withDeletedParts(store, live, withReturnedParts(store, live, turned));
   const { step, keptCount } = withTimingOfOthers(live, withoutFormerRoom(store, live, carried, asked), timing);
   const plan = planCarriedStep(store, live, step);
   return { ...plan, skipped: plan.skipped + keptCount };

@@ -6,29 +6,18 @@ import {
   findClip,
   type HistoryStepBasis,
   indexById,
-  knownDuration,
   type ProjectOperation,
   sourceWindowEnd,
   targetsOf,
   valuesEqual,
 } from "@corvane/project-ops";
-import { readCutsSince } from "../agent/notesInPieces.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { partsTurnedBackSince } from "../sync/acceptedOperations.ts";
 import { afterOps, isAt, originOf } from "../sync/carriedCuts.ts";
-import { areOfOneClip, type CutPiece, newSince } from "../sync/cutPieces.ts";
-import {
-  isSameTime,
-  isSlipped,
-  mirrorOf,
-  type TurnedPart,
-  turned,
-  turnedPart,
-  turnsForCuts,
-  withSound,
-} from "../sync/heardSounds.ts";
+import { newSince } from "../sync/cutPieces.ts";
+import { isSameTime, isSlipped, mirrorOf, turnsForCuts } from "../sync/heardSounds.ts";
 import { placeOf } from "../sync/piecesInSteps.ts";
+import { mirrored } from "../sync/sharedChanges.ts";
 
 // Turned around, a recording is mirrored about a place of its sound. Each part of it that others make since is still mirrored about
 // that, so that it plays what it would without: but who cuts or trims it without having heard it so turns what is left by itself.
@@ -85,76 +74,6 @@ export function withPartsTurnedBack<Request extends HistoryRestoreRequest>(
     return { ...basis[name], clips: { ...basis[name].clips, ...clips } };
   };
   return { ...request, bases: [{ ...basis, before: side("before"), after: side("after") }] };
-}
-
-/**
- * The undo of a deletion, with each part of a recording as it would be by now: others may have undone since what had turned all of
- * the recording around, and could do that only to what was left of it.
- */
-export function withDeletedPartsTurnedBack<Request extends HistoryRestoreRequest>(
-  store: LocalProjectStore,
-  live: EngineProjectSnapshot,
-  request: Request,
-): Request {
-  const [basis] = request.bases;
-  if (!basis || request.direction !== "undo" || request.bases.length > 1) return request;
-  const { before, after } = basis;
-  const deleted = Object.values(before.clips).filter(
-    ({ id, audioState }) => audioState && !after.clips[id] && !findClip(live, id),
-  );
-  const edit = deleted.length > 0 ? placeOf(store, live.projectId, request.clientOpIds?.[0]) : undefined;
-  const entries = edit ? partsTurnedBackSince(store, live.projectId, edit.revision) : [];
-  if (entries.length === 0) return request;
-  const cuts = readCutsSince(store, live.projectId, 0);
-  const parts = deleted.map((clip) => entries.reduce((part, turns) => turnedAlong(part, turns, cuts), clip));
-  const clips = { ...before.clips, ...Object.fromEntries(indexById(parts)) };
-  return { ...request, bases: [{ ...basis, before: { ...before, clips } }] };
-}
-
-/** The step that turns what was left of a recording back, or around again, with the parts that have come back since. */
-export function withReturnedParts<Request extends HistoryRestoreRequest>(
-  store: LocalProjectStore,
-  live: EngineProjectSnapshot,
-  request: Request,
-): Request {
-  const [basis] = request.bases;
-  if (!basis || request.bases.length > 1) return request;
-  const { before, after } = basis;
-  const [from, to] = request.direction === "undo" ? [after.clips, before.clips] : [before.clips, after.clips];
-  const turns = Object.values(from).flatMap((clip) => turnedPart(clip, to[clip.id]));
-  const edit = turns.length > 0 ? placeOf(store, live.projectId, request.clientOpIds?.[0]) : undefined;
-  if (!edit) return request;
-  const isNew = newSince(store, live.projectId, edit.localSequence);
-  const cuts = readCutsSince(store, live.projectId, 0);
-  const sounds = new Set(turns.map(({ clipId }) => from[clipId]!.asset?.assetId));
-  const [left, reached] = [{ ...from }, { ...to }];
-  for (const part of live.clips) {
-    if (!part.audioState || !sounds.has(part.asset?.assetId) || from[part.id] || to[part.id]) continue;
-    const turned = turnedAlong(part, turns, cuts);
-    if (turned === part || !isNew(part.id)) continue;
-    left[part.id] = part;
-    reached[part.id] = turned;
-  }
-  const [earlier, later] = request.direction === "undo" ? [reached, left] : [left, reached];
-  const step = { ...basis, before: { ...before, clips: earlier }, after: { ...after, clips: later } };
-  return { ...request, bases: [step] };
-}
-
-/** The part turned around as others of the same recording were, which had its direction until then. */
-export function turnedAlong(part: ClipRecord, turns: readonly TurnedPart[], cuts: readonly CutPiece[]): ClipRecord {
-  const turn = turns.find(
-    ({ clipId, reversed }) => reversed !== part.audioState!.reversed && areOfOneClip(clipId, part.id, cuts),
-  );
-  return turn ? mirrored(part, turn.mirror) : part;
-}
-
-/** Where the sound doesn't reach that far, the clip has been drawn out since: then it is turned around by itself. */
-function mirrored(clip: ClipRecord, mirror: number): ClipRecord {
-  const state = clip.audioState!;
-  const latest = (knownDuration(clip.asset) ?? Number.POSITIVE_INFINITY) - state.sourceDurationSeconds;
-  const start = mirror - sourceWindowEnd(state);
-  const sourceStartSeconds = Math.max(0, Math.min(start, latest));
-  return withSound(turned(clip), isSameTime(start, sourceStartSeconds) ? { sourceStartSeconds } : {});
 }
 
 const playsSame = ({ audioState: one }: ClipRecord, { audioState: other }: ClipRecord): boolean =>

@@ -3,7 +3,6 @@ import { type ConfirmedRevision, createdIds, type ProjectOperation } from "@corv
 import { insertClientOperationKey } from "../operationLog.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import type { TurnedPart } from "./heardSounds.ts";
 
 // How the log holds what the hosted service has accepted, within the transaction that takes it in.
 
@@ -70,25 +69,8 @@ export function soundsSlippedSince(
   return new Set(rows.flatMap((row) => JSON.parse(row.metadata_json)[SLIPPED_SOUNDS_METADATA_KEY] as string[]));
 }
 
-/** Only both sides of an edit tell a slip from a trim, or about which place a recording was turned around. */
+/** Only both sides of an edit tell a slip from a trim. */
 export const SLIPPED_SOUNDS_METADATA_KEY = "slippedSounds";
-export const TURNED_PARTS_METADATA_KEY = "turnedParts";
-
-/** What each edit of others has turned back of recordings since a revision, the earlier ones first. */
-export function partsTurnedBackSince(
-  store: LocalProjectStore,
-  projectId: string,
-  revision: number,
-): readonly (readonly TurnedPart[])[] {
-  const query = statement<{ metadata_json: string }>(
-    store,
-    `SELECT metadata_json FROM project_operation_log
-     WHERE project_id = ? AND remote_revision > ? AND status = 'remote'
-       AND instr(metadata_json, '"${TURNED_PARTS_METADATA_KEY}"') > 0
-     ORDER BY remote_revision`,
-  );
-  return query.all(projectId, revision).map((row) => JSON.parse(row.metadata_json)[TURNED_PARTS_METADATA_KEY]);
-}
 
 /** What was done here and the service has got since a revision, where that has cut, made or deleted clips. */
 export function confirmedClipEditsSince(

@@ -41,7 +41,7 @@ import {
   rebasePendingOperations,
 } from "./pendingRebase.ts";
 import { clearConflictContextWhenSettled, conflictOfReplay, persistConflict } from "./replayConflict.ts";
-import { mustTurnReturnedParts } from "./returnedParts.ts";
+import { mustTakeReturnedPartsAlong } from "./returnedParts.ts";
 import { mustLeaveShownPieces } from "./shownPieces.ts";
 import { mayMeetUndone } from "./undoneEntries.ts";
 
@@ -130,7 +130,7 @@ const MUSTS = [
   mustLeaveMovedClips,
   mustLeaveShownPieces,
   mustPlaceEffects,
-  mustTurnReturnedParts,
+  mustTakeReturnedPartsAlong,
 ];
 
 /**

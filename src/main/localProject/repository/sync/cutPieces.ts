@@ -134,15 +134,25 @@ export function piecesOf(
   return [...found].slice(1);
 }
 
-/** Whether one was cut off the other. */
+/** Whether one was cut off the other, or both off the same clip. */
 export const areOfOneClip = (one: string, other: string, pieces: readonly CutPiece[]): boolean =>
-  one === other || piecesOf(one, pieces).includes(other) || piecesOf(other, pieces).includes(one);
+  one === other || !withSourcesIn([one], pieces).isDisjointFrom(withSourcesIn([other], pieces));
 
 /**
  * Tells of a piece whether it wasn't there yet at the given place in the log. A cut that is undone and done again makes the same
  * one anew, and what was done to its clip in between has never reached that.
  */
 export function newSince(store: LocalProjectStore, projectId: string, localSequence: number): (id: string) => boolean {
+  const isDeleted = deletedAt(store, projectId, localSequence);
+  return (id) => isDeleted(id) ?? true;
+}
+
+/** Tells whether a clip was deleted at the given place in the log. Undefined for one of which that knows nothing until then. */
+export function deletedAt(
+  store: LocalProjectStore,
+  projectId: string,
+  localSequence: number,
+): (id: string) => boolean | undefined {
   const query = statement<{ ops_json: string }>(
     store,
     `SELECT ops_json FROM project_operation_log
@@ -151,8 +161,8 @@ export function newSince(store: LocalProjectStore, projectId: string, localSeque
   );
   return (id) => {
     const latest = query.get(projectId, localSequence, id);
-    const ops: readonly ProjectOperation[] = latest ? JSON.parse(latest.ops_json) : [];
-    return !latest || ops.some((op) => op.type === "clip.delete" && op.clipId === id);
+    const ops: readonly ProjectOperation[] | undefined = latest && JSON.parse(latest.ops_json);
+    return ops?.some((op) => op.type === "clip.delete" && op.clipId === id);
   };
 }
 

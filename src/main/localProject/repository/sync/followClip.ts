@@ -11,7 +11,7 @@ export const takesPiecesAlong = (from: ClipRecord, to: ClipRecord): boolean => i
 export function followClip(piece: ClipRecord, step: Step, cuts: readonly CutPiece[], tempo: ProjectTempo): ClipRecord {
   const cutBeat = cuts.findLast(({ id }) => id === piece.id)?.cutBeat;
   const sounding = isSoundSet(...step) ? withSoundOf(piece, step, cutBeat, tempo) : piece;
-  return { ...sounding, ...placeBesides(piece, ...step) };
+  return { ...sounding, ...placeBesides(piece, step, tempo) };
 }
 
 type Step = readonly [from: ClipRecord, to: ClipRecord];
@@ -40,8 +40,11 @@ const isMove = (from: ClipRecord, to: ClipRecord): boolean =>
   showSamePart(from, to) && (from.trackId !== to.trackId || from.startBeat !== to.startBeat);
 
 /** Where a piece goes when its clip does; nowhere once it has been taken elsewhere. */
-function placeBesides(piece: ClipRecord, from: ClipRecord, to: ClipRecord): Place | null {
+function placeBesides(piece: ClipRecord, [from, to]: Step, tempo: ProjectTempo): Place | null {
   const beats = piece.startBeat - from.startBeat;
-  const isBeside = piece.trackId === from.trackId && beats > 0 && beats < from.lengthBeats;
-  return isBeside && isMove(from, to) ? { trackId: to.trackId, startBeat: to.startBeat + beats } : null;
+  const isWithin = beats > 0 && beats < from.lengthBeats;
+  const isBeside = isWithin || isAt(originOf(piece, tempo), originOf(from, tempo));
+  return isBeside && piece.trackId === from.trackId && isMove(from, to)
+    ? { trackId: to.trackId, startBeat: to.startBeat + beats }
+    : null;
 }

@@ -110,33 +110,6 @@ export function slippedSounds(
   });
 }
 
-/** A part of a recording that was turned around about another place than its own middle, which only an undo does. */
-export interface TurnedPart {
-  readonly clipId: string;
-  readonly reversed: boolean;
-  readonly mirror: number;
-}
-
-export function turnedPart(was: ClipRecord, is: ClipRecord | undefined): readonly TurnedPart[] {
-  const mirror = mirrorOf(was, is);
-  const { sourceStartSeconds, reversed } = is?.audioState ?? {};
-  if (mirror === undefined || isSameTime(was.audioState!.sourceStartSeconds, sourceStartSeconds!)) return [];
-  return [{ clipId: was.id, reversed: reversed!, mirror }];
-}
-
-/** Those that the operations have turned so, and not first turned around and then slipped. */
-export function partsTurnedBack(
-  before: EngineProjectSnapshot,
-  ops: readonly ProjectOperation[],
-): readonly TurnedPart[] {
-  let reached = before;
-  return ops.flatMap((op) => {
-    const was = op.type === "clip.update" && op.patch.audioState && findClip(reached, op.clipId);
-    reached = afterOps(reached, [op]);
-    return was ? turnedPart(was, findClip(reached, was.id)) : [];
-  });
-}
-
 /** Twice the place of the sound about which a recording was turned around. Undefined where more than the direction is another one. */
 export function mirrorOf(from: ClipRecord, to: ClipRecord | undefined): number | undefined {
   const [was, is] = [from.audioState, to?.audioState];

@@ -57,7 +57,7 @@ import { findRemadeParts, piecesMadeBy } from "./remadeParts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
 import { planUndoAnew } from "./replannedUndo.ts";
 import { findLostClips, withWholeClips, writtenClips } from "./returnedClips.ts";
-import { withReturnedPartsTurned } from "./returnedParts.ts";
+import { withReturnedPartsAlong } from "./returnedParts.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
 import {
   findUncutPieces,
@@ -390,7 +390,7 @@ function tryPending(
       if (entry.ops.flatMap(createdIds).some((id) => deletedUndecided.has(id))) return entry.ops;
       const planned = planUndoAnew(store, snapshot, entry);
       if (planned) {
-        const anew = withReturnedPartsTurned(store, snapshot, entry, planned);
+        const anew = withReturnedPartsAlong(store, snapshot, entry, planned);
         carried.set(entry.id, { ops: anew, foundClips: undefined, lostSounds: [], saved: NOTHING_SAVED });
         return anew;
       }
@@ -412,7 +412,7 @@ function tryPending(
         slippedSounds: slippedSince(entry),
         isUsed: (clipId) => pending.some((other) => other !== entry && JSON.stringify(other.ops).includes(clipId)),
       });
-      const own = { ...fitting, ops: withReturnedPartsTurned(store, snapshot, entry, fitting.ops) };
+      const own = { ...fitting, ops: withReturnedPartsAlong(store, snapshot, entry, fitting.ops) };
       carried.set(entry.id, own);
       const ops = before ? own.ops.map((op) => withRetimedGuard(before, snapshot, op)) : own.ops;
       return policy === "strict" ? withOtherWorkSeen(snapshot, ops, entry.metadata) : ops;

@@ -28,19 +28,15 @@ import { storableSnapshot } from "../records/storedSnapshot.ts";
 import { applyOpsToSnapshot, pinSnapshotRevision } from "../replay.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import {
-  insertSettledEntry,
-  markOwnOperationConfirmed,
-  SLIPPED_SOUNDS_METADATA_KEY,
-  TURNED_PARTS_METADATA_KEY,
-} from "./acceptedOperations.ts";
+import { insertSettledEntry, markOwnOperationConfirmed, SLIPPED_SOUNDS_METADATA_KEY } from "./acceptedOperations.ts";
 import { movesEnd } from "./carriedEnds.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { advanceConfirmedSnapshot } from "./confirmedAdvance.ts";
-import { partsTurnedBack, slippedSounds } from "./heardSounds.ts";
+import { slippedSounds } from "./heardSounds.ts";
 import { deletedIds } from "./keptWork.ts";
 import { rememberNotes } from "./notesHistory.ts";
 import { applyAcceptedOps, assertContiguous, takeInRemoteHistory } from "./remoteHistory.ts";
+import { SHARED_CHANGES_METADATA_KEY, sharedChanges } from "./sharedChanges.ts";
 import { leaveUnsentUndone } from "./undoneEntries.ts";
 
 /** Takes in what the hosted service has and this device hasn't, whoever made it. */
@@ -262,14 +258,12 @@ export function applyRemoteOperation(
   if (known) markOwnOperationConfirmed(store, known.id, revision, source, occurredAt);
   else {
     const slipped = slippedSounds(confirmed, snapshot, ops);
-    const metadata =
-      slipped.length > 0
-        ? {
-            ...operation.metadata,
-            [SLIPPED_SOUNDS_METADATA_KEY]: slipped,
-            [TURNED_PARTS_METADATA_KEY]: partsTurnedBack(confirmed, ops),
-          }
-        : operation.metadata;
+    const shared = sharedChanges(confirmed, snapshot, ops);
+    const metadata = {
+      ...operation.metadata,
+      ...(slipped.length > 0 && { [SLIPPED_SOUNDS_METADATA_KEY]: slipped }),
+      ...(shared.length > 0 && { [SHARED_CHANGES_METADATA_KEY]: shared }),
+    };
     insertRemoteOperation(store, projectId, { ...operation, metadata, occurredAt }, confirmedRevision);
   }
   return { snapshot, isOwn: known !== null };

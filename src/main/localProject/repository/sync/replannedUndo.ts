@@ -10,8 +10,10 @@ import { findHistoryStep } from "../edits/repeatedMutation.ts";
 import { isUndo } from "../edits/resolvedCommandTally.ts";
 import { withoutTurnedFronts } from "../edits/stayingParts.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { idsMadeByOthersSince } from "./acceptedOperations.ts";
 import { leaveTrack } from "./idleOperation.ts";
 import { withPiecesOfOthers } from "./piecesInSteps.ts";
+import { withReturnedParts } from "./returnedParts.ts";
 
 /** What brings clips back goes by what others have put in their places. */
 const CHANGES_CLIPS = /^clip\.(update|move|transfer|split|delete)$/;
@@ -23,8 +25,9 @@ const CHANGES_CLIPS = /^clip\.(update|move|transfer|split|delete)$/;
 export function planUndoAnew(
   store: LocalProjectStore,
   live: EngineProjectSnapshot,
-  { id, projectId, clientOpId = id, ops, metadata }: LocalProjectOperation,
+  entry: LocalProjectOperation,
 ): readonly ProjectOperation[] | undefined {
+  const { id, projectId, clientOpId = id, ops, metadata } = entry;
   // A redo makes its edit again, and is carried over like that.
   if (!isUndo(metadata) || !ops.every(({ type }) => CHANGES_CLIPS.test(type))) return undefined;
   const recorded = findHistoryStep(store, projectId, clientOpId);
@@ -33,7 +36,9 @@ export function planUndoAnew(
   if (!step || !clips.every(({ audioState }) => audioState)) return undefined;
   const request = { direction: "undo", clientOpIds: [clientOpId], bases: [swapStepSides(step)] } as const;
   // Nobody is asked about what others have turned around since: that stays as it is.
-  const { step: apart } = withoutTurnedFronts(live, withPiecesOfOthers(store, live, request));
+  const withPieces = withPiecesOfOthers(store, live, request);
+  const made = idsMadeByOthersSince(store, entry);
+  const { step: apart } = withoutTurnedFronts(live, withReturnedParts(store, live, withPieces, made));
   const plan = planCarriedStep(store, live, apart);
   if (plan.skipped + plan.meterSkipped > 0 || plan.onNewTrack) return undefined;
   return plan.ops.length > 0 ? plan.ops : [leaveTrack(live.tracks[0]!.id)];

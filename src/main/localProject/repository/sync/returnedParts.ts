@@ -1,72 +1,172 @@
-import type { LocalProjectOperation } from "@corvane/agent";
+import type { HistoryRestoreRequest, LocalProjectOperation } from "@corvane/agent";
 import {
   type ClipRecord,
   type EngineProjectSnapshot,
   findClip,
+  indexById,
   type ProjectOperation,
   selectById,
   targetsOf,
 } from "@corvane/project-ops";
+import { readAgentRevertMetadata } from "../agent/agentRevertMetadata.ts";
 import { readCutsSince } from "../agent/notesInPieces.ts";
-import { isResolvedCommand, takesWorkBack } from "../edits/resolvedCommandTally.ts";
-import { turnedAlong } from "../edits/turnedBack.ts";
+import { isResolvedCommand, RESOLVED_COMMAND_METADATA_KEY, takesWorkBack } from "../edits/resolvedCommandTally.ts";
+import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { opsOfOthersSince, partsTurnedBackSince } from "./acceptedOperations.ts";
-import { partsTurnedBack } from "./heardSounds.ts";
+import { idsMadeByOthersSince } from "./acceptedOperations.ts";
+import { afterOps } from "./carriedCuts.ts";
+import { linesOf } from "./carriedNotes.ts";
+import { deletedAt, newSince } from "./cutPieces.ts";
+import { takesPiecesAlong } from "./followClip.ts";
+import { placeOf } from "./piecesInSteps.ts";
+import {
+  changeOf,
+  changesTakenBackSince,
+  followEdit,
+  placedClips,
+  type SharedChange,
+  sharedChanges,
+} from "./sharedChanges.ts";
 
-/** Whether others have brought back parts of recordings that the operations turn around. */
-export function mustTurnReturnedParts(
+// One person takes back what was done to all of a clip, and another one the deletion of a part of that. Whoever comes second has the
+// part follow.
+
+/** Tells what parts of clips would be, had they been there when the changes were made. */
+function follower(store: LocalProjectStore, { projectId, project }: EngineProjectSnapshot) {
+  const cuts = readCutsSince(store, projectId, 0);
+  return (part: ClipRecord, edits: readonly (readonly SharedChange[])[]): ClipRecord =>
+    edits.reduce((found, changes) => followEdit(found, changes, cuts, project.tempo), part);
+}
+
+/** Tells of a part whether others had deleted it when what these edits take back, or do again, was first done to the rest. */
+function missingAtFirst(store: LocalProjectStore, projectId: string, clientOpIds: readonly string[]) {
+  const query = statement<{ place: number | null }>(
+    store,
+    `WITH RECURSIVE edits (id) AS (
+       SELECT operation_id FROM client_operation_keys
+       WHERE project_id = ? AND client_op_id IN (SELECT value FROM json_each(?))
+       UNION
+       SELECT earlier.value FROM edits JOIN project_operation_log AS entry ON entry.id = edits.id,
+         json_each(entry.metadata_json, '$.${RESOLVED_COMMAND_METADATA_KEY}.takesBack') AS earlier
+     )
+     SELECT MIN(local_sequence) AS place FROM project_operation_log WHERE id IN (SELECT id FROM edits)`,
+  );
+  const { place } = query.get(projectId, JSON.stringify(clientOpIds))!;
+  return deletedAt(store, projectId, place ?? 0);
+}
+
+/** The undo of a deletion, with each part of a clip as it would be by now. */
+export function withDeletedParts<Request extends HistoryRestoreRequest>(
+  store: LocalProjectStore,
+  live: EngineProjectSnapshot,
+  request: Request,
+): Request {
+  const [basis] = request.bases;
+  if (!basis || request.direction !== "undo" || request.bases.length > 1) return request;
+  const { before, after } = basis;
+  const deleted = Object.values(before.clips).filter(({ id }) => !after.clips[id] && !findClip(live, id));
+  const edit = deleted.length > 0 ? placeOf(store, live.projectId, request.clientOpIds?.[0]) : undefined;
+  const edits = edit ? changesTakenBackSince(store, live, edit.revision) : [];
+  if (edits.length === 0) return request;
+  const follow = follower(store, live);
+  const parts = indexById(deleted.map((part) => follow(part, edits)));
+  const clips = { ...before.clips, ...Object.fromEntries(parts) };
+  return { ...request, bases: [{ ...basis, before: { ...before, clips } }] };
+}
+
+/**
+ * The step that takes back what was done to all of a clip, or does it again, with the parts that have come back since. Those of a
+ * waiting one are `made` by others.
+ */
+export function withReturnedParts<Request extends HistoryRestoreRequest>(
+  store: LocalProjectStore,
+  live: EngineProjectSnapshot,
+  request: Request,
+  made?: ReadonlySet<string>,
+): Request {
+  const [basis] = request.bases;
+  if (!basis || request.bases.length > 1) return request;
+  const { before, after } = basis;
+  const [from, to] = request.direction === "undo" ? [after.clips, before.clips] : [before.clips, after.clips];
+  const changes = Object.values(from).flatMap((clip) => changeOf(clip, to[clip.id]));
+  const edit = changes.length > 0 ? placeOf(store, live.projectId, request.clientOpIds?.[0]) : undefined;
+  if (!edit) return request;
+  const isNew = newSince(store, live.projectId, edit.localSequence);
+  const isMissing = missingAtFirst(store, live.projectId, request.clientOpIds!);
+  const follow = follower(store, live);
+  const [left, reached] = [{ ...from }, { ...to }];
+  for (const part of live.clips) {
+    if (from[part.id] || to[part.id] || made?.has(part.id) === false) continue;
+    const followed = follow(part, [changes]);
+    if (followed === part || !isNew(part.id) || isMissing(part.id)) continue;
+    left[part.id] = part;
+    reached[part.id] = followed;
+  }
+  const [earlier, later] = request.direction === "undo" ? [reached, left] : [left, reached];
+  const step = { ...basis, before: { ...before, clips: earlier }, after: { ...after, clips: later } };
+  return { ...request, bases: [step] };
+}
+
+/** Whether a part of a clip may come back on the one side, while all of that is changed on the other. */
+export function mustTakeReturnedPartsAlong(
   before: EngineProjectSnapshot,
   confirmed: EngineProjectSnapshot,
   ops: readonly ProjectOperation[],
 ): boolean {
-  const turned = turnedSounds(before, ops);
-  if (turned.size === 0) return false;
-  return confirmed.clips.some(({ id, asset }) => asset && turned.has(asset.assetId) && !findClip(before, id));
+  const areRelated = (made: readonly Content[], changed: () => readonly ClipRecord[]) =>
+    made.length > 0 && !contentsOf(made).isDisjointFrom(contentsOf(changed()));
+  const isChangedThere = (clip: ClipRecord) => {
+    const earlier = findClip(before, clip.id);
+    return earlier !== undefined && earlier !== clip && takesPiecesAlong(earlier, clip);
+  };
+  const theirs = confirmed.clips.filter(({ id }) => !findClip(before, id));
+  const mine = ops.flatMap((op) => (op.type === "clip.create" ? op.clip : []));
+  return (
+    areRelated(theirs, () => selectById(before.clips, [...placedClips(ops)])) ||
+    areRelated(mine, () => confirmed.clips.filter(isChangedThere))
+  );
 }
 
-function turnedSounds(live: EngineProjectSnapshot, ops: readonly ProjectOperation[]): ReadonlySet<string> {
-  const sounds = ops.flatMap((op) => {
-    if (op.type !== "clip.update" || !op.patch.audioState) return [];
-    const { asset, audioState } = findClip(live, op.clipId) ?? {};
-    return asset && audioState?.reversed !== op.patch.audioState.reversed ? asset.assetId : [];
-  });
-  return new Set(sounds);
-}
+type Content = Partial<Pick<ClipRecord, "asset" | "ravoscript">>;
+
+const contentsOf = (clips: readonly Content[]): ReadonlySet<string> =>
+  new Set(clips.flatMap(({ asset, ravoscript = "" }) => asset?.assetId ?? linesOf(ravoscript)));
 
 /**
- * What a waiting entry comes to where one person brings a part of a recording back while another one turns the rest back, or around
- * again: neither could do that to what the other did, so the part is turned by whoever comes second.
+ * What a waiting entry comes to where others have taken back what was done to all of a clip, while it brings a part of that back, or
+ * the other way round.
  */
-export function withReturnedPartsTurned(
+export function withReturnedPartsAlong(
   store: LocalProjectStore,
   live: EngineProjectSnapshot,
   entry: LocalProjectOperation,
   ops: readonly ProjectOperation[],
 ): readonly ProjectOperation[] {
-  const { projectId, baseRevision, metadata } = entry;
-  const isReturning = ops.some((op) => op.type === "clip.create" && op.clip.audioState);
-  const theirs = isReturning ? partsTurnedBackSince(store, projectId, baseRevision) : [];
-  const isTurning = (isResolvedCommand(metadata) || takesWorkBack(metadata)) && turnedSounds(live, ops).size > 0;
-  const mine = isTurning ? partsTurnedBack(live, ops) : [];
+  const { clientOpId = entry.id, metadata } = entry;
+  if (!isResolvedCommand(metadata) && !takesWorkBack(metadata)) return ops;
+  const isReturning = ops.some((op) => op.type === "clip.create");
+  const theirs = isReturning ? changesTakenBackSince(store, live, entry.baseRevision) : [];
+  const mine = sharedChanges(live, afterOps(live, ops), ops);
   if (theirs.length + mine.length === 0) return ops;
 
-  const cuts = readCutsSince(store, projectId, 0);
+  const follow = follower(store, live);
+  const placeAfter = (part: ClipRecord, edits: readonly (readonly SharedChange[])[]) => {
+    const followed = follow(part, edits);
+    const { trackId, startBeat, lengthBeats, audioState } = followed;
+    return followed === part ? undefined : { trackId, startBeat, ...(audioState && { lengthBeats, audioState }) };
+  };
+  const undone = readAgentRevertMetadata(metadata)?.canonicalReceiptReferences;
+  const isMissing = missingAtFirst(store, live.projectId, undone ?? [clientOpId]);
   const own = new Set(ops.flatMap(targetsOf).map(({ id }) => id));
-  const returned = opsOfOthersSince(store, entry)
-    .flat()
-    .flatMap((op) => (op.type === "clip.create" && op.clip.id && !own.has(op.clip.id) ? op.clip.id : []));
+  const returned = [...idsMadeByOthersSince(store, entry).difference(own)].filter((id) => !isMissing(id));
   return [
     ...ops.map((op) => {
-      if (op.type !== "clip.create" || !op.clip.audioState) return op;
-      const { audioState } = theirs.reduce((part, turns) => turnedAlong(part, turns, cuts), op.clip as ClipRecord);
-      return { ...op, clip: { ...op.clip, audioState: audioState! } };
+      if (op.type !== "clip.create") return op;
+      return { ...op, clip: { ...op.clip, ...placeAfter(op.clip as ClipRecord, theirs) } };
     }),
     ...selectById(live.clips, returned).flatMap((part): ProjectOperation[] => {
-      const { audioState } = part.audioState ? turnedAlong(part, mine, cuts) : part;
-      return audioState && audioState !== part.audioState
-        ? [{ type: "clip.update", clipId: part.id, patch: { audioState } }]
-        : [];
+      const patch = placeAfter(part, [mine]);
+      return patch ? [{ type: "clip.update", clipId: part.id, patch }] : [];
     }),
   ];
 }

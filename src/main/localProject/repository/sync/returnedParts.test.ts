@@ -1,0 +1,96 @@
+import type { AudioClipStateV1, ClipRecord, ProjectOperation } from "@corvane/project-ops";
+import { expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
+import { openTestStore } from "../../testing/openTestStore.ts";
+import { testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { bringInStep, connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+
+// One device changes all of a clip, the other cuts that in three and deletes a part, and both undo. The clip has eight beats, and a
+// recording plays the seconds 1 to 5 of six.
+
+const sound = testAudioClip(1, { startBeat: 0, asset: testAsset(1, { durationSeconds: 6 }) });
+const take: ClipRecord = { ...sound, audioState: { ...sound.audioState!, sourceStartSeconds: 1 } };
+const verse = testClip({ id: take.id, startBeat: 0, lengthBeats: 8, ravoscript: "N: C4 @1:1 → 1, E4 @2:2 → 1" });
+const [MIDDLE, END, OTHER_TRACK] = [testId(300), testId(301), testId(302)];
+
+const move = (startBeat: number, clipId = take.id): ProjectOperation => ({ type: "clip.move", clipId, startBeat });
+const set = (settings: Partial<AudioClipStateV1>): ProjectOperation => {
+  return { type: "clip.update", clipId: take.id, patch: { audioState: { ...take.audioState!, ...settings } } };
+};
+
+/** Each time with another project in the same stores. */
+function connector(clip: ClipRecord): () => readonly [SyncedDevice, SyncedDevice] {
+  const stores = [openTestStore(), openTestStore()];
+  const trackKind = clip.asset ? "audio" : "midi";
+  const tracks = [testTrack({ trackKind }), testTrack({ id: OTHER_TRACK, name: "Other", trackKind })];
+  let projects = 400;
+  return () => {
+    const song = testSnapshot({ projectId: testId(++projects), tracks, clips: [clip] });
+    return connectDevices(stores, song).devices as [SyncedDevice, SyncedDevice];
+  };
+}
+
+function cutInThree(device: SyncedDevice, start = 0) {
+  device.edit([{ type: "clip.split", clipId: take.id, splitBeat: start + 2, createdClipId: MIDDLE }], "latest");
+  device.edit([{ type: "clip.split", clipId: MIDDLE, splitBeat: start + 5, createdClipId: END }], "latest");
+}
+
+const partsOf = ({ state }: SyncedDevice) =>
+  state.workingSnapshot.clips
+    .map(({ id, trackId, startBeat, lengthBeats, contentOffsetBeats, audioState }) => {
+      return { id, trackId, startBeat, lengthBeats, contentOffsetBeats, audioState: audioState ?? null };
+    })
+    .sort((one, other) => one.startBeat - other.startBeat);
+
+it.each<[string, ClipRecord, ProjectOperation]>([
+  ["moved", take, move(4)],
+  ["moved, with notes", verse, move(40)],
+  ["put on another track", take, { type: "clip.transfer", clipId: take.id, trackId: OTHER_TRACK, startBeat: 3 }],
+  ["slipped", take, set({ sourceStartSeconds: 1.5 })],
+  ["made quieter", take, set({ gainDb: -6 })],
+  ["turned around", take, set({ reversed: true })],
+])(
+  "brings a deleted part back to the others after what was done to all of the clip is undone: %s",
+  (_, clip, change) => {
+    const connectTwo = connector(clip);
+    const [plain] = connectTwo();
+    cutInThree(plain);
+    for (const deleted of [take.id, MIDDLE]) {
+      for (const order of ["in turn", "at once", "at once, the part first"]) {
+        const devices = connectTwo();
+        const [here, there] = devices;
+        here.edit([change], "latest");
+        bringInStep(devices);
+        cutInThree(there, partsOf(there)[0]!.startBeat);
+        const changed = partsOf(there);
+        there.edit([{ type: "clip.delete", clipId: deleted }], "latest");
+        bringInStep(devices);
+        here.takeBack("undo");
+        if (order === "in turn") bringInStep(devices);
+        expect(there.takeBack("undo")).toBe(0);
+        bringInStep(order === "at once, the part first" ? devices.toReversed() : devices);
+        expect(partsOf(here)).toEqual(partsOf(plain));
+        here.takeBack("redo");
+        expect(partsOf(here)).toEqual(changed);
+      }
+    }
+  },
+);
+
+it("leaves a deleted part where it was after others have moved only the rest", () => {
+  const devices = connector(take)();
+  const [here, there] = devices;
+  const startsAfter = (step: () => unknown) => {
+    step();
+    bringInStep(devices);
+    return partsOf(here).map(({ startBeat }) => startBeat);
+  };
+  cutInThree(there);
+  startsAfter(() => there.edit([{ type: "clip.delete", clipId: take.id }], "latest"));
+  startsAfter(() => here.edit([move(20, MIDDLE)], "latest"));
+  expect(startsAfter(() => there.takeBack("undo"))).toEqual([0, 5, 20]);
+  startsAfter(() => there.takeBack("redo"));
+  startsAfter(() => here.takeBack("undo"));
+  expect(startsAfter(() => there.takeBack("undo"))).toEqual([0, 2, 5]);
+  expect(startsAfter(() => here.takeBack("redo"))).toEqual([0, 5, 20]);
+});
