@@ -191,6 +191,24 @@ describe("taking the agent's changes back", () => {
     ]);
   });
 
+  it.each([0, 1])(
+    "takes a fade-out back in the part that has the end by now, where it had been %i s long",
+    (before) => {
+      const fading = (fadeOutSeconds: number) => ({ ...recording.audioState!, fadeOutSeconds });
+      const { store, apply, revert } = openSong({ trackKind: "audio" }, { ...recording, audioState: fading(before) });
+      const endId = testId(61);
+      const cut = (clipId: string, beats: number, createdClipId: string) =>
+        apply(createdClipId, { type: "clip.split", clipId, splitBeat: recording.startBeat + beats, createdClipId });
+      apply("agent", updateClip({ audioState: fading(2) }));
+      cut(CLIP_ID, 2, testId(60));
+      cut(testId(60), 5, endId);
+      apply("move", { type: "clip.move", clipId: endId, startBeat: recording.startBeat + 16 });
+      expect(revert(["agent"])).toMatchObject({ status: "reverted" });
+      const { clips } = requireProjectState(store, PROJECT_ID).workingSnapshot;
+      expect(clips.map(({ audioState }) => audioState?.fadeOutSeconds)).toEqual([0, 0, before]);
+    },
+  );
+
   it("lets a part of a recording play its own sound forwards again that was trimmed and moved by as much since", () => {
     const { store, apply, revert } = openSong({ trackKind: "audio" }, recording);
     const [clipId, cutBeat] = [testId(60), recording.startBeat + 4];

@@ -7,11 +7,14 @@ import {
   selectById,
   trimClipEndToBeat,
   valuesEqual,
+  withFittingFades,
 } from "@corvane/project-ops";
 import { type Connected, statement } from "../statement.ts";
 import { contentEnd, contentStart, isAt, isUpTo } from "../sync/carriedCuts.ts";
+import { fadeOutOf, findLastPart } from "../sync/carriedSettings.ts";
 import { type CutPiece, piecesIn, piecesOf, withSourcesIn } from "../sync/cutPieces.ts";
 import { followClip, takesPiecesAlong } from "../sync/followClip.ts";
+import { withSound } from "../sync/heardSounds.ts";
 import { asMadeThere } from "./movedSounds.ts";
 import { couldComeAgain } from "./overwrittenEdits.ts";
 import type { LoggedReceipt } from "./withoutUndone.ts";
@@ -39,12 +42,17 @@ export function readCutsSince(store: Connected, projectId: string, localSequence
 export const newClipIds = ({ beforeSnapshots: before, afterSnapshots: after }: LoggedReceipt["inverse"]) =>
   Object.keys(after.clips).filter((id) => !before.clips[id]);
 
-/** The change with the pieces that were cut since off clips that it moved, or of which it set the sound: they go along. */
+/**
+ * The change with the pieces that were cut since off clips that it moved, or of which it set the sound: they go along. Where it
+ * let a clip fade out, the piece does that which has the end by now.
+ */
 export function withPiecesAlong<Receipt extends LoggedReceipt>(
-  { clips, project: { tempo } }: EngineProjectSnapshot,
+  snapshot: EngineProjectSnapshot,
   receipt: Receipt,
   cuts: readonly LoggedCut[],
 ): Receipt {
+  const { clips, project } = snapshot;
+  const { tempo } = project;
   const { inverse, localSequence, soundsSince = new Map() } = receipt;
   const { beforeSnapshots: before, afterSnapshots: after } = inverse;
   const since = cuts.filter((cut) => cut.localSequence > localSequence);
@@ -52,15 +60,23 @@ export function withPiecesAlong<Receipt extends LoggedReceipt>(
   const ofPieces: ProjectOperation[] = [];
   for (const clip of Object.values(after.clips)) {
     const target = before.clips[clip.id];
-    if (!target || !takesPiecesAlong(clip, target)) continue;
+    const isFadeSet = fadeOutOf(clip) !== (target && fadeOutOf(target));
+    if (!target || !(isFadeSet || takesPiecesAlong(clip, target))) continue;
     const [whole] = selectById(clips, [clip.id]);
+    const pieces = piecesOf(clip.id, since);
     if (whole && clip.audioState?.reversed !== target.audioState?.reversed) {
       [left[clip.id], found[clip.id]] = asMadeThere(whole, [clip, target], soundsSince, tempo);
     }
-    for (const piece of selectById(clips, piecesOf(clip.id, since))) {
+    const lastId = isFadeSet ? findLastPart(snapshot, clip, pieces)?.id : clip.id;
+    if (whole && lastId !== clip.id) {
+      const fade = { fadeOutSeconds: fadeOutOf(whole) };
+      [left[clip.id], found[clip.id]] = [withSound(left[clip.id]!, fade), withSound(found[clip.id]!, fade)];
+    }
+    for (const piece of selectById(clips, pieces)) {
       if (left[piece.id]) continue;
       const step = asMadeThere(piece, [clip, target], soundsSince, tempo);
-      const restored = followClip(piece, step, step[0] === clip ? since : [], tempo);
+      const followed = followClip(piece, step, step[0] === clip ? since : [], tempo);
+      const restored = piece.id === lastId ? withFadeOutOf(target, clip, followed) : followed;
       left[piece.id] = piece;
       found[piece.id] = restored;
       const { trackId, startBeat, lengthBeats, audioState } = restored;
@@ -75,6 +91,15 @@ export function withPiecesAlong<Receipt extends LoggedReceipt>(
   });
   const sides = { beforeSnapshots: { ...before, clips: found }, afterSnapshots: { ...after, clips: left } };
   return { ...receipt, inverse: { ...inverse, inverseOps: [...ofClips, ...ofPieces], ...sides } };
+}
+
+/** The last part of a clip, with the fade-out from before. One that is shorter than the fade has only the rest of it. */
+function withFadeOutOf(target: ClipRecord, clip: ClipRecord, part: ClipRecord): ClipRecord {
+  const { audioState } = part;
+  const [was, fadeOutSeconds] = [fadeOutOf(clip), fadeOutOf(target)];
+  if (!audioState || was === undefined || fadeOutSeconds === undefined) return part;
+  const isAsSet = audioState.fadeOutSeconds === Math.min(was, audioState.sourceDurationSeconds);
+  return isAsSet ? { ...part, audioState: withFittingFades({ ...audioState, fadeOutSeconds }) } : part;
 }
 
 /**

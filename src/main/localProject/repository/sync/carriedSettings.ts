@@ -94,7 +94,7 @@ export function setPiecesOfOthers(
 }
 
 /** What a recording ends with by now. */
-function findLastPart(
+export function findLastPart(
   live: EngineProjectSnapshot,
   whole: ClipRecord,
   pieces: readonly string[],
@@ -106,7 +106,7 @@ function findLastPart(
     .at(-1);
 }
 
-const fadeOutOf = ({ audioState }: Pick<ClipRecord, "audioState">) => audioState?.fadeOutSeconds;
+export const fadeOutOf = ({ audioState }: Pick<ClipRecord, "audioState">) => audioState?.fadeOutSeconds;
 
 const setsSound = (op: ProjectOperation): op is OperationOf<"clip.update"> =>
   op.type === "clip.update" && !!op.patch.audioState;
