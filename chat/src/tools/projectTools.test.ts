@@ -98,6 +98,9 @@ it("names the clips of a track, or those that lie in a part of the song", () => 
   expect(namesIn({ trackIds: [FIRST] })).toEqual([[clip]]);
   expect(namesIn({ startBeat: 3, endBeat: 5 })).toEqual([[clip]]);
   expect(namesIn({ startBeat: 4 })).toEqual([]);
+  // Copies of a loop begin and end a hair beside the bar lines.
+  expect(namesIn({ startBeat: 3.9999 })).toEqual([]);
+  expect(namesIn({ endBeat: 0.0001 })).toEqual([]);
 });
 
 it("hands the engine the project in its own form", () => {

@@ -64,9 +64,12 @@ export function runInspectTracks(
 
 const MAX_NAMED_CLIPS = 200;
 
+/** A loop is cut to whole frames of its sound, so a copy behind it begins a hair before the bar that it stands for. */
+const HAIR_BEATS = 0.01;
+
 function clipsBetween(snapshot: AgentProjectSnapshot, trackId: string, from: number, to: number) {
   return listTrackClips(viewOf(snapshot), trackId)
-    .filter(({ startBeat, lengthBeats }) => startBeat < to && startBeat + lengthBeats > from)
+    .filter(({ startBeat, lengthBeats }) => startBeat < to - HAIR_BEATS && startBeat + lengthBeats > from + HAIR_BEATS)
     .map(({ name, startBeat, lengthBeats, version }) => ({ clipName: name, startBeat, lengthBeats, version }));
 }
 
