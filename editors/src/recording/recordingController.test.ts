@@ -530,6 +530,9 @@ it("leaves the user where he has gone while a sound was being saved", async () =
     return getAppView().activeClipId === host.requestKey ? "the take" : getAppView().activeClipId;
   };
   expect(await openAfterTake(() => {})).toBe("the take");
+  // Opening the take would take the start back to it, and the next take would replace this one.
+  const seek = () => void runTransportCommand({ action: "seek", positionBeats: 40 });
+  expect(await openAfterTake(seek)).not.toBe("the take");
   expect(await openAfterTake(() => selectionStore.getState().switchClip(testId(21)))).toBe(testId(21));
 });
 

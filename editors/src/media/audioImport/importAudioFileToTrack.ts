@@ -10,12 +10,12 @@ import {
   importTracksAndClips,
   leftTooEarly,
   nextAudioTrackName,
-  noteUserPlace,
   type PlacedAudioClip,
   type UserPlace,
 } from "@corvane/page/project/edit";
 import { listTrackClips } from "@corvane/page/project/read";
 import { isAudioTrack } from "@corvane/project-ops";
+import { notePlaceInSong } from "../../transport/commands/placeInSong.ts";
 import { discardImportedAssets, pickAndImportAudio } from "../bridge/audioImportClient.ts";
 import { MEDIA_ERROR_MESSAGES } from "../bridge/mediaErrorMessages.ts";
 import { countPickedImport, currentImportSession, isImportSessionCurrent } from "../import/importSession.ts";
@@ -87,14 +87,14 @@ const importAudioFile = (place: PlaceSound) => countPickedImport((onPicked) => p
 async function pickAndPlace(place: PlaceSound, onPicked: () => void): Promise<AudioImportOutcome> {
   const session = requireAudioImport();
   const { projectId } = session;
-  let isStillThere = noteUserPlace();
+  let isStillThere = notePlaceInSong();
   let historyPlace = null as HistoryPlace | null;
   let unplaced: AudioImportResult | null = null;
   try {
     const picked = await pickAndImportAudio({
       projectId,
       onPicked() {
-        isStillThere = noteUserPlace();
+        isStillThere = notePlaceInSong();
         historyPlace = reserveHistoryPlace("arrangement");
         onPicked();
       },

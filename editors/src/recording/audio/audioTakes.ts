@@ -3,9 +3,9 @@ import type { TakeDestination } from "@corvane/agent";
 import { getAppView } from "@corvane/page/appState";
 import { desktopBridge } from "@corvane/page/desktop";
 import { pageLogger } from "@corvane/page/log";
-import { noteUserPlace } from "@corvane/page/project/edit";
 import { isAudioTrack } from "@corvane/project-ops";
 import { isFiniteNumber } from "@corvane/sound-catalog";
+import { notePlaceInSong } from "../../transport/commands/placeInSong.ts";
 import type { Notify } from "../notify.ts";
 import type { AudioRecordingHandlers, AudioTakeStart } from "../recordingCommands.ts";
 import { isCaptureDurationConsistent } from "./audioTakePlacement.ts";
@@ -85,7 +85,7 @@ export function createAudioTakes(notify: Notify): AudioRecordingHandlers {
       if (!active) return null;
       const destination = { ...active, startBeat };
       // A long sound takes seconds to be saved.
-      const isStillThere = noteUserPlace();
+      const isStillThere = notePlaceInSong();
       attempt += 1;
       active = null;
       const committed = await requireBridge().commitClip(destination);
