@@ -1,5 +1,6 @@
 import {
   type AskedRestore,
+  EdgeError,
   type HistoryDirection,
   isKeptStep,
   type KeptStep,
@@ -127,8 +128,15 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
     return "failed";
   }
   entry.pending = null;
-  if (result.status !== "accepted") return refuse(history, entry, direction, result.error);
-  if (result.rejected) return refuse(history, entry, direction, new Error(result.rejected));
+  if (result.status !== "accepted") {
+    // What a full disk has refused can be undone as soon as there is room.
+    if (result.error instanceof EdgeError) dropEntry(history, entry);
+    return refuse(direction, result.error);
+  }
+  if (result.rejected) {
+    dropEntry(history, entry);
+    return refuse(direction, new Error(result.rejected));
+  }
   if (!result.applied) return settleEmpty(history, entry, press, result);
   return settleApplied(history, entry, press, result);
 }
@@ -148,8 +156,7 @@ function findShownClips(before: AppView, createdClipIds: readonly string[]): rea
   );
 }
 
-function refuse(history: UndoHistory, entry: HistoryEntry, direction: HistoryDirection, error: unknown): StepEnd {
-  dropEntry(history, entry);
+function refuse(direction: HistoryDirection, error: unknown): StepEnd {
   postHistoryNotice({ type: "error", message: messageOf(error, historyText("rejected", direction)) });
   return "failed";
 }

@@ -502,6 +502,18 @@ describe("undo and redo", () => {
     expect([name(), stacks()]).toEqual(["Clip 11", [0, 1]]);
   });
 
+  it("say why the store has refused them, and can be done when it takes them again", async () => {
+    await rename("one");
+    const full = "Your disk is full.";
+    page.intercept((channel, _, send) => (channel === RESTORE ? Promise.reject(new Error(full)) : send()));
+    await undoLastChange();
+    expect([name(), stacks(), notices]).toEqual(["one", [1, 0], [{ type: "error", message: full }]]);
+    expect(await changeProjectMeter("3/4")).toMatchObject({ status: "rejected", error: { message: full } });
+    page.intercept(null);
+    await undoLastChange();
+    expect([name(), stacks()]).toEqual(["Clip 11", [0, 1]]);
+  });
+
   it("look up a change that may not have been saved", async () => {
     await rename("one");
     const lose = (isWritten: boolean) =>

@@ -67,7 +67,7 @@ export async function submitResolvedCommand(input: ResolvedCommandInput): Promis
       });
     } catch (error) {
       dropSessionIntent(session, requestKey);
-      const status = error instanceof EdgeError ? "rejected" : "unknown";
+      const status = error instanceof EdgeError || (await isUnwritten(projectId, requestKey)) ? "rejected" : "unknown";
       if (status === "unknown") scheduleReread(session);
       const failed = { status, requestKey, error } as const;
       return { outcome: failed, result: failed };
@@ -91,6 +91,15 @@ export async function submitResolvedCommand(input: ResolvedCommandInput): Promis
 
   return (await submitChange({ session, requestKey, intent, history }, run)).result;
 }
+
+/** The store has nothing of the change, such as on a full disk: then its own words say what to do. */
+const isUnwritten = (projectId: string, requestKey: string): Promise<boolean> =>
+  requireLocalProjectBridge()
+    .getLocalMutationByClientOpId(projectId, requestKey)
+    .then(
+      (record) => record === null,
+      () => false,
+    );
 
 /** Null when no project is open. */
 export async function changeProjectMeter(
