@@ -99,7 +99,7 @@ it("says of each file that it can't take why not, and leaves nothing of it", asy
     "text.mp3": unreadable,
     tone: { ok: false, code: "unsupported_format", error: "Unsupported audio format." },
     "large.wav": { ok: false, code: "too_large", error: "Audio file exceeds the import size limit of 256 MB." },
-    "link.wav": { ok: false, code: "unknown", error: "Media operation failed." },
+    "link.wav": { ok: false, code: "unknown", error: expect.stringContaining("only a link") },
     "../gone.wav": { ok: false, code: "import_failed", error: expect.stringContaining("no longer there") },
   });
   expect(await repo.listProjectAssets(projectId)).toEqual([]);

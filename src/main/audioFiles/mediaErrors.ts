@@ -47,10 +47,14 @@ const ENGINE_DOWN =
 const NO_INPUT =
   "Audio capture needs a sound card with an input, and none could be opened. Connect one or choose another, then try again.";
 
+const LINK =
+  "Audio file can’t be imported: it’s only a link. Choose the file that it leads to, or drop the link into the studio.";
+
 /** Any error that carries one of the known codes gives it, such as those of the audio host. */
 export function mapMediaIpcError(error: unknown): { code: MediaFailureCode; message: string } {
   const carried = isRecord(error) && typeof error.code === "string" ? error.code.trim().toLowerCase() : "";
   if (carried === "input_unavailable") return { code: "capture_failed", message: NO_INPUT };
+  if (carried === "eloop") return { code: "unknown", message: LINK };
   if (isAudioHostDown(error)) return { code: "unknown", message: ENGINE_DOWN };
   if (isIncompleteSound(error)) return { code: "decode_failed", message: INCOMPLETE };
   const code = Object.hasOwn(STABLE_MESSAGES, carried) ? (carried as MediaFailureCode) : "unknown";

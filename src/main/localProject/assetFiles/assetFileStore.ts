@@ -119,7 +119,10 @@ function regularFileStatus(filePath: string): BigIntStats {
   if (status instanceof Error) {
     throw new AssetFileStoreError(`Cannot access file "${filePath}": ${status.message}`, { cause: status });
   }
-  if (status.isSymbolicLink()) throw new AssetFileStoreError(`Symlinks are not allowed: "${filePath}"`);
+  if (status.isSymbolicLink()) {
+    // As the system calls it when a link isn't to be followed.
+    throw Object.assign(new AssetFileStoreError(`Symlinks are not allowed: "${filePath}"`), { code: "ELOOP" });
+  }
   if (!status.isFile()) throw new AssetFileStoreError(`Path is not a regular file: "${filePath}"`);
   return status;
 }
