@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import type { ProjectAsset } from "@corvane/agent";
+import { usedProjectAssets } from "@corvane/project-ops";
 import { copyIntoCollectedAsset } from "../../assetFiles/assetFileStore.ts";
 import {
   resolvePathWithinRoot,
@@ -8,9 +9,11 @@ import {
   resolveRelativeCollectedAssetPath,
   resolveRelativeTempPath,
 } from "../../assetFiles/assetPaths.ts";
+import { readProjectState } from "../projectStateRows.ts";
 import type { ProjectAssetRow } from "../records/projectAsset.ts";
 import { inTransaction, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { recordReferencedAssets } from "./referencedAssetRecords.ts";
 
 /**
  * The project's other sounds that were made from the same file, and have lost theirs or never got it from another device,
@@ -19,6 +22,7 @@ import type { LocalProjectStore } from "../store.ts";
 export async function restoreLostFiles(store: LocalProjectStore, imported: ProjectAsset): Promise<void> {
   const { projectId, assetId, contentHash, byteLength, localRelativePath } = imported;
   if (!contentHash || !localRelativePath) return;
+  recordPlayed(store, projectId, contentHash);
   const projectRoot = resolveProjectRoot(store.projectsBaseDir, projectId);
   const same = statement<Pick<ProjectAssetRow, "asset_id" | "local_relative_path" | "local_state">>(
     store,
@@ -40,6 +44,15 @@ export async function restoreLostFiles(store: LocalProjectStore, imported: Proje
       console.warn("[local-project] A lost sound's file couldn't be put back:", error);
     }
   }
+}
+
+/** A copy of a project has no record of the sounds that had lost their files when it was made. */
+function recordPlayed(store: LocalProjectStore, projectId: string, contentHash: string): void {
+  const snapshot = readProjectState(store, projectId)?.workingSnapshot;
+  if (!snapshot) return;
+  const played = [...usedProjectAssets(snapshot)].filter(({ asset }) => asset.contentHash === contentHash);
+  const assetIds = played.map(({ asset }) => asset.assetId);
+  inTransaction(store, () => recordReferencedAssets(store, snapshot, assetIds, Date.now()));
 }
 
 /** As if it had been downloaded. */

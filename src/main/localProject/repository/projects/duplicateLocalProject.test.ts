@@ -8,6 +8,7 @@ import { expect, it } from "vitest";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { PROJECT_ID, TRACK_ID, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { openSeededStore, storedRows } from "../../testing/seededStore.ts";
+import { importCollectedAsset } from "../assets/assetImport.ts";
 import { claimAssetDownload } from "../assets/assetTransferClaims.ts";
 import { listProjectAssets } from "../assets/projectAssets.ts";
 import { applyLocalMutation } from "../edits/localMutation.ts";
@@ -151,6 +152,14 @@ it("copies a project also when the file of a sound was deleted, and names that s
   const { state, missingSounds } = await duplicateLocalProject(store, { sourceProjectId: PROJECT_ID });
   expect(state.workingSnapshot.clips).toHaveLength(1);
   expect(missingSounds).toEqual([expect.any(String), "Track"]);
+  // Imported again, it is back in the copy, too.
+  const sourcePath = join(store.projectsBaseDir, "again.wav");
+  writeFileSync(sourcePath, content(played.assetId));
+  const { projectId } = state;
+  await importCollectedAsset(store, { projectId, assetId: "again", sourcePath });
+  const restored = listProjectAssets(store, projectId).find(({ assetId }) => assetId === played.assetId);
+  expect(restored).toMatchObject({ localState: "present" });
+  expect(existsSync(join(store.projectsBaseDir, projectId, restored!.localRelativePath!))).toBe(true);
 
   // What the service has is fetched again.
   store.db.exec("UPDATE project_assets SET remote_state = 'available'");
