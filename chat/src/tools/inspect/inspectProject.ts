@@ -37,6 +37,8 @@ export function runInspectProject(
     projectId: snapshot.projectId,
     ...pickDefined({
       projectName: snapshot.projectName || undefined,
+      description: snapshot.description || undefined,
+      tags: snapshot.tags?.length ? snapshot.tags : undefined,
       settings: settingsOf(snapshot),
       loop: loopOf(snapshot, missing),
       grid: gridOf(snapshot, missing),

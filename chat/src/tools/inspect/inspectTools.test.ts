@@ -18,6 +18,7 @@ import type { InspectToolContext } from "./inspectCall.ts";
 import { runInspectDevice } from "./inspectDevice.ts";
 import { runInspectEffectChain } from "./inspectEffectChain.ts";
 import { runInspectExportReadiness } from "./inspectExportReadiness.ts";
+import { runInspectProject } from "./inspectProject.ts";
 import { runInspectTransport } from "./inspectTransport.ts";
 
 const SYNTH = uuid("a", 1);
@@ -63,9 +64,11 @@ let page: Awaited<ReturnType<typeof openStudioPage>>;
 const port = bindProjectToolPort(defaultProjectToolPort, content.projectId);
 const unbindTransport = composeStoreSlices(transportSlice, parameterInteractionSlice).bind();
 
+const words = { description: "Late light on the water", tags: ["bridge missing"] };
+
 beforeAll(async () => {
   page = await openStudioPage();
-  await openProject(content);
+  await openProject({ ...content, project: { ...content.project, ...words } });
 });
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -78,6 +81,10 @@ afterAll(async () => {
 
 const contextOf = (fields: Partial<ProjectToolPort> = {}, clientContext?: object): InspectToolContext =>
   ({ port: { ...port, ...fields }, isCurrent: () => true, clientContext }) as InspectToolContext;
+
+it("reads the words that are kept with the song", () => {
+  expect(runInspectProject({}, contextOf()).data).toMatchObject(words);
+});
 
 it("tells the effects in their order, with the preset that they match", () => {
   const options = { includeParams: true, includeParamSpecs: true };

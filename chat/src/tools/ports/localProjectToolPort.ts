@@ -1,7 +1,9 @@
 import { evaluateExportReadiness } from "@corvane/agent";
 import {
+  acceptedSessionState,
   adoptCommittedMutation,
   commitProjectMutation,
+  currentProjectSession,
   getWorkingAppView,
   replayProjectMutation,
 } from "@corvane/page/project/core";
@@ -21,7 +23,12 @@ import type { ProjectToolPort } from "./projectToolPort.ts";
 
 /** The open project itself, as the store has it. */
 export const defaultProjectToolPort: ProjectToolPort = {
-  getSnapshot: () => buildAgentProjectSnapshot(getWorkingAppView(), transportStore.getState()),
+  getSnapshot() {
+    const snapshot = buildAgentProjectSnapshot(getWorkingAppView(), transportStore.getState());
+    const session = currentProjectSession();
+    const metadata = session?.projectId === snapshot.projectId ? acceptedSessionState(session)?.metadata : undefined;
+    return { ...snapshot, description: metadata?.description, tags: metadata?.tags };
+  },
   getWorkingGeneration: () => getWorkingGeneration(getWorkingAppView()),
   adoptCommittedMutation,
 

@@ -19,6 +19,7 @@ export const editProjectTool = defineTool({
   inputSchema: editProjectInputSchema,
   description: `Write project metadata and persistent musical settings: ${Object.keys(editProjectUpdatesObjectSchema.shape).join(", ")}.
 updates is a non-empty patch. Send only the fields that you mean to change; null clears a field that can be cleared (description, tags).
+The description is the place for words that are to stay with the song, such as lyrics and reminders. A new one replaces the old one: read that first with ${TOOL.inspect_project}. The studio shows description and tags nowhere: tell the person to ask you for them.
 tempo is a whole number of quarter notes a minute, also in 6/8, 9/8 and 12/8: 80 dotted quarters are 120. scale is ${oneOf(SCALES.map(({ name }) => name))}: take the nearest, as any notes can be written in each.
 timeSignature is ${oneOf(TIME_SIGNATURE_OPTIONS)}. For another meter keep the one that is set, write the notes across its bars, and say so: a bar of 7/8 takes 3.5 beats.
 Ephemeral transport state (playing, position, metronome) belongs to ${TOOL.set_transport}.

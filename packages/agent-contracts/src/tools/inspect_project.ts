@@ -11,5 +11,5 @@ export const inspectProjectTool = defineTool({
   writes: "none",
   card: { kind: "inspect", label: "Inspect project", progress: "Inspecting project" },
   inputSchema: inspectProjectInputSchema,
-  description: `Read the project's settings, loop, grid, master, focus and revision. settings.feltBeatsPerBar is present whenever a time signature is set. includeCapabilities adds a summary of what the studio can do. Call this for project-level context before ${TOOL.edit_project}.`,
+  description: `Read the project's settings, description, tags, loop, grid, master, focus and revision. settings.feltBeatsPerBar is present whenever a time signature is set. includeCapabilities adds a summary of what the studio can do. Call this for project-level context before ${TOOL.edit_project}.`,
 });

@@ -1,4 +1,4 @@
-import type { ClipRecord, ConfirmedRevision, TrackRecord } from "@corvane/project-ops";
+import type { ClipRecord, ConfirmedRevision, ProjectMetadataRecord, TrackRecord } from "@corvane/project-ops";
 import { type DeviceKind, pickDefined } from "@corvane/sound-catalog";
 import type { AppView } from "../../../appState/appView.ts";
 import type { CompositionSettings } from "../../../appState/compositionSettings.ts";
@@ -25,7 +25,8 @@ type AgentClip = Pick<ClipRecord, (typeof CLIP_FIELDS)[number]>;
 /** The open project as the agent's tools see it. What isn't known is left out. */
 export interface AgentProjectSnapshot
   extends Omit<AgentTransportFacts, "isLooping">,
-    Partial<Pick<CompositionSettings, "quantization" | "compositionLength">> {
+    Partial<Pick<CompositionSettings, "quantization" | "compositionLength">>,
+    Pick<ProjectMetadataRecord, "description" | "tags"> {
   readonly projectId: string;
   readonly projectName: string;
   readonly trackId: string | null;
