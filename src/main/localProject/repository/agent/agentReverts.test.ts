@@ -209,6 +209,29 @@ describe("taking the agent's changes back", () => {
     },
   );
 
+  it("takes a crossfade back in the part that has the end by now", () => {
+    const { store, apply, revert } = openSong({ trackKind: "audio" }, recording);
+    const [nextClipId, endId] = [testId(60), testId(61)];
+    const cut = (beats: number, createdClipId: string) =>
+      apply(createdClipId, {
+        type: "clip.split",
+        clipId: CLIP_ID,
+        splitBeat: recording.startBeat + beats,
+        createdClipId,
+      });
+    const crossfades = () =>
+      requireProjectState(store, PROJECT_ID).workingSnapshot.clips.flatMap(({ id, audioState }) =>
+        audioState?.crossfadeToNext ? [id] : [],
+      );
+    cut(4, nextClipId);
+    const crossfadeToNext = { nextClipId, durationSeconds: 1 };
+    apply("agent", updateClip({ audioState: { ...recording.audioState!, sourceDurationSeconds: 2, crossfadeToNext } }));
+    cut(2, endId);
+    expect(crossfades()).toEqual([endId]);
+    expect(revert(["agent"])).toMatchObject({ status: "reverted" });
+    expect(crossfades()).toEqual([]);
+  });
+
   it("lets a part of a recording play its own sound forwards again that was trimmed and moved by as much since", () => {
     const { store, apply, revert } = openSong({ trackKind: "audio" }, recording);
     const [clipId, cutBeat] = [testId(60), recording.startBeat + 4];

@@ -1,6 +1,7 @@
 import { mergeNotes, normalizeHistoryMeter, reencodeNotes } from "@corvane/agent";
 import {
   type ClipRecord,
+  cloneAudioStateWithoutCrossfade,
   type EngineProjectSnapshot,
   type GuardedInverseConflict,
   type ProjectOperation,
@@ -11,7 +12,7 @@ import {
 } from "@corvane/project-ops";
 import { type Connected, statement } from "../statement.ts";
 import { contentEnd, contentStart, isAt, isUpTo } from "../sync/carriedCuts.ts";
-import { fadeOutOf, findLastPart } from "../sync/carriedSettings.ts";
+import { findLastPart } from "../sync/carriedSettings.ts";
 import { type CutPiece, piecesIn, piecesOf, withSourcesIn } from "../sync/cutPieces.ts";
 import { followClip, takesPiecesAlong } from "../sync/followClip.ts";
 import { withSound } from "../sync/heardSounds.ts";
@@ -43,8 +44,8 @@ export const newClipIds = ({ beforeSnapshots: before, afterSnapshots: after }: L
   Object.keys(after.clips).filter((id) => !before.clips[id]);
 
 /**
- * The change with the pieces that were cut since off clips that it moved, or of which it set the sound: they go along. Where it
- * let a clip fade out, the piece does that which has the end by now.
+ * The change with the pieces that were cut since off clips that it moved, or of which it set the sound: they go along. What it
+ * set of a recording's end, a fade-out or a crossfade, the piece has that ends with it by now.
  */
 export function withPiecesAlong<Receipt extends LoggedReceipt>(
   snapshot: EngineProjectSnapshot,
@@ -60,23 +61,23 @@ export function withPiecesAlong<Receipt extends LoggedReceipt>(
   const ofPieces: ProjectOperation[] = [];
   for (const clip of Object.values(after.clips)) {
     const target = before.clips[clip.id];
-    const isFadeSet = fadeOutOf(clip) !== (target && fadeOutOf(target));
-    if (!target || !(isFadeSet || takesPiecesAlong(clip, target))) continue;
+    const isEndSet = target && !valuesEqual(soundEndOf(clip), soundEndOf(target));
+    if (!target || !(isEndSet || takesPiecesAlong(clip, target))) continue;
     const [whole] = selectById(clips, [clip.id]);
     const pieces = piecesOf(clip.id, since);
     if (whole && clip.audioState?.reversed !== target.audioState?.reversed) {
       [left[clip.id], found[clip.id]] = asMadeThere(whole, [clip, target], soundsSince, tempo);
     }
-    const lastId = isFadeSet ? findLastPart(snapshot, clip, pieces)?.id : clip.id;
+    const lastId = isEndSet ? findLastPart(snapshot, clip, pieces)?.id : clip.id;
     if (whole && lastId !== clip.id) {
-      const fade = { fadeOutSeconds: fadeOutOf(whole) };
-      [left[clip.id], found[clip.id]] = [withSound(left[clip.id]!, fade), withSound(found[clip.id]!, fade)];
+      const end = soundEndOf(whole);
+      [left[clip.id], found[clip.id]] = [withSound(left[clip.id]!, end), withSound(found[clip.id]!, end)];
     }
     for (const piece of selectById(clips, pieces)) {
       if (left[piece.id]) continue;
       const step = asMadeThere(piece, [clip, target], soundsSince, tempo);
       const followed = followClip(piece, step, step[0] === clip ? since : [], tempo);
-      const restored = piece.id === lastId ? withFadeOutOf(target, clip, followed) : followed;
+      const restored = piece.id === lastId ? withEndOf(target, clip, followed) : followed;
       left[piece.id] = piece;
       found[piece.id] = restored;
       const { trackId, startBeat, lengthBeats, audioState } = restored;
@@ -93,13 +94,20 @@ export function withPiecesAlong<Receipt extends LoggedReceipt>(
   return { ...receipt, inverse: { ...inverse, inverseOps: [...ofClips, ...ofPieces], ...sides } };
 }
 
-/** The last part of a clip, with the fade-out from before. One that is shorter than the fade has only the rest of it. */
-function withFadeOutOf(target: ClipRecord, clip: ClipRecord, part: ClipRecord): ClipRecord {
-  const { audioState } = part;
-  const [was, fadeOutSeconds] = [fadeOutOf(clip), fadeOutOf(target)];
-  if (!audioState || was === undefined || fadeOutSeconds === undefined) return part;
-  const isAsSet = audioState.fadeOutSeconds === Math.min(was, audioState.sourceDurationSeconds);
-  return isAsSet ? { ...part, audioState: withFittingFades({ ...audioState, fadeOutSeconds }) } : part;
+const soundEndOf = ({ audioState }: ClipRecord) => {
+  return { fadeOutSeconds: audioState?.fadeOutSeconds, crossfadeToNext: audioState?.crossfadeToNext };
+};
+
+/** The last part of a recording, with the end from before. One that is shorter than the fade-out has only the rest of that. */
+function withEndOf(target: ClipRecord, clip: ClipRecord, part: ClipRecord): ClipRecord {
+  const [found, left, state] = [target.audioState, clip.audioState, part.audioState];
+  if (!found || !left || !state) return part;
+  const isFadeAsSet = state.fadeOutSeconds === Math.min(left.fadeOutSeconds, state.sourceDurationSeconds);
+  const isCrossfadeAsSet = valuesEqual(state.crossfadeToNext, left.crossfadeToNext);
+  const { fadeOutSeconds } = isFadeAsSet ? found : state;
+  const { crossfadeToNext } = isCrossfadeAsSet ? found : state;
+  const audioState = { ...cloneAudioStateWithoutCrossfade(state)!, fadeOutSeconds };
+  return { ...part, audioState: withFittingFades({ ...audioState, ...(crossfadeToNext && { crossfadeToNext }) }) };
 }
 
 /**

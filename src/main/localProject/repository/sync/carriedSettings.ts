@@ -106,7 +106,7 @@ export function findLastPart(
     .at(-1);
 }
 
-export const fadeOutOf = ({ audioState }: Pick<ClipRecord, "audioState">) => audioState?.fadeOutSeconds;
+const fadeOutOf = ({ audioState }: Pick<ClipRecord, "audioState">) => audioState?.fadeOutSeconds;
 
 const setsSound = (op: ProjectOperation): op is OperationOf<"clip.update"> =>
   op.type === "clip.update" && !!op.patch.audioState;
