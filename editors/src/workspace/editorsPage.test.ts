@@ -508,6 +508,18 @@ it("deletes the clip whose menu was opened last, and copies the track of whose h
   await becomes(() => count("tracks"), tracks);
 });
 
+it("copies no track from the list of sounds that floats over it", async () => {
+  const trackCount = () => probe<number>("view().entities.tracks.size");
+  const before = await trackCount();
+  const head = arrangement().locator(`.track-header[data-track-id="${RHODES}"]`);
+  await head.getByText("Rhodes", { exact: true }).click();
+  await head.locator(".instrument-selector button").click();
+  for (const key of ["ArrowDown", "Control+d", "Escape", "Control+d"]) await page.keyboard.press(key);
+  await becomes(trackCount, before + 1);
+  await probe("undo()");
+  await becomes(trackCount, before);
+});
+
 it("keeps a sound's waveform off the effects that are stacked below it in a small window", async () => {
   const { width, height } = page.viewportSize()!;
   await page.setViewportSize({ width, height: 520 });

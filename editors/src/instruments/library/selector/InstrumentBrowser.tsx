@@ -212,7 +212,7 @@ export function InstrumentBrowser(props: InstrumentBrowserProps) {
         role="dialog"
         aria-label="Instrument browser"
         id="instrument-selector-popup"
-        className="agent-pop-in float instrument-browser"
+        className="agent-pop-in float popup instrument-browser"
         style={{ top: position.top, left: position.left, maxHeight: position.maxHeight }}
         // Tab then goes on beside the button that has opened it.
         onKeyDownCapture={(event) => isLeftByTab(event.currentTarget, event) && props.onEscape()}
