@@ -101,7 +101,7 @@ export function ChatInput({
   return (
     <div className="composer">
       {(above || queuedFollowUp) && (
-        <div className="composer-sheet">
+        <div className="composer-sheet scroll">
           {above}
           {queuedFollowUp && (
             <QueuedFollowUpChips

@@ -311,6 +311,30 @@ it("shows the beginning of a question that is longer than the view, and the end 
   await expect.poll(distanceToEnd).toBe(0);
 });
 
+it("keeps the buttons below a long message, and the reply to another one, in view in a low window", async () => {
+  await button("2").click();
+  await page.getByText("Tasks", { exact: false }).first().waitFor();
+  const { width, height } = page.viewportSize()!;
+  await page.setViewportSize({ width, height: 420 });
+  const text = Array(12).fill("x").join("\n\n");
+  const replies = await page.getByText("Hello!").count();
+  await area().fill(text);
+  await area().press("Enter");
+  const reply = page.getByText("Hello!").nth(replies);
+  await reply.waitFor();
+  await area().fill(text);
+  await expect.poll(distanceToEnd).toBe(0);
+  for (const part of [button("Send message"), reply]) {
+    const isShown = part.evaluate((element: Element) => {
+      const { x, y, width, height } = element.getBoundingClientRect();
+      return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+    });
+    expect(await isShown).toBe(true);
+  }
+  await area().fill("");
+  await page.setViewportSize({ width, height });
+});
+
 it("sends the address's prompt once", async () => {
   await page.evaluate("history.replaceState(null, '', '/?prompt=From%20afar&more=1')");
   await page.reload();

@@ -18,7 +18,7 @@ export function ComposerAttachmentChips({ chatId, chips, isSendDue = false }: Co
   useWarmListeningCopies(chatId, chips, modelCanListen);
   if (chips.length === 0) return null;
   return (
-    <div className="composer-chips" data-testid="composer-attachments">
+    <div className="composer-chips scroll" data-testid="composer-attachments">
       {chips.map((chip) => (
         <AttachmentChip
           key={chip.attachmentId}

@@ -45,7 +45,7 @@ export function AgentTaskList({ snapshot: { tasks, updatedAt } }: { readonly sna
   if (isHidden) return null;
   return (
     <section className="agent-tasks" aria-label="Agent tasks">
-      <button type="button" aria-expanded={isExpanded} onClick={() => setExpanded(!isExpanded)}>
+      <button type="button" className="ring-in" aria-expanded={isExpanded} onClick={() => setExpanded(!isExpanded)}>
         Tasks
         <span className="num label" aria-hidden="true">
           {finished}/{tasks.length}
