@@ -19,9 +19,11 @@ const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
   },
   {
     title: "Copy and undo",
-    text: `<p>${keys("Ctrl", "D")} copies what is selected to the place right after it. ${keys("Ctrl", "C")} and
-      ${keys("Ctrl", "V")} take it elsewhere. ${keys("Ctrl", "Z")} takes back your last step, and only yours: what the
-      agent has done since stays.</p>`,
+    text: `<p>${keys("Ctrl", "D")} copies what is selected to the place right after it, where a clip’s copy replaces what
+      is there. ${keys("Ctrl", "C")} and ${keys("Ctrl", "V")} take it elsewhere. ${keys("Ctrl", "Z")} takes back your last
+      step, and only yours: what the agent has done since stays.</p>
+      <p>To select several clips, hold ${keys("Shift")} and click each of them. Drag one, and all come along: so you make
+      room for another verse.</p>`,
   },
   {
     title: "Play and loop",
