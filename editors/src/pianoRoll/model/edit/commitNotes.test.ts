@@ -75,7 +75,7 @@ it("shows a gesture while it runs, writes it once at its end, and keeps its note
   expect(script()?.[0]).toBe("N: C4 @1:1 → 1");
 });
 
-it("tells of a note that an edit moves behind the clip's end, where it falls silent, and only then", async () => {
+it("tells of a note that an edit moves out of the clip, where it falls silent, and only then", async () => {
   await open("N: C4 @1:4.5 → 0.5");
   const moveTo = (startBeats: number) =>
     pipeline.commitOperationsImmediately([{ type: "moveNote", noteId: idAt(0), changes: { startBeats } }]);
@@ -85,6 +85,12 @@ it("tells of a note that an edit moves behind the clip's end, where it falls sil
   expect(onStale).toHaveBeenCalledWith(expect.stringContaining("after the clip's end"));
   moveTo(5);
   expect(onStale).toHaveBeenCalledTimes(1);
+  const ravoscript = "N: C4 @1:4 → 0.5";
+  await open("", [testClip(11, 1, { ravoscript, contentOffsetBeats: 2, lengthBeats: 2 })]);
+  moveTo(2);
+  expect(onStale).toHaveBeenCalledTimes(1);
+  moveTo(1);
+  expect(onStale).toHaveBeenLastCalledWith(expect.stringContaining("before the clip's start"));
 });
 
 it("tells of repeated notes that an edit puts on each other, where they become one", async () => {
