@@ -848,14 +848,16 @@ it("gives a track another instrument, and judges the later edits by it", async (
   expect(heard).toEqual({ ...normalizeSynthPatch(patch), filter: { ...patch.filter, cutoffHz: 500 } });
 });
 
-it("leaves an instrument alone that the user has chosen since it looked, until it has been told", async () => {
+it("leaves an instrument alone that the user has chosen since it looked, until it looks again", async () => {
   const run = { runId: "sounds" };
   await call("inspect_device", { trackId: SYNTH }, run);
   const chosen = { presetId: "Saw Wave", instrumentId: "Saw Wave" };
   await userEdits({ type: "device.assign", trackId: SYNTH, deviceKind: "synth", ...chosen });
   const operations = [{ op: "set_param", path: "instrument.synth.filter.cutoffHz", value: 300 }];
   const edit = () => call("edit_device", { trackId: SYNTH, operations }, run);
-  expect(await edit()).toMatchObject(refusal(/ plays "Saw Wave" now, no longer "Sine Wave"/));
+  const refused = refusal(/ plays "Saw Wave" now, no longer "Sine Wave"/);
+  expect([await edit(), await edit()]).toMatchObject([refused, refused]);
+  await call("inspect_device", { trackId: SYNTH }, run);
   expect(await edit()).toMatchObject({ status: "success" });
   await userEdits({ type: "device.assign", trackId: SYNTH, deviceKind: "synth", presetId: "Sine Wave" });
   const overwriting = { op: "overwrite", id: USER_PRESET, trackId: SYNTH };

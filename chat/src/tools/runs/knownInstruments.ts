@@ -9,14 +9,16 @@ export function noteInstrument(runId: string | undefined, track: TrackRecord | u
   if (runId && track) knownInstruments.set(`${runId}\n${track.id}`, instrumentOf(track));
 }
 
-/** The user may choose another one while the agent works: what it has in mind belongs to the former. Told once, it knows. */
+/**
+ * The user may choose another one while the agent works: what it has in mind belongs to the former. To be told isn't enough:
+ * the same answer may hold more edits.
+ */
 export function refuseOtherInstrument(runId: string | undefined, track: TrackRecord): void {
   const known = knownInstruments.get(`${runId}\n${track.id}`);
   const instrument = instrumentOf(track);
   if (known === undefined || known === instrument) return;
-  noteInstrument(runId, track);
   throw new ProjectOpError(
-    `"${track.name}" plays "${instrument}" now, no longer "${known}": that was chosen since you looked, probably by the user. Nothing was done. Look at it with inspect_device, and leave the user's choice unless they have asked for more.`,
+    `"${track.name}" plays "${instrument}" now, no longer "${known}": that was chosen since you looked, probably by the user. Nothing was done. Look at it with inspect_device before you edit it, and leave the user's choice unless they have asked for more.`,
     "INSTRUMENT_CHANGED",
   );
 }
