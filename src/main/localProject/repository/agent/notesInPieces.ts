@@ -22,22 +22,24 @@ import type { LoggedReceipt } from "./withoutUndone.ts";
 
 export interface LoggedCut extends CutPiece {
   readonly localSequence: number;
+  /** Infinite while the service hasn't got it. */
+  readonly revision: number;
 }
 
 /** All clips that were cut after the given place in the log, the earlier ones first. */
 export function readCutsSince(store: Connected, projectId: string, localSequence: number): readonly LoggedCut[] {
-  const query = statement<{ place: number; ops_json: string }>(
+  const query = statement<{ place: number; revision: number | null; ops_json: string }>(
     store,
-    `SELECT local_sequence AS place, ops_json FROM project_operation_log
+    `SELECT local_sequence AS place, remote_revision AS revision, ops_json FROM project_operation_log
      WHERE project_id = ? AND local_sequence > ? AND status <> 'tombstoned'
        AND (instr(ops_json, '"clip.split"') > 0 OR instr(ops_json, '"clip.create"') > 0)
      ORDER BY local_sequence`,
   );
-  return query
-    .all(projectId, localSequence)
-    .flatMap(({ place, ops_json }) =>
-      piecesIn(JSON.parse(ops_json) as ProjectOperation[]).map((piece) => ({ ...piece, localSequence: place })),
-    );
+  return query.all(projectId, localSequence).flatMap(({ place, revision, ops_json }) =>
+    piecesIn(JSON.parse(ops_json) as ProjectOperation[]).map((piece) => {
+      return { ...piece, localSequence: place, revision: revision ?? Number.POSITIVE_INFINITY };
+    }),
+  );
 }
 
 export const newClipIds = ({ beforeSnapshots: before, afterSnapshots: after }: LoggedReceipt["inverse"]) =>

@@ -134,6 +134,10 @@ export function piecesOf(
   return [...found].slice(1);
 }
 
+/** The clip that the part was in before these cuts, or the part itself. */
+export const clipBefore = (cuts: readonly CutPiece[], partId: string): string =>
+  cuts.reduceRight((found, { id, sourceId }) => (id === found ? sourceId : found), partId);
+
 /** Whether one was cut off the other, or both off the same clip. */
 export const areOfOneClip = (one: string, other: string, pieces: readonly CutPiece[]): boolean =>
   one === other || !withSourcesIn([one], pieces).isDisjointFrom(withSourcesIn([other], pieces));
@@ -143,16 +147,6 @@ export const areOfOneClip = (one: string, other: string, pieces: readonly CutPie
  * one anew, and what was done to its clip in between has never reached that.
  */
 export function newSince(store: LocalProjectStore, projectId: string, localSequence: number): (id: string) => boolean {
-  const isDeleted = deletedAt(store, projectId, localSequence);
-  return (id) => isDeleted(id) ?? true;
-}
-
-/** Tells whether a clip was deleted at the given place in the log. Undefined for one of which that knows nothing until then. */
-export function deletedAt(
-  store: LocalProjectStore,
-  projectId: string,
-  localSequence: number,
-): (id: string) => boolean | undefined {
   const query = statement<{ ops_json: string }>(
     store,
     `SELECT ops_json FROM project_operation_log
@@ -161,8 +155,8 @@ export function deletedAt(
   );
   return (id) => {
     const latest = query.get(projectId, localSequence, id);
-    const ops: readonly ProjectOperation[] | undefined = latest && JSON.parse(latest.ops_json);
-    return ops?.some((op) => op.type === "clip.delete" && op.clipId === id);
+    const ops: readonly ProjectOperation[] = latest ? JSON.parse(latest.ops_json) : [];
+    return !latest || ops.some((op) => op.type === "clip.delete" && op.clipId === id);
   };
 }
 

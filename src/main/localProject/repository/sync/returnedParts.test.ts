@@ -94,3 +94,26 @@ it("leaves a deleted part where it was after others have moved only the rest", (
   expect(startsAfter(() => there.takeBack("undo"))).toEqual([0, 2, 5]);
   expect(startsAfter(() => here.takeBack("redo"))).toEqual([0, 5, 20]);
 });
+
+it("leaves parts as they are beside which only one was moved, when that is done again while they are cut, or deleted and back", () => {
+  const connectTwo = connector(take);
+  for (const isDeleted of [false, true]) {
+    const devices = connectTwo();
+    const [here, there] = devices;
+    there.edit([{ type: "clip.split", clipId: take.id, splitBeat: 2, createdClipId: MIDDLE }], "latest");
+    bringInStep(devices);
+    here.edit([move(20)], "latest");
+    bringInStep(devices);
+    here.takeBack("undo");
+    if (isDeleted) {
+      bringInStep(devices);
+      there.edit([{ type: "clip.delete", clipId: MIDDLE }], "latest");
+    } else there.edit([{ type: "clip.split", clipId: MIDDLE, splitBeat: 5, createdClipId: END }], "latest");
+    bringInStep(devices);
+    here.takeBack("redo");
+    bringInStep(devices);
+    if (isDeleted) there.takeBack("undo");
+    bringInStep(devices);
+    expect(partsOf(here).map(({ startBeat }) => startBeat)).toEqual(isDeleted ? [2, 20] : [2, 5, 20]);
+  }
+});

@@ -16,7 +16,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { idsMadeByOthersSince } from "./acceptedOperations.ts";
 import { afterOps } from "./carriedCuts.ts";
 import { linesOf } from "./carriedNotes.ts";
-import { deletedAt, newSince } from "./cutPieces.ts";
+import { clipBefore, newSince } from "./cutPieces.ts";
 import { takesPiecesAlong } from "./followClip.ts";
 import { placeOf } from "./piecesInSteps.ts";
 import {
@@ -38,9 +38,12 @@ function follower(store: LocalProjectStore, { projectId, project }: EngineProjec
     edits.reduce((found, changes) => followEdit(found, changes, cuts, project.tempo), part);
 }
 
-/** Tells of a part whether others had deleted it when what these edits take back, or do again, was first done to the rest. */
-function missingAtFirst(store: LocalProjectStore, projectId: string, clientOpIds: readonly string[]) {
-  const query = statement<{ place: number | null }>(
+/**
+ * Tells of a part whether these edits, or what they take back or do again, went for it: it was changed, or the clip that it was in
+ * then. One that lay beside that, or that others had deleted, was left as it is.
+ */
+function reachedBy(store: LocalProjectStore, projectId: string, clientOpIds: readonly string[]) {
+  const query = statement<{ place: number; ops_json: string }>(
     store,
     `WITH RECURSIVE edits (id) AS (
        SELECT operation_id FROM client_operation_keys
@@ -49,10 +52,12 @@ function missingAtFirst(store: LocalProjectStore, projectId: string, clientOpIds
        SELECT earlier.value FROM edits JOIN project_operation_log AS entry ON entry.id = edits.id,
          json_each(entry.metadata_json, '$.${RESOLVED_COMMAND_METADATA_KEY}.takesBack') AS earlier
      )
-     SELECT MIN(local_sequence) AS place FROM project_operation_log WHERE id IN (SELECT id FROM edits)`,
+     SELECT local_sequence AS place, ops_json FROM project_operation_log WHERE id IN (SELECT id FROM edits)`,
   );
-  const { place } = query.get(projectId, JSON.stringify(clientOpIds))!;
-  return deletedAt(store, projectId, place ?? 0);
+  const edits = query.all(projectId, JSON.stringify(clientOpIds)).map(({ place, ops_json }) => {
+    return { changed: placedClips(JSON.parse(ops_json)), cutsSince: readCutsSince(store, projectId, place) };
+  });
+  return (partId: string) => edits.some(({ changed, cutsSince }) => changed.has(clipBefore(cutsSince, partId)));
 }
 
 /** The undo of a deletion, with each part of a clip as it would be by now. */
@@ -66,10 +71,10 @@ export function withDeletedParts<Request extends HistoryRestoreRequest>(
   const { before, after } = basis;
   const deleted = Object.values(before.clips).filter(({ id }) => !after.clips[id] && !findClip(live, id));
   const edit = deleted.length > 0 ? placeOf(store, live.projectId, request.clientOpIds?.[0]) : undefined;
-  const edits = edit ? changesTakenBackSince(store, live, edit.revision) : [];
-  if (edits.length === 0) return request;
+  if (!edit) return request;
   const follow = follower(store, live);
-  const parts = indexById(deleted.map((part) => follow(part, edits)));
+  const takenBack = changesTakenBackSince(store, live, edit.revision);
+  const parts = indexById(deleted.map((part) => follow(part, takenBack(part.id))));
   const clips = { ...before.clips, ...Object.fromEntries(parts) };
   return { ...request, bases: [{ ...basis, before: { ...before, clips } }] };
 }
@@ -92,13 +97,13 @@ export function withReturnedParts<Request extends HistoryRestoreRequest>(
   const edit = changes.length > 0 ? placeOf(store, live.projectId, request.clientOpIds?.[0]) : undefined;
   if (!edit) return request;
   const isNew = newSince(store, live.projectId, edit.localSequence);
-  const isMissing = missingAtFirst(store, live.projectId, request.clientOpIds!);
+  const isReached = reachedBy(store, live.projectId, request.clientOpIds!);
   const follow = follower(store, live);
   const [left, reached] = [{ ...from }, { ...to }];
   for (const part of live.clips) {
     if (from[part.id] || to[part.id] || made?.has(part.id) === false) continue;
     const followed = follow(part, [changes]);
-    if (followed === part || !isNew(part.id) || isMissing(part.id)) continue;
+    if (followed === part || !isNew(part.id) || !isReached(part.id)) continue;
     left[part.id] = part;
     reached[part.id] = followed;
   }
@@ -145,24 +150,25 @@ export function withReturnedPartsAlong(
   const { clientOpId = entry.id, metadata } = entry;
   if (!isResolvedCommand(metadata) && !takesWorkBack(metadata)) return ops;
   const isReturning = ops.some((op) => op.type === "clip.create");
-  const theirs = isReturning ? changesTakenBackSince(store, live, entry.baseRevision) : [];
   const mine = sharedChanges(live, afterOps(live, ops), ops);
-  if (theirs.length + mine.length === 0) return ops;
+  if (!isReturning && mine.length === 0) return ops;
 
   const follow = follower(store, live);
+  const takenBack = changesTakenBackSince(store, live, entry.baseRevision);
   const placeAfter = (part: ClipRecord, edits: readonly (readonly SharedChange[])[]) => {
     const followed = follow(part, edits);
     const { trackId, startBeat, lengthBeats, audioState } = followed;
     return followed === part ? undefined : { trackId, startBeat, ...(audioState && { lengthBeats, audioState }) };
   };
   const undone = readAgentRevertMetadata(metadata)?.canonicalReceiptReferences;
-  const isMissing = missingAtFirst(store, live.projectId, undone ?? [clientOpId]);
+  const isReached = reachedBy(store, live.projectId, undone ?? [clientOpId]);
   const own = new Set(ops.flatMap(targetsOf).map(({ id }) => id));
-  const returned = [...idsMadeByOthersSince(store, entry).difference(own)].filter((id) => !isMissing(id));
+  const returned = [...idsMadeByOthersSince(store, entry).difference(own)].filter(isReached);
   return [
     ...ops.map((op) => {
       if (op.type !== "clip.create") return op;
-      return { ...op, clip: { ...op.clip, ...placeAfter(op.clip as ClipRecord, theirs) } };
+      const part = op.clip as ClipRecord;
+      return { ...op, clip: { ...op.clip, ...placeAfter(part, takenBack(part.id)) } };
     }),
     ...selectById(live.clips, returned).flatMap((part): ProjectOperation[] => {
       const patch = placeAfter(part, [mine]);

@@ -10,7 +10,7 @@ import {
 import { readCutsSince } from "../agent/notesInPieces.ts";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
-import { areOfOneClip, type CutPiece } from "./cutPieces.ts";
+import { areOfOneClip, type CutPiece, clipBefore } from "./cutPieces.ts";
 import { followClip, takesPiecesAlong } from "./followClip.ts";
 import { isSameTime, mirrorOf, turned, withSound } from "./heardSounds.ts";
 
@@ -77,37 +77,48 @@ export function mirrored(clip: ClipRecord, mirror: number): ClipRecord {
 }
 
 /**
- * What others have taken back since a revision, or done again, the earlier changes first. Nothing tells an undo, but that it leads
- * back to where an earlier change began.
+ * Tells of a part what others have taken back since a revision, or done again, the earlier changes first. Nothing tells an undo, but
+ * that it leads back to where an earlier change began. That has to have gone for the part, or for the clip that it was in then.
  */
 export function changesTakenBackSince(
   store: LocalProjectStore,
   { projectId, project: { tempo } }: EngineProjectSnapshot,
   revision: number,
-): readonly (readonly SharedChange[])[] {
-  const query = statement<{ ops_json: string; metadata_json: string }>(
+): (partId: string) => readonly (readonly SharedChange[])[] {
+  const query = statement<{ revision: number; ops_json: string; metadata_json: string }>(
     store,
-    `SELECT ops_json, metadata_json FROM project_operation_log
+    `SELECT remote_revision AS revision, ops_json, metadata_json FROM project_operation_log
      WHERE project_id = ? AND status = 'remote' AND remote_revision > ? AND remote_revision <= ?
        AND instr(metadata_json, '"${SHARED_CHANGES_METADATA_KEY}"') > 0
      ORDER BY remote_revision`,
   );
   const read = (after: number, upTo: number) =>
-    query.all(projectId, after, upTo).map(({ ops_json, metadata_json }) => {
+    query.all(projectId, after, upTo).map(({ revision: place, ops_json, metadata_json }) => {
       const changes: readonly SharedChange[] = JSON.parse(metadata_json)[SHARED_CHANGES_METADATA_KEY];
-      return { changes, ops: JSON.parse(ops_json) as readonly ProjectOperation[] };
+      return { place, changes, ops: JSON.parse(ops_json) as readonly ProjectOperation[] };
     });
   const since = read(revision, Number.MAX_SAFE_INTEGER);
-  if (since.length === 0) return [];
+  if (since.length === 0) return () => [];
   const cuts = readCutsSince(store, projectId, 0);
-  const earlier = read(0, revision).flatMap(({ changes }) => changes);
-  const known = earlier.flatMap(([from, to]): SharedChange[] => [
-    [to, from],
-    [from, to],
-  ]);
-  const isKnown = ([from, to]: SharedChange) =>
-    known.some((change) => isSamePlace(followChange(from, change, cuts, tempo), to));
-  return since.map(({ changes, ops }) => changes.filter((change) => isTurnedBack(change, ops) || isKnown(change)));
+  const earlier = read(0, revision).map(({ place, changes }) => {
+    return { changes, cutsSince: cuts.filter((cut) => cut.revision > place) };
+  });
+  return (partId) => {
+    const known = earlier
+      .filter(({ changes, cutsSince }) => changes.some(([{ id }]) => id === clipBefore(cutsSince, partId)))
+      .flatMap(({ changes }) =>
+        changes.flatMap(([from, to]): SharedChange[] => [
+          [to, from],
+          [from, to],
+        ]),
+      );
+    const isTurned = known.some(([from, to]) => mirrorOf(from, to) !== undefined);
+    const isKnown = ([from, to]: SharedChange) =>
+      known.some((change) => isSamePlace(followChange(from, change, cuts, tempo), to));
+    return since.map(({ changes, ops }) =>
+      changes.filter((change) => (isTurned && isTurnedBack(change, ops)) || isKnown(change)),
+    );
+  };
 }
 
 /** Only an undo turns a recording around about another place than its own middle. By hand, it may be slipped as well. */
