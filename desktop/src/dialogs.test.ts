@@ -288,7 +288,8 @@ describe("dialogs drawn in the window", () => {
 it("saves under a name with its extension also from a system's dialog, and asks before that replaces a file", async () => {
   const folder = temporaryFolder();
   writeFileSync(join(folder, "take.wav"), "");
-  const typed = ["take", "mix v1.2"];
+  mkdirSync(join(folder, "stems.wav"));
+  const typed = ["take", "stems", "mix v1.2"];
   const asked: string[] = [];
   const dialogs = createDialogs({
     system: () => ({
@@ -304,7 +305,7 @@ it("saves under a name with its extension also from a system's dialog, and asks 
   });
   const saved = dialogs.saveFile({ title: "Export", filters: [{ name: "Audio", extensions: ["wav", "flac"] }] });
   expect(await saved).toBe(join(folder, "mix v1.2.wav"));
-  expect(asked).toEqual(["Replace “take.wav”?"]);
+  expect(asked).toEqual(["Replace “take.wav”?", expect.stringContaining("“stems.wav” is a folder or a link")]);
 });
 
 it("lets a test answer in a person's place", async () => {

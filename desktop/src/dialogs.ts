@@ -57,7 +57,9 @@ export function createDialogs(around: DialogSurroundings): DesktopDialogs {
     const chosen = await around.system().files(question);
     if (question.kind !== "save" || !chosen?.[0]) return chosen;
     const extensions = question.filters.flatMap((filter) => filter.extensions);
-    const target = await saveTarget(dirname(chosen[0]), basename(chosen[0]), extensions);
+    const refuse = (error: Error) => message({ type: "error", message: error.message, buttons: ["OK"] }, window);
+    const target = await saveTarget(dirname(chosen[0]), basename(chosen[0]), extensions).catch(refuse);
+    if (typeof target === "number") return systemFiles(question, window);
     const isOther = target.path !== chosen[0];
     if (isOther && target.replacing && (await message(target.replacing, window)) !== 0)
       return systemFiles(question, window);
