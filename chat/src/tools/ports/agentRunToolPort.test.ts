@@ -67,14 +67,15 @@ it("never calls a change a failure that stands", async () => {
   expect(unknown.recorder.cancelOperation).not.toHaveBeenCalled();
 });
 
-it("deletes no other track than the user was asked about, also when it has got that one's name meanwhile", async () => {
+it("deletes no other track or clip than the user was asked about, whatever has got that one's name or place meanwhile", async () => {
   const deletionOf = (trackId: string) => [{ type: "track.delete" as const, trackId }];
   let present = workingGeneration(3);
+  let broughtMeanwhile: string | undefined;
   const names = new Map([["old", { name: "Bass" }]]);
   const clips = new Map(
     ["Hook", "Verse", "Take 1", "Take 2", "Kick"].map((name) => [
       name,
-      { name, trackId: name === "Kick" ? "new" : "old" },
+      { id: name, name, trackId: name === "Kick" ? "new" : "old" },
     ]),
   );
   const port = {
@@ -91,6 +92,7 @@ it("deletes no other track than the user was asked about, also when it has got t
     requestOperationConfirmation: async (_: unknown, { details }: DestructiveOperationClassification) => {
       expect(details).toEqual([`Delete track ${names.get("old")!.name} with 4 clips: Hook, Verse, Take 1, …`]);
       names.set("old", { name: "Old bass" }).set("new", { name: "Bass" });
+      if (broughtMeanwhile) clips.set(broughtMeanwhile, { ...clips.get(broughtMeanwhile)!, trackId: "old" });
       present = workingGeneration(4);
       return "approved" as const;
     },
@@ -103,4 +105,8 @@ it("deletes no other track than the user was asked about, also when it has got t
   await expect(edit("new")).rejects.toThrow(WorkingGenerationConflictError);
   present = workingGeneration(3);
   expect(await edit("old")).toBe(receipt);
+
+  present = workingGeneration(3);
+  broughtMeanwhile = "Kick";
+  await expect(edit("old")).rejects.toThrow(WorkingGenerationConflictError);
 });

@@ -46,6 +46,7 @@ async function applyRecorded(
   const operationId = createId();
   const idempotencyKey = request.clientOpId ?? createId();
   const operations = structuredClone(request.operations);
+  const toldClips = clipsGoingWithTracks(operations, port);
   const wasAsked = await confirmIfDestructive(options, { operationId, idempotencyKey, operations });
 
   let receipt: ProjectMutationReceipt | null = null;
@@ -53,7 +54,7 @@ async function applyRecorded(
     receipt = await applyToProject(port, toolName, {
       ...request,
       operations,
-      ...(wasAsked && replan && (await planApproved(port, request, replan))),
+      ...(wasAsked && replan && (await planApproved(port, request, replan, toldClips))),
       clientOpId: idempotencyKey,
       originatingTool: request.originatingTool ?? toolName,
     });
@@ -122,16 +123,30 @@ async function planApproved(
   port: ProjectToolPort,
   approved: ProjectOperationsRequest,
   replan: ReplanOperations,
+  toldClips: ReadonlySet<string>,
 ): Promise<Partial<ProjectOperationsRequest>> {
   if (port.getWorkingGeneration() === approved.expectedWorkingGeneration) return {};
   const { operations, expectedWorkingGeneration } = await replan();
-  const isAsApproved = valuesEqual(destroyedBy(operations), destroyedBy(approved.operations));
+  const isAsApproved =
+    valuesEqual(destroyedBy(operations), destroyedBy(approved.operations)) &&
+    clipsGoingWithTracks(operations, port).isSubsetOf(toldClips);
   return isAsApproved ? { operations, expectedWorkingGeneration } : {};
 }
 
 /** By ids: another track may have got the name meanwhile. */
 const destroyedBy = (operations: ProjectOperationsRequest["operations"]) =>
   classifyDestructiveOperations(operations, () => ({ tracks: new Map(), clips: new Map() }));
+
+/** The user may bring another clip to a track while the question is open. */
+function clipsGoingWithTracks(
+  operations: ProjectOperationsRequest["operations"],
+  port: ProjectToolPort,
+): ReadonlySet<string> {
+  const trackIds = new Set(operations.flatMap((each) => (each.type === "track.delete" ? [each.trackId] : [])));
+  if (trackIds.size === 0) return trackIds;
+  const clips = [...port.getSnapshot().entities.clips.values()];
+  return new Set(clips.filter(({ trackId }) => trackIds.has(trackId)).map(({ id }) => id));
+}
 
 /**
  * A recording can't be made again when somebody has edited the project in the meantime, and it doesn't depend on that
