@@ -851,17 +851,18 @@ it("gives a track another instrument, and judges the later edits by it", async (
 it("leaves an instrument alone that the user has chosen since it looked, until it looks again", async () => {
   const run = { runId: "sounds" };
   await call("inspect_device", { trackId: SYNTH }, run);
-  const chosen = { presetId: "Saw Wave", instrumentId: "Saw Wave" };
+  const factoryBass = "ravo.synth.factory.bass.02";
+  const chosen = { presetId: factoryBass, instrumentId: factoryBass };
   await userEdits({ type: "device.assign", trackId: SYNTH, deviceKind: "synth", ...chosen });
   const operations = [{ op: "set_param", path: "instrument.synth.filter.cutoffHz", value: 300 }];
   const edit = () => call("edit_device", { trackId: SYNTH, operations }, run);
-  const refused = refusal(/ plays "Saw Wave" now, no longer "Sine Wave"/);
+  const refused = refusal(/ plays "Warm Bass" now, no longer "Init"/);
   expect([await edit(), await edit()]).toMatchObject([refused, refused]);
   await call("inspect_device", { trackId: SYNTH }, run);
   expect(await edit()).toMatchObject({ status: "success" });
   await userEdits({ type: "device.assign", trackId: SYNTH, deviceKind: "synth", presetId: "Sine Wave" });
   const overwriting = { op: "overwrite", id: USER_PRESET, trackId: SYNTH };
-  expect(await call("edit_user_preset", overwriting, run)).toMatchObject(refusal(/ plays "Sine Wave" now/));
+  expect(await call("edit_user_preset", overwriting, run)).toMatchObject(refusal(/ plays "Init" now/));
 });
 
 it("says what another instrument has taken along of the former sound, and which of its lanes go on", async () => {

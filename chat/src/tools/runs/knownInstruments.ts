@@ -1,3 +1,4 @@
+import { presetLabel } from "@corvane/editors/instruments";
 import { ProjectOpError, type TrackRecord } from "@corvane/project-ops";
 
 /** By run and track, the instrument that the agent has last seen there, or chosen itself. */
@@ -18,7 +19,7 @@ export function refuseOtherInstrument(runId: string | undefined, track: TrackRec
   const instrument = instrumentOf(track);
   if (known === undefined || known === instrument) return;
   throw new ProjectOpError(
-    `"${track.name}" plays "${instrument}" now, no longer "${known}": that was chosen since you looked, probably by the user. Nothing was done. Look at it with inspect_device before you edit it, and leave the user's choice unless they have asked for more.`,
+    `"${track.name}" plays "${presetLabel(instrument)}" now, no longer "${presetLabel(known)}": that was chosen since you looked, probably by the user. Nothing was done. Look at it with inspect_device before you edit it, and leave the user's choice unless they have asked for more.`,
     "INSTRUMENT_CHANGED",
   );
 }
