@@ -198,9 +198,10 @@ function entriesOf(
  */
 function carriedOver(
   recorded: HistoryStepBasis,
-  carried: HistoryStepBasis,
+  found: HistoryStepBasis,
   confirmedIds: ReadonlySet<string>,
 ): HistoryStepBasis {
+  const carried = withoutReturningCuts(recorded, found);
   const known = withSharedPieces(inMeterOf(carried.meter, recorded), carried, confirmedIds);
   const entitiesOf = <Entity extends object>(pick: (side: EntitySnapshots) => ById<Entity>) =>
     entitiesCarriedOver(known, carried, confirmedIds, pick);
@@ -233,6 +234,24 @@ function withSharedPieces(
   );
   const clips = { ...before.clips, ...Object.fromEntries(indexById(shared)) };
   return shared.length > 0 ? { ...recorded, before: { ...before, clips } } : recorded;
+}
+
+/**
+ * Others had joined a piece to its clip again, and the edit has cut it off once more, for its notes. The piece stays when the edit
+ * is undone, and so does that cut: the clip would sound there, too.
+ */
+function withoutReturningCuts(recorded: HistoryStepBasis, carried: HistoryStepBasis): HistoryStepBasis {
+  const { before, after } = carried;
+  const isReturning = (id: string) => !before.clips[id] && recorded.before.clips[id] && recorded.after.clips[id];
+  if (!Object.keys(after.clips).some(isReturning)) return carried;
+  const clips = Object.values(before.clips).map((clip) => {
+    const [earlier, later, left] = [recorded.before, recorded.after, after].map((side) => side.clips[clip.id]);
+    if (!left || left.lengthBeats >= clip.lengthBeats || earlier?.lengthBeats !== later?.lengthBeats) return clip;
+    const { lengthBeats, version } = left;
+    const cut = { ...clip, lengthBeats };
+    return valuesEqual({ ...cut, version }, left) ? left : cut;
+  });
+  return { ...carried, before: { ...before, clips: Object.fromEntries(indexById(clips)) } };
 }
 
 /**

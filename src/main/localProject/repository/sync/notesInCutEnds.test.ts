@@ -295,6 +295,29 @@ it("says that something stayed as it is when others have deleted one of two equa
   expect(writer.takeBack("undo")).toBe(1);
 });
 
+it.each([
+  ["and is moved away again", [[move]]],
+  ["and stays there", []],
+])("keeps an end and its clip apart when the notes are undone for which that has come back: %s", (_, later) => {
+  const [writer, cutter] = openDevices();
+  const exchange = () => {
+    for (const device of [cutter, writer, cutter]) sendAll(device);
+  };
+  for (const ops of [[split], [move]]) cutter.edit(ops, "latest");
+  exchange();
+  const trimFront = { startBeat: 41, lengthBeats: 3, contentOffsetBeats: 5 };
+  writer.edit([write(endId, C, D)], "latest");
+  writer.edit([{ type: "clip.update", clipId: endId, patch: trimFront }], "latest");
+  for (let undone = 0; undone < 2; undone += 1) cutter.takeBack("undo");
+  exchange();
+  for (const ops of later) cutter.edit(ops, "latest");
+  exchange();
+  expect([writer.takeBack("undo"), writer.takeBack("undo")]).toEqual([0, 0]);
+  exchange();
+  const lengths = cutter.state.workingSnapshot.clips.map(({ name, lengthBeats }) => [name, lengthBeats]);
+  expect(Object.fromEntries(lengths)).toEqual({ Verse: 4, End: 4 });
+});
+
 it("leaves notes on their beat in an end that is made anew, when the other device changes the meter and undoes that", () => {
   const [here, there] = openDevices();
   here.edit([write(clip.id, C, D)], "latest");
