@@ -26,8 +26,10 @@ it("tells positions and ranges in the beats of the meter", () => {
   expect(formatPosition(0)).toBe("1.1");
   expect(formatPosition(5.5, "4/4")).toBe("2.2");
   expect(formatPosition(1.5, "6/8")).toBe("1.2");
-  expect(formatPosition(3.9996, "4/4")).toBe("1.4");
-  expect(formatPosition(2.9996, "6/8")).toBe("1.2");
+  expect(formatPosition(3.98, "4/4")).toBe("1.4");
+  // The playhead at the ninth copy of a loop.
+  expect(formatPosition(127.9999698, "4/4")).toBe("33.1");
+  expect(formatPosition(2.97, "6/8")).toBe("1.2");
   expect(formatBeatRangeLabel(4, 8, "4/4")).toBe("Bars 2:1 – 3:1");
   expect(formatBeatRangeLabel(0, 6, "3/4")).toBe("Bars 1:1 – 3:1");
   expect(formatBeatRangeLabel(0, 2)).toBe("Bar 1, Beats 1-3");

@@ -11,13 +11,14 @@ export function formatBeatRangeLabel(startBeats: number, endBeats: number, timeS
     : `Bars ${start.bar}:${start.beat} – ${end.bar}:${end.beat}`;
 }
 
-const ROUNDING_ERROR = 1e-6;
+/** A loop is cut to whole frames of its sound, so the copies behind it begin a hair before their bars. */
+const HAIR_BEATS = 0.01;
 
 /** `"2.2"`: bar and whole beat. */
 export function formatPosition(beats: number, timeSignature?: string): string {
   const { absoluteUnitPerFeltBeat: unit } = resolveMeter(timeSignature);
   // A beat isn't reached before its time: a rounded one could be a fifth of four.
-  const { bar, beat } = beatsToBarBeatParts(Math.floor(beats / unit + ROUNDING_ERROR) * unit, timeSignature);
+  const { bar, beat } = beatsToBarBeatParts(Math.floor(beats / unit + HAIR_BEATS) * unit, timeSignature);
   return `${bar}.${Math.floor(beat)}`;
 }
 
