@@ -12,21 +12,24 @@ const MARK_AT = 60;
 
 /** To be called before anything that must not get lost is written. */
 export function markOpen(db: Database.Database): void {
-  if (readMark(db.name) === OPEN) return;
-  mark(db, OPEN);
+  const former = db.pragma("user_version", { simple: true });
+  if (former === OPEN) return;
   // Whoever reads it meanwhile keeps the mark in the log.
-  if (readMark(db.name) === CLOSED) {
-    throw Object.assign(new Error("Another program reads the database."), { code: "SQLITE_BUSY" });
+  if (!mark(db, OPEN) && former === CLOSED) {
+    const advice = "Another program reads the file that holds your projects. Close it, then open Corvane Studio again.";
+    throw Object.assign(new Error(advice), { code: "SQLITE_BUSY" });
   }
 }
 
 /** In a step of its own: a log in which anything else waits still belongs to the file. */
-export const markClosed = (db: Database.Database): void => mark(db, CLOSED);
+export const markClosed = (db: Database.Database): void => void mark(db, CLOSED);
 
-function mark(db: Database.Database, state: number): void {
+/** Answers whether the mark is in the file itself. */
+function mark(db: Database.Database, state: number): boolean {
   db.pragma("wal_checkpoint(TRUNCATE)");
   db.pragma(`user_version = ${state}`);
-  db.pragma("wal_checkpoint(TRUNCATE)");
+  const [{ busy }] = db.pragma("wal_checkpoint(TRUNCATE)") as [{ busy: number }];
+  return busy === 0;
 }
 
 /** Keeps a log that another file has left under another name. Must come before the database is opened. */
@@ -39,6 +42,7 @@ export function putForeignLogAside(dbPath: string): void {
   console.warn(`[local-project] Another file was put in the database's place. What was left of the former: "${kept}".`);
 }
 
+/** Never while the database is open: to close the file takes SQLite's locks away, and others may then delete its log. */
 function readMark(dbPath: string): number | undefined {
   if (!statSync(dbPath, { throwIfNoEntry: false })) return undefined;
   const file = openSync(dbPath, "r");

@@ -125,6 +125,12 @@ it.each(["a backup of the closed studio", "one of the studio's own copies"])(
   },
 );
 
+// Without it, an older SQLite in another program deletes the log as soon as it closes the file.
+it.runIf(process.platform === "linux")("holds its lock on the file for as long as that is open", async () => {
+  await makeProject("Song");
+  expect(readFileSync("/proc/locks", "utf8")).toContain(`:${statSync(database).ino} `);
+});
+
 it("copies the projects once a day, keeps two copies, and never one that is damaged", async () => {
   await makeProject("Song");
   const start = Date.now();
