@@ -241,6 +241,11 @@ it("goes on in the view that a command shows, at the chosen track, for who uses 
   expect(await focusedIn(".arrangement-lanes")()).toBe(true);
   for (const keys of ["Tab", "Control+Alt+4"]) await page.keyboard.press(keys);
   await becomes(focusedIn("[data-detail-section=device]"), true);
+  // A menu hands the focus back.
+  await page.keyboard.press("Shift+F10");
+  await becomes(focusedIn("[role=menu]"), true);
+  await page.keyboard.press("Escape");
+  await becomes(focusedIn("[data-detail-section=device]"), true);
   await page.keyboard.press("Control+Alt+5");
   await becomes(focusedIn(`[data-detail-section=mix] [data-track-id='${trackId}']`), true);
   await choose("Clip");
