@@ -771,6 +771,20 @@ test("a clip that an undo changes out of sight comes into view, unless something
   await page.mouse.up();
 });
 
+test("an undo also shows its clip after the menu key, which leaves the page pressed for the browser", async () => {
+  // In a page that has had a pointer, the browser forgets that with the next layout.
+  const fresh = await pages.open(song(), { size: { width: LANES_LEFT + 800, height: 260 } });
+  await fresh.evaluate(async (clipId) => {
+    await probe.deleteClip(clipId);
+    probe.arrangement.getState().setArrangementViewport({ arrangementZoomBars: 4, arrangementScrollX: 48 });
+  }, id(102));
+  await fresh.keyboard.press("ContextMenu");
+  expect(await fresh.evaluate(() => document.documentElement.matches(":active"))).toBe(true);
+  await fresh.evaluate(() => probe.undo());
+  await expect.poll(() => fresh.evaluate(() => probe.arrangement.getState().arrangementScrollX)).toBe(12);
+  await fresh.close();
+});
+
 test("whoever takes back a new track sees the clip that was chosen before it, and the next keys mean that", async () => {
   const top = { arrangementScrollX: 0, arrangementScrollY: 0 };
   await page.evaluate((top) => probe.arrangement.getState().setArrangementViewport(top), top);

@@ -5,6 +5,8 @@ export const DOUBLE_CLICK_REACH_PX = 6;
 
 let isHeld = false;
 
+export const isPointerHeld = (): boolean => isHeld;
+
 /**
  * For a key that changes something, or what is chosen. A thing is chosen only when it is let go, and until then the key would
  * mean the one before. What was dragged meanwhile would end as an edit of a song that has become another one.

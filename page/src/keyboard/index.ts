@@ -12,7 +12,7 @@ export {
   takesKeys,
   trackFocusSource,
 } from "./focusedElement.ts";
-export { DOUBLE_CLICK_REACH_PX, unlessHeld } from "./heldPointer.ts";
+export { DOUBLE_CLICK_REACH_PX, isPointerHeld, unlessHeld } from "./heldPointer.ts";
 export { forgetFocus, goBackFrom } from "./keepFocus.ts";
 export { detectKeyboardPlatform, type KeyboardPlatform } from "./keyboardPlatform.ts";
 export {

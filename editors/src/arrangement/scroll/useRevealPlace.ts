@@ -1,5 +1,5 @@
 import { type ArrangementCursor, selectionStore, shellStore } from "@corvane/page/appState";
-import { isGoingByTab } from "@corvane/page/keyboard";
+import { isGoingByTab, isPointerHeld } from "@corvane/page/keyboard";
 import { onClipMade, onHistoryApplied } from "@corvane/page/project/edit";
 import { getProjectView } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
@@ -74,7 +74,9 @@ export function useRevealPlace(view: RevealView): Reveal {
         return [{ clip, isRowSeen, isTimeSeen }];
       });
       const last = places.at(-1);
-      if (!last || places.some(({ isRowSeen, isTimeSeen }) => isRowSeen && isTimeSeen) || isPointerDown()) return;
+      if (!last || places.some(({ isRowSeen, isTimeSeen }) => isRowSeen && isTimeSeen)) return;
+      // Who presses something meanwhile would have it taken away from under the pointer.
+      if (isPointerHeld()) return;
       if (!last.isRowSeen) revealTrack(last.clip.trackId);
       if (last.isTimeSeen || isFollowingPlayback()) return;
       scrollX.handleArrangementHorizontalScrollChange(last.clip.startBeat - shown / 4);
@@ -166,6 +168,3 @@ function isFocusedTrackGone(): boolean {
 const findClips = (clipIds: readonly string[]) => clipIds.flatMap((clipId) => getProjectView().clips.get(clipId) ?? []);
 
 const afterNextFrame = (run: () => void) => requestAnimationFrame(() => setTimeout(run));
-
-/** Who presses something meanwhile would have it taken away from under the pointer. */
-const isPointerDown = () => document.documentElement.matches(":active");
