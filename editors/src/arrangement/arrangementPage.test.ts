@@ -507,6 +507,30 @@ test("without the track list, Tab leads to the lanes", async () => {
   await toggleList();
 });
 
+test("Tab shows the end of a long recording that it has reached", async () => {
+  const { arrangementZoomBars, arrangementScrollX } = await viewport();
+  await page.locator(`[data-clip-id="${id(302)}"] .clip-title-button`).click();
+  const show = (view: object) =>
+    page.evaluate((each) => probe.arrangement.getState().setArrangementViewport(each), view);
+  await show({ arrangementZoomBars: 2, arrangementScrollX: 16 });
+  const trim = (edge: string) => page.locator(`[data-clip-id="${id(302)}"] [data-edge=${edge}]`);
+  const isSeen = async (edge: string) => {
+    const left = (await trim(edge).boundingBox())?.x ?? 0;
+    return left >= LANES_LEFT && left < LANES_LEFT + 800;
+  };
+  await trim("start").focus();
+  for (const [keys, edge] of [
+    ["Tab", "end"],
+    ["Shift+Tab", "start"],
+  ] as const) {
+    await expect.poll(() => isSeen(edge)).toBe(false);
+    await page.keyboard.press(keys);
+    await expect.poll(() => isSeen(edge)).toBe(true);
+    expect(await trim(edge).evaluate((focused) => focused === document.activeElement)).toBe(true);
+  }
+  await show({ arrangementZoomBars, arrangementScrollX });
+});
+
 test("the menu key opens the menu of what lies at the cursor", async () => {
   await page.getByRole("button", { name: "Select Intro hats" }).click();
   await page.getByTestId("arrangement-drop-zone").focus();

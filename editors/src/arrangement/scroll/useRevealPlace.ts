@@ -4,7 +4,7 @@ import { onClipMade, onHistoryApplied } from "@corvane/page/project/edit";
 import { getProjectView } from "@corvane/page/project/read";
 import { useLatest } from "@corvane/page/ui";
 import type { ClipRecord } from "@corvane/project-ops";
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from "react";
+import { type KeyboardEvent, useCallback, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { isFollowingPlayback } from "../../timeline/scroll/followingView.ts";
 import { isRingInEditor, showKeysOfNotes, takeRingAlong } from "../../workspace/focusEditor.ts";
 import { focusChosen } from "../focusChosen.ts";
@@ -26,6 +26,8 @@ interface Reveal {
   place(place: ArrangementCursor): void;
   /** The last one, when none can be seen and nobody is following the song. */
   clips(clipIds: readonly string[]): void;
+  /** To be told of the keys that are let go in the lanes. */
+  tabbed(event: KeyboardEvent): void;
   /** Where the focus is meanwhile, nobody has gone. */
   isFocusOnItsWay(): boolean;
 }
@@ -94,13 +96,29 @@ export function useRevealPlace(view: RevealView): Reveal {
     },
     [latest, revealTrack],
   );
+  const revealTabbed = useCallback(
+    ({ key, target, currentTarget }: KeyboardEvent) => {
+      const focused = target as Element;
+      if (key !== "Tab" || !currentTarget.contains(focused) || isFollowingPlayback()) return;
+      const lanes = currentTarget.getBoundingClientRect();
+      const { left, right } = focused.getBoundingClientRect();
+      if (right > lanes.left && left < lanes.right) return;
+      // The browser can't scroll the lanes, and the arrow keys would pull the end of a long clip unseen.
+      const { scrollX } = latest.current;
+      const shown = scrollX.readDisplayedBeats();
+      const beat = scrollX.arrangementScrollX.get() + ((left - lanes.left) / lanes.width) * shown;
+      scrollX.handleArrangementHorizontalScrollChange(beat - shown / 4);
+    },
+    [latest],
+  );
   return useMemo(
     () => ({
       place: revealPlace,
       clips: (clipIds) => revealOneOf(findClips(clipIds)),
+      tabbed: revealTabbed,
       isFocusOnItsWay: () => goingOn.current > 0,
     }),
-    [revealPlace, revealOneOf],
+    [revealPlace, revealOneOf, revealTabbed],
   );
 }
 
