@@ -528,7 +528,9 @@ test("Tab shows the end of a long recording that it has reached", async () => {
     await expect.poll(() => isSeen(edge)).toBe(true);
     expect(await trim(edge).evaluate((focused) => focused === document.activeElement)).toBe(true);
   }
-  await show({ arrangementZoomBars, arrangementScrollX });
+  await show({ arrangementZoomBars });
+  // The last scroll would still be stored, and undo this one.
+  await page.evaluate((beat) => probe.scrollTo(beat), arrangementScrollX);
 });
 
 test("the menu key opens the menu of what lies at the cursor", async () => {
