@@ -401,6 +401,21 @@ it("gives a slot the sample that was dropped on it, unless something newer was c
   await vi.waitFor(async () => expect(((await notices()) as string[]).at(-1)).toBe(left));
 });
 
+it("shows no drop any more whose place has gone while a browser handed the file over", async () => {
+  const overlay = studio.page.getByTestId("arrangement-drop-overlay");
+  await drop(["tone.wav"], onLane(1), { hover: true });
+  await overlay.waitFor();
+  await studio.page.evaluate(() => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File([], "tone.wav"));
+    document.dispatchEvent(new DragEvent("drop", { dataTransfer, cancelable: true }));
+  });
+  await vi.waitFor(async () =>
+    expect(await probe("news()")).toContainEqual(expect.stringMatching(/Drop it once more/)),
+  );
+  await overlay.waitFor({ state: "detached" });
+});
+
 function midiFile(...trackNames: string[]) {
   const track = (text: string): MidiEvent[] => [
     { deltaTime: 0, type: "trackName", text, meta: true },

@@ -1,6 +1,7 @@
 import { postHistoryNotice } from "@corvane/page/project/core";
 import { sessionStore } from "@corvane/page/session";
 import { useEffect } from "react";
+import { endBrowserFileDrag } from "./browserFileDrag.ts";
 import { homelessFilesMessage, isImportDrag } from "./draggedFiles.ts";
 
 /**
@@ -14,8 +15,12 @@ export function useDocumentFileDropGuard(): void {
       event.preventDefault();
       const isHomeless = sessionStore.getState().projectId === "";
       // A drag that is refused ends without a drop.
-      if (event.type === "dragover") event.dataTransfer.dropEffect = isHomeless ? "copy" : "none";
-      else if (isHomeless) tellOfHomeless(event.dataTransfer);
+      if (event.type === "dragover") {
+        event.dataTransfer.dropEffect = isHomeless ? "copy" : "none";
+        return;
+      }
+      endBrowserFileDrag();
+      if (isHomeless) tellOfHomeless(event.dataTransfer);
       // So come files whose place has gone while a browser handed them over.
       else if (event.target === document) tellOfLostPlace(event.dataTransfer);
     };

@@ -18,6 +18,7 @@ import {
   startBrowserFileDrag,
   useArrangementFileDrop,
   useAudioImport,
+  useDocumentFileDropGuard,
   useFileBrowserImport,
   useSampleDrop,
   useSampleImport,
@@ -122,6 +123,7 @@ function MediaPage() {
   const { trackOrder } = useProjectView();
   const opened = useStore(editors, (state) => state.opened);
   const { importAudioToTrack, isImporting, error } = useAudioImport();
+  useDocumentFileDropGuard();
   return (
     <main>
       <Arrangement key={opened} />
