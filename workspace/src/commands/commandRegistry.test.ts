@@ -1,4 +1,5 @@
 import type { CommandContext } from "@corvane/agent";
+import { chatSlice } from "@corvane/chat/state";
 import { automationRecorder } from "@corvane/editors/automation";
 import { recordingSlice, recordingStore } from "@corvane/editors/recording";
 import { shellSlice, shellStore } from "@corvane/page/appState";
@@ -64,7 +65,7 @@ it("tries only to open a new project again that was made and couldn't be opened"
   vi.spyOn(console, "error").mockReturnValue();
   vi.stubGlobal("window", new EventTarget());
   vi.stubGlobal("document", { body: { setAttribute() {}, removeAttribute() {} } });
-  onTestFinished(composeStoreSlices(sessionSlice, projectSlice, shellSlice).bind());
+  onTestFinished(composeStoreSlices(sessionSlice, projectSlice, shellSlice, chatSlice).bind());
   const createProject = vi.fn(async () => {
     await Promise.resolve();
     expect(isWindowHeld()).toBe(true);

@@ -20,7 +20,7 @@ it("gives a new project its first track also when the user stays in the one that
   vi.stubGlobal("window", new EventTarget());
   const page = await openStudioPage();
   onTestFinished(() => page.close());
-  onTestFinished(composeStoreSlices(projectSlice).bind());
+  onTestFinished(composeStoreSlices(projectSlice, chatSlice).bind());
   const [created, open] = [820_001, 820_002].map(testId) as [string, string];
   await openProject(testProject(created, [], []));
   await openProject(testProject(open, [testTrack(1)], []));

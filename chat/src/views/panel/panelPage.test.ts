@@ -286,6 +286,9 @@ it("follows the end of the chat until the user scrolls away, and opens another c
   })()`);
   await pause(600);
   expect(await distanceToEnd()).toBe(0);
+  await page.evaluate(
+    `document.querySelectorAll("[data-chat-message-list] > * > [style^=height]").forEach((filler) => filler.remove())`,
+  );
 });
 
 it("shows the beginning of a question that is longer than the view, and the end once it is answered", async () => {
@@ -317,19 +320,22 @@ it("keeps the buttons below a long message, and the reply to another one, in vie
   const { width, height } = page.viewportSize()!;
   await page.setViewportSize({ width, height: 420 });
   const text = Array(12).fill("x").join("\n\n");
-  const replies = await page.getByText("Hello!").count();
+  const replies = page.getByText("Hello!");
+  await replies.first().waitFor();
+  const earlier = await replies.count();
   await area().fill(text);
   await area().press("Enter");
-  const reply = page.getByText("Hello!").nth(replies);
-  await reply.waitFor();
+  await expect.poll(() => replies.count()).toBeGreaterThan(earlier);
+  const reply = replies.last();
   await area().fill(text);
   await expect.poll(distanceToEnd).toBe(0);
   for (const part of [button("Send message"), reply]) {
-    const isShown = part.evaluate((element: Element) => {
-      const { x, y, width, height } = element.getBoundingClientRect();
-      return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
-    });
-    expect(await isShown).toBe(true);
+    const isShown = () =>
+      part.evaluate((element: Element) => {
+        const { x, y, width, height } = element.getBoundingClientRect();
+        return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+      });
+    await expect.poll(isShown).toBe(true);
   }
   await area().fill("");
   await page.setViewportSize({ width, height });
