@@ -52,11 +52,11 @@ export const editDeviceToolEntry: ClientToolEntry = defineClientTool<ReceiptOutc
   tool: "edit_device",
   run: {
     mutation: (input, context) => runEditDevice(input ?? {}, context.port, context),
-    [WORKFLOW]: (input, { port, projectId: ownProjectId, callId: invocationId, isCurrent, commit }) => {
+    [WORKFLOW]: (input, { port, projectId: ownProjectId, callId: invocationId, isCurrent, commit, runId }) => {
       const projectId = port.getSnapshot().projectId || resolveChatProjectId(ownProjectId);
       if (!projectId) throw new Error("Project context is unavailable");
       const invocation = { projectId, port, invocationId, isCurrent, commit };
-      return runGenerateOneShot(input as EditDeviceWorkflowInput, invocation);
+      return runGenerateOneShot(input as EditDeviceWorkflowInput, invocation, runId);
     },
   },
   results: editDeviceToolResults,

@@ -863,6 +863,9 @@ it("leaves an instrument alone that the user has chosen since it looked, until i
   await userEdits({ type: "device.assign", trackId: SYNTH, deviceKind: "synth", presetId: "Sine Wave" });
   const overwriting = { op: "overwrite", id: USER_PRESET, trackId: SYNTH };
   expect(await call("edit_user_preset", overwriting, run)).toMatchObject(refusal(/ plays "Init" now/));
+  const request = { prompt: "A click", category: "pluck", durationMs: 1000 };
+  const workflow = { action: "generate_one_shot", trackId: SYNTH, oscillator: "oscB", request };
+  expect(await call("edit_device", { workflow }, run)).toMatchObject(refusal(/ plays "Init" now/));
 });
 
 it("says what another instrument has taken along of the former sound, and which of its lanes go on", async () => {

@@ -10,7 +10,7 @@ import type { PromotionInvocation } from "../../audio/generation/promoteGenerate
 import { trackNameOf } from "../../audio/generation/trackNameOf.ts";
 import { newTrackOf, warnOfNewTrack } from "../../audio/generation/warnOfNewTrack.ts";
 import type { ToolResultEnvelope } from "../../results/toolResultEnvelope.ts";
-import { instrumentOf } from "../../runs/knownInstruments.ts";
+import { instrumentOf, refuseOtherInstrument } from "../../runs/knownInstruments.ts";
 
 export const GENERATED_ONE_SHOT_ACTION_PREFIX = "generated_one_shot.";
 
@@ -25,6 +25,7 @@ export const ONE_SHOT_RESULT_DATA = Object.freeze({
 export async function runGenerateOneShot(
   { workflow: { trackId, oscillator, request } }: EditDeviceWorkflowInput,
   invocation: PromotionInvocation,
+  runId: string | undefined,
 ): Promise<ToolResultEnvelope> {
   const { port, projectId, invocationId } = invocation;
   /** As it was when the sound was ordered. */
@@ -50,6 +51,7 @@ export async function runGenerateOneShot(
 
   const track = port.getSnapshot().entities.tracks.get(trackId);
   if (!track) throw new Error(`Track not found: ${trackId}`);
+  refuseOtherInstrument(runId, track);
   if (isAudioTrack(track) || trackDeviceKind(track) !== "synth") {
     throw new Error("Generated one-shots require a Synth track");
   }
