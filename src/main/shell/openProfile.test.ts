@@ -12,6 +12,7 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import type { MessageBox } from "@corvane/desktop";
+import Database from "better-sqlite3";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { noteDatabaseDamage } from "../localProject/databaseDamage.ts";
 import {
@@ -124,6 +125,18 @@ it.each(["a backup of the closed studio", "one of the studio's own copies"])(
     expect(filesLike("left-").map((name) => readFileSync(join(folder, name)))).toEqual([log]);
   },
 );
+
+it("leaves the log to another program that has the closed file open", async () => {
+  await makeProject("Song");
+  closeLocalProjectRepository();
+  const viewer = new Database(database);
+  viewer.exec("CREATE TABLE notes (text)");
+  await expect(open(0).opened).rejects.toThrow("Another program reads the file");
+  viewer.close();
+  expect(await open(0).opened).toEqual({ locked: false });
+  expect(await names()).toEqual(["Song"]);
+  expect(filesLike("left-")).toEqual([]);
+});
 
 // Without it, an older SQLite in another program deletes the log as soon as it closes the file.
 it.runIf(process.platform === "linux")("holds its lock on the file for as long as that is open", async () => {
