@@ -401,18 +401,24 @@ it("gives a slot the sample that was dropped on it, unless something newer was c
   await vi.waitFor(async () => expect(((await notices()) as string[]).at(-1)).toBe(left));
 });
 
-it("shows no drop any more whose place has gone while a browser handed the file over", async () => {
+it("shows no drop any more whose place has gone while the file was handed over, and names the file", async () => {
   const overlay = studio.page.getByTestId("arrangement-drop-overlay");
   await drop(["tone.wav"], onLane(1), { hover: true });
   await overlay.waitFor();
   await studio.page.evaluate(() => {
-    const dataTransfer = new DataTransfer();
-    dataTransfer.items.add(new File([], "tone.wav"));
-    document.dispatchEvent(new DragEvent("drop", { dataTransfer, cancelable: true }));
+    const fromDesktop = new DataTransfer();
+    fromDesktop.items.add(new File([], "tone.wav"));
+    const fromBrowser = new DataTransfer();
+    const file = { rootId: "root", relPath: "loops/beat.wav", kind: "audio" };
+    fromBrowser.setData("application/x-corvane-browser-file", JSON.stringify([file]));
+    for (const dataTransfer of [fromDesktop, fromBrowser]) {
+      document.dispatchEvent(new DragEvent("drop", { dataTransfer, cancelable: true }));
+    }
   });
-  await vi.waitFor(async () =>
-    expect(await probe("news()")).toContainEqual(expect.stringMatching(/Drop it once more/)),
-  );
+  for (const name of ["tone.wav", "beat.wav"]) {
+    const told = expect.stringMatching(`“${name}” wasn't imported.* Drop it once more`);
+    await vi.waitFor(async () => expect(await probe("news()")).toContainEqual(told));
+  }
   await overlay.waitFor({ state: "detached" });
 });
 

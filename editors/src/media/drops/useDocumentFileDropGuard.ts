@@ -2,7 +2,7 @@ import { postHistoryNotice } from "@corvane/page/project/core";
 import { sessionStore } from "@corvane/page/session";
 import { useEffect } from "react";
 import { endBrowserFileDrag } from "./browserFileDrag.ts";
-import { homelessFilesMessage, isImportDrag } from "./draggedFiles.ts";
+import { homelessFilesMessage, isImportDrag, readDroppedImportFiles } from "./draggedFiles.ts";
 
 /**
  * A file that is dropped where nothing takes it must not open in the studio's place. While no project is open, nothing in
@@ -21,7 +21,7 @@ export function useDocumentFileDropGuard(): void {
       }
       endBrowserFileDrag();
       if (isHomeless) tellOfHomeless(event.dataTransfer);
-      // So come files whose place has gone while a browser handed them over.
+      // So come files whose place has gone while they were handed over.
       else if (event.target === document) tellOfLostPlace(event.dataTransfer);
     };
     document.addEventListener("dragover", refuse);
@@ -38,9 +38,11 @@ function tellOfHomeless({ files }: DataTransfer) {
   if (message) postHistoryNotice({ type: "info", message });
 }
 
-function tellOfLostPlace({ files }: DataTransfer) {
-  const [subject, them] =
-    files.length > 1 ? [`${files.length} files weren't`, "them"] : [`“${files[0]?.name}” wasn't`, "it"];
+function tellOfLostPlace(dropped: DataTransfer) {
+  const { sources, skipped } = readDroppedImportFiles(dropped, ({ name }) => name);
+  const [first, ...more] = [...sources.map(({ name }) => name), ...skipped];
+  if (first === undefined) return;
+  const [subject, them] = more.length > 0 ? [`${more.length + 1} files weren't`, "them"] : [`“${first}” wasn't`, "it"];
   const message = `${subject} imported: the place where you dropped ${them} has gone meanwhile. Drop ${them} once more.`;
   postHistoryNotice({ type: "info", message });
 }
