@@ -5,6 +5,7 @@ import { useLatest, usePlatformAdapter } from "@corvane/page/ui";
 import { useEffect, useMemo, useRef } from "react";
 import { chooseDevices, useAudioImport } from "../../media/index.ts";
 import { isTakeInProject } from "../../recording/recordingSlice.ts";
+import { notePlaceInSong } from "../../transport/commands/placeInSong.ts";
 import { focusChosen } from "../focusChosen.ts";
 import { takeKeys } from "../takeKeys.ts";
 import { useWarning } from "../useWarning.ts";
@@ -33,6 +34,7 @@ export function useArrangementNewTrackActions() {
     destinationPreference: settings?.settings.midi_import_destination,
     splitPreference: settings?.settings.midi_import_split,
     chooseDevices,
+    notePlace: notePlaceInSong,
     isTakeInProject,
     // The selected track may have taken it, and then no new one leads the focus on.
     onSuccess: focusChosen,

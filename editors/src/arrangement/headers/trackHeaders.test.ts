@@ -1,5 +1,6 @@
 // Track headers are used in the real browser, over the real project store.
 import type { AppView, selectionStore, shellStore } from "@corvane/page/appState";
+import type { transportStore } from "@corvane/playback/host";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import type { automationRecordingStore } from "../../automation/index.ts";
@@ -25,6 +26,7 @@ declare const probe: {
   view(): AppView;
   readonly selection: typeof selectionStore;
   readonly shell: typeof shellStore;
+  readonly transport: typeof transportStore;
   readonly layouts: typeof arrangementLayoutStore;
   readonly writing: typeof automationRecordingStore;
   undo(): Promise<void>;
@@ -355,6 +357,27 @@ test("what is said of a failed import makes room for the next one's", async () =
   await choose("Import MIDI");
   await (await picking).setFiles({ name: "Words.mid", mimeType: "audio/midi", buffer: Buffer.from("words") });
   await expect.poll(() => said.innerText()).toMatch(/MIDI/);
+});
+
+test("who has set another place to play from while MIDI was imported stays there", async () => {
+  await page.evaluate(() => {
+    const { invokeStore } = globalThis;
+    globalThis.invokeStore = async (channel, ...request) => {
+      if (JSON.stringify(request).includes("Slow")) probe.transport.getState().setPlaybackStartPosition(40);
+      return invokeStore(channel, ...request);
+    };
+  });
+  // Nothing is asked about a file that can't go to the selected track.
+  await header(VOCALS).getByText("Audio").click();
+  const picking = page.waitForEvent("filechooser");
+  await page.getByRole("button", { name: "New track" }).click();
+  await page.getByRole("menuitem", { name: "Import MIDI" }).click();
+  const file = { name: "Slow.mid", mimeType: "audio/midi", buffer: Buffer.from(midiFile(60)) };
+  await (await picking).setFiles(file);
+  await page.getByTitle("Slow", { exact: true }).waitFor();
+  await expect.poll(() => page.getByRole("button", { name: "New track" }).getAttribute("aria-busy")).not.toBe("true");
+  expect(await selected()).toEqual([VOCALS]);
+  await page.evaluate(() => probe.undo());
 });
 
 test("a MIDI import that fails is told also when the arrangement has gone meanwhile", async () => {

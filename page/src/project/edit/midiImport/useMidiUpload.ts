@@ -24,7 +24,7 @@ import { recordingsNotice } from "../../read/recordingsNotice.ts";
 import { projectHasContent } from "../../read/selectors/projectMembership.ts";
 import { importMidiParts } from "../importing/runImportPlan.ts";
 import { isStillOpen } from "../openEntities.ts";
-import { noteUserPlace } from "../userPlace.ts";
+import { noteUserPlace, type UserPlace } from "../userPlace.ts";
 import {
   decideMidiImportPrompt,
   decideMidiImportTiming,
@@ -40,6 +40,8 @@ interface MidiUploadOptions extends MidiImportDecisionOptions {
   readonly splitPreference?: MidiImportSplitPreference;
   /** For each part what plays it; the default instrument where it answers nothing. */
   readonly chooseDevices?: (parts: readonly MidiPartSound[]) => Promise<readonly (InstrumentAssignment | undefined)[]>;
+  /** What was imported is opened only for a user who is still there when it has come. */
+  readonly notePlace?: () => UserPlace;
   /** Whether something that has no clip yet belongs to the song's tempo. */
   readonly isTakeInProject?: () => boolean;
   readonly onSuccess?: (trackId: string) => void;
@@ -66,6 +68,7 @@ export function useMidiUpload({
   splitPreference = "ask",
   onRemember,
   chooseDevices,
+  notePlace = noteUserPlace,
   isTakeInProject,
   onSuccess,
   onError,
@@ -163,7 +166,7 @@ export function useMidiUpload({
     };
     requireOpen();
 
-    const isStillThere = noteUserPlace();
+    const isStillThere = notePlace();
     const place = reserveHistoryPlace("arrangement");
     const releaseWindow = holdWindow("file");
     setIsUploading(true);

@@ -3,6 +3,7 @@ import { getAppView, selectionStore, shellStore } from "@corvane/page/appState";
 import { undoLastChange } from "@corvane/page/project/edit";
 import { mountTestPage } from "@corvane/page/testing/mount";
 import { renamePromptHost } from "@corvane/page/ui";
+import { transportStore } from "@corvane/playback/host";
 import { automationRecordingStore } from "../../../../automation/index.ts";
 import { drawnVoice } from "../../../../pianoRoll/testing/song.ts";
 import { editorsState } from "../../../../testing/editorsState.ts";
@@ -59,6 +60,7 @@ mountTestPage({
     view: getAppView,
     selection: selectionStore,
     shell: shellStore,
+    transport: transportStore,
     layouts: arrangementLayoutStore,
     writing: automationRecordingStore,
     undo: () => undoLastChange(),
