@@ -63,6 +63,13 @@ const viewport = () => page.evaluate(() => ({ ...probe.arrangement.getState() })
 const activeClipId = () => page.evaluate(() => probe.selection.getState().activeClipId);
 const startPosition = () => page.evaluate(() => probe.transport.getState().playbackStartPosition);
 const clipLeft = async (clipId: string) => (await page.locator(`[data-clip-id="${clipId}"]`).boundingBox())?.x;
+const showLane = (lane: { laneId: string; trackId: string; param?: "volume" | "pan" }) =>
+  page.evaluate(async ({ laneId, trackId, param = "volume" }) => {
+    const { projectId } = probe.view();
+    const target = { kind: "track", trackId, param } as const;
+    await probe.createAutomationLane({ projectId, laneId, target, playheadBeat: 8, staticValue: 0 });
+    probe.layouts.getState().setTrackAutomationVisible(projectId, trackId, true);
+  }, lane);
 /** The first lanes are there before the track list has its width. */
 const isLaidOut = () => vi.waitFor(async () => expect(await clipLeft(id(102))).toBe(x(16)));
 
@@ -388,12 +395,7 @@ test("a clip that is only a few pixels wide is moved by them, and cut by none", 
 
 test("what is dragged stays on its track while the tracks above it change, and the rows move afterwards", async () => {
   const lane = { laneId: id(901), trackId: BASS };
-  await page.evaluate(async ({ laneId, trackId }) => {
-    const { projectId } = probe.view();
-    const target = { kind: "track", trackId, param: "volume" } as const;
-    await probe.createAutomationLane({ projectId, laneId, target, playheadBeat: 8, staticValue: 0 });
-    probe.layouts.getState().setTrackAutomationVisible(projectId, trackId, true);
-  }, lane);
+  await showLane(lane);
   const setHeightAbove = (height: number) =>
     page.evaluate(
       async ([trackId, each]) => {
@@ -439,17 +441,8 @@ test("what is dragged stays on its track while the tracks above it change, and t
 
 test("a point that is dragged keeps its value when others delete the lane above it", async () => {
   const [upper, lower] = [id(902), id(903)];
-  await page.evaluate(
-    async ([trackId, ...laneIds]) => {
-      const { projectId } = probe.view();
-      for (const [index, laneId] of laneIds.entries()) {
-        const target = { kind: "track", trackId: trackId!, param: index === 0 ? "volume" : "pan" } as const;
-        await probe.createAutomationLane({ projectId, laneId, target, playheadBeat: 8, staticValue: 0 });
-      }
-      probe.layouts.getState().setTrackAutomationVisible(projectId, trackId!, true);
-    },
-    [id(1), upper, lower],
-  );
+  await showLane({ laneId: upper, trackId: id(1) });
+  await showLane({ laneId: lower, trackId: id(1), param: "pan" });
   const points = () => page.evaluate((each) => probe.view().entities.automationLanes.get(each)!.points, lower);
   const before = await points();
   const lane = page.locator(`#automation-lane-${lower}`);
@@ -620,12 +613,7 @@ test("after a click into an empty lane or on a track, no clip is chosen", async 
 
 test("after a point of the automation is dragged, no clip is chosen", async () => {
   const lane = { laneId: id(900), trackId: VOCALS };
-  await page.evaluate(async ({ laneId, trackId }) => {
-    const { projectId } = probe.view();
-    const target = { kind: "track", trackId, param: "volume" } as const;
-    await probe.createAutomationLane({ projectId, laneId, target, playheadBeat: 8, staticValue: 0 });
-    probe.layouts.getState().setTrackAutomationVisible(projectId, trackId, true);
-  }, lane);
+  await showLane(lane);
   await page.getByRole("button", { name: "Select Intro hats" }).click();
   await expect.poll(activeClipId).not.toBeNull();
   const point = (await page.getByTestId("automation-breakpoint-hit").last().boundingBox())!;
