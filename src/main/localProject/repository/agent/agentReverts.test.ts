@@ -532,6 +532,39 @@ describe("taking the agent's changes back", () => {
     },
   );
 
+  it.each<[string, boolean, ProjectOperation]>([
+    ["moved", false, { type: "clip.move", clipId: CLIP_ID, startBeat: 40 }],
+    ["moved by less than its length", true, { type: "clip.move", clipId: CLIP_ID, startBeat: recording.startBeat + 4 }],
+    ["made quieter", true, updateClip({ audioState: { ...recording.audioState!, gainDb: -6 } })],
+  ])(
+    "brings a deleted part back to the others once an earlier change to all of the clip is taken back: %s",
+    (_, isSound, change) => {
+      const clip = isSound ? recording : testClip();
+      const song = isSound ? openSong({ trackKind: "audio" }, recording) : openSong();
+      const { store, apply, revert } = song;
+      const parts = () =>
+        requireProjectState(store, PROJECT_ID).workingSnapshot.clips.map(
+          ({ id, startBeat, lengthBeats, audioState }) => {
+            return [id, startBeat - clip.startBeat, lengthBeats, audioState?.gainDb];
+          },
+        );
+      apply("change", change);
+      const { startBeat } = requireProjectState(store, PROJECT_ID).workingSnapshot.clips[0]!;
+      const [partId, endId] = [testId(60), testId(61)];
+      apply("cut", { type: "clip.split", clipId: CLIP_ID, splitBeat: startBeat + 1, createdClipId: partId });
+      apply("again", { type: "clip.split", clipId: partId, splitBeat: startBeat + 3, createdClipId: endId });
+      apply("delete", { type: "clip.delete", clipId: partId });
+      expect(revert(["change"], "force", "first")).toMatchObject({ status: "reverted" });
+      expect(revert(["delete"], "guarded", "second")).toMatchObject({ status: "reverted" });
+      const gain = clip.audioState?.gainDb;
+      expect(parts().sort(([, one], [, other]) => Number(one) - Number(other))).toEqual([
+        [CLIP_ID, 0, 1, gain],
+        [partId, 1, 2, gain],
+        [endId, 3, clip.lengthBeats - 3, gain],
+      ]);
+    },
+  );
+
   it("leaves a part that the user has kept of a clip that is whole again also when another change is forced", () => {
     const { apply, revert, look } = openSong();
     const [clipId, pieceId] = [testId(60), testId(61)];

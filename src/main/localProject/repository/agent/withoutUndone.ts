@@ -9,7 +9,7 @@ import {
   operationRefusal,
 } from "@corvane/project-ops";
 import type { MovedSounds } from "./movedSounds.ts";
-import { type LoggedCut, takeBackInPieces } from "./notesInPieces.ts";
+import { type LoggedCut, takeBackInPieces, withPiecesAlong } from "./notesInPieces.ts";
 import { type LoggedNotes, logWithout, notesBetween } from "./notesSince.ts";
 import type { RevertibleReceipt } from "./stagedInverse.ts";
 import { meet, together, workOf } from "./touchedWork.ts";
@@ -47,10 +47,36 @@ export function withoutUndone(
       if (!liesUnder || !meet(workOf(own), workOf(each))) return own;
       const notesSince = notesBetween(notesWithoutFirst(index), each.localSequence, () => own.localSequence);
       const earlierCuts = cuts.filter(({ localSequence }) => localSequence < own.localSequence);
-      return withoutOne(own, { ...changeAt(index), notesSince }, live, earlierCuts);
+      const under = { ...changeAt(index), notesSince };
+      return withDeletedPartsAlong(withoutOne(own, under, live, earlierCuts), under, live, earlierCuts);
     }, receipt);
   }
   return { change: (receipt) => carry(receipt, undone.length), notes: () => notesWithoutFirst(undone.length) };
+}
+
+/** The parts that the change has deleted come back where the undone one has left the rest of their clip, and sound like that. */
+function withDeletedPartsAlong<Receipt extends LoggedReceipt>(
+  receipt: Receipt,
+  undone: LoggedReceipt,
+  live: EngineProjectSnapshot,
+  cuts: readonly LoggedCut[],
+): Receipt {
+  const { inverse } = receipt;
+  const { beforeSnapshots: before, afterSnapshots: after } = inverse;
+  const known = undone.inverse.afterSnapshots.clips;
+  const deleted = Object.values(before.clips).filter(({ id }) => !after.clips[id] && !known[id]);
+  if (deleted.length === 0 || cuts.length === 0) return receipt;
+  const there = { ...live, clips: [...live.clips, ...deleted] };
+  const { clips: followed } = withPiecesAlong(there, undone, cuts).inverse.beforeSnapshots;
+  const clips = { ...before.clips };
+  for (const { id } of deleted) clips[id] = followed[id] ?? clips[id]!;
+  const inverseOps = inverse.inverseOps.map((op) => {
+    const part = op.type === "clip.create" && followed[op.clip.id ?? ""];
+    if (!part) return op;
+    const { trackId, startBeat, lengthBeats, audioState } = part;
+    return { ...op, clip: { ...op.clip, trackId, startBeat, lengthBeats, ...(audioState && { audioState }) } };
+  });
+  return { ...receipt, inverse: { ...inverse, inverseOps, beforeSnapshots: { ...before, clips } } };
 }
 
 /** What was written in clips. It takes a while to read, and is seldom needed. */
