@@ -1,4 +1,4 @@
-import { buildClearSpanOps, type ProjectOperation, withoutGuardVersion } from "@corvane/project-ops";
+import { buildClearSpanOps, type ClipRecord, type ProjectOperation, withoutGuardVersion } from "@corvane/project-ops";
 import { describe, expect, it } from "vitest";
 import { testAudioClip } from "../../testing/audioClips.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
@@ -9,6 +9,13 @@ const verse = testClip({ id: testId(11), name: "Verse", lengthBeats: 16, ravoscr
 const asset = testAsset(1, { durationSeconds: 20 });
 const sound = (seconds: number) => ({ ...testAudioClip(1).audioState!, sourceDurationSeconds: seconds });
 const take = testAudioClip(1, { id: testId(11), name: "Take", lengthBeats: 16, asset, audioState: sound(8) });
+
+function connectTwo(clips: readonly ClipRecord[]) {
+  const tracks = [testTrack({ trackKind: clips[0]!.asset ? "audio" : "midi" })];
+  const seed = testSnapshot({ tracks, clips }, { tempo: 120 });
+  const { service, devices } = connectDevices([openTestStore(), openTestStore()], seed);
+  return { service, devices: devices as [SyncedDevice, SyncedDevice] };
+}
 
 describe.each([verse, take])("a clip that one person deletes while another puts something over it: $name", (clip) => {
   const { trackId } = clip;
@@ -24,10 +31,8 @@ describe.each([verse, take])("a clip that one person deletes while another puts 
     ["was recorded over its end", 14, create, false],
     ["was moved over its front", 0, move, true],
   ])("comes back whole once both are undone: it %s", (_, startBeat, put, isThere) => {
-    const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
-    const seed = testSnapshot({ tracks, clips: isThere ? [clip, testClip(other)] : [clip] }, { tempo: 120 });
-    const { service, devices } = connectDevices([openTestStore(), openTestStore()], seed);
-    const [putting, deleting] = devices as [SyncedDevice, SyncedDevice];
+    const { service, devices } = connectTwo(isThere ? [clip, testClip(other)] : [clip]);
+    const [putting, deleting] = devices;
     const span = { trackId, startBeat, lengthBeats: 4 };
     const room = buildClearSpanOps([clip], span, { tempo: 120, normalize: String, createClipId: () => testId(13) });
     putting.edit([...room.map(withoutGuardVersion), put(startBeat)], "latest");
@@ -49,10 +54,8 @@ describe.each([verse, take])("a clip that one person deletes while another puts 
     "is whole once both are undone when it was trimmed to %s instead, and the trim doesn't go unsaid",
     (beat) => {
       const { id, name, lengthBeats } = clip;
-      const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
-      const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
-      const { service, devices } = connectDevices([openTestStore(), openTestStore()], seed);
-      const [putting, trimming] = devices as [SyncedDevice, SyncedDevice];
+      const { service, devices } = connectTwo([clip]);
+      const [putting, trimming] = devices;
       const trim = (end: number): ProjectOperation => {
         return {
           type: "clip.update",
@@ -78,10 +81,8 @@ describe.each([verse, take])("a clip that one person deletes while another puts 
 
   it("says what has become of a trimmed front only once it is back", () => {
     const { id, name, lengthBeats } = clip;
-    const tracks = [testTrack({ trackKind: clip.asset ? "audio" : "midi" })];
-    const seed = testSnapshot({ tracks, clips: [clip] }, { tempo: 120 });
-    const { service, devices } = connectDevices([openTestStore(), openTestStore()], seed);
-    const [putting, trimming] = devices as [SyncedDevice, SyncedDevice];
+    const { service, devices } = connectTwo([clip]);
+    const [putting, trimming] = devices;
     const trim = (startBeat: number): ProjectOperation => {
       const audioState = { ...sound((lengthBeats - startBeat) / 2), sourceStartSeconds: startBeat / 2 };
       const content = clip.asset ? { audioState } : { contentOffsetBeats: startBeat };
