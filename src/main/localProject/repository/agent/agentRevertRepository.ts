@@ -14,6 +14,7 @@ import { readLocalMutationReceipt, resolveLocalMutationReceiptInverse } from "..
 import type { HistoryStepCache } from "../edits/historyStepCache.ts";
 import { playLostSound } from "../edits/lostSounds.ts";
 import { statement } from "../statement.ts";
+import { withDeletedParts } from "../sync/returnedParts.ts";
 import { readListableMutationReceipt } from "./agentMutationTurns.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { AGENT_REVERT_METADATA_KEY, type AgentRevertMetadata, readAgentRevertMetadata } from "./agentRevertMetadata.ts";
@@ -23,7 +24,7 @@ import { readCutsSince } from "./notesInPieces.ts";
 import { readNotesSince } from "./notesSince.ts";
 import { planRevert, type ResolvedReceipt, toldAsForced } from "./revertPlan.ts";
 import { entitiesOf } from "./touchedEntities.ts";
-import type { UndoneReceipt } from "./withoutUndone.ts";
+import { type UndoneReceipt, withClipsFound } from "./withoutUndone.ts";
 
 /** Applies the operations as a new mutation under the request's client operation id. There may be none. */
 export type CommitRevert = (
@@ -68,7 +69,7 @@ export class AgentRevertRepository {
     const cuts = readCutsSince(this, projectId, Math.min(...places) - 1);
     const notes = { read: () => readNotesSince(this, projectId, Math.min(...places)), known: [] };
     const withSounds = receipts.map((receipt) => ({
-      ...receipt,
+      ...this.#withDeletedParts(live, receipt),
       soundsSince: readMovedSounds(this, live, receipt),
     }));
     const plan = planRevert(live, withSounds, undone, request, cuts, notes);
@@ -128,6 +129,15 @@ export class AgentRevertRepository {
     const receipt = readReceipt(reference, row);
     if (!receipt) throw new AgentRevertRejectedError(`Mutation receipt is unavailable: ${reference}`);
     return receipt;
+  }
+
+  /** Others may have taken back since what they had done to all of a clip. */
+  #withDeletedParts(live: EngineProjectSnapshot, receipt: ResolvedReceipt): ResolvedReceipt {
+    const { reference, inverse, meter } = receipt;
+    const { beforeSnapshots: before, afterSnapshots: after } = inverse;
+    const request = { direction: "undo", clientOpIds: [reference], bases: [{ before, after, meter }] } as const;
+    const [basis] = withDeletedParts(this, live, request).bases;
+    return withClipsFound(receipt, Object.values(basis.before.clips));
   }
 
   /** What was taken back since the given place in the log, in the order in which it was, and what had lain under that. */

@@ -3,10 +3,14 @@ import {
   affectedEntityIds,
   applyProjectOperations,
   buildGuardedProjectInverse,
+  type ClipRecord,
   computeWorkingSnapshotChange,
   type EngineProjectSnapshot,
   type EntitySnapshots,
+  indexById,
   operationRefusal,
+  selectById,
+  valuesEqual,
 } from "@corvane/project-ops";
 import type { MovedSounds } from "./movedSounds.ts";
 import { type LoggedCut, takeBackInPieces, withPiecesAlong } from "./notesInPieces.ts";
@@ -61,22 +65,30 @@ function withDeletedPartsAlong<Receipt extends LoggedReceipt>(
   live: EngineProjectSnapshot,
   cuts: readonly LoggedCut[],
 ): Receipt {
-  const { inverse } = receipt;
-  const { beforeSnapshots: before, afterSnapshots: after } = inverse;
+  const { beforeSnapshots: before, afterSnapshots: after } = receipt.inverse;
   const known = undone.inverse.afterSnapshots.clips;
   const deleted = Object.values(before.clips).filter(({ id }) => !after.clips[id] && !known[id]);
   if (deleted.length === 0 || cuts.length === 0) return receipt;
   const there = { ...live, clips: [...live.clips, ...deleted] };
   const { clips: followed } = withPiecesAlong(there, undone, cuts).inverse.beforeSnapshots;
-  const clips = { ...before.clips };
-  for (const { id } of deleted) clips[id] = followed[id] ?? clips[id]!;
+  const ids = deleted.map(({ id }) => id);
+  return withClipsFound(receipt, selectById(Object.values(followed), ids));
+}
+
+/** The change as if it had found clips that it has deleted in another place, or with another sound. */
+export function withClipsFound<Receipt extends LoggedReceipt>(receipt: Receipt, clips: readonly ClipRecord[]): Receipt {
+  const { inverse } = receipt;
+  const { beforeSnapshots: before } = inverse;
+  const found = indexById(clips.filter((clip) => !valuesEqual(clip, before.clips[clip.id])));
+  if (found.size === 0) return receipt;
   const inverseOps = inverse.inverseOps.map((op) => {
-    const part = op.type === "clip.create" && followed[op.clip.id ?? ""];
+    const part = op.type === "clip.create" && found.get(op.clip.id ?? "");
     if (!part) return op;
     const { trackId, startBeat, lengthBeats, audioState } = part;
     return { ...op, clip: { ...op.clip, trackId, startBeat, lengthBeats, ...(audioState && { audioState }) } };
   });
-  return { ...receipt, inverse: { ...inverse, inverseOps, beforeSnapshots: { ...before, clips } } };
+  const beforeSnapshots = { ...before, clips: { ...before.clips, ...Object.fromEntries(found) } };
+  return { ...receipt, inverse: { ...inverse, inverseOps, beforeSnapshots } };
 }
 
 /** What was written in clips. It takes a while to read, and is seldom needed. */

@@ -8,7 +8,7 @@ import {
   valuesEqual,
 } from "@corvane/project-ops";
 import { readCutsSince } from "../agent/notesInPieces.ts";
-import { statement } from "../statement.ts";
+import { type Connected, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { newSince, piecesOf, piecesOfOthersSince, showSamePart } from "./cutPieces.ts";
@@ -104,7 +104,7 @@ function isInMeterOf({ project }: EngineProjectSnapshot, { meter }: HistoryStepB
 }
 
 /** Where the log has the edit, and the revision at which the service has it, or on which it was made. */
-export function placeOf(store: LocalProjectStore, projectId: string, clientOpId: string | undefined) {
+export function placeOf(store: Connected, projectId: string, clientOpId: string | undefined) {
   const query = statement<{ revision: number; localSequence: number }>(
     store,
     `SELECT COALESCE(remote_revision, base_revision) AS revision, local_sequence AS localSequence

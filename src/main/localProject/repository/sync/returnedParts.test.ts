@@ -73,6 +73,17 @@ it.each<[string, ClipRecord, ProjectOperation]>([
         here.takeBack("redo");
         expect(partsOf(here)).toEqual(changed);
       }
+      const devices = connectTwo();
+      const [here, agent] = devices;
+      here.edit([change], "latest");
+      bringInStep(devices);
+      cutInThree(agent, partsOf(agent)[0]!.startBeat);
+      agent.edit([{ type: "clip.delete", clipId: deleted }], "latest");
+      bringInStep(devices);
+      here.takeBack("undo");
+      bringInStep(devices);
+      agent.revert(0, "guarded");
+      expect(partsOf(agent)).toEqual(partsOf(plain));
     }
   },
 );

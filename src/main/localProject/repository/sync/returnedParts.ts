@@ -11,7 +11,7 @@ import {
 import { readAgentRevertMetadata } from "../agent/agentRevertMetadata.ts";
 import { readCutsSince } from "../agent/notesInPieces.ts";
 import { isResolvedCommand, RESOLVED_COMMAND_METADATA_KEY, takesWorkBack } from "../edits/resolvedCommandTally.ts";
-import { statement } from "../statement.ts";
+import { type Connected, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { idsMadeByOthersSince } from "./acceptedOperations.ts";
 import { afterOps } from "./carriedCuts.ts";
@@ -32,7 +32,7 @@ import {
 // part follow.
 
 /** Tells what parts of clips would be, had they been there when the changes were made. */
-function follower(store: LocalProjectStore, { projectId, project }: EngineProjectSnapshot) {
+function follower(store: Connected, { projectId, project }: EngineProjectSnapshot) {
   const cuts = readCutsSince(store, projectId, 0);
   return (part: ClipRecord, edits: readonly (readonly SharedChange[])[]): ClipRecord =>
     edits.reduce((found, changes) => followEdit(found, changes, cuts, project.tempo), part);
@@ -62,7 +62,7 @@ function reachedBy(store: LocalProjectStore, projectId: string, clientOpIds: rea
 
 /** The undo of a deletion, with each part of a clip as it would be by now. */
 export function withDeletedParts<Request extends HistoryRestoreRequest>(
-  store: LocalProjectStore,
+  store: Connected,
   live: EngineProjectSnapshot,
   request: Request,
 ): Request {

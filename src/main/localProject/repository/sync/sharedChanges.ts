@@ -8,8 +8,7 @@ import {
   sourceWindowEnd,
 } from "@corvane/project-ops";
 import { readCutsSince } from "../agent/notesInPieces.ts";
-import { statement } from "../statement.ts";
-import type { LocalProjectStore } from "../store.ts";
+import { type Connected, statement } from "../statement.ts";
 import { areOfOneClip, type CutPiece, clipBefore } from "./cutPieces.ts";
 import { followClip, takesPiecesAlong } from "./followClip.ts";
 import { isSameTime, mirrorOf, turned, withSound } from "./heardSounds.ts";
@@ -81,7 +80,7 @@ export function mirrored(clip: ClipRecord, mirror: number): ClipRecord {
  * that it leads back to where an earlier change began. That has to have gone for the part, or for the clip that it was in then.
  */
 export function changesTakenBackSince(
-  store: LocalProjectStore,
+  store: Connected,
   { projectId, project: { tempo } }: EngineProjectSnapshot,
   revision: number,
 ): (partId: string) => readonly (readonly SharedChange[])[] {
