@@ -314,6 +314,29 @@ test("an undo that is pressed before the edit is stored leads back as well, and 
   expect(readMeant()).toBe(`clips ${testId(13)}`);
 });
 
+test("the key after an undo or redo needn't wait for the store: it is for what is chosen afterwards", async () => {
+  await openProject(
+    testProject(testId(950_004), [testTrack(1)], [testClip(11, 1), testClip(12, 1, { startBeat: 16 })]),
+  );
+  takeKeys("arrangement");
+  for (const name of ["edit.duplicate", "edit.delete"] as const) {
+    chooseClip(testId(11));
+    const before = readMeant();
+    await press(name);
+    const after = readMeant();
+    const early: string[] = [];
+    page.intercept((_channel, _args, send) => {
+      early.push(readMeant());
+      return send();
+    });
+    await undoLastChange();
+    await redoLastChange();
+    page.intercept(null);
+    expect(early, name).toEqual([before, after]);
+    await undoLastChange();
+  }
+});
+
 test("an undo of a drag chooses the clip that was dragged, and not the one that had been chosen before it", async () => {
   const clips = [testClip(11, 1), testClip(12, 2, { startBeat: 8 }), testClip(13, 3)];
   await openProject(testProject(testId(950_001), [testTrack(1), testTrack(2), testTrack(3)], clips));
@@ -355,4 +378,11 @@ test("an undo that the store refuses leaves chosen what is chosen", async () => 
   await undoLastChange();
   page.intercept(null);
   expect(readMeant()).toBe(copy);
+
+  await press("edit.delete");
+  chooseClip(testId(12));
+  page.intercept(refuse);
+  await undoLastChange();
+  page.intercept(null);
+  expect(readMeant()).toBe(`clips ${testId(12)}`);
 });

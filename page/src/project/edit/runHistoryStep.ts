@@ -117,12 +117,14 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
       },
     });
   const restoring = submit(named);
+  // The next key comes before the store's answer, and would find nothing chosen.
+  chooseAfterHistory(entry, direction, view);
   const shown = getAppView();
   let result = await restoring;
   if (result.status === "accepted" && result.isStepGone) result = await submit(request.bases);
   const isApplied = result.status === "accepted" && result.applied;
   // What was to go is still there, and chosen again.
-  if (!isApplied && currentHistory() === history && isSamePlace(getAppView(), shown)) restoreChosen(chosen);
+  if (!isApplied && currentHistory() === history && isLeftAlone(shown)) restoreChosen(chosen);
   if (result.status === "unknown") {
     tellHistory("error", "unknown", direction);
     return "failed";
@@ -143,6 +145,13 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
 
 const isSamePlace = (one: AppView, other: AppView): boolean =>
   one.trackId === other.trackId && chosenClipIdOf(one) === chosenClipIdOf(other);
+
+/** Whether nobody has chosen anything since. What was shown as brought back may have gone again. */
+function isLeftAlone(shown: AppView): boolean {
+  const [view, shownId] = [getAppView(), chosenClipIdOf(shown)];
+  const isGone = shownId !== null && !view.entities.clips.has(shownId) && chosenClipIdOf(view) === null;
+  return isSamePlace(view, shown) || (isGone && view.trackId === shown.trackId);
+}
 
 function findShownClips(before: AppView, createdClipIds: readonly string[]): readonly ClipRecord[] {
   const { activeClipId, entities } = getAppView();
