@@ -340,6 +340,19 @@ test("the start of playback is marked also past the song's end", async () => {
   await markAt(null);
 });
 
+test("a click on the start marker keeps it where the selected clip has put it; the user's own goes", async () => {
+  await page.evaluate(() =>
+    probe.transport.setState({ playbackStartPosition: 16, playbackStartRestore: { position: null } }),
+  );
+  const marker = (await page.getByTestId("arrangement-start-marker").boundingBox())!;
+  const click = async () => {
+    await page.mouse.click(marker.x + 1, marker.y + marker.height / 2);
+    return page.evaluate(() => probe.transport.getState().playbackStartPosition);
+  };
+  expect([await click(), await click()]).toEqual([16, null]);
+  await page.evaluate(() => probe.transport.setState({ playbackStartRestore: null }));
+});
+
 test("the open clip is one of the picked ones, or nothing is picked", async () => {
   const open = (clipId: string | null) =>
     page.evaluate((each) => {

@@ -55,6 +55,7 @@ export { bindPlayheadClock, readPlayheadBeats } from "./transport/playheadClock.
 export { resolvePlayStartPosition, resolveStopPlayheadPosition } from "./transport/playheadRules.ts";
 export {
   type InstrumentDownload,
+  ownStartOf,
   type PlaybackReadiness,
   type PlaybackStartPhase,
   transportSlice,

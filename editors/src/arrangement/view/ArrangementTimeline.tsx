@@ -1,7 +1,7 @@
 import type { MeterOrUnits } from "@corvane/midi-shared";
 import { useLoopRegionHandlers } from "@corvane/page/project/read";
 import { slideTo } from "@corvane/page/ui";
-import { getPlaybackControls, isPlaybackStartIgnored, transportStore } from "@corvane/playback/host";
+import { getPlaybackControls, isPlaybackStartIgnored, ownStartOf, transportStore } from "@corvane/playback/host";
 import { type MouseEvent, memo, type ReactNode, useLayoutEffect, useRef } from "react";
 import { RULER_HEIGHT, TIMELINE_HEADER_HEIGHT } from "../../timeline/grid/measures.ts";
 import { LoopRegionEditor } from "../../timeline/ruler/LoopRegion.tsx";
@@ -13,7 +13,7 @@ import type { LaneLayers } from "../scroll/laneLayers.ts";
 import { layoutPages, useLaneLayout } from "../scroll/useLaneLayout.ts";
 import { TimelinePlayhead } from "./TimelinePlayhead.tsx";
 
-/** In beats: a click this close to the start marker takes it away. */
+/** In beats: a click this close to the user's own start marker takes it away. */
 const CLEAR_DISTANCE = 0.25;
 
 interface ArrangementTimelineProps {
@@ -54,7 +54,8 @@ export const ArrangementTimeline = memo(function ArrangementTimeline(props: Arra
     const clientX = Math.min(event.clientX, left + laneWidth);
     const pointed = laneBeatAtClientX(clientX, left, scrollX.get(), laneWidth / displayedBeats);
     const beat = clampArrangementScrollX(quantization > 0 ? snapBeat(pointed) : pointed, navigationLimit);
-    const isOnMarker = startPosition !== null && Math.abs(startPosition - beat) < CLEAR_DISTANCE;
+    const ownStart = ownStartOf(transportStore.getState());
+    const isOnMarker = ownStart !== null && Math.abs(ownStart - beat) < CLEAR_DISTANCE;
     setStartPosition(isOnMarker ? null : beat);
   }
   return (

@@ -1,7 +1,7 @@
 import { compositionStore } from "@corvane/page/appState";
 import { isGoingByTab } from "@corvane/page/keyboard";
 import { clipBeatToTimelineBeat, type NoteValues } from "@corvane/page/project/read";
-import { getPlaybackControls, transportStore } from "@corvane/playback/host";
+import { getPlaybackControls, ownStartOf, transportStore } from "@corvane/playback/host";
 import type { RefObject } from "react";
 import { useNoteEditUndoGroup } from "../commands/noteEditUndoGroup.ts";
 import { useNoteOperations } from "../commands/useNoteOperations.ts";
@@ -41,7 +41,7 @@ export function useRollEditing(options: RollEditingOptions) {
   const { quantization, pianoRollTool: activeTool, selectedKey } = settings;
   const isEditing = !content.isTrackView;
   const hasTrack = content.trackId !== "";
-  const startPosition = transportStore.use.playbackStartPosition();
+  const ownStart = transportStore(ownStartOf);
 
   const onMessage = (message: string) => showMessage(message, { duration: LONG_MESSAGE_MS });
   const onBlocked = (message: string, point: ClientPoint) => showMessage(message, { point, duration: LONG_MESSAGE_MS });
@@ -97,7 +97,7 @@ export function useRollEditing(options: RollEditingOptions) {
     selectedScale,
     selectedNoteIds: bridge.editing.selectedNoteIds,
     anchorId: bridge.editing.selectionAnchorId,
-    playbackStartPosition: playheadInClip(startPosition, clipWindow),
+    playbackStartPosition: playheadInClip(ownStart, clipWindow),
     onSelectionChange: ({ selectedNoteIds, anchorId }) => selectNoteIds(selectedNoteIds, { anchorId }),
     onCursorChange: bridge.editing.setCursorPosition,
     onCreateNote: (note: NoteValues, point) =>

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { isPlaybackStartIgnored } from "./loopStart.ts";
 import { bindPlayheadClock, readPlayheadBeats, resetPlayheadClock } from "./playheadClock.ts";
 import { resolvePlayStartPosition } from "./playheadRules.ts";
-import { type TransportFields, transportSlice, transportStore } from "./transportSlice.ts";
+import { ownStartOf, type TransportFields, transportSlice, transportStore } from "./transportSlice.ts";
 import { buildTransportSnapshot } from "./transportSnapshot.ts";
 
 let unbind: () => void;
@@ -66,8 +66,10 @@ test("the start marker follows the selected clip, and comes back", () => {
   state().followSelectedClipStart(12);
   state().followSelectedClipStart(20);
   expect(state()).toMatchObject({ playbackStartPosition: 20, playheadPosition: 20 });
+  expect(ownStartOf(state())).toBeNull();
   state().followSelectedClipStart(null);
   expect(state()).toMatchObject({ playbackStartPosition: 4, playheadPosition: 4, playbackStartRestore: null });
+  expect(ownStartOf(state())).toBe(4);
   state().applyTransportLoop({ start: 6, end: 6.5, enabled: true });
   state().followSelectedClipStart(12);
   expect(state()).toMatchObject({ loopStart: 6, loopEnd: 7, isLooping: true, playbackStartPosition: 4 });

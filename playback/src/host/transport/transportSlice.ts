@@ -89,6 +89,16 @@ const INITIAL: TransportFields = {
   monitorEnabled: true,
 };
 
+/** The start marker where the user has put it, and not only the selected clip: a click takes it away. */
+export const ownStartOf = ({
+  isLooping,
+  playbackStartPosition,
+  playbackStartRestore,
+}: Pick<TransportFields, "isLooping" | "playbackStartPosition" | "playbackStartRestore">): number | null =>
+  isLooping || !playbackStartRestore || playbackStartRestore.position === playbackStartPosition
+    ? playbackStartPosition
+    : null;
+
 /** What the transport does, as everybody sees it. The slice itself plays nothing: the controls publish into it. */
 export const { slice: transportSlice, store: transportStore } = defineStoreSlice<TransportState>(
   "transport",
