@@ -534,6 +534,19 @@ test("Tab shows the end of a long recording that it has reached", async () => {
     await expect.poll(() => isSeen(edge)).toBe(true);
     expect(await trim(edge).evaluate((focused) => focused === document.activeElement)).toBe(true);
   }
+
+  // The view begins a hair before the end, which the next key pushes out of it.
+  await page.keyboard.press("Tab");
+  await expect.poll(() => isSeen("end")).toBe(true);
+  const { x } = (await trim("end").boundingBox())!;
+  const shownFrom = (await viewport()).arrangementScrollX;
+  await show({ arrangementScrollX: shownFrom + ((x - LANES_LEFT - 4) / 800) * 8 });
+  await page.keyboard.down("Shift");
+  for (const key of ["ArrowLeft", "ArrowRight"]) {
+    await page.keyboard.press(key, { delay: 100 });
+    await expect.poll(() => isSeen("end")).toBe(true);
+  }
+  await page.keyboard.up("Shift");
   await show({ arrangementZoomBars });
   // The last scroll would still be stored, and undo this one.
   await page.evaluate((beat) => probe.scrollTo(beat), arrangementScrollX);

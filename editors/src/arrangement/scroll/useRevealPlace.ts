@@ -27,7 +27,7 @@ interface Reveal {
   /** The last one, when none can be seen and nobody is following the song. */
   clips(clipIds: readonly string[]): void;
   /** To be told of the keys that are let go in the lanes. */
-  tabbed(event: KeyboardEvent): void;
+  keyed(event: KeyboardEvent): void;
   /** Where the focus is meanwhile, nobody has gone. */
   isFocusOnItsWay(): boolean;
 }
@@ -96,10 +96,11 @@ export function useRevealPlace(view: RevealView): Reveal {
     },
     [latest, revealTrack],
   );
-  const revealTabbed = useCallback(
+  const revealKeyed = useCallback(
     ({ key, target, currentTarget }: KeyboardEvent) => {
       const focused = target as Element;
-      if (key !== "Tab" || !currentTarget.contains(focused) || isFollowingPlayback()) return;
+      const isPushed = key.startsWith("Arrow") && focused.matches("[data-edge], [data-transition]");
+      if (!(key === "Tab" || isPushed) || !currentTarget.contains(focused) || isFollowingPlayback()) return;
       const lanes = currentTarget.getBoundingClientRect();
       const { left, right } = focused.getBoundingClientRect();
       if (right > lanes.left && left < lanes.right) return;
@@ -115,10 +116,10 @@ export function useRevealPlace(view: RevealView): Reveal {
     () => ({
       place: revealPlace,
       clips: (clipIds) => revealOneOf(findClips(clipIds)),
-      tabbed: revealTabbed,
+      keyed: revealKeyed,
       isFocusOnItsWay: () => goingOn.current > 0,
     }),
-    [revealPlace, revealOneOf, revealTabbed],
+    [revealPlace, revealOneOf, revealKeyed],
   );
 }
 

@@ -387,7 +387,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
             data-own-focus=""
             data-editor-keys=""
             data-testid="arrangement-drop-zone"
-            onKeyUp={reveal.tabbed}
+            onKeyUp={reveal.keyed}
             onContextMenu={(event) => {
               if (isByMenuKey(event)) commands.handleArrangementContextMenu(event, readChosenPlace());
             }}
