@@ -401,6 +401,20 @@ it("gives a slot the sample that was dropped on it, unless something newer was c
   await vi.waitFor(async () => expect(((await notices()) as string[]).at(-1)).toBe(left));
 });
 
+it("imports to where it was dropped also when the window has lost the focus while a browser handed the file over", async () => {
+  const dragOverLanes = (type: "dragover" | "drop") =>
+    studio.page.evaluate((onLanes) => {
+      const place = { clientX: 2, clientY: 96, bubbles: true, cancelable: true, dataTransfer: new DataTransfer() };
+      document.querySelector("[role=treeitem]")!.dispatchEvent(new DragEvent("dragstart", place));
+      document.querySelector("[data-testid=lanes]")!.dispatchEvent(new DragEvent(onLanes, place));
+    }, type);
+  await dragOverLanes("dragover");
+  await studio.page.evaluate("dispatchEvent(new Event('blur'))");
+  await probe(`deleteTrack("${KEYS}")`);
+  await dragOverLanes("drop");
+  await shows("Voice | tone 0+1.5");
+});
+
 it("shows no drop any more whose place has gone while the file was handed over, and names the file", async () => {
   const overlay = studio.page.getByTestId("arrangement-drop-overlay");
   await drop(["tone.wav"], onLane(1), { hover: true });

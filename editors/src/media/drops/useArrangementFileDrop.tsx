@@ -1,11 +1,12 @@
 import { barsToBeats, resolveMeter } from "@corvane/midi-shared";
 import { detectKeyboardPlatform } from "@corvane/page/keyboard";
 import { useEscapeKey } from "@corvane/page/ui";
-import { type DragEvent, type ReactNode, useEffect, useState } from "react";
+import { type DragEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { createStore, type StoreApi, useStore } from "zustand";
 import { holdView } from "../../timeline/scroll/followingView.ts";
 import { createFileBrowserClient } from "../bridge/fileBrowserClient.ts";
 import { type ArrangementDropPoint, type DropTrack, importTargetFromDropPoint } from "../import/importTargets.ts";
+import type { ImportTarget } from "../import/planImportPlacements.ts";
 import { useFileBrowserImport } from "../import/useFileBrowserImport.ts";
 import { ArrangementDropOverlay } from "./ArrangementDropOverlay.tsx";
 import { endBrowserFileDrag, takeFileDrop } from "./browserFileDrag.ts";
@@ -50,6 +51,12 @@ export interface FileDropZoneProps {
   readonly onDrop?: DragHandler;
 }
 
+interface Aim {
+  readonly clientX: number;
+  readonly clientY: number;
+  readonly target: ImportTarget;
+}
+
 interface DropHover {
   readonly point: ArrangementDropPoint;
   readonly stack: boolean;
@@ -76,6 +83,11 @@ export function useArrangementFileDrop(view: ArrangementDropView): {
     return () => window.removeEventListener("blur", endBrowserFileDrag);
   }, []);
 
+  /**
+   * Where the pointer was last, and what lay there. A browser may hand the files over for seconds: the window can have lost
+   * the focus meanwhile, and the view gone on.
+   */
+  const aimed = useRef<Aim | null>(null);
   const { tracks, locateDropPoint } = view;
   const showDrag: DragHandler = (event) => {
     const { dataTransfer, clientX, clientY } = event;
@@ -83,6 +95,7 @@ export function useArrangementFileDrop(view: ArrangementDropView): {
     event.preventDefault();
     dataTransfer.dropEffect = "copy";
     const point = locateDropPoint(clientX, clientY);
+    aimed.current = point && { clientX, clientY, target: importTargetFromDropPoint(tracks, point) };
     const at = point && { point, stack: isStackModifier(event), files: summarizeDraggedFiles(dataTransfer) };
     if (!sameDropHover(hover.getState().at, at)) hover.setState({ at });
   };
@@ -90,13 +103,16 @@ export function useArrangementFileDrop(view: ArrangementDropView): {
     const { dataTransfer, clientX, clientY } = event;
     if (!isImportDrag(dataTransfer)) return;
     event.preventDefault();
-    const point = locateDropPoint(clientX, clientY);
+    const aim = aimed.current;
+    const isAimed = aim?.clientX === clientX && aim.clientY === clientY;
+    const point = isAimed ? null : locateDropPoint(clientX, clientY);
+    const target = isAimed ? aim.target : point && importTargetFromDropPoint(tracks, point);
     takeFileDrop();
-    if (!point) return;
+    if (!target) return;
     const { sources, skipped } = readDroppedImportFiles(dataTransfer, pathForDroppedFile);
     const message = skippedFilesMessage(skipped);
     if (message) notify(message);
-    void importSources(sources, importTargetFromDropPoint(tracks, point), { stack: isStackModifier(event) });
+    void importSources(sources, target, { stack: isStackModifier(event) });
   };
   const zoneProps: FileDropZoneProps = {
     [ARRANGEMENT_DROP_REGION_ATTRIBUTE]: "",
