@@ -68,6 +68,30 @@ test("a drag moves all selected tracks as one step, and stops at the end of the 
   await vi.waitFor(async () => expect((await view()).tracks.map(({ muted }) => muted)).toEqual([true, true, true]));
 });
 
+test("selected tracks move by as much as the dragged one from where they are heard, automated or not", async () => {
+  await probe(
+    `submit({ type: "automation.points.replace", laneId: "${LANE}", points: [{ timeBeats: 0, value: -6 }] })`,
+  );
+  await studio.page.getByRole("button", { name: "Select Track 1 track" }).click();
+  await studio.page.getByRole("button", { name: "Select Track 2 track" }).click({ modifiers: ["Shift"] });
+  await probe("play()");
+  for (const [number, pixels, expected] of [
+    [1, 42, [0.8, 0.6, 0.2]],
+    [2, -42, [0.6, 0.4, 0.2]],
+  ] as const) {
+    const drag = await press(number);
+    await drag.up(pixels);
+    await drag.release();
+    await vi.waitFor(async () => expect(await volumes()).toEqual(expected));
+    expect((await view()).lanes[0]!.enabled).toBe(false);
+    await probe("undo()");
+    await vi.waitFor(async () => expect((await view()).lanes[0]!.enabled).toBe(true));
+  }
+  await fader(2).press("ArrowUp");
+  await vi.waitFor(async () => expect(await volumes()).toEqual([0.725, 0.525, 0.2]));
+  expect((await view()).lanes[0]!.enabled).toBe(false);
+});
+
 test("a click on a fader changes nothing, a drag switches its lane off, and Escape puts all back", async () => {
   const isOn = async () => (await view()).lanes[0]!.enabled;
   await probe("play()");

@@ -2,6 +2,7 @@
 import { getAppView } from "@corvane/page/appState";
 import { beginHistoryGesture, type HistoryGesture } from "@corvane/page/project/core";
 import {
+  type AutomationGesturePolicy,
   applyParameterEdit,
   beginParameterOverlay,
   cancelParameterOverlay,
@@ -18,6 +19,8 @@ import { transportStore } from "@corvane/playback/host";
 import type { AutomationLaneRecord } from "@corvane/project-ops";
 import { DEFAULT_AUTOMATION_RECORDING_MODE } from "@corvane/sound-catalog";
 import {
+  automationLaneFaderPosition,
+  automationLaneValueOr,
   automationRecordingStore,
   automationTargetKey,
   isLaneEnabled,
@@ -46,14 +49,10 @@ const mixerTarget = (trackId: string) => ({ domain: "mixer", trackId }) as const
 
 const mixOf = (trackId: string): TrackMix => readTrackMixerValue(trackId) ?? trackMixOf(undefined);
 
-export function beginMixerGroupGesture(
-  param: MixerParam,
-  trackIds: readonly string[],
-  punchesOut: boolean,
-): MixerGroupGesture {
+export function beginMixerGroupGesture(param: MixerParam, startValues: ReadonlyMap<string, number>): MixerGroupGesture {
   const history = beginHistoryGesture("mixer");
-  const punchedOutLaneIds = punchesOut ? punchOutTrackAutomation(trackIds, param, history) : [];
-  const startValues = new Map(trackIds.map((id) => [id, mixOf(id)[param]]));
+  const trackIds = [...startValues.keys()];
+  const punchedOutLaneIds = punchOutTrackAutomation(trackIds, param, history);
   const generations = new Map(trackIds.map((id) => [id, beginParameterOverlay(mixerTarget(id))]));
   return { param, trackIds, generations, startValues, history, punchedOutLaneIds };
 }
@@ -102,13 +101,13 @@ export function cancelMixerGroupGesture({ generations, history, punchedOutLaneId
 /** A change without a drag: a key, a reset, a switch. */
 export async function editTrackMixes(
   trackIds: readonly string[],
-  updatesOf: (mix: TrackMix, trackId: string) => Partial<TrackMix>,
+  updatesOf: (trackId: string) => Partial<TrackMix>,
   punchOutParam?: MixerParam,
 ): Promise<readonly ParameterCommitResult[]> {
   const history = beginHistoryGesture("mixer");
   if (punchOutParam) punchOutTrackAutomation(trackIds, punchOutParam, history);
   const release = history.reserve();
-  const edits = trackIds.map((id) => applyParameterEdit(mixerTarget(id), updatesOf(mixOf(id), id), history));
+  const edits = trackIds.map((id) => applyParameterEdit(mixerTarget(id), updatesOf(id), history));
   history.seal();
   return Promise.all(edits).finally(release);
 }
@@ -128,19 +127,36 @@ const enabledLanesOf = (trackId: string, param: MixerParam): readonly Automation
 const automationModeOf = (trackId: string) =>
   getAppView().entities.tracks.get(trackId)?.automationMode ?? DEFAULT_AUTOMATION_RECORDING_MODE;
 
-export function isTrackMixerMoveBlocked(trackId: string, param: MixerParam): boolean {
+function gesturePolicyOf(trackId: string, param: MixerParam): AutomationGesturePolicy {
   const targetKey = automationTargetKey({ kind: "track", trackId, param });
   return resolveAutomationGesturePolicy({
     mode: automationModeOf(trackId),
     isPlaying: transportStore.getState().isPlaying,
     hasEnabledLane: enabledLanesOf(trackId, param).length > 0,
     isWriteEnabled: automationRecordingStore.getState().isAutomationWriteEnabled(targetKey),
-  }).blockManualMove;
+  });
 }
 
-/** The selected tracks that a hand may move. */
+/** What a fader shows that follows its lane. */
+export const laneValueAt = {
+  volume: automationLaneFaderPosition,
+  pan: (lane: AutomationLaneRecord, beat: number, pan: number) => automationLaneValueOr(lane, beat, {}, pan),
+} as const;
+
+/** As it is heard: what is stored for an automated track is something else while the song plays. */
+export function heardMixerValue(trackId: string, param: MixerParam): number {
+  const stored = mixOf(trackId)[param];
+  const [lane] = enabledLanesOf(trackId, param);
+  if (!lane || !gesturePolicyOf(trackId, param).readback) return stored;
+  return laneValueAt[param](lane, transportStore.getState().playheadPosition, stored);
+}
+
+/** The selected tracks that a hand may move. A lane that is being written goes on: its track would be moved unheard. */
 export const movableGestureTrackIds = (trackId: string, param: MixerParam): readonly string[] =>
-  resolveGestureTrackIds(trackId).filter((id) => !isTrackMixerMoveBlocked(id, param));
+  resolveGestureTrackIds(trackId).filter((id) => {
+    const { blockManualMove, allowRecordingGesture, allowWritePassRecording } = gesturePolicyOf(id, param);
+    return !(blockManualMove || allowRecordingGesture || allowWritePassRecording);
+  });
 
 /** Switches off the lanes that would take the moved tracks back. Answers which. */
 export function punchOutTrackAutomation(

@@ -6,6 +6,7 @@ import {
   cancelMixerGroupGesture,
   editTrackMixes,
   finishMixerGroupGesture,
+  heardMixerValue,
   type MixerGroupGesture,
   type MixerParam,
   movableGestureTrackIds,
@@ -52,7 +53,13 @@ function createHandlers(
 ) {
   let drag: Drag | null = null;
 
-  function beginChange(value: number): Drag {
+  /** The moved track may have been drawn a moment ago, where its lane was by then. */
+  const startValuesOf = (trackIds: readonly string[], from: number) => {
+    const { trackId, param } = read();
+    return new Map(trackIds.map((id) => [id, id === trackId ? from : heardMixerValue(id, param)]));
+  };
+
+  function beginChange(value: number, startValue: number): Drag {
     const { trackId, param, automation } = read();
     // Selects the track also when only that one is recorded: the next key is meant for it.
     const trackIds = movableGestureTrackIds(trackId, param);
@@ -61,12 +68,12 @@ function createHandlers(
       return { kind: "recording" };
     }
     if (automation.allowWritePassRecording) return { kind: "pass" };
-    return { kind: "group", group: beginMixerGroupGesture(param, trackIds, automation.punchOutOnGesture) };
+    return { kind: "group", group: beginMixerGroupGesture(param, startValuesOf(trackIds, startValue)) };
   }
 
   /** A change as a whole, by a key or a double click. */
   function put(value: number, isAbsolute: boolean) {
-    const { trackId, param, automation, setGestureValue, warnIfUnsaved } = read();
+    const { trackId, param, automation, displayValue, setGestureValue, warnIfUnsaved } = read();
     if (automation.blockManualMove) return;
     const trackIds = movableGestureTrackIds(trackId, param);
     if (automation.allowRecordingGesture) {
@@ -77,13 +84,8 @@ function createHandlers(
       automation.onPassValue(value);
       setGestureValue(value);
     } else {
-      warnIfUnsaved(
-        editTrackMixes(
-          trackIds,
-          (mix, id) => ({ [param]: isAbsolute ? value : shiftFrom(id, mix[param], value) }),
-          automation.punchOutOnGesture ? param : undefined,
-        ),
-      );
+      const moved = shiftMixerGroupValues(param, startValuesOf(trackIds, displayValue), trackId, value);
+      warnIfUnsaved(editTrackMixes(trackIds, (id) => ({ [param]: isAbsolute ? value : moved.get(id) }), param));
     }
   }
 
@@ -100,7 +102,7 @@ function createHandlers(
       if (!drag) return put(value, false);
       if (drag.kind === "pressed") {
         if (automation.blockManualMove || value === drag.startValue) return;
-        drag = beginChange(value);
+        drag = beginChange(value, drag.startValue);
       }
       if (drag.kind === "recording") automation.onGestureMove(value);
       else if (drag.kind === "pass") automation.onPassValue(value);
@@ -124,11 +126,6 @@ function createHandlers(
     onReset: () => put(read().resetValue, true),
   };
 
-  function shiftFrom(id: string, from: number, value: number): number {
-    const { trackId, param, displayValue } = read();
-    const starts = new Map([[id, from]]).set(trackId, id === trackId ? from : displayValue);
-    return shiftMixerGroupValues(param, starts, trackId, value).get(id)!;
-  }
   return {
     handlers,
     dispose() {

@@ -10,18 +10,15 @@ import {
 } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
 import { transportStore } from "@corvane/playback/host";
-import type { AutomationLaneRecord } from "@corvane/project-ops";
 import { useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import {
   type AutomationPresence,
-  automationLaneFaderPosition,
-  automationLaneValueOr,
   isLaneEnabled,
   setAutomationLaneEnabled,
   useAutomationControlBinding,
   useUnsavedWarning,
 } from "../../automation/index.ts";
-import { editTrackMixes, type MixerParam, movesTrackParam } from "./mixerEdits.ts";
+import { editTrackMixes, laneValueAt, type MixerParam, movesTrackParam } from "./mixerEdits.ts";
 import { useMixerGestureHandlers } from "./useMixerGestureHandlers.ts";
 
 /** All that a strip or a track's header shows of the track's mix, and how a hand changes it. */
@@ -60,19 +57,15 @@ export function useTrackMixer(trackId: string) {
 
 /** Lanes of volume hold decibels. */
 const PARAMS = {
-  volume: { resetValue: DEFAULT_TRACK_VOLUME, toLaneValue: faderPositionToDb, positionAt: automationLaneFaderPosition },
-  pan: {
-    resetValue: 0,
-    toLaneValue: undefined,
-    positionAt: (lane: AutomationLaneRecord, beat: number, pan: number) => automationLaneValueOr(lane, beat, {}, pan),
-  },
+  volume: { resetValue: DEFAULT_TRACK_VOLUME, toLaneValue: faderPositionToDb },
+  pan: { resetValue: 0, toLaneValue: undefined },
 } as const;
 
 const showNothing = () => {};
 const followNothing = () => () => {};
 
 function useMixerParam(trackId: string, param: MixerParam, storedValue: number) {
-  const { resetValue, toLaneValue, positionAt } = PARAMS[param];
+  const { resetValue, toLaneValue } = PARAMS[param];
   const isMoved = useMemo(() => movesTrackParam(trackId, param), [trackId, param]);
   const target = useMemo(() => ({ kind: "track", trackId, param }) as const, [trackId, param]);
   const lane = useAutomationLanes(trackId).find(isMoved);
@@ -96,7 +89,7 @@ function useMixerParam(trackId: string, param: MixerParam, storedValue: number) 
   const readLane = automation.readback ? followedLane : undefined;
   // A hundred strips follow the playhead only where that moves them.
   const laneValue = useSyncExternalStore(readLane ? transportStore.subscribe : followNothing, () =>
-    readLane ? positionAt(readLane, transportStore.getState().playheadPosition, storedValue) : storedValue,
+    readLane ? laneValueAt[param](readLane, transportStore.getState().playheadPosition, storedValue) : storedValue,
   );
   const displayValue = gestureValue ?? laneValue;
   const presence: AutomationPresence = !lane ? "none" : followedLane ? "following" : "overridden";
