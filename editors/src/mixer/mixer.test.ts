@@ -254,11 +254,16 @@ test("a latch goes on through a loop, and its mode ends with the song", async ()
   expect((await view()).tracks[0]!.automationMode).toBe("touch");
 });
 
-test("a fader stays where it has written, and is back when the song stops", async () => {
+test("a fader that writes begins at what is heard, stays where it has written, and is back when the song stops", async () => {
+  await probe(
+    `submit({ type: "automation.points.replace", laneId: "${LANE}", points: [{ timeBeats: 0, value: -6 }] })`,
+  );
   await arm("write");
   await probe("at(4)");
-  await probe("play()");
   const position = async () => Number(await fader(1).getAttribute("aria-valuenow"));
+  const own = await position();
+  await probe("play()");
+  await expect.poll(position).toBeCloseTo(0.7);
   const before = await position();
   const drag = await press(1);
   await drag.up(-42);
@@ -269,7 +274,7 @@ test("a fader stays where it has written, and is back when the song stops", asyn
   await click.release();
   expect(await position()).toBe(written);
   await probe("stop()");
-  await expect.poll(position).toBe(before);
+  await expect.poll(position).toBe(own);
 });
 
 test("a control of the rack records what its lane holds, and in reading switches the lane off once", async () => {

@@ -44,7 +44,8 @@ export function resolveInstrumentAutomationState(input: InstrumentAutomationInpu
     gestureActive,
     hasEnabledLane: Boolean(lane),
   });
-  const { readback = policy.readback } = handlers;
+  const { readback = policy.readback, allowWritePassRecording = policy.allowWritePassRecording } = handlers;
+  const isHeard = readback || allowWritePassRecording;
   return {
     ...policy,
     onPunchOut: doNothing,
@@ -54,6 +55,6 @@ export function resolveInstrumentAutomationState(input: InstrumentAutomationInpu
     onGestureEnd: doNothing,
     ...handlers,
     readback,
-    displayValue: readback ? automationLaneValueOr(lane, playheadBeat, { deviceKind }, staticValue) : staticValue,
+    displayValue: isHeard ? automationLaneValueOr(lane, playheadBeat, { deviceKind }, staticValue) : staticValue,
   };
 }

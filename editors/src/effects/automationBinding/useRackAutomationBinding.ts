@@ -153,16 +153,17 @@ export function useRackAutomationBinding(
     const lane = findEffectAutomationLane(lanes, trackId, insertOrder, kind, param);
     const target = effectTarget(lane, kind, param);
     const key = target ? automationTargetKey(target) : "";
-    const { readback } = resolveAutomationGesturePolicy({
+    const { readback, allowWritePassRecording } = resolveAutomationGesturePolicy({
       mode,
       isPlaying,
       hasEnabledLane: lane !== undefined,
       isWriteEnabled: isWriteEnabled(key),
       gestureActive: key !== "" && isInGesture(key),
     });
-    const displayValue = readback
-      ? automationLaneValueOr(lane, playheadBeat, { effectKind: kind }, staticValue)
-      : staticValue;
+    const displayValue =
+      readback || allowWritePassRecording
+        ? automationLaneValueOr(lane, playheadBeat, { effectKind: kind }, staticValue)
+        : staticValue;
     return { lane, readback, displayValue };
   }
 
@@ -245,7 +246,7 @@ export function useRackAutomationBinding(
       });
       return {
         ...state,
-        readback: preview === undefined && state.readback,
+        readback: preview === undefined && (state.readback || state.allowWritePassRecording),
         displayValue: preview === undefined ? state.displayValue : toLaneValue(preview),
         gesturePreviewUi: preview,
         onGestureMove(position) {
