@@ -67,7 +67,8 @@ export function layRecordedPoints(
     });
     const end = span.to + HOLD_BEATS;
     // Otherwise what was held last would slide to the next point, however far away that is.
-    const goesOn = !span.joinsAfter && lane.points.some(({ timeBeats }) => timeBeats > end);
+    const isFollowed = lane.points.some(({ timeBeats }) => timeBeats > end) || spans.some(({ from }) => from > end);
+    const goesOn = !span.joinsAfter && isFollowed;
     const whole = goesOn ? [...taken, oldPointAt(end)] : taken;
     return whole.map((point) => ({ ...point, value: spec ? clampToSpec(spec, point.value) : point.value }));
   });

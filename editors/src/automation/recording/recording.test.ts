@@ -104,6 +104,18 @@ test("a latch that stops within the loop leaves the rest of the round before as 
   expect([1, 5.9, 6.1, 10, 15.9].map(valueAt)).toEqual([0.5, -0.5, 0.5, 0.5, 0.5]);
 });
 
+test("a latch that stops in the loop before its first move is no slide to that", () => {
+  const drawn = lane([0, -1]);
+  const recorder = recording("latch", drawn);
+  recorder.holdValue(KEY, 8);
+  recorder.beginGesture(KEY, 8, 0.5);
+  recorder.endGesture(KEY, 12, 0.5, "latch");
+  recorder.continueAt(0, 16);
+  const [taken] = recorder.collectFinalizedLanes(2);
+  const played = { ...drawn, points: layRecordedPoints(drawn, taken!) };
+  expect([1, 2.1, 7.9, 9, 15.9].map((beat) => sampleAutomationValue(played, beat))).toEqual([0.5, -1, -1, 0.5, 0.5]);
+});
+
 test("after a take, the lane goes on as it was drawn", () => {
   const { target: moved, points } = lane([0, 0.2], [16, 0.8], [32, 0]);
   const stepped = { target: moved, points: points.map((point) => ({ ...point, curveToNext: "step" as const })) };
