@@ -142,7 +142,7 @@ export class AutomationRecorder {
 
   #comeLast(takeId: string): void {
     const place = this.#historyPlaces.get(takeId);
-    if (place && isNewestGesture(place.gesture)) return;
+    if (place && isNextToUndo(place.gesture) && isNewestGesture(place.gesture)) return;
     place?.release();
     this.#historyPlaces.set(takeId, reserveHistoryPlace("automation"));
   }

@@ -224,3 +224,31 @@ test("a track or lane that is deleted while the song plays comes back with what 
   await undoLastChange();
   expect(trackIds.map((id) => sampleAutomationValue(lane(id)!, 4))).toEqual([-20, -20, -20]);
 });
+
+test("of several lanes, the one that was moved last while the song played is undone first", async () => {
+  const page = await openStudioPage();
+  onTestFinished(() => page.close());
+  onTestFinished(composeStoreSlices(parameterInteractionSlice, transportSlice, automationRecordingSlice).bind());
+  const [projectId, trackId] = [testId(815_006), testId(1)];
+  await openProject(testProject(projectId, [testTrack(1)], []));
+  const lane = (id: string) => getAppView().entities.automationLanes.get(id)!;
+  for (const param of ["volume", "pan"] as const) {
+    const target = { kind: "track", trackId, param } as const;
+    await createAutomationLane({ projectId, laneId: param, target, staticValue: 0, playheadBeat: 0 });
+  }
+  for (const [beat, param] of [
+    [4, "pan"],
+    [8, "volume"],
+    [12, "pan"],
+  ] as const) {
+    automationRecorder.ensureSession(
+      { targetKey: param, laneId: param, trackId, projectId, mode: "touch" },
+      lane(param),
+    );
+    automationRecorder.beginGesture(param, beat, -1);
+    automationRecorder.endGesture(param, beat + 2, -1, "touch");
+  }
+  await finishAutomationRecording();
+  await undoLastChange();
+  expect([lane("pan").points.length, lane("volume").points.length > 1]).toEqual([1, true]);
+});
