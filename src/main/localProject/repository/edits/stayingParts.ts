@@ -98,12 +98,11 @@ export function withoutTurnedFronts(
   for (const { before, after } of step.bases) {
     const [from, to] = step.direction === "undo" ? [after.clips, before.clips] : [before.clips, after.clips];
     const isTurnedSince = (part: ClipRecord) => isTurned(part, findClip(live, part.id)!);
+    const parts = Object.values(from).filter(({ id }) => !to[id] && findClip(live, id));
     for (const clip of Object.values(to)) {
       const left = from[clip.id];
       if (!left || isTurned(left, clip) || !findClip(live, clip.id)) continue;
-      const joined = Object.values(from).filter(
-        (part) => !to[part.id] && findClip(live, part.id) && haveSameContent(part, clip),
-      );
+      const joined = parts.filter((part) => haveSameContent(part, clip));
       if (!isTurnedSince(left) || joined.every(isTurnedSince)) continue;
       turnedCount++;
       for (const { id } of [clip, ...joined]) kept.add(id);
