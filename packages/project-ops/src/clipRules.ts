@@ -3,6 +3,7 @@ import { clipsOnTrack } from "./clipsOnTrack.ts";
 import { ProjectOpError } from "./errors.ts";
 import type { ClipRecord, EngineProjectSnapshot, TrackRecord } from "./records.ts";
 import { isAudioTrack } from "./trackKind.ts";
+import { findTrack } from "./workingSnapshot.ts";
 
 export const MIN_CLIP_LENGTH_BEATS = 0.25;
 
@@ -20,10 +21,14 @@ export function assertClipHasRoom(
   clip: Pick<ClipRecord, "id" | "trackId" | "startBeat" | "lengthBeats">,
 ): void {
   const { startBeat, lengthBeats } = clip;
-  const collides = clipsOnTrack(snapshot, clip.trackId)
+  const other = clipsOnTrack(snapshot, clip.trackId)
     .around(startBeat, lengthBeats)
-    .some((other) => other.id !== clip.id && clipsOverlap(startBeat, lengthBeats, other.startBeat, other.lengthBeats));
-  if (collides) throw new ProjectOpError("Clip overlaps an existing clip on this track.", "P0001");
+    .find((each) => each.id !== clip.id && clipsOverlap(startBeat, lengthBeats, each.startBeat, each.lengthBeats));
+  if (!other) return;
+  const track = findTrack(snapshot, clip.trackId)?.name;
+  const span = `from beat ${other.startBeat} to ${other.startBeat + other.lengthBeats}`;
+  const detail = `In the way is "${other.name}" on track "${track}", ${span}.`;
+  throw new ProjectOpError("Clip overlaps an existing clip on this track.", "P0001", undefined, detail);
 }
 
 export function assertClipMatchesTrackKind(

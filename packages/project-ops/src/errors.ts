@@ -7,11 +7,14 @@ export class ProjectOpError extends Error {
   readonly code: string;
   /** A free name to use instead. */
   declare readonly suggestion?: string;
+  /** What a person sees, and the agent doesn't. */
+  declare readonly detail?: string;
 
-  constructor(message: string, code: string, suggestion?: string) {
+  constructor(message: string, code: string, suggestion?: string, detail?: string) {
     super(message);
     this.code = code;
     if (suggestion !== undefined) this.suggestion = suggestion;
+    if (detail !== undefined) this.detail = detail;
   }
 }
 

@@ -335,7 +335,10 @@ it("pays for a sound only when it has a place, and puts it there once", async ()
   expect(await store.listAgentRunOperations(runId)).toMatchObject([{ stepId: "first", lifecycle: "committed" }]);
   await edit({ type: "track.create", track: { id: uuid("a", 3), name: "Kick (808)" } });
   const refusals: [object, string][] = [
-    [{ startBeat: 1 }, "Clip overlaps an existing clip on this track."],
+    [
+      { startBeat: 1 },
+      'Clip overlaps an existing clip on this track. In the way is "Generated Sample" on track "Voice", from beat 0 to 2.',
+    ],
     [{ trackName: "Kick (808)" }, 'Track "Kick (808)" is a MIDI track; generated audio requires an audio track'],
   ];
   for (const [fields, message] of refusals) {

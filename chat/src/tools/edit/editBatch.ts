@@ -55,7 +55,7 @@ function namingRefused(error: unknown, { op, trackName, clipName }: NamedEdit, c
   if (count === 1 || !(error instanceof ProjectOpError)) return error;
   const place = `${clipName === undefined ? "" : `clip "${clipName}" on `}track "${trackName}"`;
   const which = `Refused was "${op}" for ${place}; none of the ${count} operations was done.`;
-  return new ProjectOpError(`${error.message} ${which}`, error.code, error.suggestion);
+  return new ProjectOpError(`${error.message} ${which}`, error.code, error.suggestion, error.detail);
 }
 
 interface Versioned {

@@ -653,7 +653,10 @@ it("edits a clip more than once in a batch, also when its crossfade ends on the 
   );
   const onIt = { op: "duplicate", ...first, expectedVersion: clipOf(3).version, startBeat: clipOf(4).startBeat };
   expect(await call("edit_arrangement", { operations: [rename, onIt] })).toMatchObject(
-    refusal(/^Clip overlaps .* Refused was "duplicate" for clip "Clip 3"/, "P0001"),
+    refusal(
+      /^Clip overlaps .* Refused was "duplicate" for clip "Clip 3".* In the way is "Other" on track "Track 2", from beat/,
+      "P0001",
+    ),
   );
   const named = { op: "rename", ...first, expectedVersion: clipOf(3).version, name: "Other" };
   expect(await call("edit_arrangement", { operations: [rename, named] })).toMatchObject(

@@ -73,7 +73,10 @@ export function toToolError(error: unknown): ToolError {
   if (isEditToolError(error) || error instanceof AudioAnalysisPortError) {
     return { code: error.code, message: error.message, retryable: error.retryable };
   }
-  if (error instanceof ProjectOpError) return { code: error.code, message: error.message, retryable: false };
+  if (error instanceof ProjectOpError) {
+    const { code, message, detail } = error;
+    return { code, message: detail ? `${message} ${detail}` : message, retryable: false };
+  }
 
   const message = error instanceof Error ? error.message : "";
   if (message === PROJECT_CONTEXT_MISMATCH_MESSAGE) {
