@@ -108,5 +108,7 @@ it("deletes no other track or clip than the user was asked about, whatever has g
 
   present = workingGeneration(3);
   broughtMeanwhile = "Kick";
-  await expect(edit("old")).rejects.toThrow(WorkingGenerationConflictError);
+  await expect(edit("old")).rejects.toThrow(
+    /changed since the user was asked.* \(Delete track Old bass with 5 clips: /,
+  );
 });

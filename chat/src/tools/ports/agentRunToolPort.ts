@@ -127,10 +127,25 @@ async function planApproved(
 ): Promise<Partial<ProjectOperationsRequest>> {
   if (port.getWorkingGeneration() === approved.expectedWorkingGeneration) return {};
   const { operations, expectedWorkingGeneration } = await replan();
+  const destroyed = destroyedBy(operations);
   const isAsApproved =
-    valuesEqual(destroyedBy(operations), destroyedBy(approved.operations)) &&
+    (!destroyed || valuesEqual(destroyed, destroyedBy(approved.operations))) &&
     clipsGoingWithTracks(operations, port).isSubsetOf(toldClips);
-  return isAsApproved ? { operations, expectedWorkingGeneration } : {};
+  if (!isAsApproved) throw new ChangedSinceAskedError(approved, operations, port);
+  return { operations, expectedWorkingGeneration };
+}
+
+/** The agent can ask anew, and the user then sees all that goes. */
+class ChangedSinceAskedError extends WorkingGenerationConflictError {
+  constructor(
+    { expectedWorkingGeneration }: ProjectOperationsRequest,
+    operations: ProjectOperationsRequest["operations"],
+    port: ProjectToolPort,
+  ) {
+    super(expectedWorkingGeneration, port.getWorkingGeneration());
+    const { details = [] } = classifyDestructiveOperations(operations, () => port.getSnapshot().entities) ?? {};
+    this.message = `Nothing was done: the project has changed since the user was asked, and the same call would do more by now (${details.join("; ")}). Tell them, or make the call again: they are asked about all of it then.`;
+  }
 }
 
 /** By ids: another track may have got the name meanwhile. */
