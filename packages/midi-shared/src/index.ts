@@ -7,6 +7,7 @@ export {
   importMidiFileToRavoScript,
   type MidiFileImport,
   type MidiPartSound,
+  midiFileLosses,
   midiFilePartsToRavoScript,
   midiFileStartTiming,
   writtenNoteCount,

@@ -14,6 +14,7 @@ import {
 } from "@corvane/agent-contracts";
 import {
   type MidiFileFacts,
+  midiFileLosses,
   midiFilePartsToRavoScript,
   midiFileStartTiming,
   readMidiFileFacts,
@@ -96,14 +97,29 @@ export function parseMidiFacts(
     const part = facts.parts[index - 1]!;
     return { index, name: cleanName(part.name), noteCount: writtenNoteCount(part) };
   });
-  const timing = { partCount, ...midiFileStartTiming(facts) };
+  const file = { partCount, ...midiFileStartTiming(facts), ...lossesOf(facts, chosen) };
   const textOf = (...numbers: number[]) => midiFilePartsToRavoScript(facts, numbers);
   const parsed: MidiAttachmentImport = request.merge
-    ? { layout: "merge", ...timing, parts, ravoscript: textOf(...chosen) }
-    : { layout: "split", ...timing, parts: parts.map((part) => ({ ...part, ravoscript: textOf(part.index) })) };
+    ? { layout: "merge", ...file, parts, ravoscript: textOf(...chosen) }
+    : { layout: "split", ...file, parts: parts.map((part) => ({ ...part, ravoscript: textOf(part.index) })) };
   const { success } = midiAttachmentImportSchema.safeParse(parsed);
   if (!success) throw new Error("The MIDI file has timing Corvane cannot import");
   return { parsed };
+}
+
+/** Only what there is: most files fit a project. */
+function lossesOf(facts: MidiFileFacts, chosen: readonly number[]) {
+  const { skippedNoteCount, changesTempo, changesMeter, firstBeat, ...others } = midiFileLosses(
+    facts,
+    chosen.map((index) => facts.parts[index - 1]!),
+  );
+  return {
+    ...others,
+    skippedNoteCount: skippedNoteCount || undefined,
+    changesTempo: changesTempo || undefined,
+    changesMeter: changesMeter || undefined,
+    firstBeat: firstBeat === 1 ? undefined : firstBeat,
+  };
 }
 
 export function partOutOfRangeMessage(part: number, parts: readonly { name: string }[]): string {

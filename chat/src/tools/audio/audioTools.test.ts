@@ -53,18 +53,22 @@ function toneFile(): Buffer {
   return file;
 }
 
-/** A track for each name, with one note. */
-function midiFile(...names: string[]): Uint8Array {
+/** A track for each name, with one note behind the events. */
+function midiFile(names: readonly string[], ...events: readonly number[]): Uint8Array {
   const chunk = (id: string, data: readonly number[]) => [...Buffer.from(id), 0, 0, 0, data.length, ...data];
   const tracks = names.flatMap((name) => {
     const note = [0, 0x90, 60, 100, 96, 60, 0];
-    return chunk("MTrk", [0, 0xff, 3, name.length, ...Buffer.from(name), ...note, 0, 0xff, 0x2f, 0]);
+    return chunk("MTrk", [0, 0xff, 3, name.length, ...Buffer.from(name), ...events, ...note, 0, 0xff, 0x2f, 0]);
   });
   return Uint8Array.from([...chunk("MThd", [0, 1, 0, names.length, 0, 96]), ...tracks]);
 }
 
 beforeAll(async () => {
-  studio = await openSoundStudio({ "tone.wav": toneFile(), "song.mid": midiFile("Lead", "Bass", "Pad") });
+  studio = await openSoundStudio({
+    "tone.wav": toneFile(),
+    "song.mid": midiFile(["Lead", "Bass", "Pad"]),
+    "harp.mid": midiFile(["Harp"], ...[0, 0xb0, 64, 127], ...[0, 0xb0, 10, 20]),
+  });
   const audioAnalysisSessionCache = new AudioAnalysisSessionCache();
   audioAnalysisServicesPort.bind({ audioAnalysisPort: desktopAudioAnalysisPort, audioAnalysisSessionCache });
   setSharedMultiTrackPlayer({} as SharedMultiTrackPlayer);
@@ -264,6 +268,13 @@ it("reads a MIDI attachment, and imports it once", async () => {
     const error = { code, message: expect.stringContaining(message), retryable: false };
     expect(await call("import_attachment", { attachmentId, ...input })).toMatchObject({ status: "failure", error });
   }
+});
+
+it("says what of a MIDI attachment the project couldn't take over", async () => {
+  const attachmentId = await attach("harp.mid");
+  expect(await call("import_attachment", { attachmentId })).toMatchObject({
+    data: { warnings: [expect.stringContaining("sustain pedal"), expect.stringContaining("volumes or pans")] },
+  });
 });
 
 it("keeps the tempo to which somebody sings in a project that has no clip yet", async () => {

@@ -58,7 +58,7 @@ export async function runImportAttachment(
     const snapshot = port.getSnapshot();
     const expectedWorkingGeneration = port.getWorkingGeneration();
     const before = buildToolProjectState(snapshot);
-    const { builder, data } = plan(attachmentImportBasis(before, snapshot.trackId));
+    const { builder, data, notices = [] } = plan(attachmentImportBasis(before, snapshot.trackId));
     throwIfToolCancelled(isCurrent);
     const receipt = await port.applyProjectOperations({
       operations: builder.ops,
@@ -67,6 +67,7 @@ export async function runImportAttachment(
     });
     const after = stateAfterCommit(port, before);
     const warnings = [
+      ...notices,
       ...displacedClips(builder),
       ...overfullTracks(receipt, after),
       ...recordingsOutOfTime(before, after),

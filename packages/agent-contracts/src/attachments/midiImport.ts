@@ -11,6 +11,17 @@ export const importTimingShape = {
   timeSignature: z.string().regex(/^\d{1,3}\/\d{1,5}$/),
 };
 
+/** What of the file a project has no place for. */
+const importLossesShape = {
+  skippedNoteCount: z.int().positive().optional(),
+  changesTempo: z.boolean().optional(),
+  changesMeter: z.boolean().optional(),
+  usesPedalOrWheel: z.boolean().optional(),
+  mixesParts: z.boolean().optional(),
+  changesProgram: z.boolean().optional(),
+  firstBeat: z.number().positive().optional(),
+};
+
 export const importPartShape = {
   index: z.int().min(1).max(CHAT_ATTACHMENT_MAX_MIDI_PARTS),
   name: z.string().check(...textLength(0, CHAT_ATTACHMENT_MAX_MIDI_NAME_LENGTH)),
@@ -22,12 +33,14 @@ export const midiAttachmentImportSchema = z.discriminatedUnion("layout", [
   z.strictObject({
     layout: z.literal("merge"),
     ...importTimingShape,
+    ...importLossesShape,
     parts: listOf(z.strictObject(importPartShape), 0, CHAT_ATTACHMENT_MAX_MIDI_PARTS),
     ravoscript: z.string(),
   }),
   z.strictObject({
     layout: z.literal("split"),
     ...importTimingShape,
+    ...importLossesShape,
     parts: listOf(z.strictObject({ ...importPartShape, ravoscript: z.string() }), 0, CHAT_ATTACHMENT_MAX_MIDI_PARTS),
   }),
 ]);

@@ -19,14 +19,8 @@ export interface MidiPartSound {
   readonly percussion: boolean;
 }
 
-/** A MIDI file as text for clips in the file's first meter: a text for each part, and one for all of them. */
-export interface MidiFileImport extends MidiFileTiming {
-  readonly tracks: readonly (MidiPartSound & {
-    readonly name: string;
-    readonly ravoscript: string;
-    readonly noteCount: number;
-  })[];
-  readonly merged: { readonly ravoscript: string };
+/** What of a file a project has no place for. */
+export interface MidiFileLosses {
   /** Notes that the notation has no name for, left out of the texts and of the tracks' counts. */
   readonly skippedNoteCount: number;
   /** The file has notes at other tempos than the one that is given. */
@@ -41,6 +35,16 @@ export interface MidiFileImport extends MidiFileTiming {
   readonly changesProgram?: boolean | undefined;
   /** The beat of the first bar with which the file begins: not 1 where an upbeat ends that bar. */
   readonly firstBeat?: number;
+}
+
+/** A MIDI file as text for clips in the file's first meter: a text for each part, and one for all of them. */
+export interface MidiFileImport extends MidiFileTiming, MidiFileLosses {
+  readonly tracks: readonly (MidiPartSound & {
+    readonly name: string;
+    readonly ravoscript: string;
+    readonly noteCount: number;
+  })[];
+  readonly merged: { readonly ravoscript: string };
 }
 
 /** A file's bytes, or the file itself as a page gets it from the user. */
@@ -76,7 +80,13 @@ export function midiFileImportOfFacts(facts: MidiFileFacts): MidiFileImport {
     tracks,
     merged: { ravoscript: midiFilePartsToRavoScript(facts, partNumbers(facts)) },
     ...midiFileStartTiming(facts),
-    skippedNoteCount: facts.parts.reduce((sum, part) => sum + packedNoteCount(part.notes) - writtenNoteCount(part), 0),
+    ...midiFileLosses(facts, facts.parts),
+  };
+}
+
+export function midiFileLosses(facts: MidiFileFacts, parts: readonly MidiPartFacts[]): MidiFileLosses {
+  return {
+    skippedNoteCount: parts.reduce((sum, part) => sum + packedNoteCount(part.notes) - writtenNoteCount(part), 0),
     changesTempo: mainTempo(facts).isLeft,
     changesMeter: hasNotesInOtherMeters(facts),
     usesPedalOrWheel: facts.usesPedalOrWheel,

@@ -10,6 +10,8 @@ import { invalidInput } from "./resolveToolAttachment.ts";
 interface AttachmentImport {
   readonly builder: ImportOpsBuilder;
   readonly data: object;
+  /** Of what the project couldn't take over. */
+  readonly notices?: readonly string[];
 }
 
 /** The project as the import finds it; its focused track has the new ones below it. */

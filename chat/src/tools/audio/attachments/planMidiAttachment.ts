@@ -16,7 +16,12 @@ import {
   planMidiImport,
   resolveImportTiming,
 } from "@corvane/page/project/edit";
-import { importedTrackBaseName, type MidiImportLayout, midiImportTrackParts } from "@corvane/page/project/read";
+import {
+  importedTrackBaseName,
+  type MidiImportLayout,
+  midiImportNotices,
+  midiImportTrackParts,
+} from "@corvane/page/project/read";
 import { ImportAttachmentError, TakeRunsError } from "../../results/toolError.ts";
 import {
   type AttachmentDestination,
@@ -65,8 +70,15 @@ export async function planMidiAttachment(
     return {
       builder,
       data: describeImport(attachment, midi, { applied, builder, destination, startBeat, placements }),
+      notices: noticesOf(midi, attachment, builder),
     };
   };
+}
+
+/** What the user is told after an import by hand. */
+function noticesOf(midi: MidiAttachmentImport, { fileName }: MidiAttachment, { context }: ImportOpsBuilder) {
+  const { parts: tracks, skippedNoteCount = 0, changesTempo = false, changesMeter = false } = midi;
+  return midiImportNotices(context.tempo, fileName, { ...midi, tracks, skippedNoteCount, changesTempo, changesMeter });
 }
 
 /** With what plays each part, which the summary tells. */

@@ -18,7 +18,9 @@ export function midiImportNotices(
     skippedNoteCount,
     tracks,
     firstBeat = 1,
-  }: Omit<MidiFileImport, "merged" | "timeSignature">,
+  }: Omit<MidiFileImport, "merged" | "timeSignature" | "tracks"> & {
+    readonly tracks: readonly { readonly noteCount: number }[];
+  },
 ): readonly string[] {
   const isEmpty = skippedNoteCount === 0 && tracks.every(({ noteCount }) => noteCount === 0);
   const left = skippedNoteCount === 1 ? "1 note was" : `${skippedNoteCount} notes were`;
