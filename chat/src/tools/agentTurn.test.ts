@@ -13,6 +13,7 @@ import { writeClipScript } from "@corvane/page/project/edit";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice } from "@corvane/playback/host";
 import type { EngineProjectSnapshot } from "@corvane/project-ops";
+import { testLane } from "@corvane/project-ops/testing/lane.ts";
 import { testClip, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { getOperationConfirmationRegistry } from "./ports/operationConfirmations.ts";
@@ -24,6 +25,8 @@ const QUESTION = { id: "mood", question: "Which mood?", choices: [choice("dark")
 function choice(id: string) {
   return { id, label: `A ${id} one` };
 }
+
+const LANE = uuid("e", 1);
 
 let model: ScriptedModel;
 let service: ServiceProgram;
@@ -46,6 +49,13 @@ beforeAll(async () => {
       ],
     },
     { when: "^user.*waltz", toolCalls: [{ name: "edit_project", input: { updates: { timeSignature: "3/4" } } }] },
+    {
+      when: "^user.*flat",
+      toolCalls: [
+        { name: "inspect_automation", input: { laneId: LANE, includePoints: true } },
+        { name: "edit_automation", input: { operations: [{ op: "replace_points", laneId: LANE, points: [] }] } },
+      ],
+    },
     { when: "^user.*mood", toolCalls: [{ name: "ask_question", input: { questions: [QUESTION] } }] },
     {
       when: "^user.*tempo",
@@ -77,6 +87,7 @@ beforeEach(async () => {
     project: { id: projectId, name: "Song", revision: 1, tempo: 120, timeSignature: "4/4" },
     tracks: [testTrack(1)],
     clips: [testClip(1, { trackId: testTrack(1).id, ravoscript: "N: C4 @2:1 → 1", lengthBeats: 8 })],
+    automationLanes: [testLane(LANE, { kind: "track", trackId: testTrack(1).id, param: "volume" }, 0, -6)],
   };
   await openProject(snapshot);
   await requireLocalProjectBridge().mergeCloudBackedDiscovery({ projectId, name: "Song" });
@@ -170,6 +181,14 @@ it("tells the agent why a question beside another call wasn't asked", async () =
     null,
     [{ status: "failure", error: expect.stringContaining("only call in an answer") }],
   ]);
+});
+
+it("replaces no points that the model asks for only in the same answer", async () => {
+  const replaced = () => chat.outputsOf("edit_automation")[0];
+  await chat.ask("Make it flat");
+  expect(replaced()).toMatchObject({ status: "failure", error: { code: "SNAPSHOT_STALE" } });
+  await chat.ask("Now make it flat");
+  expect(replaced()).toMatchObject({ status: "success" });
 });
 
 it("asks the user, and goes on in the same turn with the answer", async () => {

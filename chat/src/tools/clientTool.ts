@@ -11,6 +11,7 @@ export interface ToolRunContext {
   /** For the change that the body makes: a repeated call then finds the first one's receipt. */
   readonly clientOpId?: string;
   readonly runId?: string;
+  readonly answerId: string;
   readonly chatId: string | null;
   readonly projectId: string;
   readonly port: ProjectToolPort;

@@ -20,6 +20,8 @@ import { withTrackIds } from "./trackNamesAsIds.ts";
 export interface ToolInvocation {
   readonly token: number;
   readonly chatId: string | null;
+  /** The same for all calls of one answer of the model: none of them was written with the result of another. */
+  readonly answerId: string;
   readonly cancelled: boolean;
   /** At the moment of asking. */
   readonly isCurrent: () => boolean;
@@ -74,7 +76,7 @@ export async function runClientToolCall(call: ToolCall, context: ToolExecutionCo
   }
   const variant: ToolCallVariant = resolved ?? { kind: "default", input };
   try {
-    if (runId) refuseTakenNames(runId, call.input, context.port);
+    if (runId) refuseTakenNames({ runId, answerId: context.invocation.answerId }, call.input, context.port);
     if (misnamed && definition.writes === "none") throw misnamed;
     if (failure) throw failure.error;
     const body = typeof entry.run === "function" ? entry.run : entry.run[variant.kind]!;
@@ -118,6 +120,7 @@ function buildToolRunContext(
     callId: toolCallId,
     ...(toolCallId && { stepId: toolCallId, clientOpId: toolCallId }),
     ...(runId && { runId }),
+    answerId: invocation.answerId,
     chatId: invocation.chatId,
     projectId,
     port,

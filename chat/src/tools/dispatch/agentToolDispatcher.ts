@@ -69,7 +69,8 @@ export class AgentToolDispatcher<Run extends DispatchedRun = DispatchedRun> {
     const { token, chatId } = origin;
     const isCurrent = () => !origin.forceCancel && this.#host.isInvocationCurrent(token, chatId);
     const cancelled = origin.forceCancel || this.#host.isRunCancelled;
-    const invocation: ToolInvocation = { token, chatId, cancelled, isCurrent };
+    const answerId = this.#answerOf(toolCallId);
+    const invocation: ToolInvocation = { token, chatId, answerId, cancelled, isCurrent };
     const gate =
       toolAwaitsAnswers(toolName) && isCurrent()
         ? this.#host.questions.openOriginFinishGate(toolCallId, token)
@@ -175,6 +176,14 @@ export class AgentToolDispatcher<Run extends DispatchedRun = DispatchedRun> {
         .catch((error) => pageLogger.warn("[AgentChatSession] A refused question's step was not closed:", error));
     }
     await settle(refused);
+  }
+
+  /** Named by its first call. */
+  #answerOf(toolCallId: string): string {
+    const answers = this.#host.messages.map((message) =>
+      lastStepParts(message).flatMap((part: object) => (isChatToolPart(part) ? [part.toolCallId] : [])),
+    );
+    return answers.find((calls) => calls.includes(toolCallId))?.[0] ?? toolCallId;
   }
 
   /** Null when the user can be asked. */

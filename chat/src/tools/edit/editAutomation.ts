@@ -36,11 +36,11 @@ export const editAutomationToolEntry = defineClientTool({
 
 interface AutomationEditOptions extends EditOptions {
   /** Without it, lanes count as read. */
-  readonly chatId?: string | null;
+  readonly chatId: string | null;
+  readonly answerId: string;
 }
 
 export async function runEditAutomation(input: unknown, port: ProjectToolPort, options: AutomationEditOptions) {
-  const { chatId = null } = options;
   const { operations: given } = editAutomationInputSchema.parse(withPlainParams(input));
   const build = (before: EngineProjectSnapshot) => {
     const edits = given.map((edit) =>
@@ -49,7 +49,7 @@ export async function runEditAutomation(input: unknown, port: ProjectToolPort, o
         : edit,
     );
     validateAutomationEdits(before, edits);
-    refuseUnreadLanes(before, edits, chatId);
+    refuseUnreadLanes(before, edits, options);
     const operations = edits.map(automationEditToOperation);
     applyProjectOperations(before, operations);
     return operations;
@@ -57,7 +57,11 @@ export async function runEditAutomation(input: unknown, port: ProjectToolPort, o
   const tell: TellEdit = ({ revert }, after, before) => {
     // A call that comes a second time changes nothing.
     if (after === before) return;
-    noteWrittenLanes(chatId, before.automationLanes ?? [], Object.values(revert.afterSnapshots.automationLanes));
+    noteWrittenLanes(
+      options.chatId,
+      before.automationLanes ?? [],
+      Object.values(revert.afterSnapshots.automationLanes),
+    );
   };
   return runProjectEdit(port, options, build, tell);
 }
@@ -66,15 +70,15 @@ export async function runEditAutomation(input: unknown, port: ProjectToolPort, o
 function refuseUnreadLanes(
   { automationLanes = [] }: EngineProjectSnapshot,
   edits: readonly EditAutomationOperation[],
-  chatId: string | null,
+  answer: AutomationEditOptions,
 ): void {
   for (const edit of edits) {
     if (!TAKING_POINTS.has(edit.op) || !("laneId" in edit)) continue;
     const lane = automationLanes.find(({ id }) => id === edit.laneId);
     // Who deletes a lane, or names a single point, needn't know the others.
-    if (!lane || knowsLane(chatId, lane, edit.op === "replace_points" ? [] : lane.points)) continue;
+    if (!lane || knowsLane(answer, lane, edit.op === "replace_points" ? [] : lane.points)) continue;
     throw new EditAutomationValidationError(
-      `You haven't read lane "${lane.id}" as it is now, and ${edit.op} could take away what the user has drawn. Nothing was done: read it with inspect_automation (laneId, includePoints: true), and keep what is to stay.`,
+      `You haven't read lane "${lane.id}" as it is now, and ${edit.op} could take away what the user has drawn. Nothing was done: read it with inspect_automation (laneId, includePoints: true), edit it in your next answer, and keep what is to stay.`,
       "SNAPSHOT_STALE",
     );
   }

@@ -10,7 +10,7 @@ import type { ReceiptOutcome } from "../results/receiptNames.ts";
 import { fullReceiptToolResults } from "../results/resultFamilies.ts";
 import { EditDeviceValidationError } from "../results/toolError.ts";
 import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
-import { noteInstrument, refuseOtherInstrument } from "../runs/knownInstruments.ts";
+import { noteEditedInstrument, refuseOtherInstrument } from "../runs/knownInstruments.ts";
 import { throwIfToolCancelled } from "../toolCancellation.ts";
 import { buildDeviceOperations, requireInstrumentTrack } from "./device/deviceEdits.ts";
 import {
@@ -52,11 +52,12 @@ export const editDeviceToolEntry: ClientToolEntry = defineClientTool<ReceiptOutc
   tool: "edit_device",
   run: {
     mutation: (input, context) => runEditDevice(input ?? {}, context.port, context),
-    [WORKFLOW]: (input, { port, projectId: ownProjectId, callId: invocationId, isCurrent, commit, runId }) => {
+    [WORKFLOW]: (input, context) => {
+      const { port, projectId: ownProjectId, callId: invocationId, isCurrent, commit } = context;
       const projectId = port.getSnapshot().projectId || resolveChatProjectId(ownProjectId);
       if (!projectId) throw new Error("Project context is unavailable");
       const invocation = { projectId, port, invocationId, isCurrent, commit };
-      return runGenerateOneShot(input as EditDeviceWorkflowInput, invocation, runId);
+      return runGenerateOneShot(input as EditDeviceWorkflowInput, invocation, context);
     },
   },
   results: editDeviceToolResults,
@@ -69,6 +70,7 @@ export const editDeviceToolEntry: ClientToolEntry = defineClientTool<ReceiptOutc
 interface EditDeviceOptions extends EditOptions {
   readonly clientContext?: unknown;
   readonly runId?: string;
+  readonly answerId: string;
 }
 
 interface Prepared {
@@ -95,12 +97,12 @@ export async function runEditDevice(input: unknown, port: ProjectToolPort, optio
   // A download takes a while. If the project has changed meanwhile, the edits are made anew, for the project as it is then.
   let prepared: Prepared | undefined;
   const build = async (before: EngineProjectSnapshot) => {
-    refuseOtherInstrument(runId, requireInstrumentTrack(before, trackId));
+    refuseOtherInstrument(options, requireInstrumentTrack(before, trackId));
     prepared ??= await prepare(before.projectId);
     return buildDeviceOperations(before, trackId, prepared.edits, prepared.userPresetSound);
   };
-  return runProjectEdit(port, options, build, (_receipt, after, before) => {
-    noteInstrument(runId, findTrack(after, trackId));
+  return runProjectEdit(port, options, build, (receipt, after, before) => {
+    noteEditedInstrument(runId, receipt.revert.afterSnapshots.tracks[trackId]);
     return clearedDrumPads(trackId, after, before);
   });
 }

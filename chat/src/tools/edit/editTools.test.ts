@@ -96,13 +96,18 @@ const PRESETS = ["Piano", "Flute", "Sub Bass", "Tr808"].map((name) => ({
 async function call(
   toolName: ToolName,
   input: object,
-  { toolCallId = `call-${++calls}`, isCurrent = () => true, ...fields }: Record<string, unknown> = {},
+  {
+    toolCallId = `call-${++calls}`,
+    answerId = toolCallId,
+    isCurrent = () => true,
+    ...fields
+  }: Record<string, unknown> = {},
 ): Promise<ToolResultEnvelope & { readonly data: never; readonly error: never }> {
   const context = {
     port,
     projectId: port.getSnapshot().projectId,
     mutationQueue: new MutationQueue(),
-    invocation: { token: 1, chatId: "chat", cancelled: false, isCurrent },
+    invocation: { token: 1, chatId: "chat", answerId, cancelled: false, isCurrent },
     ...fields,
   } as unknown as ToolExecutionContext;
   const { output } = await runClientToolCall({ toolCallId: toolCallId as string, toolName, input }, context);
@@ -376,14 +381,16 @@ it("changes a lane's points only as the agent has read them", async () => {
   const laneId = uuid("e", 9);
   const lane = testLane(laneId, { kind: "track", trackId: DRUMS, param: "volume" }, 0, -6);
   await userEdits({ type: "automation.lane.create", lane });
-  const edit = (op: string, fields: object = {}) =>
-    call("edit_automation", { operations: [{ op, laneId, ...fields }] });
-  const read = () => call("inspect_automation", { laneId, includePoints: true });
+  const edit = (op: string, fields: object = {}, answer = {}) =>
+    call("edit_automation", { operations: [{ op, laneId, ...fields }] }, answer);
+  const read = (answer = {}) => call("inspect_automation", { laneId, includePoints: true }, answer);
   const flat = { points: [0, 4].map((timeBeats) => ({ timeBeats, value: -6 })) };
   const own = { point: { timeBeats: 12, value: -6 } };
   const unread = refusal(/^You haven't read lane/, "SNAPSHOT_STALE");
   expect(await edit("replace_points", flat)).toMatchObject(unread);
-  await read();
+  const together = { answerId: "read-and-replace" };
+  await read(together);
+  expect(await edit("replace_points", flat, together)).toMatchObject(unread);
   const drawn = { timeBeats: 6, value: -30 };
   await userEdits({ type: "automation.point.add", laneId, point: drawn });
   expect(await edit("add_point", own)).toMatchObject({ status: "success" });
@@ -528,9 +535,13 @@ it("doesn't go on with another person's track or clip that has got the name of i
     { type: "clip.update", clipId: idOf("Bridge"), patch: { name: "Bridge 2" } },
     { type: "clip.create", clip },
   );
-  expect(await inspect("Bridge")).toMatchObject(
-    refusal(/"Bridge" that you know is called "Bridge 2" on "Strings" now/),
-  );
+  const together = { ...turn, answerId: "two-renames" };
+  const rename = { op: "rename", trackName: "Strings", clipName: "Bridge", name: "Middle" };
+  for (const operations of [[rename], [rename]]) {
+    expect(await call("edit_arrangement", { operations }, together)).toMatchObject(
+      refusal(/"Bridge" that you know is called "Bridge 2" on "Strings" now/),
+    );
+  }
   expect(await inspect("Bridge")).toMatchObject({ status: "success", data: { startBeat: 40 } });
 
   await userEdits(
@@ -858,10 +869,12 @@ it("leaves an instrument alone that the user has chosen since it looked, until i
   const chosen = { presetId: factoryBass, instrumentId: factoryBass };
   await userEdits({ type: "device.assign", trackId: SYNTH, deviceKind: "synth", ...chosen });
   const operations = [{ op: "set_param", path: "instrument.synth.filter.cutoffHz", value: 300 }];
-  const edit = () => call("edit_device", { trackId: SYNTH, operations }, run);
+  const edit = (answer = run) => call("edit_device", { trackId: SYNTH, operations }, answer);
   const refused = refusal(/ plays "Warm Bass" now, no longer "Init"/);
   expect([await edit(), await edit()]).toMatchObject([refused, refused]);
-  await call("inspect_device", { trackId: SYNTH }, run);
+  const together = { ...run, answerId: "look-and-edit" };
+  await call("inspect_device", { trackId: SYNTH }, together);
+  expect(await edit(together)).toMatchObject(refused);
   expect(await edit()).toMatchObject({ status: "success" });
   await userEdits({ type: "device.assign", trackId: SYNTH, deviceKind: "synth", presetId: "Sine Wave" });
   const overwriting = { op: "overwrite", id: USER_PRESET, trackId: SYNTH };
@@ -869,6 +882,14 @@ it("leaves an instrument alone that the user has chosen since it looked, until i
   const request = { prompt: "A click", category: "pluck", durationMs: 1000 };
   const workflow = { action: "generate_one_shot", trackId: SYNTH, oscillator: "oscB", request };
   expect(await call("edit_device", { workflow }, run)).toMatchObject(refusal(/ plays "Init" now/));
+
+  const lost = { ...run, toolCallId: "answer-was-lost" };
+  const assign = { trackId: SYNTH, operations: [{ op: "assign", deviceKind: "synth", presetId: "Saw Wave" }] };
+  await call("inspect_device", { trackId: SYNTH }, run);
+  expect(await call("edit_device", assign, lost)).toMatchObject({ status: "success" });
+  await userEdits({ type: "device.assign", trackId: SYNTH, deviceKind: "synth", presetId: "Sine Wave" });
+  expect(await call("edit_device", assign, lost)).toMatchObject({ data: { idempotent: true } });
+  expect(await edit()).toMatchObject(refusal(/ plays "Init" now/));
 });
 
 it("says what another instrument has taken along of the former sound, and which of its lanes go on", async () => {

@@ -38,7 +38,7 @@ export const editUserPresetToolEntry = defineClientTool({
   results: userPresetToolResults,
 });
 
-type Context = Pick<ToolRunContext, "port" | "runId" | "stepId" | "isCurrent">;
+type Context = Pick<ToolRunContext, "port" | "runId" | "answerId" | "stepId" | "isCurrent">;
 
 /** Changes the user's library of sounds, which is no part of a project: the project's undo takes nothing of it back. */
 export async function runEditUserPreset(input: unknown, context: Context): Promise<ToolResultEnvelope> {
@@ -125,15 +125,15 @@ function stored(result: UserPresetResult<UserPresetEnvelope>): object {
 /** What the track plays now, and what that was made from. */
 async function soundOfTrack(
   trackId: string,
-  { port, runId }: Context,
+  context: Context,
 ): Promise<Pick<UserPresetSaveInput, "patch" | "lineage">> {
-  const snapshot = port.getSnapshot();
+  const snapshot = context.port.getSnapshot();
   const track = isProjectTrack(viewOf(snapshot), trackId) ? snapshot.entities.tracks.get(trackId) : undefined;
   if (!track) throw new LibraryRefusal("ENTITY_NOT_FOUND", `Track not found: ${trackId}`);
   if (isAudioTrack(track) || trackDeviceKind(track) !== "synth") {
     throw new LibraryRefusal("INVALID_INPUT", "User preset save requires a MIDI synth track.");
   }
-  refuseOtherInstrument(runId, track);
+  refuseOtherInstrument(context, track);
   const sourceId = track.presetId || track.instrumentId || "";
   const patch = resolveTrackSynthPatch(sourceId, track.instrumentSource);
   return { patch, ...pickDefined({ lineage: userPresetLineage(sourceId, await readUserPreset(sourceId)) }) };

@@ -41,7 +41,7 @@ export function runInspectAutomation(
   const wanted = laneId ? lanes.filter(({ lane }) => lane.id === laneId) : lanes;
   if (includePoints) {
     noteReadLanes(
-      context.chatId,
+      context,
       wanted.map(({ lane }) => lane),
     );
   }

@@ -12,7 +12,7 @@ import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
 /** What a tool may use that only looks. */
 export type InspectToolContext = Pick<
   ToolRunContext,
-  "port" | "runId" | "stepId" | "isCurrent" | "chatId" | "projectId" | "chatAttachment" | "clientContext"
+  "port" | "runId" | "answerId" | "stepId" | "isCurrent" | "chatId" | "projectId" | "chatAttachment" | "clientContext"
 >;
 
 type InspectToolBody<Input> = (

@@ -23,7 +23,7 @@ import { defineClientTool } from "../clientTool.ts";
 import { sortToolWarnings, successToolResult } from "../results/inspectResult.ts";
 import { inspectToolResults } from "../results/resultFamilies.ts";
 import type { ToolResultEnvelope } from "../results/toolResultEnvelope.ts";
-import { noteInstrument } from "../runs/knownInstruments.ts";
+import { noteSeenInstrument } from "../runs/knownInstruments.ts";
 import { adaptInspectToolRun, beginInspectTool, type InspectToolContext } from "./inspectCall.ts";
 import { findInspectedTrack } from "./inspectedTrack.ts";
 import { listAssignableInstruments } from "./instrumentCatalog.ts";
@@ -49,7 +49,7 @@ export async function runInspectDevice(
   const found = findInspectedTrack(input.trackId, context.port.getSnapshot(), begin);
   if (!found.ok) return found.result;
   const { track } = found;
-  noteInstrument(context.runId, track);
+  noteSeenInstrument(context, track);
   const missing = collectOmissions();
   const device = isAudioTrack(track) ? omitDevice(track.id, input, missing) : await deviceDigest(track, input, missing);
   const data = {

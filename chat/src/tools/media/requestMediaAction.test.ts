@@ -214,6 +214,7 @@ it("puts a picked file where there is room, once", async () => {
     { action: "import_audio", trackName: "Voice" },
     {
       callId: toolCallId,
+      answerId: toolCallId,
       chatId: "chat",
       projectId,
       port,

@@ -1,31 +1,33 @@
 import { type AutomationLaneRecord, valuesEqual } from "@corvane/project-ops";
+import type { ToolRunContext } from "../clientTool.ts";
+import { Knowledge } from "./knowledge.ts";
 
+type Points = AutomationLaneRecord["points"];
 type Lanes = readonly AutomationLaneRecord[];
+type Answer = Pick<ToolRunContext, "chatId" | "answerId">;
 
 /** By chat and lane, the points as the agent has last read or written them: lanes have no version. */
-const knownPoints = new Map<string, AutomationLaneRecord["points"]>();
+const knownPoints = new Knowledge<Points>();
 
 const keyOf = (chatId: string, laneId: string) => `${chatId}\n${laneId}`;
 
-export function noteReadLanes(chatId: string | null, lanes: Lanes): void {
+export function noteReadLanes({ chatId, answerId }: Answer, lanes: Lanes): void {
   if (!chatId) return;
-  for (const { id, points } of lanes) knownPoints.set(keyOf(chatId, id), points);
+  for (const { id, points } of lanes) knownPoints.told(keyOf(chatId, id), answerId, points);
 }
 
 /** Who has added a point knows the others no better than before. */
 export function noteWrittenLanes(chatId: string | null, before: Lanes, after: Lanes): void {
-  const isKnown = ({ id }: AutomationLaneRecord) => {
+  if (!chatId) return;
+  for (const { id, points } of after) {
     const former = before.find((lane) => lane.id === id);
-    return !former || knowsLane(chatId, former);
-  };
-  noteReadLanes(chatId, after.filter(isKnown));
+    knownPoints.edited(keyOf(chatId, id), (known) =>
+      !former || valuesEqual(known ?? [], former.points) ? points : known,
+    );
+  }
 }
 
 /** Whether nobody else has drawn in the lane since. `unread` is what counts for a lane that the agent hasn't read. */
-export function knowsLane(
-  chatId: string | null,
-  { id, points }: AutomationLaneRecord,
-  unread: AutomationLaneRecord["points"] = [],
-): boolean {
-  return !chatId || valuesEqual(knownPoints.get(keyOf(chatId, id)) ?? unread, points);
+export function knowsLane({ chatId, answerId }: Answer, { id, points }: AutomationLaneRecord, unread: Points): boolean {
+  return !chatId || valuesEqual(knownPoints.get(keyOf(chatId, id), answerId) ?? unread, points);
 }

@@ -9,6 +9,12 @@ import { isRecord } from "@corvane/sound-catalog";
 import { generationIfOpen } from "../ports/projectBoundToolPort.ts";
 import type { ProjectToolPort } from "../ports/projectToolPort.ts";
 import { buildToolProjectState } from "../toolProjectState.ts";
+import { Knowledge } from "./knowledge.ts";
+
+interface Answer {
+  readonly runId: string;
+  readonly answerId: string;
+}
 
 interface Named {
   readonly kind: "track" | "clip";
@@ -16,17 +22,16 @@ interface Named {
   readonly id: string | undefined;
 }
 
-/** By run id, the ids of the tracks and clips that the agent has worked with, by the names that it knows them by. */
-const knownNames = new Map<string, Map<string, string>>();
+/** By run and name, the ids of the tracks and clips that the agent has worked with. */
+const knownNames = new Knowledge<string>();
+
+const keyOf = (runId: string, name: string) => `${runId}\n${name}`;
 
 /** After a call that went well: what it named is what the agent means by that name from now on. */
 export function noteNames(runId: string, input: unknown, port: ProjectToolPort): void {
   if (generationIfOpen(port) === undefined) return;
-  const known = knownNames.get(runId) ?? new Map<string, string>();
-  knownNames.set(runId, known);
-  for (const [key, { id }] of namedIn(input, buildToolProjectState(port.getSnapshot()))) {
-    if (id) known.set(key, id);
-    else known.delete(key);
+  for (const [name, { id }] of namedIn(input, buildToolProjectState(port.getSnapshot()))) {
+    knownNames.edited(keyOf(runId, name), () => id);
   }
 }
 
@@ -34,14 +39,15 @@ export function noteNames(runId: string, input: unknown, port: ProjectToolPort):
  * Where another device has made a track or clip of the same name meanwhile, the agent's own one has got another name: it
  * would go on with the other person's. Told once, it knows.
  */
-export function refuseTakenNames(runId: string, input: unknown, port: ProjectToolPort): void {
-  const known = knownNames.get(runId);
-  if (!known || generationIfOpen(port) === undefined) return;
+export function refuseTakenNames({ runId, answerId }: Answer, input: unknown, port: ProjectToolPort): void {
+  if (generationIfOpen(port) === undefined) return;
   const project = buildToolProjectState(port.getSnapshot());
-  for (const [key, { kind, name, id }] of namedIn(input, project)) {
-    const meant = project[`${kind}s`].find((each) => each.id === known.get(key));
+  for (const [known, { kind, name, id }] of namedIn(input, project)) {
+    const key = keyOf(runId, known);
+    const knownId = knownNames.get(key, answerId);
+    const meant = project[`${kind}s`].find((each) => each.id === knownId);
     if (!meant || !id || meant.id === id) continue;
-    known.delete(key);
+    knownNames.told(key, answerId, id);
     const track = "trackId" in meant && findTrack(project, meant.trackId);
     const place = track ? ` on "${track.name}"` : "";
     throw new ProjectOpError(

@@ -25,7 +25,7 @@ export const ONE_SHOT_RESULT_DATA = Object.freeze({
 export async function runGenerateOneShot(
   { workflow: { trackId, oscillator, request } }: EditDeviceWorkflowInput,
   invocation: PromotionInvocation,
-  runId: string | undefined,
+  answer: Parameters<typeof refuseOtherInstrument>[0],
 ): Promise<ToolResultEnvelope> {
   const { port, projectId, invocationId } = invocation;
   /** As it was when the sound was ordered. */
@@ -51,7 +51,7 @@ export async function runGenerateOneShot(
 
   const track = port.getSnapshot().entities.tracks.get(trackId);
   if (!track) throw new Error(`Track not found: ${trackId}`);
-  refuseOtherInstrument(runId, track);
+  refuseOtherInstrument(answer, track);
   if (isAudioTrack(track) || trackDeviceKind(track) !== "synth") {
     throw new Error("Generated one-shots require a Synth track");
   }
