@@ -25,7 +25,7 @@ import { settingsRoutes } from "./settings/settingsRoutes.ts";
 import { telemetryRoutes } from "./site/telemetryRoutes.ts";
 import { siteRoutes } from "./site/webSite.ts";
 import { generationRoutes } from "./sounds/generationRoutes.ts";
-import { openDatabase } from "./store/openDatabase.ts";
+import { closeDatabase, openDatabase } from "./store/openDatabase.ts";
 import { holdSpareRoom } from "./store/spareRoom.ts";
 
 export interface RunningService {
@@ -87,8 +87,7 @@ export async function startService(settings: ServiceSettings): Promise<RunningSe
         setTimeout(() => server.closeAllConnections(), 2000).unref();
       });
       keepSessions(db);
-      db.pragma("wal_checkpoint(TRUNCATE)");
-      db.close();
+      closeDatabase(db);
     },
   };
 }

@@ -2,11 +2,12 @@ import type { IncomingMessage } from "node:http";
 import { setTimeout } from "node:timers/promises";
 import { apiContracts, SESSION_ROUTES } from "@corvane/api-contracts";
 import { uuidSchema } from "@corvane/project-ops";
+import Database from "better-sqlite3";
 import { z } from "zod";
 import { Refusal } from "../http/refusal.ts";
 import { checked, readJson } from "../http/requestBody.ts";
 import { contractRoute, type Handler, type Route, route } from "../http/router.ts";
-import type { ServiceDatabase } from "../store/openDatabase.ts";
+import { closeDatabase, type ServiceDatabase } from "../store/openDatabase.ts";
 import { createConfirmationKeys } from "./confirmationKeys.ts";
 import { createHandshakes, requestIsOver } from "./handshakes.ts";
 import { proofOfOwner } from "./ownerKey.ts";
@@ -85,7 +86,10 @@ export function accountRoutes(
     route(
       "POST /local/copy",
       forOwner(async () => {
-        await db.backup(`${db.name}.copy-draft`);
+        const draft = `${db.name}.copy-draft`;
+        await db.backup(draft);
+        // It may be put in the file's place by hand.
+        closeDatabase(new Database(draft));
         return { ok: true };
       }),
     ),

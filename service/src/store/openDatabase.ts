@@ -1,4 +1,4 @@
-import { readdirSync, statSync } from "node:fs";
+import { closeSync, openSync, readdirSync, readSync, renameSync, statSync } from "node:fs";
 import { basename, dirname } from "node:path";
 import Database from "better-sqlite3";
 
@@ -144,12 +144,51 @@ function assertNotEmptied(path: string): void {
   if (hasCopy) throw new DataDamagedError("The service's file is empty or gone.");
 }
 
+/** Only the file's first bytes change then, which needs no room on a full disk. */
+const NO_LOG = "journal_mode = MEMORY";
+
+/**
+ * A service that is killed leaves its log beside the file. SQLite takes it for that of whatever lies in the place, and would
+ * write it into a backup that was put back. A file that was closed knows no log.
+ */
+function putForeignLogAside(path: string): void {
+  const log = `${path}-wal`;
+  if (!statSync(log, { throwIfNoEntry: false })?.size || !isClosed(path)) return;
+  const kept = `${path}.left-${Date.now()}-wal`;
+  renameSync(log, kept);
+  console.warn(`Another file was put in the place of the service's. What was left of the former: "${kept}".`);
+}
+
+/** By SQLite's "write version", which says how the file is written. */
+function isClosed(path: string): boolean {
+  if (!statSync(path, { throwIfNoEntry: false })) return false;
+  const file = openSync(path, "r");
+  try {
+    const version = Buffer.alloc(1);
+    readSync(file, version, 0, 1, 18);
+    return version[0] === 1;
+  } finally {
+    closeSync(file);
+  }
+}
+
+/** Leaves a file without a log, so that none that is found beside it later passes for its own. */
+export function closeDatabase(db: ServiceDatabase): void {
+  try {
+    db.pragma(NO_LOG);
+  } finally {
+    db.close();
+  }
+}
+
 export function openDatabase(path: string): ServiceDatabase {
   assertNotEmptied(path);
+  putForeignLogAside(path);
   const db = new Database(path, { timeout: 1000 });
   try {
     // The projects are also held in memory, so that a second service here would work on old ones.
     db.pragma("locking_mode = EXCLUSIVE");
+    if (db.pragma("journal_mode", { simple: true }) !== "wal") db.pragma(NO_LOG);
     db.pragma("journal_mode = WAL");
     // What was accepted has to outlast a power cut too.
     db.pragma("synchronous = FULL");
