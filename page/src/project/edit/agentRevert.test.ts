@@ -64,6 +64,15 @@ it("takes a change back once, also when the answer was lost", async () => {
   expect((await revert(receipt)).intentKey).not.toBe(first.intentKey);
 });
 
+it("says why the store has refused it, and is done when that takes it again", async () => {
+  const receipt = await rename("theirs");
+  const full = "Your disk is full.";
+  page.intercept((channel, _, send) => (channel === REVERT ? Promise.reject(new Error(full)) : send()));
+  expect(await revert(receipt)).toMatchObject({ status: "rejected", error: { message: full } });
+  page.intercept(null);
+  expect((await revert(receipt)).status).toBe("reverted");
+});
+
 it("can be undone itself: the agent's work comes back", async () => {
   const receipt = await rename("theirs");
   await revert(receipt);

@@ -9,6 +9,7 @@ import { holdWindow } from "../../desktop/index.ts";
 import { pageLogger } from "../../log/pageLogger.ts";
 import { adoptMutationResult, refreshWorkingProjection } from "../core/adoption/adoptTransition.ts";
 import { recordHistoryStep } from "../core/history/recordHistoryStep.ts";
+import { isUnwritten } from "../core/mutations/submitResolvedCommand.ts";
 import { createProjectQueue } from "../core/projectQueue.ts";
 import { sessionForProject } from "../core/projectSession.ts";
 import { getLocalProjectBridge } from "../core/store/localProjectBridge.ts";
@@ -113,7 +114,8 @@ async function runAgentRevert(
       mode,
     });
   } catch (error) {
-    return { status: error instanceof EdgeError ? "rejected" : "unknown", error };
+    const isRefused = error instanceof EdgeError || (await isUnwritten(projectId, clientOpId));
+    return { status: isRefused ? "rejected" : "unknown", error };
   }
   if (result.status === "retired") return result;
   if (result.status === "conflict") return { status: "conflict", result };

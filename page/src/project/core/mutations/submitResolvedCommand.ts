@@ -93,7 +93,7 @@ export async function submitResolvedCommand(input: ResolvedCommandInput): Promis
 }
 
 /** The store has nothing of the change, such as on a full disk: then its own words say what to do. */
-const isUnwritten = (projectId: string, requestKey: string): Promise<boolean> =>
+export const isUnwritten = (projectId: string, requestKey: string): Promise<boolean> =>
   requireLocalProjectBridge()
     .getLocalMutationByClientOpId(projectId, requestKey)
     .then(
