@@ -28,8 +28,8 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
 
   const hasToldOfRecordings = useRef(false);
   /** Once: whoever tries several tempos knows it then. */
-  function tellOfRecordings(...change: Parameters<typeof recordingsNotice>) {
-    if (hasToldOfRecordings.current) return;
+  async function tellOfRecordings(isSaved: Promise<boolean>, ...change: Parameters<typeof recordingsNotice>) {
+    if (!(await isSaved) || hasToldOfRecordings.current) return;
     for (const notice of recordingsNotice(...change)) {
       hasToldOfRecordings.current = true;
       notify("info", notice);
@@ -62,11 +62,7 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
         // The transport follows the project's tempo, this one too.
         stageProjectSettingDraft(projectId, "tempo", { tempo: dragged });
       },
-      end: () =>
-        finish(() => {
-          tellOfRecordings(before, dragged);
-          void saveDraggedTempo(projectId);
-        }),
+      end: () => finish(() => void tellOfRecordings(saveDraggedTempo(projectId), before, dragged)),
       cancel: () => finish(() => discardProjectSettingDraft(projectId, "tempo")),
     };
   };
@@ -79,8 +75,8 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
     const typed = readTypedTempo(text, tempo);
     if (hasFraction(text)) notify("info", `Tempos are whole numbers: this one is ${typed} BPM now.`);
     if (typed === tempo || !projectId) return;
-    tellOfRecordings(getAppView(), typed);
-    projectSettingsUpdater(projectId).queueTempoUpdate(typed);
+    const before = getAppView();
+    void tellOfRecordings(projectSettingsUpdater(projectId).queueTempoUpdate(typed), before, typed);
   }
 
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
@@ -122,5 +118,5 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
   );
 }
 
-const saveDraggedTempo = (projectId: string): Promise<void> =>
+const saveDraggedTempo = (projectId: string): Promise<boolean> =>
   tellIfUnsaved(commitProjectSettingDraft(projectId, "tempo", { history: { label: "project" } }));

@@ -24,7 +24,9 @@ export function unsavedChangeText(status: FailedMutation["status"], error?: unkn
   return status === "rejected" ? messageOf(error, text) : text;
 }
 
-export async function tellIfUnsaved(saving: Promise<ProjectMutationOutcome> | null): Promise<void> {
+/** Answers whether there was a change and it is saved. */
+export async function tellIfUnsaved(saving: Promise<ProjectMutationOutcome> | null): Promise<boolean> {
   const outcome = await saving?.catch((error: unknown) => ({ status: "unknown", error }) as const);
   if (outcome && outcome.status !== "accepted") tellUnsavedSetting(outcome);
+  return outcome?.status === "accepted";
 }

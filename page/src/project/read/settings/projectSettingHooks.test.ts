@@ -46,10 +46,11 @@ it("says so when the store refuses a setting", async () => {
   const error = vi.spyOn(console, "error").mockReturnValue();
   const told = vi.fn();
   const stop = onHistoryNotice(told);
-  projectSettingsUpdater(projectId).queueTempoUpdate(90.5);
+  const isSaved = projectSettingsUpdater(projectId).queueTempoUpdate(90.5);
   expect(transportPort.read().read().tempo).toBe(90.5);
   await vi.waitFor(() => expect(error.mock.calls.join()).toContain("project settings were not saved"));
   expect(transportPort.read().read().tempo).toBe(120);
+  expect(await isSaved).toBe(false);
   expect(told).toHaveBeenCalledWith({
     type: "warn",
     message: "The change couldn't be saved. All is as it was before.",

@@ -12,7 +12,8 @@ type Setting<Name extends keyof ProjectSettings> = NonNullable<ProjectSettings[N
 
 interface ProjectSettingsUpdater {
   queueUpdate(updates: ProjectSettings): void;
-  queueTempoUpdate(tempo: Setting<"tempo">): void;
+  /** Answers whether it is saved. */
+  queueTempoUpdate(tempo: Setting<"tempo">): Promise<boolean>;
   queueKeyUpdate(key: Setting<"key">): void;
   queueScaleUpdate(scale: Setting<"scale">): void;
   queueQuantizationUpdate(quantization: Setting<"quantization">): void;
@@ -26,12 +27,11 @@ export const useProjectSettingsUpdater = (projectId: string | null | undefined):
   useMemo(() => (projectId ? projectSettingsUpdater(projectId) : null), [projectId]);
 
 export function projectSettingsUpdater(projectId: string): ProjectSettingsUpdater {
-  const queueUpdate = (updates: ProjectSettings) => {
-    void tellIfUnsaved(queueProjectMetadataUpdate(projectId, updates, HISTORY));
-  };
+  const save = (updates: ProjectSettings) => tellIfUnsaved(queueProjectMetadataUpdate(projectId, updates, HISTORY));
+  const queueUpdate = (updates: ProjectSettings) => void save(updates);
   return {
     queueUpdate,
-    queueTempoUpdate: (tempo) => queueUpdate({ tempo }),
+    queueTempoUpdate: (tempo) => save({ tempo }),
     queueKeyUpdate: (key) => queueUpdate({ key }),
     queueScaleUpdate: (scale) => queueUpdate({ scale }),
     queueQuantizationUpdate: (quantization) => queueUpdate({ quantization }),
