@@ -10,7 +10,7 @@ it.each([
   [
     { publicationError: `Asset ${ASSET} is missing from local storage.` },
     "Audio file is missing from disk",
-    "Reconnect missing audio file",
+    "Reconnect missing audio file: import it again",
   ],
   [{ publicationError: "An upload error" }, "Audio upload failed", "Retry publish after fixing upload errors"],
   [
@@ -38,7 +38,9 @@ it("says nothing twice, and cuts what is too long", () => {
   );
   const block = { publicationError: "It is missing.", assetIssues: [issue("local_missing")] };
   const { detail } = publicationBlockedGuidance(block);
-  expect(detail).toBe("Audio file is missing from disk - Reconnect missing audio file - It is missing.");
+  expect(detail).toBe(
+    "Audio file is missing from disk - Reconnect missing audio file: import it again - It is missing.",
+  );
   expect(publicationBlockedGuidance({ ...block, publicationError: detail }).detail).toBe(detail);
   const display = publicationStatusDisplay({
     lifecycle: "publish_blocked",

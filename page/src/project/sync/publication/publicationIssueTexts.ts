@@ -27,7 +27,7 @@ export const ISSUE_TEXTS: Readonly<Record<PublicationIssueCode, IssueTexts>> = {
   },
   local_missing: {
     label: "Audio file is missing from disk",
-    actionHint: "Reconnect missing audio file",
+    actionHint: "Reconnect missing audio file: import it again",
     countSummary: NEED_ATTENTION,
   },
   local_invalid: { label: "Audio file failed validation", actionHint: REIMPORT, countSummary: NEED_ATTENTION },
