@@ -42,24 +42,34 @@ export function findDatabaseDamage(db: Database.Database, check: DatabaseCheck):
   return damaged && `A text in ${damaged.join(".")} is damaged.`;
 }
 
-let followed: { readonly dbPath: string; readonly tell: () => void } | undefined;
+interface FollowedDatabase {
+  readonly dbPath: string;
+  readonly tell: (isGone: boolean) => void;
+  isTold: boolean;
+}
+
+let followed: FollowedDatabase | undefined;
 
 /** Hears of the first damage that is found while the studio runs. */
-export function onDatabaseDamage(dbPath: string, tell: () => void): void {
-  followed = { dbPath, tell };
+export function onDatabaseDamage(dbPath: string, tell: (isGone: boolean) => void): void {
+  followed = { dbPath, tell, isTold: false };
 }
+
+/** SQLite says the same of a file whose disk was removed as of a damaged one. */
+export const isDatabaseGone = (error: unknown): boolean =>
+  followed !== undefined && sqliteErrorCode(error) !== null && !existsSync(followed.dbPath);
 
 /** Ignores any other error. */
 export function noteDatabaseDamage(error: unknown): void {
-  if (!followed || !isDatabaseDamage(error)) return;
-  const { dbPath, tell } = followed;
-  followed = undefined;
+  if (!followed || followed.isTold || !isDatabaseDamage(error)) return;
+  followed.isTold = true;
+  const isGone = isDatabaseGone(error);
   try {
-    writeFileSync(suspicionOf(dbPath), "");
+    if (!isGone) writeFileSync(suspicionOf(followed.dbPath), "");
   } catch (failure) {
     console.warn("[local-project] The damage couldn't be noted for the next start:", failure);
   }
-  tell();
+  followed.tell(isGone);
 }
 
 /** A database opens without most of it being read. So one that was found damaged before is looked through. */

@@ -1,4 +1,5 @@
 import { isPathContainedInRoot } from "../paths/isPathContainedInRoot.ts";
+import { isDatabaseGone } from "./databaseDamage.ts";
 import { getUserDataDirectory } from "./userDataDirectory.ts";
 
 /** The last of each are the audio host's. */
@@ -7,6 +8,9 @@ const READ_ONLY_CODE = /^(SQLITE_READONLY.*|EROFS|EACCES|EPERM|output_unavailabl
 const FULL = "Your disk is full, so this couldn’t be saved. Make room on it, then try again.";
 const READ_ONLY =
   "The studio’s folder can’t be written to, so this couldn’t be saved. Check who may change it, then try again.";
+
+const GONE =
+  "The folder with your projects is gone, so this couldn’t be saved. If its disk was removed, connect it again, then restart the studio.";
 
 const SENTENCES: readonly (readonly [code: RegExp, sentence: string])[] = [
   [FULL_CODE, FULL],
@@ -17,9 +21,11 @@ const SENTENCES: readonly (readonly [code: RegExp, sentence: string])[] = [
 /** What the disk refuses is no fault of the studio's, and only the user can mend it. Any other error stays as it is. */
 export function withSentenceForPeople(error: unknown): unknown {
   const { code } = (error ?? {}) as { code?: unknown };
-  const sentence = isWriteRefused(error)
-    ? READ_ONLY
-    : SENTENCES.find(([pattern]) => typeof code === "string" && pattern.test(code))?.[1];
+  const sentence = isDatabaseGone(error)
+    ? GONE
+    : isWriteRefused(error)
+      ? READ_ONLY
+      : SENTENCES.find(([pattern]) => typeof code === "string" && pattern.test(code))?.[1];
   return sentence ? Object.assign(new Error(sentence, { cause: error }), { code }) : error;
 }
 
@@ -52,7 +58,9 @@ export function isDiskFull(error: unknown): boolean {
  * that can't be started. Files of the user's that can't be read or written have the same codes, and paths elsewhere.
  */
 export function isWriteRefused(error: unknown): boolean {
-  const { code, path, dest = path } = (error ?? {}) as { code?: unknown; path?: unknown; dest?: unknown };
-  if (typeof code !== "string" || !READ_ONLY_CODE.test(code)) return false;
+  const { code, syscall, path, dest = path } = (error ?? {}) as Record<string, unknown>;
+  // Where a disk is read-only, a folder within a new one is said to have no place.
+  const hasNoPlace = code === "ENOENT" && syscall === "mkdir";
+  if (typeof code !== "string" || !(hasNoPlace || READ_ONLY_CODE.test(code))) return false;
   return typeof dest !== "string" || isPathContainedInRoot(getUserDataDirectory(), dest);
 }

@@ -42,19 +42,23 @@ export async function replaceDamaged(database: string, dialogs: Pick<DesktopDial
 
 /** Damage that is found while the studio runs. The next start then asks how to go on. */
 export function offerRestartOnDamage(database: string, { app, dialogs }: Pick<Desktop, "app" | "dialogs">): void {
-  onDatabaseDamage(database, async () => {
+  onDatabaseDamage(database, async (isGone) => {
+    const wayOn = isGone
+      ? "If its disk was removed, connect it again, then restart the studio."
+      : "When the studio starts again, it offers you the last good copy, or what can still be read.";
     const box: MessageBox = {
       type: "error",
       title: "Corvane Studio",
-      message: "Your projects’ file is damaged",
-      detail:
-        "What you change from now on may not be saved. When the studio starts again, it offers you the last good copy, " +
-        "or what can still be read.",
+      message: `Your projects’ ${isGone ? "folder is gone" : "file is damaged"}`,
+      detail: `What you change from now on may not be saved. ${wayOn}`,
       buttons: ["Restart", "Not now"],
       defaultButton: 0,
       cancelButton: 1,
     };
-    if ((await dialogs.message(box)) === 0) app.restart();
+    while ((await dialogs.message(box)) === 0) {
+      // A studio that starts without the folder begins anew.
+      if (!isGone || existsSync(database)) return app.restart();
+    }
   });
 }
 

@@ -4,6 +4,7 @@ import {
   openSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   truncateSync,
@@ -25,7 +26,7 @@ import {
 } from "../localProject/index.ts";
 import { serveLocalProject } from "../localProject/localProjectHandlers.ts";
 import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
-import { damageQuestion } from "./damagedProfile.ts";
+import { damageQuestion, offerRestartOnDamage } from "./damagedProfile.ts";
 import { openProfile } from "./openProfile.ts";
 
 const DAY = 24 * 60 * 60 * 1000;
@@ -258,6 +259,31 @@ it("finds damage within a project's text, which the database doesn't see", async
   expect(await opened).toEqual({ locked: false });
   expect(message.mock.lastCall?.[0].buttons[0]).toMatch(/^Open the copy of today/);
   expect(await getLocalProjectRepository().getProjectState(projectId)).toMatchObject({ projectId });
+});
+
+it("takes a file whose disk was removed for gone, not for damaged, and restarts once it is back", async () => {
+  await makeProject("Song");
+  const answers = [() => {}, () => renameSync(`${database}.away`, database)];
+  const message = vi.fn(async (_: MessageBox) => {
+    answers.shift()!();
+    return 0;
+  });
+  const restart = vi.fn();
+  offerRestartOnDamage(database, { app: { restart }, dialogs: { message } } as never);
+  renameSync(database, `${database}.away`);
+  const answer = (fault: object) => {
+    const fail = () => {
+      throw Object.assign(new Error(), fault);
+    };
+    return serveLocalProject(fail, () => {}, { deepChecks: true })("localproject/get-project-state", ["any"]);
+  };
+  // What Node.js says of a new project's folder on a disk that has become read-only.
+  const path = join(folder, "projects", "new", "assets");
+  await expect(answer({ code: "ENOENT", syscall: "mkdir", path })).rejects.toThrow("can’t be written to");
+  await expect(answer({ code: "SQLITE_CORRUPT" })).rejects.toThrow("connect it again");
+  await vi.waitFor(() => expect(restart).toHaveBeenCalledOnce());
+  expect(message.mock.calls.map(([box]) => box.message)).toEqual(Array(2).fill("Your projects’ folder is gone"));
+  expect(filesLike("suspected")).toEqual([]);
 });
 
 it("offers no copy that has the same damage", async () => {
