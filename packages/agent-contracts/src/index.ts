@@ -153,6 +153,7 @@ export {
   toolNameOfPart,
 } from "./conversation/messageRepair.ts";
 export {
+  condensedMessageIds,
   estimateMessageTokens,
   estimateTokens,
   firstUserMessageText,

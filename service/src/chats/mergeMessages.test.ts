@@ -2,13 +2,19 @@ import type { UIMessage } from "ai";
 import { expect, it } from "vitest";
 import { mergeMessages } from "./mergeMessages.ts";
 
-/** "qA1" is a question from device A, "rB1" an answer to B, "s" a summary; "+" is another part of it. */
+/** What the summaries stand for. */
+const CONDENSED: Readonly<Record<string, readonly string[]>> = {
+  s: ["qB1", "rB1"],
+  t: ["s", "qB1", "rB1", "qB2", "rB2"],
+};
+
+/** "qA1" is a question from device A, "rB1" an answer to B; "+" is another part of it. */
 const chat = (text: string): UIMessage[] =>
   text.split(" ").map((word) => ({
     id: word.replace(/\++$/, ""),
     role: word.startsWith("r") ? "assistant" : "user",
     parts: Array.from(word.matchAll(/^.|\+/g), () => ({ type: "text", text: "" })),
-    ...(word === "s" && { metadata: { isCompactionSummary: true } }),
+    ...(word in CONDENSED && { metadata: { isCompactionSummary: true, condensedMessageIds: CONDENSED[word] } }),
   }));
 const written = (messages: readonly UIMessage[]) =>
   messages.map(({ id, parts }) => id + "+".repeat(parts.length - 1)).join(" ");
@@ -27,7 +33,11 @@ it.each([
   ["an answer that has grown since stays whole", "qB1 rB1++", "qB1 rB1 qA1", "qB1 rB1++ qA1"],
   ["one that the sender goes on with is taken over", "qB1 rB1++", "qB1 rB1", "qB1 rB1"],
   ["a summary replaces what came before", "qB1 rB1 qA1 qB2", "s qA1 rA1", "s qA1 rA1 qB2"],
-  ["and gives way to who still has it all", "s qB2 rB2 qB3", "qB1 rB1 qB2 rB2 qA1", "qB1 rB1 qB2 rB2 qB3 qA1"],
+  ["and stays when somebody still has that", "s qB2 rB2 qB3", "qB1 rB1 qB2 rB2 qA1", "s qB2 rB2 qB3 qA1"],
+  ["what was written behind it stays for who knows none of that", "t qB3 rB3", "qB1 rB1 qA1", "t qB3 rB3 qA1"],
+  ["also for who has an earlier summary", "t qB3 rB3", "s qB2 rB2 qA1", "t qB3 rB3 qA1"],
+  ["a later summary replaces an earlier one", "s qB2 rB2 qB3", "t qB3 rB3", "t qB3 rB3"],
+  ["a turn goes on that was condensed for somebody else", "t qB3", "qB1 rB1 qB2 rB2+", "t qB3 qB2 rB2+"],
 ])("%s", (_, stored, sent, merged) => {
   expect(written(mergeMessages(chat(stored), chat(sent), (id) => id[1] === "A"))).toBe(merged);
 });

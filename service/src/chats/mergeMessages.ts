@@ -1,4 +1,4 @@
-import { isCompactionSummaryMessage } from "@corvane/agent-contracts";
+import { condensedMessageIds, isCompactionSummaryMessage, isRealUserMessage } from "@corvane/agent-contracts";
 import type { UIMessage } from "ai";
 
 /**
@@ -7,9 +7,10 @@ import type { UIMessage } from "ai";
  */
 export function mergeMessages(
   stored: readonly UIMessage[],
-  sent: readonly UIMessage[],
+  given: readonly UIMessage[],
   isSenders: (messageId: string) => boolean,
 ): UIMessage[] {
+  const sent = withSummary(stored, given);
   const storedById = new Map(stored.map((message) => [message.id, message]));
   const sentIds = new Set(sent.map(({ id }) => id));
   const merged = sent.map((message, index) => {
@@ -23,14 +24,12 @@ export function mergeMessages(
     return isOlder && !isSenders(message.id) ? known : message;
   });
 
-  // A summary stands for all that came before the messages behind it.
+  const summarized = new Set(sent.flatMap(condensedMessageIds));
   let place = isCompactionSummaryMessage(sent[0]) ? 0 : -1;
-  let isSummarized = place === 0;
   for (const message of stored) {
     if (sentIds.has(message.id)) {
       place = merged.findIndex(({ id }) => id === message.id);
-      isSummarized &&= place === 0;
-    } else if (!isSummarized && !isSenders(message.id) && !isCompactionSummaryMessage(message)) {
+    } else if (!summarized.has(message.id) && !isSenders(message.id) && !isCompactionSummaryMessage(message)) {
       place += 1;
       // A question never comes between another one and its answer.
       while (message.role === "user" && merged[place]?.role === "assistant") place += 1;
@@ -38,6 +37,19 @@ export function mergeMessages(
     }
   }
   return merged;
+}
+
+/**
+ * The sender may not know that the chat was condensed for another device. The summary may stand for what the sender has
+ * never seen, so it stays; beside it, only the sender's newest turn has to be whole.
+ */
+function withSummary(stored: readonly UIMessage[], sent: readonly UIMessage[]): readonly UIMessage[] {
+  const [summary] = stored;
+  const summarized = new Set(condensedMessageIds(summary));
+  const isKnown = sent.some((message) => [message.id, ...condensedMessageIds(message)].includes(summary?.id ?? ""));
+  if (!summary || summarized.size === 0 || isKnown) return sent;
+  const newestTurn = sent.findLastIndex(isRealUserMessage);
+  return [summary, ...sent.filter(({ id }, index) => index >= newestTurn || !summarized.has(id))];
 }
 
 /** A call's end comes into the part that holds the call. Whoever hadn't seen its result may have taken it for broken off. */

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import {
   availableHistoryTokens,
+  condensedMessageIds,
   contextUsagePercent,
   estimateContext,
   estimateMessageTokens,
@@ -85,7 +86,11 @@ export function createCompactor(): Compactor {
       const summary: UIMessage = {
         id: `summary-${randomUUID()}`,
         role: "user",
-        metadata: { isCompactionSummary: true, condensedTurns: condensedTurnsOf(older, takenBack) },
+        metadata: {
+          isCompactionSummary: true,
+          condensedTurns: condensedTurnsOf(older, takenBack),
+          condensedMessageIds: older.flatMap((message) => [message.id, ...condensedMessageIds(message)]),
+        },
         parts: [{ type: "text", text: `Summary of the conversation so far:\n${text}` }],
       };
       summaries.delete(chatId);

@@ -405,6 +405,19 @@ it("shows what was written in the open chat on another device while there was no
   expect(shown(chatId)).toContain("I am thinking about it.");
 });
 
+it("shows what was written elsewhere, too, where a summary has taken the place of what was written here", async () => {
+  const chatId = await serviceChat("before", "yes");
+  const session = await open(chatId);
+  await send("Hi");
+  await resting(chatId);
+  const condensedMessageIds = session.getSnapshot().messages.map(({ id }) => id);
+  const summary = { ...message("Summary", 0), metadata: { isCompactionSummary: true, condensedMessageIds } };
+  const other = await signInStudio(service);
+  await other.api.saveChatMessages(chatId, [summary, message("elsewhere", 2)]);
+  await transcripts.catchUp();
+  expect(shown(chatId)).toEqual(["Summary", "elsewhere"]);
+});
+
 it("leaves a turn that is under way on another device as it is, also when something is asked here meanwhile", async () => {
   const chatId = await serviceChat();
   const other = await signInStudio(service);

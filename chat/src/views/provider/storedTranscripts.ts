@@ -1,4 +1,9 @@
-import { INTERRUPTED_REQUEST_TEXT, isRealUserMessage, repairInterruptedChatMessages } from "@corvane/agent-contracts";
+import {
+  condensedMessageIds,
+  INTERRUPTED_REQUEST_TEXT,
+  isRealUserMessage,
+  repairInterruptedChatMessages,
+} from "@corvane/agent-contracts";
 import { describeApiError, getAgentApiService } from "@corvane/page/api";
 import { pageLogger } from "@corvane/page/log";
 import { createEventChannel } from "@corvane/page/store";
@@ -104,7 +109,7 @@ export class StoredTranscripts {
     try {
       const shown = session.getSnapshot().messages;
       const stored = (await getAgentApiService().loadChatMessages(chatId)).messages as ChatMessage[];
-      const storedIds = new Set(stored.map(({ id }) => id));
+      const storedIds = new Set(stored.flatMap((message) => [message.id, ...condensedMessageIds(message)]));
       const isUnchanged = this.#visit === visit && session.getSnapshot().messages === shown && !session.isBusy();
       // Now, or once the turn that has begun meanwhile has ended.
       if (!isUnchanged) return this.takeInNews(chatId);

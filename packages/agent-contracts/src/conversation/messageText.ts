@@ -25,6 +25,12 @@ export function isCompactionSummaryMessage(message: unknown): boolean {
   return isObjectValue(message) && isObjectValue(message.metadata) && message.metadata.isCompactionSummary === true;
 }
 
+/** The messages that a summary stands for, by their ids. */
+export function condensedMessageIds(message: unknown): readonly string[] {
+  const metadata = isObjectValue(message) && message.metadata;
+  return isObjectValue(metadata) && Array.isArray(metadata.condensedMessageIds) ? metadata.condensedMessageIds : [];
+}
+
 /** The first thing that the user wrote, or the name of the file when there were only attachments. */
 export function firstUserMessageText(messages: readonly unknown[]): string {
   for (const message of messages) {
