@@ -1,19 +1,23 @@
 import { indexById } from "@corvane/project-ops";
 import { expect, it } from "vitest";
+import { openTestStore } from "../../testing/openTestStore.ts";
 import { testClip, testId, testSnapshot } from "../../testing/projects.ts";
-import { withoutTurnedFronts } from "./stayingParts.ts";
+import { planBesideParts, withoutTurnedFronts } from "./stayingParts.ts";
 
-it("looks through the clips of a step once, not once for each of them: another meter changes thousands", () => {
-  const clips = Array.from({ length: 20 }, (_, index) => testClip({ id: testId(index + 11), startBeat: 4 * index }));
-  const side = { tracks: {}, clips: Object.fromEntries(indexById(clips)), automationLanes: {} };
+it("doesn't look through all clips of a step for each of them: another meter and deleted tracks reach thousands", () => {
+  const clips = Array.from({ length: 50 }, (_, index) => testClip({ id: testId(index + 11), startBeat: 4 * index }));
   let looks = 0;
-  const watched = new Proxy(side.clips, {
+  const watched = new Proxy(Object.fromEntries(indexById(clips)), {
     ownKeys(all) {
       looks++;
       return Reflect.ownKeys(all);
     },
   });
-  const step = { direction: "undo", bases: [{ before: side, after: { ...side, clips: watched } }] } as const;
-  expect(withoutTurnedFronts(testSnapshot({ clips }), step)).toEqual({ step, turnedCount: 0 });
+  const all = { tracks: {}, clips: watched, automationLanes: {} };
+  const meter = { before: "4/4", after: "4/4" };
+  const undo = (after: typeof all) => ({ direction: "undo", bases: [{ before: all, after, meter }] }) as const;
+  withoutTurnedFronts(testSnapshot({ clips }), undo(all));
+  const back = planBesideParts(openTestStore(), undo({ ...all, clips: {} }), testSnapshot({ clips: [] }));
+  expect(back.restored).toBe(clips.length);
   expect(looks).toBeLessThan(clips.length);
 });

@@ -49,13 +49,14 @@ export function planBesideParts(store: LocalProjectStore, step: HistoryRestoreRe
       return window ? [[clip.id, window] as const] : [];
     }),
   );
+  const changed = Object.values(to).filter(({ id }) => from[id]);
   const clips = Object.values(to).flatMap((clip) => {
     if (isThere(clip)) return [];
     const edit = from[clip.id] ? undefined : placeOf(store, live.projectId, step.clientOpIds?.[0]);
     const remade = edit ? selectById(live.clips, findRemadeParts(store, live, clip, edit.revision)) : [];
     const isInPlace = (part: ClipRecord) =>
       part.trackId === clip.trackId && isAt(originOf(part, tempo), originOf(clip, tempo));
-    const standing = from[clip.id] ? [] : Object.values(to).filter((part) => from[part.id] && isInPlace(part));
+    const standing = from[clip.id] ? [] : changed.filter(isInPlace);
     const { whole, parts: found } = inOneDirection(clip, [...made, ...remade, ...standing], tempo);
     const parts = found.filter((part) => isCutOff(part, whole, from[clip.id], tempo));
     const behind = { ...whole, ...fronts.get(clip.id) };
