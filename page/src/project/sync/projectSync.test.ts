@@ -338,13 +338,26 @@ it("doesn't call a project synced that was deleted on another device", async () 
     expect(await studio.page.conflict()).toMatchObject({ conflictedClientOpIds: [], reason }),
   );
   expect(onPage()).toEqual(["Mine"]);
+  const statuses = listStatuses();
+  loseConnectionForAWhile();
+  await studio.page.edit([addTrack("More")]);
+  loseConnectionForAWhile();
+  expect(new Set(statuses)).toEqual(new Set(["conflict"]));
+});
+
+/** What is told of the project from now on. Edits of earlier ones may still find their way. */
+function listStatuses(): string[] {
   const statuses: string[] = [];
   const { worker } = studio.page.coordinator;
-  // Edits of earlier projects may still find their way.
   onTestFinished(worker.onStatus((told) => told.projectId === projectId && statuses.push(told.status)));
-  await studio.page.edit([addTrack("More")]);
-  await vi.waitFor(() => expect(new Set(statuses)).toEqual(new Set(["conflict"])));
-});
+  return statuses;
+}
+
+function loseConnectionForAWhile(): void {
+  const { worker } = studio.page.coordinator;
+  for (const _ of ["at once", "a little later"]) worker.connectionLost(projectId);
+  worker.connectionMade(projectId);
+}
 
 it("says that a project was deleted with the first edit that finds out", async () => {
   await studio.page.edit([addTrack("Mine")]);
@@ -457,6 +470,16 @@ it("doesn't call a project synced of which the service has only an older state, 
   await vi.waitFor(async () => expect(await studio.page.conflict()).toBeNull());
   await vi.waitFor(async () => expect(await onService()).toEqual(["Mine", "Later", "Last"]));
   expect(await account.api.getProject(projectId)).toMatchObject({ name });
+});
+
+it("says so also in a later session", async () => {
+  await letServiceFallBehind();
+  await studio.restart();
+  await studio.page.open(projectId);
+  await studio.page.boot();
+  const statuses = listStatuses();
+  loseConnectionForAWhile();
+  expect(new Set(statuses)).toEqual(new Set(["conflict"]));
 });
 
 it.each([

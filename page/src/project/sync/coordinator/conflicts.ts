@@ -54,6 +54,7 @@ export async function announceConflict(
 export async function reportLostCloudCopy(sync: ProjectSync, projectId: string, reason: string): Promise<void> {
   const context = { conflictedClientOpIds: [], reason, occurredAt: Date.now() };
   await sync.store.setConflictContext(projectId, context);
+  sync.worker.pauseProject(projectId);
   await announceConflict(sync, projectId, context);
 }
 
