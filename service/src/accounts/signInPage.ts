@@ -71,7 +71,7 @@ const pageText = (nonce: string, facts: string) => `<!doctype html>
   const asksPassword = !key && takesPassword;
   password.hidden = password.disabled = !asksPassword;
   document.getElementById("asked").textContent = new Date(begunAt).toLocaleTimeString([], { timeStyle: "short" });
-  if (!begunAt) end("This sign-in has ended", "Please begin again in the studio.");
+  if (!begunAt) end("This sign-in has ended", "If the studio still asks you to sign in, begin again there.");
   else if (!key && !takesPassword) end("Sign in from the studio", "This page opens by itself when you sign in there.");
   form.addEventListener("submit", async (event) => {
     event.preventDefault();
