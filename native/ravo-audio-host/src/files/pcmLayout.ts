@@ -30,6 +30,8 @@ export interface PcmDescription {
 /** No recording has a rate outside these; a damaged heading could ask for hours of sound from a few bytes. */
 const MIN_SAMPLE_RATE = 1_000;
 const MAX_SAMPLE_RATE = 1_000_000;
+/** Some programs count the file's headings as sound, too. */
+const MISCOUNTED_BYTES = 128;
 
 /** Checks what the file's headings say against its real length. */
 export function describePcm(description: PcmDescription): PcmLayout {
@@ -41,9 +43,11 @@ export function describePcm(description: PcmDescription): PcmLayout {
   }
   if (channels === 0 || !(sampleRate >= MIN_SAMPLE_RATE && sampleRate <= MAX_SAMPLE_RATE))
     throw damaged("The file's description of its sound makes no sense.");
-  const frameCount = Math.floor(dataBytes / (channels * sampleBytes));
-  if (frameCount === 0) throw damaged("The file holds no sound.");
-  if (dataStart + frameCount * channels * sampleBytes > fileBytes) {
+  const frameBytes = channels * sampleBytes;
+  const statedFrames = Math.floor(dataBytes / frameBytes);
+  if (statedFrames === 0) throw damaged("The file holds no sound.");
+  const frameCount = Math.min(statedFrames, Math.floor((fileBytes - dataStart) / frameBytes));
+  if (frameCount <= 0 || (statedFrames - frameCount) * frameBytes > MISCOUNTED_BYTES) {
     throw damaged(INCOMPLETE_SOUND_MESSAGE);
   }
   return { channels, sampleRate, frameCount, dataStart, sampleBytes, readSample };

@@ -148,16 +148,22 @@ test.each([
   ["one that begins with silence", unfinishedWav(0, new Uint8Array(160)), 40],
   ["a long WAV file with more behind its sound", rf64(16, chunk("cue ", bytes([1, 2, 3, 4]), true)), 4],
   ["a long WAV file whose recorder died", rf64(0), 4],
+  ["one in the later form for long files", bytes("BW64", rf64(16).subarray(4)), 4],
+  ["a WAV file that counts its headings as sound", unfinishedWav(16 + 44, whole(2)), 4],
 ])("%s is read to its end", async (_, content, frames) => {
   expect((await openSoundFile(testFile(content))).frameCount).toBe(frames);
 });
 
-const plain = wav(1, 2, 44_100, 16, whole(2));
 const flac = readFileSync(TONE_FILES[0]);
 test.each<[string, Uint8Array, string, RegExp]>([
   ["an empty file", bytes(), "decode_failed", /wasn't copied/],
   ["a text", bytes("This is no sound, but it is long enough to be one."), "decode_failed", /no sound file/],
-  ["a WAV file that was cut off", plain.subarray(0, plain.length - 20), "decode_failed", /ends before its sound/],
+  [
+    "a WAV file that was cut off",
+    wav(1, 2, 44_100, 16, new Uint8Array(400)).subarray(0, 300),
+    "decode_failed",
+    /ends before its sound/,
+  ],
   ["a WAV file without sound", wav(1, 2, 44_100, 16, bytes()), "decode_failed", /holds no sound/],
   [
     "a WAV file that lacks its format",

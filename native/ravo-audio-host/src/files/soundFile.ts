@@ -20,7 +20,7 @@ export async function openSoundFile(path: string, maxSeconds = Number.POSITIVE_I
     const { size } = await file.stat();
     if (size < KIND_BYTES) throw damaged(INCOMPLETE_SOUND_MESSAGE);
     const kind = String.fromCharCode(...new Uint8Array((await readBytes(file, 0, KIND_BYTES)).buffer));
-    if (/^(RIFF|RF64).{4}WAVE/s.test(kind)) return pcmSound(path, await readWavLayout(file, size));
+    if (/^(RIFF|RF64|BW64).{4}WAVE/s.test(kind)) return pcmSound(path, await readWavLayout(file, size));
     if (/^FORM.{4}AIF[FC]/s.test(kind)) return pcmSound(path, await readAiffLayout(file, size, kind.endsWith("C")));
     return await openCompressedSound(path, maxSeconds);
   } catch (error) {
