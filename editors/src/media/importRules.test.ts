@@ -201,7 +201,7 @@ it("tells the user of a failure without telling of the disk", () => {
     "There is no room for “a.wav”: your disk is full. Make room on it, then try again.",
     "“a.wav” couldn't be saved: the studio's folder can't be written to. Check who may change it, then try again.",
     "“a.wav” couldn't be imported: the audio engine isn't running. Press Play to start it again, then try again.",
-    "“a.wav” is too large to import. An audio file can have up to 256 MB, a MIDI file up to 10 MB. Save long recordings as FLAC or MP3, or in parts, then import those.",
+    "“a.wav” is too large to import. An audio file can have up to 256 MB and last about 90 minutes, a MIDI file can have up to 10 MB. Save long recordings as FLAC or MP3, or in parts, then import those.",
     "“a.wav” is incomplete: it wasn't copied or saved to its end. Copy or export it again, then import it.",
     "“a.wav” couldn't be imported.",
   ]);

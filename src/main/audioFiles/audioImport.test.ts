@@ -98,7 +98,11 @@ it("says of each file that it can't take why not, and leaves nothing of it", asy
     "cut.wav": incomplete,
     "text.mp3": unreadable,
     tone: { ok: false, code: "unsupported_format", error: "Unsupported audio format." },
-    "large.wav": { ok: false, code: "too_large", error: "Audio file exceeds the import size limit of 256 MB." },
+    "large.wav": {
+      ok: false,
+      code: "too_large",
+      error: "Audio file exceeds the import size limit of 256 MB or about 90 minutes.",
+    },
     "link.wav": { ok: false, code: "unknown", error: expect.stringContaining("only a link") },
     "../gone.wav": { ok: false, code: "import_failed", error: expect.stringContaining("no longer there") },
   });

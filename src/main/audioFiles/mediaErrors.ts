@@ -27,7 +27,7 @@ export class AudioRecordingError extends Error {
 /** What the page is told. Paths and causes go to the log only. */
 export const STABLE_MESSAGES: Readonly<Record<MediaFailureCode, string>> = Object.freeze({
   cancelled: "Audio import was canceled.",
-  too_large: `Audio file exceeds the import size limit of ${AUDIO_FILE_MAX_BYTES / 1024 / 1024} MB.`,
+  too_large: `Audio file exceeds the import size limit of ${AUDIO_FILE_MAX_BYTES / 1024 / 1024} MB or about 90 minutes.`,
   unsupported_format: "Unsupported audio format.",
   probe_failed: "Audio file could not be analyzed.",
   decode_failed: "Audio file couldn't be read.",

@@ -8,7 +8,7 @@ export class ImportFileError extends Error {
 }
 
 const [AUDIO_MB, MIDI_MB] = [AUDIO_FILE_MAX_BYTES, MIDI_FILE_MAX_BYTES].map((bytes) => bytes / 1024 / 1024);
-const SIZE_LIMITS = `An audio file can have up to ${AUDIO_MB} MB, a MIDI file up to ${MIDI_MB} MB.`;
+const SIZE_LIMITS = `An audio file can have up to ${AUDIO_MB} MB and last about 90 minutes, a MIDI file can have up to ${MIDI_MB} MB.`;
 export const MAKE_SMALLER = "Save long recordings as FLAC or MP3, or in parts, then import those.";
 
 export const describeTooLarge = ({ length, 0: first }: readonly string[]): string =>

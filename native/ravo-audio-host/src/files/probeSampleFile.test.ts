@@ -70,6 +70,11 @@ test("what can't be read is decode_failed and leaves no peaks", async () => {
     const probing = probeSampleFile({ ...options, absolutePath: testFile(content) });
     await expect(probing).rejects.toMatchObject({ code: "decode_failed" });
   }
+  const endless = readFileSync(TONE_FILES[0]);
+  // Its length now begins with ones.
+  endless[21] |= 15;
+  const probing = probeSampleFile({ ...options, absolutePath: testFile(endless) });
+  await expect(probing).rejects.toMatchObject({ code: "too_large" });
   const cancelled = probeSampleFile({ ...options, absolutePath: TONE_FILES[0] }, AbortSignal.abort());
   await expect(cancelled).rejects.toMatchObject({ name: "AbortError" });
   expect(readdirSync(folder)).toEqual([]);

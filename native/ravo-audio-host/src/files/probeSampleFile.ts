@@ -35,8 +35,10 @@ async function readPeaks(path: string, signal?: AbortSignal) {
     const sound = await openSoundFile(path);
     return { sound, peaks: await measurePeaks(sound, signal) };
   } catch (error) {
-    // Callers of a probe know only this error code.
-    throw error instanceof SoundFileError ? damaged(error.message, error) : error;
+    // Converted to another format, a file that is too long would still be.
+    const isKnown = !(error instanceof SoundFileError) || error.code === "too_large";
+    // Of a probe's errors, callers know only one code besides.
+    throw isKnown ? error : damaged(error.message, error);
   }
 }
 
