@@ -62,7 +62,7 @@ const SECTIONS: readonly { readonly title: string; readonly text: string }[] = [
     title: "Automation",
     text: `<p>Let a value change as the song plays: press the button with the line in the track’s header, then <b>Add
       automation</b>. Double-click in the lane to add points, and drag them. <b>Write</b> records what you move by hand while
-      the song plays. You hear it the next time.</p>
+      the song plays.</p>
       <p>It belongs to the track: when you move clips, such as to make room for a bridge, move its points too.</p>`,
   },
   {

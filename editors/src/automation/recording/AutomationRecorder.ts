@@ -105,6 +105,21 @@ export class AutomationRecorder {
     return this.#sessions.values().next().value?.projectId ?? null;
   }
 
+  get laneIds(): readonly string[] {
+    return [...this.#sessions.values()].map(({ laneId }) => laneId);
+  }
+
+  /** What has been recorded into the lane for this beat. Undefined where nothing was: there, the lane goes on as before. */
+  recordedValueAt(laneId: string, beat: number): number | undefined {
+    const session = this.#sessions.values().find((each) => each.laneId === laneId);
+    if (!session) return undefined;
+    const { gestureActive, gesturePoints, latchHold, spans, basePoints } = session;
+    if (gestureActive) return gesturePoints.at(-1)?.value;
+    if (latchHold) return latchHold.value;
+    const isRecorded = spans.some(({ from, to }) => from <= beat && beat < to);
+    return isRecorded ? automationPointsValueAt(basePoints, beat) : undefined;
+  }
+
   isRecording(takeId: string): boolean {
     return [...this.#sessions.values()].some((session) => session.takeId === takeId);
   }

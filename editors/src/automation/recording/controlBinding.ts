@@ -13,6 +13,7 @@ import { useMemo, useRef } from "react";
 import { automationTargetKey } from "../targets/automationTargetKey.ts";
 import { automationRecorder } from "./AutomationRecorder.ts";
 import { automationRecordingStore } from "./automationRecordingSlice.ts";
+import { hearRecording } from "./heardRecording.ts";
 import { punchOutLane } from "./punchOut.ts";
 import { readRecordingBeat } from "./recordingBeat.ts";
 import { isOneStroke, restHand, takeRestingHand } from "./restingHands.ts";
@@ -24,7 +25,7 @@ interface AutomatedControl {
   /** The one that the control follows, unless it is switched off. */
   readonly lane: AutomationLaneRecord | null | undefined;
   readonly context?: ParamSpecContext;
-  /** Shows or sounds a value that is recorded, in the control's own unit. */
+  /** Shows a value that is recorded, in the control's own unit. */
   readonly liveApply: (value: number) => void;
   /** For a control whose values are others than its lane's. */
   readonly toLaneValue?: (value: number) => number;
@@ -67,9 +68,13 @@ export function createAutomationControlBinding(input: AutomationControlInput): A
     automationRecorder.holdValue(targetKey, beat);
     return beat;
   }
+  function apply(value: number) {
+    hearRecording();
+    liveApply(value);
+  }
   function move(value: number) {
     automationRecorder.recordGesturePoint(targetKey, nextBeat(), toLaneValue(value));
-    liveApply(value);
+    apply(value);
   }
   return {
     ...policy,
@@ -88,7 +93,7 @@ export function createAutomationControlBinding(input: AutomationControlInput): A
       ensureSession();
       if (goesOn) return move(value);
       automationRecorder.beginGesture(targetKey, nextBeat(), toLaneValue(value));
-      liveApply(value);
+      apply(value);
     },
     onGestureMove(value) {
       if (gestureActiveRef.current) move(value);
@@ -102,7 +107,7 @@ export function createAutomationControlBinding(input: AutomationControlInput): A
       function end() {
         gestureActiveRef.current = false;
         automationRecorder.endGesture(targetKey, nextBeat(), toLaneValue(value), mode);
-        liveApply(value);
+        apply(value);
         whenLetGo?.();
       }
       if (!isOneStroke(targetKey)) return end();
@@ -118,7 +123,7 @@ export function createAutomationControlBinding(input: AutomationControlInput): A
       if (automationRecorder.isGestureActive(targetKey)) {
         automationRecorder.recordGesturePoint(targetKey, beat, toLaneValue(value));
       } else automationRecorder.recordWritePoint(targetKey, beat, toLaneValue(value));
-      liveApply(value);
+      apply(value);
     },
   };
 }

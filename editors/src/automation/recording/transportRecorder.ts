@@ -16,6 +16,7 @@ import { KEPT_IN_PAGE } from "../../recording/unsavedTake.ts";
 import { replaceAutomationLanePoints } from "../laneOperations.ts";
 import { automationTargetKey } from "../targets/automationTargetKey.ts";
 import { automationRecorder, type FinalizedLane } from "./AutomationRecorder.ts";
+import { forgetHeldValues, hearRecording } from "./heardRecording.ts";
 import {
   forgetAutomation,
   type KeptLane,
@@ -192,9 +193,12 @@ export function followTransportForRecording(): () => void {
     if (!passProjectId) return discard();
     const view = getAppView();
     for (const target of listWritePassTargets(view)) seedWritePass(view, target);
+    forgetHeldValues();
+    hearRecording();
   }
   function goOn() {
     readRecordingBeat();
+    hearRecording();
     if (!automationRecorder.hasSessions() || performance.now() - keptAtMs < KEEP_INTERVAL_MS) return;
     keepRecordingSoFar();
     keptAtMs = performance.now();

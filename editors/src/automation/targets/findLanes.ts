@@ -6,6 +6,7 @@ import {
   type ParamSpecContext,
   type TrackEffectKind,
 } from "@corvane/sound-catalog";
+import { automationRecorder } from "../recording/AutomationRecorder.ts";
 import { sampleAutomationValue } from "../sampleAutomationValue.ts";
 import { automationTargetKey } from "./automationTargetKey.ts";
 import type { AutomationTargetOption } from "./listAutomationTargets.ts";
@@ -80,17 +81,22 @@ export const findInstrumentAutomationLane = <L extends Lane>(
       lane.target.param === param,
   );
 
-/** An empty lane moves nothing. */
-const isMoving = (lane: Lane | null | undefined): lane is Lane =>
-  lane != null && isLaneEnabled(lane) && lane.points.length > 0;
+/** What is heard of a lane: of one that is being recorded, what has been recorded. An empty one moves nothing. */
+function heardLaneValue(lane: Lane | null | undefined, beat: number, context?: ParamSpecContext): number | undefined {
+  if (!lane || !isLaneEnabled(lane)) return undefined;
+  const recorded = automationRecorder.recordedValueAt(lane.id, beat);
+  return recorded ?? (lane.points.length > 0 ? sampleAutomationValue(lane, beat, context) : undefined);
+}
 
 export const automationLaneValueOr = (
   lane: Lane | null | undefined,
   beat: number,
   context: ParamSpecContext,
   fallback: number,
-): number => (isMoving(lane) ? sampleAutomationValue(lane, beat, context) : fallback);
+): number => heardLaneValue(lane, beat, context) ?? fallback;
 
 /** Where a fader stands that follows the lane: lanes of levels hold decibels. */
-export const automationLaneFaderPosition = (lane: Lane | null | undefined, beat: number, fallback: number): number =>
-  isMoving(lane) ? dbToFaderPosition(sampleAutomationValue(lane, beat)) : fallback;
+export function automationLaneFaderPosition(lane: Lane | null | undefined, beat: number, fallback: number): number {
+  const db = heardLaneValue(lane, beat);
+  return db === undefined ? fallback : dbToFaderPosition(db);
+}

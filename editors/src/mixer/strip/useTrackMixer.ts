@@ -86,7 +86,7 @@ function useMixerParam(trackId: string, param: MixerParam, storedValue: number) 
   const isPassing = automation.allowWritePassRecording;
   useEffect(() => (isPassing ? () => setGestureValue(null) : undefined), [isPassing]);
 
-  // Until a hand moves it, a pass is heard as the lane was, too: from the track's own level, the first move would be a jump.
+  // A pass goes on from where its lane was: from the track's own level, the first move would be a jump.
   const readLane = automation.readback || isPassing ? followedLane : undefined;
   // A hundred strips follow the playhead only where that moves them.
   const laneValue = useSyncExternalStore(readLane ? transportStore.subscribe : followNothing, () =>

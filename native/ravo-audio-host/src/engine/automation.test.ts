@@ -297,3 +297,45 @@ test("a level that is set by hand after the end is heard, also when the song was
   engine.apply(synthOn(1));
   expect(peakBetween(listen(engine, 0.5), 0.2, 0.5)).toBeGreaterThan(0.1);
 });
+
+test("what a hand holds is heard in place of the curve, also through an edit and a seek, until it is let go or the song ends", () => {
+  const effects = [descriptorOf("filter", { mode: "lowpass" })];
+  const plan = (end: number) =>
+    preparePlan(
+      planOf([trackOf(1, [region(1, 0, end)], { effects })], { automationLanes: [lane(volume, [[0, -18]])] }),
+      RATE,
+    );
+  const engine = engineWith(null);
+  engine.addSample(humming(1, 220, 10));
+  engine.setPlan(plan(8));
+  engine.apply(start());
+  const hold = (target: PlaybackAutomationTarget, value: number | null) =>
+    engine.apply({ type: "hold_automation", trackId: 1, target, value });
+  const level = () => levelAround(listen(engine, 0.5), 0.5);
+  expect(level()).toBeCloseTo(-18, 0);
+
+  hold(volume, -2);
+  const begun = listen(engine, 0.5);
+  expect(levelAround(begun, 0.5)).toBeCloseTo(-2, 0);
+  expect(loudestClick(begun)).toBeLessThan(-60);
+  engine.setPlan(plan(7));
+  engine.apply(start(2));
+  expect(level()).toBeCloseTo(-2, 0);
+  hold(volume, null);
+  expect(level()).toBeCloseTo(-18, 0);
+
+  // An empty lane isn't in the plan.
+  const cutoff = { kind: "effectInstance", trackId, effectInstanceId: "filter", param: "cutoffHz" } as const;
+  hold(cutoff, 20);
+  expect(level()).toBeLessThan(-50);
+  hold(cutoff, null);
+  expect(level()).toBeCloseTo(-18, 0);
+
+  hold(volume, -2);
+  hold(cutoff, 20);
+  listen(engine, 0.1);
+  engine.apply({ type: "set_transport", playing: false });
+  listen(engine, 0.5);
+  engine.apply(start());
+  expect(level()).toBeCloseTo(-18, 0);
+});

@@ -76,6 +76,9 @@ export function executeCommand(engine: AudioEngine, command: AudioEngineCommand,
       if (target.kind !== "instrument" || !Number.isFinite(target.trackId)) return false;
       return tracks.get(target.trackId).setMacro(target.param, value, clampNumber(rampMs, 0, 1000, 0), isPlaying);
     }
+    case "hold_automation":
+      tracks.find(command.trackId)?.holdAutomation(command.target, command.value ?? undefined);
+      return true;
     case "set_master":
       output.setGain(command.gain, command.rampMs ?? 0, isPlaying);
       return true;

@@ -157,7 +157,7 @@ function LaneControls({ projectId, track, lane, options, usedKeys, warn, onSelec
       <button
         type="button"
         className={`${mixerToggleClassName("arm")} write`}
-        title="Record what is moved by hand while the song plays. It is heard the next time."
+        title="Record what is moved by hand while the song plays"
         aria-label={`Write ${label} automation`}
         aria-pressed={isWriting}
         data-testid="automation-lane-write"

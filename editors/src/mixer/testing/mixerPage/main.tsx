@@ -38,6 +38,7 @@ let levelOf: (index: number) => number = () => 0;
 const trackIds = () => getAppView().lists.tracksByProject.get(getAppView().projectId) ?? [];
 engine.bridge = {
   getRoutingForTrack: (trackId: string) => ({ engineTrackId: trackIds().indexOf(trackId) }),
+  sendCommands: () => {},
   getDiagnostics: () => ({
     tracks: trackIds().map((_, trackId) => ({ trackId, peak: levelOf(trackId), rms: levelOf(trackId) * 0.6 })),
     peakOutput: levelOf(0),

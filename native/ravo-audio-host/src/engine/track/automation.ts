@@ -12,7 +12,10 @@ export type MoveParameter = (value: number | undefined) => void;
 interface MovingParameter<Target> {
   readonly target: Target;
   readonly key: string;
-  readonly reader: AutomationReader;
+  /** Null where only a hand moves it. */
+  readonly reader: AutomationReader | null;
+  /** What a hand holds in place of the curve. */
+  held: number | undefined;
   readonly move: MoveParameter;
   /** The value that was set last. Undefined when it has to be set again. */
   value: number | undefined;
@@ -40,11 +43,13 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
     curves: readonly { readonly target: Target; readonly curve: AutomationCurve }[],
     moverOf: (target: Target) => MoveParameter,
   ): Target[] {
-    const parameters = curves.map(({ target, curve }) => {
-      const key = playbackAutomationTargetIdentityKey(target);
-      const isMoved = this.#parameters.some((before) => before.key === key && before.isMoved);
-      return { target, key, reader: new AutomationReader(curve), move: moverOf(target), value: undefined, isMoved };
-    });
+    const parameters = curves.map(({ target, curve }) =>
+      this.#parameterOf(target, new AutomationReader(curve), moverOf),
+    );
+    for (const { target, key, held } of this.#parameters) {
+      const isCurved = parameters.some((parameter) => parameter.key === key);
+      if (held !== undefined && !isCurved) parameters.push(this.#parameterOf(target, null, moverOf));
+    }
     const released = this.#parameters.filter(({ key }) => parameters.every((parameter) => parameter.key !== key));
     this.#parameters = parameters;
     for (const { move } of released) move(undefined);
@@ -60,10 +65,12 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
     const faderFrame = transport?.frameAfter(frame, ahead) ?? frame + ahead;
     for (const parameter of this.#parameters) {
       const { kind } = parameter.target;
-      const value = parameter.reader.valueAt(kind === "track" || kind === "master" ? faderFrame : frame);
-      if (value === parameter.value) continue;
+      const curveFrame = kind === "track" || kind === "master" ? faderFrame : frame;
+      const value = parameter.held ?? parameter.reader?.valueAt(curveFrame);
+      const isMoved = value !== undefined;
+      if (value === parameter.value && isMoved === parameter.isMoved) continue;
       parameter.value = value;
-      parameter.isMoved = true;
+      parameter.isMoved = isMoved;
       parameter.move(value);
     }
   }
@@ -71,6 +78,20 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
   /** Sets all parameters again, since the effects that they belong to may have been replaced. */
   repeat(): void {
     for (const parameter of this.#parameters) parameter.value = undefined;
+  }
+
+  /** Puts a value in place of a parameter's curve while the song plays. Without a value, the curve counts again. */
+  hold(target: Target, value: number | undefined, moverOf: (target: Target) => MoveParameter): void {
+    const key = playbackAutomationTargetIdentityKey(target);
+    const known = this.#parameters.find((parameter) => parameter.key === key);
+    const parameter = known ?? this.#parameterOf(target, null, moverOf);
+    if (!known) this.#parameters = [...this.#parameters, parameter];
+    parameter.held = value;
+  }
+
+  /** What was held stays where it is until the next start. */
+  endHolds(): void {
+    for (const parameter of this.#parameters) parameter.held = undefined;
   }
 
   /** Lets go of parameters that are set by hand while the transport stands still, so that the change is heard. */
@@ -81,5 +102,17 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
       parameter.isMoved = false;
       parameter.move(undefined);
     }
+  }
+
+  /** It goes on as it was moved before. */
+  #parameterOf(
+    target: Target,
+    reader: AutomationReader | null,
+    moverOf: (target: Target) => MoveParameter,
+  ): MovingParameter<Target> {
+    const key = playbackAutomationTargetIdentityKey(target);
+    const before = this.#parameters.find((parameter) => parameter.key === key);
+    const { held, isMoved = false } = before ?? {};
+    return { target, key, reader, held, move: moverOf(target), value: undefined, isMoved };
   }
 }

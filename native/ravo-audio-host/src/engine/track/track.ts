@@ -6,6 +6,7 @@ import {
   type TrackMixParams,
   type VoiceScope,
 } from "@corvane/agent/audioEngine";
+import { effectKindFromInstanceId } from "@corvane/sound-catalog";
 import { MAX_BLOCKS_AHEAD } from "../blocksAhead.ts";
 import { faderGain } from "../decibels.ts";
 import { LevelMeter } from "../levelMeter.ts";
@@ -165,6 +166,12 @@ export class Track {
     return this.instrument.setMacro(param, value, rampMs);
   }
 
+  /** Lets a hand's value be heard in place of what the plan automates. Without a value, the plan's counts again. */
+  holdAutomation(target: PlaybackAutomationTarget, value: number | undefined): void {
+    const known = this.#withEffectSlot(target);
+    if (this.isPlayed && known) this.#automation.hold(known, value, (each) => this.#moverOf(each));
+  }
+
   /** Cuts samples and regions, of one scope or of all. `frame` is that of the timeline, or null. */
   cutSampled(scope: VoiceScope | undefined, frame: number | null): void {
     this.instrument.cutSampled(scope);
@@ -199,8 +206,9 @@ export class Track {
     this.#notes.locate(frame);
   }
 
-  /** Releases the project's notes. What still sounds a little later is to be cut. */
+  /** Releases the project's notes, and what hands hold. What still sounds a little later is to be cut. */
   stop(): void {
+    this.#automation.endHolds();
     this.#notes.endAll();
     this.instrument.regions.cutAll();
   }
@@ -358,6 +366,15 @@ export class Track {
 
   #takePatch({ instrument }: PlannedTrack) {
     if (this.isPlayed && instrument.kind === "synth") this.instrument.setPatch(instrument.patch, 0);
+  }
+
+  /** As plans name it. Null for an effect that the track doesn't have. */
+  #withEffectSlot(target: PlaybackAutomationTarget): PlaybackAutomationTarget | null {
+    if (target.kind !== "effectInstance") return target;
+    const { trackId, param, effectInstanceId } = target;
+    const kind = effectKindFromInstanceId(effectInstanceId);
+    const slot = this.effects.slots.findIndex((effect) => effect?.kind === kind);
+    return slot < 0 ? null : { kind: "effect", trackId, slot, param };
   }
 
   #moverOf(target: PlaybackAutomationTarget): MoveParameter {

@@ -4,6 +4,7 @@ import { isAudioEngineCommand } from "./commands.ts";
 
 const note = { layer: { voiceScope: "monitor" } };
 const off = { trackId: 1, voiceId: 2 };
+const pan = { kind: "track", trackId: "track-1", param: "pan" };
 const track = { id: 1, gain: 1, pan: 0, mute: false, solo: false };
 const planFence = { rendererEpoch: "renderer-1", audioGeneration: 1 };
 const click = { frequencyHz: 784, gain: 0.1, durationSeconds: 0.05 };
@@ -34,6 +35,7 @@ describe("a command", () => {
     ["set_effect", { trackId: 1, slot: 0 }, { slot: undefined }],
     ["set_output_effect", { slot: 0, effect: null }, { slot: null }],
     ["set_param", { target: {}, value: 1 }, { target: [] }],
+    ["hold_automation", { trackId: 1, target: pan, value: null }, { target: { ...pan, param: "width" } }],
     ["set_master", { gain: 1 }, { gain: Number.POSITIVE_INFINITY }],
     ["set_calibration", { enabled: true }, { enabled: 1 }],
     ["set_metronome", { clicks }, { clicks: { ...clicks, absoluteUnitPerFeltBeat: 0 } }],

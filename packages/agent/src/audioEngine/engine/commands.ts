@@ -1,5 +1,7 @@
 import { isRecord } from "@corvane/sound-catalog";
+import { isPlaybackAutomationTarget } from "../plan/automationShape.ts";
 import { isPlanTransportFence, type PlanTransportFence } from "../plan/envelope.ts";
+import type { PlaybackAutomationTarget } from "../plan/playbackPlan.ts";
 import { type Fields, isFiniteNumber, isOneOf } from "../values.ts";
 import { type AudioEngineConfig, isAudioEngineConfig } from "./config.ts";
 import type { EffectDescriptor } from "./effectDescriptor.ts";
@@ -94,6 +96,8 @@ export type AudioEngineCommand =
   | { type: "set_effect"; trackId: number; slot: number; effect?: EffectDescriptor | null }
   | { type: "set_output_effect"; slot: number; effect?: EffectDescriptor | null }
   | { type: "set_param"; target: InstrumentParamTarget; value: number; rampMs?: number }
+  /** A hand's value in place of what the plan automates, until null or the stop, in the unit of the target. */
+  | { type: "hold_automation"; trackId: number; target: PlaybackAutomationTarget; value: number | null }
   | { type: "set_master"; gain: number; rampMs?: number }
   | { type: "set_calibration"; enabled: boolean; frequencyHz?: number; gain?: number }
   /** Null for none. */
@@ -174,6 +178,8 @@ const COMMAND_CHECKS: Record<AudioEngineCommandType, (command: Fields) => boolea
   set_effect: finite("trackId", "slot"),
   set_output_effect: finite("slot"),
   set_param: ({ target, value }) => isRecord(target) && isFiniteNumber(value),
+  hold_automation: ({ trackId, target, value }) =>
+    isFiniteNumber(trackId) && isPlaybackAutomationTarget(target) && (value === null || isFiniteNumber(value)),
   set_master: finite("gain"),
   set_calibration: switched,
   set_metronome: ({ clicks }) => clicks === null || areClicks(clicks),
