@@ -171,6 +171,8 @@ test("an audio clip is trimmed and faded by its handles, and a refused fade goes
   await end.press("Escape");
   expect(await isTaken).toBe(true);
 
+  await drag([32 * BEAT - 6, 2 * LANE + 30], [-8 * BEAT, 0], () => page.keyboard.press("Escape"));
+  expect(await places(VOICE)).toEqual([[VOCALS, 16, 16]]);
   await drag([32 * BEAT - 6, 2 * LANE + 30], [-4 * BEAT, 0]);
   await expect.poll(() => places(VOICE)).toEqual([[VOCALS, 16, 12]]);
   expect((await clip(VOICE)).audioState).toMatchObject({ sourceStartSeconds: 4, sourceDurationSeconds: 6 });

@@ -1,5 +1,5 @@
 import { batchAppViewUpdates, getAppView, selectionStore } from "@corvane/page/appState";
-import { DOUBLE_CLICK_REACH_PX } from "@corvane/page/keyboard";
+import { DOUBLE_CLICK_REACH_PX, isPointerHeld } from "@corvane/page/keyboard";
 import { applyClipUpdate, placeCursorAt, trimAudioClipByDuration } from "@corvane/page/project/edit";
 import { selectTrack } from "@corvane/page/project/read";
 import { type GesturePoint, runGesture } from "@corvane/page/ui";
@@ -174,7 +174,8 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
       beginClipResize: begin,
       beginClipMove: (clip, event) => begin(clip, "move", event),
       handleAudioTrimKeyDown(clip, edge, event) {
-        if (!clip.audioState) return;
+        // While the edge is dragged, the keys are the drag's: Escape takes it back.
+        if (!clip.audioState || isPointerHeld()) return;
         if (event.key === "Escape") {
           // Otherwise the key would close the clip, too.
           event.preventDefault();
