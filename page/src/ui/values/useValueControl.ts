@@ -64,6 +64,8 @@ export function useValueControl(control: ValueControl) {
   const isActive = control.isEnabled && !entry.isOpen;
 
   function edit(value: number) {
+    // The wheel or a key beside a drag would end it: what follows couldn't be taken back, nor undone as one step.
+    if (isDragging) return;
     const { value: before, onDragStart, onChange, onDragEnd } = latest.current;
     onDragStart?.(before);
     onChange(value);

@@ -44,6 +44,17 @@ test("a drag of a rack value ends with its last change, and a cancelled one puts
   expect((await log("rack")).slice(7)).toEqual(["start", "0.5", "0.8", "0.5", "end", "0.5"]);
 });
 
+test("a turn of the wheel or a key beside a drag leaves it one drag, which can still be taken back", async () => {
+  const attack = page.getByRole("slider", { name: "Compressor attack" });
+  await drag(attack, { y: -20 }, { y: -10 });
+  await page.mouse.wheel(0, -100);
+  await page.keyboard.press("ArrowUp");
+  await nextFrame();
+  await page.keyboard.press("Escape");
+  await page.mouse.up();
+  expect(await log("rack")).toEqual(["start", "0.3", "0.4", "0.35", "0.3", "end", "0.3"]);
+});
+
 test("a click opens a field to type in, a double click resets, and a disabled value does nothing", async () => {
   const attack = page.getByRole("slider", { name: "Compressor attack" });
   const entry = page.getByRole("spinbutton", { name: "Set Compressor attack" });
