@@ -3,11 +3,11 @@ import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-o
 import type { LocalProjectStore } from "../store.ts";
 import { inMeterOf, withCarriedSteps } from "../sync/carriedSteps.ts";
 import { tellTakenBack, withNotesWithout } from "../sync/notesHistory.ts";
-import { withNotesShownElsewhere, withPiecesOfOthers } from "../sync/piecesInSteps.ts";
+
 import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
-import { withDeletedParts, withReturnedParts } from "../sync/returnedParts.ts";
+import { withDeletedParts, withPartsSince } from "../sync/returnedParts.ts";
 import { withSamePieces } from "../sync/samePieces.ts";
-import { withoutShownClips } from "../sync/shownPieces.ts";
+import { withNotesShownElsewhere, withoutShownClips } from "../sync/shownPieces.ts";
 import { withEndsElsewhere } from "./endsElsewhere.ts";
 import { withoutFormerRoom } from "./formerRoom.ts";
 import { findImportedTiming, withTimingBefore, withTimingOfOthers } from "./importedTiming.ts";
@@ -27,11 +27,9 @@ export function planHistoryCommand(
   const { projectId } = live;
   const asked = withSamePieces(store, live, command);
   const timing = findImportedTiming(store, live, command);
-  const carryOver = (step: HistoryRestoreRequest) =>
-    withTimingBefore(withCarriedSteps(store, projectId, step), step, timing);
-  const withPieces = carryOver(withPiecesOfOthers(store, live, asked));
-  const turned = withPartsTurnedBack(store, live, withPieces, carryOver(asked));
-  const carried = withDeletedParts(store, live, withReturnedParts(store, live, turned));
+  const steps = withTimingBefore(withCarriedSteps(store, projectId, asked), asked, timing);
+  const parts = withPartsSince(store, live, withPartsTurnedBack(store, live, steps));
+  const carried = withDeletedParts(store, live, parts);
   const { step, keptCount } = withTimingOfOthers(live, withoutFormerRoom(store, live, carried, asked), timing);
   const plan = planCarriedStep(store, live, step);
   return { ...plan, skipped: plan.skipped + keptCount };

@@ -11,11 +11,11 @@ import { loadPendingOperationsForFold } from "../operationLog.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { contentEnd, contentStart, isAt, isUpTo, originOf } from "../sync/carriedCuts.ts";
 import { windowBefore } from "../sync/carriedEnds.ts";
-import { allConfirmedPieces, piecesIn, piecesOf } from "../sync/cutPieces.ts";
+import { allConfirmedPieces, piecesIn, piecesOf, placeOf } from "../sync/cutPieces.ts";
 import { along, inOneDirection, isTurned } from "../sync/heardSounds.ts";
 import { deletedIds } from "../sync/keptWork.ts";
 import { windowBehindFront } from "../sync/movedFronts.ts";
-import { placeOf } from "../sync/piecesInSteps.ts";
+
 import { findRemadeParts, haveSameContent } from "../sync/remadeParts.ts";
 import { withoutClips } from "./lostSounds.ts";
 

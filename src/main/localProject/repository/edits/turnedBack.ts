@@ -9,14 +9,13 @@ import {
   type ProjectOperation,
   sourceWindowEnd,
   targetsOf,
-  valuesEqual,
 } from "@corvane/project-ops";
 import { statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { afterOps, isAt, originOf } from "../sync/carriedCuts.ts";
-import { newSince } from "../sync/cutPieces.ts";
+import { newSince, placeOf } from "../sync/cutPieces.ts";
 import { isSameTime, isSlipped, mirrorOf, turnsForCuts } from "../sync/heardSounds.ts";
-import { placeOf } from "../sync/piecesInSteps.ts";
+
 import { mirrored } from "../sync/sharedChanges.ts";
 
 // Turned around, a recording is mirrored about a place of its sound. Each part of it that others make since is still mirrored about
@@ -25,23 +24,17 @@ import { mirrored } from "../sync/sharedChanges.ts";
 /** Twice the place, in seconds of the sound, by the clip. */
 type Mirrors = Map<string, number>;
 
-/**
- * The step with every part that there is by now of the recordings that it turns around. It is `asked` for as it is on top of what
- * others had made before.
- */
+/** The step with every part that there is by now of the recordings that it turns around. */
 export function withPartsTurnedBack<Request extends HistoryRestoreRequest>(
   store: LocalProjectStore,
   live: EngineProjectSnapshot,
   request: Request,
-  asked: HistoryRestoreRequest,
 ): Request {
-  const [basis, recorded] = [request.bases[0], asked.bases[0]];
+  const [basis] = request.bases;
   const clientOpId = request.clientOpIds?.[0];
-  if (!basis || !recorded || !clientOpId || request.bases.length > 1) return request;
+  if (!basis || !clientOpId || request.bases.length > 1) return request;
   const isUndo = request.direction === "undo";
-  const [from, to] = isUndo
-    ? [recorded.after.clips, recorded.before.clips]
-    : [recorded.before.clips, recorded.after.clips];
+  const [from, to] = isUndo ? [basis.after.clips, basis.before.clips] : [basis.before.clips, basis.after.clips];
   const isAsLeft = (clip: ClipRecord) => contentKey("clip", findClip(live, clip.id)) === contentKey("clip", clip);
   const mirrors: Mirrors = new Map(
     Object.values(from).flatMap((clip) => {
@@ -50,9 +43,7 @@ export function withPartsTurnedBack<Request extends HistoryRestoreRequest>(
       return mirror === undefined ? [] : [[clip.id, mirror] as const];
     }),
   );
-  // Others had turned it around as well: then nothing is done to what they have cut off it either.
-  const isDone = (clip: ClipRecord) => clip.audioState && valuesEqual({ ...to[clip.id], version: clip.version }, clip);
-  if (mirrors.size === 0) return Object.values(from).every(isDone) ? { ...request, bases: asked.bases } : request;
+  if (mirrors.size === 0) return request;
 
   const edit = placeOf(store, live.projectId, clientOpId);
   if (!edit) return request;

@@ -135,15 +135,19 @@ export function withCarriedSteps<Request extends HistoryRestoreRequest>(
   const entries = entriesOf(store, projectId, clientOpIds);
   const entryAt = (index: number) => entries.get(clientOpIds[index] ?? "");
   const turned = (step: HistoryStepBasis) => (direction === "undo" ? step : swapStepSides(step));
-  const bases = request.bases.flatMap((basis, index) => {
-    const entryId = entryAt(index);
-    if (!entryId || !store.carriedSteps.has(projectId, entryId)) return [basis];
+  const steps = request.bases.flatMap((basis, index) => {
+    const [entryId, clientOpId] = [entryAt(index), clientOpIds[index]!];
+    if (!entryId || !store.carriedSteps.has(projectId, entryId)) return [{ basis, clientOpId }];
     const together = request.bases.filter((_, each) => entryAt(each) === entryId);
     if (together[0] !== basis) return [];
     const recorded = together.length > 1 ? mergeHistorySteps(together) : basis;
-    return [turned(store.carriedSteps.carryOver(projectId, entryId, turned(recorded)))];
+    return [{ basis: turned(store.carriedSteps.carryOver(projectId, entryId, turned(recorded))), clientOpId }];
   });
-  return { ...request, bases };
+  return {
+    ...request,
+    bases: steps.map(({ basis }) => basis),
+    clientOpIds: steps.map(({ clientOpId }) => clientOpId),
+  };
 }
 
 /**

@@ -9,7 +9,7 @@ import {
   sourceWindowEnd,
   splitWindow,
 } from "@corvane/project-ops";
-import { statement } from "../statement.ts";
+import { type Connected, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 
 /** A clip that was cut off another one. */
@@ -141,6 +141,17 @@ export const clipBefore = (cuts: readonly CutPiece[], partId: string): string =>
 /** Whether one was cut off the other, or both off the same clip. */
 export const areOfOneClip = (one: string, other: string, pieces: readonly CutPiece[]): boolean =>
   one === other || !withSourcesIn([one], pieces).isDisjointFrom(withSourcesIn([other], pieces));
+
+/** Where the log has the edit, and the revision at which the service has it, or on which it was made. */
+export function placeOf(store: Connected, projectId: string, clientOpId: string | undefined) {
+  const query = statement<{ revision: number; localSequence: number }>(
+    store,
+    `SELECT COALESCE(remote_revision, base_revision) AS revision, local_sequence AS localSequence
+     FROM project_operation_log
+     WHERE id = (SELECT operation_id FROM client_operation_keys WHERE project_id = ? AND client_op_id = ?)`,
+  );
+  return query.get(projectId, clientOpId ?? "");
+}
 
 /**
  * Tells of a piece whether it wasn't there yet at the given place in the log. A cut that is undone and done again makes the same

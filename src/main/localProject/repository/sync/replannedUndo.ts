@@ -12,8 +12,7 @@ import { withoutTurnedFronts } from "../edits/stayingParts.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { idsMadeByOthersSince } from "./acceptedOperations.ts";
 import { leaveTrack } from "./idleOperation.ts";
-import { withPiecesOfOthers } from "./piecesInSteps.ts";
-import { withReturnedParts } from "./returnedParts.ts";
+import { withPartsSince } from "./returnedParts.ts";
 
 /** What brings clips back goes by what others have put in their places. */
 const CHANGES_CLIPS = /^clip\.(update|move|transfer|split|delete)$/;
@@ -36,9 +35,8 @@ export function planUndoAnew(
   if (!step || !clips.every(({ audioState }) => audioState)) return undefined;
   const request = { direction: "undo", clientOpIds: [clientOpId], bases: [swapStepSides(step)] } as const;
   // Nobody is asked about what others have turned around since: that stays as it is.
-  const withPieces = withPiecesOfOthers(store, live, request);
   const made = idsMadeByOthersSince(store, entry);
-  const { step: apart } = withoutTurnedFronts(live, withReturnedParts(store, live, withPieces, made));
+  const { step: apart } = withoutTurnedFronts(live, withPartsSince(store, live, request, made));
   const plan = planCarriedStep(store, live, apart);
   if (plan.skipped + plan.meterSkipped > 0 || plan.onNewTrack) return undefined;
   return plan.ops.length > 0 ? plan.ops : [leaveTrack(live.tracks[0]!.id)];

@@ -1,8 +1,14 @@
-import type { HistoryRestoreRequest, LocalProjectOperation } from "@corvane/agent";
+import {
+  type HistoryRestoreRequest,
+  type LocalProjectOperation,
+  normalizeHistoryMeter,
+  takeBackBesideOthers,
+} from "@corvane/agent";
 import {
   type ClipRecord,
   type EngineProjectSnapshot,
   findClip,
+  type HistoryStepBasis,
   indexById,
   type ProjectOperation,
   selectById,
@@ -16,20 +22,19 @@ import type { LocalProjectStore } from "../store.ts";
 import { idsMadeByOthersSince } from "./acceptedOperations.ts";
 import { afterOps } from "./carriedCuts.ts";
 import { linesOf } from "./carriedNotes.ts";
-import { clipBefore, newSince } from "./cutPieces.ts";
+import { areOfOneClip, clipBefore, newSince, placeOf, showSamePart } from "./cutPieces.ts";
 import { takesPiecesAlong } from "./followClip.ts";
-import { placeOf } from "./piecesInSteps.ts";
 import {
+  changedClips,
   changeOf,
   changesTakenBackSince,
   followEdit,
-  placedClips,
   type SharedChange,
   sharedChanges,
 } from "./sharedChanges.ts";
 
-// One person takes back what was done to all of a clip, and another one the deletion of a part of that. Whoever comes second has the
-// part follow.
+// One person takes back what was done to all of a clip, and another one has cut a part off that, or takes back that it was deleted.
+// Whoever comes second has the part follow.
 
 /** Tells what parts of clips would be, had they been there when the changes were made. */
 function follower(store: Connected, { projectId, project }: EngineProjectSnapshot) {
@@ -55,7 +60,7 @@ function reachedBy(store: LocalProjectStore, projectId: string, clientOpIds: rea
      SELECT local_sequence AS place, ops_json FROM project_operation_log WHERE id IN (SELECT id FROM edits)`,
   );
   const edits = query.all(projectId, JSON.stringify(clientOpIds)).map(({ place, ops_json }) => {
-    return { changed: placedClips(JSON.parse(ops_json)), cutsSince: readCutsSince(store, projectId, place) };
+    return { changed: changedClips(JSON.parse(ops_json)), cutsSince: readCutsSince(store, projectId, place) };
   });
   return (partId: string) => edits.some(({ changed, cutsSince }) => changed.has(clipBefore(cutsSince, partId)));
 }
@@ -80,36 +85,62 @@ export function withDeletedParts<Request extends HistoryRestoreRequest>(
 }
 
 /**
- * The step that takes back what was done to all of a clip, or does it again, with the parts that have come back since. Those of a
- * waiting one are `made` by others.
+ * The steps with the parts of their clips that weren't there at the edits: they were cut off since, or have come back. What was done to
+ * all of a clip is taken back in them, or done again, and so are its notes. Those of a waiting undo are `made` by others.
  */
-export function withReturnedParts<Request extends HistoryRestoreRequest>(
+export function withPartsSince<Request extends HistoryRestoreRequest>(
   store: LocalProjectStore,
   live: EngineProjectSnapshot,
   request: Request,
   made?: ReadonlySet<string>,
 ): Request {
-  const [basis] = request.bases;
-  if (!basis || request.bases.length > 1) return request;
-  const { before, after } = basis;
-  const [from, to] = request.direction === "undo" ? [after.clips, before.clips] : [before.clips, after.clips];
-  const changes = Object.values(from).flatMap((clip) => changeOf(clip, to[clip.id]));
-  const edit = changes.length > 0 ? placeOf(store, live.projectId, request.clientOpIds?.[0]) : undefined;
-  if (!edit) return request;
-  const isNew = newSince(store, live.projectId, edit.localSequence);
-  const isReached = reachedBy(store, live.projectId, request.clientOpIds!);
-  const follow = follower(store, live);
-  const [left, reached] = [{ ...from }, { ...to }];
-  for (const part of live.clips) {
-    if (from[part.id] || to[part.id] || made?.has(part.id) === false) continue;
-    const followed = follow(part, [changes]);
-    if (followed === part || !isNew(part.id) || !isReached(part.id)) continue;
-    left[part.id] = part;
-    reached[part.id] = followed;
-  }
-  const [earlier, later] = request.direction === "undo" ? [reached, left] : [left, reached];
-  const step = { ...basis, before: { ...before, clips: earlier }, after: { ...after, clips: later } };
-  return { ...request, bases: [step] };
+  const isUndo = request.direction === "undo";
+  /** What the steps that come before leave in the parts. */
+  const states = new Map<string, ClipRecord>();
+  const withParts = (basis: HistoryStepBasis, index: number): HistoryStepBasis => {
+    const [from, to] = isUndo ? [basis.after.clips, basis.before.clips] : [basis.before.clips, basis.after.clips];
+    const changes = Object.values(from).flatMap((clip) => changeOf(clip, to[clip.id]));
+    const written = Object.values(from).filter((clip) => {
+      const [present, reached] = [findClip(live, clip.id), to[clip.id]];
+      const isWritten = reached !== undefined && reached.ravoscript !== clip.ravoscript && isInMeterOf(live, basis);
+      // One that still shows the same part has all of its notes.
+      return isWritten && !(present && showSamePart(present, clip));
+    });
+    const clientOpId = request.clientOpIds?.[index] ?? "";
+    const edit = changes.length + written.length > 0 ? placeOf(store, live.projectId, clientOpId) : undefined;
+    if (!edit) return basis;
+    const cuts = readCutsSince(store, live.projectId, 0);
+    const known = new Set(cuts.flatMap(({ id, sourceId }) => [id, sourceId]));
+    const isNew = newSince(store, live.projectId, edit.localSequence);
+    const isReached = reachedBy(store, live.projectId, [clientOpId]);
+    const meter = normalizeHistoryMeter(live.project.timeSignature);
+    const [left, reached] = [{ ...from }, { ...to }];
+    for (const present of live.clips) {
+      const { id } = present;
+      if (!known.has(id) || from[id] || to[id] || made?.has(id) === false) continue;
+      const part = states.get(id) ?? present;
+      const clip = written.find((each) => areOfOneClip(each.id, id, cuts));
+      const ravoscript = clip
+        ? takeBackBesideOthers(to[clip.id]!.ravoscript, clip.ravoscript, part.ravoscript, meter)
+        : part.ravoscript;
+      const followed = followEdit(part, changes, cuts, live.project.tempo);
+      if ((followed === part && ravoscript === part.ravoscript) || !isNew(id) || !isReached(id)) continue;
+      left[id] = part;
+      reached[id] = { ...followed, ravoscript };
+      states.set(id, reached[id]);
+    }
+    const [before, after] = isUndo ? [reached, left] : [left, reached];
+    return { ...basis, before: { ...basis.before, clips: before }, after: { ...basis.after, clips: after } };
+  };
+  const bases = [...request.bases];
+  const inOrder = [...bases.entries()];
+  for (const [index, basis] of isUndo ? inOrder.toReversed() : inOrder) bases[index] = withParts(basis, index);
+  return { ...request, bases };
+}
+
+function isInMeterOf({ project }: EngineProjectSnapshot, { meter }: HistoryStepBasis): boolean {
+  const present = normalizeHistoryMeter(project.timeSignature);
+  return meter?.before === present && meter.after === present;
 }
 
 /** Whether a part of a clip may come back on the one side, while all of that is changed on the other. */
@@ -127,7 +158,7 @@ export function mustTakeReturnedPartsAlong(
   const theirs = confirmed.clips.filter(({ id }) => !findClip(before, id));
   const mine = ops.flatMap((op) => (op.type === "clip.create" ? op.clip : []));
   return (
-    areRelated(theirs, () => selectById(before.clips, [...placedClips(ops)])) ||
+    areRelated(theirs, () => selectById(before.clips, [...changedClips(ops)])) ||
     areRelated(mine, () => confirmed.clips.filter(isChangedThere))
   );
 }

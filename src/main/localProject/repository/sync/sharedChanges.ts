@@ -28,15 +28,18 @@ export function sharedChanges(
   after: Pick<EngineProjectSnapshot, "clips">,
   ops: readonly ProjectOperation[],
 ): readonly SharedChange[] {
-  return [...placedClips(ops)].flatMap((id) => changeOf(findClip(before, id), findClip(after, id)));
+  return [...changedClips(ops)].flatMap((id) => changeOf(findClip(before, id), findClip(after, id)));
 }
 
-export const placedClips = (ops: readonly ProjectOperation[]): ReadonlySet<string> =>
-  new Set(
-    ops.flatMap((op) =>
-      op.type === "clip.update" || op.type === "clip.move" || op.type === "clip.transfer" ? op.clipId : [],
-    ),
-  );
+export const changedClips = (ops: readonly ProjectOperation[]): ReadonlySet<string> =>
+  new Set(ops.flatMap((op) => (CHANGES.has(op.type) && "clipId" in op && op.clipId ? op.clipId : [])));
+
+const CHANGES: ReadonlySet<ProjectOperation["type"]> = new Set([
+  "clip.update",
+  "clip.move",
+  "clip.transfer",
+  "clip.content.replace",
+]);
 
 export const changeOf = (from: ClipRecord | undefined, to: ClipRecord | undefined): readonly SharedChange[] =>
   from && to && takesPiecesAlong(from, to) ? [[withoutNotes(from), withoutNotes(to)]] : [];

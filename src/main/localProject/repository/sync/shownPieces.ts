@@ -1,4 +1,4 @@
-import { type LocalProjectOperation, notesWrittenBy } from "@corvane/agent";
+import { type HistoryRestoreRequest, type LocalProjectOperation, notesWrittenBy } from "@corvane/agent";
 import {
   AUDIO_CLIP_BEAT_EPSILON,
   type ClipRecord,
@@ -78,6 +78,35 @@ export function withoutShownClips<
     return { ...basis, before: withoutClips(basis.before, shown), after: withoutClips(basis.after, shown) };
   });
   return { step: { ...steps, bases }, shownCount: shown.size };
+}
+
+/** Notes that are in two clips, since one was cut off the other, are taken for what they are: the same. */
+export function withNotesShownElsewhere<Request extends HistoryRestoreRequest>(
+  live: EngineProjectSnapshot,
+  request: Request,
+): Request {
+  const isUndo = request.direction === "undo";
+  const bases = request.bases.map((basis) => withShownNotes(live, basis, isUndo));
+  return { ...request, bases };
+}
+
+/**
+ * What others have written in a piece since, and the clip that it was cut off has as well, doesn't keep the piece when the cut
+ * is undone.
+ */
+function withShownNotes(live: EngineProjectSnapshot, basis: HistoryStepBasis, isUndo: boolean): HistoryStepBasis {
+  const [from, to] = isUndo ? [basis.after, basis.before] : [basis.before, basis.after];
+  const linesIn = (id: string) => linesOf(findClip(live, id)?.ravoscript ?? "");
+  const staying = Object.keys(from.clips).filter((id) => to.clips[id]);
+  const pieces = Object.values(from.clips).flatMap((piece) => {
+    const text = to.clips[piece.id] ? undefined : findClip(live, piece.id)?.ravoscript;
+    if (text === undefined || text === piece.ravoscript) return [];
+    const isElsewhere = staying.some((id) => new Set(linesOf(text)).isSubsetOf(new Set(linesIn(id))));
+    return isElsewhere ? [[piece.id, { ...piece, ravoscript: text }] as const] : [];
+  });
+  if (pieces.length === 0) return basis;
+  const side = { ...from, clips: { ...from.clips, ...Object.fromEntries(pieces) } };
+  return isUndo ? { ...basis, after: side } : { ...basis, before: side };
 }
 
 /**
