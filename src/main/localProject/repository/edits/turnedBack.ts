@@ -47,7 +47,7 @@ export function withPartsTurnedBack<Request extends HistoryRestoreRequest>(
 
   const edit = placeOf(store, live.projectId, clientOpId);
   if (!edit) return request;
-  const isNew = newSince(store, live.projectId, edit.localSequence);
+  const isNew = newSince(store, live.projectId, edit);
   let reached: EngineProjectSnapshot = { ...live, clips: Object.values(from).filter(({ id }) => mirrors.has(id)) };
   for (const ops of opsSince(store, live.projectId, clientOpId)) reached = follow(reached, ops, mirrors, isNew);
   const parts = live.clips.filter(({ id }) => mirrors.has(id));

@@ -142,9 +142,15 @@ export const clipBefore = (cuts: readonly CutPiece[], partId: string): string =>
 export const areOfOneClip = (one: string, other: string, pieces: readonly CutPiece[]): boolean =>
   one === other || !withSourcesIn([one], pieces).isDisjointFrom(withSourcesIn([other], pieces));
 
-/** Where the log has the edit, and the revision at which the service has it, or on which it was made. */
-export function placeOf(store: Connected, projectId: string, clientOpId: string | undefined) {
-  const query = statement<{ revision: number; localSequence: number }>(
+interface LogPlace {
+  /** At which the service has the edit, or on which it was made. */
+  readonly revision: number;
+  readonly localSequence: number;
+}
+
+/** Where the log has the edit. */
+export function placeOf(store: Connected, projectId: string, clientOpId: string | undefined): LogPlace | undefined {
+  const query = statement<LogPlace>(
     store,
     `SELECT COALESCE(remote_revision, base_revision) AS revision, local_sequence AS localSequence
      FROM project_operation_log
@@ -154,18 +160,23 @@ export function placeOf(store: Connected, projectId: string, clientOpId: string 
 }
 
 /**
- * Tells of a piece whether it wasn't there yet at the given place in the log. A cut that is undone and done again makes the same
- * one anew, and what was done to its clip in between has never reached that.
+ * Tells of a piece whether it wasn't there yet when an edit was made. A cut that is undone and done again makes the same one anew, and
+ * what was done to its clip in between has never reached that. Others' work counts in the order in which the service has it.
  */
-export function newSince(store: LocalProjectStore, projectId: string, localSequence: number): (id: string) => boolean {
+export function newSince(
+  store: LocalProjectStore,
+  projectId: string,
+  { revision, localSequence }: LogPlace,
+): (id: string) => boolean {
   const query = statement<{ ops_json: string }>(
     store,
     `SELECT ops_json FROM project_operation_log
-     WHERE project_id = ? AND local_sequence <= ? AND status <> 'tombstoned' AND instr(ops_json, ?) > 0
-     ORDER BY local_sequence DESC LIMIT 1`,
+     WHERE project_id = ? AND status <> 'tombstoned' AND instr(ops_json, ?) > 0
+       AND CASE status WHEN 'remote' THEN remote_revision <= ? ELSE local_sequence <= ? END
+     ORDER BY remote_revision IS NULL DESC, remote_revision DESC, local_sequence DESC LIMIT 1`,
   );
   return (id) => {
-    const latest = query.get(projectId, localSequence, id);
+    const latest = query.get(projectId, id, revision, localSequence);
     const ops: readonly ProjectOperation[] = latest ? JSON.parse(latest.ops_json) : [];
     return !latest || ops.some((op) => op.type === "clip.delete" && op.clipId === id);
   };

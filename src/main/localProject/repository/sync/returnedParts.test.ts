@@ -128,3 +128,24 @@ it("leaves parts as they are beside which only one was moved, when that is done 
     expect(partsOf(here).map(({ startBeat }) => startBeat)).toEqual(isDeleted ? [2, 20] : [2, 5, 20]);
   }
 });
+
+it.each([
+  ["a recording", take],
+  ["notes", verse],
+])("takes a part of %s along whose cut was undone at the moment of the move, and done again since", (_, clip) => {
+  const devices = connector(clip)();
+  const [here, there] = devices;
+  const startsAfter = (step: () => unknown) => {
+    step();
+    bringInStep(devices.toReversed());
+    return partsOf(here).map(({ startBeat }) => startBeat);
+  };
+  startsAfter(() =>
+    there.edit([{ type: "clip.split", clipId: take.id, splitBeat: 2, createdClipId: MIDDLE }], "latest"),
+  );
+  here.edit([move(20)], "latest");
+  startsAfter(() => there.takeBack("undo"));
+  expect(startsAfter(() => there.takeBack("redo"))).toEqual([20, 22]);
+  expect(startsAfter(() => here.takeBack("undo"))).toEqual([0, 2]);
+  expect(startsAfter(() => here.takeBack("redo"))).toEqual([20, 22]);
+});

@@ -111,7 +111,7 @@ export function withPartsSince<Request extends HistoryRestoreRequest>(
     if (!edit) return basis;
     const cuts = readCutsSince(store, live.projectId, 0);
     const known = new Set(cuts.flatMap(({ id, sourceId }) => [id, sourceId]));
-    const isNew = newSince(store, live.projectId, edit.localSequence);
+    const isNew = newSince(store, live.projectId, edit);
     const isReached = reachedBy(store, live.projectId, [clientOpId]);
     const meter = normalizeHistoryMeter(live.project.timeSignature);
     const [left, reached] = [{ ...from }, { ...to }];
