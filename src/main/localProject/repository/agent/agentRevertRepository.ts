@@ -14,7 +14,7 @@ import { readLocalMutationReceipt, resolveLocalMutationReceiptInverse } from "..
 import type { HistoryStepCache } from "../edits/historyStepCache.ts";
 import { playLostSound } from "../edits/lostSounds.ts";
 import { statement } from "../statement.ts";
-import { withDeletedParts } from "../sync/returnedParts.ts";
+import { withPartsByNow } from "../sync/returnedParts.ts";
 import { readListableMutationReceipt } from "./agentMutationTurns.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { AGENT_REVERT_METADATA_KEY, type AgentRevertMetadata, readAgentRevertMetadata } from "./agentRevertMetadata.ts";
@@ -69,7 +69,7 @@ export class AgentRevertRepository {
     const cuts = readCutsSince(this, projectId, Math.min(...places) - 1);
     const notes = { read: () => readNotesSince(this, projectId, Math.min(...places)), known: [] };
     const withSounds = receipts.map((receipt) => ({
-      ...this.#withDeletedParts(live, receipt),
+      ...this.#withPartsByNow(live, receipt),
       soundsSince: readMovedSounds(this, live, receipt),
     }));
     const plan = planRevert(live, withSounds, undone, request, cuts, notes);
@@ -132,11 +132,11 @@ export class AgentRevertRepository {
   }
 
   /** Others may have taken back since what they had done to all of a clip. */
-  #withDeletedParts(live: EngineProjectSnapshot, receipt: ResolvedReceipt): ResolvedReceipt {
+  #withPartsByNow(live: EngineProjectSnapshot, receipt: ResolvedReceipt): ResolvedReceipt {
     const { reference, inverse, meter } = receipt;
     const { beforeSnapshots: before, afterSnapshots: after } = inverse;
     const request = { direction: "undo", clientOpIds: [reference], bases: [{ before, after, meter }] } as const;
-    const [basis] = withDeletedParts(this, live, request).bases;
+    const [basis] = withPartsByNow(this, live, request).bases;
     return withClipsFound(receipt, Object.values(basis.before.clips));
   }
 

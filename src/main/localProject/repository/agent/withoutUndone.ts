@@ -75,17 +75,20 @@ function withDeletedPartsAlong<Receipt extends LoggedReceipt>(
   return withClipsFound(receipt, selectById(Object.values(followed), ids));
 }
 
-/** The change as if it had found clips that it has deleted in another place, or with another sound. */
+/** The change as if it had found clips in another place, or with another sound. */
 export function withClipsFound<Receipt extends LoggedReceipt>(receipt: Receipt, clips: readonly ClipRecord[]): Receipt {
   const { inverse } = receipt;
   const { beforeSnapshots: before } = inverse;
   const found = indexById(clips.filter((clip) => !valuesEqual(clip, before.clips[clip.id])));
   if (found.size === 0) return receipt;
   const inverseOps = inverse.inverseOps.map((op) => {
-    const part = op.type === "clip.create" && found.get(op.clip.id ?? "");
+    const id = op.type === "clip.create" ? op.clip.id : op.type === "clip.update" ? op.clipId : undefined;
+    const part = found.get(id ?? "");
     if (!part) return op;
     const { trackId, startBeat, lengthBeats, audioState } = part;
-    return { ...op, clip: { ...op.clip, trackId, startBeat, lengthBeats, ...(audioState && { audioState }) } };
+    const place = { trackId, startBeat, lengthBeats, ...(audioState && { audioState }) };
+    if (op.type === "clip.create") return { ...op, clip: { ...op.clip, ...place } };
+    return op.type === "clip.update" ? { ...op, patch: { ...op.patch, ...place } } : op;
   });
   const beforeSnapshots = { ...before, clips: { ...before.clips, ...Object.fromEntries(found) } };
   return { ...receipt, inverse: { ...inverse, inverseOps, beforeSnapshots } };

@@ -5,7 +5,7 @@ import { inMeterOf, withCarriedSteps } from "../sync/carriedSteps.ts";
 import { tellTakenBack, withNotesWithout } from "../sync/notesHistory.ts";
 
 import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
-import { withDeletedParts, withPartsSince } from "../sync/returnedParts.ts";
+import { withPartsByNow, withPartsSince } from "../sync/returnedParts.ts";
 import { withSamePieces } from "../sync/samePieces.ts";
 import { withNotesShownElsewhere, withoutShownClips } from "../sync/shownPieces.ts";
 import { withEndsElsewhere } from "./endsElsewhere.ts";
@@ -29,7 +29,7 @@ export function planHistoryCommand(
   const timing = findImportedTiming(store, live, command);
   const steps = withTimingBefore(withCarriedSteps(store, projectId, asked), asked, timing);
   const parts = withPartsSince(store, live, withPartsTurnedBack(store, live, steps));
-  const carried = withDeletedParts(store, live, parts);
+  const carried = withPartsByNow(store, live, parts);
   const { step, keptCount } = withTimingOfOthers(live, withoutFormerRoom(store, live, carried, asked), timing);
   const plan = planCarriedStep(store, live, step);
   return { ...plan, skipped: plan.skipped + keptCount };

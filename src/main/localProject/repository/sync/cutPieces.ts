@@ -138,9 +138,19 @@ export function piecesOf(
 export const clipBefore = (cuts: readonly CutPiece[], partId: string): string =>
   cuts.reduceRight((found, { id, sourceId }) => (id === found ? sourceId : found), partId);
 
-/** Whether one was cut off the other, or both off the same clip. */
+/** Tells whether one was cut off the other, or both off the same clip. */
+export function relativesIn(pieces: readonly CutPiece[]): (one: string, other: string) => boolean {
+  const known = new Map<string, ReadonlySet<string>>();
+  const sourcesOf = (id: string) => {
+    const sources = known.get(id) ?? withSourcesIn([id], pieces);
+    known.set(id, sources);
+    return sources;
+  };
+  return (one, other) => one === other || !sourcesOf(one).isDisjointFrom(sourcesOf(other));
+}
+
 export const areOfOneClip = (one: string, other: string, pieces: readonly CutPiece[]): boolean =>
-  one === other || !withSourcesIn([one], pieces).isDisjointFrom(withSourcesIn([other], pieces));
+  relativesIn(pieces)(one, other);
 
 interface LogPlace {
   /** At which the service has the edit, or on which it was made. */

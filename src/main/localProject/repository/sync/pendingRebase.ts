@@ -390,9 +390,8 @@ function tryPending(
       if (entry.ops.flatMap(createdIds).some((id) => deletedUndecided.has(id))) return entry.ops;
       const planned = planUndoAnew(store, snapshot, entry);
       if (planned) {
-        const anew = withReturnedPartsAlong(store, snapshot, entry, planned);
-        carried.set(entry.id, { ops: anew, foundClips: undefined, lostSounds: [], saved: NOTHING_SAVED });
-        return anew;
+        carried.set(entry.id, { ops: planned, foundClips: undefined, lostSounds: [], saved: NOTHING_SAVED });
+        return planned;
       }
       const fitting = carryEntryOver(snapshot, entry, {
         ...carryOptions,

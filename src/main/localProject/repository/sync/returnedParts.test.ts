@@ -18,6 +18,12 @@ const set = (settings: Partial<AudioClipStateV1>): ProjectOperation => {
   return { type: "clip.update", clipId: take.id, patch: { audioState: { ...take.audioState!, ...settings } } };
 };
 
+/** Of what is cut off at the second beat. */
+const setMiddle = (settings: Partial<AudioClipStateV1>): ProjectOperation => {
+  const audioState = { ...take.audioState!, sourceStartSeconds: 2, sourceDurationSeconds: 3, ...settings };
+  return { type: "clip.update", clipId: MIDDLE, patch: { audioState } };
+};
+
 /** Each time with another project in the same stores. */
 function connector(clip: ClipRecord): () => readonly [SyncedDevice, SyncedDevice] {
   const stores = [openTestStore(), openTestStore()];
@@ -149,3 +155,35 @@ it.each([
   expect(startsAfter(() => here.takeBack("undo"))).toEqual([0, 2]);
   expect(startsAfter(() => here.takeBack("redo"))).toEqual([20, 22]);
 });
+
+it.each<[string, ClipRecord, ProjectOperation, ProjectOperation]>([
+  ["moved", take, move(20), move(50, MIDDLE)],
+  ["moved, with notes", verse, move(20), move(50, MIDDLE)],
+  ["made quieter", take, set({ gainDb: -6 }), setMiddle({ gainDb: -3 })],
+])(
+  "takes a changed part back to the others after what was done to all of the clip is undone: %s",
+  (_, clip, ofAll, ofPart) => {
+    const connectTwo = connector(clip);
+    const [plain] = connectTwo();
+    plain.edit([{ type: "clip.split", clipId: take.id, splitBeat: 2, createdClipId: MIDDLE }], "latest");
+    for (const isAgent of [false, true]) {
+      const devices = connectTwo();
+      const [here, there] = devices;
+      here.edit([ofAll], "latest");
+      bringInStep(devices);
+      const splitBeat = partsOf(there)[0]!.startBeat + 2;
+      there.edit([{ type: "clip.split", clipId: take.id, splitBeat, createdClipId: MIDDLE }], "latest");
+      there.edit([ofPart], "latest");
+      bringInStep(devices);
+      here.takeBack("undo");
+      bringInStep(devices);
+      const changed = partsOf(there);
+      if (isAgent) there.revert(0, "guarded");
+      else expect(there.takeBack("undo")).toBe(0);
+      expect(partsOf(there)).toEqual(partsOf(plain));
+      if (isAgent) continue;
+      there.takeBack("redo");
+      expect(partsOf(there)).toEqual(changed);
+    }
+  },
+);

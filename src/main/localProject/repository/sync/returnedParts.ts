@@ -22,8 +22,9 @@ import type { LocalProjectStore } from "../store.ts";
 import { idsMadeByOthersSince } from "./acceptedOperations.ts";
 import { afterOps } from "./carriedCuts.ts";
 import { linesOf } from "./carriedNotes.ts";
-import { areOfOneClip, clipBefore, newSince, placeOf, showSamePart } from "./cutPieces.ts";
+import { clipBefore, newSince, placeOf, relativesIn, showSamePart } from "./cutPieces.ts";
 import { takesPiecesAlong } from "./followClip.ts";
+import { isTurned } from "./heardSounds.ts";
 import {
   changedClips,
   changeOf,
@@ -38,9 +39,12 @@ import {
 
 /** Tells what parts of clips would be, had they been there when the changes were made. */
 function follower(store: Connected, { projectId, project }: EngineProjectSnapshot) {
-  const cuts = readCutsSince(store, projectId, 0);
+  let cuts: ReturnType<typeof readCutsSince> | undefined;
   return (part: ClipRecord, edits: readonly (readonly SharedChange[])[]): ClipRecord =>
-    edits.reduce((found, changes) => followEdit(found, changes, cuts, project.tempo), part);
+    edits.reduce((found, changes) => {
+      cuts ??= readCutsSince(store, projectId, 0);
+      return followEdit(found, changes, cuts, project.tempo);
+    }, part);
 }
 
 /**
@@ -65,8 +69,8 @@ function reachedBy(store: LocalProjectStore, projectId: string, clientOpIds: rea
   return (partId: string) => edits.some(({ changed, cutsSince }) => changed.has(clipBefore(cutsSince, partId)));
 }
 
-/** The undo of a deletion, with each part of a clip as it would be by now. */
-export function withDeletedParts<Request extends HistoryRestoreRequest>(
+/** The undo of a deletion or a move, with each part of a clip as it would be by now. */
+export function withPartsByNow<Request extends HistoryRestoreRequest>(
   store: Connected,
   live: EngineProjectSnapshot,
   request: Request,
@@ -74,12 +78,17 @@ export function withDeletedParts<Request extends HistoryRestoreRequest>(
   const [basis] = request.bases;
   if (!basis || request.direction !== "undo" || request.bases.length > 1) return request;
   const { before, after } = basis;
-  const deleted = Object.values(before.clips).filter(({ id }) => !after.clips[id] && !findClip(live, id));
-  const edit = deleted.length > 0 ? placeOf(store, live.projectId, request.clientOpIds?.[0]) : undefined;
+  const away = Object.values(before.clips).filter((part) => {
+    const [left, present] = [after.clips[part.id], findClip(live, part.id)];
+    if (!left || !present) return !left && !present;
+    // What a part plays that is turned back tells `withPartsTurnedBack`.
+    return takesPiecesAlong(left, part) && !takesPiecesAlong(left, present) && !isTurned(left, part);
+  });
+  const edit = away.length > 0 ? placeOf(store, live.projectId, request.clientOpIds?.[0]) : undefined;
   if (!edit) return request;
   const follow = follower(store, live);
   const takenBack = changesTakenBackSince(store, live, edit.revision);
-  const parts = indexById(deleted.map((part) => follow(part, takenBack(part.id))));
+  const parts = indexById(away.map((part) => follow(part, takenBack(part.id))));
   const clips = { ...before.clips, ...Object.fromEntries(parts) };
   return { ...request, bases: [{ ...basis, before: { ...before, clips } }] };
 }
@@ -111,6 +120,7 @@ export function withPartsSince<Request extends HistoryRestoreRequest>(
     if (!edit) return basis;
     const cuts = readCutsSince(store, live.projectId, 0);
     const known = new Set(cuts.flatMap(({ id, sourceId }) => [id, sourceId]));
+    const areRelated = relativesIn(cuts);
     const isNew = newSince(store, live.projectId, edit);
     const isReached = reachedBy(store, live.projectId, [clientOpId]);
     const meter = normalizeHistoryMeter(live.project.timeSignature);
@@ -119,11 +129,12 @@ export function withPartsSince<Request extends HistoryRestoreRequest>(
       const { id } = present;
       if (!known.has(id) || from[id] || to[id] || made?.has(id) === false) continue;
       const part = states.get(id) ?? present;
-      const clip = written.find((each) => areOfOneClip(each.id, id, cuts));
+      const clip = written.find((each) => areRelated(each.id, id));
       const ravoscript = clip
         ? takeBackBesideOthers(to[clip.id]!.ravoscript, clip.ravoscript, part.ravoscript, meter)
         : part.ravoscript;
-      const followed = followEdit(part, changes, cuts, live.project.tempo);
+      const own = changes.filter(([each]) => areRelated(each.id, id));
+      const followed = followEdit(part, own, cuts, live.project.tempo);
       if ((followed === part && ravoscript === part.ravoscript) || !isNew(id) || !isReached(id)) continue;
       left[id] = part;
       reached[id] = { ...followed, ravoscript };
