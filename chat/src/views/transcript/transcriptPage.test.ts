@@ -56,6 +56,18 @@ it("breaks no word of a table beside a long name, and no value before its unit",
   expect(lineCounts).toEqual([1, 1, 1]);
 });
 
+it("sets the parts of a formula in sizes of their own", async () => {
+  const { page, show } = opened;
+  await show({ messages: [message("a", "assistant", text("It is $\\frac{440}{x^9}$ Hz"))] });
+  const widths = await page.locator(".katex-html").evaluate((formula) =>
+    ["x", "9"].map((wanted) => {
+      const part = [...formula.querySelectorAll("span")].findLast(({ textContent }) => textContent === wanted);
+      return Number.parseFloat(getComputedStyle(part!).fontSize);
+    }),
+  );
+  expect(widths[1]).toBeLessThan(widths[0]!);
+});
+
 it("sets large text on lines that are high enough for it", async () => {
   const { page, show } = opened;
   const parts = [text("One line\n\n1. A list")];
