@@ -111,6 +111,12 @@ test("a request for media offers what can be done, and says when it is gone", as
   });
   await page.getByText("Agent is requesting mix export (WAV, 32-bit float, 48 kHz) · awaiting user").waitFor();
   await page.getByText("Hum to MIDI is no longer available.").waitFor();
+  // As with large text in a narrow chat.
+  const reach = await page.locator(".activity-actions").evaluate((bar) => {
+    bar.style.width = "180px";
+    return [bar, ...bar.children].map((element) => element.getBoundingClientRect().left);
+  });
+  expect(Math.min(...reach)).toBe(reach[0]);
   await page.getByRole("button", { name: "Change format" }).click();
   await expect.poll(() => cards.tell("formatRequest")).not.toBeNull();
   await page.getByRole("button", { name: "Choose destination" }).click();
