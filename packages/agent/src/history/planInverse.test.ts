@@ -35,11 +35,15 @@ const createClip = (id: string, startBeat: number, fields: object = {}): Project
 });
 
 /** What becomes of the project when the agent's batch is taken back after the user's. */
-function takeBack(agents: readonly ProjectOperation[], users: (edited: EngineProjectSnapshot) => ProjectOperation[]) {
-  const result = applyProjectOperations(song, agents);
-  const inverse = buildGuardedProjectInverse(song, result.snapshot, affectedEntityIds(result));
+function takeBack(
+  agents: readonly ProjectOperation[],
+  users: (edited: EngineProjectSnapshot) => ProjectOperation[],
+  before = song,
+) {
+  const result = applyProjectOperations(before, agents);
+  const inverse = buildGuardedProjectInverse(before, result.snapshot, affectedEntityIds(result));
   const live = after(result.snapshot, ...users(result.snapshot));
-  const plan = planInverseOn(live, inverse, { meter: historyMeterOf(song, result.snapshot) });
+  const plan = planInverseOn(live, inverse, { meter: historyMeterOf(before, result.snapshot) });
   expect(projectContent(after(live, ...plan.operations))).toEqual(projectContent(plan.snapshot));
   return { ...plan, live };
 }
@@ -56,6 +60,14 @@ describe("taking a batch back", () => {
   it("says when there is no place, and takes nothing back by halves", () => {
     expect(() => takeBack([deleteClip(x), updateClip(y, { name: "Verse" })], () => [createClip(z, 0)])).toThrow(
       `"Clip 1" can't go back to where it was: other clips are there by now. Move them away from bar 1 of "Track 1"`,
+    );
+  });
+
+  it("says from where clips have to go that begin after the one that was longer", () => {
+    const long = updateClip(y, { lengthBeats: 12 });
+    const others = () => [createClip(z, 12)];
+    expect(() => takeBack([updateClip(y, { lengthBeats: 4 })], others, after(song, long))).toThrow(
+      'Move them away from bars 2 to 4 of "Track 1"',
     );
   });
 

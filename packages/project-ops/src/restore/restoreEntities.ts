@@ -48,9 +48,12 @@ export interface KeptEntity {
   readonly reason: string;
 }
 
-function clipInTheWay({ name, trackId, startBeat }: ClipRecord, live: EngineProjectSnapshot): string {
-  const { bar } = beatsToBarBeatParts(startBeat, live.project.timeSignature ?? undefined);
-  const place = `bar ${bar} of "${findTrack(live, trackId)?.name ?? "its track"}"`;
+function clipInTheWay({ name, trackId, startBeat, lengthBeats }: ClipRecord, live: EngineProjectSnapshot): string {
+  const barAt = (beat: number) => beatsToBarBeatParts(beat, live.project.timeSignature ?? undefined).bar;
+  const [first, last] = [barAt(startBeat), barAt(startBeat + lengthBeats - 0.01)];
+  // What is in the way may begin long after the clip itself.
+  const bars = first < last ? `bars ${first} to ${last}` : `bar ${first}`;
+  const place = `${bars} of "${findTrack(live, trackId)?.name ?? "its track"}"`;
   return `"${name}" can't go back to where it was: other clips are there by now. Move them away from ${place}, then try again.`;
 }
 
