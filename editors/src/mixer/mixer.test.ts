@@ -338,6 +338,20 @@ test("the master's fader and slider are one, and a drag back to the start is no 
   await vi.waitFor(async () => expect((await view()).masterVolumeDb).toBeCloseTo(-12));
 });
 
+test("Escape takes back a drag of the master volume in the header", async () => {
+  const slider = studio.page.getByRole("slider", { name: "Master volume" });
+  const { mouse } = studio.page;
+  const { x, y, width, height } = (await slider.boundingBox())!;
+  await mouse.move(x + width - 2, y + height / 2);
+  await mouse.down();
+  await mouse.move(x + width / 2, y + height / 2);
+  await expect.poll(async () => Number(await slider.inputValue())).toBeLessThan(0.7);
+  await studio.page.keyboard.press("Escape");
+  await mouse.move(x + width / 4, y + height / 2);
+  await mouse.up();
+  expect([await slider.inputValue(), (await view()).masterVolumeDb]).toEqual(["1", 0]);
+});
+
 test("a clip lights until it is clicked away", async () => {
   await probe("setLevels(() => 1)");
   const readout = studio.page.getByRole("button", { name: "Reset Track 1 output clip" });

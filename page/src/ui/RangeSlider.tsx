@@ -1,4 +1,4 @@
-import type { CSSProperties, MouseEventHandler, PointerEvent } from "react";
+import { type CSSProperties, type KeyboardEvent, type MouseEventHandler, type PointerEvent, useRef } from "react";
 
 interface RangeSliderProps {
   /** For assistive technology. */
@@ -29,6 +29,14 @@ export function RangeSlider(props: RangeSliderProps) {
     currentTarget.releasePointerCapture(pointerId);
     then?.();
   };
+  /** After Escape the native slider goes on following the pointer. */
+  const drag = useRef<"none" | "held" | "cancelled">("none");
+  function cancelOnEscape(event: KeyboardEvent) {
+    if (event.key !== "Escape" || drag.current !== "held" || !onGestureCancel) return;
+    event.preventDefault();
+    drag.current = "cancelled";
+    onGestureCancel();
+  }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the input inside is what the keyboard reaches.
     // biome-ignore lint/a11y/useKeyWithClickEvents: see above.
@@ -46,14 +54,19 @@ export function RangeSlider(props: RangeSliderProps) {
         max={max}
         step={step}
         value={shown}
-        onChange={(event) => onChange(event.target.valueAsNumber)}
+        onChange={({ target }) => drag.current !== "cancelled" && onChange(target.valueAsNumber)}
         onPointerDown={(event) => {
           if (event.button !== 0) return;
           event.currentTarget.setPointerCapture(event.pointerId);
+          drag.current = "held";
           onGestureStart?.();
         }}
         onPointerUp={(event) => release(event, onGestureEnd)}
         onPointerCancel={(event) => release(event, onGestureCancel)}
+        onLostPointerCapture={() => {
+          drag.current = "none";
+        }}
+        onKeyDown={cancelOnEscape}
         onBlur={onGestureEnd}
       />
     </span>
