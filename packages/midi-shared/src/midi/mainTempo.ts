@@ -5,7 +5,7 @@ import { MIDI_DEFAULT_TEMPO_BPM } from "./tempoMap.ts";
 
 interface MainTempo {
   readonly bpm: number;
-  /** Some notes are played at another one. */
+  /** There are others before the last note: even in a rest, they set what follows apart from a recording of the song. */
   readonly isLeft: boolean;
 }
 
@@ -24,8 +24,11 @@ export function mainTempo({ parts, tempos }: Pick<MidiFileFacts, "parts" | "temp
   }
   if (played.length === 0) played.push(stated[segmentAt(0, stated)]!.bpm);
   played.sort((one, other) => one - other);
-  return {
-    bpm: played[(played.length - 1) >> 1]!,
-    isLeft: Math.round(played[0]!) !== Math.round(played.at(-1)!),
-  };
+  const main = played[(played.length - 1) >> 1]!;
+  const lastStart = Math.max(0, ...parts.map(({ notes }) => notes.at(-MIDI_FACT_NOTE_STRIDE) ?? 0));
+  const isLeft = stated.some(
+    ({ ticks, bpm }, place) =>
+      ticks <= lastStart && ticks !== stated[place + 1]?.ticks && Math.round(bpm) !== Math.round(main),
+  );
+  return { bpm: main, isLeft };
 }

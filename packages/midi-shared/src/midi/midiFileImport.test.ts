@@ -82,6 +82,15 @@ test.each<[what: string, events: [number, ...number[]][], bpm: number, timeSigna
     [66, 60, 72, 84, 84].flatMap((bpm, beat) => [tempo(480 * beat, bpm), ...note(480 * beat, 400, 60)]),
     ...([72, "4/4", true] as const),
   ],
+  ["another tempo before the first note", [tempo(480, 180), ...note(480, 480, 60)], 180, "4/4", true],
+  [
+    "another tempo in a rest",
+    [...note(0, 480, 60), tempo(480, 60), tempo(960, 120), ...note(960, 480, 60)],
+    120,
+    "4/4",
+    true,
+  ],
+  ["another tempo behind the last note's start", [...note(0, 960, 60), tempo(480, 60)], 120, "4/4", false],
   [
     "tempos that are one when rounded",
     [tempo(0, 90), ...note(0, 9, 60), tempo(9, 90.1), ...note(9, 9, 60)],

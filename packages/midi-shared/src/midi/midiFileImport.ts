@@ -23,7 +23,7 @@ export interface MidiPartSound {
 export interface MidiFileLosses {
   /** Notes that the notation has no name for, left out of the texts and of the tracks' counts. */
   readonly skippedNoteCount: number;
-  /** The file has notes at other tempos than the one that is given. */
+  /** The file has other tempos than the one that is given before its last note. */
   readonly changesTempo: boolean;
   /** The file has notes under other time signatures than the one that is given. */
   readonly changesMeter: boolean;
