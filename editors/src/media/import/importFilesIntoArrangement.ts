@@ -3,7 +3,12 @@ import type { MidiFileImport } from "@corvane/midi-shared";
 import { getAppView } from "@corvane/page/appState";
 import { type HistoryPlace, reserveHistoryPlace } from "@corvane/page/project/core";
 import { type ImportedClips, importTracksAndClips, leftTooEarly } from "@corvane/page/project/edit";
-import { midiImportNotices, otherTemposNotice, recordingsNotice } from "@corvane/page/project/read";
+import {
+  endedCrossfadesNotice,
+  midiImportNotices,
+  otherTemposNotice,
+  recordingsNotice,
+} from "@corvane/page/project/read";
 import { notePlaceInSong } from "../../transport/commands/placeInSong.ts";
 import { discardImportedAssets } from "../bridge/audioImportClient.ts";
 import { buildImportPlan, midiContentsOf, type ReadImportFile } from "./buildImportPlan.ts";
@@ -110,6 +115,7 @@ export async function importFilesIntoArrangement(
       ...replacedNotices(result),
       ...(tooLarge.length > 0 ? [describeTooLarge(tooLarge)] : []),
       ...recordingsNotice(before, tempo),
+      ...endedCrossfadesNotice(before, getAppView()),
       ...otherTemposNotice(tempo, readMidi),
       ...readMidi.flatMap(({ name, midi }) => midiImportNotices(tempo, name, midi)),
       ...soundNotices([...assets.values()]),

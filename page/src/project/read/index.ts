@@ -73,7 +73,7 @@ export {
   projectionSlice,
   projectionStore,
 } from "./projectionSlice.ts";
-export { recordingsNotice } from "./recordingsNotice.ts";
+export { endedCrossfadesNotice, recordingsNotice } from "./recordingsNotice.ts";
 export { scriptCommitPort } from "./scriptCommitPort.ts";
 export { type AgentProjectSnapshot, buildAgentProjectSnapshot } from "./selectors/agentProjectSnapshot.ts";
 export {

@@ -6,7 +6,7 @@ import {
   stageProjectSettingDraft,
   tellIfUnsaved,
 } from "@corvane/page/project/core";
-import { projectSettingsUpdater, recordingsNotice } from "@corvane/page/project/read";
+import { endedCrossfadesNotice, projectSettingsUpdater, recordingsNotice } from "@corvane/page/project/read";
 import { type BeginGesture, useGesture, usePlatformAdapter, useSelectOnEntry } from "@corvane/page/ui";
 import { type KeyboardEvent, useRef, useState } from "react";
 import { draggedTempo, hasFraction, readTypedTempo } from "./compositionTexts.ts";
@@ -26,10 +26,12 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
   const hasDrag = useRef(false);
   const entry = useSelectOnEntry();
 
+  /** Told once: whoever tries several tempos knows it then. */
   const hasToldOfRecordings = useRef(false);
-  /** Once: whoever tries several tempos knows it then. */
   async function tellOfRecordings(isSaved: Promise<boolean>, ...change: Parameters<typeof recordingsNotice>) {
-    if (!(await isSaved) || hasToldOfRecordings.current) return;
+    if (!(await isSaved)) return;
+    for (const notice of endedCrossfadesNotice(change[0], getAppView())) notify("info", notice);
+    if (hasToldOfRecordings.current) return;
     for (const notice of recordingsNotice(...change)) {
       hasToldOfRecordings.current = true;
       notify("info", notice);

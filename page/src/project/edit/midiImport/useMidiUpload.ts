@@ -20,7 +20,7 @@ import { midiImportLayout, midiImportTrackParts } from "../../read/midiFiles/imp
 import { midiImportNotices } from "../../read/midiFiles/importNotices.ts";
 import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
 import type { InstrumentAssignment } from "../../read/parameters/instrumentChange.ts";
-import { recordingsNotice } from "../../read/recordingsNotice.ts";
+import { endedCrossfadesNotice, recordingsNotice } from "../../read/recordingsNotice.ts";
 import { projectHasContent } from "../../read/selectors/projectMembership.ts";
 import { importMidiParts } from "../importing/runImportPlan.ts";
 import { isStillOpen } from "../openEntities.ts";
@@ -114,7 +114,11 @@ export function useMidiUpload({
       if (!trackId) return;
       onSuccess?.(trackId);
       const { tempo } = getAppView().activeCompositionSettings;
-      const notices = [...recordingsNotice(before, tempo), ...midiImportNotices(tempo, file.name, midi)];
+      const notices = [
+        ...recordingsNotice(before, tempo),
+        ...endedCrossfadesNotice(before, getAppView()),
+        ...midiImportNotices(tempo, file.name, midi),
+      ];
       for (const notice of notices) onNotice?.(notice);
     } catch (error) {
       pageLogger.error("[useMidiUpload] Failed to upload MIDI file:", error);
