@@ -339,3 +339,34 @@ test("what a hand holds is heard in place of the curve, also through an edit and
   engine.apply(start());
   expect(level()).toBeCloseTo(-18, 0);
 });
+
+test("what a hand holds goes with its effect when that changes its place", () => {
+  const [filter, delay] = [descriptorOf("filter", { mode: "lowpass" }), descriptorOf("delay")];
+  const engine = engineWith(null);
+  engine.addSample(humming(1, 220, 10));
+  const play = (...effects: EffectDescriptor[]) =>
+    engine.setPlan(preparePlan(planOf([trackOf(1, [region(1, 0, 16)], { effects })]), RATE));
+  play(filter, delay);
+  engine.apply(start());
+  const hold = (effectInstanceId: string, param: string, value: number | null) => {
+    const target = { kind: "effectInstance", trackId, effectInstanceId, param } as const;
+    engine.apply({ type: "hold_automation", trackId: 1, target, value });
+  };
+  const level = () => levelAround(listen(engine, 0.5), 0.5);
+  hold("filter", "cutoffHz", 20);
+  expect(level()).toBeLessThan(-40);
+  play(delay, filter);
+  expect(level()).toBeLessThan(-40);
+  hold("filter", "cutoffHz", null);
+  expect(level()).toBeCloseTo(0, 0);
+});
+
+test("what reaches the engine after the stop isn't held when the song plays again", () => {
+  const engine = engineFor([]);
+  listen(engine, 0.1);
+  engine.apply({ type: "set_transport", playing: false });
+  engine.apply({ type: "hold_automation", trackId: 1, target: volume, value: -20 });
+  listen(engine, 0.5);
+  engine.apply(start());
+  expect(levelAround(listen(engine, 0.5), 0.5)).toBeCloseTo(0, 0);
+});

@@ -77,6 +77,8 @@ export function executeCommand(engine: AudioEngine, command: AudioEngineCommand,
       return tracks.get(target.trackId).setMacro(target.param, value, clampNumber(rampMs, 0, 1000, 0), isPlaying);
     }
     case "hold_automation":
+      // A hand may still move as the song ends. Nothing would let go of that in the next one.
+      if (playback.isAtRest) return true;
       tracks.find(command.trackId)?.holdAutomation(command.target, command.value ?? undefined);
       return true;
     case "set_master":

@@ -90,8 +90,8 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
   }
 
   /** What was held stays where it is until the next start. */
-  endHolds(): void {
-    for (const parameter of this.#parameters) parameter.held = undefined;
+  endHolds(isMeant: (target: Target) => boolean = () => true): void {
+    for (const parameter of this.#parameters) if (isMeant(parameter.target)) parameter.held = undefined;
   }
 
   /** Lets go of parameters that are set by hand while the transport stands still, so that the change is heard. */

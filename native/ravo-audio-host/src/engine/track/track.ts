@@ -3,6 +3,7 @@ import {
   type EffectDescriptor,
   type PlanContinuity,
   type PlaybackAutomationTarget,
+  playbackAutomationTargetIdentityKey,
   type TrackMixParams,
   type VoiceScope,
 } from "@corvane/agent/audioEngine";
@@ -70,6 +71,8 @@ export class Track {
   #returns: readonly (readonly StereoBlock[])[] = [];
   readonly #notes: NotePlayer;
   readonly #automation: Automation;
+  /** What hands hold of effects. These may change their slots meanwhile. */
+  readonly #heldEffects = new Map<string, { readonly target: PlaybackAutomationTarget; readonly value: number }>();
   readonly #delay: AlignmentDelay;
   readonly #hush: Hush;
   /** Null until the track is first in a plan. */
@@ -168,6 +171,11 @@ export class Track {
 
   /** Lets a hand's value be heard in place of what the plan automates. Without a value, the plan's counts again. */
   holdAutomation(target: PlaybackAutomationTarget, value: number | undefined): void {
+    if (target.kind === "effectInstance") {
+      const key = playbackAutomationTargetIdentityKey(target);
+      if (value === undefined) this.#heldEffects.delete(key);
+      else this.#heldEffects.set(key, { target, value });
+    }
     const known = this.#withEffectSlot(target);
     if (this.isPlayed && known) this.#automation.hold(known, value, (each) => this.#moverOf(each));
   }
@@ -189,8 +197,10 @@ export class Track {
     this.#planned = plan;
     if (plan) this.#takeSettings(plan);
     if (!this.isPlayed) return;
+    this.#automation.endHolds(({ kind }) => kind === "effect");
     const released = this.#automation.setCurves(plan?.automation ?? [], (target) => this.#moverOf(target));
     if (plan) for (const target of released) this.#restore(target, plan);
+    for (const { target, value } of this.#heldEffects.values()) this.holdAutomation(target, value);
     const regions = this.instrument.regions.setRegions(plan?.regions ?? []);
     continuity.continued += regions.continued;
     continuity.released += regions.released;
@@ -208,6 +218,7 @@ export class Track {
 
   /** Releases the project's notes, and what hands hold. What still sounds a little later is to be cut. */
   stop(): void {
+    this.#heldEffects.clear();
     this.#automation.endHolds();
     this.#notes.endAll();
     this.instrument.regions.cutAll();
