@@ -63,7 +63,7 @@ export function layRecordedPoints(
     const taken = pointsOfSpan(points, span).map((point) => {
       const { timeBeats } = point;
       const isJoin = (span.joinsBefore && timeBeats === span.from) || (span.joinsAfter && timeBeats === span.to);
-      return isJoin && lane.points.length > 0 ? oldPointAt(timeBeats) : point;
+      return isJoin ? oldPointAt(timeBeats) : point;
     });
     const end = span.to + HOLD_BEATS;
     // Otherwise what was held last would slide to the next point, however far away that is.

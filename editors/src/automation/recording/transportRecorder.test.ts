@@ -20,7 +20,7 @@ import { sampleAutomationValue } from "../sampleAutomationValue.ts";
 import { automationRecorder } from "./AutomationRecorder.ts";
 import { automationRecordingSlice } from "./automationRecordingSlice.ts";
 import { createAutomationControlBinding } from "./controlBinding.ts";
-import { restartRecordingBeat } from "./recordingBeat.ts";
+import { readRecordingBeat, restartRecordingBeat } from "./recordingBeat.ts";
 import {
   finishAutomationRecording,
   followTransportForRecording,
@@ -190,6 +190,25 @@ test("what was recorded is saved when the studio goes while the song plays, but 
   expect([0, 3.9, 5, 7.9, 8, 20].map((beat) => sampleAutomationValue(recorded, beat))).toEqual([
     -0.5, -0.5, 1, 1, -0.5, -0.5,
   ]);
+
+  // A latch goes on through a loop, and stops there before its first move.
+  await replaceAutomationLanePoints(projectId, "pan", []);
+  const latched = createAutomationControlBinding({
+    ...state,
+    mode: "latch",
+    trackId: testId(2),
+    target: pan.target,
+    lane: pan,
+    liveApply: () => {},
+  });
+  restartRecordingBeat();
+  moveAt(8, () => latched.onGestureStart(1));
+  moveAt(12, () => latched.onGestureEnd(1));
+  moveAt(0, readRecordingBeat);
+  moveAt(2, readRecordingBeat);
+  await finishAutomationRecording();
+  const looped = getAppView().entities.automationLanes.get("pan")!;
+  expect([1, 2.1, 7.9, 9].map((beat) => sampleAutomationValue(looped, beat))).toEqual([1, -0.5, -0.5, 1]);
 });
 
 test("a track or lane that is deleted while the song plays comes back with what was recorded until then", async () => {

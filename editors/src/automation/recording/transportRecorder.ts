@@ -26,7 +26,7 @@ import {
 } from "./keptAutomation.ts";
 import { fitRecordedPoints } from "./recordedSpans.ts";
 import { readRecordingBeat, readStopBeat, restartRecordingBeat } from "./recordingBeat.ts";
-import { laneContext, listWritePassTargets, seedWritePass } from "./writePasses.ts";
+import { heardLane, laneContext, listWritePassTargets, seedWritePass } from "./writePasses.ts";
 
 const UNSAVED_MESSAGE = "The recorded automation couldn't be saved. The lane is as it was before.";
 const KEPT_MESSAGE =
@@ -129,8 +129,10 @@ async function writeLane(recorded: KeptLane, gesture: HistoryGesture | undefined
   return true;
 }
 
-const fitToLane = (lane: AutomationLaneRecord, recorded: FinalizedLane) =>
-  fitRecordedPoints(lane, recorded, laneContext(lane, getAppView().entities.tracks.get(lane.trackId ?? "")));
+function fitToLane(lane: AutomationLaneRecord, recorded: FinalizedLane) {
+  const track = getAppView().entities.tracks.get(lane.trackId ?? "");
+  return fitRecordedPoints(heardLane(lane, track), recorded, laneContext(lane, track));
+}
 
 /** For whoever is about to delete lanes while the song plays: an undo brings them back with what was recorded until then. */
 export function saveRecordedLanes(isGoing: (lane: AutomationLaneRecord) => boolean): void {
