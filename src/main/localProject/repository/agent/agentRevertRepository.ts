@@ -14,7 +14,7 @@ import { readLocalMutationReceipt, resolveLocalMutationReceiptInverse } from "..
 import type { HistoryStepCache } from "../edits/historyStepCache.ts";
 import { playLostSound } from "../edits/lostSounds.ts";
 import { statement } from "../statement.ts";
-import { withPartsByNow } from "../sync/returnedParts.ts";
+import { withPartsBefore, withPartsByNow } from "../sync/returnedParts.ts";
 import { readListableMutationReceipt } from "./agentMutationTurns.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { AGENT_REVERT_METADATA_KEY, type AgentRevertMetadata, readAgentRevertMetadata } from "./agentRevertMetadata.ts";
@@ -68,10 +68,13 @@ export class AgentRevertRepository {
     const places = [...receipts, ...undone].map(({ localSequence }) => localSequence);
     const cuts = readCutsSince(this, projectId, Math.min(...places) - 1);
     const notes = { read: () => readNotesSince(this, projectId, Math.min(...places)), known: [] };
-    const withSounds = receipts.map((receipt) => ({
-      ...this.#withPartsByNow(live, receipt),
-      soundsSince: readMovedSounds(this, live, receipt),
-    }));
+    let found = live;
+    const withSounds = receipts.map((receipt) => {
+      const carried = this.#withPartsByNow(found, receipt);
+      const { beforeSnapshots: before, afterSnapshots: after } = receipt.inverse;
+      found = withPartsBefore(found, { before, after });
+      return { ...carried, soundsSince: readMovedSounds(this, live, receipt) };
+    });
     const plan = planRevert(live, withSounds, undone, request, cuts, notes);
     // Nobody is asked for what is refused also by force.
     const forced =

@@ -3,7 +3,6 @@ import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-o
 import type { LocalProjectStore } from "../store.ts";
 import { inMeterOf, withCarriedSteps } from "../sync/carriedSteps.ts";
 import { tellTakenBack, withNotesWithout } from "../sync/notesHistory.ts";
-
 import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
 import { withPartsByNow, withPartsSince } from "../sync/returnedParts.ts";
 import { withSamePieces } from "../sync/samePieces.ts";

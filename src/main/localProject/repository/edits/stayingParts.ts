@@ -15,7 +15,6 @@ import { allConfirmedPieces, piecesIn, piecesOf, placeOf } from "../sync/cutPiec
 import { along, inOneDirection, isTurned } from "../sync/heardSounds.ts";
 import { deletedIds } from "../sync/keptWork.ts";
 import { windowBehindFront } from "../sync/movedFronts.ts";
-
 import { findRemadeParts, haveSameContent } from "../sync/remadeParts.ts";
 import { withoutClips } from "./lostSounds.ts";
 

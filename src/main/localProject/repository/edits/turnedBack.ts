@@ -15,7 +15,6 @@ import type { LocalProjectStore } from "../store.ts";
 import { afterOps, isAt, originOf } from "../sync/carriedCuts.ts";
 import { newSince, placeOf } from "../sync/cutPieces.ts";
 import { isSameTime, isSlipped, mirrorOf, turnsForCuts } from "../sync/heardSounds.ts";
-
 import { mirrored } from "../sync/sharedChanges.ts";
 
 // Turned around, a recording is mirrored about a place of its sound. Each part of it that others make since is still mirrored about

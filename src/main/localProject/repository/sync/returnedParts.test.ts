@@ -4,6 +4,7 @@ import { testAudioClip } from "../../testing/audioClips.ts";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
 import { bringInStep, connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+import { revertAgentMutations } from "../agent/agentReverts.ts";
 
 // One device changes all of a clip, the other cuts that in three and deletes a part, and both undo. The clip has eight beats, and a
 // recording plays the seconds 1 to 5 of six.
@@ -187,3 +188,25 @@ it.each<[string, ClipRecord, ProjectOperation, ProjectOperation]>([
     }
   },
 );
+
+it.each<[string, ProjectOperation]>([
+  ["made quieter", setMiddle({ gainDb: -3 })],
+  ["moved again", move(60, MIDDLE)],
+  ["deleted", { type: "clip.delete", clipId: MIDDLE }],
+])("takes a part back to the others that one turn of the agent has moved and then %s", (_, change) => {
+  const stores = [openTestStore(), openTestStore()] as const;
+  const song = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [take] });
+  const devices = connectDevices(stores, song).devices as [SyncedDevice, SyncedDevice];
+  const [here, agent] = devices;
+  here.edit([move(20)], "latest");
+  bringInStep(devices);
+  agent.edit([{ type: "clip.split", clipId: take.id, splitBeat: 22, createdClipId: MIDDLE }], "latest");
+  agent.edit([move(50, MIDDLE)], "latest");
+  agent.edit([change], "latest");
+  bringInStep(devices);
+  here.takeBack("undo");
+  bringInStep(devices);
+  const turn = { projectId: song.projectId, canonicalReceiptReferences: agent.edits.slice(-2).reverse() };
+  revertAgentMutations(stores[1], { ...turn, clientOpId: testId(303), mode: "guarded" });
+  expect(partsOf(agent).map(({ startBeat }) => startBeat)).toEqual([0, 2]);
+});

@@ -69,6 +69,21 @@ function reachedBy(store: LocalProjectStore, projectId: string, clientOpIds: rea
   return (partId: string) => edits.some(({ changed, cutsSince }) => changed.has(clipBefore(cutsSince, partId)));
 }
 
+type Sides = Pick<HistoryStepBasis, "before" | "after">;
+
+/** What an edit had found of the clips that nobody has moved since, brought back, or set the sound of. */
+const partsAsLeft = (live: EngineProjectSnapshot, { before, after }: Sides): readonly ClipRecord[] =>
+  Object.values(before.clips).filter(({ id }) => {
+    const [left, present] = [after.clips[id], findClip(live, id)];
+    return left && present ? !takesPiecesAlong(left, present) : !left && !present;
+  });
+
+/** The project with those clips as the edit had found them, for what is taken back after it. */
+export function withPartsBefore(live: EngineProjectSnapshot, edit: Sides): EngineProjectSnapshot {
+  const parts = indexById(partsAsLeft(live, edit));
+  return { ...live, clips: [...live.clips.filter(({ id }) => !parts.has(id)), ...parts.values()] };
+}
+
 /** The undo of a deletion or a move, with each part of a clip as it would be by now. */
 export function withPartsByNow<Request extends HistoryRestoreRequest>(
   store: Connected,
@@ -78,11 +93,10 @@ export function withPartsByNow<Request extends HistoryRestoreRequest>(
   const [basis] = request.bases;
   if (!basis || request.direction !== "undo" || request.bases.length > 1) return request;
   const { before, after } = basis;
-  const away = Object.values(before.clips).filter((part) => {
-    const [left, present] = [after.clips[part.id], findClip(live, part.id)];
-    if (!left || !present) return !left && !present;
+  const away = partsAsLeft(live, basis).filter((part) => {
+    const left = after.clips[part.id];
     // What a part plays that is turned back tells `withPartsTurnedBack`.
-    return takesPiecesAlong(left, part) && !takesPiecesAlong(left, present) && !isTurned(left, part);
+    return !left || (takesPiecesAlong(left, part) && !isTurned(left, part));
   });
   const edit = away.length > 0 ? placeOf(store, live.projectId, request.clientOpIds?.[0]) : undefined;
   if (!edit) return request;
