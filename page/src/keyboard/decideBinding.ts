@@ -10,10 +10,14 @@ interface CommandCall {
   readonly isRepeat: boolean;
 }
 
-/** Whether a command may run now. "native" leaves the editing to the browser, since it is a text that is edited. */
-export function decideBinding(command: AppCommand, call: CommandCall): "reject" | "native" | "run" {
+/**
+ * Whether a command may run now. "native" leaves the editing to the browser, since it is a text that is edited; "held" says
+ * that the key is the command's, which has run when it went down.
+ */
+export function decideBinding(command: AppCommand, call: CommandCall): "reject" | "native" | "held" | "run" {
   if (command.flag && !keyboardCommandContext.current()?.isFlagEnabled(command.flag)) return "reject";
   if (shouldUseNativeEdit(command, call)) return "native";
+  if (call.isRepeat && command.repeat === false && isAdmitted(command, call)) return "held";
   return isAdmitted(command, call) && command.enabled?.() !== false ? "run" : "reject";
 }
 
@@ -28,17 +32,14 @@ function shouldUseNativeEdit({ native }: AppCommand, { source, target }: Command
 const isMeantForField = (native: AppCommand["native"], target: EventTarget | null): boolean =>
   native === "undo" || native === "redo" ? hasOwnHistory(target) : isEditableTarget(target);
 
-function isAdmitted(command: AppCommand, { source, target, scope, isRepeat }: CommandCall): boolean {
+function isAdmitted(command: AppCommand, { source, target, scope }: CommandCall): boolean {
   if (!scope) return source !== "key" && command.signedOut === "allowed";
   if (source === "ui") return true;
   if (command.scope !== "app" && isModalOpen()) return false;
   if (source === "menu") return true;
   if (isInPopup(target) && (command.preempt || command.scope !== "app")) return false;
   if (command.scope !== "app" && !scope[command.scope]) return false;
-  if (command.typing !== "allowed" && isMeantForField(command.native, target) && !isFreeOnSlider(command, target)) {
-    return false;
-  }
-  return !isRepeat || command.repeat !== false;
+  return command.typing === "allowed" || !isMeantForField(command.native, target) || isFreeOnSlider(command, target);
 }
 
 /** Nothing is typed in a slider: the song is started, and another editor shown, from there as from a track's fader. */

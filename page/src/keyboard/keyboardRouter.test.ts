@@ -196,6 +196,16 @@ test("Enter and Space press a button that was reached by keyboard, and play afte
   expect(await takeLog()).toEqual(["transport.play-stop key"]);
 });
 
+test.each([
+  ["Space", "transport.play-stop key"],
+  ["Enter", "edit.insert key"],
+])("%s that is held runs its command, and doesn't press what was clicked last", async (key, command) => {
+  await page.getByRole("button", { name: "Mute" }).click();
+  for (let time = 0; time < 3; time++) await page.keyboard.down(key);
+  await page.keyboard.up(key);
+  expect(await takeLog()).toEqual(["Mute", command]);
+});
+
 test("arrows, Delete and Enter stay with what was reached by keyboard, unless that is an editor", async () => {
   await page.evaluate(() => {
     document.body.insertAdjacentHTML(

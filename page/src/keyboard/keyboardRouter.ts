@@ -146,6 +146,12 @@ function routeKeyEvent(event: KeyboardEvent, { isPreempting }: { isPreempting: b
     const decision = decideBinding(command, call);
     if (decision === "native") return;
     if (decision === "reject") continue;
+    if (decision === "held") {
+      // The browser would scroll, or press the button that was clicked last once the key is let go.
+      event.preventDefault();
+      if (isPreempting) event.stopPropagation();
+      return;
+    }
     if (refuseBesideClips(command.id, event.target, bound.context.notify)) return;
     // What the same key has begun before would otherwise never end.
     release(event.code);
