@@ -7,7 +7,7 @@ export class ProjectOpError extends Error {
   readonly code: string;
   /** A free name to use instead. */
   declare readonly suggestion?: string;
-  /** What a person sees, and the agent doesn't. */
+  /** Told to the agent only: a person sees it on the screen. */
   declare readonly detail?: string;
 
   constructor(message: string, code: string, suggestion?: string, detail?: string) {

@@ -482,6 +482,23 @@ it("says so also in a later session", async () => {
   expect(new Set(statuses)).toEqual(new Set(["conflict"]));
 });
 
+it("goes on with a conflict's project also when that is settled while the project still opens", async () => {
+  const later = await letServiceFallBehind();
+  await studio.restart();
+  await studio.page.open(projectId);
+  studio.intercept = async (channel, _, send) => {
+    if (channel !== "localproject/has-pending-local-work") return send();
+    studio.intercept = null;
+    await editElsewhere(...later);
+    await studio.page.keepLocal();
+    return send();
+  };
+  await studio.page.boot();
+  expect(studio.intercept).toBeNull();
+  expect(await studio.page.conflict()).toBeNull();
+  expect(studio.page.coordinator.worker.isPaused(projectId)).toBe(false);
+});
+
 it.each([
   { lost: "a track", hasTrackBack: false },
   { lost: "the master's level", hasTrackBack: true },

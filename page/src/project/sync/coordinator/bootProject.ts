@@ -52,8 +52,8 @@ export async function bootProject(
     (await store.listByProject(projectId, ACTIVE_OUTBOX_STATES)).length > 0 ||
     requireLocalProjectBridge().hasPendingLocalWork(projectId);
   if (!isOffline() && (await hasWork())) await worker.drainProject(projectId);
-  // An earlier session may have left it, with nothing that waits.
-  if (hasConflict) worker.pauseProject(projectId);
+  // An earlier session may have left a conflict, with nothing that waits. The user may have settled it meanwhile.
+  if (await isInConflict()) worker.pauseProject(projectId);
 
   // The service's first snapshot would be older than what is shown.
   const eventsOnly =
