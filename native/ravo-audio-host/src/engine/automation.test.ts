@@ -359,6 +359,12 @@ test("what a hand holds goes with its effect when that changes its place", () =>
   expect(level()).toBeLessThan(-40);
   hold("filter", "cutoffHz", null);
   expect(level()).toBeCloseTo(0, 0);
+
+  // As lanes of older projects name it.
+  const target = { kind: "effect", trackId, slot: 1, param: "cutoffHz" } as const;
+  engine.apply({ type: "hold_automation", trackId: 1, target, value: 20 });
+  play(delay, filter);
+  expect(level()).toBeLessThan(-40);
 });
 
 test("what reaches the engine after the stop isn't held when the song plays again", () => {

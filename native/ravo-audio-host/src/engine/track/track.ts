@@ -171,7 +171,7 @@ export class Track {
 
   /** Lets a hand's value be heard in place of what the plan automates. Without a value, the plan's counts again. */
   holdAutomation(target: PlaybackAutomationTarget, value: number | undefined): void {
-    if (target.kind === "effectInstance") {
+    if (target.kind === "effectInstance" || target.kind === "effect") {
       const key = playbackAutomationTargetIdentityKey(target);
       if (value === undefined) this.#heldEffects.delete(key);
       else this.#heldEffects.set(key, { target, value });
