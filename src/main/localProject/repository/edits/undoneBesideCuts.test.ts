@@ -117,6 +117,18 @@ function connectTwo(clip: ClipRecord) {
   return connectDevices([openTestStore(), openTestStore()], seed).devices as [SyncedDevice, SyncedDevice];
 }
 
+it.each([take, written])(
+  "says so when a cut isn't undone since another person has moved the part that it cut off",
+  (clip) => {
+    const [cutting, moving] = connectTwo(clip);
+    cutting.edit([cut(clip)], "latest");
+    bringInStep([cutting, moving]);
+    moving.edit([{ type: "clip.move", clipId: testId(12), startBeat: 40 }], "latest");
+    bringInStep([cutting, moving]);
+    expect(cutting.takeBack("undo")).toBe(1);
+  },
+);
+
 it.each<[string, ProjectOperation]>([
   ["trims its end", { type: "clip.resize", clipId, lengthBeats: 6 }],
   ["cuts it, too, before that place", { type: "clip.split", clipId, splitBeat: 10, createdClipId: testId(13) }],
