@@ -157,7 +157,9 @@ mountChatPage({
         if (isSaved) await revertAgentMutations(...call);
         throw new Error("The answer was lost");
       };
-      Object.assign(store, { revertAgentMutations: lose });
+      // Otherwise it would tell whether it has done it.
+      const getLocalMutationByClientOpId = () => Promise.reject(new Error("The answer was lost"));
+      Object.assign(store, { revertAgentMutations: lose, getLocalMutationByClientOpId });
     },
     heard,
     original: () => Object.fromEntries(clips.map(({ name, ravoscript }) => [name, ravoscript])),
