@@ -17,6 +17,11 @@ import { withPartsTurnedBack } from "./turnedBack.ts";
 
 type HistoryPlan = ResolvedCommandTally & { readonly ops: readonly ProjectOperation[] };
 
+interface CarriedPlan extends HistoryPlan {
+  /** Parts that stay where others have moved them. */
+  readonly stayingCount?: number;
+}
+
 /** The operations that undo or redo steps on the project as others have left it. */
 export function planHistoryCommand(
   store: LocalProjectStore,
@@ -30,8 +35,10 @@ export function planHistoryCommand(
   const parts = withPartsSince(store, live, withPartsTurnedBack(store, live, steps));
   const carried = withPartsByNow(store, live, parts);
   const { step, keptCount } = withTimingOfOthers(live, withoutFormerRoom(store, live, carried, asked), timing);
-  const plan = planCarriedStep(store, live, step);
-  return { ...plan, skipped: plan.skipped + keptCount };
+  const { stayingCount = 0, ...plan } = planCarriedStep(store, live, step);
+  // Without a word, the edit before this one would be undone instead.
+  const untoldCount = plan.restored === 0 ? stayingCount : 0;
+  return { ...plan, skipped: plan.skipped + keptCount + untoldCount };
 }
 
 /** The same for steps that are as they have become since (`withCarriedSteps`). */
@@ -39,7 +46,7 @@ export function planCarriedStep(
   store: LocalProjectStore,
   live: EngineProjectSnapshot,
   carried: HistoryRestoreRequest,
-): HistoryPlan {
+): CarriedPlan {
   const asLeft = withInstrumentsOfOthers(
     store,
     live.projectId,

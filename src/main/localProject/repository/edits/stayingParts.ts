@@ -82,9 +82,7 @@ export function planBesideParts(store: LocalProjectStore, step: HistoryRestoreRe
   const [before, after] = isUndo ? [side, left] : [left, side];
   const beside = { ...basis, before: { ...basis.before, ...before }, after: { ...basis.after, ...after } };
   const planned = planRestoreRequest({ ...step, bases: [beside] }, live);
-  // Without a word, the edit before this one would be undone instead.
-  const stayingCount = planned.restored === 0 ? lost.size : 0;
-  return { ...planned, skipped: planned.skipped + fronts.size + stayingCount };
+  return { ...planned, skipped: planned.skipped + fronts.size, stayingCount: lost.size };
 }
 
 /**
