@@ -138,19 +138,20 @@ export function piecesOf(
 export const clipBefore = (cuts: readonly CutPiece[], partId: string): string =>
   cuts.reduceRight((found, { id, sourceId }) => (id === found ? sourceId : found), partId);
 
-/** Tells whether one was cut off the other, or both off the same clip. */
-export function relativesIn(pieces: readonly CutPiece[]): (one: string, other: string) => boolean {
-  const known = new Map<string, ReadonlySet<string>>();
+/** By the clip. Edits of thousands of clips ask for each of them many times. */
+const knownSources = new WeakMap<readonly CutPiece[], Map<string, ReadonlySet<string>>>();
+
+/** Whether one was cut off the other, or both off the same clip. */
+export function areOfOneClip(one: string, other: string, pieces: readonly CutPiece[]): boolean {
+  const known = knownSources.get(pieces) ?? new Map<string, ReadonlySet<string>>();
+  knownSources.set(pieces, known);
   const sourcesOf = (id: string) => {
     const sources = known.get(id) ?? withSourcesIn([id], pieces);
     known.set(id, sources);
     return sources;
   };
-  return (one, other) => one === other || !sourcesOf(one).isDisjointFrom(sourcesOf(other));
+  return one === other || !sourcesOf(one).isDisjointFrom(sourcesOf(other));
 }
-
-export const areOfOneClip = (one: string, other: string, pieces: readonly CutPiece[]): boolean =>
-  relativesIn(pieces)(one, other);
 
 interface LogPlace {
   /** At which the service has the edit, or on which it was made. */

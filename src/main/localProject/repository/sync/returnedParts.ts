@@ -22,7 +22,7 @@ import type { LocalProjectStore } from "../store.ts";
 import { idsMadeByOthersSince } from "./acceptedOperations.ts";
 import { afterOps } from "./carriedCuts.ts";
 import { linesOf } from "./carriedNotes.ts";
-import { clipBefore, newSince, placeOf, relativesIn, showSamePart } from "./cutPieces.ts";
+import { areOfOneClip, clipBefore, newSince, placeOf, showSamePart } from "./cutPieces.ts";
 import { takesPiecesAlong } from "./followClip.ts";
 import { isTurned } from "./heardSounds.ts";
 import {
@@ -134,7 +134,6 @@ export function withPartsSince<Request extends HistoryRestoreRequest>(
     if (!edit) return basis;
     const cuts = readCutsSince(store, live.projectId, 0);
     const known = new Set(cuts.flatMap(({ id, sourceId }) => [id, sourceId]));
-    const areRelated = relativesIn(cuts);
     const isNew = newSince(store, live.projectId, edit);
     const isReached = reachedBy(store, live.projectId, [clientOpId]);
     const meter = normalizeHistoryMeter(live.project.timeSignature);
@@ -143,11 +142,11 @@ export function withPartsSince<Request extends HistoryRestoreRequest>(
       const { id } = present;
       if (!known.has(id) || from[id] || to[id] || made?.has(id) === false) continue;
       const part = states.get(id) ?? present;
-      const clip = written.find((each) => areRelated(each.id, id));
+      const clip = written.find((each) => areOfOneClip(each.id, id, cuts));
       const ravoscript = clip
         ? takeBackBesideOthers(to[clip.id]!.ravoscript, clip.ravoscript, part.ravoscript, meter)
         : part.ravoscript;
-      const own = changes.filter(([each]) => areRelated(each.id, id));
+      const own = changes.filter(([each]) => areOfOneClip(each.id, id, cuts));
       const followed = followEdit(part, own, cuts, live.project.tempo);
       if ((followed === part && ravoscript === part.ravoscript) || !isNew(id) || !isReached(id)) continue;
       left[id] = part;

@@ -103,13 +103,16 @@ export function changesTakenBackSince(
   if (since.length === 0) return () => [];
   const cuts = readCutsSince(store, projectId, 0);
   const earlier = read(0, revision).map(({ place, changes }) => {
-    return { changes, cutsSince: cuts.filter((cut) => cut.revision > place) };
+    const changed = new Set(changes.map(([{ id }]) => id));
+    return { changes, changed, cutsSince: cuts.filter((cut) => cut.revision > place) };
   });
   return (partId) => {
+    const ofItsClip = (changes: readonly SharedChange[]) =>
+      changes.filter(([{ id }]) => areOfOneClip(id, partId, cuts));
     const known = earlier
-      .filter(({ changes, cutsSince }) => changes.some(([{ id }]) => id === clipBefore(cutsSince, partId)))
+      .filter(({ changed, cutsSince }) => changed.has(clipBefore(cutsSince, partId)))
       .flatMap(({ changes }) =>
-        changes.flatMap(([from, to]): SharedChange[] => [
+        ofItsClip(changes).flatMap(([from, to]): SharedChange[] => [
           [to, from],
           [from, to],
         ]),
@@ -118,7 +121,7 @@ export function changesTakenBackSince(
     const isKnown = ([from, to]: SharedChange) =>
       known.some((change) => isSamePlace(followChange(from, change, cuts, tempo), to));
     return since.map(({ changes, ops }) =>
-      changes.filter((change) => (isTurned && isTurnedBack(change, ops)) || isKnown(change)),
+      ofItsClip(changes).filter((change) => (isTurned && isTurnedBack(change, ops)) || isKnown(change)),
     );
   };
 }
