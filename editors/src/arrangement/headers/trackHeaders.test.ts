@@ -359,6 +359,17 @@ test("what is said of a failed import makes room for the next one's", async () =
   await expect.poll(() => said.innerText()).toMatch(/MIDI/);
 });
 
+async function importMidi(name: string) {
+  // Nothing is asked about a file that can't go to the selected track.
+  await header(VOCALS).getByText("Audio").click();
+  const picking = page.waitForEvent("filechooser");
+  await page.getByRole("button", { name: "New track" }).click();
+  await page.getByRole("menuitem", { name: "Import MIDI" }).click();
+  const file = { name: `${name}.mid`, mimeType: "audio/midi", buffer: Buffer.from(midiFile(60)) };
+  await (await picking).setFiles(file);
+  await page.getByTitle(name, { exact: true }).waitFor();
+}
+
 test("who has set another place to play from while MIDI was imported stays there", async () => {
   await page.evaluate(() => {
     const { invokeStore } = globalThis;
@@ -367,14 +378,7 @@ test("who has set another place to play from while MIDI was imported stays there
       return invokeStore(channel, ...request);
     };
   });
-  // Nothing is asked about a file that can't go to the selected track.
-  await header(VOCALS).getByText("Audio").click();
-  const picking = page.waitForEvent("filechooser");
-  await page.getByRole("button", { name: "New track" }).click();
-  await page.getByRole("menuitem", { name: "Import MIDI" }).click();
-  const file = { name: "Slow.mid", mimeType: "audio/midi", buffer: Buffer.from(midiFile(60)) };
-  await (await picking).setFiles(file);
-  await page.getByTitle("Slow", { exact: true }).waitFor();
+  await importMidi("Slow");
   await expect.poll(() => page.getByRole("button", { name: "New track" }).getAttribute("aria-busy")).not.toBe("true");
   expect(await selected()).toEqual([VOCALS]);
   await page.evaluate(() => probe.undo());
@@ -393,14 +397,7 @@ test("a MIDI import that fails is told also when the arrangement has gone meanwh
       throw new Error("Your disk is full.");
     };
   });
-  // Nothing is asked about a file that can't go to the selected track.
-  await header(VOCALS).getByText("Audio").click();
-  const picking = page.waitForEvent("filechooser");
-  await page.getByRole("button", { name: "New track" }).click();
-  await page.getByRole("menuitem", { name: "Import MIDI" }).click();
-  const file = { name: "Late.mid", mimeType: "audio/midi", buffer: Buffer.from(midiFile(60)) };
-  await (await picking).setFiles(file);
-  await page.getByTitle("Late", { exact: true }).waitFor();
+  await importMidi("Late");
   expect(await page.getByRole("button", { name: "New track" }).getAttribute("aria-busy")).toBe("true");
   await page.evaluate(() => probe.shell.getState().toggleArrangementView());
   await expect.poll(notices).toEqual(["Your disk is full."]);

@@ -7,6 +7,7 @@ import { deleteTrack, redoLastChange, undoLastChange } from "@corvane/page/proje
 import { parameterInteractionSlice } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportSlice, transportStore } from "@corvane/playback/host";
+import type { AutomationLaneRecord } from "@corvane/project-ops";
 import { testLane } from "@corvane/project-ops/testing/lane.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import {
@@ -32,18 +33,39 @@ const storage = memoryStorage();
 vi.stubGlobal("localStorage", storage);
 const keptTexts = (): readonly (readonly [string, string])[] =>
   Array.from({ length: storage.length }, (_, index) => storage.key(index)!).map((key) => [key, storage.getItem(key)!]);
+const lane = (id: string) => getAppView().entities.automationLanes.get(id)!;
 
-test("what was recorded is back after the browser was killed while the song played, and only once", async () => {
+async function openPage() {
   const page = await openStudioPage();
   onTestFinished(() => page.close());
   onTestFinished(composeStoreSlices(parameterInteractionSlice, transportSlice, automationRecordingSlice).bind());
-  const [projectId, trackId] = [testId(815_002), testId(1)];
+  return page;
+}
+
+/** The lanes are called "volume" and "pan". */
+async function openSongWithLanes(projectId: string, trackId: string) {
+  const page = await openPage();
   await openProject(testProject(projectId, [testTrack(1)], []));
-  const lane = (id: string) => getAppView().entities.automationLanes.get(id)!;
   for (const param of ["volume", "pan"] as const) {
     const target = { kind: "track", trackId, param } as const;
     await createAutomationLane({ projectId, laneId: param, target, staticValue: 0, playheadBeat: 0 });
   }
+  return page;
+}
+
+/** As a hand does in Touch. */
+function ride(moved: AutomationLaneRecord, [start, end]: readonly [number, number], value: number) {
+  const { id, trackId } = moved;
+  const { projectId } = getAppView();
+  const recording = { targetKey: id, laneId: id, trackId: trackId!, projectId, mode: "touch" } as const;
+  automationRecorder.ensureSession(recording, moved);
+  automationRecorder.beginGesture(id, start, value);
+  automationRecorder.endGesture(id, end, value, "touch");
+}
+
+test("what was recorded is back after the browser was killed while the song played, and only once", async () => {
+  const [projectId, trackId] = [testId(815_002), testId(1)];
+  const page = await openSongWithLanes(projectId, trackId);
 
   onTestFinished(followTransportForRecording());
   transportStore.getState().setTransportState({ isPlaying: true, currentTime: 0 });
@@ -83,25 +105,12 @@ test("what was recorded is back after the browser was killed while the song play
 });
 
 test("what the store refuses when the song stops comes back later, unless its lane has been changed since", async () => {
-  const page = await openStudioPage();
-  onTestFinished(() => page.close());
-  onTestFinished(composeStoreSlices(parameterInteractionSlice, transportSlice, automationRecordingSlice).bind());
   const error = vi.spyOn(console, "error").mockImplementation(() => {});
   onTestFinished(() => error.mockRestore());
   for (const [key] of keptTexts()) storage.removeItem(key);
-  const [projectId, trackId] = [testId(815_004), testId(1)];
-  await openProject(testProject(projectId, [testTrack(1)], []));
-  const lane = (id: string) => getAppView().entities.automationLanes.get(id)!;
-  for (const param of ["volume", "pan"] as const) {
-    const target = { kind: "track", trackId, param } as const;
-    await createAutomationLane({ projectId, laneId: param, target, staticValue: 0, playheadBeat: 0 });
-    automationRecorder.ensureSession(
-      { targetKey: param, laneId: param, trackId, projectId, mode: "touch" },
-      lane(param),
-    );
-    automationRecorder.beginGesture(param, 4, -1);
-    automationRecorder.endGesture(param, 8, -1, "touch");
-  }
+  const projectId = testId(815_004);
+  const page = await openSongWithLanes(projectId, testId(1));
+  for (const param of ["volume", "pan"]) ride(lane(param), [4, 8], -1);
   const refusal = { ok: false, error: { code: "INVALID_REQUEST", message: "Your disk is full", issues: [] } };
   page.intercept(async (channel, _, send) => (channel.includes("apply-") ? refusal : send()));
   // The browser's files lie on the same disk.
@@ -120,18 +129,15 @@ test("what the store refuses when the song stops comes back later, unless its la
 });
 
 test("what was recorded is saved when the studio goes while the song plays, but not in a lane of other values", async () => {
-  const page = await openStudioPage();
-  onTestFinished(() => page.close());
-  onTestFinished(composeStoreSlices(parameterInteractionSlice, transportSlice, automationRecordingSlice).bind());
+  const page = await openPage();
   const [projectId, trackId, laneId] = [testId(815_001), testId(1), "volume"];
   await openProject(testProject(projectId, [testTrack(1), testTrack(2, { pan: -0.5 })], []));
   const target = { kind: "track", trackId, param: "volume" } as const;
   await createAutomationLane({ projectId, laneId, target, staticValue: -6, playheadBeat: 0 });
-  const lane = () => getAppView().entities.automationLanes.get(laneId)!;
 
   const unfollow = followTransportForRecording();
   transportStore.getState().setTransportState({ isPlaying: true, currentTime: 0 });
-  automationRecorder.ensureSession({ targetKey: "key", laneId, trackId, projectId, mode: "touch" }, lane());
+  automationRecorder.ensureSession({ targetKey: "key", laneId, trackId, projectId, mode: "touch" }, lane(laneId));
   automationRecorder.beginGesture("key", 4, -20);
   automationRecorder.endGesture("key", 8, -20, "touch");
   unfollow();
@@ -144,18 +150,22 @@ test("what was recorded is saved when the studio goes while the song plays, but 
   page.intercept(null);
   // Whoever rides the same bars elsewhere hears one of the two, and not a mixture.
   expect(sent).toContainEqual(expect.objectContaining({ metadata: { [RECORDED_SPANS_METADATA_KEY]: [[4, 8]] } }));
-  expect(lane().points).toContainEqual(expect.objectContaining({ timeBeats: 4, value: -20 }));
+  expect(lane(laneId).points).toContainEqual(expect.objectContaining({ timeBeats: 4, value: -20 }));
   expect(automationRecorder.hasSessions()).toBe(false);
 
   // The lane gets to move something else while it is being recorded.
-  automationRecorder.ensureSession({ targetKey: "key", laneId, trackId, projectId, mode: "touch" }, lane());
+  automationRecorder.ensureSession({ targetKey: "key", laneId, trackId, projectId, mode: "touch" }, lane(laneId));
   automationRecorder.beginGesture("key", 4, -30);
-  await replaceAutomationLaneTarget({ projectId, lane: lane(), target: { kind: "track", trackId, param: "pan" } });
-  const { points } = lane();
+  await replaceAutomationLaneTarget({
+    projectId,
+    lane: lane(laneId),
+    target: { kind: "track", trackId, param: "pan" },
+  });
+  const { points } = lane(laneId);
   const error = vi.spyOn(console, "error").mockImplementation(() => {});
   onTestFinished(() => error.mockRestore());
   await finishAutomationRecording();
-  expect(lane().points).toEqual(points);
+  expect(lane(laneId).points).toEqual(points);
 
   // The agent makes lanes without points, which leave the track as it is.
   const pan = testLane("pan", { kind: "track", trackId: testId(2), param: "pan" });
@@ -181,12 +191,12 @@ test("what was recorded is saved when the studio goes while the song plays, but 
   await replaceAutomationLanePoints(projectId, laneId, [{ timeBeats: 0, value: 0.25 }]);
   isNext.push(automationRecorder.isNextToUndo());
   await undoLastChange();
-  expect(lane().points).toEqual(points);
+  expect(lane(laneId).points).toEqual(points);
   await finishAutomationRecording();
   await redoLastChange();
-  expect(lane().points).toEqual([expect.objectContaining({ value: 0.25 })]);
+  expect(lane(laneId).points).toEqual([expect.objectContaining({ value: 0.25 })]);
   expect([...isNext, automationRecorder.isNextToUndo()]).toEqual([false, true, false, false]);
-  const recorded = getAppView().entities.automationLanes.get("pan")!;
+  const recorded = lane("pan");
   expect([0, 3.9, 5, 7.9, 8, 20].map((beat) => sampleAutomationValue(recorded, beat))).toEqual([
     -0.5, -0.5, 1, 1, -0.5, -0.5,
   ]);
@@ -207,17 +217,14 @@ test("what was recorded is saved when the studio goes while the song plays, but 
   moveAt(0, readRecordingBeat);
   moveAt(2, readRecordingBeat);
   await finishAutomationRecording();
-  const looped = getAppView().entities.automationLanes.get("pan")!;
+  const looped = lane("pan");
   expect([1, 2.1, 7.9, 9].map((beat) => sampleAutomationValue(looped, beat))).toEqual([1, -0.5, -0.5, 1]);
 });
 
 test("a track or lane that is deleted while the song plays comes back with what was recorded until then", async () => {
-  const page = await openStudioPage();
-  onTestFinished(() => page.close());
-  onTestFinished(composeStoreSlices(parameterInteractionSlice, transportSlice, automationRecordingSlice).bind());
+  await openPage();
   const projectId = testId(815_005);
   await openProject(testProject(projectId, [testTrack(1), testTrack(2), testTrack(3)], []));
-  const lane = (id: string) => getAppView().entities.automationLanes.get(id);
   onTestFinished(followTransportForRecording());
   const trackIds = [testId(1), testId(2), testId(3)] as const;
   for (const trackId of trackIds) {
@@ -225,48 +232,25 @@ test("a track or lane that is deleted while the song plays comes back with what 
     await createAutomationLane({ projectId, laneId: trackId, target, staticValue: 0, playheadBeat: 0 });
   }
   transportStore.getState().setTransportState({ isPlaying: true, currentTime: 0 });
-  for (const trackId of trackIds) {
-    const recording = { targetKey: trackId, laneId: trackId, trackId, projectId, mode: "touch" } as const;
-    automationRecorder.ensureSession(recording, lane(trackId)!);
-    automationRecorder.beginGesture(trackId, 4, -20);
-    automationRecorder.endGesture(trackId, 8, -20, "touch");
-  }
+  for (const trackId of trackIds) ride(lane(trackId), [4, 8], -20);
   const [track, own, other] = trackIds;
   saveRecordedLanes(({ trackId }) => trackId === track);
   await deleteTrack(track);
   saveRecordedLanes(({ id }) => id === own);
   await deleteAutomationLane(projectId, own);
-  expect([lane(track), lane(own), lane(other)?.points.length]).toEqual([undefined, undefined, 1]);
+  expect([lane(track), lane(own), lane(other).points.length]).toEqual([undefined, undefined, 1]);
   transportStore.getState().setTransportState({ isPlaying: false });
   await finishAutomationRecording();
   await undoLastChange();
   await undoLastChange();
-  expect(trackIds.map((id) => sampleAutomationValue(lane(id)!, 4))).toEqual([-20, -20, -20]);
+  expect(trackIds.map((id) => sampleAutomationValue(lane(id), 4))).toEqual([-20, -20, -20]);
 });
 
 test("of several lanes, the one that was moved last while the song played is undone first", async () => {
-  const page = await openStudioPage();
-  onTestFinished(() => page.close());
-  onTestFinished(composeStoreSlices(parameterInteractionSlice, transportSlice, automationRecordingSlice).bind());
-  const [projectId, trackId] = [testId(815_006), testId(1)];
-  await openProject(testProject(projectId, [testTrack(1)], []));
-  const lane = (id: string) => getAppView().entities.automationLanes.get(id)!;
-  for (const param of ["volume", "pan"] as const) {
-    const target = { kind: "track", trackId, param } as const;
-    await createAutomationLane({ projectId, laneId: param, target, staticValue: 0, playheadBeat: 0 });
-  }
-  for (const [beat, param] of [
-    [4, "pan"],
-    [8, "volume"],
-    [12, "pan"],
-  ] as const) {
-    automationRecorder.ensureSession(
-      { targetKey: param, laneId: param, trackId, projectId, mode: "touch" },
-      lane(param),
-    );
-    automationRecorder.beginGesture(param, beat, -1);
-    automationRecorder.endGesture(param, beat + 2, -1, "touch");
-  }
+  await openSongWithLanes(testId(815_006), testId(1));
+  ride(lane("pan"), [4, 6], -1);
+  ride(lane("volume"), [8, 10], -1);
+  ride(lane("pan"), [12, 14], -1);
   await finishAutomationRecording();
   await undoLastChange();
   expect([lane("pan").points.length, lane("volume").points.length > 1]).toEqual([1, true]);
