@@ -37,6 +37,7 @@ it.each([
   ["what was written behind it stays for who knows none of that", "t qB3 rB3", "qB1 rB1 qA1", "t qB3 rB3 qA1"],
   ["also for who has an earlier summary", "t qB3 rB3", "s qB2 rB2 qA1", "t qB3 rB3 qA1"],
   ["a later summary replaces an earlier one", "s qB2 rB2 qB3", "t qB3 rB3", "t qB3 rB3"],
+  ["but gives way when a question is asked anew that it stands for", "t qA3 rA3", "qB1 rB1 qB2", "qB1 rB1 qB2"],
   ["a turn goes on that was condensed for somebody else", "t qB3", "qB1 rB1 qB2 rB2+", "t qB3 qB2 rB2+"],
 ])("%s", (_, stored, sent, merged) => {
   expect(written(mergeMessages(chat(stored), chat(sent), (id) => id[1] === "A"))).toBe(merged);

@@ -41,14 +41,16 @@ export function mergeMessages(
 
 /**
  * The sender may not know that the chat was condensed for another device. The summary may stand for what the sender has
- * never seen, so it stays; beside it, only the sender's newest turn has to be whole.
+ * never seen, so it stays; beside it, only the sender's newest turn has to be whole. A question that is asked anew takes back
+ * what followed it, and so the summary of that.
  */
 function withSummary(stored: readonly UIMessage[], sent: readonly UIMessage[]): readonly UIMessage[] {
   const [summary] = stored;
   const summarized = new Set(condensedMessageIds(summary));
   const isKnown = sent.some((message) => [message.id, ...condensedMessageIds(message)].includes(summary?.id ?? ""));
-  if (!summary || summarized.size === 0 || isKnown) return sent;
   const newestTurn = sent.findLastIndex(isRealUserMessage);
+  const isAskedAnew = newestTurn === sent.length - 1 && summarized.has(sent[newestTurn]?.id ?? "");
+  if (!summary || summarized.size === 0 || isKnown || isAskedAnew) return sent;
   return [summary, ...sent.filter(({ id }, index) => index >= newestTurn || !summarized.has(id))];
 }
 
