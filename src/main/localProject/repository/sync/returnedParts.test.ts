@@ -210,3 +210,26 @@ it.each<[string, ProjectOperation]>([
   revertAgentMutations(stores[1], { ...turn, clientOpId: testId(303), mode: "guarded" });
   expect(partsOf(agent).map(({ startBeat }) => startBeat)).toEqual([0, 2]);
 });
+
+it("moves the parts of neighbouring clips back one after the other, each into a free place", () => {
+  const next = testClip({ id: testId(310), startBeat: 8, lengthBeats: 8, ravoscript: "N: G4 @1:1 → 1, A4 @2:2 → 1" });
+  const stores = [openTestStore(), openTestStore()];
+  const { devices } = connectDevices(stores, testSnapshot({ clips: [verse, next] }));
+  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  here.edit([move(16, next.id), move(8)], "latest");
+  bringInStep(devices);
+  const cut = (clipId: string, splitBeat: number, createdClipId: string): ProjectOperation => {
+    return { type: "clip.split", clipId, splitBeat, createdClipId };
+  };
+  there.edit([cut(take.id, 12, MIDDLE), cut(next.id, 20, END)], "latest");
+  there.edit(
+    [MIDDLE, END].map((clipId): ProjectOperation => ({ type: "clip.delete", clipId })),
+    "latest",
+  );
+  bringInStep(devices);
+  here.takeBack("undo");
+  there.takeBack("undo");
+  bringInStep(devices.toReversed());
+  expect(partsOf(here).map(({ id }) => id)).toEqual([take.id, MIDDLE, next.id, END]);
+  expect(partsOf(here).map(({ startBeat }) => startBeat)).toEqual([0, 4, 8, 12]);
+});

@@ -6,10 +6,12 @@ import {
 } from "@corvane/agent";
 import {
   type ClipRecord,
+  clipsCollide,
   type EngineProjectSnapshot,
   findClip,
   type HistoryStepBasis,
   indexById,
+  orderIntoFreeSlots,
   type ProjectOperation,
   selectById,
   targetsOf,
@@ -205,29 +207,32 @@ export function withReturnedPartsAlong(
   const { clientOpId = entry.id, metadata } = entry;
   if (!isResolvedCommand(metadata) && !takesWorkBack(metadata)) return ops;
   const isReturning = ops.some((op) => op.type === "clip.create");
-  const mine = sharedChanges(live, afterOps(live, ops), ops);
+  const reached = afterOps(live, ops);
+  const mine = sharedChanges(live, reached, ops);
   if (!isReturning && mine.length === 0) return ops;
 
   const follow = follower(store, live);
   const takenBack = changesTakenBackSince(store, live, entry.baseRevision);
-  const placeAfter = (part: ClipRecord, edits: readonly (readonly SharedChange[])[]) => {
-    const followed = follow(part, edits);
-    const { trackId, startBeat, lengthBeats, audioState } = followed;
-    return followed === part ? undefined : { trackId, startBeat, ...(audioState && { lengthBeats, audioState }) };
+  const placeIn = ({ trackId, startBeat, lengthBeats, audioState }: ClipRecord) => {
+    return { trackId, startBeat, ...(audioState && { lengthBeats, audioState }) };
   };
   const undone = readAgentRevertMetadata(metadata)?.canonicalReceiptReferences;
   const isReached = reachedBy(store, live.projectId, undone ?? [clientOpId]);
   const own = new Set(ops.flatMap(targetsOf).map(({ id }) => id));
   const returned = [...idsMadeByOthersSince(store, entry).difference(own)].filter(isReached);
+  const moved = selectById(live.clips, returned).flatMap((part) => {
+    const followed = follow(part, [mine]);
+    return followed === part ? [] : followed;
+  });
   return [
     ...ops.map((op) => {
       if (op.type !== "clip.create") return op;
       const part = op.clip as ClipRecord;
-      return { ...op, clip: { ...op.clip, ...placeAfter(part, takenBack(part.id)) } };
+      const followed = follow(part, takenBack(part.id));
+      return followed === part ? op : { ...op, clip: { ...op.clip, ...placeIn(followed) } };
     }),
-    ...selectById(live.clips, returned).flatMap((part): ProjectOperation[] => {
-      const patch = placeAfter(part, [mine]);
-      return patch ? [{ type: "clip.update", clipId: part.id, patch }] : [];
+    ...orderIntoFreeSlots(moved, reached.clips, clipsCollide).map((part): ProjectOperation => {
+      return { type: "clip.update", clipId: part.id, patch: placeIn(part) };
     }),
   ];
 }
