@@ -1,6 +1,9 @@
 import { configDefaults, defineConfig } from "vitest/config";
 
-/** They replace what the other files of their process use, or need it unused: modules, the console, the one client of the service. */
+/**
+ * They replace what the other files of their process use, or need it unused: modules, the console, the one client of the
+ * service, the database that is watched for damage.
+ */
 const ALONE = [
   "packages/agent/src/audioEngine/engine/effectLayout.test.ts",
   "src/main/assetTransfers/startAssetWorkers.test.ts",
@@ -8,6 +11,7 @@ const ALONE = [
   "src/main/diagnostics/consoleCapture.test.ts",
   "src/main/export/trustedExportTransaction.test.ts",
   "src/main/projectBundles/copyEntry.test.ts",
+  "src/main/shell/openProfile.test.ts",
 ];
 
 export default defineConfig({

@@ -54,7 +54,7 @@ export function createDesktop(options: DesktopOptions): Desktop {
   const requestHandlers = createRequestHandlers();
   const givenFiles = join(options.userData, "given-files");
   const keptFiles = join(givenFiles, randomUUID());
-  let leftovers: Promise<void> | undefined;
+  let leftovers = Promise.resolve();
   let changeHeaders = (headers: Record<string, string>) => headers;
   /** Windows that only hold a dialog are none of the application's. */
   const dialogWindows = new Set<WindowControl>();
@@ -72,8 +72,6 @@ export function createDesktop(options: DesktopOptions): Desktop {
     schemes,
     changeHeaders: (headers) => changeHeaders(headers),
     async keepFile(name, content) {
-      // A run that was killed has left its copies behind, which may fill the disk.
-      leftovers ??= rm(givenFiles, { recursive: true, force: true }).catch(() => {});
       await leftovers;
       const folder = join(keptFiles, randomUUID());
       await mkdir(folder, { recursive: true, mode: 0o700 });
@@ -109,7 +107,11 @@ export function createDesktop(options: DesktopOptions): Desktop {
 
   const application = createApplication(options, {
     switches,
-    start: manager.start,
+    start() {
+      // A run that was killed has left its copies behind, which may fill the disk.
+      leftovers = rm(givenFiles, { recursive: true, force: true }).catch(() => {});
+      return manager.start();
+    },
     pageLink: () => manager.pageLink(),
     leaveFolder() {
       const profile = mkdtempSync(join(tmpdir(), "corvane-studio-"));

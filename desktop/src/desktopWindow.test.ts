@@ -23,7 +23,8 @@ describe("a window and the end of things", () => {
     const studio = await startStudio("<h1>Studio</h1>", {}, (desktop) => {
       const [window] = desktop.windows();
       for (const event of ["ready-to-show", "close", "closed"] as const) window.on(event, () => order.push(event));
-      window.page.on("load-finished", () => order.push("load-finished"));
+      // A page that comes only after a second is asked for once more, and may then come twice.
+      window.page.once("load-finished", () => order.push("load-finished"));
       desktop.app.on("window-all-closed", () => order.push("window-all-closed"));
       desktop.app.on("will-quit", () => order.push("will-quit"));
     });

@@ -58,6 +58,7 @@ it.skipIf(process.platform !== "linux")("opens in any browser with a link that w
   const { open, stop } = startOtherBrowser();
   const tab = await open(link);
   await shows(tab, "frames[0].document.title", "hello");
+  await vi.waitFor(() => expect(existsSync(leftover)).toBe(false));
   expect(studio.window.page.address()).toBe("testapp://app/");
   // That browser shows nobody its console, so the page itself does.
   const said = vi.fn();
@@ -89,7 +90,6 @@ it.skipIf(process.platform !== "linux")("opens in any browser with a link that w
   await vi.waitFor(() => expect(picked).toHaveBeenCalled());
   const [copy] = picked.mock.calls[0];
   expect([basename(copy), readFileSync(copy, "utf8"), copy === file]).toEqual(["tåke.wav", "RIFF", false]);
-  expect(existsSync(leftover)).toBe(false);
   // What can't be written, as on a full disk, would only take room.
   const nameThatNoDiskTakes = `frames[0].eval("Object.defineProperty(File.prototype, 'name', { value: 'a'.repeat(300) })")`;
   await tab("Runtime.evaluate", { expression: nameThatNoDiskTakes });

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync } from "node:fs";
+import { mkdirSync, utimesSync } from "node:fs";
 import { connect } from "node:net";
 import { join } from "node:path";
 import { afterAll, expect, it, vi } from "vitest";
@@ -64,6 +64,21 @@ it("takes the place of a killed instance, and only one does", async () => {
   const verdicts = await Promise.all(heirs.map(({ verdict }) => verdict));
   for (const { child } of heirs) child.kill();
   expect(verdicts.toSorted()).toEqual(["first", "second, null", "second, null", "second, null"]);
+});
+
+it("takes the place of a launch that was killed while it took one, by a clock that was set back since", async () => {
+  const folder = folderFor();
+  const killed = otherInstance(folder, []);
+  await killed.verdict;
+  killed.child.kill("SIGKILL");
+  await once(killed.child, "exit");
+  const marker = join(folder, "instance.clearing");
+  mkdirSync(marker);
+  const ahead = Date.now() / 1000 + 24 * 60 * 60;
+  utimesSync(marker, ahead, ahead);
+  const heir = otherInstance(folder, []);
+  expect(await heir.verdict).toBe("first");
+  heir.child.kill();
 });
 
 it("waits for an instance that is about to end, and then takes its place", async () => {

@@ -111,10 +111,10 @@ function enterClearing(folder: string): boolean {
   }
 }
 
-/** Whoever was killed in the middle of it doesn't keep it for ever. */
+/** Whoever was killed in the middle of it doesn't keep it for ever, nor until a clock that was set back has come there again. */
 function removeAbandoned(marker: string): void {
   const since = statSync(marker, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
-  if (Date.now() - since > 30_000) rmSync(marker, { recursive: true, force: true });
+  if (Math.abs(Date.now() - since) > 30_000) rmSync(marker, { recursive: true, force: true });
 }
 
 /**

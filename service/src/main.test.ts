@@ -22,11 +22,11 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-function spawnService(port?: number): ChildProcess {
+function spawnService(port?: number, input: "pipe" | "ignore" = "pipe"): ChildProcess {
   const { PORT: _, ...inherited } = process.env;
   const child = spawn(process.execPath, [join(import.meta.dirname, "main.ts")], {
     env: { ...inherited, RAVO_SERVICE_DATA: folder, ...(port && { PORT: String(port) }) },
-    stdio: ["pipe", "pipe", port ? "pipe" : "ignore"],
+    stdio: [input, "pipe", port ? "pipe" : "ignore"],
   });
   running.push(child);
   return child;
@@ -67,6 +67,12 @@ it("doesn't begin any more for a studio that has ended", async () => {
   child.stdin!.end();
   const [code] = await once(child, "close");
   expect([code, said]).toEqual([0, ""]);
+});
+
+it("goes on in the background, where nobody could end it with its input", async () => {
+  const child = spawnService(undefined, "ignore");
+  const [line] = await once(child.stdout!, "data");
+  expect(await answers(JSON.parse(String(line)).listening)).toBe(true);
 });
 
 it("says how to go on when another program has the port that it was given", async () => {

@@ -1,5 +1,6 @@
 // The hosted service in small, as a program of its own. It says where it listens, and ends with whoever started it.
 import { randomUUID } from "node:crypto";
+import { fstatSync } from "node:fs";
 import { setImmediate, setTimeout } from "node:timers/promises";
 import { proofOfOwner, readOwnerKey } from "./accounts/ownerKey.ts";
 import { isSameSecret } from "./accounts/secrets.ts";
@@ -25,8 +26,9 @@ async function end(): Promise<void> {
 }
 
 try {
-  // In a terminal nobody closes it.
-  if (!process.stdin.isTTY) process.stdin.on("end", end).resume();
+  // In a terminal nobody closes it, and in the background there is nobody who could.
+  const isOnItsOwn = process.stdin.isTTY || fstatSync(0).isCharacterDevice();
+  if (!isOnItsOwn) process.stdin.on("end", end).resume();
   // A studio that has ended already must not leave a service to the next one that answers for a moment and then goes.
   await setImmediate();
   const settings = readServiceSettings(process.env);

@@ -24,7 +24,8 @@ export interface LocalModel {
 
 export function readServiceSettings(environment: NodeJS.ProcessEnv): ServiceSettings {
   const text = (name: string) => environment[name]?.trim() || undefined;
-  const baseUrl = text("RAVO_MODEL_BASE_URL");
+  const address = text("RAVO_MODEL_BASE_URL");
+  const baseUrl = address && (address.includes("://") ? address : `http://${address}`);
   return {
     dataFolder: text("RAVO_SERVICE_DATA") ?? join(studioDataFolder(environment), "service"),
     port: portOf(text("PORT")),

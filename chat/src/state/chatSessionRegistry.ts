@@ -177,6 +177,20 @@ export class ChatSessionRegistry {
     }
   }
 
+  /**
+   * The service may never have heard what a run has changed, as when the sign-in ran out: the agent would do it once more.
+   * Answers whether the stored conversation has changed.
+   */
+  async settleEndedRun(projectId: string, run: Pick<AgentRun, "runId" | "chatId">): Promise<boolean> {
+    try {
+      const port = this.getProjectStatePort(projectId);
+      return (await this.#recorder?.settleEndedRun(run, port, this.#settle)) ?? false;
+    } catch (error) {
+      pageLogger.warn("[ChatSessionRegistry] The results of a run are missing in its chat:", error);
+      return false;
+    }
+  }
+
   /** Asks once more what an earlier page has asked in the chat, if these are its messages and nobody has answered. */
   reopenQuestion(session: AgentChatSession, messages: readonly ChatMessage[]): boolean {
     const asking = this.#askingRuns.get(session.chatId);
@@ -365,7 +379,7 @@ export class ChatSessionRegistry {
   }
 
   #settle = async (
-    { chatId, runId }: AgentRun,
+    { chatId, runId }: Pick<AgentRun, "runId" | "chatId">,
     step: AgentRunStep,
     receipt: ProjectMutationReceipt,
   ): Promise<boolean> => {

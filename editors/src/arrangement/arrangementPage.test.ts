@@ -569,11 +569,11 @@ test("the menu key opens the menu of what lies at the cursor", async () => {
   const menuCount = () => page.evaluate(() => probe.menus.length);
   const before = await menuCount();
   await page.mouse.move(x(8), y(0));
-  await page.mouse.wheel(20, 0);
-  await isCovered(true);
+  // It is looked for from before the scroll on: on a busy machine, it could be over by the time of the first look.
+  const scrollBy = (deltaX: number) => Promise.all([isCovered(true), page.mouse.wheel(deltaX, 0)]);
+  await scrollBy(20);
   await isCovered(false);
-  await page.mouse.wheel(-20, 0);
-  await isCovered(true);
+  await scrollBy(-20);
   await page.keyboard.press("ContextMenu");
   await expect.poll(menuCount).toBe(before + 1);
   expect(await page.evaluate(() => probe.menus.at(-1))).toMatchObject({ clipId });

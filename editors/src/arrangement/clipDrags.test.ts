@@ -28,6 +28,7 @@ test("a dragged clip stays in the arrangement, and as long as it may be", () => 
         isFarOut: false,
         orderedTrackIds,
         tracks: new Map(song.tracks.map((track) => [track.id, track])),
+        clips: new Map(),
       },
     ).map(({ placement }) => [orderedTrackIds.indexOf(placement.trackId), placement.startBeat, placement.lengthBeats]);
   const [bass, voice, chords] = [songClip(202), songClip(302), songClip(402)];
@@ -54,7 +55,10 @@ test("an upbeat stays one when only its track changes, and when it is moved far 
   const orderedTrackIds = [...tracks.keys()];
   const upbeat = { ...songClip(402), startBeat: 14.5 };
   const about = (beat: number) => expect.closeTo(beat);
-  const move = (pointerBeat: number, { row = 3, isFarOut = false, clip = upbeat } = {}) => {
+  const drag = (
+    pointerBeat: number,
+    { row = 3, isFarOut = false, clip = upbeat, others = new Map<string, ClipRecord>() } = {},
+  ) => {
     const snapBeat = (beat: number) => Math.max(0, Math.round(beat / 4) * 4);
     const place = {
       pointerBeat,
@@ -64,14 +68,26 @@ test("an upbeat stays one when only its track changes, and when it is moved far 
       isFarOut,
       orderedTrackIds,
       tracks,
+      clips: others,
     };
-    return computeClipDragPreview({ mode: "move", clips: [clip], offsetBeats: 0 }, place)[0].placement.startBeat;
+    return computeClipDragPreview({ mode: "move", clips: [clip], offsetBeats: 0 }, place)[0].placement;
   };
+  const move = (...args: Parameters<typeof drag>) => drag(...args).startBeat;
   expect([move(16), move(16, { row: 1 }), move(19, { row: 1 })]).toEqual([16, 14.5, 20]);
   expect([16, 23, 5, -9].map((beat) => move(beat, { isFarOut: true }))).toEqual([14.5, 22.5, 6.5, 0]);
   // A take that begins with an early first hit is in time only a touch before the line.
   const take = { ...songClip(302), startBeat: 15.95 };
   expect([24.3, 15.9].map((beat) => move(beat, { row: 2, clip: take }))).toEqual([23.95, 15.95].map(about));
+  // One that was cut out of a loop is a hit itself.
+  const { audioState } = take;
+  const hit = { ...take, audioState: { ...audioState!, sourceStartSeconds: audioState!.sourceStartSeconds + 1 } };
+  const others = new Map([[take.id, take]]);
+  expect(move(24.3, { row: 2, clip: hit, others })).toBe(24);
+  const { startBeat, lengthBeats } = drag(0, { row: 2, clip: hit, others, isFarOut: true });
+  expect([startBeat, lengthBeats]).toEqual([0, hit.lengthBeats]);
+  // So is the first beat of a song that was dropped at the start, and trimmed up to there.
+  const trimmed = { ...take, audioState: { ...audioState!, sourceStartSeconds: 7.975 } };
+  expect(move(24.3, { row: 2, clip: trimmed })).toBe(24);
 });
 
 test("clips that move together may take each other's places, and cut only what stays", () => {

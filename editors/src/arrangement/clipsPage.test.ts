@@ -197,6 +197,22 @@ test("an audio clip is trimmed and faded by its handles, and a refused fade goes
   await page.evaluate(() => probe.mendStore());
 });
 
+test("what a held arrow key does to a recording's edge or fade is one step to undo", async () => {
+  const sound = async () => (await clip(VOICE)).audioState!;
+  for (const [name, key, field, change] of [
+    ["Trim Verse 1 take 3 end", "ArrowLeft", "sourceDurationSeconds", -0.05],
+    ["Fade in for Verse 1 take 3", "ArrowRight", "fadeInSeconds", 0.05],
+  ] as const) {
+    const before = await sound();
+    await page.getByLabel(name).focus();
+    for (let repeat = 0; repeat < 5; repeat++) await page.keyboard.down(key);
+    await page.keyboard.up(key);
+    await expect.poll(async () => (await sound())[field]).toBeCloseTo(before[field] + change, 6);
+    await undo();
+    expect(await sound()).toEqual(before);
+  }
+});
+
 test("a short audio clip is moved by its title, which its fades' handles would cover", async () => {
   const { audioState, startBeat } = await clip(NEXT_VOICE);
   for (const length of [1, 3]) {

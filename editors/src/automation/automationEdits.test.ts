@@ -9,12 +9,14 @@ import {
   testTrack,
 } from "@corvane/page/project/core/testing";
 import {
+  applyParameterEdit,
   getParameterOverlay,
   parameterInteractionSlice,
   previewParameterInteraction,
 } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { beginMixerGroupGesture, cancelMixerGroupGesture } from "../mixer/strip/mixerEdits.ts";
 import { createAutomationLane, disableAutomationLane } from "./laneOperations.ts";
 import { parameterEditGesture } from "./parameterEditGesture.ts";
 import { punchOutLane } from "./recording/punchOut.ts";
@@ -84,6 +86,21 @@ test("a new lane begins with what the track has", async () => {
   const written = page.calls.length;
   await disableAutomationLane(lanes()[0]);
   expect([lanes()[0]?.enabled, page.calls.length]).toEqual([false, written]);
+});
+
+test("a fader or knob that is taken from its lane plays on from there, before the next picture is drawn", () => {
+  const drag = beginMixerGroupGesture("volume", new Map([[trackId, 0.3]]));
+  // A plan that is built by now has the lane no more.
+  expect(getParameterOverlay(mixer)?.value.volume).toBe(0.3);
+  cancelMixerGroupGesture(drag);
+  expect(getParameterOverlay(mixer)).toBeUndefined();
+
+  const effect = { domain: "effect", trackId } as const;
+  const knob = parameterEditGesture(effect, "mixer");
+  knob.begin();
+  void applyParameterEdit(effect, { delay: { feedback: 0.3 } });
+  expect(getParameterOverlay(effect)?.value.delay?.feedback).toBe(0.3);
+  knob.cancel();
 });
 
 test("a drag takes its lane with it: off as one step to undo, and on again when it is cancelled", async () => {

@@ -1,4 +1,5 @@
 export { type AutomationPresence, AutomationPresencePip } from "./AutomationPresencePip.tsx";
+export { FOLLOWS_LANE } from "./followsLane.ts";
 export { AutomationLaneEditor } from "./lane/AutomationLaneEditor.tsx";
 export { AUTOMATION_LANE_HEIGHT } from "./lane/laneScale.ts";
 export {
@@ -10,7 +11,7 @@ export {
   submitAutomationOps,
 } from "./laneOperations.ts";
 export { AddAutomationMenu } from "./menu/AddAutomationMenu.tsx";
-export { parameterEditGesture, useParameterEditGesture } from "./parameterEditGesture.ts";
+export { beginParameterEdit, parameterEditGesture, useParameterEditGesture } from "./parameterEditGesture.ts";
 export { automationRecorder } from "./recording/AutomationRecorder.ts";
 export {
   automationRecordingSlice,
@@ -48,6 +49,7 @@ export {
   findLaneForTargetOption,
   isLaneEnabled,
 } from "./targets/findLanes.ts";
-export { listAutomationLanes, summarizeAutomationLane } from "./targets/laneListings.ts";
+export { listAutomationLanes, listMasterAutomationLanes, summarizeAutomationLane } from "./targets/laneListings.ts";
 export { type AutomationTargetOption, listAutomationTargets } from "./targets/listAutomationTargets.ts";
 export { useUnsavedWarning } from "./useUnsavedWarning.ts";
+export { beginValueGesture } from "./valueGesture.ts";

@@ -1,9 +1,4 @@
-import {
-  beginHistoryGesture,
-  type HistoryGesture,
-  type HistoryLabel,
-  isNewestGesture,
-} from "@corvane/page/project/core";
+import { beginHistoryGesture, type HistoryGesture, type HistoryLabel } from "@corvane/page/project/core";
 import {
   beginParameterOverlay,
   cancelParameterOverlay,
@@ -12,9 +7,10 @@ import {
   type ParameterDomain,
   type ParameterTarget,
 } from "@corvane/page/project/read";
-import { currentWheelSwipe, type EditGesture, type WheelSwipe } from "@corvane/page/ui";
+import type { EditGesture } from "@corvane/page/ui";
 import { useMemo } from "react";
 import { useUnsavedWarning } from "./useUnsavedWarning.ts";
+import { beginValueGesture } from "./valueGesture.ts";
 
 export interface HeldGesture {
   readonly history: HistoryGesture;
@@ -25,14 +21,15 @@ export interface HeldGesture {
 /** By domain and track: several controls may be held at once, and are one step to undo. */
 const heldGestures = new Map<string, HeldGesture>();
 
-/** What the wheel has changed last. */
-let latestSwipe: { readonly swipe: WheelSwipe; readonly history: HistoryGesture } | null = null;
-
 const keyOf = ({ domain, trackId }: ParameterTarget) => `${domain}:${trackId}`;
 
 /** The drag that is going on, if there is one. */
 export const heldParameterGesture = (target: ParameterTarget): HeldGesture | undefined =>
   heldGestures.get(keyOf(target));
+
+/** For an edit of its own. While a control of the track is held, the edit joins that movement, and this one stays empty. */
+export const beginParameterEdit = (target: ParameterTarget, label: HistoryLabel): HistoryGesture =>
+  heldParameterGesture(target) ? beginHistoryGesture(label) : beginValueGesture(label);
 
 interface ParameterEditGesture extends EditGesture {
   /** Answers the generation with which the movement is previewed. */
@@ -53,7 +50,7 @@ export function parameterEditGesture(
   }
   return {
     begin() {
-      if (label && !heldGestures.has(key)) heldGestures.set(key, { history: beginOrContinue(label), putBack: [] });
+      if (label && !heldGestures.has(key)) heldGestures.set(key, { history: beginValueGesture(label), putBack: [] });
       return beginParameterOverlay(target);
     },
     commit() {
@@ -73,15 +70,6 @@ export function parameterEditGesture(
       for (const putBack of held?.putBack ?? []) putBack();
     },
   };
-}
-
-/** Each turn of the wheel is an edit of its own; those of one swipe are undone as one. */
-function beginOrContinue(label: HistoryLabel): HistoryGesture {
-  const swipe = currentWheelSwipe();
-  if (swipe && latestSwipe?.swipe === swipe && isNewestGesture(latestSwipe.history)) return latestSwipe.history;
-  const history = beginHistoryGesture(label);
-  latestSwipe = swipe && { swipe, history };
-  return history;
 }
 
 export function useParameterEditGesture(

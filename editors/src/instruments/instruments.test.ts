@@ -333,6 +333,17 @@ it("saves a sound as the user's own, saves its changes, and resets it", async ()
   expect(await device.getByRole("button").first().innerText()).toBe("Init");
 });
 
+it("leaves the focus on the button that has saved a sound, and not on the reset that Tab came by", async () => {
+  const device = page.getByRole("region", { name: "Device" });
+  await device.getByRole("button", { name: "Reset Synth preset" }).focus();
+  for (const keys of ["Shift+Tab", "Enter"]) await page.keyboard.press(keys);
+  await page.getByRole("textbox", { name: "Name" }).fill("Kept Bass");
+  await page.keyboard.press("Enter");
+  const save = device.getByRole("button", { name: "Save user preset" });
+  await expect.poll(() => save.getAttribute("title")).toBe("No changes to save");
+  expect(await page.evaluate("document.activeElement.ariaLabel")).toBe("Save user preset");
+});
+
 it("says that a track hasn't got a preset whose project was left before it had come", async () => {
   await savePreset("Left");
   await holdPresets();

@@ -48,6 +48,16 @@ const pad = (note: number) => page.getByTestId(`drum-pad-${note}`);
 const change = (edit: Parameters<typeof room.persistDeviceEdit>[1]) =>
   page.evaluate((given) => probe.room.persistDeviceEdit(probe.track().id, given as object), edit as object);
 
+/** From the file browser. */
+const load = (name: string, device: "drums" | "sampler" = "drums") =>
+  page.evaluate(
+    ([droppedPath, trackId, kind]) =>
+      probe.room.INSTRUMENT_SAMPLE_TARGETS[kind]!(trackId, [
+        { source: { kind: "dropped", droppedPath }, kind: "audio", name: droppedPath },
+      ]),
+    [join(studio.folder, name), testId(1), device] as const,
+  );
+
 it("puts dropped samples on a kit's pads, and gives the kit's back", async () => {
   await page.getByTestId("drum-pad-overview-row-124").click();
   expect(await page.getByTestId("drum-pad-grid").getAttribute("data-window-start")).toBe("112");
@@ -92,14 +102,6 @@ it("puts dropped samples on a kit's pads, and gives the kit's back", async () =>
   await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute("data-midi"))).toBe("52");
   expect(await page.getByTestId("drum-pad-grid").getAttribute("data-window-start")).toBe("40");
 
-  const load = (name: string) =>
-    page.evaluate(
-      ([droppedPath, trackId]) =>
-        probe.room.INSTRUMENT_SAMPLE_TARGETS.drums!(trackId, [
-          { source: { kind: "dropped", droppedPath }, kind: "audio", name: droppedPath },
-        ]),
-      [join(studio.folder, name), testId(1)] as const,
-    );
   await page.evaluate((trackId) => {
     const { scrollDrumPadGrid, selectDrumPad } = probe.room.drumPadGridStore.getState();
     selectDrumPad(trackId, null);
@@ -107,6 +109,18 @@ it("puts dropped samples on a kit's pads, and gives the kit's back", async () =>
   }, testId(1));
   expect(await load("Two.wav")).toEqual({ status: "loaded", warnings: [] });
   expect(await pad(50).getAttribute("data-pad-source")).toBe("user");
+  const { name } = await page.evaluate(() => probe.track());
+  for (const [note, former] of [
+    [50, "Two"],
+    [38, "Snare"],
+  ] as const) {
+    await page.evaluate(
+      ([trackId, selected]) => probe.room.drumPadGridStore.getState().selectDrumPad(trackId, selected),
+      [testId(1), note] as const,
+    );
+    const warnings = [`“${former}” was replaced in the instrument of “${name}”. Undo brings it back.`];
+    expect(await load("Three.wav")).toEqual({ status: "loaded", warnings });
+  }
   await page.evaluate((trackId) => probe.room.drumPadGridStore.getState().selectDrumPad(trackId, null), testId(1));
   expect(await load("Two.wav")).toEqual({
     status: "failed",
@@ -156,6 +170,11 @@ it("plays a file of the user's in place of an instrument, unless something newer
     join(studio.folder, "Two.wav"),
   );
   expect(await page.evaluate(() => probe.track().presetId)).toBe("GrandPiano:default");
+  const { name } = await page.evaluate(() => probe.track());
+  for (const former of ["Grand Piano", "Two"]) {
+    const warnings = [`“${former}” was replaced in the instrument of “${name}”. Undo brings it back.`];
+    expect(await load("Two.wav", "sampler")).toEqual({ status: "loaded", warnings });
+  }
 
   await drop(FILES.slice(0, 4), "sampler-source-card");
   await expect.poll(async () => (await source())?.samplerSample?.label).toBe("Rim, attic");
@@ -197,7 +216,7 @@ it("shows a value to type in as it was typed", async () => {
 });
 
 it("leaves a knob to its automation", async () => {
-  await change({ presetId: "GrandPiano:default", deviceKind: "sampler", instrumentSource: { attack: 0.5 } });
+  await change({ presetId: "GrandPiano:default", deviceKind: "sampler", instrumentSource: { attack: 0.4 } });
   const knob = page.getByRole("spinbutton", { name: "Instrument source Attack" });
   const press = async (binding: Parameters<Probe["automate"]>[0]) => {
     await page.evaluate((given) => {
@@ -214,9 +233,10 @@ it("leaves a knob to its automation", async () => {
     ["end", 0.3],
   ]);
   expect(await knob.getAttribute("aria-valuetext")).toBe("4.5 ms");
-  expect((await source())?.attack).toBe(0.5);
-  expect(await press({ punchOutOnGesture: true })).toEqual([["punch", 0.55]]);
-  await expect.poll(async () => (await source())?.attack).toBe(0.55);
+  expect((await source())?.attack).toBe(0.4);
+  expect(await press({ punchOutOnGesture: true })).toEqual([["punch", 0.45]]);
+  await expect.poll(async () => (await source())?.attack).toBe(0.45);
   await page.evaluate(() => probe.automate({ blockManualMove: true }));
   await expect.poll(() => knob.getAttribute("aria-disabled")).toBe("true");
+  expect(await knob.getAttribute("title")).toContain("press “Write”");
 });

@@ -301,7 +301,16 @@ it("offers to download what the project lacks, and tells when playback waits for
   await dialog.getByText("Playback will start when Grand Piano finishes downloading.").waitFor();
   await page.keyboard.press("Escape");
   expect([await dialog.count(), await toast.count()]).toEqual([1, 0]);
-  await dialog.getByRole("button", { name: "Cancel" }).click();
+  await waitFor(
+    Array.from({ length: 60 }, (_, index) => ({ instrumentId: `${index}`, displayName: `Sound ${index}` })),
+  );
+  const cancel = dialog.getByRole("button", { name: "Cancel" });
+  const isInView = (button: Element) => {
+    const { left, top, width, height } = button.getBoundingClientRect();
+    return button.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+  };
+  expect(await cancel.evaluate(isInView)).toBe(true);
+  await cancel.click();
   expect((await page.evaluate(() => probe.auditions)).at(-1)).toEqual(["toggle"]);
   await waitFor(null);
 

@@ -7,7 +7,8 @@ import { instrumentInstallService } from "@corvane/playback/library";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { skippedFilesMessage } from "./drops/draggedFiles.ts";
 import { planDropPreview } from "./drops/planDropPreview.ts";
-import { describeFailedImport, describeImportFailure } from "./import/importFailures.ts";
+import { describeFailedImport, describeImportFailure, ImportFileError } from "./import/importFailures.ts";
+import { readEach } from "./import/importFiles.ts";
 import { soundNotices } from "./import/soundNotices.ts";
 import {
   abortAudioCapture,
@@ -153,13 +154,13 @@ it("brings the instruments that a file names; where that fails, what is here pla
     if (id === "Harpsichord") throw new Error("Failed to fetch");
     here.add(id);
   });
-  const parts = ["Flute", "Harpsichord", "Flute", "Tuba"].map((instrument) => ({ instrument, percussion: false }));
+  const parts = ["Flute", "Harpsichord", "Flute", "Tuba", ""].map((instrument) => ({ instrument, percussion: false }));
   const drums = { instrument: "", percussion: true };
   const chosen = async (mayDownload: boolean) =>
     (await chooseDevices([...parts, drums], { mayDownload })).map((device) => device?.instrumentId);
-  expect(await chosen(false)).toEqual([undefined, "Grand", undefined, undefined, "AcousticDrumKit"]);
+  expect(await chosen(false)).toEqual([undefined, "Grand", undefined, undefined, "Grand", "AcousticDrumKit"]);
   expect(install).not.toHaveBeenCalled();
-  expect(await chosen(true)).toEqual(["Flute", "Grand", "Flute", undefined, "StandardKit1"]);
+  expect(await chosen(true)).toEqual(["Flute", "Grand", "Flute", undefined, "Grand", "StandardKit1"]);
   expect(install.mock.calls.map(([id]) => id)).toEqual(["Flute", "Harpsichord", "StandardKit1"]);
 });
 
@@ -199,7 +200,7 @@ it("tells the user of a failure without telling of the disk", () => {
   ).toEqual([
     "“a.wav” could not be found.",
     "There is no room for “a.wav”: your disk is full. Make room on it, then try again.",
-    "“a.wav” couldn't be saved: the studio's folder can't be written to. Check who may change it, then try again.",
+    "“a.wav” couldn't be saved: the studio's folder can't be written to. Check that its disk is connected and who may change it, then try again.",
     "“a.wav” couldn't be imported: the audio engine isn't running. Press Play to start it again, then try again.",
     "“a.wav” is too large to import. An audio file can have up to 256 MB and last about 90 minutes, a MIDI file can have up to 10 MB. Save long recordings as FLAC or MP3, or in parts, then import those.",
     "“a.wav” is incomplete: it wasn't copied or saved to its end. Copy or export it again, then import it.",
@@ -306,4 +307,15 @@ it("tells whoever drops files why some are left out, and what to do", () => {
   expect(skippedFilesMessage(["Song.zip", "voice.wav"])).toBe(
     "“voice.wav” couldn't be read. Make sure that you may open it, that it isn't a broken link, that the studio's folder can be written to and that its disk has room, then try again. “Song.zip” can't be imported here, so it was skipped.",
   );
+});
+
+it("tries no more files once the disk is full, as those that fit would take its last room", async () => {
+  const tried: string[] = [];
+  const reading = readEach([{ name: "Bass" }, { name: "Drums" }, { name: "Voice" }], async ({ name }) => {
+    tried.push(name);
+    const cause = new EdgeError({ code: "disk_full", message: "" });
+    if (name === "Drums") throw new ImportFileError("No room for the drums.", { cause });
+  });
+  await expect(reading).rejects.toThrow(/^No room for the drums\.$/);
+  expect(tried).toEqual(["Bass", "Drums"]);
 });

@@ -8,6 +8,7 @@ import { tone } from "../fileBrowser/testing/files.ts";
 import { type MediaPage, openMediaPage } from "./testing/openMediaPage.ts";
 
 const IMPORT_AUDIO = "filebrowser/import-audio";
+const ARE_TOO_LARGE = "filebrowser/are-too-large";
 const RELEASE = "audio-import/schedule-unreferenced-asset-gc";
 
 let studio: MediaPage;
@@ -330,9 +331,10 @@ it("takes back the file that is still imported when that is undone, and not the 
   const first = ["Keys | Verse 0+4", "Voice | tone 0+1.5"];
   await drop(["tone.wav"], onLane(1));
   await isStored();
-  const proceed = studio.hold(IMPORT_AUDIO);
+  // From its first moment on, when only its size is asked.
+  const { isDone: isAsked, proceed } = studio.holdAnswer(ARE_TOO_LARGE);
   await drop(["long.wav"], onLane(1, 8));
-  await vi.waitFor(() => expect(studio.calls).toEqual([IMPORT_AUDIO, IMPORT_AUDIO]));
+  await isAsked;
   const undone = probe("undo()");
   proceed();
   await undone;
@@ -377,7 +379,9 @@ it("gives a slot the sample that was dropped on it, unless something newer was c
   await drop(["Duo.mid", "tone.wav", "long.wav"], slot);
   await vi.waitFor(async () => expect(await probe("assigned")).toEqual(["pad: tone"]));
   expect(await studio.page.evaluate("document.activeElement.tagName")).toBe("BODY");
-  expect(await notices()).toEqual(["Left out: long.wav, Duo.mid"]);
+  await drop(["Duo.mid"], slot);
+  const toTracks = "“Duo.mid” holds notes and no sound. Drop it on the tracks to import the notes.";
+  await vi.waitFor(async () => expect(await notices()).toEqual(["Left out: long.wav, Duo.mid", toTracks]));
 
   const proceed = studio.hold(IMPORT_AUDIO);
   await drop(["long.wav"], slot);

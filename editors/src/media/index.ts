@@ -20,6 +20,7 @@ export {
   parseBrowserDragPayload,
   startBrowserFileDrag,
 } from "./drops/browserFileDrag.ts";
+export { fileRemedies } from "./drops/draggedFiles.ts";
 export { dispatchDriverDrop, driverDropTargetMissing, useDriverDropListener } from "./drops/driverDrops.ts";
 export { pathForDroppedFile } from "./drops/droppedFilePaths.ts";
 export type { DropTrackMetrics } from "./drops/planDropPreview.ts";
@@ -29,7 +30,7 @@ export {
   useArrangementFileDrop,
 } from "./drops/useArrangementFileDrop.tsx";
 export { useDocumentFileDropGuard } from "./drops/useDocumentFileDropGuard.ts";
-export { explainUnusableSound } from "./export/assessAudioExportReadiness.ts";
+export { explainUnusableSounds } from "./export/assessAudioExportReadiness.ts";
 export { ExportMenu } from "./export/ExportMenu.tsx";
 export { exportCommands, loadExportAudioSettings } from "./export/exportAndTell.ts";
 export { exportTrackMidi } from "./export/exportMidi.ts";

@@ -68,6 +68,40 @@ test("a drag moves all selected tracks as one step, and stops at the end of the 
   await vi.waitFor(async () => expect((await view()).tracks.map(({ muted }) => muted)).toEqual([true, true, true]));
 });
 
+test("what several tracks are given at once is stored as one edit", async () => {
+  await studio.page.evaluate(() => {
+    const { invokeStore } = globalThis;
+    const edits: string[] = [];
+    const counted: typeof invokeStore = (channel, ...input) => {
+      if (channel === "localproject/apply-local-mutation") edits.push(channel);
+      return invokeStore(channel, ...input);
+    };
+    Object.assign(globalThis, { invokeStore: counted, edits });
+  });
+  await studio.page.getByRole("button", { name: "Select Track 2 track" }).click();
+  await studio.page.getByRole("button", { name: "Select Track 3 track" }).click({ modifiers: ["Shift"] });
+  const drag = await press(2);
+  await drag.up(42);
+  await drag.release();
+  await studio.page.getByRole("button", { name: "Track 2 mute" }).click();
+  await probe(`setMode("${tracks[0]!.id}", "touch")`);
+  expect((await view()).tracks.map(({ muted }) => Boolean(muted))).toEqual([false, true, true]);
+  expect(await volumes()).toEqual([0.85, 0.6, 0.3]);
+  expect(await studio.page.evaluate("edits.length")).toBe(2);
+});
+
+test("what a held arrow key does is one step to undo, and the next press another", async () => {
+  const { keyboard } = studio.page;
+  await fader(2).focus();
+  for (let repeat = 0; repeat < 3; repeat += 1) await keyboard.down("ArrowUp");
+  await keyboard.up("ArrowUp");
+  await keyboard.press("ArrowUp");
+  for (const volume of [0.6, 0.575, 0.5]) {
+    await vi.waitFor(async () => expect((await volumes())[1]).toBe(volume));
+    await probe("undo()");
+  }
+});
+
 test("selected tracks move by as much as the dragged one from where they are heard, automated or not", async () => {
   await probe(
     `submit({ type: "automation.points.replace", laneId: "${LANE}", points: [{ timeBeats: 0, value: -6 }] })`,
@@ -116,6 +150,15 @@ test("a click on a fader changes nothing, a drag switches its lane off, and Esca
   await vi.waitFor(async () => expect((await volumes())[0]).toBe(0.75));
   await probe("undo()");
   await vi.waitFor(async () => expect([await isOn(), (await volumes())[0]]).toEqual([true, 0.85]));
+});
+
+test("a fader that only follows its lane says how to move it", async () => {
+  await probe(`setMode("${tracks[0]!.id}", "touch")`);
+  await probe(`setWrite("${KEY}", false)`);
+  const title = () => fader(1).getAttribute("title");
+  expect(await title()).toBe(null);
+  await probe("play()");
+  await vi.waitFor(async () => expect(await title()).toContain("press “Write”"));
 });
 
 async function arm(mode: string) {
@@ -336,6 +379,18 @@ test("the master's fader and slider are one, and a drag back to the start is no 
   await vi.waitFor(async () => expect((await view()).masterVolumeDb).toBe(0));
   await probe("undo()");
   await vi.waitFor(async () => expect((await view()).masterVolumeDb).toBeCloseTo(-12));
+});
+
+test("who moves the master is told when the song plays its automation instead", async () => {
+  const master = studio.page.getByRole("slider", { name: "Master strip volume" });
+  await probe("notices.splice(0)");
+  await master.press("ArrowDown");
+  await vi.waitFor(async () => expect((await view()).masterVolumeDb).toBeLessThan(0));
+  expect(await probe("notices")).toEqual([]);
+  const lane = testLane(uuid("d", 2), { kind: "master", param: "gain" }, -20);
+  await probe(`submit(${JSON.stringify({ type: "automation.lane.create", lane })})`);
+  await master.press("ArrowDown");
+  await vi.waitFor(async () => expect(await probe("notices")).toEqual([expect.stringContaining("Ask the agent")]));
 });
 
 test("Escape takes back a drag of the master volume in the header", async () => {

@@ -30,7 +30,7 @@ import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
 import { audioClockNow, getPlaybackControls, readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { getLoopReplaceMute } from "@corvane/playback/plans";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, type Mock, onTestFinished, vi } from "vitest";
-import { isTransportStarting } from "../transport/commands/sharedTransport.ts";
+import { getTransportCommandSnapshot, isTransportStarting } from "../transport/commands/sharedTransport.ts";
 import { runTransportCommand } from "../transport/index.ts";
 import { holdStart, WatchedHost } from "../transport/testing/openSong.ts";
 import { createAudioTakes } from "./audio/audioTakes.ts";
@@ -52,6 +52,15 @@ import {
   trouble,
   until,
 } from "./testing/openRecording.ts";
+
+const held = vi.hoisted(() => new Set<string>());
+vi.mock("@corvane/page/project/sync", async (original) => {
+  const holdOthersChanges = (projectId: string) => {
+    held.add(projectId);
+    return () => held.delete(projectId);
+  };
+  return Object.assign({}, await original(), { holdOthersChanges });
+});
 
 let page: StudioPage;
 beforeAll(async () => {
@@ -145,6 +154,29 @@ it("notes lie on the beats with which they were heard", async () => {
   expect(laterBeats).toBeGreaterThan(startBeats!);
   expect([Math.abs(startBeats! - 3) < 0.5, Math.abs(durationBeats! - 1) < 0.5]).toEqual([true, true]);
 });
+
+it.each([0.6, 2.5])(
+  "notes keep their order, and lie where they were heard, when the song begins %s beats late",
+  async (late) => {
+    trouble.lateSeconds = (late * BEAT_MS) / 1000;
+    onTestFinished(() => void delete trouble.lateSeconds);
+    transportStore.setState({ countInEnabled: false });
+    const { controller, start } = await openRecording([testClip(11, 1, { lengthBeats: 8 })]);
+    const started = start();
+    const beginMs = await songStart();
+    for (const [index, beat] of [0.2, 1, 1.8, 2.6, 3.4, 7].entries()) {
+      const timeMs = beginMs + beat * BEAT_MS;
+      await sleep(timeMs - performance.now());
+      controller.handleLiveNoteOn(60 + index, 90, timeMs);
+    }
+    await started;
+    controller.stopRecording();
+    await finishRecordingBeforeLeaving(getAppView().projectId);
+    const notes = playedNotes();
+    expect(notes.map(([pitch]) => pitch)).toEqual([60, 61, 62, 63, 64, 65]);
+    expect(Math.abs(notes.at(-1)![1]! - (7 - late))).toBeLessThan(0.3);
+  },
+);
 
 it("a take stays on its track, whatever is chosen meanwhile, and is one step to undo", {
   timeout: 30_000,
@@ -309,6 +341,18 @@ it("a take never gets into another project, and waits for its own", async () => 
   expect(listKeptMidiTakes(projectId)).toMatchObject([{ trackId: testId(1), notes: [{ pitch: 60 }] }]);
 });
 
+it("a take keeps the song as it is, whatever others change meanwhile, and a start that is given up doesn't", async () => {
+  const { controller, start } = await openRecording([testClip(11, 1)]);
+  await start();
+  expect([...held]).toEqual([getAppView().projectId]);
+  controller.stopRecording();
+  expect([...held]).toEqual([]);
+  controller.startRecording();
+  expect([...held]).toEqual([getAppView().projectId]);
+  controller.toggleRecording();
+  expect([...held]).toEqual([]);
+});
+
 it("a start that is given up leaves nothing behind", async () => {
   const { controller, clips } = await openRecording([testClip(11, 1)]);
   controller.startRecording();
@@ -372,6 +416,22 @@ it("a take that ends before its song was ready says that nothing was recorded", 
   await writeClipScript(testId(11), "N: D4 @1:1 → 1");
   controller.startRecording();
   recordingCommands.current()!.stopRecording({ stopTransport: true });
+  expect(notify.mock.calls).toEqual([["info", expect.stringContaining("Nothing was recorded")]]);
+});
+
+it("a take says that nothing was recorded when its song is late after the count-in, but not when it ends in that", async () => {
+  const { controller, notify } = await openRecording([testClip(11, 1)]);
+  const countIn = async () => {
+    controller.startRecording();
+    await until(() => getTransportCommandSnapshot().countInActive);
+  };
+  await countIn();
+  controller.stopRecording({ stopTransport: true });
+  expect(notify).not.toHaveBeenCalled();
+  await countIn();
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 9000);
+  controller.stopRecording({ stopTransport: true });
+  clock.mockRestore();
   expect(notify.mock.calls).toEqual([["info", expect.stringContaining("Nothing was recorded")]]);
 });
 
@@ -484,7 +544,17 @@ it("a recorded sound lies on the armed track, without the bar that was counted",
   expect(host.forgetTake).toHaveBeenCalledWith({ requestKey: host.requestKey });
 
   // A take over a loop that another page left behind.
-  const left = { ...(await host.commitClip()), requestKey: testId(77), projectId, trackId: testId(2), startBeat: 40 };
+  const committed = await host.commitClip();
+  // So that its last pass has only just begun.
+  const importResult = { ...committed.importResult, durationSeconds: 1.6 };
+  const left = {
+    ...committed,
+    importResult,
+    requestKey: testId(77),
+    projectId,
+    trackId: testId(2),
+    startBeat: 40,
+  };
   const capture = { ...left.capture, timingAvailable: false, missingFrames: 128 };
   host.recoverTakes.mockResolvedValueOnce({ ok: true, takes: [{ ...left, startBeat: 90, capture }] as never[] });
   const { clipName } = left.importResult;
@@ -770,6 +840,15 @@ it("a sound never gets into another project that is opened while it is looked at
   expect(readPeakCache).toHaveBeenCalled();
   expect([getAppView().projectId, ...getAppView().entities.clips.keys()]).toEqual([other, testId(31)]);
   expect(host.forgetTake).not.toHaveBeenCalled();
+});
+
+it("says how to record a voice whose track was armed, but not selected", async () => {
+  const voice = testTrack(2, { name: "Voice", trackKind: "audio", recordArmed: true });
+  const { start, notify } = await openRecording([], [testTrack(1, { recordArmed: true }), voice]);
+  transportStore.setState({ countInEnabled: false });
+  await start();
+  recordingCommands.current()!.stopRecording({ stopTransport: true });
+  expect(notify).toHaveBeenLastCalledWith("info", expect.stringMatching(/No notes came in.*select "Voice" before/));
 });
 
 it("says which one of several armed tracks is recorded, and again only when it is another", async () => {

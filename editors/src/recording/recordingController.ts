@@ -10,13 +10,14 @@ import {
   resolveInputTrackIds,
   resolvePrimaryInputTrackId,
 } from "@corvane/page/project/read";
-import { getSharedMultiTrackPlayer, subscribeEngineRestartEvents } from "@corvane/playback/bridge";
+import { holdOthersChanges } from "@corvane/page/project/sync";
+import { getSharedMultiTrackPlayer, readEngineBeats, subscribeEngineRestartEvents } from "@corvane/playback/bridge";
 import {
   audioClockNow,
   getPlaybackControls,
-  readPlayheadBeats,
   resolvePlayStartPosition,
   resumePageAudioClock,
+  secondsPerBar,
   transportStore,
 } from "@corvane/playback/host";
 import { getLoopReplaceMute, isLoopReplaceRecording, setLoopReplaceMute } from "@corvane/playback/plans";
@@ -83,7 +84,17 @@ const NO_PROJECT = "There is no project to record in. Open one, or make a new on
 export function createRecordingController(notify: Notify) {
   const transport = transportStore.getState;
   const status = () => recordingStore.getState().recordingStatus;
-  const setStatus = (next: RecordingStatus) => recordingStore.getState().setRecordingStatus(next);
+  /** Another device's tempo or loop would change the song in the middle of the take. */
+  let letOthersGoOn: (() => void) | null = null;
+  function setStatus(next: RecordingStatus): void {
+    recordingStore.getState().setRecordingStatus(next);
+    if (next !== "idle") {
+      letOthersGoOn ??= holdOthersChanges(getAppView().projectId);
+    } else {
+      letOthersGoOn?.();
+      letOthersGoOn = null;
+    }
+  }
   /** Whoever waits gives up when it has changed. */
   let attempt = 0;
   let start: Start | null = null;
@@ -130,7 +141,7 @@ export function createRecordingController(notify: Notify) {
 
   async function startTake(own: number, kind?: "midi"): Promise<void> {
     const isCurrent = () => own === attempt;
-    const pressed: TakeOrigin = { startMs: performance.now(), startBeat: readPlayheadBeats() };
+    const pressed: TakeOrigin = { startMs: performance.now(), startBeat: readEngineBeats() };
     const view = getAppView();
     const { projectId } = view;
     const isAudioTrack = (id: string) => view.entities.tracks.get(id)?.trackKind === "audio";
@@ -418,22 +429,21 @@ export function createRecordingController(notify: Notify) {
 
   /** Whoever has waited for a large song or a slow input may have played all the while. */
   function stopByHand(options?: Parameters<typeof stopRecording>[0]): void {
-    const isGettingReady = start !== null && !getTransportCommandSnapshot().countInActive;
     const waitedMs = performance.now() - (start?.pressedMs ?? 0);
+    const { countInActive } = getTransportCommandSnapshot();
+    // The count-in also lasts until a large song begins to play, however late.
+    const isGettingReady = start !== null && (!countInActive || waitedMs > countedBarMs() + NOTICED_WAIT_MS);
     // Record pressed twice at once is a change of mind. Space or Stop may have been meant to begin the take.
     const isTold = waitedMs > NOTICED_WAIT_MS || options?.stopTransport === true;
     const finished = stopRecording(options);
     if (isGettingReady && isTold) {
-      notify(
-        "info",
-        "Nothing was recorded: the song was still getting ready. Press Record again, and it starts by itself.",
-      );
+      notify("info", "Nothing was recorded: the song hadn't begun yet. Press Record again, and it starts by itself.");
     } else if (finished?.notes.length === 0) {
       notify(
         "info",
         finished.wasPlayed
           ? "No notes are left of this take: the last pass over the loop has replaced them. To keep those of all passes, set “Loop record” to “Merge”."
-          : "No notes came in. Play them on a MIDI keyboard, or on your letter keys in typing mode. To record a voice or a guitar, add an audio track.",
+          : `No notes came in. Play them on a MIDI keyboard, or on your letter keys in typing mode. ${howToRecordSound()}`,
       );
     }
   }
@@ -490,13 +500,28 @@ export function createRecordingController(notify: Notify) {
   return { ...commands, ...liveNotes, mount };
 }
 
+/** Of several armed tracks, the take may have gone to one for notes while somebody sang. */
+function howToRecordSound(): string {
+  const view = getAppView();
+  const armed = listRecordArmedTrackIds(view).map((id) => view.entities.tracks.get(id));
+  const forSound = armed.find((track) => track?.trackKind === "audio");
+  return forSound
+    ? `To record a voice or a guitar, select "${forSound.name}" before you press Record.`
+    : "To record a voice or a guitar, add an audio track.";
+}
+
+function countedBarMs(): number {
+  const { feltBeatsPerBar, absoluteUnitPerFeltBeat } = getActiveMeter(getAppView());
+  return secondsPerBar(transportStore.getState().tempo, feltBeatsPerBar, absoluteUnitPerFeltBeat) * 1000;
+}
+
 /**
  * While an input opens, the song may begin its loop anew or be set elsewhere. The sound then lies on the way that the song
  * has gone since, and would be taken for a count-in if the take began later.
  */
 function onPresentWay({ startMs }: TakeOrigin): TakeOrigin {
   const timeMs = performance.now();
-  const beat = readPlayheadBeats();
+  const beat = readEngineBeats();
   const beatMs = 60_000 / transportStore.getState().tempo;
   const beats = Math.min(beat, (timeMs - startMs) / beatMs);
   return { startMs: timeMs - beats * beatMs, startBeat: beat - beats };

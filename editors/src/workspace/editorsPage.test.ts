@@ -570,6 +570,23 @@ it("keeps the arrow keys on a mixer's button that Tab has reached from choosing 
   await choose("Clip");
 });
 
+it("copies the track whose strip Tab has reached in the mixer, and not the clip or track that was chosen before", async () => {
+  const names = () =>
+    probe<string[]>(
+      "view().lists.tracksByProject.get(probe.view().projectId).map((id) => probe.view().entities.tracks.get(id).name)",
+    );
+  const before = await names();
+  await clip(SHOWN_CLIP).click();
+  await choose("Mix");
+  await page.keyboard.press("Tab");
+  await detail().getByRole("slider", { name: "Rhodes volume" }).focus();
+  await page.keyboard.press("Control+d");
+  await becomes(async () => (await names()).filter((name) => !before.includes(name)), ["Rhodes 2"]);
+  await probe("undo()");
+  await becomes(names, before);
+  await choose("Clip");
+});
+
 it("hands the focus of a copied track that is undone back to the one that was chosen before", async () => {
   const names = () => arrangement().locator(".track-name");
   const shown = await names().allTextContents();
@@ -597,6 +614,22 @@ it("goes on by Tab at the copy of a track, and at the track again when the copy 
   });
   await probe("undo()");
   await becomes(focusedId, trackId);
+});
+
+it("gives the keys to the clips when the copy of a recording is undone whose edge had them", async () => {
+  const chosen = () => probe<string>("selection().activeClipId");
+  await clip(SHOWN_CLIP).locator(".clip-title-button").click();
+  // Without the focus, as the arrow keys choose it.
+  await page.evaluate(`probe.selection().switchClip("${id(302)}")`);
+  await page.keyboard.press("Control+d");
+  await vi.waitFor(async () => expect(await chosen()).not.toBe(id(302)));
+  const copy = clip(await chosen());
+  await page.keyboard.press("Tab");
+  await copy.locator("[data-edge=start]").focus();
+  await probe("undo()");
+  await becomes(chosen, id(302));
+  // An arrow key would trim the other one.
+  await becomes(() => page.evaluate("document.activeElement.ariaLabel"), "Clips");
 });
 
 it("normalizes a clip by what its recording really holds", async () => {

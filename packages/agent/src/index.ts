@@ -62,6 +62,7 @@ export {
   exportEncodingFromSettings,
   exportSampleRateLabel,
   FLAC_BIT_DEPTHS,
+  type HeldAutomation,
   INCOMPLETE_SOUND_MESSAGE,
   type InputCaptureStopPayload,
   type InstrumentParamTarget,

@@ -39,6 +39,16 @@ it("keeps what is long enough on either side", () => {
   ]);
 });
 
+it("leaves a short clip that it only touches, also where a rounding lays the two over one another", () => {
+  const [startBeat, lengthBeats] = [7 * (1 / 3), 2 / 3];
+  expect(1 / 3 + 2).toBeGreaterThan(startBeat);
+  const [operation] = buildClearSpanOps([{ ...clip, startBeat, lengthBeats }], span(1 / 3, 2), options);
+  expect(operation).toMatchObject({
+    type: "clip.update",
+    patch: { startBeat: expect.closeTo(startBeat), lengthBeats: expect.closeTo(lengthBeats) },
+  });
+});
+
 it("cuts sound in its source, and keeps shorter pieces of it", () => {
   const [first, second] = buildClearSpanOps([testAudioClip(1)], span(0.25, 3.5), options);
   expect(first).toMatchObject({ patch: { audioState: testAudioState({ sourceDurationSeconds: 0.125 }) } });

@@ -54,7 +54,9 @@ export function buildClearSpanOps(
 
   const changing = isSlow ? coveredClips(standing, isCovered, span) : changingClips(standing, isCovered);
   return changing.flatMap(({ clip, coveredBy }): ClearSpanOperation[] => {
-    const minimum = clip.audioState ? MIN_AUDIO_CLIP_LENGTH_BEATS : MIN_MIDI_PIECE_BEATS;
+    const shortest = clip.audioState ? MIN_AUDIO_CLIP_LENGTH_BEATS : MIN_MIDI_PIECE_BEATS;
+    // A short clip that only gives way to a rounding is whole.
+    const minimum = Math.min(shortest, clip.lengthBeats - AUDIO_CLIP_BEAT_EPSILON);
     const [first, ...others] = freeRanges(rangeOf(clip), [span, ...coveredBy])
       .filter(({ startBeats, endBeats }) => endBeats - startBeats >= minimum)
       .map((range) => sliceWindow(clip, range, tempo));

@@ -33,13 +33,18 @@ export function fitClipLengthToNotes(
   return { lengthBeats, clamped: lengthBeats < grown };
 }
 
-function consideredNotes(
+/** Whether some of its notes go on behind its end. They would sound again if it grew. */
+export const isClipCropped = (
   { contentOffsetBeats, lengthBeats }: Pick<WindowedClip, "lengthBeats" | "contentOffsetBeats">,
+  notes: readonly NoteSpan[],
+): boolean => reachOf(notes) > contentOffsetBeats + lengthBeats + TEXT_ROUNDING_BEATS;
+
+function consideredNotes(
+  window: Pick<WindowedClip, "lengthBeats" | "contentOffsetBeats">,
   selection: NoteSelection,
 ): readonly NoteSpan[] {
   if (selection.kind === "take") return selection.notes;
-  const wasCropped = reachOf(selection.before) > contentOffsetBeats + lengthBeats + TEXT_ROUNDING_BEATS;
-  return wasCropped ? [] : selection.after;
+  return isClipCropped(window, selection.before) ? [] : selection.after;
 }
 
 function reachOf(notes: readonly NoteSpan[]): number {

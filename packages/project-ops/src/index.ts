@@ -47,7 +47,7 @@ export { automationTargetKey, findLaneByTarget, hasAutomationTarget, withLasting
 export { carryChange } from "./carryChange.ts";
 export { carryOrder } from "./carryOrder.ts";
 export { buildClearSpanOps, type ClearSpanOptions } from "./clearSpan.ts";
-export { barsUntil, fitClipLengthToNotes, type NoteSpan } from "./clipLengthFit.ts";
+export { barsUntil, fitClipLengthToNotes, isClipCropped, type NoteSpan } from "./clipLengthFit.ts";
 export { assertClipHasRoom, clipsOverlap, MIN_CLIP_LENGTH_BEATS } from "./clipRules.ts";
 export {
   type AudioGeneration,

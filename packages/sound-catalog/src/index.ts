@@ -145,6 +145,7 @@ export {
   INSTRUMENT_MACRO_KEYS,
   type InstrumentMacroKey,
   type InstrumentMacros,
+  macrosOfNewInstrument,
 } from "./instrument/instrumentMacros.ts";
 export { mergeTrackInstrumentSource } from "./instrument/mergeTrackInstrumentSource.ts";
 export { defaultSynthPatchForPreset, syntheticWaveformForPreset } from "./instrument/presetPatch.ts";

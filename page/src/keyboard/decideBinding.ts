@@ -1,5 +1,5 @@
 import type { AppCommand, CommandSource } from "@corvane/agent";
-import { hasOwnHistory, isEditableTarget, selectedPageText } from "./focusedElement.ts";
+import { hasOwnHistory, isAllTakenBack, isEditableTarget, selectedPageText } from "./focusedElement.ts";
 import { escapeHandlers, type KeyboardScope, keyboardCommandContext, keyboardRouterState } from "./routerState.ts";
 
 interface CommandCall {
@@ -12,11 +12,15 @@ interface CommandCall {
 
 /**
  * Whether a command may run now. "native" leaves the editing to the browser, since it is a text that is edited; "held" says
- * that the key is the command's, which has run when it went down.
+ * that the key does nothing: the command has run when it went down, or the text has nothing left to take back.
  */
 export function decideBinding(command: AppCommand, call: CommandCall): "reject" | "native" | "held" | "run" {
   if (command.flag && !keyboardCommandContext.current()?.isFlagEnabled(command.flag)) return "reject";
-  if (shouldUseNativeEdit(command, call)) return "native";
+  if (shouldUseNativeEdit(command, call)) {
+    if (command.native !== "undo" || !isAllTakenBack(keyboardRouterState.lastEditable)) return "native";
+    // A click in the menu isn't meant for the text any more, but may be shut off as any other.
+    if (call.source === "key") return "held";
+  }
   if (call.isRepeat && command.repeat === false && isAdmitted(command, call)) return "held";
   return isAdmitted(command, call) && command.enabled?.() !== false ? "run" : "reject";
 }

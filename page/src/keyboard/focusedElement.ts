@@ -11,21 +11,49 @@ const NUMBER = "[type=number], [inputmode=numeric], [inputmode=decimal]";
 
 /** Since it has the focus. */
 let typedIn: EventTarget | null = null;
-/** The fields whose text the user has deleted. */
+/** What a field's text was before the user wrote there, and how long it was after each change that still holds. */
+interface Writing {
+  readonly first: string;
+  readonly lengths: readonly number[];
+  readonly last: string;
+}
+/** Stands for the first text's length: another text may be just as long. */
+const AS_AT_FIRST = -1;
+/** Of the fields in which the user has written. */
+const written = new WeakMap<EventTarget, Writing>();
+/** Those whose text the user has deleted. */
 const cleared = new WeakSet<EventTarget>();
 
 /**
  * A list or a slider takes keys as a field does, but the browser has nothing to take back in it. Nor has it in a number that
  * was only reached: who has typed one and gone on with Tab takes that back from the next. A field that is empty without the
- * user's doing, such as that of a message that was sent, has nothing either.
+ * user's doing, such as that of a message that was sent, has nothing either, nor has a name in which nothing was typed yet.
  */
 export const hasOwnHistory = (target: unknown): boolean =>
   isEditableTarget(target) &&
   !target.matches(WITHOUT_TEXT) &&
-  (target === typedIn || !target.matches(NUMBER)) &&
+  (target === typedIn || (written.has(target) && !isAllTakenBack(target) && !target.matches(NUMBER))) &&
   (!isEmptyField(target) || cleared.has(target));
 
 const isEmptyField = (target: EventTarget): boolean => "value" in target && target.value === "";
+
+/** Whether the user has taken back all that he had written there. The browser would go on in the field that he wrote in before. */
+export const isAllTakenBack = (target: EventTarget | null): boolean =>
+  target !== null && written.get(target)?.lengths.length === 1;
+
+const textOf = (target: EventTarget): string => ("value" in target ? String(target.value) : "");
+
+/** The browser takes back several changes at once, such as a word. Which ones is seen from what is left. */
+function noteChange(target: EventTarget, inputType: string): void {
+  const text = textOf(target);
+  const known = written.get(target);
+  // It may have changed by itself since, as an open number does when the song's is undone.
+  const { first, lengths } = known?.last === textBefore ? known : { first: textBefore, lengths: [AS_AT_FIRST] };
+  const length = text === first ? AS_AT_FIRST : text.length;
+  const kept = inputType === "historyUndo" ? lengths.slice(0, -1).lastIndexOf(length) + 1 : 0;
+  written.set(target, { first, lengths: kept > 0 ? lengths.slice(0, kept) : [...lengths, length], last: text });
+  textBefore = text;
+}
 
 /** What is selected of the page's texts. The browser also tells what is selected in a field that has been left. */
 export function selectedPageText(): string {
@@ -45,7 +73,12 @@ const CLICKED = "data-clicked";
 export const hasFocusRing = (element: Element | null): boolean =>
   element?.matches(`:focus-visible:not([${CLICKED}])`) === true;
 
+/** Whether it may have the focus without getting any keys. */
+export const isWithoutKeys = (element: Element): boolean => element.hasAttribute(CLICKED);
+
 let focused: Element | null = null;
+/** What the next change finds in the field. */
+let textBefore = "";
 /** By keyboard, or by `focusOnPurpose`. */
 let isFocusMeant = false;
 /** With a pointer, since the last Tab. What that has opened gives the focus back to it, whatever keys moved in there. */
@@ -142,6 +175,7 @@ export function trackFocusSource(signal: AbortSignal): void {
       if (target === focused) return;
       focused = target as Element;
       typedIn = null;
+      textBefore = textOf(focused);
       const hasRing = focused.matches(":focus-visible");
       // A dialog gives it back without a ring to what was clicked, also when Tab was used in it.
       if (!hasRing) pressed ??= focused;
@@ -160,9 +194,18 @@ export function trackFocusSource(signal: AbortSignal): void {
     options,
   );
   window.addEventListener(
-    "input",
+    "beforeinput",
     ({ target }) => {
+      textBefore = textOf(target!);
+    },
+    options,
+  );
+  window.addEventListener(
+    "input",
+    (event) => {
+      const { target, inputType } = event as InputEvent;
       typedIn = target;
+      noteChange(target!, inputType);
       if (isEmptyField(target!)) cleared.add(target!);
       else cleared.delete(target!);
     },

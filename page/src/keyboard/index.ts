@@ -2,6 +2,7 @@ export { confirmTypedValue } from "./confirmTypedValue.ts";
 export { isModalOpen } from "./decideBinding.ts";
 export { dispatchCommand } from "./dispatchCommand.ts";
 export {
+  EDITOR,
   focusOnPurpose,
   giveKeysToEditor,
   hasFocusRing,
@@ -12,6 +13,7 @@ export {
   takesKeys,
   trackFocusSource,
 } from "./focusedElement.ts";
+export { heldKey } from "./heldKey.ts";
 export { DOUBLE_CLICK_REACH_PX, isPointerHeld, unlessHeld } from "./heldPointer.ts";
 export { forgetFocus, goBackFrom } from "./keepFocus.ts";
 export { detectKeyboardPlatform, type KeyboardPlatform } from "./keyboardPlatform.ts";

@@ -49,6 +49,9 @@ function swallowPress(press: PointerEvent): void {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   window.addEventListener("pointerdown", () => listening.abort(), options);
-  for (const type of ["click", "dblclick"]) window.addEventListener(type, swallow, options);
+  for (const type of ["click", "dblclick"] as const) {
+    // Enter and Space click a button, too: they press nothing, and none is counted.
+    window.addEventListener(type, (event) => event.detail > 0 && swallow(event), options);
+  }
   swallow(press);
 }

@@ -2,7 +2,7 @@
 // row deleted a moment ago, nobody means that. A moment later, both keys are for what is chosen again. Delete is no key to
 // correct a name with, and always is.
 
-import { EDITOR, isEditableTarget, isGoingByTab } from "./focusedElement.ts";
+import { EDITOR, isEditableTarget, isGoingByTab, isWithoutKeys } from "./focusedElement.ts";
 
 interface FocusPlace {
   readonly element: HTMLElement;
@@ -20,6 +20,7 @@ interface LeftFocus {
   readonly wasPointedAt: boolean;
   readonly wasInDialog: boolean;
   readonly wasInOwn: boolean;
+  readonly wasWithoutKeys: boolean;
 }
 
 const MOST_PLACES = 12;
@@ -49,6 +50,11 @@ export const isKeyHeld = ({ key, ctrlKey, altKey, metaKey, repeat }: KeyboardEve
   (heldKeys === "all" || heldKeys.includes(key)) &&
   (repeat || performance.now() - heldSince < HOLD_MS);
 
+function holdKeys(keys: typeof heldKeys): void {
+  heldKeys = keys;
+  heldSince = performance.now();
+}
+
 /** Hands a focus that was lost back to where it came from, or to the neighbour of what is gone. */
 export function keepFocus(signal: AbortSignal): void {
   places.length = 0;
@@ -60,7 +66,7 @@ export function keepFocus(signal: AbortSignal): void {
 
   function look() {
     if (!left || !document.hasFocus()) return;
-    const { element, wasTyping, wasInWord, wasPointedAt, wasInDialog, wasInOwn } = left;
+    const { element, wasTyping, wasInWord, wasPointedAt, wasInDialog, wasInOwn, wasWithoutKeys } = left;
     left = null;
     if (wasInOwn && isUsable(element as HTMLElement)) return;
     const isLost = document.activeElement === null || document.activeElement === document.body;
@@ -70,7 +76,7 @@ export function keepFocus(signal: AbortSignal): void {
     const place = isLost && (same ?? findPlace(near, element, wasTyping) ?? before);
     // Without a ring, the keys stay the studio's. Who has left a field that is still there is done with it, and means nothing
     // by where the focus goes.
-    const isMeant = isGoingByTab() && !wasInWord && !(wasTyping && element.isConnected);
+    const isMeant = isGoingByTab() && !wasWithoutKeys && !wasInWord && !(wasTyping && element.isConnected);
     if (place) {
       place.focus({ preventScroll: true, focusVisible: isMeant });
       if (wasTyping && !wasPointedAt) goBackOnceUsable(element as HTMLElement, place);
@@ -83,9 +89,8 @@ export function keepFocus(signal: AbortSignal): void {
     if (element.closest("[role^=menu]") && activeElement?.matches(OWN_EDITOR)) return;
     if (wasPointedAt || isEditableTarget(activeElement)) return;
     // Others have deleted the track, for example, whose name is being typed: the rest of it is no command.
-    if (wasInWord && !element.isConnected) heldKeys = "all";
-    else heldKeys = isSelection && !wasTyping ? ["Enter"] : ["Enter", "Backspace"];
-    heldSince = performance.now();
+    if (wasInWord && !element.isConnected) holdKeys("all");
+    else holdKeys(isSelection && !wasTyping ? ["Enter"] : ["Enter", "Backspace"]);
   }
   const listen = <Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void) =>
     window.addEventListener(type, listener, { capture: true, signal });
@@ -111,7 +116,10 @@ export function keepFocus(signal: AbortSignal): void {
       wasPointedAt: isLeavingChoice,
       wasInDialog: target.closest(DIALOG) !== null,
       wasInOwn,
+      wasWithoutKeys: isWithoutKeys(target),
     };
+    // Enter may be pressed twice before the next frame comes.
+    if (left.wasTyping && !left.wasPointedAt) holdKeys(["Enter", "Backspace"]);
     // Whoever closes something may hand the focus back by itself, in the next frame at the latest.
     requestAnimationFrame(() => setTimeout(look));
   });
@@ -252,12 +260,12 @@ function findBefore(lost: FocusPlace["path"][number] | undefined): HTMLElement |
   const isBefore = (control: HTMLElement) =>
     next ? precedes(control, next) : parent.contains(control) || precedes(control, parent);
   const own = parent.closest(OWN_FOCUS);
-  // The next arrow key, which was meant for something else, would pull a slider.
+  // The next arrow key, which was meant for something else, would pull a slider, or a clip's edge.
   const controls = listFocusable(own ?? document.body).filter(
-    (each) => each.tabIndex >= 0 && !each.matches("[role=slider], [role=separator]") && isUsable(each),
+    (each) => each.tabIndex >= 0 && !each.matches("[role=slider], [role=separator], [data-handle]") && isUsable(each),
   );
   // Nothing is in front of the window's first control.
-  return controls.findLast(isBefore) ?? (own ? null : controls[0]) ?? null;
+  return controls.findLast(isBefore) ?? (own ? parent.closest<HTMLElement>(OWN_EDITOR) : controls[0]) ?? null;
 }
 
 const precedes = (one: Element, other: Element): boolean =>

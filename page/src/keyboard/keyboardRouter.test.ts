@@ -339,6 +339,17 @@ test("the keys are the studio's again after Enter in a field that was reached wi
   expect(await takeLog()).toEqual(["transport.play-stop key", "notes.move-up key"]);
 });
 
+test("Enter pressed twice in a field is no command, however late the next frame comes", async () => {
+  await page.evaluate(() => {
+    window.requestAnimationFrame = () => 0;
+    const field = document.querySelector("input")!;
+    field.onkeydown = ({ key }) => key === "Enter" && field.blur();
+  });
+  await page.locator("input").click();
+  await press("9", "Enter", "Enter", "ArrowUp", "Enter");
+  expect(await takeLog()).toEqual(["notes.move-up key", "edit.insert key"]);
+});
+
 test("the keys are the studio's again after a choice from a list that a click has opened", async () => {
   await page.evaluate(() => {
     document.querySelector("p")!.innerHTML =
@@ -425,6 +436,68 @@ test("an undo in a number takes back what was typed there, or else what was done
   expect(await takeLog()).toEqual(["edit.undo key"]);
   await press("5", "Control+z");
   expect([await number.inputValue(), await takeLog()]).toEqual(["4", []]);
+});
+
+test("an undo in a name in which nothing was typed yet takes back what was done before", async () => {
+  await page.getByRole("textbox").focus();
+  await press("5", "Backspace");
+  await page.evaluate(() => {
+    document.querySelector("p")!.innerHTML = "<input aria-label=Name value=Bass>";
+  });
+  const name = page.getByRole("textbox", { name: "Name" });
+  await name.focus();
+  await takeLog();
+  await press("Control+z");
+  expect(await takeLog()).toEqual(["edit.undo key"]);
+  await press("5", "Control+z");
+  expect([await name.inputValue(), await takeLog()]).toEqual(["Bass", []]);
+});
+
+test("an undo in a text of which all is taken back leaves other texts alone, and the song", async () => {
+  const message = page.getByRole("textbox");
+  await message.focus();
+  await press("5", "Backspace");
+  await page.evaluate(() => {
+    document.querySelector("p")!.innerHTML = "<input aria-label=Name value=Bass>";
+  });
+  const name = page.getByRole("textbox", { name: "Name" });
+  await name.focus();
+  // What was typed again after it was deleted leaves an earlier text to go back to.
+  await press("a", "b", "Control+a", "Backspace", "c");
+  const seen: string[] = [];
+  for (let times = 0; times < 4; times++) {
+    await press("Control+z");
+    seen.push(await name.inputValue());
+  }
+  expect(seen).toEqual(["abBass", "Bass", "Bass", "Bass"]);
+  // While a longer name is typed over the old one, it is just as long for a moment.
+  await press("Control+a", "a", "b", "c", "d", "e", "Control+z", "Control+z");
+  expect(await name.inputValue()).toBe("Bass");
+  expect([await page.getByRole("textbox").first().inputValue(), await takeLog()]).toEqual(["", []]);
+  await press("Control+Shift+z");
+  expect(await name.inputValue()).toBe("abcde");
+  await press("Control+z");
+  // What lies behind a dialog is left alone from the menu, too.
+  await page.evaluate(async () => {
+    const close = keyboard.pushEscapeHandler(() => {}, { modal: true });
+    await keyboard.dispatchCommand("edit.undo", "menu");
+    close();
+  });
+  expect(await takeLog()).toEqual([]);
+  // A click in the menu isn't meant for a text any more.
+  await dispatch("edit.undo", "menu");
+  expect([await name.inputValue(), await takeLog()]).toEqual(["Bass", ["edit.undo menu"]]);
+  // Nor is the key, for who comes back there.
+  await message.first().focus();
+  await name.focus();
+  await press("Control+z");
+  expect([await name.inputValue(), await takeLog()]).toEqual(["Bass", ["edit.undo key"]]);
+  // It may have changed by itself before it is typed in, as an open number does when the song's is undone.
+  await name.evaluate((field: HTMLInputElement) => {
+    field.value = "Lead";
+  });
+  await press("a", "Control+z", "Control+z");
+  expect([await name.inputValue(), await message.first().inputValue(), await takeLog()]).toEqual(["Lead", "", []]);
 });
 
 test("an undo in a field that was emptied by itself takes back what was done before", async () => {
@@ -633,6 +706,15 @@ test("an editor's button that goes leaves the focus beside it, and a view that g
     view.outerHTML = `<div class="view"><button>View</button><button>Master</button></div>`;
   });
   await expect.poll(focused).toBe("Master");
+  // A command may have given the keys away before, as when a take begins that brings its track's view.
+  await page.evaluate(() => keyboard.giveKeysToEditor());
+  await page.locator("section div").evaluate((view) => {
+    view.outerHTML = `<div class="view"><button>Master</button></div>`;
+  });
+  await expect.poll(focused).toBe("Master");
+  await takeLog();
+  await press("Space");
+  expect(await takeLog()).toEqual(["transport.play-stop key"]);
 
   await page.locator("section").evaluate((section) => {
     section.innerHTML =
@@ -736,7 +818,7 @@ test("no shortcut runs while a character is put together", async () => {
 
 test("a double click does to one thing what a click does, and nothing to what comes in its place", async () => {
   await page.evaluate(() => {
-    const rows = ["A", "B", "C"].map((name) => {
+    const rows = ["A", "B", "C", "D"].map((name) => {
       const row = Object.assign(document.createElement("button"), { textContent: name });
       row.onclick = () => {
         log.push(`${name} deleted`);
@@ -750,6 +832,9 @@ test("a double click does to one thing what a click does, and nothing to what co
   });
   await page.getByRole("button", { name: "A" }).dblclick();
   expect(await takeLog()).toEqual(["A deleted"]);
+  await page.getByRole("button", { name: "D" }).focus();
+  for (const key of ["Shift+Tab", "Tab", "Enter"]) await page.keyboard.press(key);
+  expect(await takeLog()).toEqual(["D deleted"]);
   await page.getByRole("button", { name: "B" }).click();
   await setTime(1000);
   await page.getByRole("button", { name: "C" }).click();

@@ -7,6 +7,7 @@ import {
   leavesMovingKey,
   trackFocusSource,
 } from "./focusedElement.ts";
+import { trackHeldKey } from "./heldKey.ts";
 import { trackHeldPointer } from "./heldPointer.ts";
 import { keepDoubleClick } from "./keepDoubleClick.ts";
 import { isKeyHeld, keepFocus } from "./keepFocus.ts";
@@ -75,6 +76,7 @@ export function installKeyboardRouter(): void {
   window.addEventListener("focusin", ({ target }) => rememberEditable(target), { signal });
   keepDoubleClick(signal);
   keepFocus(signal);
+  trackHeldKey(signal);
   trackHeldPointer(signal);
   trackPressedBeside(signal);
 }

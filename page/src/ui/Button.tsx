@@ -67,11 +67,16 @@ export function useKeptFocus({ disabled = false, onClick, onFocus, onBlur }: Kep
       onFocus?.(event);
     },
     onBlur(event: FocusEvent<HTMLButtonElement>) {
-      // What lies above the whole page, such as a file dialog, gives it back here, and can't to what is disabled.
-      if (event.relatedTarget) setHasFocus(false);
+      // What lies above the page, such as a file dialog, gives it back here, and can't to what is disabled.
+      if (event.relatedTarget && !isInDialogAbove(event)) setHasFocus(false);
       onBlur?.(event);
     },
   };
+}
+
+function isInDialogAbove({ relatedTarget, currentTarget }: FocusEvent): boolean {
+  const dialog = relatedTarget?.closest("[aria-modal=true]");
+  return dialog != null && !dialog.contains(currentTarget);
 }
 
 /** For a button that looks like nothing else, such as a whole row. */

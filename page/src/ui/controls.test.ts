@@ -157,9 +157,10 @@ test("a dialog keeps the focus inside, and Escape closes it", async () => {
   await button("Open dialog").click();
   const dialog = page.getByRole("dialog", { name: "Remove effect?" });
   expect(await focused()).toBe("button Keep effect");
+  await dialog.evaluate((each) => each.insertAdjacentHTML("afterbegin", "<details><summary>Why</summary></details>"));
   const seen = new Set<string>();
-  for (let press = 0; press < 6; press += 1) {
-    await page.keyboard.press(press < 4 ? "Tab" : "Shift+Tab");
+  for (let press = 0; press < 7; press += 1) {
+    await page.keyboard.press(press < 5 ? "Tab" : "Shift+Tab");
     seen.add(await focused());
   }
   expect([...seen].sort()).toEqual([
@@ -167,6 +168,7 @@ test("a dialog keeps the focus inside, and Escape closes it", async () => {
     "button Keep effect",
     "button Remove effect",
     "checkbox Don’t show again",
+    "summary Why",
   ]);
   await page.keyboard.press("Escape");
   expect([await dialog.count(), await focused()]).toEqual([0, "button Open dialog"]);

@@ -41,6 +41,8 @@ export interface SidecarPlaybackBridgeOptions extends EngineEffectOptions {
   readonly readDesiredRuntime: () => DesiredPlaybackRuntime;
   /** In place of the project that is open in the page. */
   readonly readProjectState?: () => PlaybackProjectState;
+  /** The page shows edits that no plan can have yet. */
+  readonly isAheadOfStore?: () => boolean;
   readonly isAssetLocallyPresent?: (projectId: string, assetId: string) => Promise<boolean>;
   readonly reportAssets?: typeof reportPlaybackAssets;
   /** Plans are built in turn with whatever else changes the engine's tracks. */

@@ -18,6 +18,8 @@ interface PlaybackBridgeOptions {
   /** Null when nothing plays. */
   readonly adoptWhilePlaying: () => Promise<PlaybackRefreshResult> | null;
   readonly readDesiredRuntime: () => DesiredPlaybackRuntime;
+  /** The page shows edits that no plan can have yet. */
+  readonly isAheadOfStore: () => boolean;
   readonly resolveSamplePath: ResolveSamplePath;
   readonly resolveOutputIo: () => Promise<OutputIoPreferences | null>;
   readonly onSynthSampleNoteOnBlocked: (note: BlockedSynthSampleNote) => void;

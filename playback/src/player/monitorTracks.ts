@@ -3,17 +3,12 @@ import { pageLogger } from "@corvane/page/log";
 import { isAudioTrack, masterVolumeDbToGain } from "@corvane/project-ops";
 import type { MultiTrackPlayer, PlaybackBridge } from "../bridge/index.ts";
 import type { NotesByTrack } from "../host/index.ts";
-import {
-  DEFAULT_PLAYBACK_STATE_OWNERS,
-  type PlaybackStateOwners,
-  pinPlaybackStateOwners,
-  resolveTrackPlaybackParams,
-} from "../plans/index.ts";
+import { DEFAULT_PLAYBACK_STATE_OWNERS, type PlaybackStateOwners, resolveTrackPlaybackParams } from "../plans/index.ts";
 import { session } from "./engineSession.ts";
 import { runPlaybackSessionPrep } from "./preparePlaybackSession.ts";
 import { waitForProjectSwitchReset } from "./projectSwitch.ts";
 import { serializePlaybackWork } from "./serialWork.ts";
-import { collectPlayableNotesByTrack } from "./songToPrepare.ts";
+import { collectPlayableNotesByTrack, latestOf } from "./songToPrepare.ts";
 import { attachPlayer, ensureSidecarAudioEngine, isSidecarAudioEngineUnavailableError } from "./startEngine.ts";
 import { buildTrackInstrumentSnapshot } from "./trackRewire.ts";
 import { isTrackRouted } from "./wireTracks.ts";
@@ -49,10 +44,8 @@ export function isMonitorTrackReady(player: MultiTrackPlayer, trackId: string): 
  * worth playing any more. Fails where there is no engine.
  */
 export async function ensureMonitorTrackReady(request: MonitorTrackPreparation): Promise<boolean> {
-  const { player, trackId, store } = request;
-  if (!store.entities.tracks.has(trackId)) return false;
-  const owners = pinPlaybackStateOwners(request.owners ?? DEFAULT_PLAYBACK_STATE_OWNERS);
-  if (!(await waitForProjectSwitchReset(store.projectId))) return false;
+  const { player, trackId, owners = DEFAULT_PLAYBACK_STATE_OWNERS } = request;
+  if (!(await waitForProjectSwitchReset(request.store.projectId))) return false;
   const generation = session.monitorGeneration;
   const isCurrent = () => generation === session.monitorGeneration;
   while (inFlight) await inFlight;
@@ -61,7 +54,10 @@ export async function ensureMonitorTrackReady(request: MonitorTrackPreparation):
     restoreMonitorGain(owners);
     return true;
   }
-  const preparation = prepareMonitorTrack(request, owners, isCurrent);
+  // What was turned during the wait would otherwise be turned back.
+  const store = latestOf(request.store);
+  if (!store.entities.tracks.has(trackId)) return false;
+  const preparation = prepareMonitorTrack({ ...request, store }, owners, isCurrent);
   const settled = preparation.catch(() => {});
   inFlight = settled;
   try {

@@ -10,7 +10,7 @@ import { SidecarPlaybackBridge } from "../bridge/sidecarPlaybackBridge.ts";
 import { transportSlice } from "../host/index.ts";
 import { NativeHostTransport } from "../host/testing/nativeHostTransport.ts";
 import { projectState } from "../plans/testing/projectState.ts";
-import { requestPlaybackAudioRefresh } from "../sampler/index.ts";
+import { bindAdoptWhilePlayingRefresher, requestPlaybackAudioRefresh } from "../sampler/index.ts";
 import {
   ensureMonitorTrackReady,
   getPlaybackBridge,
@@ -107,5 +107,26 @@ it("plays notes by themselves, whatever has become of their track and whoever ha
   expect(await preparePlaybackSession({ player, store: getAppView(), notesByTrack, playbackPlanNotesMode })).toBe(true);
   await player.transport.play({ notesByTrack, tempo: 120 });
   await vi.waitFor(() => expect(getPlaybackBridge()!.getDiagnostics()!.rmsOutput).toBeGreaterThan(0.01));
+  await hardResetPlaybackEngine();
+});
+
+it("tells the engine of a track that has the solo and no music: the others are silent then", async () => {
+  openStudio({ solo: true, recordArmed: false });
+  expect(
+    await preparePlaybackSession({ player: new MultiTrackPlayer(), store: getAppView(), notesByTrack: NOTES }),
+  ).toBe(true);
+  expect(getPlaybackBridge()!.getRoutingForTrack(HAND)).toMatchObject({ solo: true });
+  await hardResetPlaybackEngine();
+});
+
+it("takes an empty track into the song that plays when it gets the solo", async () => {
+  openStudio({ recordArmed: false });
+  const adopt = vi.fn(async () => ({ ok: true }));
+  onTestFinished(bindAdoptWhilePlayingRefresher(adopt));
+  const player = new MultiTrackPlayer();
+  expect(await preparePlaybackSession({ player, store: getAppView(), notesByTrack: NOTES })).toBe(true);
+  await player.transport.play({ notesByTrack: NOTES, tempo: 120 });
+  player.applyMixerRuntime(HAND, { volume: 0.85, pan: 0, muted: false, solo: true });
+  expect(adopt).toHaveBeenCalledOnce();
   await hardResetPlaybackEngine();
 });

@@ -245,6 +245,22 @@ it("prepares a track for hands once, and gives up when its instrument changes me
   expect(await ensureMonitorTrackReady(track)).toBe(false);
 });
 
+it("keeps what a hand has turned while it waited for another track to be ready", async () => {
+  const busy = Promise.withResolvers<{ ok: boolean }>();
+  const engine = startEngine({ prepareMonitorSamplerTrack: () => busy.promise });
+  const preparations = [BASS, KEYS].map((trackId) => ensureMonitorTrackReady({ player, trackId, store: getAppView() }));
+  await vi.waitFor(() => expect(engine.callsOf("prepareMonitorSamplerTrack")).toHaveLength(1));
+  const instrumentSource = { levelDb: -11 };
+  openProject([testTrack(1, { volume: 0.4, instrumentSource }), testTrack(2)]);
+  player.setTrackInstrumentSource(KEYS, instrumentSource);
+  transportStore.setState({ masterVolumeDb: -20 });
+  engine.calls.length = 0;
+  busy.resolve({ ok: true });
+  await Promise.all(preparations);
+  expect(player.getTrackState(KEYS)).toMatchObject({ volume: 0.4, instrumentSource });
+  expect(new Set(engine.callsOf("setMasterGain").map(([, gain]) => gain))).toEqual(new Set([0.1]));
+});
+
 it("preloads the project that was opened last, and says how that went", async () => {
   const engine = startEngine();
   const readiness: string[] = [];

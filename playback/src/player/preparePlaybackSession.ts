@@ -19,7 +19,7 @@ import {
 import { session } from "./engineSession.ts";
 import { waitForProjectSwitchReset } from "./projectSwitch.ts";
 import { serializePlaybackWork } from "./serialWork.ts";
-import type { SongToPrepare } from "./songToPrepare.ts";
+import { latestOf, type SongToPrepare } from "./songToPrepare.ts";
 import { ensureSidecarAudioEngine } from "./startEngine.ts";
 import { computePlaybackWireState, wireTracks } from "./wireTracks.ts";
 
@@ -82,12 +82,10 @@ export async function runPlaybackSessionPrep(
   return result.ok;
 }
 
-/** The project as it is now, where it is still open. */
 function readSong(request: PlaybackSessionRequest, pinnedOwners: PlaybackStateOwners): SongToPrepare {
   const { player, notesByTrack, ensureTrackIds, playbackPlanNotesMode: notesMode = "full-project" } = request;
-  const view = getWorkingAppView();
-  const isOpen = view.projectId === request.store.projectId;
-  const store = isOpen ? view : request.store;
+  const store = latestOf(request.store);
+  const isOpen = getWorkingAppView().projectId === store.projectId;
   const owners = isOpen ? pinPlaybackStateOwners(request.owners ?? DEFAULT_PLAYBACK_STATE_OWNERS) : pinnedOwners;
   const isIsolated = notesMode === "trusted-isolated-notes";
   const notes = isIsolated ? notesByTrack : collectNotesByTrack(store, notesByTrack, getLoopReplaceMute());

@@ -1,4 +1,5 @@
 import type { AppView } from "@corvane/page/appState";
+import { getWorkingAppView } from "@corvane/page/project/core";
 import { resolveInputTrackIds } from "@corvane/page/project/read";
 import type { MultiTrackPlayer, PlaybackBridge } from "../bridge/index.ts";
 import type { NotesByTrack, PlaybackPlanNotesMode } from "../host/index.ts";
@@ -28,6 +29,12 @@ export interface SongToPrepare {
   readonly ensureTrackIds?: readonly string[];
 }
 
+/** The project as it is now, where it is still open. */
+export function latestOf(store: AppView): AppView {
+  const view = getWorkingAppView();
+  return view.projectId === store.projectId ? view : store;
+}
+
 /** The tracks as the engine is to play them. */
 export interface SongTracks {
   readonly routings: readonly EngineTrackRouting[];
@@ -42,6 +49,8 @@ export function tracksOfSong(bridge: PlaybackBridge, song: SongToPrepare): SongT
   const trackIds = trackIdsWithNotes(notesByTrack, [
     ...ensureTrackIds,
     ...listAudioTrackIds(snapshot),
+    // It silences the others, whether or not it has music.
+    ...snapshot.trackIds.filter((trackId) => snapshot.tracksById[trackId]!.solo),
     ...played.filter((trackId) => store.entities.tracks.has(trackId)),
   ]);
   const routings = bridge.buildRoutings(routingRequestOf(snapshot, trackIds, player));

@@ -1,3 +1,5 @@
+import { getAppView } from "@corvane/page/appState";
+import { getWorkingAppView } from "@corvane/page/project/core";
 import type { MultiTrackPlayer, PlaybackBridge } from "../bridge/index.ts";
 import {
   bindEngineDiagnostics,
@@ -105,6 +107,7 @@ function createBridge(): PlaybackBridge {
     serializePlanBuilds: serializePlaybackWork,
     adoptWhilePlaying,
     readDesiredRuntime: readDesiredPlaybackRuntime,
+    isAheadOfStore: () => getAppView() !== getWorkingAppView(),
     resolveSamplePath: createSamplePathResolver(),
     resolveOutputIo: readOutputIoPreferences,
     onSynthSampleNoteOnBlocked: tellOfBlockedNote,

@@ -23,6 +23,7 @@ const WRONG_PASSWORD_MS = 1000;
 const secret = z.string().min(1).max(512);
 /** The studio names the account that its projects belong to, or else all who own any. */
 const localBody = z.object({ userId: uuidSchema.optional(), owners: z.array(z.string()).optional() });
+const localSessionBody = localBody.extend({ studioId: uuidSchema.optional() });
 
 interface AccountSettings {
   readonly ownerKey: string;
@@ -71,8 +72,8 @@ export function accountRoutes(
     route(
       "POST /local/session",
       forOwner(async ({ request }) => {
-        const account = ownAccount(db, await readJson(request, localBody));
-        const { refresh_token, user } = beginSession(db, account);
+        const { studioId, ...ownership } = await readJson(request, localSessionBody);
+        const { refresh_token, user } = beginSession(db, ownAccount(db, ownership), studioId);
         return { refresh_token, user };
       }),
     ),

@@ -22,11 +22,13 @@ export interface SignedIn {
   readonly sessionId: string;
 }
 
-export function beginSession(db: ServiceDatabase, user: AuthUser): IssuedSession {
+/** A studio that names itself goes on with its last session: what it has written in the chats before is still its own. */
+export function beginSession(db: ServiceDatabase, user: AuthUser, studioId?: string): IssuedSession {
   return writeSessions(db, () => {
-    const sessionId = randomUUID();
-    const now = Date.now();
-    statement(db, "INSERT INTO sessions (id, user_id, created_at) VALUES (?, ?, ?)").run(sessionId, user.id, now);
+    const sessionId = studioId ? `${studioId} ${user.id}` : randomUUID();
+    // In memory, nothing else keeps the ids apart.
+    const insert = "INSERT INTO sessions SELECT ?, ?, ? WHERE NOT EXISTS (SELECT 1 FROM sessions WHERE id = ?)";
+    statement(db, insert).run(sessionId, user.id, Date.now(), sessionId);
     return issueTokens(db, sessionId, user, null);
   });
 }

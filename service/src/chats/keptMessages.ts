@@ -27,6 +27,8 @@ export interface ChatNews extends SignedIn {
 /** What is there once a studio's list was taken over. */
 interface SavedMessages {
   readonly messages: readonly UIMessage[];
+  /** Whether another studio has brought the message in. */
+  isFromElsewhere(messageId: string): boolean;
   /** Whether the studio has sent no other list of the chat since. */
   isLatest(): boolean;
 }
@@ -62,12 +64,13 @@ export function createKeptMessages(db: ServiceDatabase): KeptMessages {
           .map(({ id, sender }) => [id, sender]),
       );
       const isOwn = (id: string) => senders.get(id) === sessionId;
+      const isFromElsewhere = (id: string) => senders.has(id) && !isOwn(id);
       // Who has taken a message back needn't be who still shows it. What a summary stands for wasn't taken back.
-      const isTakenBack = ({ id }: UIMessage) => senders.has(id) && !storedIds.has(id) && !isOwn(id);
+      const isTakenBack = ({ id }: UIMessage) => !storedIds.has(id) && isFromElsewhere(id);
       const standing = stored.some(isCompactionSummaryMessage) ? sent : sent.filter((message) => !isTakenBack(message));
       const merged = mergeMessages(stored, standing, isOwn);
       const text = JSON.stringify(merged);
-      if (text === chat.messages) return { messages: merged, isLatest };
+      if (text === chat.messages) return { messages: merged, isFromElsewhere, isLatest };
       const note = statement(db, "INSERT OR IGNORE INTO message_senders VALUES (?, ?, ?)");
       db.transaction(() => {
         statement(db, "UPDATE chats SET messages = ?, updated_at = ? WHERE id = ?").run(text, Date.now(), chat.id);
@@ -75,7 +78,7 @@ export function createKeptMessages(db: ServiceDatabase): KeptMessages {
         keepAssetsNamedIn(db, chat.project_id, text);
       })();
       tell(chat, sessionId);
-      return { messages: merged, isLatest };
+      return { messages: merged, isFromElsewhere, isLatest };
     },
     tellOfTitle: tell,
     onSaved: (listener) => void listeners.add(listener),

@@ -3,6 +3,7 @@ import type { ServerResponse } from "node:http";
 import {
   CONTEXT_COMPACTED_HEADER,
   chatTurnAudioSchema,
+  condensedMessageIds,
   EFFORT_LEVELS,
   firstUserMessageText,
   isCompactionSummaryMessage,
@@ -23,6 +24,7 @@ import { readUserSettings } from "../settings/userSettings.ts";
 import type { ServiceDatabase } from "../store/openDatabase.ts";
 import type { ChosenModel, ModelChooser } from "./chooseModel.ts";
 import { condensedTokensOf, createCompactor } from "./compaction.ts";
+import { condensedTurnsOf } from "./condensedTurns.ts";
 import { modelMessagesOf } from "./conversation.ts";
 import { withoutFirstReadings } from "./fullTurn.ts";
 import { describePresets } from "./modelPresets.ts";
@@ -95,6 +97,9 @@ export function modelRoutes(
         );
         if (stopped.aborted) return undefined;
         const sent = withoutFirstReadings(messages, window);
+        const fromElsewhere = messages.filter((message) =>
+          [message.id, ...condensedMessageIds(message)].some((id) => saved?.isFromElsewhere(id)),
+        );
         const turnAudio = modelAcceptsAudioInput(chosen.id) ? (asked.turnAudio ?? []) : [];
         const isLittle = turnAudio.length === 0 && isHardlyAnything(sent);
 
@@ -105,6 +110,7 @@ export function modelRoutes(
           messages: await modelMessagesOf(sent, {
             clientContext: asked.clientContext,
             turnAudio,
+            hasChangesFromElsewhere: condensedTurnsOf(fromElsewhere, takenBack).length > 0,
           }),
           tools: offeredTools(asked.messages),
           experimental_refineToolInput: TOOL_INPUT_REPAIRS,

@@ -57,6 +57,8 @@ test("a model whose server has ended since isn't called a fault of the studio's 
   expect(describeModelFailure(failure).code).toBe("MODEL_UNREACHABLE");
 });
 
+const LONG_NAME = "the-community/Some-Model-3.1-8B-Instruct-GGUF";
+
 test("who runs a server of their own is told where its key and its model are named", async () => {
   const strict = createServer(({ headers }, response) => {
     response.writeHead(headers.authorization === "Bearer right" ? 404 : 401).end("{}");
@@ -75,7 +77,15 @@ test("who runs a server of their own is told where its key and its model are nam
   }
   const refused = expect.stringMatching(/refused the key.* RAVO_MODEL_API_KEY/);
   expect([await failureOf({}), await failureOf({ model: "m" })]).toEqual([refused, refused]);
-  expect(await failureOf({ model: "m", apiKey: "right" })).toMatch(/no model “m”.* RAVO_MODEL,/);
+  // Without its end, an address answers the same.
+  const [missing, silent] = [
+    await failureOf({ model: LONG_NAME, apiKey: "right" }),
+    await failureOf({ apiKey: "right" }),
+  ];
+  expect(missing).toMatch(/has no model “.* RAVO_MODEL,.*\/v1/);
+  expect(silent).toMatch(/^No model answers.*\/v1/);
+  // The chat shows none that is longer.
+  expect(Math.max(missing.length, silent.length)).toBeLessThanOrEqual(200);
   strict.close();
 });
 
@@ -90,8 +100,12 @@ test.each([
 
 test.each([
   [401, "Incorrect API key: sk-secret", "BYOK_AUTH_FAILED"],
+  [400, "API key not valid. Please pass a valid API key.", "BYOK_AUTH_FAILED"],
   [404, "The model does not exist", "BYOK_MODEL_NOT_FOUND"],
-])("who uses a provider's key is sent to the settings when it answers %i", (statusCode, message, code) => {
+  [400, "User location is not supported for the API use.", "BYOK_MODEL_NOT_FOUND"],
+  [403, "Country, region, or territory not supported", "BYOK_MODEL_NOT_FOUND"],
+  [400, "Your organization must be verified to stream this model.", "BYOK_MODEL_NOT_FOUND"],
+])("who uses a provider's key is sent to the settings when it answers %i, %s", (statusCode, message, code) => {
   const refusal = new APICallError({ message, statusCode, url: "", requestBodyValues: {} });
   expect(describeModelFailure(refusal)).toEqual({ code, error: expect.not.stringContaining(message) });
 });

@@ -140,19 +140,23 @@ async function providerModel(provider: ProviderKeyProvider, apiKey: string, name
   }
 }
 
+/** Many servers are known by an address without the "/v1", at which they answer as if they had no model. */
+const WHOLE_ADDRESS = "such as http://127.0.0.1:8080/v1.";
+
 /** The key and the model of the user's own server stand in no settings, which is where a refusal would send them. */
 const askOwnServer =
   (baseUrl: string, model?: string): typeof fetch =>
   async (...request) => {
     const answer = await fetch(...request);
     const { status } = answer;
+    // The chat shows texts of up to 200 characters, and names can be long.
     const reason =
       status === 401 || status === 403
-        ? `The model's server at ${baseUrl} refused the key. Start the studio with the right one in RAVO_MODEL_API_KEY`
+        ? `The model's server at ${baseUrl} refused the key. Start the studio with the right one in RAVO_MODEL_API_KEY.`
         : status === 404 && model
-          ? `The server at ${baseUrl} has no model “${model}”. Start the studio with the name of another one in RAVO_MODEL`
+          ? `${baseUrl} has no model “${model}”. Start again with another RAVO_MODEL, or with the whole address, ${WHOLE_ADDRESS}`
           : null;
-    if (reason) throw new Refusal(400, "MODEL_UNREACHABLE", `${reason}, then try again.`);
+    if (reason) throw new Refusal(400, "MODEL_UNREACHABLE", reason);
     return answer;
   };
 
@@ -166,6 +170,7 @@ async function firstListedModel({ baseUrl, apiKey }: LocalModel): Promise<string
     return data[0].id;
   } catch (error) {
     if (error instanceof Refusal) throw error;
-    throw new Refusal(400, "MODEL_UNREACHABLE", `No model answers at ${baseUrl}. Start its server, then try again.`);
+    const remedy = `Check that its server runs and has a model, and that this is its whole address, ${WHOLE_ADDRESS}`;
+    throw new Refusal(400, "MODEL_UNREACHABLE", `No model answers at ${baseUrl}. ${remedy}`);
   }
 }

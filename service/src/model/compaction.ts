@@ -47,6 +47,9 @@ export function createCompactor(): Compactor {
   /** A studio that keeps a chat itself sends it whole each time. */
   const summaries = new Map<string, { readonly lastId: string; readonly summary: UIMessage }>();
 
+  /** By chat. */
+  const underWay = new Map<string, Promise<unknown>>();
+
   function withHeldSummary(chatId: string, messages: readonly UIMessage[]): readonly UIMessage[] {
     const held = summaries.get(chatId);
     const index = held ? messages.findIndex(({ id }) => id === held.lastId) : -1;
@@ -55,6 +58,8 @@ export function createCompactor(): Compactor {
 
   return {
     async compact(chatId, window, given, takenBack, summarize) {
+      // Another device may ask in the chat meanwhile: with two summaries, one of them could get lost.
+      while (underWay.has(chatId)) await underWay.get(chatId);
       const messages = withHeldSummary(chatId, given);
       const estimate = estimateContext({ messages, systemPromptTokens: SYSTEM_PROMPT_TOKEN_ESTIMATE });
       const room = availableHistoryTokens(window, SYSTEM_PROMPT_TOKEN_ESTIMATE);
@@ -77,10 +82,13 @@ export function createCompactor(): Compactor {
         });
         return text.trim() ? text : summarize(conversation.slice(-room * CHARS_READ_PER_TOKEN));
       };
-      const text = await summarizeWhatFits().catch((error) => {
+      const summarizing = summarizeWhatFits().catch((error) => {
         console.warn("A long chat couldn't be condensed:", describeModelFailure(error).error);
         return "";
       });
+      underWay.set(chatId, summarizing);
+      const text = await summarizing;
+      underWay.delete(chatId);
       // An empty summary would leave nothing of the conversation. What an earlier one stands for may not fit any more.
       if (!text.trim()) return { messages, isCompacted: false };
       const summary: UIMessage = {

@@ -360,6 +360,19 @@ it("says with a summary which of its changes the user has undone since", async (
   expect(heard).toEqual([expect.anything(), expect.stringMatching(/Short 1\.\n.*“Louder bass”/)]);
 });
 
+it("condenses a chat once when two devices ask in it at the same time", async () => {
+  const compactor = createCompactor();
+  const long = [..."abc"].map(
+    (id): UIMessage => ({ ...asked, id, parts: [{ type: "text", text: "la ".repeat(200_000) }] }),
+  );
+  const summarize = vi.fn(async () => "Short.");
+  const condense = (id: string) =>
+    compactor.compact("chat", CONTEXT_WINDOW_TOKENS, [...long, { ...asked, id }], new Set(), summarize);
+  const [here, there] = await Promise.all([condense("here"), condense("there")]);
+  expect(summarize).toHaveBeenCalledOnce();
+  expect(there.messages[0]).toBe(here.messages[0]);
+});
+
 it("condenses a long chat again when few messages have filled it since", async () => {
   const compactor = createCompactor();
   const say = (id: string, words: number): UIMessage => ({

@@ -15,7 +15,12 @@ interface TurnFacts {
   readonly clientContext?: object;
   /** Attached sounds, for models that can listen. */
   readonly turnAudio: readonly ChatTurnAudioEntry[];
+  /** The agent has changed something in this chat by way of another studio, or before this one signed in anew. */
+  readonly hasChangesFromElsewhere?: boolean;
 }
+
+const FROM_ELSEWHERE =
+  "Some of your changes in this chat may have been made on another device. What the person has undone there since isn't marked here: look before you go on from it.";
 
 /**
  * The conversation as a model takes it. The studio's state stands in the message that began the turn: so it stays in its
@@ -23,7 +28,7 @@ interface TurnFacts {
  */
 export async function modelMessagesOf(
   messages: readonly UIMessage[],
-  { clientContext, turnAudio }: TurnFacts,
+  { clientContext, turnAudio, hasChangesFromElsewhere }: TurnFacts,
 ): Promise<ModelMessage[]> {
   const asked = messages.findLast(
     (message) => message.role === "user" && !isSteerGuidanceMessage(message) && !isCompactionSummaryMessage(message),
@@ -54,7 +59,9 @@ export async function modelMessagesOf(
     // while the turn goes on has newer names than the studio's state.
     const selected = selectionOf(message, index <= askedAt ? names : undefined);
     const state =
-      message === asked && clientContext ? studioStateOf(clientContext, selected) : selected && { selected };
+      message === asked && clientContext
+        ? { ...studioStateOf(clientContext, selected), ...(hasChangesFromElsewhere && { otherDevice: FROM_ELSEWHERE }) }
+        : selected && { selected };
     converted.push(...(state ? heard.map((each) => withState(each, state)) : heard));
   }
   const told = converted.filter(({ content }) => content.length > 0);

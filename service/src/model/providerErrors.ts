@@ -14,6 +14,10 @@ const NO_CREDIT = /insufficient_quota|quota|billing|credit balance|payment/i;
 const NO_TOOLS = /(not|n't) support.{0,40}\b(tool|function)/i;
 const OVERLOADED = /overloaded|high demand/i;
 const NO_MODEL = /model.{0,80}(not.{0,5}(found|exist|available|enabled|supported)|does not exist)|model_not_found/i;
+/** Some offer nothing in some countries, or the latest only to whom they have verified. */
+const NOT_FOR_YOU = /(territory|location) (is )?not supported|must be verified/i;
+/** Not every provider answers 401 then. */
+const WRONG_KEY = /api[ _]key[ _](not valid|invalid|expired)/i;
 
 /**
  * A provider's own words are never passed on: they can hold parts of the key or of the conversation, and "unauthorized"
@@ -37,10 +41,10 @@ export function describeModelFailure(thrown: unknown): ModelFailure {
   if (NO_TOOLS.test(text)) {
     return { code: "BYOK_MODEL_NOT_FOUND", error: "This model can't use the studio's tools. Choose another one." };
   }
-  if (statusCode === 404 || NO_MODEL.test(text)) {
+  if (statusCode === 404 || NO_MODEL.test(text) || NOT_FOR_YOU.test(text)) {
     return { code: "BYOK_MODEL_NOT_FOUND", error: "The provider doesn't offer this model to you. Choose another one." };
   }
-  if (statusCode === 401 || statusCode === 403) return KEY_REFUSED;
+  if (statusCode === 401 || statusCode === 403 || WRONG_KEY.test(text)) return KEY_REFUSED;
   if (statusCode === 429) {
     return {
       code: "MODEL_PROVIDER_RATE_LIMIT",

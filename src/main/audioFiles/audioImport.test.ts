@@ -76,6 +76,8 @@ it("brings the file that the user picks into the project, with the outline of it
   expect(Math.max(...entry!.max)).toBeCloseTo(16_000 / 32_768, 2);
   const ids = { projectId, assetId: picked.importResult.assetId };
   expect(await ask(audioImportEdge.scheduleUnreferencedAssetGc, ids)).toEqual({ ok: true, scheduled: true });
+  // A full disk can't wait for a day.
+  expect(repo.claimNextLocalAssetGcCandidate()).toMatchObject(ids);
 });
 
 it("says of each file that it can't take why not, and leaves nothing of it", async () => {

@@ -231,7 +231,7 @@ it("loses no take that can't be imported or stopped", async () => {
   expect(answer).toEqual({ ok: false, code: "unknown", error });
   expect(await recover()).toMatchObject([{ ok: false, trackId: "track", error }]);
   importAsset.mockRejectedValue(Object.assign(new Error("mkdir"), { code: "EACCES" }));
-  const refused = expect.stringMatching(/the studio's folder can't be written to. It is kept: check who/);
+  const refused = expect.stringMatching(/folder can't be written to. It is kept: check that the folder's disk/);
   expect(await recover()).toMatchObject([{ ok: false, error: refused }]);
   importAsset.mockRestore();
   expect(await recover()).toMatchObject([{ ok: true, importResult: { durationSeconds: 1 } }]);

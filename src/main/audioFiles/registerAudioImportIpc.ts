@@ -47,7 +47,9 @@ export function registerAudioImportIpc({ desktop, assertTrustedSender }: AudioIm
       scheduleUnreferencedAssetGc(_, input) {
         const { projectId, assetId } = fieldsOf(input);
         if (!projectId || !assetId) return { ok: false, error: "projectId and assetId are required" };
-        return { ok: true, ...getLocalProjectRepository().scheduleUnreferencedAssetGc(projectId, assetId) };
+        // Nobody can want it back, as no clip ever had it. An import that found the disk full would else keep it full.
+        const now = Date.now();
+        return { ok: true, ...getLocalProjectRepository().scheduleUnreferencedAssetGc(projectId, assetId, now, 0) };
       },
     },
     { assertTrustedSender, answerFailure: answerMediaFailure },

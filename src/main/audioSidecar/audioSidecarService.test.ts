@@ -8,6 +8,7 @@ import {
 } from "@corvane/agent";
 import { expect, it, vi } from "vitest";
 import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
+import type { AudioSidecarService } from "./audioSidecarService.ts";
 import { openService } from "./testing/openService.ts";
 
 const config: AudioEngineConfig = {
@@ -97,19 +98,37 @@ it("replaces a host that has been silent for too long", async () => {
   expect(records.at(-1)?.event).toBe("audio.host.restarted");
 });
 
-it("gives a long song as much time as it takes a slow computer", async () => {
+it.each<[string, number, (service: AudioSidecarService) => Promise<unknown>[]]>([
+  [
+    "song",
+    1_200_000,
+    (service) => {
+      const request = { config, playbackPlan: plan, durationSeconds: 600 };
+      return [service.renderOfflineToPcmFile(request), service.analyzeOffline("mix", analysis)];
+    },
+  ],
+  [
+    "recording",
+    300_000,
+    (service) => {
+      const file = { absolutePath: "long.mp3", format: "mp3" } as const;
+      return [
+        service.probeSampleFile({ ...file, peaksPath: "peaks.json" }),
+        service.previewLoadFile({ ...file, previewId: "preview", sizeBytes: 1, modifiedMs: 1 }),
+      ];
+    },
+  ],
+])("gives a long %s as much time as it takes a slow computer", async (_, waitedMs, ask) => {
   const { service } = openService({ restartPolicy: { baseDelayMs: 10 } });
   await service.ensureStarted();
   const host = service.host.processId!;
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   try {
     process.kill(host, "SIGSTOP");
-    const request = { config, playbackPlan: plan, durationSeconds: 600 };
-    const unanswered = [service.renderOfflineToPcmFile(request), service.analyzeOffline("mix", analysis)].map((each) =>
-      expect(each).rejects.toMatchObject({ code: "sidecar_exited" }),
-    );
-    await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(1));
-    await vi.advanceTimersByTimeAsync(1_200_000);
+    const asked = ask(service);
+    const unanswered = asked.map((each) => expect(each).rejects.toMatchObject({ code: "sidecar_exited" }));
+    await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThanOrEqual(asked.length));
+    await vi.advanceTimersByTimeAsync(waitedMs);
     process.kill(host, "SIGKILL");
     await Promise.all(unanswered);
   } finally {

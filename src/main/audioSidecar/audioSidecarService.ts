@@ -44,6 +44,8 @@ const renderTimeoutMs = (songSeconds: number): number =>
 
 /** For work that ends by writing or reading a whole file. */
 const FILE_TIMEOUT_MS = 60_000;
+/** An MP3 of an hour and a half is decoded for a third of a minute by a quick, idle computer. */
+const DECODE_TIMEOUT_MS = 600_000;
 const SILENCE_ATTEMPTS = 3;
 
 /** Null asks for the system's default device, and for the device's own rate. What is left out is as the user set it. */
@@ -250,11 +252,11 @@ export class AudioSidecarService {
 
   /** Leaves the sound's peaks in a file. */
   probeSampleFile(options: ProbeSampleFileOptions): Promise<SidecarReply<"probe_sample_file">> {
-    return this.#send("probe_sample_file", options, { timeoutMs: FILE_TIMEOUT_MS });
+    return this.#send("probe_sample_file", options, { timeoutMs: DECODE_TIMEOUT_MS });
   }
 
   async previewLoadFile(options: PreviewLoadFileOptions): Promise<SidecarPreviewLoadedPayload> {
-    const loaded: unknown = await this.#send("preview_load_file", options, { timeoutMs: FILE_TIMEOUT_MS });
+    const loaded: unknown = await this.#send("preview_load_file", options, { timeoutMs: DECODE_TIMEOUT_MS });
     if (isSidecarPreviewLoadedPayload(loaded)) return loaded;
     throw new AudioSidecarError("invalid_response", "preview_load_file returned an invalid payload");
   }

@@ -1,4 +1,5 @@
 export { AudioSidecarService } from "./audioSidecarService.ts";
+export { startAwakeTimeout } from "./awakeTimeout.ts";
 export { isAudioHostDown } from "./isAudioHostDown.ts";
 export { type LocateContext, locateContextOf, nativeProgramCommand, resolveNativeProgram } from "./nativeProgram.ts";
 export { allocateOfflineRenderOutputPath } from "./paths/offlineOutputPath.ts";

@@ -6,6 +6,7 @@ import {
   type MediaExportRecovery,
   type MediaExportSummary,
 } from "@corvane/agent";
+import { isDatabaseGone } from "../localProject/index.ts";
 import {
   type ExportedFile,
   type ExportFailureDetails,
@@ -29,6 +30,9 @@ const WORK_DISK_FULL_MESSAGE =
   "The disk that holds Corvane's own data is full, so nothing was exported. Free some space there, and try again.";
 const WORK_READ_ONLY_MESSAGE =
   "The folder that holds Corvane's own data can't be written to, so nothing was exported. Check who may change it, then try again.";
+
+const WORK_GONE_MESSAGE =
+  "The folder that holds Corvane's own data is gone, so nothing was exported. If its disk was removed, connect it again, then restart the studio.";
 
 /** Sound is rendered beside the studio's own data, wherever the export is to go. */
 const WORK_MESSAGES = new Map([
@@ -108,6 +112,7 @@ export function exportFailure(
 }
 
 function failureMessage(code: MediaExportFailureCode, cause: unknown): string {
+  if ((code === "render_failed" || code === "asset_failed") && isDatabaseGone()) return WORK_GONE_MESSAGE;
   const systemCode = systemCodeOf(cause) ?? "";
   const reason =
     (code === "render_failed" && WORK_MESSAGES.get(systemCode)) ||

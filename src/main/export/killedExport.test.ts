@@ -32,4 +32,4 @@ it("leaves only whole files where the user looks, whenever it is killed", async 
     const file = readFileSync(join(folder, name));
     expect([name, file.readUInt32LE(4) + 8, file.length]).toEqual([name, file.length, whole.length]);
   }
-}, 400_000);
+});

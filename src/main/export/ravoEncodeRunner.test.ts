@@ -1,6 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { temporaryDirectory } from "../localProject/testing/openTestStore.ts";
 import { assertRavoEncodeBinaryUsable, resolveRavoEncodePath } from "./ravoEncodePath.ts";
 import { ravoEncodeTimeoutMs, runRavoEncode } from "./ravoEncodeRunner.ts";
@@ -21,18 +21,31 @@ it.skipIf(process.platform === "win32").each([
   expect(() => assertRavoEncodeBinaryUsable(binaryPath)).toThrow("ravo-encode is not executable");
   expect(() => assertRavoEncodeBinaryUsable(join(folder, "none"))).toThrow("ravo-encode binary not found");
 
-  const usable = join(folder, "usable");
-  writeFileSync(usable, `#!/bin/sh\n${script}\n`, { mode: 0o700 });
-  const encoding = { format: "wav", bitDepth: 16, sampleRate: 48_000 } as const;
-  const run = runRavoEncode({
-    binaryPath: usable,
-    inputPath: usable,
-    outputPath: join(folder, "out"),
-    encoding,
-    channels: 1,
-  });
-  await expect(run).rejects.toMatchObject({ code: "render_failed", message });
+  await expect(encodeWith(script, folder)).rejects.toMatchObject({ code: "render_failed", message });
 });
+
+it.skipIf(process.platform === "win32")("lets the encoder end its work when the computer has slept", async () => {
+  const folder = temporaryDirectory();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  try {
+    const encoded = encodeWith(`until [ -e "$0.awake" ]; do sleep 0.05; done; echo done`, folder);
+    await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+    // What is due after a sleep is called at once.
+    vi.advanceTimersToNextTimer();
+    writeFileSync(join(folder, "usable.awake"), "");
+    await expect(encoded).rejects.toThrow("ravo-encode returned no result");
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+function encodeWith(script: string, folder: string) {
+  const binaryPath = join(folder, "usable");
+  writeFileSync(binaryPath, `#!/bin/sh\n${script}\n`, { mode: 0o700 });
+  const encoding = { format: "wav", bitDepth: 16, sampleRate: 48_000 } as const;
+  const outputPath = join(folder, "out");
+  return runRavoEncode({ binaryPath, inputPath: binaryPath, outputPath, encoding, channels: 1 });
+}
 
 it("starts no encoder from outside a packaged build", () => {
   const place = { appPath: "/app", resourcesPath: "/app/resources", platform: "linux" } as const;

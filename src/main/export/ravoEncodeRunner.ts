@@ -7,7 +7,7 @@ import {
   type RavoEncodeResult,
   ravoEncodeArgs,
 } from "@corvane/agent";
-import { nativeProgramCommand } from "../audioSidecar/index.ts";
+import { nativeProgramCommand, startAwakeTimeout } from "../audioSidecar/index.ts";
 import { ExportServiceError } from "./exportErrors.ts";
 
 const BASE_TIMEOUT_MS = 30_000;
@@ -34,13 +34,15 @@ export function ravoEncodeTimeoutMs(inputBytes: number): number {
   return BASE_TIMEOUT_MS + Math.ceil(inputBytes / 1_000_000) * TIMEOUT_MS_PER_INPUT_MB;
 }
 
-function run(command: string, args: string[], timeout: number, signal: AbortSignal | undefined): Promise<string> {
-  const options = { timeout, signal, maxBuffer: MAX_OUTPUT_BUFFER_BYTES, windowsHide: true };
+function run(command: string, args: string[], timeoutMs: number, signal: AbortSignal | undefined): Promise<string> {
+  const options = { signal, maxBuffer: MAX_OUTPUT_BUFFER_BYTES, windowsHide: true };
   return new Promise((resolve, reject) => {
-    execFile(command, args, options, (error, output) => {
+    const program = execFile(command, args, options, (error, output) => {
+      stopTimeout();
       // A program that fails may still have said why.
       if (!error || lastJsonLine(output)) resolve(output);
       else reject(new ExportServiceError("ravo-encode could not run", "render_failed", {}, error));
     });
+    const stopTimeout = startAwakeTimeout(() => program.kill(), timeoutMs);
   });
 }

@@ -1,7 +1,8 @@
+import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import { getLocalProjectRepository } from "../localProject/index.ts";
 import type { PreferenceStore } from "../userPreferences/preferenceStore.ts";
-import { getStore } from "./installationId.ts";
+import { getOrCreateInstallationId, getStore } from "./installationId.ts";
 import { AUTH_TOKEN, REFRESH_TOKEN, type SignInSecrets } from "./signInSecrets.ts";
 
 /** Both stand in the "auth" preferences. */
@@ -37,9 +38,11 @@ export function createLocalSignIn(
   async function beginSession(): Promise<string | undefined> {
     const store = await openStore();
     if (store.get(IS_SIGNED_OUT) === true) return undefined;
+    const studioId = getOrCreateInstallationId(store, randomUUID);
     for (const giveUpAt = performance.now() + PATIENCE_MS; ; await pause(ASK_AGAIN_MS)) {
       try {
-        const session = await service.askAsOwner("/local/session", await ownAccount(store, listOwners));
+        const account = await ownAccount(store, listOwners);
+        const session = await service.askAsOwner("/local/session", { ...account, studioId });
         const { user } = session as { user: { id: string } };
         if (store.get(USER_ID) !== user.id) store.set(USER_ID, user.id);
         isInUse = false;

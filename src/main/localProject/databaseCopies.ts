@@ -13,7 +13,7 @@ import {
 import { basename, dirname, join } from "node:path";
 import Database from "better-sqlite3";
 import { DamagedDatabaseError, type DatabaseCheck, findDatabaseDamage, noteDatabaseDamage } from "./databaseDamage.ts";
-import { markClosed } from "./leftLog.ts";
+import { endLog } from "./leftLog.ts";
 
 // All projects are in one file. Sound copies of it stand beside it, each named with its time.
 
@@ -72,7 +72,7 @@ async function copyClosed(db: Database.Database, path: string): Promise<void> {
   await db.backup(path);
   const copy = new Database(path);
   try {
-    markClosed(copy);
+    endLog(copy);
   } finally {
     copy.close();
   }

@@ -55,15 +55,14 @@ export function onDatabaseDamage(dbPath: string, tell: (isGone: boolean) => void
   followed = { dbPath, tell, isTold: false };
 }
 
-/** SQLite says the same of a file whose disk was removed as of a damaged one. */
-export const isDatabaseGone = (error: unknown): boolean =>
-  followed !== undefined && sqliteErrorCode(error) !== null && !existsSync(followed.dbPath);
+/** For whoever has an error: SQLite says the same of a file whose disk was removed as of a damaged one. */
+export const isDatabaseGone = (): boolean => followed !== undefined && !existsSync(followed.dbPath);
 
 /** Ignores any other error. */
 export function noteDatabaseDamage(error: unknown): void {
   if (!followed || followed.isTold || !isDatabaseDamage(error)) return;
   followed.isTold = true;
-  const isGone = isDatabaseGone(error);
+  const isGone = isDatabaseGone();
   try {
     if (!isGone) writeFileSync(suspicionOf(followed.dbPath), "");
   } catch (failure) {

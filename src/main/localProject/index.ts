@@ -9,7 +9,7 @@ export {
   replaceDatabase,
   restoreDatabaseCopy,
 } from "./databaseCopies.ts";
-export { assertNotSuspected, isDatabaseDamage, onDatabaseDamage } from "./databaseDamage.ts";
+export { assertNotSuspected, isDatabaseDamage, isDatabaseGone, onDatabaseDamage } from "./databaseDamage.ts";
 export { putForeignLogAside } from "./leftLog.ts";
 export { serveLocalProject } from "./localProjectHandlers.ts";
 export {
@@ -22,6 +22,6 @@ export { type ReadableProjects, removeDatabase, saveReadableProjects } from "./r
 export { registerLocalProjectIpc } from "./registerLocalProjectIpc.ts";
 export { holdAssets } from "./repository/assets/assetHolders.ts";
 export { foldLocalFirstBacklogs } from "./repository/edits/historyFoldPass.ts";
-export { retryTransientSqlite } from "./sqliteErrors.ts";
+export { retryTransientSqlite, sqliteErrorCode } from "./sqliteErrors.ts";
 export { SqliteLocalProjectRepository } from "./sqliteLocalProjectRepository.ts";
 export { getUserDataDirectory, setUserDataDirectory } from "./userDataDirectory.ts";

@@ -1,76 +1,52 @@
 import { closeSync, openSync, readSync, renameSync, rmSync, statSync } from "node:fs";
-import Database from "better-sqlite3";
+import type Database from "better-sqlite3";
+import { sqliteErrorCode } from "./sqliteErrors.ts";
 
 // What was written last stands in a log beside the database until that is closed. A studio that is killed leaves it there, and
-// SQLite takes it for that of whatever file lies in the place: it would write it into a backup that was put back. So the file
-// says whether it was closed. One of an earlier build says neither.
+// SQLite takes it for that of whatever file lies in the place: it would write it into a backup that was put back. So a file is
+// closed as one that has no log. Every build, also an earlier one, says so in the file before it begins one.
 
-const CLOSED = 1;
-const OPEN = 2;
-/** Where a database has its "user_version". */
-const MARK_AT = 60;
+/** Where SQLite has its "write version", which says how the file is written. */
+const WRITE_VERSION_AT = 18;
+const WITHOUT_LOG = 1;
 
 /** To be called before anything that must not get lost is written. */
-export function markOpen(db: Database.Database): void {
-  const former = db.pragma("user_version", { simple: true });
-  if (former === OPEN) return;
-  // Whoever reads it meanwhile keeps the mark in the log.
-  if (!mark(db, OPEN) && former === CLOSED) throw inUse();
-}
-
-function inUse(): Error {
-  const advice = "Another program reads the file that holds your projects. Close it, then open Corvane Studio again.";
-  return Object.assign(new Error(advice), { code: "SQLITE_BUSY" });
-}
-
-/** In a step of its own: a log in which anything else waits still belongs to the file. */
-export const markClosed = (db: Database.Database): void => void mark(db, CLOSED);
-
-/** Answers whether the mark is in the file itself. */
-function mark(db: Database.Database, state: number): boolean {
+export function beginLog(db: Database.Database): void {
+  db.pragma("journal_mode = WAL");
+  // A former build had its own mark here, and by that would take this log for a foreign one.
+  if (db.pragma("user_version", { simple: true }) === 0) return;
+  db.pragma("user_version = 0");
   db.pragma("wal_checkpoint(TRUNCATE)");
-  db.pragma(`user_version = ${state}`);
-  const [{ busy }] = db.pragma("wal_checkpoint(TRUNCATE)") as [{ busy: number }];
-  return busy === 0;
+}
+
+export function endLog(db: Database.Database): void {
+  db.pragma("wal_checkpoint(TRUNCATE)");
+  try {
+    db.pragma("journal_mode = DELETE");
+  } catch (error) {
+    // Another program has it open, and goes on with the log.
+    if (sqliteErrorCode(error) !== "SQLITE_BUSY") throw error;
+  }
 }
 
 /** Keeps a log that another file has left under another name. Must come before the database is opened. */
 export function putForeignLogAside(dbPath: string): void {
   const log = `${dbPath}-wal`;
-  if (!statSync(log, { throwIfNoEntry: false })?.size || readMark(dbPath) !== CLOSED) return;
+  if (!statSync(log, { throwIfNoEntry: false })?.size || !isWithoutLog(dbPath)) return;
   const kept = `${dbPath}.left-${Date.now()}-wal`;
   renameSync(log, kept);
-  if (isOpenElsewhere(dbPath)) {
-    // Then the log is that program's, which would write it into the file at its end, over all that came since.
-    renameSync(kept, log);
-    throw inUse();
-  }
   rmSync(`${dbPath}-shm`, { force: true });
   console.warn(`[local-project] Another file was put in the database's place. What was left of the former: "${kept}".`);
 }
 
-/** Only without a log in its place: this would write it into the file. */
-function isOpenElsewhere(dbPath: string): boolean {
-  const db = new Database(dbPath, { timeout: 0 });
-  try {
-    db.pragma("locking_mode = EXCLUSIVE");
-    db.pragma("user_version");
-    return false;
-  } catch (error) {
-    // What else is wrong with the file is found when it is opened.
-    return (error as { code?: unknown }).code === "SQLITE_BUSY";
-  } finally {
-    db.close();
-  }
-}
-
 /** Never while the database is open: to close the file takes SQLite's locks away, and others may then delete its log. */
-function readMark(dbPath: string): number | undefined {
-  if (!statSync(dbPath, { throwIfNoEntry: false })) return undefined;
+function isWithoutLog(dbPath: string): boolean {
+  if (!statSync(dbPath, { throwIfNoEntry: false })) return false;
   const file = openSync(dbPath, "r");
   try {
-    const bytes = Buffer.alloc(4);
-    return readSync(file, bytes, 0, 4, MARK_AT) === 4 ? bytes.readUInt32BE() : undefined;
+    const version = Buffer.alloc(1);
+    readSync(file, version, 0, 1, WRITE_VERSION_AT);
+    return version[0] === WITHOUT_LOG;
   } finally {
     closeSync(file);
   }

@@ -1,5 +1,6 @@
 import { isPathContainedInRoot } from "../paths/isPathContainedInRoot.ts";
 import { isDatabaseGone } from "./databaseDamage.ts";
+import { sqliteErrorCode } from "./sqliteErrors.ts";
 import { getUserDataDirectory } from "./userDataDirectory.ts";
 
 /** The last of each are the audio host's. */
@@ -21,9 +22,11 @@ const SENTENCES: readonly (readonly [code: RegExp, sentence: string])[] = [
 /** What the disk refuses is no fault of the studio's, and only the user can mend it. Any other error stays as it is. */
 export function withSentenceForPeople(error: unknown): unknown {
   const { code } = (error ?? {}) as { code?: unknown };
-  const sentence = isDatabaseGone(error)
+  const isRefused = isWriteRefused(error);
+  const isGone = (isRefused || sqliteErrorCode(error) !== null) && isDatabaseGone();
+  const sentence = isGone
     ? GONE
-    : isWriteRefused(error)
+    : isRefused
       ? READ_ONLY
       : SENTENCES.find(([pattern]) => typeof code === "string" && pattern.test(code))?.[1];
   return sentence ? Object.assign(new Error(sentence, { cause: error }), { code }) : error;
@@ -32,9 +35,10 @@ export function withSentenceForPeople(error: unknown): unknown {
 /** The end of a sentence that says what couldn't be stored; null where that isn't the reason. */
 export function whyNotStored(error: unknown): string | null {
   if (isDiskFull(error)) return "your disk is full. Make room on it, then try again.";
-  return isWriteRefused(error)
-    ? "the studio’s folder can’t be written to. Check who may change it, then try again."
-    : null;
+  if (!isWriteRefused(error)) return null;
+  return isDatabaseGone()
+    ? "the studio’s folder is gone. If its disk was removed, connect it again, then restart the studio."
+    : "the studio’s folder can’t be written to. Check who may change it, then try again.";
 }
 
 /** The end of a sentence that says what couldn't be done with a file that the user has chosen; null for other reasons. */

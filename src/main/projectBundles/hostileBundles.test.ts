@@ -36,6 +36,17 @@ function declare(name: string, field: number, value: number) {
   return packed;
 }
 
+it.each<[string, (name: string) => string]>([
+  ["in the folder that it was unpacked to", (name) => `My song/${name}`],
+  ["by a program that writes names as Windows does", (name) => `My song\\${name.replaceAll("/", "\\")}`],
+])("reads what somebody has unpacked, and packed again %s", async (_, rename) => {
+  const { importBytes } = openDevice();
+  const renamed = Object.fromEntries(Object.entries(entries).map(([name, content]) => [rename(name), content]));
+  const added = { "__MACOSX/My song/._manifest.json": new Uint8Array(9), "My song/.DS_Store": new Uint8Array(9) };
+  const { catalog } = await importBytes(Buffer.from(zipSync({ ...added, ...renamed })));
+  expect(catalog.name).toBe("Song");
+});
+
 it("reads what other programs have packed", async () => {
   const { importBytes } = openDevice();
   const { catalog } = await importBytes(Buffer.concat([pack(), Buffer.alloc(65_535)]));

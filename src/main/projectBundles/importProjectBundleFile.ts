@@ -39,7 +39,7 @@ export async function importProjectBundleFile({
     const status = await file.stat();
     if (!status.isFile()) throw new ProjectBundleImportError("Project bundle is not a file.");
     const bundle = { file, byteLength: status.size };
-    const directory = await readZipDirectory(bundle);
+    const directory = asFirstPacked(await readZipDirectory(bundle));
     const manifest = parseProjectBundleManifest(await readJsonEntry(bundle, directory, PROJECT_BUNDLE_MANIFEST_PATH));
     const snapshot = parseProjectBundleSnapshot(
       await readJsonEntry(bundle, directory, PROJECT_BUNDLE_SNAPSHOT_PATH),
@@ -64,6 +64,18 @@ export function removeLeftImports(userDataPath: string): Promise<void> {
 }
 
 const removals = new Map<string, Promise<void>>();
+
+/**
+ * Who has unpacked a bundle to look inside packs it again as their system does it: some write "\\" in the names, and most
+ * put the folder around everything.
+ */
+function asFirstPacked(entries: BundleDirectory): BundleDirectory {
+  const names = new Map([...entries].map(([name, entry]) => [name.replaceAll("\\", "/"), entry]));
+  if (names.has(PROJECT_BUNDLE_MANIFEST_PATH)) return names;
+  const manifest = [...names.keys()].find((name) => posix.basename(name) === PROJECT_BUNDLE_MANIFEST_PATH) ?? "";
+  const around = posix.dirname(manifest);
+  return new Map([...names].map(([name, entry]) => [posix.relative(around, name), entry]));
+}
 
 interface UsedAsset extends ImportedAsset {
   reference: ReturnType<typeof discoverProjectAssets>[number]["asset"];

@@ -45,4 +45,4 @@ it("leaves only whole bundles and whole projects, whenever it is killed", async 
       expect(await computeContentHash(path)).toBe(contentHash);
     }
   }
-}, 400_000);
+});

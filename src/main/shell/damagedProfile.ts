@@ -86,7 +86,8 @@ export function damageQuestion(damage: Damage, now: Date): MessageBox & { ways: 
   const fault = `The file that holds them is ${isGone ? "gone" : "damaged"}.`;
   const time = copy && timeOf(new Date(copy.madeAt), now);
   const canRead = copy ? !isGone && readable.fromFirst > 0 : readable.saved.length > 0;
-  const ways = [...(copy ? (["copy"] as const) : []), ...(canRead || !copy ? (["readable"] as const) : [])];
+  // What keeps most comes first: it is chosen with Enter, and there is no way back from the copy.
+  const ways = [...(canRead || !copy ? (["readable"] as const) : []), ...(copy ? (["copy"] as const) : [])];
   const isOne = readable.fromFirst === 1;
   const found = isOne
     ? "one project can still be read as you left it"

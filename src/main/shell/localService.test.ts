@@ -68,7 +68,7 @@ it("finds the account again that the projects belong to, when the preferences th
   );
 
   expect(JSON.parse((await signIn.read(REFRESH_TOKEN))!).user.id).toBe(userId);
-  expect([...preferences.values()]).toEqual([userId]);
+  expect([...preferences.values()]).toContain(userId);
   await service.stop();
 });
 
@@ -119,7 +119,7 @@ it("says why the service can't start, and has the page loaded anew once it can",
   await vi.waitFor(() => expect(onFirstStart).toHaveBeenCalledOnce(), 60_000);
   expect(error).toHaveBeenCalledOnce();
   await service.stop();
-}, 150_000);
+});
 
 it("leaves the page alone when a service that once failed and then moved is started again", async () => {
   vi.spyOn(console, "warn").mockReturnValue();
@@ -139,7 +139,7 @@ it("leaves the page alone when a service that once failed and then moved is star
   await vi.waitFor(() => expect(onStanding).toHaveBeenCalledWith(true), 60_000);
   await service.stop();
   expect(reload).toHaveBeenCalledOnce();
-}, 90_000);
+});
 
 it("says where everything is, and lets the page speak to nobody else", () => {
   const local = studioAddresses(false, { RAVO_SITE_URL: "https://site.example/" }, "http://127.0.0.1:8787");

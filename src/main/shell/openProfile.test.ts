@@ -15,6 +15,7 @@ import { join } from "node:path";
 import type { MessageBox } from "@corvane/desktop";
 import Database from "better-sqlite3";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { exportFailure } from "../export/index.ts";
 import { noteDatabaseDamage } from "../localProject/databaseDamage.ts";
 import {
   closeLocalProjectRepository,
@@ -52,8 +53,11 @@ async function makeProject(name: string): Promise<void> {
 }
 const copy = (now?: number) => copyDatabaseWhenDue(getLocalProjectRepository().store.db, now);
 
-function open(choice: number) {
-  const message = vi.fn(async (_: MessageBox) => choice);
+/** A way on is chosen by its button's text. */
+function open(choice: number | RegExp) {
+  const message = vi.fn(async ({ buttons }: MessageBox) =>
+    typeof choice === "number" ? choice : buttons.findIndex((button) => choice.test(button)),
+  );
   const exit = vi.fn();
   const app = { path: () => folder, version: "1.0.0", exit };
   return { message, exit, opened: openProfile({ app, dialogs: { message } } as never) };
@@ -78,11 +82,11 @@ it.each(Object.entries(DAMAGES))("goes on with the last copy when the file is %s
   damage();
   const damaged = readFileSync(database);
 
-  const left = open(2);
+  const left = open(/^Quit/);
   await vi.waitFor(() => expect(left.exit).toHaveBeenCalled());
   expect(readFileSync(database)).toEqual(damaged);
 
-  const { message, opened } = open(0);
+  const { message, opened } = open(/^Open the copy/);
   expect(await opened).toEqual({ locked: false });
   expect(message).toHaveBeenCalledOnce();
   expect(await names()).toEqual(["Song"]);
@@ -127,15 +131,31 @@ it.each(["a backup of the closed studio", "one of the studio's own copies"])(
   },
 );
 
-it("leaves the log to another program that has the closed file open", async () => {
+it("keeps what an earlier build has written in a closed file before it was killed", async () => {
+  await makeProject("Song");
+  closeLocalProjectRepository();
+  const earlier = new Database(database);
+  earlier.pragma("journal_mode = WAL");
+  earlier.exec("CREATE TABLE work (text)");
+  const [file, log] = [database, `${database}-wal`].map((path) => readFileSync(path));
+  earlier.close();
+  writeFileSync(database, file!);
+  writeFileSync(`${database}-wal`, log!);
+  expect(await open(0).opened).toEqual({ locked: false });
+  expect(getLocalProjectRepository().store.db.prepare("SELECT * FROM work").all()).toEqual([]);
+});
+
+it("works beside another program that has the closed file open", async () => {
   await makeProject("Song");
   closeLocalProjectRepository();
   const viewer = new Database(database);
   viewer.exec("CREATE TABLE notes (text)");
-  await expect(open(0).opened).rejects.toThrow("Another program reads the file");
+  expect(await open(0).opened).toEqual({ locked: false });
+  await makeProject("Waltz");
+  closeLocalProjectRepository();
   viewer.close();
   expect(await open(0).opened).toEqual({ locked: false });
-  expect(await names()).toEqual(["Song"]);
+  expect(await names()).toEqual(expect.arrayContaining(["Song", "Waltz"]));
   expect(filesLike("left-")).toEqual([]);
 });
 
@@ -219,17 +239,17 @@ it("keeps a damaged file that has no copy, and goes on with what can be read in 
   expect(filesLike("damaged")).toHaveLength(2);
 });
 
-it("takes from the copy only what can't be read in the damaged file, if the user wants that", async () => {
+it("takes from the copy only what can't be read in the damaged file, unless the user wants all of it", async () => {
   await makeProject("Song");
   await copy();
   await makeProject("Later");
   closeLocalProjectRepository();
   DAMAGES["overwritten near its start"]();
-  const { message, opened } = open(1);
+  const { message, opened } = open(0);
   expect(await opened).toEqual({ locked: false });
   expect(message.mock.lastCall?.[0].buttons).toEqual([
-    expect.stringMatching(/^Open the copy of today/),
     expect.stringMatching(/^Open (it|these), the rest from the copy$/),
+    expect.stringMatching(/^Open the copy of today/),
     "Quit",
   ]);
   expect((await names()).sort()).toEqual(["Later", "Song"]);
@@ -255,9 +275,7 @@ it("finds damage within a project's text, which the database doesn't see", async
   expect(tell).toHaveBeenCalledOnce();
   closeLocalProjectRepository();
 
-  const { message, opened } = open(0);
-  expect(await opened).toEqual({ locked: false });
-  expect(message.mock.lastCall?.[0].buttons[0]).toMatch(/^Open the copy of today/);
+  expect(await open(/^Open the copy/).opened).toEqual({ locked: false });
   expect(await getLocalProjectRepository().getProjectState(projectId)).toMatchObject({ projectId });
 });
 
@@ -270,7 +288,6 @@ it("takes a file whose disk was removed for gone, not for damaged, and restarts 
   });
   const restart = vi.fn();
   offerRestartOnDamage(database, { app: { restart }, dialogs: { message } } as never);
-  renameSync(database, `${database}.away`);
   const answer = (fault: object) => {
     const fail = () => {
       throw Object.assign(new Error(), fault);
@@ -279,7 +296,11 @@ it("takes a file whose disk was removed for gone, not for damaged, and restarts 
   };
   // What Node.js says of a new project's folder on a disk that has become read-only.
   const path = join(folder, "projects", "new", "assets");
-  await expect(answer({ code: "ENOENT", syscall: "mkdir", path })).rejects.toThrow("can’t be written to");
+  const refusal = { code: "ENOENT", syscall: "mkdir", path };
+  await expect(answer(refusal)).rejects.toThrow("can’t be written to");
+  renameSync(database, `${database}.away`);
+  await expect(answer(refusal)).rejects.toThrow("connect it again");
+  expect(exportFailure("mix", "render_failed").message).toContain("connect it again");
   await expect(answer({ code: "SQLITE_CORRUPT" })).rejects.toThrow("connect it again");
   await vi.waitFor(() => expect(restart).toHaveBeenCalledOnce());
   expect(message.mock.calls.map(([box]) => box.message)).toEqual(Array(2).fill("Your projects’ folder is gone"));

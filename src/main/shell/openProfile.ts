@@ -10,8 +10,11 @@ import {
   type ProfileStatus,
   putForeignLogAside,
   retryTransientSqlite,
+  sqliteErrorCode,
 } from "../localProject/index.ts";
 import { replaceDamaged } from "./damagedProfile.ts";
+
+const IN_USE = "Another program reads the file that holds your projects. Close it, then open Corvane Studio again.";
 
 /** Opens the file that holds all projects. If it is damaged, the user may go on with what there is of it. */
 export async function openProfile({ app, dialogs }: Pick<Desktop, "app" | "dialogs">): Promise<ProfileStatus> {
@@ -20,6 +23,7 @@ export async function openProfile({ app, dialogs }: Pick<Desktop, "app" | "dialo
     try {
       return await retryTransientSqlite(() => open(database, app.version));
     } catch (error) {
+      if (sqliteErrorCode(error) === "SQLITE_BUSY") throw new Error(IN_USE, { cause: error });
       if (!isDatabaseDamage(error)) throw error;
       console.error(`[profile] "${database}" is damaged:`, error);
       if (await replaceDamaged(database, dialogs)) continue;

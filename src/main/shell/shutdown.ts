@@ -106,9 +106,12 @@ async function reportTimeout(step: string): Promise<void> {
   reportShutdownStepTimeout(step);
 }
 
-/** Closing twice does nothing, and a database that can't be closed must not keep the studio from ending. */
+/**
+ * Closing twice does nothing, and a database that can't be closed must not keep the studio from ending. The projects' comes
+ * after those that share its file: the last one ends its log.
+ */
 function closeRepositories({ openRepositories }: Studio): void {
-  for (const close of openRepositories) {
+  for (const close of [...openRepositories].reverse()) {
     try {
       close();
     } catch (error) {

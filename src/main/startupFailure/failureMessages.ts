@@ -1,4 +1,4 @@
-import { accessSync, constants, globSync, statfsSync } from "node:fs";
+import { accessSync, constants, existsSync, globSync, readlinkSync, statfsSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { errorMessage } from "@corvane/sound-catalog";
 
@@ -34,6 +34,13 @@ export function startupUpdateFailedMessage(
 }
 
 function whatFailed({ error, userDataPath, content = "Everything you make is" }: StartupFailure): string[] {
+  const deadLink = findDeadLink(userDataPath);
+  if (deadLink) {
+    return [
+      `${content} kept in a folder that isn’t there now: ${deadLink}`,
+      "If that is on a disk of its own, connect the disk, then open Corvane Studio again.",
+    ];
+  }
   // Such an error often says something else, such as that there is no such folder.
   const locked = isReadOnly(userDataPath) ? userDataPath : findReadOnlyDatabase(userDataPath);
   if (locked) {
@@ -62,6 +69,16 @@ function isFull(folder: string): boolean {
     return bavail * bsize < NEEDED_BYTES;
   } catch {
     return false;
+  }
+}
+
+/** Who moves the folder to another disk leaves a link in its place. */
+function findDeadLink(folder: string): string | undefined {
+  if (existsSync(folder) || dirname(folder) === folder) return undefined;
+  try {
+    return `${folder} leads to ${readlinkSync(folder)}`;
+  } catch {
+    return findDeadLink(dirname(folder));
   }
 }
 

@@ -78,6 +78,14 @@ it("is put down to a folder that can't be written to, whatever the error says", 
   );
 });
 
+it("is put down to a disk that isn't connected, where the folder is a link to it", () => {
+  const userDataPath = join(folder, "link");
+  symlinkSync(join(folder, "disk", "studio"), userDataPath);
+  expect(startupFailureMessage({ error: new Error("ENOENT: no such file"), userDataPath })).toMatch(
+    /isn’t there now: .*link leads to .*studio\n\n.* connect the disk/,
+  );
+});
+
 it("is put down to a database that can't be written to", () => {
   writeFileSync(join(folder, "other"), "");
   // Root may change whatever there is, but nothing lies in a file.

@@ -71,3 +71,38 @@ it("keeps the chosen clip when Delete follows a click beside the song, and says 
   await page.keyboard.press("Delete");
   await expect.poll(() => keptClips(data), { timeout: 5000 }).toHaveLength(0);
 }, 600_000);
+
+it("tells a screen reader where the keys are, which begin anew in the next song", async () => {
+  const started = await startStudio();
+  const { page, studio } = started;
+  await beginProject(started);
+  const press = async (...keys: readonly string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  const hears = (text: string) =>
+    expect.poll(() => studio.locator("[aria-live]").allInnerTexts(), { timeout: 5000 }).toContain(text);
+  // A new project that is still being opened may take the focus.
+  const beginAtStart = () =>
+    vi.waitFor(async () => {
+      await studio.getByRole("button", { name: "Export", exact: true }).focus();
+      await press("Tab", "ArrowUp");
+      await hears("Track 1, bar 1, beat 1, no clip");
+    });
+  await beginAtStart();
+  await press("ArrowRight", "ArrowRight", "Enter");
+  await hears("Track 1, bar 3, beat 1, Clip");
+  await press("Control+Alt+3", "ArrowRight");
+  await hears("C4, bar 1, beat 1");
+  await press("Enter");
+  await hears("Note C4, bar 1, beat 1");
+  // As a screen reader moves it, without a key.
+  await studio.getByRole("button", { name: "Track 1", exact: true }).focus();
+  await press("ArrowRight");
+  await hears("Track 1, bar 4, beat 1, Clip");
+
+  await press("Control+n");
+  await page.keyboard.type("Next");
+  await press("Enter");
+  await studio.getByRole("button", { name: "Select project" }).getByText("Next").waitFor();
+  await beginAtStart();
+}, 600_000);

@@ -30,7 +30,12 @@ it("gives two studios one project, also after a conflict over what one did witho
   await syncChip(desk, "Synced").waitFor();
 
   await laptop.studio.getByRole("button", { name: "Select project" }).click();
-  await laptop.studio.getByRole("menuitemradio", { name: "Untitled 1" }).click();
+  const song = laptop.studio.getByRole("menuitemradio", { name: "Untitled 1" });
+  await song.waitFor();
+  network.set("down");
+  await song.click();
+  await laptop.studio.getByText("Untitled 1 isn’t on this device yet. It opens once you are back online.").waitFor();
+  network.set("up");
   await laptop.studio.getByRole("button", { name: "Select Clip" }).click();
   await laptop.studio.getByRole("button", { name: "Draw" }).click();
   await drawNotes(laptop, [2]);

@@ -92,6 +92,21 @@ it("draws a part that was transposed on one scale with what it was", () => {
   }
 });
 
+it("draws a clip only on the side where there is one", () => {
+  const script = "N: C4 @1:1 → 1";
+  const made = { clipId: "made", trackId: "a", before: "", beforeStartBeat: null, after: script, afterStartBeat: 8 };
+  const deleted = { clipId: "gone", trackId: "a", before: script, beforeStartBeat: 8, after: "", afterStartBeat: null };
+  const emptied = { clipId: "empty", trackId: "a", before: script, beforeStartBeat: 0, after: "", afterStartBeat: 0 };
+  const changes = [made, deleted, emptied] as PreviewEditChange[];
+  const entities = { tracks: new Map(), clips: new Map() };
+  const model = buildArrangementPreviewModel([{ trackId: "a", changes }], entities, "4/4");
+  const drawn = [model?.beforeLanes, model?.afterLanes].map((lanes) => lanes?.[0]?.clips.map(({ clipId }) => clipId));
+  expect(drawn).toEqual([
+    ["gone", "empty"],
+    ["made", "empty"],
+  ]);
+});
+
 it("names the effect that a changed setting belongs to", () => {
   const added = ["reverb", "delay"].map((kind) => ({ path: `tracks.a.effects.${kind}.enabled`, after: true }));
   const combined = combineGroupMutations("track:a", [mutation("1", ...added)], new Map());

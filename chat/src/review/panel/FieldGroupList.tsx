@@ -104,7 +104,7 @@ function FieldSide({ name, text, isCut }: { name: "Before" | "After"; text: stri
   const Text = name === "After" ? "strong" : "span";
   return (
     <Text className={isCut ? "cut" : undefined} title={isCut ? text : undefined}>
-      <span className="spoken">{name}: </span>
+      <span className="studio-unseen">{name}: </span>
       {text}
     </Text>
   );

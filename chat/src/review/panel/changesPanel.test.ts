@@ -145,3 +145,11 @@ it("doesn't say of a deleted track that it was reverted", async () => {
   // Nobody has reverted this one.
   expect(await notice.count()).toBe(0);
 });
+
+it("takes back no turn while the agent is at work on the next one, also when the clock was set back", async () => {
+  const undo = button("Undo turn").first();
+  expect(await undo.isEnabled()).toBe(true);
+  await page.evaluate("probe.begin()");
+  await page.evaluate("probe.write('00000000-0000-4000-8000-000000000011', 'N: E4 @1:1 → 1')");
+  await expect.poll(() => undo.isEnabled()).toBe(false);
+});

@@ -1,10 +1,10 @@
-import type { AgentMutationTurn, AgentRevertCommitted, AgentRevertMode, RevertedEntity } from "@corvane/agent";
+import type { AgentMutationTurn, AgentRevertMode, RevertedEntity } from "@corvane/agent";
 import { dominantAgentFeature } from "@corvane/agent-contracts";
 import { messageOf } from "@corvane/page/log";
 import { getLocalProjectBridge, keepEqual } from "@corvane/page/project/core";
 import {
   type AgentRevertOutcome,
-  NOTES_LEFT,
+  describeRevert,
   queueAgentRevert,
   trackChangeDisposition,
 } from "@corvane/page/project/edit";
@@ -56,7 +56,7 @@ const EDITING_PAUSE_MS = 300;
 /** What the agent has changed in one project, and the way back. */
 export function useChangeReview(projectId: string | null): ChangeReview {
   const [turns, setTurns] = useState(NO_TURNS);
-  /** When the newest turn that hasn't ended began. */
+  /** The song on which the newest turn that hasn't ended began. */
   const [openSince, setOpenSince] = useState(Number.NEGATIVE_INFINITY);
   const [isLoading, setLoading] = useState(true);
   const [isBusy, setBusy] = useState(false);
@@ -80,7 +80,8 @@ export function useChangeReview(projectId: string | null): ChangeReview {
       const open = projectId && bridge ? await bridge.listNonterminalAgentRuns(projectId) : [];
       const loaded = projectId && bridge ? await bridge.listAgentMutationTurns(projectId) : NO_TURNS;
       setTurns((before) => keepSameTurns(before, loaded));
-      setOpenSince(Math.max(...open.map(({ createdAt }) => createdAt)));
+      const starts = open.map(({ startingWorkingGeneration }) => startingWorkingGeneration ?? Number.NEGATIVE_INFINITY);
+      setOpenSince(Math.max(...starts));
       setLoadError(null);
     } catch (failure) {
       setLoadError(messageOf(failure, "Unable to load changes"));
@@ -125,7 +126,7 @@ export function useChangeReview(projectId: string | null): ChangeReview {
         setPendingForce({ ...request, affectedEntities, intentKey: outcome.intentKey });
       } else if (outcome.status === "reverted") {
         setPendingForce(null);
-        setNotice({ text: noticeOf(outcome.result), beside: turns[0]!.assistantMessageId });
+        setNotice({ text: describeRevert(outcome.result), beside: turns[0]!.assistantMessageId });
         reportRevert(projectId, request, turns, outcome.result.revertedReceiptReferences);
         getProjectSyncCoordinator().kickDrain(projectId);
         await load();
@@ -141,7 +142,9 @@ export function useChangeReview(projectId: string | null): ChangeReview {
     }
   }
 
-  const hasNewerTurn = turns.length > 0 && openSince >= turns[0]!.terminalAt;
+  // Their times don't say that where the clock was set back.
+  const changedUntil = turns[0]?.mutations.map((mutation) => mutation.resultingWorkingGeneration ?? 0);
+  const hasNewerTurn = changedUntil !== undefined && openSince >= Math.max(...changedUntil);
   return {
     turns,
     isLoading,
@@ -159,11 +162,6 @@ export function useChangeReview(projectId: string | null): ChangeReview {
     },
     cancelForce: () => setPendingForce(null),
   };
-}
-
-function noticeOf({ forced, affectedEntities, leavesNotes }: AgentRevertCommitted): string | null {
-  if (forced && affectedEntities.length > 0) return "Reverted and overwrote later edits to affected entities.";
-  return leavesNotes ? NOTES_LEFT : null;
 }
 
 /** They come anew after every edit of the song, and what they hold takes long to read. */

@@ -129,7 +129,7 @@ export function buildPreviewLanes(
   return groups.map(({ trackId, changes }) => ({
     trackId,
     colorIndex: tracks.get(trackId)?.colorIndex,
-    clips: changes.map((change) => {
+    clips: changes.filter(isOnSide(side)).map((change) => {
       const clip = clips.get(change.clipId);
       const extent = editChangeExtent(change, clip, meter);
       if (extent) reportExtent(extent);
@@ -139,6 +139,10 @@ export function buildPreviewLanes(
     }),
   }));
 }
+
+/** A clip has no place before it is made, and none once it is deleted. */
+const isOnSide = (side: PreviewSide) => (change: PreviewEditChange) =>
+  change[side] !== "" || change[`${side}StartBeat` as const] !== null;
 
 export function editChangeNoteViews(
   change: PreviewEditChange,

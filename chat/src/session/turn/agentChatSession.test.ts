@@ -399,6 +399,27 @@ it("goes on with a whole sentence where a reply broke off in the middle of one",
   expect(texts()).toEqual(["Tell a story", "It began with a bass.", "Then came the drums."]);
 });
 
+it("leaves nothing at work in a reply that fails in the middle of a call or a thought", async () => {
+  const failsWith = (type: string, chunks: object[]) => async (send: () => Promise<Response>) => {
+    const reply = await cutBefore(type)(send);
+    const failure = { type: "error", errorText: "Overloaded" };
+    const rest = [...chunks, failure].map((chunk) => `data: ${JSON.stringify(chunk)}\n\n`);
+    return new Response([await reply.text(), ...rest].join(""), { headers: reply.headers });
+  };
+  const thought = [
+    { type: "reasoning-start", id: "thought" },
+    { type: "reasoning-delta", id: "thought", delta: "A waltz" },
+  ];
+  interceptChat(failsWith("tool-input-available", []), failsWith("tool-input-start", thought));
+  for (const prompt of ["Make it a waltz", "Please, a waltz"]) {
+    await session.ask({ prompt });
+    await settled();
+  }
+  const parts = session.getSnapshot().messages.flatMap((message) => message.parts);
+  expect([toolStates(), ends]).toEqual([[], ["failed", "failed"]]);
+  expect(parts.find(({ type }) => type === "reasoning")).toMatchObject({ text: "A waltz", state: "done" });
+});
+
 it("ends the turn of a model that has nothing to say after its work", async () => {
   const bodies = interceptChat();
   await session.ask({ prompt: "Add a choir" });
@@ -520,6 +541,7 @@ it("renews an expired sign-in once, and says when that doesn't help", async () =
   await settled();
   const text = "Authentication expired. Please sign in again to continue.";
   expect([texts().at(-1), session.getSnapshot().authError, ends.at(-1)]).toEqual([text, text, "failed"]);
+  await vi.waitFor(() => expect(stored).toEqual(session.getSnapshot().messages));
 
   session.updateConfig({ getAuthToken: async () => studio.token() });
   await session.ask({ prompt: "Hello?" });

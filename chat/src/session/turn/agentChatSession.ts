@@ -24,7 +24,7 @@ import type {
   PreparedRun,
 } from "./agentChatSessionConfig.ts";
 import { AuthRecovery } from "./authRecovery.ts";
-import { withoutSupersededReasoning } from "./brokenReply.ts";
+import { closeInterruptedReasoning, withoutSupersededReasoning, withoutUnfinishedToolInputs } from "./brokenReply.ts";
 import { reloadCompactedMessages, showSideEffect, TitlePoll } from "./chatUpkeep.ts";
 import { NetworkResume } from "./networkResume.ts";
 import { isStuck } from "./repeatedFailures.ts";
@@ -106,6 +106,7 @@ export class AgentChatSession {
       this.#steering.drop();
       this.#listener.forget();
       this.#resume.stop();
+      core.messages = closeInterruptedReasoning(withoutUnfinishedToolInputs(core.messages));
     });
     this.#resume = new NetworkResume(core, this.#requests);
     this.#steering = new Steering({

@@ -71,6 +71,8 @@ export class AuthRecovery {
       pageLogger.error("[AgentChatSession] Auth recovery send failed:", error);
     } finally {
       this.#isRenewing = false;
+      // Only now can a message begin that has waited for this reply.
+      core.publish();
       if (!core.isGenerating()) core.releaseStream();
       // The connection may have broken meanwhile.
       this.#parts.resumeNetwork();
@@ -93,6 +95,8 @@ export class AuthRecovery {
     this.#core.authError = AUTH_EXPIRED_MESSAGE;
     this.#core.addEphemeralError(AUTH_EXPIRED_MESSAGE, undefined, true);
     void this.#parts.runs.finish("failed", run);
+    // The chat is read anew after the next sign-in.
+    void this.#core.persistMessages();
   }
 
   /** Whether the chat's last request was refused for want of a sign-in. */

@@ -189,7 +189,7 @@ export class SessionCore {
 
   #takeSnapshot(): ChatSessionSnapshot {
     const { status, error = null } = this.chat;
-    const { pendingQuestion, isAwaitingNetwork, isSteering, isListening } = this.work;
+    const { pendingQuestion, isAwaitingNetwork, isRenewingSignIn, isSteering, isListening } = this.work;
     const unlessCancelled = (flag: boolean) => !this.turn.isStopped && flag;
     return {
       messages: this.messages,
@@ -197,6 +197,7 @@ export class SessionCore {
       isAssistantBusy: unlessCancelled(
         this.isRequestRunning ||
           isAwaitingNetwork ||
+          isRenewingSignIn ||
           this.turn.runningToolCalls > 0 ||
           pendingQuestion !== null ||
           isSteering ||

@@ -6,7 +6,8 @@ import { compactReceiptToolResults } from "../results/resultFamilies.ts";
 import { arrangementResultExtras } from "./arrangement/arrangementResult.ts";
 import type { MeasurePeak } from "./arrangement/audioEdits.ts";
 import { arrangementEditToOperations } from "./arrangement/clipEdits.ts";
-import { orderMoves, withMovesTogether } from "./arrangement/moveTogether.ts";
+import { withMovesTogether } from "./arrangement/moveTogether.ts";
+import { placeClips } from "./arrangement/placeClips.ts";
 import { buildEditBatch } from "./editBatch.ts";
 import { type EditOptions, runProjectEdit } from "./runProjectEdit.ts";
 
@@ -32,7 +33,7 @@ export async function runEditArrangement(input: unknown, port: ProjectToolPort, 
           before,
           withMovesTogether(edits, together),
           (edit, state) => arrangementEditToOperations(edit, state, { ...options, before }),
-          orderMoves,
+          placeClips,
         );
       try {
         return await build("move");

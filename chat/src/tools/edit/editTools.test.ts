@@ -6,15 +6,15 @@ import { openProject, openStudioPage } from "@corvane/page/project/core/testing"
 import { queueAgentRevert, toggleTrackRecordArm } from "@corvane/page/project/edit";
 import { clickSelectTrack, resolvePrimaryInputTrackId } from "@corvane/page/project/read";
 import { composeStoreSlices } from "@corvane/page/store";
-import { transportSlice } from "@corvane/playback/host";
+import { transportSlice, transportStore } from "@corvane/playback/host";
 import { instrumentInstallService } from "@corvane/playback/library";
 import { resolveTrackSynthPatch } from "@corvane/playback/plans";
 import type { ProjectOperation } from "@corvane/project-ops";
-import { crossfadeTo, testAsset, testAudioClip } from "@corvane/project-ops/testing/audioClips.ts";
+import { crossfadeTo, testAsset, testAudioClip, testAudioState } from "@corvane/project-ops/testing/audioClips.ts";
 import { testLane } from "@corvane/project-ops/testing/lane.ts";
 import { testClip, testSnapshot, testTrack, uuid } from "@corvane/project-ops/testing/project.ts";
 import { DEFAULT_SYNTH_PATCH, normalizeSynthPatch, SYNTH_FACTORY_PRESET_CATALOG } from "@corvane/sound-catalog";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { MutationQueue } from "../../session/mutationQueue.ts";
 import { defaultProjectToolPort } from "../ports/localProjectToolPort.ts";
 import { bindProjectToolPort } from "../ports/projectBoundToolPort.ts";
@@ -444,6 +444,21 @@ it("says which points a lane has lost, and that another meter moves no note", as
   });
 });
 
+it("says that a loop stays behind when its clips move on", async () => {
+  const { startBeat, lengthBeats } = clipOf(5);
+  const transport = transportStore.getState();
+  onTestFinished(() => transportStore.setState(transport));
+  transportStore.setState({ isLooping: true, loopStart: startBeat, loopEnd: startBeat + lengthBeats + 1 });
+  const moveBy = async (beats: number) => {
+    const { name: clipName, version: expectedVersion, startBeat: from } = clipOf(5);
+    const move = { op: "move", trackName: "Track 1", clipName, expectedVersion, startBeat: from + beats };
+    return (await call("edit_arrangement", { operations: [move] })).data;
+  };
+  expect(await moveBy(1)).not.toHaveProperty("warnings");
+  expect(await moveBy(4)).toMatchObject({ warnings: [expect.stringContaining('which "Clip 5" has left')] });
+  expect(await moveBy(4)).not.toHaveProperty("warnings");
+});
+
 it("says how many notes a new length of their clip brings back or cuts off", async () => {
   const ravoscript = ["1:1", "1:3", "2:1"].map((place) => `N: C4 @${place} → 1`).join("\n");
   await userEdits({ type: "clip.update", clipId: clipOf(5).id, patch: { ravoscript } });
@@ -712,6 +727,38 @@ it("moves clips to each other's places, and refuses what has no room in the end"
   expect(await moveTo(first, second, second + 1)).toMatchObject(refusal(/^Clip overlaps an existing clip/, "P0001"));
 });
 
+it("puts parts of a recording side by side, though a rounding lays them over one another", async () => {
+  const audioState = testAudioState({ sourceStartSeconds: 0, sourceDurationSeconds: 10 });
+  await userEdits(
+    { type: "project.update", updates: { tempo: 79 } },
+    { type: "clip.delete", clipId: clipOf(3).id },
+    { type: "clip.update", clipId: clipOf(4).id, patch: { startBeat: 0, audioState } },
+  );
+  const on = (clipName: string, expectedVersion = 1) => ({ trackName: "Track 2", clipName, expectedVersion });
+  const whole = on("Clip 4", clipOf(4).version);
+  const operations = [
+    { op: "split", ...whole, splitBeat: 4, name: "B" },
+    { op: "split", ...on("B"), splitBeat: 8, name: "C" },
+    { op: "delete", ...whole },
+    { op: "move", ...on("B"), startBeat: 0 },
+    { op: "move", ...on("C"), startBeat: 4 },
+    // Four beats are 3.03797 seconds.
+    { op: "audio_trim_right", ...on("C"), sourceDurationSeconds: 3.038 },
+    { op: "duplicate", ...on("C"), startBeat: 8, name: "D" },
+    { op: "audio_trim_right", ...on("C"), sourceDurationSeconds: 2 },
+    { op: "audio_trim_right", ...on("C"), sourceDurationSeconds: 3.038 },
+  ];
+  const { status, data } = await call("edit_arrangement", { operations });
+  expect(status).toBe("success");
+  expect(data).not.toHaveProperty("clampedValues");
+  const clips = [...port.getSnapshot().entities.clips.values()].filter(({ trackId }) => trackId === AUDIO);
+  expect(clips.map(({ name, startBeat }) => [name, startBeat])).toEqual([
+    ["B", 0],
+    ["C", 4],
+    ["D", 8],
+  ]);
+});
+
 it("lets clips of two tracks trade places, also when they have the same name", async () => {
   const clipAt = (id: string) => port.getSnapshot().entities.clips.get(id)!;
   const { id: first, name: clipName, startBeat } = clipOf(1);
@@ -890,6 +937,18 @@ it("leaves an instrument alone that the user has chosen since it looked, until i
   await userEdits({ type: "device.assign", trackId: SYNTH, deviceKind: "synth", presetId: "Sine Wave" });
   expect(await call("edit_device", assign, lost)).toMatchObject({ data: { idempotent: true } });
   expect(await edit()).toMatchObject(refusal(/ plays "Init" now/));
+});
+
+it.each([
+  ["Sub Bass", "synth"],
+  ["Tr808", "drums"],
+])("gives %s its own level on a track whose sampler was turned down", async (instrumentId, deviceKind) => {
+  vi.spyOn(instrumentInstallService, "isInstalled").mockReturnValue(true);
+  const context = { clientContext: { installedPresetIds: ["Tr808:default"] } };
+  const updates = { deviceKind: "sampler", instrumentId: "Flute", instrumentSource: { levelDb: -11 } } as const;
+  await userEdits({ type: "track.update", trackId: SYNTH, updates });
+  expect(await device([{ op: "assign", instrumentId }], context)).toMatchObject({ status: "success" });
+  expect(trackOf(SYNTH)).toMatchObject({ deviceKind, instrumentSource: { levelDb: 0 } });
 });
 
 it("says what another instrument has taken along of the former sound, and which of its lanes go on", async () => {

@@ -4,6 +4,7 @@ import type { ProjectMutationReceipt } from "@corvane/page/project/core";
 import { faderPositionToDisplayDb, trackDeviceKind } from "@corvane/page/project/read";
 import {
   type AutomationLaneRecord,
+  type ClipRecord,
   type EngineProjectSnapshot,
   findClip,
   findTrack,
@@ -21,6 +22,7 @@ export function unaskedChanges({ ops, affected }: ProjectMutationReceipt, after:
   if (after === before) return [];
   return [
     ...retimedMusic(after, before),
+    ...loopLeftBehind(after, before),
     ...lanesThatMoveOnlyIn(after, before).flatMap((lane) => leftSetting(lane, after)),
     ...lanesThatMoveOnlyIn(before, after).flatMap((lane) => valueWithoutLane(lane, after)),
     ...[...new Set(affected.clipIds)].flatMap((id) => notesAtEdges(id, ops, after, before)),
@@ -54,6 +56,22 @@ function lostCrossfades(after: State, before: State): string[] {
     return isLost ? `"${name}" to "${next.name}", ${crossfade.durationSeconds} seconds` : [];
   });
   return lost.length > 0 ? [`These crossfades are gone, also when the clips meet again: ${lost.join("; ")}.`] : [];
+}
+
+/** Bars that are put in or taken out move the music on, and who practises a part of it would hear another one. */
+function loopLeftBehind({ project, clips }: State, before: State): string[] {
+  const { loopEnabled, loopStart, loopEnd } = project;
+  if (!loopEnabled || typeof loopStart !== "number" || typeof loopEnd !== "number") return [];
+  const isInLoop = ({ startBeat, lengthBeats }: ClipRecord) =>
+    startBeat >= loopStart && startBeat + lengthBeats <= loopEnd;
+  const left = clips.find((clip) => {
+    const earlier = findClip(before, clip.id);
+    return earlier && earlier.startBeat !== clip.startBeat && isInLoop(earlier) && !isInLoop(clip);
+  });
+  if (!left) return [];
+  return [
+    `The loop is on, and still plays beats ${loopStart} to ${loopEnd}, which "${left.name}" has left. If the loop is to go along, set loopStart and loopEnd.`,
+  ];
 }
 
 /** A clip keeps the notes beyond its edges, also those of a part that was split off and deleted. */

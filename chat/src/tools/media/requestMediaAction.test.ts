@@ -409,6 +409,13 @@ it("writes what is played into a new clip, or into one that is there", async () 
   } as never);
   const intoNextClip = await play({ clipName: "Verse", startBeat: 7 }, 62, 64, 65);
   expect(intoNextClip.warnings).toMatchObject([{ message: expect.stringMatching(/^2 of the notes can't be heard/) }]);
+  // Until the clip's end, but for the rounding of its text.
+  await edit({ type: "clip.content.replace", clipId: testId(13), ravoscript: "N: C4 @1:4.938 → 0.063" } as never);
+  expect((await play({ clipName: "Next", startBeat: 11 }, 62, 64)).warnings).toBeUndefined();
+  const shortAgain = { lengthBeats: 4, ravoscript: "N: C4 @2:3 → 1" };
+  await edit({ type: "clip.update", clipId: testId(13), patch: shortAgain } as never);
+  const intoCutClip = await play({ clipName: "Next", startBeat: 11 }, 62, 64);
+  expect(intoCutClip.warnings).toMatchObject([{ message: expect.stringContaining("sound again") }]);
 
   expect((await play({}, 24)).warnings).toBeUndefined();
   expect((await play({}, 11)).warnings).toMatchObject([{ message: expect.stringContaining("an octave higher") }]);
@@ -565,19 +572,15 @@ it("exports what was edited before the place is chosen, and no file after a late
 it.each([
   ["export_mix", "Mix.wav"],
   ["export_stems", "Track 1.wav"],
-])(
-  "renders what is heard for %s",
-  async (action, fileName) => {
-    acquireSharedPlayback();
-    transportStore.getState().setPlaybackReadiness("ready");
-    const { result, press } = ask({ action });
-    await press("open_picker");
-    const { data } = await result;
-    releaseSharedPlayback();
-    expect(data.export).toMatchObject({ files: [{ fileName, levels: { peakDbfs: expect.any(Number) } }] });
-  },
-  30_000,
-);
+])("renders what is heard for %s", async (action, fileName) => {
+  acquireSharedPlayback();
+  transportStore.getState().setPlaybackReadiness("ready");
+  const { result, press } = ask({ action });
+  await press("open_picker");
+  const { data } = await result;
+  releaseSharedPlayback();
+  expect(data.export).toMatchObject({ files: [{ fileName, levels: { peakDbfs: expect.any(Number) } }] });
+});
 
 it.each<[string, object, MediaExportResult | null]>([
   ["EXPORT_NOT_READY", { action: "export_mix" }, null],

@@ -67,6 +67,32 @@ it("never calls a change a failure that stands", async () => {
   expect(unknown.recorder.cancelOperation).not.toHaveBeenCalled();
 });
 
+it("goes on when less is rewritten than the user has agreed to", async () => {
+  const toWaltz = (...clipIds: readonly string[]) => [
+    { type: "project.update" as const, updates: { timeSignature: "3/4" } },
+    ...clipIds.map((clipId) => ({ type: "clip.update" as const, clipId, patch: { ravoscript: "N: C4 @1:1 → 1" } })),
+  ];
+  let present = workingGeneration(3);
+  const port = {
+    getSnapshot: () => ({ entities: { tracks: new Map(), clips: new Map() } }) as never,
+    getWorkingGeneration: () => present,
+    applyProjectOperations: vi.fn(async () => receipt),
+  };
+  const ledger = {
+    approveOperationConfirmation: async () => {},
+    requestOperationConfirmation: async () => {
+      present = workingGeneration(4);
+      return "approved" as const;
+    },
+  };
+  const operations = toWaltz("verse");
+  await setUp("edit_project", port, ledger).applyProjectOperations(
+    { ...request, operations: toWaltz("verse", "deleted meanwhile") },
+    async () => ({ operations, expectedWorkingGeneration: present }),
+  );
+  expect(port.applyProjectOperations).toHaveBeenCalledWith(expect.objectContaining({ operations }));
+});
+
 it("deletes no other track or clip than the user was asked about, whatever has got that one's name or place meanwhile", async () => {
   const deletionOf = (trackId: string) => [{ type: "track.delete" as const, trackId }];
   let present = workingGeneration(3);

@@ -1,6 +1,5 @@
 import { pageLogger } from "@corvane/page/log";
 import { type ProjectMutationReceipt, WorkingGenerationConflictError } from "@corvane/page/project/core";
-import { valuesEqual } from "@corvane/project-ops";
 import type { AgentRunRecorder } from "../runs/agentRunRecorder.ts";
 import { toolCanceledError } from "../toolCancellation.ts";
 import { classifyDestructiveOperations, DestructiveOperationRejectedError } from "./destructiveOperations.ts";
@@ -117,7 +116,7 @@ async function confirmIfDestructive(
 
 /**
  * The user may have gone on editing before he said yes. What he was asked is made of the project as it is then, as long as
- * it destroys just what he was told.
+ * it destroys no more than he was told.
  */
 async function planApproved(
   port: ProjectToolPort,
@@ -127,9 +126,8 @@ async function planApproved(
 ): Promise<Partial<ProjectOperationsRequest>> {
   if (port.getWorkingGeneration() === approved.expectedWorkingGeneration) return {};
   const { operations, expectedWorkingGeneration } = await replan();
-  const destroyed = destroyedBy(operations);
   const isAsApproved =
-    (!destroyed || valuesEqual(destroyed, destroyedBy(approved.operations))) &&
+    destroyedBy(operations).isSubsetOf(destroyedBy(approved.operations)) &&
     clipsGoingWithTracks(operations, port).isSubsetOf(toldClips);
   if (!isAsApproved) throw new ChangedSinceAskedError(approved, operations, port);
   return { operations, expectedWorkingGeneration };
@@ -144,13 +142,13 @@ class ChangedSinceAskedError extends WorkingGenerationConflictError {
   ) {
     super(expectedWorkingGeneration, port.getWorkingGeneration());
     const { details = [] } = classifyDestructiveOperations(operations, () => port.getSnapshot().entities) ?? {};
-    this.message = `Nothing was done: the project has changed since the user was asked, and the same call would do more by now (${details.join("; ")}). Tell them, or make the call again: they are asked about all of it then.`;
+    this.message = `Nothing was done: the project has changed since the user was asked, and the same call would do something else by now (${details.join("; ")}). Tell them, or make the call again: they are asked about all of it then.`;
   }
 }
 
 /** By ids: another track may have got the name meanwhile. */
-const destroyedBy = (operations: ProjectOperationsRequest["operations"]) =>
-  classifyDestructiveOperations(operations, () => ({ tracks: new Map(), clips: new Map() }));
+const destroyedBy = (operations: ProjectOperationsRequest["operations"]): ReadonlySet<string> =>
+  new Set(classifyDestructiveOperations(operations, () => ({ tracks: new Map(), clips: new Map() }))?.details);
 
 /** The user may bring another clip to a track while the question is open. */
 function clipsGoingWithTracks(

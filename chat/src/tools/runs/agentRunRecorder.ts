@@ -45,7 +45,11 @@ export const STEP_TERMINAL_LIFECYCLES: ReadonlySet<AgentRunStepLifecycle> = new 
 type RunEnd = Pick<UpdateAgentRunInput, "assistantMessageId" | "endingWorkingGeneration">;
 
 /** Puts the result of a change that did land into the conversation; answers whether that worked. */
-type SettleReconciledStep = (run: AgentRun, step: AgentRunStep, receipt: ProjectMutationReceipt) => Promise<boolean>;
+type SettleReconciledStep = (
+  run: Pick<AgentRun, "runId" | "chatId">,
+  step: AgentRunStep,
+  receipt: ProjectMutationReceipt,
+) => Promise<boolean>;
 
 /** Whether the run still waits for the user to answer what this step has asked. */
 type IsStepAsking = (run: AgentRun, step: AgentRunStep) => Promise<boolean>;
@@ -240,6 +244,23 @@ export class AgentRunRecorder {
         .map(reconcileInOrder),
     );
     if (failures.length > 0) throw failures[0];
+  }
+
+  /** Brings the results of an ended run's changes into its conversation. Answers whether there were any. */
+  async settleEndedRun(
+    run: Pick<AgentRun, "runId" | "chatId">,
+    port: ProjectToolPort,
+    settle: SettleReconciledStep,
+  ): Promise<boolean> {
+    const steps = await this.#store.listAgentRunSteps(run.runId);
+    let isSettled = false;
+    for (const { stepId, lifecycle, idempotencyKey } of await this.#store.listAgentRunOperations(run.runId)) {
+      const step = steps.find((each) => each.stepId === stepId);
+      if (!step || (lifecycle !== "committed" && lifecycle !== "reconciled")) continue;
+      const receipt = await port.replayProjectMutation?.(idempotencyKey);
+      if (receipt && (await settle(run, step, receipt))) isSettled = true;
+    }
+    return isSettled;
   }
 
   async #reconcileRun(run: AgentRun, port: ProjectToolPort, settle?: SettleReconciledStep): Promise<void> {

@@ -129,7 +129,12 @@ test("a request for media offers what can be done, and says when it is gone", as
     ]);
   await show({ media: {} });
   await page.getByText("Requesting media").first().waitFor();
-  await page.getByText("Export mix request expired. Issue a new request_media_action to retry.").waitFor();
+  const expired = page.getByText("Export mix request expired. Issue a new request_media_action to retry.");
+  await expired.waitFor();
+  // Calls before it can take long.
+  await show({ isAssistantBusy: true });
+  await expired.waitFor({ state: "detached" });
+  await show({ isAssistantBusy: false });
 });
 
 test("a suggestion is sent once, and offered again when it could not be sent", async () => {

@@ -3,5 +3,7 @@ import type { ToolCallCardEntry } from "./toolCallCard.ts";
 
 export const requestMediaActionCard: ToolCallCardEntry = {
   tool: "request_media_action",
-  Card: ({ part: { callId, ...call } }) => <MediaRequestCard toolCallId={callId} {...call} />,
+  Card: ({ part: { callId, ...call }, transcript: { isAssistantBusy, hasUserRepliedAfter } }) => (
+    <MediaRequestCard toolCallId={callId} isAtWork={isAssistantBusy && !hasUserRepliedAfter} {...call} />
+  ),
 };

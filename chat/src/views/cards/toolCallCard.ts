@@ -29,6 +29,7 @@ export interface ActivityEntities {
 export interface TranscriptContext
   extends Pick<
     ChatContextValue,
+    | "isAssistantBusy"
     | "onSendMessage"
     | "destructiveConfirmationsByToolCallId"
     | "approveDestructiveOperation"

@@ -2,6 +2,7 @@ import { pageLogger } from "@corvane/page/log";
 import { useAuth } from "@corvane/page/session";
 import { Button } from "@corvane/page/ui";
 import { useEffect } from "react";
+import { chatStore } from "../../state/chatSlice.ts";
 import { PENDING_PROMPT_KEY } from "../../state/unsentTexts.ts";
 import { setCurrentComposerDraft } from "./useComposerDraft.ts";
 
@@ -25,15 +26,19 @@ export function SignInAgainBanner({ text, draft }: { readonly text: string; read
   );
 }
 
-/** Once, when the composer appears. What is written there by then stays, and the other text waits on. */
+/**
+ * Once, when the composer appears. What is written there by then stays, and the other text waits on: unless it is still where
+ * it was written, in a chat that may open only now.
+ */
 export function useDraftFromBeforeSignIn(): void {
   useEffect(() => {
     const pending = sessionStorage.getItem(PENDING_PROMPT_KEY);
     if (!pending) return;
+    const isThere = [...chatStore.getState().composerDraftsByChatId.values()].includes(pending);
     setCurrentComposerDraft((draft) => {
-      if (draft.trim() && draft !== pending) return draft;
+      if (draft.trim() && !isThere) return draft;
       sessionStorage.removeItem(PENDING_PROMPT_KEY);
-      return pending;
+      return isThere ? draft : pending;
     });
   }, []);
 }

@@ -15,7 +15,7 @@ export function AgentNews() {
 
   const isSettled = !isAssistantBusy && answeringId !== null && answeringId === currentChatId;
   return (
-    <span aria-live="polite" className="sr-only">
+    <span aria-live="polite" className="studio-unseen">
       {pendingQuestion || awaitsChoice ? "The agent waits for your answer." : isSettled && agentOutcome(messages)}
     </span>
   );

@@ -151,9 +151,14 @@ it("puts what was written before a sign-in into no second chat, when it is still
   await page.evaluate("sessionStorage.setItem('ravo-agent.pendingPrompt', 'Mine')");
   await button("1").click();
   await page.getByTestId("studio-empty-chat-drop-zone").waitFor();
-  await button("2").click();
+  // The composer appears before its messages, and before it is known which chat is open.
+  await page.evaluate("probe.setReading(true)");
   await expect.poll(() => page.evaluate("sessionStorage.getItem('ravo-agent.pendingPrompt')")).toBeNull();
-  expect(await area().inputValue()).toBe("Mine");
+  await page.evaluate("probe.setReading(false)");
+  await page.getByTestId("studio-empty-chat-drop-zone").waitFor();
+  expect(await area().inputValue()).toBe("");
+  await button("2").click();
+  await expect.poll(() => area().inputValue()).toBe("Mine");
   await area().fill("");
   await button("1").click();
   await page.getByTestId("studio-empty-chat-drop-zone").waitFor();
@@ -339,6 +344,20 @@ it("keeps the buttons below a long message, and the reply to another one, in vie
   }
   await area().fill("");
   await page.setViewportSize({ width, height });
+});
+
+it("keeps a long list of tasks to its own place, so that nothing can scroll the chat's header away", async () => {
+  await button("2").click();
+  const list = page.locator(".agent-tasks > ol");
+  await list.evaluate((element) => {
+    for (let count = 0; count < 20; count += 1) element.append(element.lastElementChild!.cloneNode(true));
+  });
+  const hiddenBelow = ({ scrollHeight, clientHeight }: Element) => scrollHeight - clientHeight;
+  expect(await list.evaluate(hiddenBelow)).toBeGreaterThan(300);
+  expect(await page.locator(".chat-panel").evaluate(hiddenBelow)).toBe(0);
+  await list.evaluate((element) => {
+    for (let count = 0; count < 20; count += 1) element.lastElementChild!.remove();
+  });
 });
 
 it("sends the address's prompt once", async () => {

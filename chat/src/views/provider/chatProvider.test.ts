@@ -37,6 +37,7 @@ import { getOperationConfirmationRegistry } from "../../tools/ports/operationCon
 import { comingAttachmentTarget } from "../composer/attachments/useChatAttachmentIntake.ts";
 import { setCurrentComposerDraft } from "../composer/useComposerDraft.ts";
 import { ensureProject, preparationFailureIn } from "../panel/start/useEnsureProject.ts";
+import { attachmentErrorText } from "../transcript/attachments/attachmentTexts.ts";
 import { withOptimisticMessage } from "./bootstrapMessage.ts";
 import { persistenceModeOf, readChatTaskList } from "./chatLookup.ts";
 import { cancelGeneration, chatTaskLists, questionContinuation } from "./chatOperations.ts";
@@ -628,6 +629,28 @@ it("ends a turn of this device whose end hasn't reached the service", async () =
   await vi.waitFor(async () => expect(await stored(chatId)).toEqual(["Go", "User cancelled request"]));
 });
 
+it("knows what the agent has changed also when the sign-in ran out before the service heard of it", async () => {
+  const chatId = await serviceChat();
+  await open(chatId);
+  const ask = globalThis.fetch;
+  let questions = 0;
+  vi.stubGlobal("fetch", async (url: string, init?: RequestInit) => {
+    if (String(url).endsWith("/agent/chat")) questions += 1;
+    return questions > 1 ? Response.json({}, { status: 401 }) : ask(url, init);
+  });
+  write(chatId, "Make it faster");
+  await send();
+  await vi.waitUntil(() => registry.getSession(chatId)?.getSnapshot().authError);
+  await vi.waitUntil(async () => (await requireLocalProjectBridge().listNonterminalAgentRuns(projectId)).length === 0);
+  vi.unstubAllGlobals();
+  await registry.shutdown();
+  loadPageAnew();
+  await open(chatId);
+  const reply = { parts: [{}, { state: "output-available", output: { status: "success" } }] };
+  const messages = await chatStore.getState().loadChatMessages(chatId);
+  expect(messages.slice(0, 2)).toMatchObject([{ role: "user" }, reply]);
+});
+
 it("sends what was written during a turn when the turn has ended", async () => {
   const chatId = await storedChat();
   await open(chatId);
@@ -714,6 +737,15 @@ it("lets a message wait that is sent while the one before it is still on its way
   await vi.waitFor(() => expect(shown(chatId)).toEqual(["Hi", "Hello!", "And you?", "Hello!"]));
 });
 
+it("has a file attached again whose copy wasn't kept until its message is sent", async () => {
+  const chatId = await storedChat();
+  const file = { attachmentId: uuid("a", 1), fileName: "Lead.mid", kind: "midi" } as ChatAttachmentData;
+  composerAttachmentsStore.getState().restoreAttachments({ projectId, chatId }, [file]);
+  expect(await composerMessageAttachments(chatId)!.bind({ projectId, chatId })).toBe(false);
+  const [chip] = composerAttachmentsStore.getState().composerAttachmentsByChatId.get(chatId)!;
+  expect(attachmentErrorText(chip.status === "error" ? chip.error : "")).toBe("Attach it again");
+});
+
 it("sends a file once, though it stands in the composer until its message has gone", async () => {
   const chatId = await storedChat();
   await open(chatId);
@@ -768,6 +800,23 @@ it("sends what waits also when the turn before it was itself a waiting message, 
   await vi.waitFor(() =>
     expect(shown(chatId).slice(2)).toEqual(["slow, too", "User cancelled request", "Hi", "Hello!"]),
   );
+});
+
+it("sends what waits also when the sign-in was renewed for the turn before it", async () => {
+  const chatId = await storedChat();
+  await open(chatId);
+  const goOn = holdReplies();
+  const ask = globalThis.fetch;
+  const refusals = [Response.json({ error: "Unauthorized" }, { status: 401 })];
+  vi.stubGlobal("fetch", async (url: string, init?: RequestInit) => {
+    const refusal = String(url).endsWith("/agent/chat") && refusals.pop();
+    return refusal || ask(url, init);
+  });
+  void send("Good morning");
+  await vi.waitUntil(() => shown(chatId).length === 2);
+  await send("Hi");
+  goOn();
+  await vi.waitFor(() => expect(shown(chatId)).toEqual(["Good morning", "Hello!", "Hi", "Hello!"]));
 });
 
 it("sends nothing that waits in a chat that is being deleted", async () => {

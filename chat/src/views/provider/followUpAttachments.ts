@@ -40,7 +40,7 @@ export function returnFollowUpToComposer(
 ): void {
   appendToComposerDraft(chatId, text);
   restoreUnsentAttachments({ projectId, chatId }, attachments, messages);
-  composerAttachmentsStore.getState().markAttachmentsFailed(chatId, failedAttachmentIds, "storage_failed");
+  composerAttachmentsStore.getState().markAttachmentsFailed(chatId, failedAttachmentIds, "not_bound");
 }
 
 export function appendToComposerDraft(chatId: string, text: string): void {

@@ -2,7 +2,7 @@ import { EdgeError, type HistoricalEditRequest, type HistoricalEditResult, type 
 import { chatAttachmentPartsWithAssetOf } from "@corvane/agent-contracts";
 import { pageLogger } from "@corvane/page/log";
 import { postHistoryNotice } from "@corvane/page/project/core";
-import { deletesRecording, NOTES_LEFT, refreshAfterRevert } from "@corvane/page/project/edit";
+import { deletesRecording, describeRevert, refreshAfterRevert } from "@corvane/page/project/edit";
 import { getProjectSyncCoordinator } from "@corvane/page/project/sync";
 import { sessionStore } from "@corvane/page/session";
 import { HISTORICAL_MESSAGE_EDIT_KEY, type UserSettings, type UserSettingsPatch } from "@corvane/page/settings";
@@ -229,7 +229,8 @@ function rememberedChoice(): HistoricalEditChoice | null {
 }
 
 function tellWhatWasCommitted({ committedMode, revert }: PreparedEdit): void {
-  if (revert?.leavesNotes) postHistoryNotice({ type: "info", message: NOTES_LEFT });
+  const left = revert && describeRevert(revert);
+  if (left) postHistoryNotice({ type: "info", message: left });
   if (!committedMode) return;
   const message =
     committedMode === "keep"

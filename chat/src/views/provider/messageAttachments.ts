@@ -47,7 +47,7 @@ export function composerMessageAttachments(chatId: string | null): OutgoingAttac
     parts: attachmentParts(data),
     async bind(target) {
       const binding = await requestChatAttachmentBinding(target.projectId, target.chatId, ids);
-      if (!binding.ok) composer.markAttachmentsFailed(chatId, binding.attachmentIds, "storage_failed");
+      if (!binding.ok) composer.markAttachmentsFailed(chatId, binding.attachmentIds, "not_bound");
       return binding.ok;
     },
     commit: () => composer.removeSentAttachments(chatId, ids),

@@ -196,15 +196,21 @@ export class StoredTranscripts {
 
   async #fetch(visit: Visit): Promise<void> {
     const { projectId, chatId, session } = visit;
-    const { runId } = session;
+    const { runId: earlierRunId } = session;
     try {
       await this.#registry.awaitProjectReconciliation(projectId);
       if (this.#visit !== visit) return;
-      const stored = await chatStore.getState().loadChatMessages(chatId);
+      let stored = await chatStore.getState().loadChatMessages(chatId);
       giveBackUnsentMessages(chatId, stored);
       const wasInterrupted = await wasInterruptedHere(chatId, stored);
+      const run = chatActivityStore.getState().activityByChatId.get(chatId)?.latestRun;
+      if (wasInterrupted && run && hasOpenCalls(stored)) {
+        const { runId } = run;
+        const isSettled = await this.#registry.settleEndedRun(projectId, { runId, chatId });
+        if (isSettled) stored = await chatStore.getState().loadChatMessages(chatId);
+      }
       if (this.#visit !== visit) return;
-      const hasWorked = session.isBusy() || session.runId !== runId;
+      const hasWorked = session.isBusy() || session.runId !== earlierRunId;
       if (!hasWorked) this.#show(session, stored, wasInterrupted);
       this.#complete.add(session);
     } catch (error) {

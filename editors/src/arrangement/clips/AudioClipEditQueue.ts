@@ -1,7 +1,14 @@
 import { holdWindow } from "@corvane/page/desktop";
-import { type HistoryGesture, reserveHistoryPlace } from "@corvane/page/project/core";
+import { heldKey } from "@corvane/page/keyboard";
+import {
+  type HistoryGesture,
+  type HistoryPlace,
+  isNewestGesture,
+  reserveHistoryPlace,
+} from "@corvane/page/project/core";
 import { isRestoringHistory } from "@corvane/page/project/edit";
 import type { ClipRecord, ProjectOperation } from "@corvane/project-ops";
+import { beginValueGesture } from "../../automation/index.ts";
 import { type ClipEditFields, validateAudioClipEdit } from "./audioClipEdit.ts";
 
 /** Works an edit out from the clip as it then is. */
@@ -53,12 +60,13 @@ export class AudioClipEditQueue {
     const base = before?.projectedClip ?? this.requireClip(clipId);
     const { version, ...fields } = validateAudioClipEdit(clipId, edit(base));
 
-    const run = async (gesture?: HistoryGesture) => {
+    const place = takeHistoryPlace(before !== undefined);
+    const run = async () => {
       const clip = this.requireClip(clipId);
       const current = { ...validateAudioClipEdit(clipId, edit(clip)), version: clip.version };
-      await this.ports.updateClip(clipId, current, { ...options, gesture });
+      await this.ports.updateClip(clipId, current, { ...options, gesture: place?.gesture });
     };
-    const tail = before ? runAfter(before.tail, run) : run();
+    const tail = (before ? runAfter(before.tail, run) : run()).finally(place?.release);
     const entry = { projectedClip: { ...base, ...fields }, tail };
     this.pending.set(clipId, entry);
     const release = holdWindow("edit");
@@ -77,13 +85,21 @@ export class AudioClipEditQueue {
   }
 }
 
-function runAfter(earlier: Promise<void>, run: (gesture?: HistoryGesture) => Promise<void>): Promise<void> {
+/**
+ * What the repeats of a held key do is undone as one. What is done while an edit waits comes after it, and can be undone
+ * without it. An undo that was pressed before isn't for it.
+ */
+function takeHistoryPlace(isWaiting: boolean): HistoryPlace | null {
+  const gesture = heldKey() && beginValueGesture("arrangement");
+  gesture?.seal();
+  if (gesture && (!isWaiting || isNewestGesture(gesture))) return { gesture, release: gesture.reserve() };
+  return isWaiting && !isRestoringHistory() ? reserveHistoryPlace("arrangement") : null;
+}
+
+function runAfter(earlier: Promise<void>, run: () => Promise<void>): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
-  // What is done from now on comes after it, and can be undone without it. An undo that was pressed before isn't for it.
-  const place = isRestoringHistory() ? null : reserveHistoryPlace("arrangement");
   const start = () => {
-    if (!waiting.delete(start)) return;
-    resolve(run(place?.gesture).finally(() => place?.release()));
+    if (waiting.delete(start)) resolve(run());
   };
   waiting.add(start);
   earlier.then(start, start);

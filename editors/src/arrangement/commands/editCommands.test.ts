@@ -280,6 +280,29 @@ test("copies of several clips go by their topmost track, and where nobody has po
   ]);
 });
 
+test("a section takes the place of the one that was clicked, also where both have the same drum loop", async () => {
+  projectNumber += 1;
+  const answer = { startBeat: 8, ravoscript: "N: G3 @1:1 → 1" };
+  const clips = [testClip(11, 1), testClip(12, 2), testClip(13, 1, { startBeat: 8 }), testClip(14, 2, answer)];
+  await openProject(testProject(testId(projectNumber), [testTrack(1), testTrack(2)], clips));
+  const keys = () => listTrackClips(getAppView(), KEYS).map(({ startBeat, ravoscript }) => [startBeat, ravoscript]);
+  selectionStore.getState().switchClip(testId(11));
+  toggleInClipGroup(testId(12));
+  run("edit.copy");
+  const verse = keys()[0]![1];
+  for (const expected of [
+    [0, 8],
+    [0, 8, 12],
+  ]) {
+    clearClipGroup();
+    selectionStore.getState().switchClip(listTrackClips(getAppView(), BASS)[1]!.id);
+    selectionStore.getState().setArrangementCursor({ trackId: BASS, beat: 8 });
+    await run("edit.paste");
+    // The second time it would change nothing there.
+    expect(keys()).toEqual(expected.map((beat) => [beat, verse]));
+  }
+});
+
 test("clips that were cut come back where they were, also when the lower one was chosen and begins later", async () => {
   projectNumber += 1;
   const clips = [
@@ -596,6 +619,7 @@ test.each([
     isFarOut: false,
     orderedTrackIds: [BASS, KEYS],
     tracks: getProjectView().tracks,
+    clips: getProjectView().clips,
   });
   expect(preview.map(({ placement }) => placement.startBeat)).toEqual(held.map(() => 0));
   await commitClipDrag(record, preview, {} as never);

@@ -120,6 +120,29 @@ describe("automation", () => {
     expect(await isWriting()).toEqual([false, false]);
     await header(RHODES).getByTestId("automation-lane-write").first().waitFor({ state: "detached" });
   });
+
+  test("a mode that records says what is missing for it", async () => {
+    const chooseMode = async (name: string) => {
+      await header(BASS).getByRole("button", { name: "Bass automation mode" }).click();
+      await page.getByRole("option", { name }).click();
+    };
+    await header(BASS).hover();
+    await header(BASS).getByTitle("Show automation lanes").click();
+    await chooseMode("Touch");
+    await expect.poll(notices).toEqual([expect.stringContaining("Choose “Add automation”")]);
+    await header(BASS).getByTestId("automation-add-target").click();
+    await page.getByRole("menuitemradio", { name: "Track Volume" }).click();
+    const write = header(BASS).getByTestId("automation-lane-write");
+    await write.waitFor();
+    await chooseMode("Latch");
+    await expect.poll(notices).toEqual([expect.anything(), expect.stringContaining("Press “Write”")]);
+    await write.click();
+    await chooseMode("Read");
+    await chooseMode("Touch");
+    await expect.poll(() => trackField(BASS, "automationMode")).toBe("touch");
+    expect(await notices()).toHaveLength(2);
+    await header(BASS).getByTitle("Hide automation lanes").click();
+  });
 });
 
 describe("the menus of a track", () => {

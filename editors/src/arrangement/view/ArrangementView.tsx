@@ -2,7 +2,7 @@ import "./arrangement.css";
 import { clampArrangementVerticalZoom, LAYOUT_ZOOM_TOLERANCE } from "@corvane/api-contracts";
 import { barsToBeats } from "@corvane/midi-shared";
 import { type ArrangementCursor, compositionStore, selectionStore, shellStore } from "@corvane/page/appState";
-import { isGoingByTab, takesKeys } from "@corvane/page/keyboard";
+import { EDITOR, isGoingByTab, takesKeys } from "@corvane/page/keyboard";
 import { useProjectView, useSelectedTrackIds } from "@corvane/page/project/read";
 import { useAgentTheme } from "@corvane/page/theme";
 import { RESIZE_SEPARATOR_SIZE, ResizeSeparator, useLatest } from "@corvane/page/ui";
@@ -22,6 +22,7 @@ import { useArrangementFileDrop } from "../../media/index.ts";
 import { MetersInLine } from "../../mixer/index.ts";
 import { useThemeColors } from "../../timeline/colors/useThemeColors.ts";
 import { arrangementGridBeats, arrangementSnapBeats } from "../../timeline/grid/gridLines.ts";
+import { placeInWords, ReadAloud } from "../../timeline/ReadAloud.tsx";
 import { enterInView } from "../../timeline/scroll/enterInView.ts";
 import { isFollowingPlayback } from "../../timeline/scroll/followingView.ts";
 import { HorizontalOverlayScrollbar, VerticalOverlayScrollbar } from "../../timeline/scroll/OverlayScrollbar.tsx";
@@ -182,7 +183,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   const commands = parts.useCommands({
     cancelClipDrag: drag.cancelClipDrag,
     readGridBeats: () => gridBeats,
-    readTabbedTrackId: () => (isGoingByTab() && !reveal.isFocusOnItsWay() ? focusedHeader : null),
+    readTabbedTrackId: () => (isGoingByTab() && !reveal.isFocusOnItsWay() ? (focusedHeader ?? focusedStrip()) : null),
     reveal: editedPlace,
     revealClips: reveal.clips,
     goTo(place) {
@@ -249,6 +250,10 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
   const chosenClipId = useChosenClipId();
   const chosenClipTrackId = clips.get(chosenClipId ?? "")?.trackId;
   const { tracks } = project;
+  const cursorTrack = !shellStore.use.areTracksMeant() && cursor && tracks.get(cursor.trackId);
+  const whereKeysAre = cursorTrack
+    ? `${cursorTrack.name}, ${placeInWords(cursor.beat, timeSignature)}, ${clips.get(chosenClipId ?? "")?.name ?? "no clip"}`
+    : "";
   const trackOfRow = useRowTracks(tracks);
   // The rows stay as they are while the view is zoomed.
   const rowState = useCallback(
@@ -326,7 +331,13 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
       aria-label="Arrangement"
       onPointerDownCapture={(event) => event.button === 0 && takesKeys(event) && takeKeys("arrangement")}
       onDropCapture={() => takeKeys("arrangement")}
-      onFocusCapture={(event) => takesKeys(event) && selectContextArea("arrangement")}
+      onFocusCapture={(event) => {
+        if (!takesKeys(event)) return;
+        selectContextArea("arrangement");
+        // A screen reader gives the focus to a track or the clips without a key: the next one would change the notes.
+        if (isGoingByTab() && event.target.matches(EDITOR))
+          shellStore.getState().setWorkspaceFocusTarget("arrangement");
+      }}
       onKeyUp={({ key }) => key === "Tab" && shellStore.getState().setWorkspaceFocusTarget("arrangement")}
     >
       <header className="arrangement-header" data-tools="">
@@ -414,6 +425,7 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
       </div>
       {!hasTracks && <div className="arrangement-empty">{commands.emptyState(drop.zoneProps)}</div>}
       {commands.dialog}
+      <ReadAloud text={whereKeysAre} />
       <div data-tools="">
         <ScrollbarOf scroll={scrollX}>
           {(offset) => (
@@ -453,6 +465,10 @@ export function ArrangementView({ parts }: { readonly parts: ArrangementParts })
 }
 
 const HEADER_HEIGHT = 36;
+
+/** The track whose control in the mixer has the focus. */
+const focusedStrip = (): string | null =>
+  document.activeElement?.parentElement?.closest<HTMLElement>(".channel-strip")?.dataset.trackId ?? null;
 
 const selectContextArea = (area: "arrangement" | "tracks") => shellStore.getState().setSelectedContextArea(area);
 

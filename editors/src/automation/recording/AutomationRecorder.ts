@@ -1,6 +1,7 @@
 import { type HistoryPlace, isNewestGesture, isNextToUndo, reserveHistoryPlace } from "@corvane/page/project/core";
 import type { AutomationLaneRecord } from "@corvane/project-ops";
 import type { AutomationPoint, AutomationRecordingMode } from "@corvane/sound-catalog";
+import { automationTargetKey } from "../targets/automationTargetKey.ts";
 import {
   applyLatchHold,
   automationPointsValueAt,
@@ -110,9 +111,11 @@ export class AutomationRecorder {
   }
 
   /** What has been recorded into the lane for this beat. Undefined where nothing was: there, the lane goes on as before. */
-  recordedValueAt(laneId: string, beat: number): number | undefined {
-    const session = this.#sessions.values().find((each) => each.laneId === laneId);
-    if (!session) return undefined;
+  recordedValueAt({ id, target }: Pick<AutomationLaneRecord, "id" | "target">, beat: number): number | undefined {
+    const session = this.#sessions.values().find(({ laneId }) => laneId === id);
+    // An undo may let the lane move something else, which has other values.
+    const isSame = !session?.target || automationTargetKey(session.target) === automationTargetKey(target);
+    if (!session || !isSame) return undefined;
     const { gestureActive, gesturePoints, latchHold, spans, basePoints } = session;
     if (gestureActive) return gesturePoints.at(-1)?.value;
     if (latchHold) return latchHold.value;

@@ -2,6 +2,7 @@ import { getAppView, setProjectReplica } from "@corvane/page/appState";
 import { memoryStorage } from "@corvane/page/appState/testing";
 import { composeStoreSlices } from "@corvane/page/store";
 import { transportStore } from "@corvane/playback/host";
+import type { AutomationLaneRecord } from "@corvane/project-ops";
 import { testLane } from "@corvane/project-ops/testing/lane.ts";
 import { testTrack } from "@corvane/project-ops/testing/project.ts";
 import { expect, it, onTestFinished, vi } from "vitest";
@@ -44,6 +45,10 @@ it("lets the engine play what a hand records, again in a loop's next round, and 
       gestureActiveRef: { current: false },
       liveApply: () => {},
     });
+  const changeLane = (lane: AutomationLaneRecord) => {
+    const changed = new Map(getAppView().entities.automationLanes).set(lane.id, lane);
+    setProjectReplica({ entities: { ...getAppView().entities, automationLanes: changed }, lists });
+  };
   const told = () =>
     host()
       .all("hold_automation")
@@ -71,5 +76,19 @@ it("lets the engine play what a hand records, again in a loop's next round, and 
     ["volume", -2],
   ];
   const down = ["volume", null];
-  await vi.waitFor(() => expect(told()).toEqual([up, on, down, ["pan", 0.5], up, on, down]));
+  const recorded = [up, on, down, ["pan", 0.5], up, on, down];
+  await vi.waitFor(() => expect(told()).toEqual(recorded));
+
+  changeLane({ ...volume, enabled: false });
+  for (const beat of [5, 5.1, 5.2]) await at(beat);
+  changeLane({ ...volume, enabled: true });
+  await at(5.3);
+  const back = ["volume", { untilPlanned: 0 }];
+  await vi.waitFor(() => expect(told()).toEqual([...recorded, ["volume", "own"], back]));
+
+  // As an undo may do. What the lane moved before is let go.
+  const target = { kind: "midi", trackId, controller: 1 } as const;
+  changeLane({ ...pan, target });
+  await at(5.4);
+  await vi.waitFor(() => expect(told().at(-1)).toEqual(["pan", null]));
 });

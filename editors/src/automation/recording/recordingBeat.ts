@@ -1,4 +1,5 @@
-import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
+import { readEngineBeats } from "@corvane/playback/bridge";
+import { transportStore } from "@corvane/playback/host";
 import { automationRecorder } from "./AutomationRecorder.ts";
 
 /** The clock is corrected by less all the time. */
@@ -15,7 +16,7 @@ export function restartRecordingBeat(): void {
 
 /** The beat at which something is recorded now. When the song has jumped back, recordings are closed and begin anew. */
 export function readRecordingBeat(): number {
-  const beat = readPlayheadBeats();
+  const beat = readEngineBeats();
   const last = latest;
   if (last === null || beat >= last) {
     latest = beat;
@@ -33,9 +34,9 @@ export function readRecordingBeat(): number {
 export function followSeek(): void {
   const last = latest;
   if (last === null) return;
-  latest = readPlayheadBeats();
+  latest = readEngineBeats();
   if (latest !== last) automationRecorder.continueAt(latest, last);
 }
 
 /** The beat at which the song has stopped: by now, the playhead may be back at its start. */
-export const readStopBeat = (): number => Math.max(readPlayheadBeats(), latest ?? 0);
+export const readStopBeat = (): number => Math.max(readEngineBeats(), latest ?? 0);

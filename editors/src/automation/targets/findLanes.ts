@@ -84,7 +84,7 @@ export const findInstrumentAutomationLane = <L extends Lane>(
 /** What is heard of a lane: of one that is being recorded, what has been recorded. An empty one moves nothing. */
 function heardLaneValue(lane: Lane | null | undefined, beat: number, context?: ParamSpecContext): number | undefined {
   if (!lane || !isLaneEnabled(lane)) return undefined;
-  const recorded = automationRecorder.recordedValueAt(lane.id, beat);
+  const recorded = automationRecorder.recordedValueAt(lane, beat);
   return recorded ?? (lane.points.length > 0 ? sampleAutomationValue(lane, beat, context) : undefined);
 }
 

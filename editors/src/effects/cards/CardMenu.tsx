@@ -80,7 +80,7 @@ export function CardMenu<Value extends string>(props: CardMenuProps<Value>) {
                 className={menuItemClassName()}
                 onClick={() => {
                   close();
-                  if (option.value !== value) onSelect(option.value);
+                  onSelect(option.value);
                 }}
               >
                 <span className="cut">{option.label}</span>

@@ -1,6 +1,7 @@
 import "./cards.css";
 import { deviceCardOpacity, Icon, IconButton, RackDropdown, ScrubValueField } from "@corvane/page/ui";
 import type { CSSProperties, HTMLAttributes, ReactNode, Ref } from "react";
+import { FOLLOWS_LANE } from "../../automation/index.ts";
 import type { EffectControl, EffectPanelModel } from "../panels/effectPanel.ts";
 import { withSpecEntry } from "../rackControl.ts";
 import { EffectPresetMenu } from "./EffectPresetMenu.tsx";
@@ -90,9 +91,11 @@ interface CardControlProps extends Pick<EffectPanelModel, "title" | "accent" | "
 }
 
 function CardControl({ title, accent, enabled, control }: CardControlProps) {
+  const isLocked = isControlLockedByAutomation(control);
   const shared = {
     accent,
-    enabled: enabled && !isControlLockedByAutomation(control),
+    enabled: enabled && !isLocked,
+    title: isLocked ? FOLLOWS_LANE : undefined,
     ariaLabel: `${title} ${control.label}`,
     automationActive: control.automationReadback,
   };

@@ -22,7 +22,7 @@ export function EffectRoutingMenu({ route, onRouteChange }: EffectRoutingMenuPro
     <CardMenu
       value={route}
       options={EFFECT_ROUTE_OPTIONS}
-      onSelect={onRouteChange}
+      onSelect={(next) => next !== route && onRouteChange(next)}
       listLabel="Effect routing"
       heading="Routing"
       placement="above"

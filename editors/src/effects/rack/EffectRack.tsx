@@ -137,7 +137,7 @@ export function EffectRack({ effects, applyEffects, audioTrack = false, ...instr
             </DragOverlay>
           </ThemedPortal>
         </DndContext>
-        <span role="status" className="instrument-unseen">
+        <span role="status" className="studio-unseen">
           {steppedTo}
         </span>
         <button

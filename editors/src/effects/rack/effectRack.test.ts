@@ -273,9 +273,11 @@ test("a hand writes into a lane that names its effect by the place, as older pro
   const lane = { ...testLane(testId(83), target, 12), enabled: true };
   const effects: TrackEffects = { insertOrder: ["filter", "eq"], eq: { enabled } };
   const page = await openRack(effects, [lane], { trackKind: "audio", automationMode: "touch" });
-  await page.evaluate((written) => probe.writeAutomation(written), target);
   await page.evaluate(() => probe.transport.setState({ isPlaying: true, playheadPosition: 4 }));
   const low = page.getByRole("slider", { name: "EQ Low", exact: true });
+  // Until then, it only follows, and says how it can be moved.
+  await expect.poll(() => low.getAttribute("title")).toContain("press “Write”");
+  await page.evaluate((written) => probe.writeAutomation(written), target);
   await expect.poll(() => low.getAttribute("aria-valuetext")).toBe("+12 dB");
   await low.hover();
   await page.mouse.down();
@@ -337,6 +339,21 @@ test("a double click on a preset chooses it, and moves nothing in the display be
   await expect.poll(async () => (await stored(page)).filter?.q).toBeGreaterThan(10);
   await page.evaluate(() => probe.undo());
   await expect.poll(() => stored(page)).toMatchObject({ filter: { cutoffHz: 800, q: 1 } });
+});
+
+test("the preset that a changed effect is still called by brings its own sound back", async () => {
+  const turned = { enabled, cutoffHz: 2000, q: 4, mode: "lowpass" } as const;
+  const page = await openRack({ insertOrder: ["filter"], filter: turned });
+  const choose = async () => {
+    await page.getByTitle("Select preset").click();
+    await page.getByRole("option", { name: "Low Cut", selected: true }).click();
+  };
+  await choose();
+  await expect.poll(() => stored(page)).toMatchObject({ filter: { mode: "highpass", cutoffHz: 80, q: 0.8 } });
+  // Once it sounds like that, there is nothing to change, nor to undo.
+  await choose();
+  await page.evaluate(() => probe.undo());
+  await expect.poll(() => stored(page)).toMatchObject({ filter: turned });
 });
 
 test("effects are added, moved and removed, and the focus goes to what comes next", async () => {

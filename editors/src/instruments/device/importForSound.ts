@@ -12,6 +12,14 @@ import {
 export const importForSound = (input: SoundFiles): Promise<SampleLoadOutcome> =>
   inHistoryPlace("device", (gesture) => importInPlace(input, gesture));
 
+/** For who opens a file in the file browser, and may have another view than the instrument's before him. */
+export function replacedSoundNotice(trackName: string, [first, ...more]: readonly string[]): readonly string[] {
+  if (first === undefined) return [];
+  return more.length === 0
+    ? [`“${first}” was replaced in the instrument of “${trackName}”. Undo brings it back.`]
+    : [`${more.length + 1} sounds were replaced in the instrument of “${trackName}”. Undo brings them back.`];
+}
+
 interface SoundFiles {
   readonly trackId: string;
   /** The part of the instrument that they are for. */

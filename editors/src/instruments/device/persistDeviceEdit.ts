@@ -1,14 +1,14 @@
 import { getAppView } from "@corvane/page/appState";
-import { beginHistoryGesture, type HistoryGesture, unsavedChangeText } from "@corvane/page/project/core";
+import { type HistoryGesture, unsavedChangeText } from "@corvane/page/project/core";
 import { applyParameterEdit, type DeviceUpdates, resolveInstrumentAssignment } from "@corvane/page/project/read";
 import { deviceChangeOrphansAutomationTarget } from "@corvane/project-ops";
-import { saveRecordedLanes } from "../../automation/index.ts";
+import { beginParameterEdit, saveRecordedLanes } from "../../automation/index.ts";
 
 /** Changes a track's sound, as one step to undo. While a control of the track is held, the change joins that movement. */
 export async function persistDeviceEdit(
   trackId: string,
   edit: DeviceUpdates,
-  gesture: HistoryGesture = beginHistoryGesture("device"),
+  gesture: HistoryGesture = beginParameterEdit({ domain: "device", trackId }, "device"),
 ): Promise<void> {
   if (edit.presetId) saveLanesThatGo(trackId, edit);
   // The step stays open until the change is stored.

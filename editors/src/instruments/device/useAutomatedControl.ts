@@ -1,4 +1,5 @@
 import { useDeviceEditGesture } from "@corvane/page/ui";
+import { FOLLOWS_LANE } from "../../automation/index.ts";
 
 /** How one parameter of an instrument takes part in automation. Positions are those of its control, from 0 to 1. */
 export interface InstrumentParameterAutomation {
@@ -36,6 +37,7 @@ export function useAutomatedControl({ automation, position, toPosition, onEdit }
   return {
     position: shown,
     isBlocked: automation?.blockManualMove ?? false,
+    title: automation?.blockManualMove ? FOLLOWS_LANE : undefined,
     onChange(next: number) {
       if (!automation) return onEdit(next);
       if (automation.blockManualMove) return undefined;

@@ -1,7 +1,7 @@
 import { getProjectView } from "@corvane/page/project/read";
 import { drumPadsOfTrack } from "@corvane/playback/library";
 import type { ImportFile, SampleLoadOutcome } from "../../media/index.ts";
-import { importForSound } from "../device/importForSound.ts";
+import { importForSound, replacedSoundNotice } from "../device/importForSound.ts";
 import { persistDeviceEdit } from "../device/persistDeviceEdit.ts";
 import { drumPadGridPlace, drumPadGridStore } from "./drumPadGridSlice.ts";
 import { windowNotes } from "./drumPadWindow.ts";
@@ -14,7 +14,8 @@ export async function loadSamplesOntoDrumPads(
 ): Promise<SampleLoadOutcome> {
   const track = getProjectView().tracks.get(trackId);
   if (!track) return { status: "failed", message: "The selected track is no longer in the project." };
-  const occupied = new Set(drumPadsOfTrack(track).map(({ midiNote }) => midiNote));
+  const pads = drumPadsOfTrack(track);
+  const occupied = new Set(pads.map(({ midiNote }) => midiNote));
   const { windowStart, selectedNote } = drumPadGridPlace(drumPadGridStore.getState(), trackId);
   const target = selectedNote ?? windowNotes(windowStart).find((note) => !occupied.has(note));
   if (target === undefined) {
@@ -22,6 +23,9 @@ export async function loadSamplesOntoDrumPads(
   }
   const count = padCountFrom(target);
   const skipped = files.slice(count).map(({ name }) => name);
+  const replaced = pads
+    .filter(({ midiNote }) => midiNote >= target && midiNote < target + files.length)
+    .map(({ label }) => label);
   return importForSound({
     trackId,
     slot: String(target),
@@ -29,7 +33,10 @@ export async function loadSamplesOntoDrumPads(
     assign: (samples, gesture) =>
       placeSamplesOnDrumPads(trackId, target, samples, (edit) => persistDeviceEdit(trackId, edit, gesture)),
     failure: "The samples couldn't be loaded onto the pads.",
-    warnings: skipped.length === 0 ? [] : [`Drum pads end at note 127, so ${skippedFiles(skipped)} skipped.`],
+    warnings: [
+      ...(skipped.length === 0 ? [] : [`Drum pads end at note 127, so ${skippedFiles(skipped)} skipped.`]),
+      ...replacedSoundNotice(track.name, replaced),
+    ],
   });
 }
 

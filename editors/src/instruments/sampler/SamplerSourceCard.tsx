@@ -147,6 +147,7 @@ function KnobControl({
       format={(percent) => samplerKnobText(key, percent / 100)}
       textEntryDisabled={key !== "tone" && key !== "dynamics"}
       enabled={!control.isBlocked}
+      title={control.title}
       stacked
       rangeMark
       onChange={(percent) => control.onChange(percent / 100)}

@@ -1,8 +1,10 @@
+import { getProjectView } from "@corvane/page/project/read";
 import type { TrackSamplerSample } from "@corvane/sound-catalog";
 import type { ImportedSample, ImportFile, SampleLoadOutcome } from "../../media/index.ts";
-import { importForSound } from "../device/importForSound.ts";
+import { importForSound, replacedSoundNotice } from "../device/importForSound.ts";
 import { persistDeviceEdit } from "../device/persistDeviceEdit.ts";
 import { sampleLabel } from "../device/sampleLabel.ts";
+import { presetLabel } from "../library/selector/shownSelection.ts";
 
 const LABEL_MAX_LENGTH = 255;
 const MIDDLE_C = 60;
@@ -26,6 +28,8 @@ export function skippedSamplerFilesMessage(names: readonly string[]): string | n
 export async function loadSampleOntoSampler(trackId: string, files: readonly ImportFile[]): Promise<SampleLoadOutcome> {
   if (files.length === 0) return { status: "cancelled" };
   const warning = skippedSamplerFilesMessage(files.slice(1).map(({ name }) => name));
+  const track = getProjectView().tracks.get(trackId);
+  const former = track?.instrumentSource?.samplerSample?.label ?? (track?.presetId && presetLabel(track.presetId));
   return importForSound({
     trackId,
     slot: SAMPLER_SLOT,
@@ -33,6 +37,6 @@ export async function loadSampleOntoSampler(trackId: string, files: readonly Imp
     assign: ([sample], gesture) =>
       persistDeviceEdit(trackId, { instrumentSource: { samplerSample: samplerSampleOf(sample!) } }, gesture),
     failure: "The sample couldn't be added.",
-    warnings: warning ? [warning] : [],
+    warnings: [...(warning ? [warning] : []), ...(former ? replacedSoundNotice(track!.name, [former]) : [])],
   });
 }

@@ -66,6 +66,17 @@ const SCORE = /\.(musicxml|mxl|mscz|sib|musx|dorico|capx|gp[3-8x]?)$/i;
 /** Songs with their words, and MIDI files in a frame: their notes are read under the usual name. */
 const MISNAMED_MIDI = /\.(kar|rmi)$/i;
 
+/** How what isn't read here can be used all the same. */
+const REMEDIES: readonly (readonly [RegExp, string])[] = [
+  [/\.corbundle$/i, "A .corbundle is a whole project: choose File, Import Project… to open it."],
+  [MISNAMED_MIDI, "A .kar or .rmi file holds MIDI: let its name end in “.mid”."],
+  [OTHER_SOUND, "Convert recordings and videos to WAV, FLAC or MP3, then use those."],
+  [SCORE, "Save scores as MIDI in your notation program, then use those."],
+];
+
+export const fileRemedies = (names: readonly string[]): string[] =>
+  REMEDIES.filter(([kind]) => names.some((name) => kind.test(name))).map(([, remedy]) => remedy);
+
 export function skippedFilesMessage(names: readonly string[]): string | null {
   // These could be imported: the studio couldn't get hold of them. A browser of the user's own hands over a copy.
   const unread = names.filter(classifyFileBrowserFileName);
@@ -103,14 +114,7 @@ function unknownFilesMessage(names: readonly string[]): string | null {
   const { length, 0: first } = names;
   if (first === undefined) return null;
   if (length > 1) {
-    const some = (kind: RegExp) => names.some((name) => kind.test(name));
-    return [
-      `${length} files can't be imported here, so they were skipped.`,
-      some(OTHER_SOUND) && "Convert recordings and videos to WAV, FLAC or MP3, then drop those.",
-      some(SCORE) && "Save scores as MIDI in your notation program, then drop those.",
-    ]
-      .filter(Boolean)
-      .join(" ");
+    return [`${length} files can't be imported here, so they were skipped.`, ...fileRemedies(names)].join(" ");
   }
   if (/\.corbundle$/i.test(first)) return `“${first}” is a whole project. Choose File, Import Project… to open it.`;
   const skipped = `“${first}” can't be imported here, so it was skipped.`;

@@ -21,8 +21,8 @@ import { AudioClipEditQueue } from "../../arrangement/clips/AudioClipEditQueue.t
 import { recordingCommands } from "../../recording/recordingCommands.ts";
 import { recordingSlice, recordingStore } from "../../recording/recordingSlice.ts";
 import { ensureProjectSamplerInstrumentsOnce, listAwaitedInstruments } from "../../transport/index.ts";
-import { assessAudioExportReadiness } from "./assessAudioExportReadiness.ts";
-import { runMixExport } from "./exportAudio.ts";
+import { assessAudioExportReadiness, explainUnusableSounds } from "./assessAudioExportReadiness.ts";
+import { runMixExport, runTrackBounceExport } from "./exportAudio.ts";
 import { settleChanges } from "./settleProject.ts";
 
 const steps: string[] = [];
@@ -126,6 +126,20 @@ test("who can't export for a sound whose file is gone is told how to save the re
   expect(await runMixExport()).toMatchObject({ message: expect.stringContaining("The rest can be exported: delete") });
 });
 
+test("all sounds that keep a song from being exported are named at once", async () => {
+  const page = await openStudioPage();
+  onTestFinished(() => page.close());
+  const assetIds = [testId(81), testId(82), testId(83)];
+  const clips = ["take 10", "take 9", "take 9"].map((name, index) => {
+    const asset = { assetId: assetIds[index]!, contentHash: "0".repeat(64), byteLength: 9 };
+    return testClip(11 + index, 1, { name, startBeat: 8 * index, asset });
+  });
+  await openProject(testProject(testId(760_010), [testTrack(1, { trackKind: "audio" })], clips));
+  expect(await explainUnusableSounds(getAppView(), assetIds)).toMatch(
+    /^Some sounds aren't on this computer yet\. They come .*\. These are the sound of “take 9” and the sound of “take 10”\.$/,
+  );
+});
+
 test("a muted track's lost sound stops its bounce, and no mix", async () => {
   const page = await openStudioPage();
   onTestFinished(() => page.close());
@@ -136,6 +150,12 @@ test("a muted track's lost sound stops its bounce, and no mix", async () => {
   transportStore.getState().setPlaybackReadiness("ready");
   expect((await assessAudioExportReadiness("mix")).missingAssetIds).toEqual([]);
   expect((await assessAudioExportReadiness("mix", [track.id])).missingAssetIds).toEqual([asset.assetId]);
+});
+
+test("the bounce of an empty track calls that track empty, and not the song", async () => {
+  await openSong(testId(760_011), async () => ({ status: "cancelled" }), [""]);
+  const message = `Track "${testTrack(2).name}" has no content to export`;
+  expect(await runTrackBounceExport(testTrack(2).id)).toEqual({ status: "failure", message });
 });
 
 test("a project that is copied or exported has all edits of a sound, also those that wait for an earlier one", async () => {

@@ -15,7 +15,7 @@ import { holdOthersChanges } from "@corvane/page/project/sync";
 import { assertSongFits } from "@corvane/playback/plans";
 import { normalizeAudioProjectTempo } from "@corvane/project-ops";
 import { waitForAskedInstruments } from "../../transport/index.ts";
-import { assessAudioExportReadiness, explainUnusableSound } from "./assessAudioExportReadiness.ts";
+import { assessAudioExportReadiness, explainUnusableSounds } from "./assessAudioExportReadiness.ts";
 import {
   EXPORT_UNAVAILABLE_MESSAGE,
   exportKindForAction,
@@ -29,6 +29,7 @@ import {
   buildMixRenderPlan,
   buildStemRenderPlans,
   buildTrackRenderPlan,
+  emptyTrackMessage,
   openProjectPort,
   type RenderPlanRequest,
 } from "./renderPlans.ts";
@@ -126,11 +127,15 @@ async function attemptExport(
       expectedWorkingGeneration: workingGeneration,
       expectedKind: kind,
     });
+    // The readiness of a bounce knows that track alone, and would call all of the song empty.
+    if (bounce && blocker?.code === "EMPTY_ARRANGEMENT") return exportFailure(emptyTrackMessage(bounce));
     if (blocker || !readiness.ready) {
       const [assetId] = readiness.missingAssetIds;
       const isAboutSound = assetId !== undefined && blocker?.message.includes(assetId);
       return exportFailure(
-        isAboutSound ? await explainUnusableSound(view, assetId) : (blocker?.message ?? "Export is not ready"),
+        isAboutSound
+          ? await explainUnusableSounds(view, readiness.missingAssetIds)
+          : (blocker?.message ?? "Export is not ready"),
       );
     }
 
@@ -152,8 +157,8 @@ async function attemptExport(
       ...plans,
     });
     if (outcome.status === "failure" && outcome.code === "cancelled") return { status: "cancelled" };
-    if (outcome.status === "failure" && outcome.missingAssetIds?.[0]) {
-      return exportFailure(await explainUnusableSound(view, outcome.missingAssetIds[0]));
+    if (outcome.status === "failure" && outcome.missingAssetIds?.length) {
+      return exportFailure(await explainUnusableSounds(view, outcome.missingAssetIds));
     }
     return outcome.status === "success" ? { ...outcome, exportId: requestId } : outcome;
   } catch (error) {

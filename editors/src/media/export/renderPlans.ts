@@ -70,6 +70,9 @@ export async function buildStemRenderPlans(port: ExportProjectPort, request: Ren
   return plans;
 }
 
+export const emptyTrackMessage = ({ trackId, trackName }: NonNullable<MediaExportRequest["bounce"]>): string =>
+  `Track "${trackName || trackId}" has no content to export`;
+
 export async function buildTrackRenderPlan(
   port: ExportProjectPort,
   { trackId, ...request }: RenderPlanRequest & { readonly trackId: string },
@@ -78,7 +81,7 @@ export async function buildTrackRenderPlan(
   const track = song.project.tracksById[trackId];
   if (!track) throw new Error(`Track "${trackId}" is not in the current project`);
   if (!song.playingTrackIds.includes(trackId)) {
-    throw new Error(`Track "${track.name.trim() || trackId}" has no content to export`);
+    throw new Error(emptyTrackMessage({ trackId, trackName: track.name.trim() }));
   }
   return oneTrackPlan(song, request, trackId);
 }

@@ -24,6 +24,8 @@ const KIN: Partial<Record<GmInstrumentCategory, readonly GmInstrumentCategory[]>
   ethnic: ["guitar"],
 };
 const PROGRAMS_OF_FAMILY = 8;
+/** What plays a part that names none, as everywhere. Without it, a piano that was exported here would come back as a sine wave. */
+const [UNNAMED = ""] = GENERAL_MIDI_PROGRAMS;
 
 /**
  * What is to play the parts of a MIDI file: a whole drum kit, and of the library's instruments those nearest to what the
@@ -37,7 +39,7 @@ export async function chooseDevices(
   if (mayDownload) {
     const wanted = parts.flatMap(({ instrument, percussion }) => {
       if (percussion) return FULL_KIT;
-      const preset = nearestPreset(instrument, presets);
+      const preset = nearestPreset(instrument || UNNAMED, presets);
       return preset ? instrumentBaseId(preset.id) : [];
     });
     await bringInstruments([...new Set(wanted)].filter((id) => !isComing(id)));
@@ -48,7 +50,7 @@ export async function chooseDevices(
       const kit = [FULL_KIT, STARTER_KIT].find(isComing);
       return kit === undefined ? undefined : resolveInstrumentAssignment(kit, "drums");
     }
-    const preset = nearestPreset(instrument, coming);
+    const preset = nearestPreset(instrument || UNNAMED, coming);
     return preset && resolveInstrumentAssignment(preset.id, preset.deviceKind);
   });
 }

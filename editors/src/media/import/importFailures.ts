@@ -31,7 +31,7 @@ export function describeImportFailure(fileName: string, error: unknown): string 
     case "disk_full":
       return `There is no room for ${file}: your disk is full. Make room on it, then try again.`;
     case "read_only":
-      return `${file} couldn't be saved: the studio's folder can't be written to. Check who may change it, then try again.`;
+      return `${file} couldn't be saved: the studio's folder can't be written to. Check that its disk is connected and who may change it, then try again.`;
     case "engine_down":
       return `${file} couldn't be imported: the audio engine isn't running. Press Play to start it again, then try again.`;
     case "permission_denied":

@@ -1,4 +1,4 @@
-import type { AudioImportResult, FileBrowserFileKind, FileImportSource } from "@corvane/agent";
+import { type AudioImportResult, EdgeError, type FileBrowserFileKind, type FileImportSource } from "@corvane/agent";
 import { importMidiFileToRavoScript, type MidiFileImport } from "@corvane/midi-shared";
 import type { FileBrowserClient } from "../bridge/fileBrowserClient.ts";
 import { describeImportFailure, ImportFileError } from "./importFailures.ts";
@@ -43,6 +43,8 @@ export async function readEach<File extends Pick<ImportFile, "name">>(
     } catch (error) {
       if (!(error instanceof ImportFileError)) throw error;
       failures.push({ name: file.name, error });
+      // Those that still fit would only take the last room.
+      if (error.cause instanceof EdgeError && error.cause.failure.code === "disk_full") break;
     }
   }
   const [first, ...others] = failures;

@@ -1,7 +1,7 @@
 import type { AudioImportResult } from "@corvane/agent";
 import type { MidiFileImport } from "@corvane/midi-shared";
 import { getAppView } from "@corvane/page/appState";
-import { type HistoryPlace, reserveHistoryPlace } from "@corvane/page/project/core";
+import { reserveHistoryPlace } from "@corvane/page/project/core";
 import { type ImportedClips, importTracksAndClips, leftTooEarly } from "@corvane/page/project/edit";
 import {
   endedCrossfadesNotice,
@@ -69,7 +69,7 @@ export async function importFilesIntoArrangement(
   };
 
   let result: ImportedClips | null = null;
-  let place: HistoryPlace | null = null;
+  const place = reserveHistoryPlace("arrangement");
   let endCopying: (() => void) | undefined;
   try {
     // Copying takes long. Nobody should wait for that only to hear that the last file is too large.
@@ -91,7 +91,6 @@ export async function importFilesIntoArrangement(
     if (!options) return { status: "cancelled" };
     requireOpen();
     const isStillThere = notePlaceInSong();
-    place = reserveHistoryPlace("arrangement");
     const audioFiles = files.filter(({ kind }) => kind === "audio");
     if (audioFiles.length > 0) endCopying = onCopying?.(audioFiles);
     await readEach(audioFiles, async (file) => {
@@ -129,7 +128,7 @@ export async function importFilesIntoArrangement(
     };
   } finally {
     endCopying?.();
-    place?.release();
+    place.release();
     if (!result) discardImportedAssets(projectId, [...assets.values()]);
   }
 }

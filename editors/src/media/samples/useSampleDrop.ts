@@ -62,9 +62,15 @@ export function useSampleDrop({ onSamples, enabled = true }: SampleDropOptions):
         const files = sources.filter(({ kind }) => kind === "audio");
         const midiNames = sources.filter(({ kind }) => kind === "midi").map(({ name }) => name);
         if (files.length > 0) return onSamples({ files, skipped: [...midiNames, ...skipped] });
-        const message = skippedFilesMessage(skipped);
-        if (message) notify(message);
+        const messages = [notesMessage(midiNames), skippedFilesMessage(skipped)].filter(Boolean);
+        if (messages.length > 0) notify(messages.join(" "));
       },
     },
   };
+}
+
+function notesMessage({ length, 0: first }: readonly string[]): string | null {
+  if (length === 0) return null;
+  const [subject, them] = length > 1 ? [`${length} files hold`, "them"] : [`“${first}” holds`, "it"];
+  return `${subject} notes and no sound. Drop ${them} on the tracks to import the notes.`;
 }

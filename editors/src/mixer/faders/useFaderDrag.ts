@@ -1,5 +1,6 @@
 import { centerCursorOnControl, type Gesture, type GesturePoint, useGesture, useLatest } from "@corvane/page/ui";
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from "react";
+import { FOLLOWS_LANE } from "../../automation/index.ts";
 
 export interface FaderDragHandlers {
   readonly onChange: (value: number) => void;
@@ -14,6 +15,7 @@ interface FaderDrag extends FaderDragHandlers {
   readonly value: number;
   readonly min: number;
   readonly max: number;
+  /** While it follows its lane. */
   readonly disabled?: boolean;
   /** How far the pointer travels for the whole range, and how far with Shift held. */
   readonly dragPixelsPerRange?: number;
@@ -75,6 +77,7 @@ export function useFaderDrag(drag: FaderDrag) {
       "data-fader-drag": isDragging || undefined,
       "data-no-drag": "",
       "aria-disabled": drag.disabled || undefined,
+      title: drag.disabled ? FOLLOWS_LANE : undefined,
       onPointerDown(event: PointerEvent) {
         event.stopPropagation();
         beginDrag(event);

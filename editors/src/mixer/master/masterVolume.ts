@@ -1,4 +1,5 @@
 // The project's master volume. It has a fader in the mixer and a slider in the header, which are one when dragged.
+import { getAppView } from "@corvane/page/appState";
 import { pageLogger } from "@corvane/page/log";
 import {
   beginHistoryGesture,
@@ -10,10 +11,15 @@ import {
 } from "@corvane/page/project/core";
 import type { ParameterCommitResult } from "@corvane/page/project/read";
 import { sessionStore } from "@corvane/page/session";
-import { clamp01 } from "@corvane/page/ui";
+import { clamp01, PlatformAdapterContext } from "@corvane/page/ui";
 import { transportStore } from "@corvane/playback/host";
-import { useEffect, useState } from "react";
-import { useUnsavedWarning } from "../../automation/index.ts";
+import { useContext, useEffect, useState } from "react";
+import {
+  beginValueGesture,
+  isLaneEnabled,
+  listMasterAutomationLanes,
+  useUnsavedWarning,
+} from "../../automation/index.ts";
 import { MASTER_FLOOR_DB, MASTER_SCALE } from "../meters/meterScales.ts";
 
 interface MasterDrag {
@@ -42,7 +48,7 @@ function setMasterPosition(position: number): Saving {
     return undefined;
   }
   if (masterVolumeDb === transportStore.getState().masterVolumeDb) return undefined;
-  const history = beginHistoryGesture("mixer");
+  const history = beginValueGesture("mixer");
   const release = history.reserve();
   const options = { history: { label: history.label, gesture: history } };
   const saving = resultOf(queueProjectMetadataUpdate(projectId, { masterVolumeDb }, options).finally(release));
@@ -83,6 +89,13 @@ function endMasterDrag(how: "commit" | "cancel"): Saving {
   return undefined;
 }
 
+const AUTOMATED =
+  "The song plays the master's automation and not this level. Ask the agent to change or remove that automation.";
+
+/** Only the agent draws lanes of the master, and no view shows them. */
+const isAutomated = () =>
+  listMasterAutomationLanes(getAppView()).some(({ lane }) => isLaneEnabled(lane) && lane.points.length > 0);
+
 interface MasterVolume {
   readonly db: number;
   /** From 0 to 1. */
@@ -99,7 +112,12 @@ export function useMasterVolume(): MasterVolume {
   const [gesture] = useState(createMasterGesture);
   useEffect(() => () => void gesture.cancelGesture(), [gesture]);
   const warnIfUnsaved = useUnsavedWarning();
-  const watch = (saving: Saving) => saving && warnIfUnsaved(saving);
+  const notices = useContext(PlatformAdapterContext);
+  function watch(saving: Saving) {
+    if (!saving) return;
+    warnIfUnsaved(saving);
+    if (isAutomated()) notices?.notify("warn", AUTOMATED);
+  }
   return {
     db,
     sliderValue: MASTER_SCALE.positionOf(db),

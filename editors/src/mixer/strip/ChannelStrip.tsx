@@ -1,5 +1,6 @@
 import "../mixer.css";
 import { selectionStore, shellStore } from "@corvane/page/appState";
+import { takesKeys } from "@corvane/page/keyboard";
 import {
   clickSelectTrack,
   DEFAULT_TRACK_VOLUME,
@@ -53,6 +54,12 @@ export const ChannelStrip = memo(function ChannelStrip({ trackId }: { trackId: s
       data-beside-clips=""
       // As in the track list, what is pressed last is chosen, also when nothing was moved.
       onClick={() => resolveGestureTrackIds(trackId)}
+      // By Tab, as in the track list. The strip itself has the focus when a command has only shown the mixer.
+      onFocus={(event) =>
+        event.target !== event.currentTarget &&
+        takesKeys(event) &&
+        shellStore.getState().setSelectedContextArea("tracks")
+      }
     >
       <header>
         <div className="channel-name">

@@ -4,10 +4,13 @@ import { beginHistoryGesture, type HistoryGesture } from "@corvane/page/project/
 import {
   type AutomationGesturePolicy,
   applyParameterEdit,
+  beginJointWrite,
   beginParameterOverlay,
   cancelParameterOverlay,
   commitParameterInteraction,
+  type JointWrite,
   type ParameterCommitResult,
+  playParameterAtOnce,
   previewParameterInteraction,
   readTrackMixerValue,
   resolveAutomationGesturePolicy,
@@ -23,6 +26,7 @@ import {
   automationLaneValueOr,
   automationRecordingStore,
   automationTargetKey,
+  beginValueGesture,
   isLaneEnabled,
   setAutomationLaneEnabled,
 } from "../../automation/index.ts";
@@ -54,6 +58,8 @@ export function beginMixerGroupGesture(param: MixerParam, startValues: ReadonlyM
   const trackIds = [...startValues.keys()];
   const punchedOutLaneIds = punchOutTrackAutomation(trackIds, param, history);
   const generations = new Map(trackIds.map((id) => [id, beginParameterOverlay(mixerTarget(id))]));
+  // A track whose lane has just been switched off would be heard at its own level until the next picture.
+  for (const [id, value] of startValues) playParameterAtOnce(mixerTarget(id), generations.get(id)!, { [param]: value });
   return { param, trackIds, generations, startValues, history, punchedOutLaneIds };
 }
 
@@ -85,8 +91,20 @@ export async function finishMixerGroupGesture(
 ): Promise<readonly ParameterCommitResult[]> {
   const { trackIds, generations, history } = gesture;
   previewMixerGroupGesture(gesture, draggedTrackId, value);
+  return writeTogether(trackIds, history, (id, joint) =>
+    commitParameterInteraction(mixerTarget(id), generations.get(id)!, history, joint),
+  );
+}
+
+function writeTogether(
+  trackIds: readonly string[],
+  history: HistoryGesture,
+  commit: (trackId: string, joint: JointWrite) => Promise<ParameterCommitResult>,
+): Promise<readonly ParameterCommitResult[]> {
   const release = history.reserve();
-  const commits = trackIds.map((id) => commitParameterInteraction(mixerTarget(id), generations.get(id)!, history));
+  const joint = beginJointWrite(history);
+  const commits = trackIds.map((id) => commit(id, joint));
+  joint.submit();
   history.seal();
   return Promise.all(commits).finally(release);
 }
@@ -104,12 +122,11 @@ export async function editTrackMixes(
   updatesOf: (trackId: string) => Partial<TrackMix>,
   punchOutParam?: MixerParam,
 ): Promise<readonly ParameterCommitResult[]> {
-  const history = beginHistoryGesture("mixer");
+  const history = beginValueGesture("mixer");
   if (punchOutParam) punchOutTrackAutomation(trackIds, punchOutParam, history);
-  const release = history.reserve();
-  const edits = trackIds.map((id) => applyParameterEdit(mixerTarget(id), updatesOf(id), history));
-  history.seal();
-  return Promise.all(edits).finally(release);
+  return writeTogether(trackIds, history, (id, joint) =>
+    applyParameterEdit(mixerTarget(id), updatesOf(id), history, joint),
+  );
 }
 
 export const movesTrackParam =

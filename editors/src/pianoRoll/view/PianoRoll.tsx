@@ -1,8 +1,9 @@
 import "./pianoRoll.css";
 import { clampDisplayedBars, clampNoteZoom } from "@corvane/api-contracts";
-import { barsToBeats } from "@corvane/midi-shared";
+import { barsToBeats, midiToNoteName } from "@corvane/midi-shared";
 import { type CompositionPatch, compositionStore } from "@corvane/page/appState";
 import {
+  type NoteValues,
   trackDeviceKind,
   useLoopRegionHandlers,
   useProjectSettingsUpdater,
@@ -19,6 +20,7 @@ import {
   PIANO_KEY_COLUMN_WIDTH,
   TIMELINE_HEADER_HEIGHT,
 } from "../../timeline/grid/measures.ts";
+import { placeInWords, ReadAloud } from "../../timeline/ReadAloud.tsx";
 import type { LoopDragHandlers } from "../../timeline/ruler/LoopRegion.tsx";
 import { HorizontalOverlayScrollbar, VerticalOverlayScrollbar } from "../../timeline/scroll/OverlayScrollbar.tsx";
 import { useMeasuredSize } from "../../timeline/scroll/useMeasuredSize.ts";
@@ -34,7 +36,7 @@ import {
 import { rowsHeight } from "../model/geometry/rowLayout.ts";
 import { usePianoRollLayout } from "../model/layout/usePianoRollLayout.ts";
 import { editingStore } from "../model/selection/editingSlice.ts";
-import { readSelectedNotes } from "../model/selection/noteSelectionState.ts";
+import { type EditCursor, readSelectedNotes } from "../model/selection/noteSelectionState.ts";
 import { useRollColors } from "./colors/useRollColors.ts";
 import { useFoldedPitches } from "./content/useFoldedPitches.ts";
 import { activeClipHasNotes, useRollContent } from "./content/useRollContent.ts";
@@ -311,9 +313,20 @@ export function PianoRoll({ onToolbarDataChange }: PianoRollProps) {
           />
         )}
       </div>
+      <ReadAloud text={isCovered ? "" : describeKeys(selectedNotes, cursorPosition, timeSignature)} />
       <PopupMessage {...popup} onClose={hidePopupMessage} />
     </div>
   );
+}
+
+/** What the next key changes, or where it makes a note. */
+function describeKeys(selected: readonly NoteValues[], cursor: EditCursor | null, timeSignature: string): string {
+  const [first] = selected;
+  if (first) {
+    const place = `${midiToNoteName(first.pitch)}, ${placeInWords(first.startBeats, timeSignature)}`;
+    return selected.length === 1 ? `Note ${place}` : `${selected.length} notes from ${place}`;
+  }
+  return cursor ? `${midiToNoteName(Math.round(cursor.pitch))}, ${placeInWords(cursor.time, timeSignature)}` : "";
 }
 
 /** What can't be seen stays as it was last shown, without being rendered or drawn. */

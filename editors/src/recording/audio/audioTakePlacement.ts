@@ -14,6 +14,8 @@ interface RecordedClipPlacement {
 }
 
 const PASS_TOLERANCE = 1e-3;
+/** Who has heard the last note stops: the loop's end needn't come. Who stops sooner has given up. */
+const FINISHED_SHARE = 0.75;
 
 /** Where the first captured sample belongs. What lies before the timeline's start is left out. */
 export function resolveRecordedClipPlacement({
@@ -45,17 +47,18 @@ export interface AudioTakePlacement extends RecordedClipPlacement {
   readonly sourceDurationSeconds: number;
   /** Next to nothing was played at the take's place. The clip has all sound that there is, and may replace nothing. */
   readonly isStray?: boolean;
-  /** The take went over a loop, and its sound holds whole passes before the one that the clip plays. */
-  readonly hasEarlierPasses?: boolean;
+  /** The take went over a loop: so much earlier in its sound lies the pass before the one that the clip plays. */
+  readonly earlierPassSeconds?: number;
 }
 
 /**
  * The take's clip begins where the take did: what was captured during the count-in stays in the file before it. It ends
- * where the song went on elsewhere. Over a loop it is the last pass that was recorded whole, else the first one, from
- * where it began.
+ * where the song went on elsewhere. Over a loop it is the last pass that was played to its end, or nearly so. Without one,
+ * it is the longer one of the first pass, from where it began, and the second.
  */
 export function placeAudioTake({
   loop,
+  lastPassSeconds,
   endSeconds,
   durationSeconds,
   ...take
@@ -66,7 +69,8 @@ export function placeAudioTake({
   const countedIn = Math.max(0, take.startBeat - captured.startBeat);
   const startBeat = captured.startBeat + countedIn;
   const offset = captured.sourceOffsetSeconds + toSeconds(countedIn, take.capture.placementTempoBpm);
-  const lineSeconds = (endSeconds ?? Number.POSITIVE_INFINITY) - toSeconds(startBeat - take.startBeat);
+  const lateSeconds = toSeconds(startBeat - take.startBeat);
+  const lineSeconds = (endSeconds ?? Number.POSITIVE_INFINITY) - lateSeconds;
   // Sound that lies after the line's end came from another one: better all of it than nothing.
   const playedSeconds = Math.min(durationSeconds - offset, lineSeconds > 0 ? lineSeconds : Number.POSITIVE_INFINITY);
   const hasNeverBegun = take.isWaiting && !take.capture.timingAvailable;
@@ -79,10 +83,23 @@ export function placeAudioTake({
   if (!isLooped) return { startBeat, sourceOffsetSeconds: offset, sourceDurationSeconds: playedSeconds };
 
   const pass = toSeconds(loop.endBeats - loop.startBeats);
-  const wholePasses = Math.floor((playedSeconds - firstPass) / pass + PASS_TOLERANCE);
-  if (wholePasses === 0) return { startBeat, sourceOffsetSeconds: offset, sourceDurationSeconds: firstPass };
-  const sourceOffsetSeconds = offset + firstPass + (wholePasses - 1) * pass;
-  return { startBeat: loop.startBeats, sourceOffsetSeconds, sourceDurationSeconds: pass, hasEarlierPasses: true };
+  const wholePasses =
+    lastPassSeconds === undefined
+      ? Math.floor((playedSeconds - firstPass) / pass + PASS_TOLERANCE)
+      : Math.round((lastPassSeconds - lateSeconds - firstPass) / pass);
+  const lastPass = playedSeconds - firstPass - wholePasses * pass;
+  const isLastMeant = lastPass > Math.min(wholePasses > 0 ? pass : firstPass, FINISHED_SHARE * pass);
+  const index = isLastMeant ? wholePasses : wholePasses - 1;
+  if (index < 0) return { startBeat, sourceOffsetSeconds: offset, sourceDurationSeconds: firstPass };
+  const sourceOffsetSeconds = offset + firstPass + index * pass;
+  const sourceDurationSeconds = isLastMeant ? lastPass : pass;
+  const hasEarlier = sourceOffsetSeconds > (1 - PASS_TOLERANCE) * pass;
+  return {
+    startBeat: loop.startBeats,
+    sourceOffsetSeconds,
+    sourceDurationSeconds,
+    ...(hasEarlier && { earlierPassSeconds: pass }),
+  };
 }
 
 /** The beat up to which the clip's sound was played, whatever tempo was set since. */

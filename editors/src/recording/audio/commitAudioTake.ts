@@ -35,7 +35,7 @@ const STRAY =
 
 /** By hand, nobody slides the sound by just as long as the loop is. */
 const tellEarlierPasses = (passSeconds: number): string =>
-  `The clip plays the last whole pass over the loop. For the one before, open the Inspector in its editor, and take ${Number(passSeconds.toFixed(3))} s off Start.`;
+  `The clip plays the last pass over the loop. For the one before, open the Inspector in its editor, and take ${Number(passSeconds.toFixed(3))} s off Start.`;
 
 function tellReplaced(whole: readonly ClipRecord[], cut: readonly ClipRecord[]): string {
   const nameAll = ([first, ...more]: readonly ClipRecord[], one = "", many = "") =>
@@ -104,7 +104,7 @@ export async function commitAudioTake(
       "info",
       "The song went on elsewhere, or at another tempo, during the recording. To get what was recorded later, pull the clip's end.",
     );
-  } else if (placed.hasEarlierPasses) notify("info", tellEarlierPasses(placed.sourceDurationSeconds));
+  } else if (placed.earlierPassSeconds) notify("info", tellEarlierPasses(placed.earlierPassSeconds));
   if (replaced.length + cut.length > 0) notify("info", tellReplaced(replaced, cut));
   const missing = missingSound(capture, placement.sourceOffsetSeconds);
   if (missing) notify("warn", missing);

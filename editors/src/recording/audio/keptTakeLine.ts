@@ -13,6 +13,7 @@ const keptLine = z.object({
   startBeat: z.number(),
   startBeats: z.number().optional(),
   endBeats: z.number().optional(),
+  lastPassSeconds: z.number().optional(),
   endSeconds: z.number().nullish(),
   tempo: z.number().optional(),
   laterTempo: z.object({ tempo: z.number(), seconds: z.number(), beat: z.number() }).optional(),
@@ -46,9 +47,10 @@ export function readTakeLine(take: TakeDestination): TakeLine & Pick<TakeDestina
     const text = localStorage.getItem(keyOf(take));
     if (!text) return unknown;
     const kept = keptLine.parse(JSON.parse(text));
-    const { startBeat, startBeats, endBeats, endSeconds = null, tempo = tempoNow, laterTempo, isWaiting } = kept;
+    const { startBeat, startBeats, endBeats, endSeconds = null, tempo = tempoNow } = kept;
+    const { lastPassSeconds, laterTempo, isWaiting } = kept;
     const loop = startBeats === undefined || endBeats === undefined ? null : { startBeats, endBeats };
-    return { startBeat, loop, endSeconds, tempo, ...pickDefined({ laterTempo, isWaiting }) };
+    return { startBeat, loop, endSeconds, tempo, ...pickDefined({ lastPassSeconds, laterTempo, isWaiting }) };
   } catch {
     return unknown;
   }

@@ -1,11 +1,15 @@
 import type { BeatSpan } from "@corvane/page/project/read";
-import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
+import { readEngineBeats } from "@corvane/playback/bridge";
+import { transportStore } from "@corvane/playback/host";
+import { valuesEqual } from "@corvane/project-ops";
 import { createSongTrail, readLoop, type TakeOrigin } from "../takes/songTrail.ts";
 
 /** The way of the song that a recorded sound can be laid along. What was recorded later stays in its file. */
 export interface TakeLine {
   /** The song ran over it again and again. */
   readonly loop: BeatSpan | null;
+  /** So long after the take's start, the pass began from which the song went on without the loop. */
+  readonly lastPassSeconds?: number;
   /** So long after the take's start, the song went on elsewhere. */
   readonly endSeconds: number | null;
   /** At which the take began: another one may be set before its sound is in the project. */
@@ -18,7 +22,7 @@ export interface TakeLine {
 
 /** To be asked often, and whenever the loop changes. */
 export function createTakeLine(origin: TakeOrigin): (timeMs: number) => TakeLine {
-  const trail = createSongTrail(origin, () => readPlayheadBeats(origin.startBeat));
+  const trail = createSongTrail(origin, () => readEngineBeats(origin.startBeat));
   const readTempo = () => transportStore.getState().tempo;
   let line: TakeLine = { loop: readLoop(), endSeconds: null, tempo: readTempo() };
   let hasLooped = false;
@@ -32,13 +36,21 @@ export function createTakeLine(origin: TakeOrigin): (timeMs: number) => TakeLine
     const seconds = (timeMs - origin.startMs) / 1000;
     const tempo = readTempo();
     const isRetimed = tempo !== (line.laterTempo ?? line).tempo;
-    if (hasJumped || (hasLooped && (hasOtherLoop || isRetimed || line.laterTempo))) {
+    const loop = readLoop();
+    const isSteady = hasLooped && hasOtherLoop && !hasJumped && !isRetimed && !line.laterTempo;
+    if (isSteady && line.loop && valuesEqual(loop, line.loop) && trail.beatAt(timeMs) < line.loop.endBeats) {
+      // It was off for a moment. Behind its end, the song would go back to its start.
+      line = { ...line, lastPassSeconds: undefined };
+    } else if (isSteady && line.loop && !loop && line.lastPassSeconds === undefined) {
+      const passedBeats = trail.beatAt(timeMs) - line.loop.startBeats;
+      line = { ...line, lastPassSeconds: seconds - (passedBeats * 60) / tempo };
+    } else if (hasJumped || (hasLooped && (hasOtherLoop || isRetimed || line.laterTempo))) {
       line = { ...line, loop: hasLooped ? line.loop : null, endSeconds: seconds };
     } else if (isRetimed) {
       // Where a first pass at two tempos ends, no length of the loop tells: all of it is kept.
       line = { ...line, loop: null, laterTempo: { tempo, seconds, beat: trail.beatAt(timeMs) } };
     } else if (hasOtherLoop && !line.laterTempo) {
-      line = { ...line, loop: readLoop() };
+      line = { ...line, loop };
     }
     return line;
   };

@@ -2,6 +2,7 @@
 import { resolveMeter } from "@corvane/midi-shared";
 import {
   type BeatSpan,
+  hidesCutNotes,
   midiClipWindow,
   type NoteValues,
   resolveTakeClipLayout,
@@ -57,7 +58,7 @@ export function assembleMidiTake(take: MidiTakeAssembly): MidiTakeCommit | null 
   const looping = take.buffered.every(({ loop }) => loop);
   const processed = finalizeTakeNotes(take.buffered, { quantize, quantization });
   const clips = take.clips.toSorted((a, b) => a.startBeat - b.startBeat);
-  const places = placeNotes(processed, { clips, startBeat, looping });
+  const places = placeNotes(processed, { clips, startBeat, looping, meter });
   const newClips = [...places].flatMap(([place, notes]) =>
     "id" in place ? [] : newTakeClip(place, notes, { startBeat, meter }),
   );
@@ -77,15 +78,21 @@ interface Gap {
 
 function placeNotes(
   notes: readonly NoteValues[],
-  { clips, startBeat, looping }: { clips: readonly ClipRecord[]; startBeat: number; looping: boolean },
+  {
+    clips,
+    startBeat,
+    looping,
+    meter,
+  }: { clips: readonly ClipRecord[]; startBeat: number; looping: boolean; meter: string },
 ): ReadonlyMap<ClipRecord | Gap, readonly NoteValues[]> {
   const places = new Map<ClipRecord | Gap, NoteValues[]>();
   const gaps = new Map<number, Gap>();
   const home = clipAt(clips, startBeat);
+  const growing = home && !looping && !hidesCutNotes(home, meter) ? home : null;
   const gapAt = (beat: number): Gap | ClipRecord => {
     const previous = clips.findLast((clip) => endOf(clip) <= beat);
     const next = clips.find((clip) => clip.startBeat > beat);
-    if (previous && previous === home && !looping) return previous;
+    if (previous && previous === growing) return previous;
     const fromBeat = previous ? endOf(previous) : 0;
     const toBeat = next?.startBeat ?? Number.POSITIVE_INFINITY;
     // No clip fits in there.
@@ -95,20 +102,25 @@ function placeNotes(
     gaps.set(fromBeat, gap);
     return gap;
   };
+  const placeOf = (note: NoteValues): Gap | ClipRecord => {
+    const anticipated = clips.find((clip) => isStruckEarly(note, clip.startBeat));
+    const clip = anticipated ?? clipAt(clips, note.startBeats);
+    if (!clip) return gapAt(note.startBeats);
+    return clip !== growing && isStruckEarly(note, endOf(clip)) ? gapAt(endOf(clip)) : clip;
+  };
   for (const note of notes) {
-    const anticipated = clips.find((clip) => isStruckEarly(note, clip));
-    const place = anticipated ?? clipAt(clips, note.startBeats) ?? gapAt(note.startBeats);
-    const start = "id" in place ? Math.max(place.startBeat, note.startBeats) : note.startBeats;
+    const place = placeOf(note);
     const placed = places.get(place) ?? [];
     places.set(place, placed);
-    placed.push({ ...note, startBeats: start });
+    const earliest = "id" in place ? place.startBeat : place.fromBeat;
+    placed.push({ ...note, startBeats: Math.max(earliest, note.startBeats) });
   }
   return places;
 }
 
 /** It is meant for the clip that begins just after it, and would be a blip before. */
-function isStruckEarly({ startBeats, durationBeats }: NoteValues, clip: ClipRecord): boolean {
-  const early = clip.startBeat - startBeats;
+function isStruckEarly({ startBeats, durationBeats }: NoteValues, clipStart: number): boolean {
+  const early = clipStart - startBeats;
   return early > 0 && early < MIN_RECORDED_NOTE_BEATS && durationBeats > 2 * early;
 }
 
@@ -150,12 +162,14 @@ function editClip(
 
   const content = toClipContentNotes(notes, clip);
   const { lengthBeats } = resolveTakeClipLayout(clip, content, meter, nextStart);
+  const isLonger = lengthBeats > clip.lengthBeats;
   // A note behind the clip has come to it because no other fits in there.
-  const mustGrow = !looping || notes.some(({ startBeats }) => startBeats >= endOf(clip));
+  const mustGrow = notes.some(({ startBeats }) => startBeats >= endOf(clip));
+  const grows = isLonger && (mustGrow || (!looping && !hidesCutNotes(clip, meter)));
   return {
     clip,
     script: addTakeToScript(script, content, meter),
-    ...(mustGrow && lengthBeats > clip.lengthBeats && { lengthBeats }),
+    ...(grows && { lengthBeats }),
     addedCount: notes.length,
     removedCount,
   };

@@ -1,7 +1,7 @@
 import { getAppView } from "@corvane/page/appState";
 import type { HistoryGesture } from "@corvane/page/project/core";
 import { type BeatSpan, getActiveTimeSignature } from "@corvane/page/project/read";
-import { getSharedMultiTrackPlayer } from "@corvane/playback/bridge";
+import { getSharedMultiTrackPlayer, readEngineBeats } from "@corvane/playback/bridge";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { isLoopReplaceRecording } from "@corvane/playback/plans";
 import { isFiniteNumber } from "@corvane/sound-catalog";
@@ -56,7 +56,7 @@ export function createMidiTake(place: TakePlace, origin: TakeOrigin): MidiTake {
   const transport = transportStore.getState;
   const settledMs = performance.now() + PLAYHEAD_SETTLED_MS;
   const trail = createSongTrail(origin, () =>
-    performance.now() > settledMs ? readPlayheadBeats(startBeat) : readStartingPlayhead(),
+    performance.now() > settledMs ? readEngineBeats(startBeat) : readStartingPlayhead(),
   );
   const recorder = createMidiInputRecorder({
     startMs,
@@ -195,12 +195,12 @@ function createKeyTimes(): (timeMs: number) => number {
   };
 }
 
-/** By the clock: the playhead waits for the engine's first word. */
+/** By the clock until the engine's first word, for which the playhead waits. */
 function readStartingPlayhead(): number {
   const player = getSharedMultiTrackPlayer()?.transport;
   if (!player?.isPlaying) return readPlayheadBeats();
   const { startBeats, endBeats, isEnabled } = player.loop;
-  const beat = player.getSchedulingTimeBeats();
+  const beat = player.getEngineTimeBeats() ?? player.getSchedulingTimeBeats();
   return isEnabled && beat >= endBeats ? foldIntoLoop(beat, { startBeats, endBeats }) : beat;
 }
 

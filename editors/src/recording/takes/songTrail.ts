@@ -37,6 +37,8 @@ interface Sighting {
   readonly tempo: number;
   readonly loop: BeatSpan | null;
   readonly jumps: number;
+  /** By the engine, and not only by the clock: a song may begin late. */
+  readonly isTold: boolean;
 }
 
 const JITTER_BEATS = 0.25;
@@ -52,6 +54,7 @@ export function createSongTrail({ startMs, startBeat }: TakeOrigin, readBeat: ()
     tempo: transportStore.getState().tempo,
     loop: readLoop(),
     jumps: countJumps(),
+    isTold: getSharedMultiTrackPlayer()?.transport.getEngineTimeBeats() !== null,
   });
   let followed = see(startMs, startBeat);
   let sightings = [followed];
@@ -137,17 +140,18 @@ const isBackOverLoopStart = (last: Sighting, { timeMs, beat, jumps }: Sighting):
   beat - last.beat > beatsUntil(last, timeMs) + JITTER_BEATS;
 
 /**
- * A playhead that ran ahead of the engine is put back, by much on a busy machine. The trail waits for it at half the tempo:
- * what is played later comes later.
+ * A playhead that ran ahead of the engine is put back, by much on a busy machine. The trail waits for it at half the tempo or
+ * less: what is played later comes later, and a song that begins late isn't taken to be at its loop's end already.
  */
 function afterThat(last: Sighting, seen: Sighting): Sighting {
   const { hasJumped, playedAnew } = stepBetween(last, seen);
-  const isSetElsewhere = hasJumped || playedAnew !== null || last.beat - seen.beat > MOST_CORRECTED_BEATS;
-  const next = last.beat + beatsUntil(last, seen.timeMs) / 2;
-  if (isSetElsewhere || seen.beat >= next) return seen;
+  const ahead = Math.max(0, last.beat - seen.beat);
+  const wasSetBack = last.isTold && ahead > MOST_CORRECTED_BEATS;
+  const next = last.beat + Math.min(1, beatsUntil(last, seen.timeMs) / 2) / (1 + 2 * ahead);
+  if (hasJumped || playedAnew || wasSetBack || seen.beat >= next) return seen;
   const { loop } = last;
   const wouldLeaveLoop = loop !== null && last.beat < loop.endBeats && next >= loop.endBeats;
-  return { ...seen, beat: wouldLeaveLoop ? last.beat : next };
+  return { ...seen, beat: wouldLeaveLoop ? last.beat : next, isTold: false };
 }
 
 export function readLoop(): BeatSpan | null {

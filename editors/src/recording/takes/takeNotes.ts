@@ -52,8 +52,8 @@ export function finalizeTakeNotes(
     // A song that is on its way to the loop has notes before it.
     const isInLoop = loop && start >= loop.startBeats - MIN_RECORDED_NOTE_BEATS && startBeats + offset < loop.endBeats;
     if (!isInLoop) return { pitch, velocity, startBeats: start, durationBeats: lengthOf(durationBeats) };
-    // The loop's end is never played: who meets it means the next first beat.
-    const isNextPass = start >= loop.endBeats - TOLERANCE;
+    // The loop's end is never played: who meets it, or comes a touch before it, means the next first beat.
+    const isNextPass = start > loop.endBeats - MIN_RECORDED_NOTE_BEATS / 2;
     const loopedStart = isNextPass ? loop.startBeats : Math.max(loop.startBeats, start);
     const room = Math.max(MIN_RECORDED_NOTE_BEATS, loop.endBeats - loopedStart);
     const length = lengthOf(isNextPass ? heldBeats : durationBeats);

@@ -228,6 +228,23 @@ describe("the notes of a take go", () => {
       [16, 4, "N: C4 @1:1 → 1"],
     ]);
   });
+  it("to the first beat of their loop, and not behind it, when a short one came just before the loop's end", () => {
+    const hit = { ...note(15.96, 0.125, 64), loop: { startBeats: 0, endBeats: 16 } };
+    const behind = testClip(13, 1, { startBeat: 16 });
+    for (const clips of [[verse], [verse, behind]]) {
+      expect(summary([hit], { clips })).toEqual([
+        ["Clip 11", 16, "N: C4 @1:1 → 1\nN: E4 @1:1 → 0.125\nN: D4 @3:1 → 1"],
+      ]);
+    }
+  });
+  it("to a clip of their own behind one whose end was cut off, which would sound again", () => {
+    const cut = { ...verse, lengthBeats: 8 };
+    // The second one is struck a little early.
+    expect(summary([note(7.5, 2, 64), note(7.95, 1, 65), note(9)], { clips: [cut] })).toEqual([
+      ["Clip 11", 8, "N: C4 @1:1 → 1\nN: E4 @2:4.5 → 2\nN: D4 @3:1 → 1"],
+      [8, 4, "N: F4 @1:1 → 1\nN: C4 @1:2 → 1"],
+    ]);
+  });
   it("between those of their pitch that were there before", () => {
     const clips = [testClip(15, 1, { ravoscript: "N: C4 @1:1 → 0.125\nN: C4 @1:1.25 → 0.125\n" })];
     expect(summary([note(0.11, 0.125)], { clips })).toEqual([
@@ -325,25 +342,39 @@ test("a recorded sound lies where it was played", () => {
   placementTempoBpm = 240;
   expect(take(8, 4, 2)).toEqual([8, 1, 1]);
   placementTempoBpm = undefined;
-  expect(take(0, 0, 7, [0, 4])).toEqual([0, 4, 2, true]);
+  expect(take(0, 0, 7, [0, 4])).toEqual([0, 4, 2, 2]);
   expect(take(2, -2, 4, [0, 4])).toEqual([2, 2, 1]);
   expect(take(0, 0, 1, [0, 4])).toEqual([0, 0, 1]);
   // From before the loop.
-  expect(take(2, 2, 7, [4, 8])).toEqual([4, 5, 2, true]);
+  expect(take(2, 2, 7, [4, 8])).toEqual([4, 5, 2, 2]);
+  // Stopped in the last beat of the second pass, and of the third, which two beats before its end would not have counted.
+  expect(take(0, 0, 3.75, [0, 4])).toEqual([0, 2, 1.75, 2]);
+  expect(take(0, 0, 5.75, [0, 4])).toEqual([0, 4, 1.75, 2]);
+  expect(take(0, 0, 5, [0, 4])).toEqual([0, 2, 2, 2]);
+  // Begun shortly before the loop's end: nothing worth hearing lies before the second pass.
+  expect(take(3.5, 3.5, 1.5, [0, 4])).toEqual([0, 0.25, 1.25]);
   // The song went on elsewhere: in its first pass, in its third, and just after a capture that began late.
   expect(take(8, 4, 9, null, 3)).toEqual([8, 2, 3]);
-  expect(take(0, 0, 20, [0, 4], 5)).toEqual([0, 2, 2, true]);
+  expect(take(0, 0, 20, [0, 4], 5)).toEqual([0, 2, 2, 2]);
   expect(take(8, 9, 9, null, 3)).toEqual([9, 0, 2.5]);
   // It had done so already while the input opened.
   expect(take(8, 40, 9, null, 3)).toEqual([40, 0, 9]);
 });
 
-test("of a sound in whose first pass over a loop the tempo was changed, that pass is kept whole", () => {
+/** A song at 120 BPM that plays over a loop. Answers what puts its playhead elsewhere. */
+function playOver(loopStart: number, loopEnd: number): (beat: number) => void {
   onTestFinished(composeStoreSlices(transportSlice).bind());
   onTestFinished(() => bindPlayheadClock(null));
-  transportStore.setState({ tempo: 120, loopStart: 0, loopEnd: 8, isLooping: true });
-  let beat = 0;
-  bindPlayheadClock({ getCurrentTime: () => beat });
+  transportStore.setState({ tempo: 120, loopStart, loopEnd, isLooping: true });
+  let playhead = loopStart;
+  bindPlayheadClock({ getCurrentTime: () => playhead });
+  return (beat) => {
+    playhead = beat;
+  };
+}
+
+test("of a sound in whose first pass over a loop the tempo was changed, that pass is kept whole", () => {
+  const goTo = playOver(0, 8);
   const follow = createTakeLine({ startMs: 0, startBeat: 0 });
   const place = (durationSeconds: number) => {
     const capture = { timingAvailable: true, placementBeat: 0 };
@@ -354,15 +385,32 @@ test("of a sound in whose first pass over a loop the tempo was changed, that pas
   // Two beats in the first second; the other six take nine.
   for (let ms = 0; ms < 10_000; ms += 100) {
     if (ms === 1000) transportStore.setState({ tempo: 40 });
-    beat = ms < 1000 ? ms / 500 : 2 + (ms - 1000) / 1500;
+    goTo(ms < 1000 ? ms / 500 : 2 + (ms - 1000) / 1500);
     follow(ms);
   }
   expect(place(9.9)).toEqual([0, 0, 9.9, 7.9]);
-  beat = 0;
+  goTo(0);
   expect(place(10)).toEqual([0, 0, 10, 8]);
   transportStore.setState({ tempo: 120 });
-  beat = 4;
+  goTo(4);
   expect(place(12)).toEqual([0, 0, 10, 8]);
+});
+
+test.each([
+  ["goes on where its loop was switched off in the second pass", Number.POSITIVE_INFINITY, [4, 2, 5, 2]],
+  ["goes on over a loop that was off for a moment in the second pass", 3500, [4, 4, 2, 2]],
+])("a sound %s", (_, onAgainMs, expected) => {
+  const goTo = playOver(4, 8);
+  const follow = createTakeLine({ startMs: 0, startBeat: 4 });
+  for (let ms = 0; ms <= 7000; ms += 100) {
+    if (ms === 3000) transportStore.setState({ isLooping: false });
+    if (ms === onAgainMs) transportStore.setState({ isLooping: true });
+    goTo(4 + (ms < 2000 || ms >= onAgainMs ? ms % 2000 : ms - 2000) / 500);
+    follow(ms);
+  }
+  const capture = { timingAvailable: true, placementBeat: 4 };
+  const placed = placeAudioTake({ startBeat: 4, capture, durationSeconds: 7, ...follow(7000) });
+  expect(Object.values(placed).map((value) => Math.round(10 * Number(value)) / 10)).toEqual(expected);
 });
 
 test("a sound that broke off before a faster tempo was set was played up to its own end", () => {

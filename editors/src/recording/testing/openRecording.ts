@@ -43,12 +43,14 @@ class RunningHost extends WatchedHost {
 let processCount = 0;
 
 /** What the host has to complain about. */
-export const trouble: { lastError: AudioHostError | null; estimatedOutputLatencyMs?: number } = { lastError: null };
+export const trouble: { lastError: AudioHostError | null; estimatedOutputLatencyMs?: number; lateSeconds?: number } = {
+  lastError: null,
+};
 
 function songPlace(): object {
   const transport = getSharedMultiTrackPlayer()?.transport;
   const anchor = transport?.getPlaybackAudioAnchor();
-  const elapsed = anchor ? audioClockNow() - anchor.audioTimeSeconds : -1;
+  const elapsed = anchor ? audioClockNow() - anchor.audioTimeSeconds - (trouble.lateSeconds ?? 0) : -1;
   processCount += 1;
   // Its clock runs with the song: by it, the page knows how old this word is once it reads it.
   const now = { processCount, scheduleClockSeconds: audioClockNow() };

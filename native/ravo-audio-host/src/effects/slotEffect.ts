@@ -88,6 +88,10 @@ export class SlotEffect implements Effect<EffectDescriptor> {
     this.#changeTo(next);
   }
 
+  passTime(frames: number): void {
+    for (const { core } of this.#paths) core.passTime?.(frames);
+  }
+
   /** Fades in an effect that joins a sounding chain. */
   fadeIn(): void {
     const path = this.#path;

@@ -340,6 +340,30 @@ test("what a hand holds is heard in place of the curve, also through an edit and
   expect(level()).toBeCloseTo(-18, 0);
 });
 
+test("a lane that is switched off isn't heard any more before the plan without it comes, and again when it is on", () => {
+  const plan = (...lanes: PlaybackAutomationLane[]) =>
+    preparePlan(planOf([trackOf(1, [region(1, 0, 16)])], { automationLanes: lanes }), RATE);
+  const engine = engineWith(null);
+  engine.addSample(humming(1, 220, 10));
+  const quiet = plan(lane(volume, [[0, -18]]));
+  engine.setPlan(quiet);
+  engine.apply(start());
+  const level = () => levelAround(listen(engine, 0.5), 0.5);
+  expect(level()).toBeCloseTo(-18, 0);
+  engine.apply({ type: "hold_automation", trackId: 1, target: volume, value: "own" });
+  expect(level()).toBeCloseTo(0, 0);
+  engine.setPlan(quiet);
+  expect(level()).toBeCloseTo(0, 0);
+  engine.setPlan(plan());
+  expect(level()).toBeCloseTo(0, 0);
+  engine.apply({ type: "hold_automation", trackId: 1, target: volume, value: { untilPlanned: -18 } });
+  expect(level()).toBeCloseTo(-18, 0);
+  engine.setPlan(plan());
+  expect(level()).toBeCloseTo(-18, 0);
+  engine.setPlan(plan(lane(volume, [[0, -6]])));
+  expect(level()).toBeCloseTo(-6, 0);
+});
+
 test("what a hand holds goes with its effect when that changes its place", () => {
   const [filter, delay] = [descriptorOf("filter", { mode: "lowpass" }), descriptorOf("delay")];
   const engine = engineWith(null);

@@ -5,7 +5,7 @@ import type { InstrumentSample } from "../sampler/samplerVoice.ts";
 import type { AudioEngine } from "./engine.ts";
 import { preparePlan } from "./plan/preparePlan.ts";
 import { synthOn } from "./testing/commands.ts";
-import { firstDifference, joined, loudestClick, peakBetween } from "./testing/measure.ts";
+import { firstDifference, joined, loudestClick, part, peakBetween } from "./testing/measure.ts";
 import { planOf, region, samplerNote, synthNote, synthProgram, trackOf } from "./testing/plans.ts";
 import { engineWith, listen, RATE, start } from "./testing/playing.ts";
 import { humming, sampleOf } from "./testing/samples.ts";
@@ -128,6 +128,19 @@ describe("a plan that takes over while another one plays", () => {
     listen(engine, 3);
     expect(engine.describe().activePlaybackSynthVoiceCount).toBe(1);
   });
+});
+
+test("a slow chorus is in the middle of the song where it comes to from its start", () => {
+  const effects = [descriptorOf("chorus", { wet: 1, depth: 1, frequencyHz: 0.3 })];
+  const plan = planOf([trackOf(1, [region(1, 0, 8)], { effects })]);
+  const heardFrom = (beat: number, seconds: number) => {
+    const engine = engineWith(plan);
+    engine.addSample(humming(1, 900, 10));
+    engine.apply(start(beat));
+    return part(listen(engine, seconds + 1), seconds * RATE, RATE).left;
+  };
+  const [through, begun] = [heardFrom(0, 2.5), heardFrom(4, 0.5)];
+  expect(Math.max(...through.map((sample, frame) => Math.abs(sample - begun[frame])))).toBeLessThan(1e-3);
 });
 
 test("playing that begins in the middle of a recorded note goes on from there, without a click", () => {

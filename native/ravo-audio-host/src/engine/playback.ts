@@ -82,15 +82,10 @@ export class Playback {
   stop(clock: number, command?: SetTransportCommand): void {
     // A second stop must not put the cut off.
     const cutClock = Math.min(this.#cutClock, clock + Math.round(RELEASE_SECONDS * this.#sampleRate));
-    this.finish();
-    if (command) this.#place(command);
-    this.#cutClock = cutClock;
-  }
-
-  /** Ends the music: notes go on for as long as their release takes. */
-  finish(): void {
     this.#halt();
     for (const track of this.#tracks.all) track.stop();
+    if (command) this.#place(command);
+    this.#cutClock = cutClock;
   }
 
   /** Fades out all effect tails. */

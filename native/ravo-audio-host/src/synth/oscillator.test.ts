@@ -99,3 +99,13 @@ test("a unison stands evenly around its note, as loud and as central as one voic
     expect(powerOf(wide.left)).toBeCloseTo(powerOf(wide.right), 1);
   }
 });
+
+test.each([0, 2, 3])("voices that aren't detuned are as loud together as one, with waveform %i", (waveformPosition) => {
+  const source = { mode: "synth", waveformPosition } as const;
+  const levelOf = (voices: number) => {
+    const unison = { voices, detuneCents: 0, spread: 0 };
+    const { left } = play(patchWith(FULL, { oscA: { source, unison } }), { seconds: 0.2 });
+    return decibels(Math.hypot(...left));
+  };
+  for (const voices of [2, 3, 4, 5, 6, 7, 8]) expect(Math.abs(levelOf(voices) - levelOf(1))).toBeLessThan(3);
+});

@@ -9,10 +9,10 @@ const samples = WAVETABLES;
 
 const CYCLE = 2 ** 32;
 /**
- * How far apart the starting phases of unison voices are. By the golden ratio no two are alike, and yet every note
- * starts the same.
+ * Where the unison voices start in their cycle. Chosen so that any number of them is as loud together as a single one, also
+ * while they are hardly detuned or not at all: evenly spread, they would cancel each other out.
  */
-const PHASE_APART = 0.618 * CYCLE;
+const START_PHASES = [0, 0.04, 0.36, 0.08, 0.43, 0.56, 0.16, 0.62, 0.42].map((phase) => phase * CYCLE);
 /** A gliding pitch moves in steps of this many frames, too small to be heard as steps. */
 const STAIR_FRAMES = 16;
 
@@ -52,7 +52,7 @@ export class WaveformOscillator {
 
   /** Starts with the current pitch, shape and level, without a glide. */
   start() {
-    for (let voice = 0; voice < MAX_VOICES; voice++) this.#phases[voice] = (voice * PHASE_APART) % CYCLE;
+    this.#phases.set(START_PHASES);
     this.unison.arrange();
     this.#chooseLayers();
     this.#arrive();

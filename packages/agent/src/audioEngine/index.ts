@@ -8,6 +8,7 @@ export {
 } from "./engine/commandBatch.ts";
 export type {
   AudioEngineCommand,
+  HeldAutomation,
   InstrumentParamTarget,
   MetronomeClicks,
   SampleBuffer,

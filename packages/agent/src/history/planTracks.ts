@@ -34,6 +34,8 @@ export function planTracks(
 ): Wanted<TrackRecord> {
   const present = new Set(live.tracks.map(({ id }) => id));
   const returning: TrackRecord[] = [];
+  const makesRoom = onlyMakesRoom(from.tracks, to.tracks);
+  const plainGroups = makesRoom ? PLAIN_GROUPS.filter((group) => !PLACE_GROUPS.includes(group)) : PLAIN_GROUPS;
   const wanted = planEntities<TrackRecord>(
     {
       live: live.tracks,
@@ -44,10 +46,12 @@ export function planTracks(
         return unchangedSince(readTrack(current), readTrack(recorded), wasMoved ? WORK_GROUPS : PLACELESS_GROUPS);
       },
       merge: (stored, earlier, later) => {
-        if (hasOnlyMoved(earlier, later)) return threeWay(stored, earlier, later, PLACE_GROUPS, tally, defaults);
+        if (hasOnlyMoved(earlier, later)) {
+          return makesRoom ? stored : threeWay(stored, earlier, later, PLACE_GROUPS, tally, defaults);
+        }
         const current = readTrack(stored);
         const step = besideOthersSound(current, [readTrack(earlier), readTrack(later)], tally);
-        const merged = threeWay(current, ...step, PLAIN_GROUPS, tally, defaults);
+        const merged = threeWay(current, ...step, plainGroups, tally, defaults);
         const effects = restoreEffects(stored.effects, earlier.effects, later.effects, tally);
         return { ...merged, ...storedInstrument(merged, stored), effects };
       },
@@ -62,7 +66,8 @@ export function planTracks(
   if (returning.length === 0) return wanted;
   const standing = live.tracks.filter(({ id }) => wanted.get(id) !== null);
   const names = new Set(standing.map((track) => trackNameKey(wanted.get(track.id) ?? track)));
-  for (const track of returning) {
+  const placed = makesRoom ? besideNeighbours(returning, standing, Object.values(to.tracks)) : returning;
+  for (const track of placed) {
     const isFree = mayNumberNames || !names.has(trackNameKey(track));
     names.add(trackNameKey(track));
     if (isFree) wanted.set(track.id, track);
@@ -70,6 +75,36 @@ export function planTracks(
     else tally.skipped += 1;
   }
   return wanted;
+}
+
+type TracksById = Readonly<Record<string, TrackRecord>>;
+
+/**
+ * Whether tracks come or go, and the others only make room for that. These do so by themselves: their numbers would mean
+ * other places where others have added or deleted tracks since.
+ */
+function onlyMakesRoom(from: TracksById, to: TracksById): boolean {
+  const orderOf = (side: TracksById, other: TracksById) =>
+    inOrder(Object.values(side).filter(({ id }) => other[id])).map(({ id }) => id);
+  const staying = orderOf(from, to);
+  const isComingOrGoing = [from, to].some((side) => Object.keys(side).length > staying.length);
+  return isComingOrGoing && valuesEqual(staying, orderOf(to, from));
+}
+
+const inOrder = (tracks: readonly TrackRecord[]) => tracks.toSorted((a, b) => a.orderIndex - b.orderIndex);
+
+/** With the numbers that bring each above the first of those that were below it, if there is one left. */
+function besideNeighbours(
+  returning: readonly TrackRecord[],
+  standing: readonly TrackRecord[],
+  recorded: readonly TrackRecord[],
+): TrackRecord[] {
+  const order = standing.map(({ id }) => id);
+  for (const { id, orderIndex } of inOrder(returning)) {
+    const below = inOrder(recorded).find((other) => other.orderIndex > orderIndex && order.includes(other.id));
+    order.splice(below ? order.indexOf(below.id) : orderIndex, 0, id);
+  }
+  return returning.map((track) => ({ ...track, orderIndex: order.indexOf(track.id) }));
 }
 
 /** What removed effects left behind is no change, nor is a default that is written out. */

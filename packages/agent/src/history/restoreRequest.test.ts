@@ -124,6 +124,26 @@ describe("undo", () => {
     expect(planHistoryRestore(step, "undo", taken).skipped).toBe(3);
   });
 
+  it.each<[string, ProjectOperation, readonly string[]]>([
+    [
+      "copied",
+      {
+        type: "track.duplicate",
+        sourceTrackId: bass,
+        newTrackId: id("a", 9),
+        clipIds: { [x]: id("c", 8), [y]: id("c", 9) },
+      },
+      ["Bass", "Bass 2", "Lead", "Voice", "Last"],
+    ],
+    ["deleted", { type: "track.delete", trackId: bass }, ["Lead", "Voice", "Last"]],
+  ])("brings a deleted track back between its neighbours when others have %s one above them", (_, theirs, order) => {
+    const before = edit(song, track(voice, "Voice"), track(id("a", 8), "Last")).now;
+    const { now, step } = edit(before, { type: "track.delete", trackId: voice });
+    const undone = undo(edit(now, theirs).now, step);
+    expect(undone.now.tracks.map(({ name }) => name)).toEqual(order);
+    expect(undone.skipped).toBe(0);
+  });
+
   it("gives an agent's new track the instrument back that it played by default", () => {
     const { now, step } = edit(song, {
       type: "device.assign",

@@ -67,6 +67,9 @@ function sourceChanges(
   // A track that leaves the synthesizer has another device by now, and that takes no patch.
   if (!keepsVoice && kind !== "synth") return setSource(to.instrumentSource);
 
+  // No operation sets a synthesizer's level alone.
+  if (kind === "synth" && before.levelDb !== after.levelDb) return setSource(to.instrumentSource);
+
   const operations: ProjectOperation[] = [];
   const applyPatch = (patch: Readonly<Record<string, unknown>>) => {
     if (Object.keys(patch).length > 0) operations.push({ type: "device.applyPatch", trackId, patch });

@@ -1,5 +1,6 @@
-import { type FieldValues, numberRule } from "../fieldRules.ts";
+import { defaultsOf, type FieldValues, numberRule } from "../fieldRules.ts";
 import { paramRule } from "../params/paramRule.ts";
+import type { DeviceKind } from "../params/paramSpec.ts";
 
 /** What samplers and drum kits can be told, a row for each control. */
 export const INSTRUMENT_MACRO_FIELDS = {
@@ -14,3 +15,9 @@ export type InstrumentMacros = Readonly<FieldValues<typeof INSTRUMENT_MACRO_FIEL
 export type InstrumentMacroKey = keyof InstrumentMacros;
 
 export const INSTRUMENT_MACRO_KEYS = Object.freeze(Object.keys(INSTRUMENT_MACRO_FIELDS) as InstrumentMacroKey[]);
+
+/** What a newly chosen instrument gets anew: the former one's would be heard, without a control that shows it. */
+export function macrosOfNewInstrument(kind: DeviceKind, formerKind: DeviceKind | undefined): Partial<InstrumentMacros> {
+  if (kind === "synth") return { levelDb: INSTRUMENT_MACRO_FIELDS.levelDb.default };
+  return kind === "drums" && formerKind !== kind ? defaultsOf(INSTRUMENT_MACRO_FIELDS) : {};
+}

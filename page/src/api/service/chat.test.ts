@@ -130,6 +130,36 @@ it("keeps the questions and answers of two studios in one chat, and tells each o
   expect((await kept()).map(({ id }) => id)).toEqual(["a1", "b1", toB.id]);
 });
 
+it("says to the agent that it can't know what was undone of its changes on another device", async () => {
+  const other = await signInStudio(service);
+  const studioId = crypto.randomUUID();
+  const studio = await signInStudio(service, undefined, studioId);
+  const project = await studio.api.createProject("Apart");
+  const { id } = await studio.api.createChat({ projectId: project.id, title: "Apart" });
+  const output = { status: "success", operationIds: ["o"] };
+  const call = { type: "tool-edit_project", toolCallId: "c", state: "output-available", input: {}, output };
+  const chat: object[] = [user("a1", "Another tempo"), { id: "a2", role: "assistant", parts: [call] }];
+  await studio.api.saveChatMessages(id, chat);
+  const isTold = async (asking: Studio, messageId: string) => {
+    const messages = [...chat, user(messageId, "Hi")];
+    await ask(asking, { id: `chat-${id}`, chatId: id, messages, clientContext: { project: {} } });
+    const asked = (await model.requests()).findLast(({ tools }) => tools)!;
+    return JSON.stringify(asked.messages).includes("made on another device");
+  };
+  expect([await isTold(studio, "a3"), await isTold(other, "b1")]).toEqual([false, true]);
+  const restarted = await signInStudio(service, undefined, studioId);
+  expect(await isTold(restarted, "a4")).toBe(false);
+  // What the studio had written before its restart is its own to take back.
+  await restarted.api.saveChatMessages(id, [chat[0]]);
+  const kept = (await restarted.api.loadChatMessages(id)).messages as { id: string }[];
+  expect(kept.map((message) => message.id)).not.toContain("a2");
+
+  const condensedTurns = [{ wish: "Another tempo", operationIds: ["o"] }];
+  const metadata = { isCompactionSummary: true, condensedTurns, condensedMessageIds: ["a1", "a2"] };
+  chat.splice(0, 2, { ...user("summary", "Faster"), metadata });
+  expect(await isTold(other, "b2")).toBe(true);
+});
+
 it("keeps the next question and its answer, though one that the studio has given up ends only afterwards", async () => {
   const { id } = await studio.api.createChat({ projectId: (await studio.api.createProject("Solo")).id, title: "Solo" });
   const body = { id: `chat-${id}`, chatId: id };

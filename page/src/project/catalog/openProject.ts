@@ -1,6 +1,7 @@
 import { getAgentApiService } from "../../api/agentApiServiceHolder.ts";
 import { batchAppViewUpdates } from "../../appState/appView.ts";
 import { compositionStore } from "../../appState/compositionSlice.ts";
+import { selectionStore } from "../../appState/selectionSlice.ts";
 import { shellStore } from "../../appState/shellSlice.ts";
 import { pageLogger } from "../../log/pageLogger.ts";
 import { initializationStore } from "../../session/initializationSlice.ts";
@@ -37,6 +38,8 @@ export function setProject(access: ProjectAccess, projectId: string, projectName
   batchAppViewUpdates(() => {
     sessionStore.setState({ projectId, projectName });
     if (previousId) projectChats().resetActiveChats();
+    // The keys would go on from the bar of the other song.
+    selectionStore.getState().setArrangementCursor(null);
     if (projectId) showAsOpened(access, projectId, projectName);
   });
   if (projectId) {

@@ -3,10 +3,12 @@ import { getAppView } from "../../appState/appView.ts";
 import { whenChangesAreStored } from "../../desktop/index.ts";
 import { closeProjectProjection } from "../core/adoption/publishProjection.ts";
 import { submitClipCreate, submitClipDelete, submitClipUpdate } from "../core/commands/clipCommands.ts";
+import { onHistoryNotice } from "../core/history/historyNotice.ts";
 import { submitProjectOps } from "../core/mutations/submitProjectMutation.ts";
 import { openProject, openStudioPage, type StudioPage } from "../core/testing/openStudioPage.ts";
 import { testClip, testId, testProject, testTrack } from "../core/testing/projects.ts";
 import { type AgentRevert, forgetAgentRevertIntents, queueAgentRevert } from "./agentRevert.ts";
+import { historyText } from "./historyTexts.ts";
 import { redoLastChange, undoLastChange } from "./undoRedo.ts";
 
 const VERSE = testId(11);
@@ -73,7 +75,9 @@ it("says why the store has refused it, and is done when that takes it again", as
   expect((await revert(receipt)).status).toBe("reverted");
 });
 
-it("can be undone itself: the agent's work comes back", async () => {
+it("can be undone itself, and says so: the agent's work comes back", async () => {
+  const said: string[] = [];
+  const stop = onHistoryNotice(({ message }) => said.push(message));
   const receipt = await rename("theirs");
   await revert(receipt);
   expect(verse().name).toBe("Clip 11");
@@ -81,6 +85,8 @@ it("can be undone itself: the agent's work comes back", async () => {
   expect(verse().name).toBe("theirs");
   await redoLastChange();
   expect(verse().name).toBe("Clip 11");
+  expect(said).toEqual([historyText("agentRevert", "undo"), historyText("agentRevert", "redo")]);
+  stop();
   await undoLastChange();
   expect((await revert(receipt)).status).toBe("reverted");
   expect(verse().name).toBe("Clip 11");

@@ -5,6 +5,7 @@ import {
   type AgentRevertResult,
   EdgeError,
 } from "@corvane/agent";
+import { getAppView } from "../../appState/appView.ts";
 import { holdWindow } from "../../desktop/index.ts";
 import { pageLogger } from "../../log/pageLogger.ts";
 import { adoptMutationResult, refreshWorkingProjection } from "../core/adoption/adoptTransition.ts";
@@ -13,6 +14,7 @@ import { isUnwritten } from "../core/mutations/submitResolvedCommand.ts";
 import { createProjectQueue } from "../core/projectQueue.ts";
 import { sessionForProject } from "../core/projectSession.ts";
 import { getLocalProjectBridge } from "../core/store/localProjectBridge.ts";
+import { tellOfPartedRecordings } from "./historyTexts.ts";
 
 export interface AgentRevert {
   readonly projectId: string;
@@ -62,7 +64,9 @@ export function forgetAgentRevertIntents(projectId: string): void {
 /** Lets the page follow a revert that was part of something else, and undo it. */
 export async function refreshAfterRevert(projectId: string, clientOpId: string): Promise<void> {
   keepUndoable(projectId, clientOpId);
+  const before = getAppView();
   await refresh(projectId);
+  tellOfPartedRecordings(before);
 }
 
 async function refresh(projectId: string): Promise<void> {
@@ -89,7 +93,21 @@ async function attemptAgentRevert(
   return { ...outcome, intentKey };
 }
 
-export const NOTES_LEFT = "Reverted, except for notes that were changed again since.";
+const COPIES_NAMED = 3;
+
+/** What the user should know of a revert, if it has done more or less than they meant. */
+export function describeRevert(revert: AgentRevertCommitted): string | null {
+  const { forced, affectedEntities, leavesNotes, laterCopies = [] } = revert;
+  const hasOverwritten = forced && affectedEntities.length > 0;
+  const named = laterCopies.slice(0, COPIES_NAMED).join(", ");
+  const more = laterCopies.length > COPIES_NAMED ? ` and ${laterCopies.length - COPIES_NAMED} more` : "";
+  const said = [
+    hasOverwritten && "Reverted and overwrote later edits to affected entities.",
+    leavesNotes && !hasOverwritten && "Reverted, except for notes that were changed again since.",
+    named && `Copies made since still have what was reverted: ${named}${more}.`,
+  ];
+  return said.filter(Boolean).join(" ") || null;
+}
 
 /** Who wants no more questions about later edits hasn't given away what they have sung or played. */
 export const deletesRecording = ({ affectedEntities }: AgentRevertConflict): boolean =>
@@ -105,6 +123,7 @@ async function runAgentRevert(
   const bridge = getLocalProjectBridge();
   if (!bridge) return { status: "rejected", error: new Error("Agent reverts need the desktop project store") };
   const clientOpId = mode === "force" ? `${intentKey}:force` : intentKey;
+  const before = getAppView();
   let result: AgentRevertResult;
   try {
     result = await bridge.revertAgentMutations({
@@ -124,6 +143,7 @@ async function runAgentRevert(
   await followRevert(projectId, result).catch((error) =>
     pageLogger.error("[projectClient] following an agent revert failed", error),
   );
+  tellOfPartedRecordings(before);
   return { status: "reverted", result };
 }
 

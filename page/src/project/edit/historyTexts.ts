@@ -1,7 +1,9 @@
 import type { HistoryDirection, NoticeAction } from "@corvane/agent";
+import { type AppView, getAppView } from "../../appState/appView.ts";
 import { shellStore } from "../../appState/shellSlice.ts";
 import { type HistoryNotice, postHistoryNotice } from "../core/history/historyNotice.ts";
 import { currentProjectSession } from "../core/projectSession.ts";
+import { partedRecordingsNotice } from "../read/recordingsNotice.ts";
 import { hasAgentProjectChangeSeen } from "./analytics/changeDisposition.ts";
 
 /** What an undo or redo has to say; it is silent when all went well. */
@@ -23,6 +25,10 @@ const TEXTS = {
   partlyCovered: {
     undo: "Undo didn't put every clip back as it was: others are in the way.",
     redo: "Redo didn't put every clip back as it was: others are in the way.",
+  },
+  agentRevert: {
+    undo: "Undone: the agent’s changes that you had taken back are there again.",
+    redo: "Redone: the agent’s changes are taken back again.",
   },
   newTrack: {
     undo: "Undone on a new track: other clips are in the old place.",
@@ -55,8 +61,15 @@ export const historyText = (message: HistoryMessage, direction: HistoryDirection
 
 export function tellHistory(type: HistoryNotice["type"], message: HistoryMessage, direction: HistoryDirection): void {
   const isAboutLaterEdits = direction === "undo" && (message === "nothing" || message === "partial");
-  const isAgentsWork = isAboutLaterEdits && hasAgentProjectChangeSeen(currentProjectSession()?.projectId ?? "");
+  const isAgentsWork =
+    message === "agentRevert" ||
+    (isAboutLaterEdits && hasAgentProjectChangeSeen(currentProjectSession()?.projectId ?? ""));
   postHistoryNotice({ type, message: historyText(message, direction), ...(isAgentsWork && { action: SHOW_CHANGES }) });
+}
+
+/** After an undo, or a revert of the agent's work, with the view until then. */
+export function tellOfPartedRecordings(before: AppView): void {
+  for (const message of partedRecordingsNotice(before, getAppView())) postHistoryNotice({ type: "info", message });
 }
 
 /** Where the agent's work is taken back: no undo does that. */

@@ -3,7 +3,7 @@ export { lengthForScript as scriptTakeLengthBeats } from "../read/notes/clipLeng
 export {
   type AgentRevertOutcome,
   deletesRecording,
-  NOTES_LEFT,
+  describeRevert,
   queueAgentRevert,
   refreshAfterRevert,
 } from "./agentRevert.ts";
@@ -33,7 +33,7 @@ export {
   startOfClips,
 } from "./clips/cursorPlace.ts";
 export { deleteClip } from "./clips/deleteClip.ts";
-export { beatMeantBy, cutToSongStart, EARLIEST_HIT_SECONDS, earlyBeats, isOnGrid } from "./clips/earlyHit.ts";
+export { beatMeantBy, cutToSongStart, EARLIEST_HIT_SECONDS, earlyBeats, isCutOut, isOnGrid } from "./clips/earlyHit.ts";
 export { ensureEditableClip } from "./clips/ensureEditableClip.ts";
 export { beatsToRoomFor, beatsToRoomInTime, findFreeClipStart } from "./clips/findFreeClipStart.ts";
 export {

@@ -8,6 +8,7 @@ import {
   planRestoreRequest,
 } from "@corvane/agent";
 import type {
+  AutomationLaneRecord,
   ClipRecord,
   EngineProjectSnapshot,
   ProjectMetadataRecord,
@@ -80,6 +81,7 @@ function clipsAround({ bases }: HistoryRestoreRequest, { clips, clipsByTrack }: 
 
 export function intentFromRestoreOps(operations: readonly ProjectOperation[]): IntentPatch {
   const tracks: Record<string, Partial<TrackRecord>> = {};
+  const automationLanes: Record<string, Partial<AutomationLaneRecord>> = {};
   let metadata: Partial<ProjectMetadataRecord> = {};
   for (const operation of operations) {
     if (operation.type === "track.update") {
@@ -89,6 +91,9 @@ export function intentFromRestoreOps(operations: readonly ProjectOperation[]): I
         ...(updates as Partial<TrackRecord>),
         ...(presetId && { presetId }),
       };
+    } else if (operation.type === "automation.lane.setEnabled") {
+      // A fader's move that has switched it off is undone with it: its track would play at its own level until then.
+      automationLanes[operation.laneId] = { enabled: operation.enabled };
     } else if (operation.type === "project.update") {
       const { name, description, tags, ...settings } = operation.updates;
       metadata = { ...metadata, ...settings };
@@ -97,6 +102,7 @@ export function intentFromRestoreOps(operations: readonly ProjectOperation[]): I
   return {
     clips: previewClipPatchFromOps(operations),
     tracks,
+    ...(Object.keys(automationLanes).length > 0 && { automationLanes }),
     ...(Object.keys(metadata).length > 0 && { metadata }),
   };
 }

@@ -32,7 +32,7 @@ import { type AcceptedCommand, submitResolvedCommand } from "../core/mutations/s
 import { requireLocalProjectBridge } from "../core/store/localProjectBridge.ts";
 import { DEFAULT_TRACK_VOLUME } from "../read/selectors/trackRecords.ts";
 import { chooseAfterHistory } from "./chooseAfterHistory.ts";
-import { historyText, tellHistory } from "./historyTexts.ts";
+import { historyText, tellHistory, tellOfPartedRecordings } from "./historyTexts.ts";
 import { planOptimisticRestore } from "./optimisticRestore.ts";
 
 /** An undo or redo that has changed the project. */
@@ -140,6 +140,7 @@ export async function runHistoryStep(history: UndoHistory, entry: HistoryEntry, 
     return refuse(direction, new Error(result.rejected));
   }
   if (!result.applied) return settleEmpty(history, entry, press, result);
+  tellOfPartedRecordings(view);
   return settleApplied(history, entry, press, result);
 }
 
@@ -229,6 +230,8 @@ function settleApplied(
   } else {
     dropEntry(history, entry);
   }
+  // It may be long ago, and bring back that tracks out of sight were deleted.
+  if (entry.agentRevert) tellHistory("info", "agentRevert", direction);
   if (onNewTrack) tellHistory("info", "newTrack", direction);
   if (meterSkipped > 0) tellHistory("info", "meter", direction);
   else if (skipped > 0) tellHistory("info", placesTaken ? "partlyCovered" : "partial", direction);

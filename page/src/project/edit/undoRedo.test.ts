@@ -1,5 +1,6 @@
 import type { HistoryDirection } from "@corvane/agent";
 import { entityVersion, type ProjectOperation } from "@corvane/project-ops";
+import { testLane } from "@corvane/project-ops/testing/lane.ts";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { getAppView, subscribeAppView } from "../../appState/appView.ts";
 import { closeProjectProjection } from "../core/adoption/publishProjection.ts";
@@ -50,6 +51,18 @@ const edit = (fields: object, clipId = VERSE, scope?: HistoryScope) => {
   return submitClipUpdate(projectId, clipId, version, fields, { history });
 };
 const rename = (to: string) => edit({ name: to });
+/** As long as it is at 120 beats per minute. */
+function recording(number: number, sourceDurationSeconds: number, startBeat: number) {
+  const asset = { assetId: testId(90), contentHash: "0".repeat(64), byteLength: 9, durationSeconds: 10 };
+  const sound = { sourceStartSeconds: 0, sourceDurationSeconds, gainDb: 0, reversed: false };
+  const audioState = { version: 1, ...sound, fadeInSeconds: 0, fadeOutSeconds: 1 } as const;
+  return testClip(number, 1, { asset, audioState, lengthBeats: 2 * sourceDurationSeconds, startBeat });
+}
+async function openTakes(takes: readonly ReturnType<typeof testClip>[]) {
+  projectNumber += 1;
+  projectId = testId(projectNumber);
+  await openProject(testProject(projectId, [testTrack(1, { trackKind: "audio" })], takes));
+}
 const stacks = () => [currentHistory()?.undo.length, currentHistory()?.redo.length];
 
 describe("undo and redo", () => {
@@ -75,6 +88,29 @@ describe("undo and redo", () => {
     });
     await redoLastChange();
     expect(shown).toBe("two");
+  });
+
+  it("show the lane that a fader has switched off together with its level", async () => {
+    const trackId = testId(1);
+    const lane = testLane(testId(7), { kind: "track", trackId, param: "volume" }, 0);
+    await submitProjectOps(projectId, [{ type: "automation.lane.create", lane }], {});
+    const move: ProjectOperation[] = [
+      { type: "automation.lane.setEnabled", laneId: lane.id, enabled: false },
+      { type: "track.update", trackId, updates: { volume: 0.5 } },
+    ];
+    await submitProjectOps(projectId, move, {}, { history: { label: "mixer" } });
+    const look = () => {
+      const { automationLanes, tracks } = getAppView().entities;
+      return [automationLanes.get(lane.id)?.enabled, tracks.get(trackId)?.volume];
+    };
+    expect(look()).toEqual([false, 0.5]);
+    let shown: unknown;
+    page.intercept((channel, _, send) => {
+      if (channel === RESTORE) shown = look();
+      return send();
+    });
+    await undoLastChange();
+    expect(shown).toEqual(look());
   });
 
   it("show a track's clips only with the track", async () => {
@@ -547,17 +583,7 @@ describe("undo and redo", () => {
   });
 
   it("bring a recording back that a faster tempo had laid another one over", async () => {
-    const asset = { assetId: testId(90), contentHash: "0".repeat(64), byteLength: 9, durationSeconds: 10 };
-    const fades = { fadeInSeconds: 0, fadeOutSeconds: 1 };
-    const sound = (sourceDurationSeconds: number) =>
-      ({ version: 1, sourceStartSeconds: 0, sourceDurationSeconds, gainDb: 0, reversed: false, ...fades }) as const;
-    projectNumber += 1;
-    projectId = testId(projectNumber);
-    const takes = [
-      testClip(11, 1, { asset, audioState: sound(10), lengthBeats: 20 }),
-      testClip(12, 1, { asset, audioState: sound(2), lengthBeats: 4, startBeat: 20 }),
-    ];
-    await openProject(testProject(projectId, [testTrack(1, { trackKind: "audio" })], takes));
+    await openTakes([recording(11, 10, 0), recording(12, 2, 20)]);
     const history = { label: "arrangement" } as const;
     await submitProjectOps(projectId, [{ type: "project.update", updates: { tempo: 180 } }], {}, { history });
     await submitProjectOps(projectId, [{ type: "clip.delete", clipId: CHORUS }], {}, { history });
@@ -577,6 +603,17 @@ describe("undo and redo", () => {
     ]);
     for (const _ of [1, 2]) await undoLastChange();
     expect([places(), stacks(), notices]).toEqual([[20, 4], [0, 2], []]);
+  });
+
+  it("tell that recordings part which others have laid end to end in the tempo that is taken back", async () => {
+    await openTakes([recording(11, 10, 0), recording(12, 2, 40)]);
+    const history = { label: "project" } as const;
+    await submitProjectOps(projectId, [{ type: "project.update", updates: { tempo: 180 } }], {}, { history });
+    const { version } = getAppView().entities.clips.get(CHORUS)!;
+    await submitClipUpdate(projectId, CHORUS, version, { startBeat: 30 });
+    await undoLastChange();
+    const message = "Recordings keep their own speed. At 120 BPM, they may overlap or no longer fit the beat.";
+    expect(notices).toEqual([{ type: "info", message }]);
   });
 
   it("say that a clip is on a new track, where others have taken its place, and that others' work stays", async () => {

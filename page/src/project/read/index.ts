@@ -6,7 +6,7 @@ export { importedTrackBaseName, sanitizeFileBaseName } from "./midiFiles/fileNam
 export { type MidiImportLayout, midiImportLayout, midiImportTrackParts } from "./midiFiles/importLayout.ts";
 export { midiImportNotices, otherTemposNotice } from "./midiFiles/importNotices.ts";
 export { notesToMidiFile } from "./midiFiles/notesToMidiFile.ts";
-export { lengthAfterScriptEdit, resolveTakeClipLayout } from "./notes/clipLength.ts";
+export { hidesCutNotes, lengthAfterScriptEdit, resolveTakeClipLayout } from "./notes/clipLength.ts";
 export { clipSourceNotes, getClipProjectedNotes, trackProjectedNotes } from "./notes/clipNotes.ts";
 export {
   audioClipWindow,
@@ -41,6 +41,7 @@ export {
   type InstrumentAssignment,
   resolveInstrumentAssignment,
 } from "./parameters/instrumentChange.ts";
+export { beginJointWrite, type JointWrite } from "./parameters/jointWrite.ts";
 export type { ParameterDomain, ParameterTarget } from "./parameters/parameterDomain.ts";
 export {
   applyParameterEdit,
@@ -48,6 +49,7 @@ export {
   cancelParameterOverlay,
   commitParameterInteraction,
   type ParameterCommitResult,
+  playParameterAtOnce,
   previewParameterInteraction,
   readTrackMixerValue,
 } from "./parameters/parameterInteraction.ts";

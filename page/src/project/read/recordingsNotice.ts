@@ -1,4 +1,4 @@
-import { isAudioTrack } from "@corvane/project-ops";
+import { areAudioClipsAdjacent, isAudioTrack } from "@corvane/project-ops";
 import type { AppView } from "../../appState/appView.ts";
 import { countTrackClips, listProjectClips, listProjectTracks } from "./selectors/projectMembership.ts";
 
@@ -15,6 +15,22 @@ export function recordingsNotice(
   );
   if (!hasRecordings) return [];
   return [`Recordings keep their own speed. At ${tempo} BPM, they may overlap or no longer fit the beat.`];
+}
+
+/** For the user, after an undo: recordings may have been laid end to end in the tempo that it has taken back. */
+export function partedRecordingsNotice(before: AppView, after: AppView): readonly string[] {
+  const [{ tempo: oldTempo }, { tempo }] = [before.activeCompositionSettings, after.activeCompositionSettings];
+  if (before.projectId !== after.projectId || tempo === oldTempo) return [];
+  const clips = listProjectClips(before).toSorted((a, b) => a.startBeat - b.startBeat);
+  const isParted = [...Map.groupBy(clips, ({ trackId }) => trackId).values()].some((inOrder) =>
+    inOrder.slice(1).some((right, index) => {
+      const left = inOrder[index]!;
+      const [leftNow, rightNow] = [left, right].map(({ id }) => after.entities.clips.get(id));
+      const didMeet = areAudioClipsAdjacent(left, right, oldTempo);
+      return didMeet && leftNow && rightNow && !areAudioClipsAdjacent(leftNow, rightNow, tempo);
+    }),
+  );
+  return isParted ? recordingsNotice(before, tempo) : [];
 }
 
 /** For the user, after another tempo. The former one lets the recordings meet again, but brings no crossfade back. */

@@ -142,7 +142,7 @@ export function isLeftByTab(
 }
 
 const TAB_STOP =
-  ":is(a[href], button, input, select, textarea, [tabindex]):not(:disabled, [tabindex='-1'], [aria-hidden='true'])";
+  ":is(a[href], button, input, select, summary, textarea, [tabindex]):not(:disabled, [tabindex='-1'], [aria-hidden='true'])";
 
 export const tabStopsOf = (container: Element): readonly HTMLElement[] =>
   [...container.querySelectorAll<HTMLElement>(TAB_STOP)].filter((element) => element.checkVisibility());

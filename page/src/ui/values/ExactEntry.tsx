@@ -1,5 +1,5 @@
 import "./values.css";
-import { type KeyboardEvent, useRef, useState } from "react";
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import { isGoingByTab } from "../../keyboard/index.ts";
 import { NUMBER_FIELD, readTypedNumber, stepsNumber } from "./typedNumber.ts";
 
@@ -21,9 +21,21 @@ interface ExactEntryProps {
 /** Takes the place of a value while it is typed. Stands in the focusable control that the value belongs to. */
 export function ExactEntry({ label, value, min, max, step, text, read, onCommit, onClose }: ExactEntryProps) {
   // A share of 0.57 is 56.99999999999999 percent, and a drag ends between all numbers that anybody would type.
-  const [shown] = useState(() => Number(value.toPrecision(6)));
+  const latest = Number(value.toPrecision(6));
+  const [shown, setShown] = useState(latest);
+  const field = useRef<HTMLInputElement>(null);
   // The field also loses the focus because it closes.
   const isDone = useRef(false);
+
+  // It goes along with an undo until something is typed.
+  useLayoutEffect(() => {
+    const input = field.current;
+    if (input?.value !== String(shown)) return;
+    input.value = String(latest);
+    input.focus({ preventScroll: true });
+    input.select();
+    setShown(latest);
+  }, [latest, shown]);
 
   function close(input: HTMLInputElement, commits: boolean) {
     if (isDone.current) return;
@@ -34,7 +46,8 @@ export function ExactEntry({ label, value, min, max, step, text, read, onCommit,
     if (commits && Number.isFinite(typed) && typed !== shown) onCommit(typed);
   }
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
-    event.stopPropagation();
+    // Commands go on to the studio, which knows what is the field's. The browser would undo what was typed last elsewhere.
+    if (!event.ctrlKey && !event.metaKey) event.stopPropagation();
     if (!read && stepsNumber(event, { min, max, step })) return;
     if (event.key !== "Enter" && event.key !== "Escape") return;
     event.preventDefault();
@@ -46,7 +59,7 @@ export function ExactEntry({ label, value, min, max, step, text, read, onCommit,
   }
   return (
     <input
-      ref={selectAll}
+      ref={field}
       {...(read ? { type: "text" } : NUMBER_FIELD)}
       className="exact-entry"
       aria-label={`Set ${label}`}
@@ -55,9 +68,4 @@ export function ExactEntry({ label, value, min, max, step, text, read, onCommit,
       onBlur={(event) => close(event.currentTarget, true)}
     />
   );
-}
-
-function selectAll(input: HTMLInputElement | null) {
-  input?.focus({ preventScroll: true });
-  input?.select();
 }

@@ -36,6 +36,7 @@ export interface ParamValueControlProps {
   readonly rangeMark?: boolean;
   /** For assistive technology, where the label is too short. */
   readonly ariaLabel?: string;
+  readonly title?: string;
   readonly testId?: string;
 }
 
@@ -70,7 +71,12 @@ export function ParamValueControl(props: ParamValueControlProps) {
   const look = stacked ? "scrub" : "param";
   const state = [centered && "centered", fitContent && "fit", isDragging && "dragging", entry.isOpen && "typing"];
   return (
-    <div {...elementProps} data-testid={props.testId} className={[look, "ring-in", ...state].filter(Boolean).join(" ")}>
+    <div
+      {...elementProps}
+      title={props.title}
+      data-testid={props.testId}
+      className={[look, "ring-in", ...state].filter(Boolean).join(" ")}
+    >
       <span className="caption">{label}</span>
       {entry.isOpen ? (
         <ExactEntry

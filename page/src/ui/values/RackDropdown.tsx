@@ -16,6 +16,7 @@ export interface RackDropdownProps<Value extends string | number> {
   readonly enabled: boolean;
   readonly accent: string;
   readonly ariaLabel: string;
+  readonly title?: string;
   readonly automationActive?: boolean;
   readonly onChange: (value: Value) => void;
 }
@@ -69,6 +70,7 @@ export function RackDropdown<Value extends string | number>(props: RackDropdownP
         ref={triggerRef}
         type="button"
         {...kept}
+        title={props.title}
         aria-haspopup="listbox"
         aria-expanded={isOpen}
         aria-label={`${ariaLabel} ${options[currentIndex]?.label ?? ""}`.trim()}

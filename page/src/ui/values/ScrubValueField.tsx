@@ -21,6 +21,8 @@ export interface ScrubValueFieldProps {
   readonly accent: string;
   readonly label: string;
   readonly ariaLabel: string;
+  /** In place of its name and value. */
+  readonly title?: string;
   readonly automationActive?: boolean;
   readonly onChange: (value: number) => void;
   /** Takes a typed number in its own range. Without it the number counts as a position. */
@@ -79,7 +81,7 @@ export function ScrubValueField(props: ScrubValueFieldProps) {
     <div
       {...elementProps}
       aria-description={automationActive ? "Automation active" : undefined}
-      title={`${ariaLabel}: ${valueLabel}`}
+      title={props.title ?? `${ariaLabel}: ${valueLabel}`}
       className={["scrub ring-in", ...state].filter(Boolean).join(" ")}
       style={{ "--accent": accent, "--at": value, "--from": from } as CSSProperties}
       onDoubleClick={reset}

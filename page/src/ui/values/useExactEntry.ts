@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useState } from "react";
+import { flushSync } from "react-dom";
 import { AWAITS_TYPING } from "../../keyboard/index.ts";
 
 /** A second click may still make it a double click. */
@@ -26,7 +27,8 @@ export function useExactEntry(control: RefObject<HTMLElement | null>): ExactEntr
       close: show(false),
       openAfterClick() {
         clearTimeout(timer);
-        timer = setTimeout(show(true), CLICK_DELAY_MS);
+        // Drawn at once: a key that comes before the field would be one of the studio's.
+        timer = setTimeout(() => flushSync(show(true)), CLICK_DELAY_MS);
         control.current?.setAttribute(AWAITS_TYPING, "");
       },
       forget: () => clearTimeout(timer),

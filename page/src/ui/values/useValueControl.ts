@@ -60,12 +60,14 @@ export function useValueControl(control: ValueControl) {
   const latest = useLatest(control);
   const element = useRef<HTMLDivElement>(null);
   const [isDragging, setDragging] = useState(false);
+  const isPressed = useRef(false);
   const entry = useExactEntry(element);
   const isActive = control.isEnabled && !entry.isOpen;
 
   function edit(value: number) {
-    // The wheel or a key beside a drag would end it: what follows couldn't be taken back, nor undone as one step.
-    if (isDragging) return;
+    // The wheel or a key beside a drag would end it: what follows couldn't be taken back, nor undone as one step. A press that
+    // isn't one yet would go on from the value that it has found.
+    if (isPressed.current) return;
     const { value: before, onDragStart, onChange, onDragEnd } = latest.current;
     onDragStart?.(before);
     onChange(value);
@@ -77,6 +79,7 @@ export function useValueControl(control: ValueControl) {
     const valueAt = latest.current.startDrag(press);
     const changes = createFrameCoalescer((value: number) => latest.current.onChange(value));
     let hasStarted = false;
+    isPressed.current = true;
 
     function follow(point: GesturePoint): number | undefined {
       const value = valueAt(point);
@@ -94,6 +97,7 @@ export function useValueControl(control: ValueControl) {
         if (latest.current.isEnabled) follow(point);
       },
       end(point) {
+        isPressed.current = false;
         const value = follow(point);
         changes.flush();
         if (value === undefined) return latest.current.canType ? entry.openAfterClick() : undefined;
@@ -102,6 +106,7 @@ export function useValueControl(control: ValueControl) {
         centerCursorOnControl(element.current, point);
       },
       cancel() {
+        isPressed.current = false;
         changes.cancel();
         if (!hasStarted) return;
         setDragging(false);
@@ -141,6 +146,7 @@ export function useValueControl(control: ValueControl) {
     });
   });
   const [onWheel] = useState(() => (event: Event) => wheel.current(event as WheelEvent));
+  const entered = useRef<PointerEvent>(undefined);
 
   return {
     isDragging,
@@ -155,13 +161,26 @@ export function useValueControl(control: ValueControl) {
       tabIndex: control.isEnabled ? 0 : -1,
       "aria-disabled": !control.isEnabled || undefined,
       onPointerDown,
-      onPointerEnter: ({ currentTarget }: PointerEvent) =>
-        currentTarget.addEventListener("wheel", onWheel, { passive: false }),
+      onPointerEnter(event: PointerEvent) {
+        entered.current = event;
+      },
+      onPointerMove(event: PointerEvent) {
+        if (!isByHand(event, entered.current)) return;
+        event.currentTarget.addEventListener("wheel", onWheel, { passive: false });
+      },
       onPointerLeave: ({ currentTarget }: PointerEvent) => currentTarget.removeEventListener("wheel", onWheel),
       onKeyDown,
     },
   };
 }
+
+/**
+ * What the wheel scrolls under a resting hand is entered without a move, and the next turn is still meant for the scroll. A
+ * hand that turns the wheel trembles.
+ */
+const isByHand = (move: PointerEvent, entered = move): boolean =>
+  move.timeStamp === entered.timeStamp ||
+  Math.hypot(move.clientX - entered.clientX, move.clientY - entered.clientY) > DEAD_ZONE_PX;
 
 const readingProps = ({ role, min, max, now, text }: NumberReading) => ({
   role,

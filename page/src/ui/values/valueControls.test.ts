@@ -53,6 +53,24 @@ test("a turn of the wheel or a key beside a drag leaves it one drag, which can s
   await page.keyboard.press("Escape");
   await page.mouse.up();
   expect(await log("rack")).toEqual(["start", "0.3", "0.4", "0.35", "0.3", "end", "0.3"]);
+
+  await drag(attack);
+  await page.mouse.wheel(0, -100);
+  await nextFrame();
+  await page.mouse.up();
+  expect((await log("rack")).slice(7)).toEqual([]);
+});
+
+test("a field to type in leaves commands to the studio: the browser would undo what was typed last elsewhere", async () => {
+  await page.getByRole("slider", { name: "Compressor attack" }).press("Enter");
+  await page.getByRole("spinbutton", { name: "Set Compressor attack" }).waitFor();
+  await page.evaluate(() => {
+    window.addEventListener("keydown", ({ key }) => (document.title += ` ${key}`));
+    document.title = "heard:";
+  });
+  await page.keyboard.press("m");
+  await page.keyboard.press("Control+z");
+  expect(await page.title()).toBe("heard: Control z");
 });
 
 test("a click opens a field to type in, a double click resets, and a disabled value does nothing", async () => {
@@ -118,6 +136,22 @@ test("a click opens a field to type in, a double click resets, and a disabled va
   ]);
 });
 
+test("the field that a click opens is there the moment its time has come, before the next key", async () => {
+  await stopClock(page);
+  await page.evaluate(() => {
+    const later = window.setTimeout;
+    const timed = (act: () => void, ms?: number) =>
+      later(() => {
+        act();
+        document.title = String(document.activeElement?.ariaLabel);
+      }, ms);
+    Object.assign(window, { setTimeout: timed });
+  });
+  await page.getByRole("slider", { name: "Compressor attack" }).click();
+  await page.clock.runFor(180);
+  expect(await page.title()).toBe("Set Compressor attack");
+});
+
 test("what is shown in percent can be typed in percent, or as its share", async () => {
   const mix = page.getByRole("slider", { name: "Reverb mix" });
   for (const [typed, shown] of Object.entries({ "40": "40%", "0.5": "50%", "1": "100%", "150": "100%", "1%": "1%" })) {
@@ -145,6 +179,27 @@ test("the wheel turns a value and leaves the page where it is", async () => {
   await expect.poll(() => attack.getAttribute("aria-valuetext")).toBe("19 ms");
   expect(await log("rack")).toEqual(["start", "0.3", "0.2", "end", "0.2", "start", "0.2", "0.19", "end", "0.19"]);
   await page.setViewportSize({ width: 1440, height: 900 });
+});
+
+test("the wheel goes on scrolling when that brings a value under the pointer", async () => {
+  const attack = page.getByRole("slider", { name: "Compressor attack" });
+  await page.setViewportSize({ width: 1440, height: 500 });
+  await attack.scrollIntoViewIfNeeded();
+  const { x, y, width, height } = (await attack.boundingBox())!;
+  const [pointerX, pointerY] = [x + width / 2, y + height / 2];
+  const top = async () => (await attack.boundingBox())!.y;
+  await page.mouse.move(pointerX, pointerY - 60);
+  await page.mouse.wheel(0, 60);
+  await expect.poll(top).toBe(y - 60);
+  await expect.poll(() => attack.evaluate((element) => element.matches(":hover"))).toBe(true);
+  await page.mouse.move(pointerX + 1, pointerY - 60);
+  await page.mouse.wheel(0, 10);
+  await expect.poll(top).toBe(y - 70);
+  expect(await log("rack")).toEqual([""]);
+
+  await page.mouse.move(pointerX + 9, pointerY - 60);
+  await page.mouse.wheel(0, 100);
+  await expect.poll(() => attack.getAttribute("aria-valuetext")).toBe("20 ms");
 });
 
 test("every change of an instrument's value is one gesture of its track", async () => {

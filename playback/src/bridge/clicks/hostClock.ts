@@ -34,10 +34,13 @@ export class HostClock {
     const pageSeconds = tryGetPageAudioClock()?.currentTime;
     if (pageSeconds === undefined || !isFiniteNumber(scheduleClockSeconds)) return;
     const hostSeconds = Math.max(0, scheduleClockSeconds);
+    const last = this.#readings.at(-1) ?? { pageSeconds, hostSeconds };
     // A clock that goes back is that of a host that has begun anew.
-    const isAnew = hostSeconds < (this.#readings.at(-1)?.hostSeconds ?? 0);
+    const isAnew = hostSeconds < last.hostSeconds;
     if (isAnew) this.release();
-    const known = isAnew ? [] : this.#readings;
+    // In a pause, the host may have been held up.
+    const wasPaused = pageSeconds - last.pageSeconds > STALE_SECONDS;
+    const known = isAnew || wasPaused ? [] : this.#readings;
     this.#readings = [...known.slice(1 - this.#kept), { pageSeconds, hostSeconds }];
   }
 

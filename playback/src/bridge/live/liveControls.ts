@@ -18,11 +18,18 @@ export class LiveControls {
   }
 
   syncTrackMixerFromPlayer(trackId: string): void {
-    const { commandBatch, state } = this.#parts;
+    const { commandBatch, planInstaller, state } = this.#parts;
     const routing = state.wiredTracks.routingOf(trackId);
     const mix = state.player?.getTrackState(trackId);
     // An audition gets no mixer settings: with them, the solo of another track would silence it.
-    if (!routing || !mix || trackId === AUDITION_TRACK_ID) return;
+    if (!mix || trackId === AUDITION_TRACK_ID) return;
+    if (!routing) {
+      // A song plays without the tracks that are empty, until one of them is to silence the others.
+      if (mix.solo && state.isPlaying) {
+        void planInstaller.request({ reason: "adoption", instrumentTrackIds: [], geometry: true });
+      }
+      return;
+    }
     const { volume, pan, muted: mute, solo } = mix;
     state.wiredTracks.update({ ...routing, gain: volume, pan, mute, solo });
     const params = { gain: volumeFaderToEngineGain(volume), pan, mute, solo };

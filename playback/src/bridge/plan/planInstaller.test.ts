@@ -151,6 +151,33 @@ it("follows a project that changes during the build, and drops the plan of one t
   expect([sent(), installer.hasInstalledPlan()]).toEqual([[], false]);
 });
 
+it("builds again when the edit that an instrument has followed is stored during the build", async () => {
+  const { refresh, sent, studio } = await startInstaller({
+    whileBuilding() {
+      if (studio.project !== SONG) return;
+      const tracks = new Map(SONG.entities.tracks);
+      studio.project = { ...SONG, entities: { ...SONG.entities, tracks } };
+      throw new Error("The sampler plays another sample than the track has");
+    },
+  });
+  expect(await refresh()).toEqual({ ok: true });
+  expect(sent()).toEqual(["install v7 at 120"]);
+});
+
+it("tells of a plan that can't be built, but not while an edit that an instrument has followed is on its way", async () => {
+  let isAhead = true;
+  const { installer, refresh } = await startInstaller({
+    isAheadOfStore: () => isAhead,
+    whileBuilding() {
+      throw new Error("The sampler plays another sample than the track has");
+    },
+  });
+  expect([(await refresh()).ok, installer.getLastFailureReason()]).toEqual([false, null]);
+  isAhead = false;
+  await refresh();
+  expect(installer.getLastFailureReason()).toContain("another sample");
+});
+
 it("ignores an answer that comes after that of a newer plan", async () => {
   const { installer, client, refresh, sent } = await startInstaller();
   await refresh();

@@ -172,9 +172,10 @@ export class PlaybackPlanInstaller {
   async #installLatest(first: PlaybackProjectState, refresh: ProjectRefresh, attempt: Attempt): Promise<BridgeResult> {
     let state = first;
     for (let pass = 1; ; pass++) {
+      const isLast = pass === MAX_PLAN_BUILD_ATTEMPTS;
       const followed = (): PlaybackProjectState | null => {
         const latest = this.#plans.latestOf(refresh.store);
-        const isSettled = pass === MAX_PLAN_BUILD_ATTEMPTS || (latest && generationOf(latest) === generationOf(state));
+        const isSettled = isLast || (latest && generationOf(latest) === generationOf(state));
         return latest && isSettled ? state : latest;
       };
       const audio = await this.#plans.registerAudio(state);
@@ -182,12 +183,14 @@ export class PlaybackPlanInstaller {
       let next = followed();
       if (next === state) {
         const omittedAssetIds = [...audio.omittedAssetIds, ...audio.overCapacityAssetIds];
-        // The instruments follow each edit at once, and may no longer fit the project as it was.
+        // The instruments follow each edit at once, and may no longer fit the project as it was. Of an edit that was stored
+        // meanwhile, only the tracks tell.
         const plan = await this.#build(state, refresh, omittedAssetIds).catch((error) => {
-          if (followed() === state) throw error;
+          const latest = this.#plans.latestOf(refresh.store);
+          if (followed() === state && (isLast || latest?.entities.tracks === state.entities.tracks)) throw error;
           return null;
         });
-        next = followed();
+        next = plan ? followed() : this.#plans.latestOf(refresh.store);
         if (plan && next === state) {
           const sent = await this.#send(plan, attempt);
           if (!sent.installed) return sent;
@@ -291,6 +294,8 @@ export class PlaybackPlanInstaller {
   #settle(result: BridgeResult): BridgeResult {
     if (this.#parts.state.isDisposed) return result;
     this.#parts.patches.applyPatchOverlaysThePlanDidNotCarry();
+    // Nobody needs to know: the instruments have followed an edit at once, and the plan is asked for again when it is stored.
+    if (!result.ok && this.#parts.options.isAheadOfStore?.()) return result;
     const reason = result.ok ? null : (result.reason ?? NOT_INSTALLED);
     if (reason !== this.#lastFailureReason) {
       this.#lastFailureReason = reason;

@@ -4,6 +4,7 @@ import { pageLogger } from "@corvane/page/log";
 import type { TrackMix } from "@corvane/page/project/read";
 import { clampMasterVolumeDb, masterVolumeDbToGain } from "@corvane/project-ops";
 import type { InstalledTrackEffects } from "@corvane/sound-catalog";
+import { readPlayheadBeats } from "../../host/transport/playheadClock.ts";
 import { readSharedMultiTrackPlayer, type SharedMultiTrackPlayer } from "../../plans/sharedMultiTrackPlayer.ts";
 import type { PlaybackBridge } from "../playbackBridge.ts";
 import { MonitorNotes } from "./monitorNotes.ts";
@@ -100,9 +101,9 @@ export class MultiTrackPlayer extends PlayerTracks implements SharedMultiTrackPl
     options?: InstrumentSourceOptions,
   ): boolean {
     if (!super.setTrackInstrumentSource(trackId, source)) return false;
-    const { engineSynthetic, node } = this.getTrackState(trackId)!;
-    if (engineSynthetic) this.#bridge?.syncSynthPatch(trackId);
-    else if (node) this.#bridge?.syncSamplerInstrumentSource(trackId, options);
+    if (this.getTrackState(trackId)!.engineSynthetic) this.#bridge?.syncSynthPatch(trackId);
+    // Also while the sampler is loading: nobody tells the engine when it is there.
+    else this.#bridge?.syncSamplerInstrumentSource(trackId, options);
     return true;
   }
 
@@ -144,3 +145,7 @@ export function getSharedMultiTrackPlayer(): MultiTrackPlayer | null {
   const player = readSharedMultiTrackPlayer();
   return player instanceof MultiTrackPlayer ? player : null;
 }
+
+/** Where the song is for whoever records: the playhead that is shown may be ahead of what is heard. */
+export const readEngineBeats = (fallback?: number): number =>
+  getSharedMultiTrackPlayer()?.transport.getEngineTimeBeats() ?? readPlayheadBeats(fallback);

@@ -95,3 +95,12 @@ it("lets the engine know what a hand does, once", () => {
     ["setMasterGain", 1, 10],
   ]);
 });
+
+it("lets the engine know what is turned at a sampler that is still loading", () => {
+  const player = new MultiTrackPlayer();
+  const { bridge, callsOf } = fakeBridge();
+  player.attachBridge(bridge);
+  void player.prepareTrack("one", "Piano");
+  player.setTrackInstrumentSource("one", { levelDb: -3 });
+  expect(callsOf("syncSamplerInstrumentSource")).toHaveLength(1);
+});

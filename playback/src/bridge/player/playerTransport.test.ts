@@ -34,8 +34,9 @@ const note = (startBeats: number, durationBeats: number) => ({
   startBeats,
   durationBeats,
 });
-function hostIsAt(transportBeats: number) {
-  host = diagnosticsWith({ playing: true, transportBeats, processCount: host.processCount + 1 });
+function hostIsAt(transportBeats: number, scheduleClockSeconds = host.scheduleClockSeconds) {
+  const processCount = host.processCount + 1;
+  host = diagnosticsWith({ playing: true, transportBeats, processCount, scheduleClockSeconds });
 }
 function pass(seconds: number) {
   clock.currentTime += seconds;
@@ -84,12 +85,27 @@ it("waits at the start for the engine, then follows it", async () => {
   hostIsAt(5.5);
   pass(0.04);
   expect(beats()).toBeCloseTo(6.08);
+  // What is recorded lies where it was heard all the same.
+  expect(player.transport.getEngineTimeBeats()).toBe(5.5);
   hostIsAt(4.5);
   expect(beats()).toBe(4.5);
   pass(0.1);
   expect(beats()).toBeCloseTo(4.7);
   hostIsAt(4.6);
   expect(beats()).toBe(4.6);
+});
+
+it("believes the engine's first word after a pause in which its clock was held up", async () => {
+  await play();
+  pass(0.5);
+  hostIsAt(0.9, 50);
+  expect(player.transport.getEngineTimeBeats()).toBeCloseTo(0.9);
+  player.transport.stop();
+  pass(10);
+  await play();
+  pass(0.5);
+  hostIsAt(0.9, 60.2);
+  expect(player.transport.getEngineTimeBeats()).toBeCloseTo(0.9);
 });
 
 it("tells when the engine has given the start up", async () => {

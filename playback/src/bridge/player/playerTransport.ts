@@ -216,6 +216,15 @@ export class PlayerTransport {
     );
   }
 
+  /**
+   * Where the engine is; null until it has said so. What is recorded belongs there: when the engine has begun late, the
+   * playhead that is shown may be up to a beat ahead of what is heard.
+   */
+  getEngineTimeBeats(): number | null {
+    const beats = this.#run && this.#playhead.engineBeatsAt(audioClockNow(), this.#tempo, this.#diagnostics());
+    return beats === null ? null : this.#foldIntoLoop(beats);
+  }
+
   /** The playhead for scheduling: it runs on past a loop's end, and also while the engine is awaited. */
   getSchedulingTimeBeats(): number {
     return this.#run

@@ -37,6 +37,8 @@ export class Playhead {
   /** When the song is at `#beats`; null while it doesn't run. */
   #atSeconds: number | null = null;
   #sample: HostSample | null = null;
+  /** The page's playhead counts still, although the engine has said where it is. */
+  #leads = true;
   readonly #hostClock = new HostClock(CLOCK_READINGS);
 
   /** Where the song began to run, or where it stands. */
@@ -58,7 +60,7 @@ export class Playhead {
   goOnFrom(beats: number, atSeconds: number): void {
     this.#beats = beats;
     this.#atSeconds = atSeconds;
-    this.#sample = null;
+    this.forgetHost();
   }
 
   standAt(beats: number): void {
@@ -66,28 +68,36 @@ export class Playhead {
     this.#startSeconds = null;
     this.#beats = beats;
     this.#atSeconds = null;
-    this.#sample = null;
+    this.forgetHost();
   }
 
   /** Forgets the engine's last position, which may be from before the start. */
   forgetHost(): void {
     this.#sample = null;
+    this.#leads = true;
   }
 
-  /** Where the song is now. Past a loop's end, it runs on. */
+  /** Where the song is shown now. Past a loop's end, it runs on. */
   beatsAt(now: number, tempoBpm: number, host: HostTransport | null): number {
     if (this.#atSeconds === null) return this.#beats;
+    const local = Math.max(0, this.#beats + (Math.max(0, now - this.#atSeconds) * tempoBpm) / 60);
+    const engineBeats = this.engineBeatsAt(now, tempoBpm, host);
+    if (engineBeats === null) return local;
+    const lead = local - this.#sample!.beats;
+    this.#leads &&= lead > LEAST_LEAD_BEATS && lead <= MOST_LEAD_BEATS;
+    return this.#leads ? local : engineBeats;
+  }
+
+  /** The same by the engine alone; null until it has said where it is. */
+  engineBeatsAt(now: number, tempoBpm: number, host: HostTransport | null): number | null {
     const beatsPerSecond = tempoBpm / 60;
-    const local = Math.max(0, this.#beats + Math.max(0, now - this.#atSeconds) * beatsPerSecond);
     // Before that, the engine's position may be from before the start.
-    const hostCounts = host?.playing && now >= this.#atSeconds + START_SETTLES_SECONDS;
+    const hostCounts = host?.playing && this.#atSeconds !== null && now >= this.#atSeconds + START_SETTLES_SECONDS;
     const reported = hostCounts ? hostBeats(host, beatsPerSecond) : null;
     if (!host || reported === null) {
-      this.#sample = null;
-      return local;
+      this.forgetHost();
+      return null;
     }
-    const lead = local - reported;
-    if (!this.#sample && lead > LEAST_LEAD_BEATS && lead <= MOST_LEAD_BEATS) return local;
     const processCount = Number.isFinite(host.processCount) ? host.processCount : -1;
     const known = this.#sample;
     const isKnown = known?.processCount === processCount && Math.abs(known.beats - reported) <= SAME_BEATS;

@@ -7,7 +7,14 @@ import { installAborted, prefetchInstrumentSamples, throwIfAborted } from "../sa
 import { fetchInstalledSample } from "./fetchInstalledSample.ts";
 import { installableSamplePaths, localInstrumentAvailable } from "./installableSamples.ts";
 import { type InstrumentInstallRecord, normalizeInstrumentCategory } from "./installRecord.ts";
-import { forgetInstall, getInstallRecord, hydrate, setInstall, writeBehind } from "./installRecords.ts";
+import {
+  forgetInstall,
+  getInstallRecord,
+  hydrate,
+  notifySubscribers,
+  setInstall,
+  writeBehind,
+} from "./installRecords.ts";
 
 export interface InstallProgress {
   readonly instrumentId: string;
@@ -32,17 +39,34 @@ interface Download {
 }
 
 const downloads = new Map<string, Download>();
+/** Those whose download is about to begin: which files it needs is being looked up. */
+const beginning = new Set<string>();
+export const isInstallBeginning = (instrumentId: string): boolean => beginning.has(instrumentId);
 
 /** Whoever wants an instrument that is already on its way waits for the same download. */
 export async function install(instrumentId: string, options: InstallOptions = {}): Promise<void> {
+  beginning.add(instrumentId);
+  const download = await beginInstall(instrumentId, options).catch((error) => {
+    beginning.delete(instrumentId);
+    notifySubscribers();
+    throw error;
+  });
+  beginning.delete(instrumentId);
+  if (download) await follow(instrumentId, download, options);
+}
+
+/** Answers nothing when the instrument is there by then. */
+async function beginInstall(instrumentId: string, options: InstallOptions): Promise<Download | undefined> {
   await hydrate();
-  if (!options.forceDownload && (await localInstrumentAvailable(instrumentId)))
-    return markBundledInstalled(instrumentId);
+  if (!options.forceDownload && (await localInstrumentAvailable(instrumentId))) {
+    await markBundledInstalled(instrumentId);
+    return undefined;
+  }
   const facts = await instrumentFacts(instrumentId);
   const samplePaths = await installableSamplePaths(instrumentId);
   if (samplePaths.length === 0) throw new Error(`No installable samples found for ${instrumentId}`);
   throwIfAborted(options.signal);
-  await follow(instrumentId, downloads.get(instrumentId) ?? startDownload(facts, samplePaths), options);
+  return downloads.get(instrumentId) ?? startDownload(facts, samplePaths);
 }
 
 /** Who gives up leaves the others their download. It ends when nobody is left. */

@@ -3,7 +3,7 @@ import { pageServedFromFile } from "../manifest/instrumentAddresses.ts";
 import { cachedInstrumentBytes } from "../samples/sampleCache.ts";
 import { cacheManifestSnapshot, getCatalogSnapshot, refreshCatalogSnapshot } from "./catalogSnapshot.ts";
 import { fetchInstalledSample, resolveSampleFetchTarget } from "./fetchInstalledSample.ts";
-import { cancelInstall, install } from "./installInstrument.ts";
+import { cancelInstall, install, isInstallBeginning } from "./installInstrument.ts";
 import type { InstrumentInstallRecord } from "./installRecord.ts";
 import {
   getAllInstallRecords,
@@ -41,7 +41,8 @@ export const instrumentInstallService = {
   isOnItsWay(instrumentId: string): boolean {
     const { getStatus, getStarterPackQueue } = instrumentInstallService;
     const status = getStatus(instrumentId);
-    return status === "installing" || (status !== "installed" && getStarterPackQueue().includes(instrumentId));
+    const isAwaited = isInstallBeginning(instrumentId) || getStarterPackQueue().includes(instrumentId);
+    return status === "installing" || (status !== "installed" && isAwaited);
   },
   getInstalled: () =>
     getAllInstallRecords()

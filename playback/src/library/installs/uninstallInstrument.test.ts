@@ -32,6 +32,8 @@ it("leaves an instrument alone that is being downloaded while all others are rem
 
   await installs.install("Organ");
   const download = installs.install("Piano");
+  // The user would be asked whether to download it.
+  expect(installs.isOnItsWay("Piano")).toBe(true);
   await vi.waitFor(() => expect(installs.getInstallRecord("Piano")?.downloadProgress).toBe(50));
   await installs.uninstallAllDownloaded();
   last.resolve();
@@ -41,4 +43,9 @@ it("leaves an instrument alone that is being downloaded while all others are rem
     ["Piano", "installed"],
   ]);
   expect(files.size).toBe(2);
+
+  const heard: boolean[] = [];
+  installs.subscribe(() => heard.push(installs.isOnItsWay("Unheard Of")));
+  await expect(installs.install("Unheard Of")).rejects.toThrow("No installable samples");
+  expect(heard).toEqual([false]);
 });

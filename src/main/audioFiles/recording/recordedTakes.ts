@@ -44,7 +44,10 @@ class KeptTakeError extends TakeError {
 function whatHinders(cause: unknown): [reason: string, remedy: string] {
   if (isDiskFull(cause)) return [", since your disk is full", "make room there, then "];
   if (!isWriteRefused(cause)) return ["", ""];
-  return [", since the studio's folder can't be written to", "check who may change that folder, then "];
+  return [
+    ", since the studio's folder can't be written to",
+    "check that the folder's disk is connected and who may change the folder, then ",
+  ];
 }
 
 type RecordingRepository = AudioImportRepository &

@@ -126,26 +126,22 @@ describe("a database of version 13", () => {
     expect(contentOf(openTestStore(directory))).toEqual(contentOf(openTestStore(createOldDatabase())));
   });
 
-  it.skipIf(process.platform === "win32")(
-    "is made up to date once there is room on the disk",
-    () => {
-      const [directory, other] = [createOldDatabase(), createOldDatabase()];
-      for (const each of [directory, other]) {
-        const db = new Database(databaseIn(each));
-        const long = "json_set(working_snapshot_json, '$.project.description', hex(zeroblob(1000000)))";
-        db.exec(`UPDATE project_state SET working_snapshot_json = ${long}`);
-        db.close();
-      }
-      // No file may grow past a megabyte.
-      const limited = ["-c", 'ulimit -f 2048; exec "$@"', "sh", process.execPath, opener, databaseIn(directory)];
-      const { status, stderr } = spawnSync("sh", limited, { encoding: "utf8" });
-      expect(status).toBe(1);
-      expect(stderr).toMatch(/SQLITE_(FULL|IOERR)/);
-      expect(storedVersion(directory)).toBe("13");
-      expect(contentOf(openTestStore(directory))).toEqual(contentOf(openTestStore(other)));
-    },
-    60_000,
-  );
+  it.skipIf(process.platform === "win32")("is made up to date once there is room on the disk", () => {
+    const [directory, other] = [createOldDatabase(), createOldDatabase()];
+    for (const each of [directory, other]) {
+      const db = new Database(databaseIn(each));
+      const long = "json_set(working_snapshot_json, '$.project.description', hex(zeroblob(1000000)))";
+      db.exec(`UPDATE project_state SET working_snapshot_json = ${long}`);
+      db.close();
+    }
+    // No file may grow past a megabyte.
+    const limited = ["-c", 'ulimit -f 2048; exec "$@"', "sh", process.execPath, opener, databaseIn(directory)];
+    const { status, stderr } = spawnSync("sh", limited, { encoding: "utf8" });
+    expect(status).toBe(1);
+    expect(stderr).toMatch(/SQLITE_(FULL|IOERR)/);
+    expect(storedVersion(directory)).toBe("13");
+    expect(contentOf(openTestStore(directory))).toEqual(contentOf(openTestStore(other)));
+  });
 });
 
 const opener = fileURLToPath(new URL("../migrations/testing/openAndDie.ts", import.meta.url));

@@ -1,6 +1,6 @@
 import { dirname, join } from "node:path";
 import Database from "better-sqlite3";
-import { markClosed, markOpen } from "../leftLog.ts";
+import { beginLog, endLog } from "../leftLog.ts";
 import { assertProfileNotNewer, LOCAL_PROJECT_DB_VERSION, writeSchemaMeta } from "../profileGuard.ts";
 import { migrateSchema } from "./migrateSchema.ts";
 import { CREATE_TABLES } from "./schema.ts";
@@ -19,12 +19,11 @@ export function openStore(
   const db = new Database(dbPath);
   try {
     assertProfileNotNewer(db);
-    db.pragma("journal_mode = WAL");
+    beginLog(db);
     // An edit that was answered has to outlast a power cut too; in this mode, less would leave that to chance.
     db.pragma("synchronous = FULL");
     db.pragma("foreign_keys = ON");
     db.pragma("busy_timeout = 5000");
-    markOpen(db);
     // In KiB, a quarter of the usual. An edit needs few pages, and the system remembers the file anyway.
     db.pragma("cache_size = -4000");
     for (const table of CREATE_TABLES) db.exec(table);
@@ -42,7 +41,7 @@ export function openStore(
 /** Leaves nothing in the write-ahead log, so that the database can be copied as one file. */
 export function close({ db }: LocalProjectStore): void {
   try {
-    markClosed(db);
+    endLog(db);
   } finally {
     db.close();
   }

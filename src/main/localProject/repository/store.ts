@@ -7,6 +7,7 @@ import { HistoryStepCache } from "./edits/historyStepCache.ts";
 import { PendingOperationCache } from "./pendingOperationCache.ts";
 import { ProjectStateCache } from "./projectStateCache.ts";
 import { CarriedSteps } from "./sync/carriedSteps.ts";
+import type { ClipHistory } from "./sync/clipHistory.ts";
 import type { ConfirmedNotes } from "./sync/notesHistory.ts";
 import type { ReplacedInstrument } from "./sync/replacedInstruments.ts";
 
@@ -44,6 +45,8 @@ export class LocalProjectStore {
   readonly replacedInstruments = new Map<string, ReplacedInstrument>();
   /** Of each project the edits of notes that the service has, the earlier first. */
   readonly confirmedNotes = new Map<string, readonly ConfirmedNotes[]>();
+  /** Of each project what was done to its clips, as far as the service has it. */
+  readonly clipHistories = new Map<string, ClipHistory>();
   /** Of each project the latest waiting undo after which it was looked for what needn't be sent. */
   readonly weighedUndos = new Map<string, string>();
   /** Set by whoever transfers files; until then none can be fetched. */

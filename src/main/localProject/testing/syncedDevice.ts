@@ -177,6 +177,12 @@ export class SyncedDevice {
     }
   }
 
+  /** Without a connection, it never arrives. */
+  sendInVain(): void {
+    const claim = claimNextOutboxEntry(this.#store, this.#projectId);
+    if (claim) scheduleOutboxRetry(this.#store, claim.outbox.clientOpId, "offline", 0);
+  }
+
   /** Whatever the service made of it, the entry is sent again. */
   loseAnswer(): void {
     if (this.#sent) scheduleOutboxRetry(this.#store, this.#sent.claim.outbox.clientOpId, "timeout", 0);

@@ -69,7 +69,7 @@ function Toast({ id, type, message, action, revision, isLasting }: AppNotificati
     >
       <Icon name={icon} />
       <span className="grow">
-        <span className="notice-level">{label}: </span>
+        <span className="studio-unseen">{label}: </span>
         {message}
       </span>
       {action && (

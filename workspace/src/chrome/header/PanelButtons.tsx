@@ -5,14 +5,19 @@ import { Button, formatCommandTitle, Icon, IconButton } from "@corvane/page/ui";
 
 /** Chooses what the side panel shows. */
 export function RightPanelTabSwitch() {
-  const { rightPanelTab, setRightPanelTab } = shellStore();
+  const { rightPanelTab, setRightPanelTab, arrangementViewVisible, toggleArrangementView } = shellStore();
+  function choose(id: typeof rightPanelTab) {
+    // Who has hidden the tracks looks for them here.
+    if (id === "workspace" && id === rightPanelTab && !arrangementViewVisible) toggleArrangementView();
+    setRightPanelTab(id);
+  }
   const tab = (id: typeof rightPanelTab, name: string, text: string, icon: "git-compare-arrows" | "chart-gantt") => (
     <button
       type="button"
       title={name}
       aria-label={name === text ? name : `${text} ${name.toLowerCase()}`}
       aria-pressed={rightPanelTab === id}
-      onClick={() => setRightPanelTab(id)}
+      onClick={() => choose(id)}
     >
       <Icon name={icon} size={14} />
       <span>{text}</span>

@@ -34,3 +34,14 @@ it("keeps its parts beside each other at a large zoom", async () => {
     expect(ends.at(-1), `${width} px`).toBeLessThanOrEqual(width);
   }
 });
+
+it("brings the hidden tracks back when “Arrange” is pressed where it is on already", async () => {
+  const page = await pages.open("studio");
+  await page.evaluate("probe.openWorkspace(); probe.hideArrangement()");
+  await page.getByRole("button", { name: "Changes" }).click();
+  const arrange = page.getByRole("button", { name: "Arrange workspace" });
+  await arrange.click();
+  expect(await page.evaluate("probe.isArrangementShown()")).toBe(false);
+  await arrange.click();
+  expect(await page.evaluate("probe.isArrangementShown()")).toBe(true);
+});

@@ -9,7 +9,7 @@ interface PublicationTexts {
 const AT_HOSTED_SERVICE: PublicationTexts = {
   offer:
     "This project is stored on this device only. Publish to the cloud to back up your work and open it on other devices.",
-  done: "Project published to the cloud.",
+  done: "Project published to the cloud. Its chats from before stay on this device.",
 };
 
 /** What is published there lies on the same disk, and would be lost with it. */

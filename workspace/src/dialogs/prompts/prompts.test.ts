@@ -124,3 +124,15 @@ test("nothing is lost by Enter, Escape or a press beside the question", async ()
   await page.getByRole("button", { name: "Delete" }).click();
   expect(await answersOf(page)).toEqual([false, false, true]);
 });
+
+test("a question that names very much shows what it asks, and its buttons", async () => {
+  const page = await pages.open("studio");
+  await page.evaluate(`askToDelete("Harbour Lights, ".repeat(500))`);
+  const dialog = page.getByRole("alertdialog", { name: "Delete?" });
+  const parts = [dialog.getByRole("heading"), dialog.getByRole("button", { name: "Delete" })];
+  const isInView = (part: Element) => {
+    const { left, top, width, height } = part.getBoundingClientRect();
+    return part.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+  };
+  expect(await Promise.all(parts.map((part) => part.evaluate(isInView)))).toEqual([true, true]);
+});

@@ -48,7 +48,7 @@ const scrollAndZoom = (): ShortcutHelpSection => ({
 export function ShortcutKeys({ keys }: { keys: string }) {
   return (
     <>
-      <span className="shortcuts-spoken">{keys}</span>
+      <span className="studio-unseen">{keys}</span>
       <span aria-hidden="true" className="shortcuts-keys">
         {splitShortcutAlternatives(keys).map((caps, index) => (
           <Fragment key={caps.join("+")}>

@@ -7,6 +7,7 @@ import { WorkspaceEditors } from "@corvane/editors/workspace";
 import { shellStore } from "@corvane/page/appState";
 import { dispatchCommand } from "@corvane/page/keyboard";
 import { useIsProjectRead } from "@corvane/page/project/read";
+import { syncStore } from "@corvane/page/project/sync";
 import { sessionStore } from "@corvane/page/session";
 import type { ReactNode } from "react";
 import { WaitingScreen } from "../../boot/studio/WaitingScreen.tsx";
@@ -47,10 +48,14 @@ export function AgentPage(props: AgentPageProps) {
 
 const Chat = (props: Omit<ChatPanelProps, "modelControl">) => <ChatPanel {...props} modelControl={useModelControl()} />;
 
-function Workspace() {
-  const projectName = sessionStore.use.projectName();
-  if (!useIsProjectRead()) return <WaitingScreen text={`Opening ${projectName || "project"}…`} />;
-  return <ProjectWorkspace />;
+const Workspace = () => (useIsProjectRead() ? <ProjectWorkspace /> : <OpeningProject />);
+
+/** What this device has is read at once, also without a connection. */
+function OpeningProject() {
+  const name = sessionStore.use.projectName() || "project";
+  const isOffline = syncStore.use.projectSyncStatus() === "offline";
+  const text = isOffline ? `${name} isn’t on this device yet. It opens once you are back online.` : `Opening ${name}…`;
+  return <WaitingScreen text={text} />;
 }
 
 function ProjectWorkspace() {

@@ -88,8 +88,8 @@ interface RenameFieldProps {
 function RenameField({ name, testId, onSubmit }: RenameFieldProps) {
   const [text, setText] = useState(name);
   function onKeyDown(event: KeyboardEvent) {
-    // The menu takes the arrow keys, Home and End for its own.
-    if (event.key !== "Escape" && event.key !== "Tab") event.stopPropagation();
+    // The menu would take these for its own.
+    if (["ArrowUp", "ArrowDown", "Home", "End"].includes(event.key)) event.stopPropagation();
     if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
     event.preventDefault();
     onSubmit(text);

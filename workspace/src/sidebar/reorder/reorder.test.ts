@@ -87,6 +87,22 @@ test("a double click or Enter opens a project and unfolds it, a click or Space o
   await expect.poll(() => standing("c")).toEqual([true, true]);
 });
 
+test("a project's name is typed in its menu, which takes no key from it, and leaves commands to the studio", async () => {
+  const page = await pages.open("studio", prepare);
+  await answerWith(page, savedOrder("abcd"));
+  await page.getByRole("button", { name: "Actions for a" }).click();
+  await page.getByRole("menuitem", { name: "Rename" }).click();
+  const name = page.getByRole("textbox", { name: "Rename a" });
+  await page.evaluate(() => {
+    window.addEventListener("keydown", ({ key }) => (document.title += ` ${key}`));
+    document.title = "heard:";
+  });
+  for (const key of ["ArrowDown", "Home", "Control+z"]) await name.press(key);
+  // The browser would undo what was typed last elsewhere.
+  expect(await page.title()).toBe("heard: Control z");
+  expect(await name.evaluate((field) => field === document.activeElement)).toBe(true);
+});
+
 test("an order that couldn't be read isn't written over", async () => {
   const page = await pages.open("studio", prepare);
   await page.evaluate("answer.reject(new Error('The file is locked'))");

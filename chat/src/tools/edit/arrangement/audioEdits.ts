@@ -12,11 +12,13 @@ import {
   type ProjectOperation,
   type ProjectTempo,
   resolveClipByName,
+  secondsToAudioBeats,
   setAudioClipCrossfade,
   unwrapNameResolution,
 } from "@corvane/project-ops";
 import { throwIfToolCancelled } from "../../toolCancellation.ts";
 import { isEditableAudioClip, refuseClipEdit } from "./audioClips.ts";
+import { withoutRoundedEnd } from "./roundedEnds.ts";
 
 export type AudioEdit = Extract<EditArrangementOperation, { op: `audio_${string}` }>;
 
@@ -39,7 +41,7 @@ export function audioEditToOperations(
     case "audio_trim_left":
       return trimAudioClipLeftOps(clip, edit.sourceDurationSeconds, tempo);
     case "audio_trim_right":
-      return trimAudioClipRightOps(clip, edit.sourceDurationSeconds, tempo);
+      return trimAudioClipRightOps(clip, secondsBeforeNext(clip, edit.sourceDurationSeconds, state), tempo);
     case "audio_slip":
       return setAudioSourceStartOps(clip, edit.sourceStartSeconds, tempo);
     case "audio_set_gain":
@@ -62,6 +64,17 @@ export function audioEditToOperations(
     case "audio_peak_normalize":
       return peakNormalizeOperations(clip, tempo, options);
   }
+}
+
+function secondsBeforeNext(clip: ClipRecord, seconds: number, { clips, project }: EngineProjectSnapshot): number {
+  if (!clip.audioState) return seconds;
+  const audioState = { ...clip.audioState, sourceDurationSeconds: seconds };
+  const longer = { ...clip, lengthBeats: secondsToAudioBeats(seconds, project.tempo), audioState };
+  const shortened = clips
+    .filter(({ trackId }) => trackId === clip.trackId)
+    .map((next) => withoutRoundedEnd(longer, next, project.tempo))
+    .find((window) => window !== undefined);
+  return shortened?.audioState?.sourceDurationSeconds ?? seconds;
 }
 
 async function peakNormalizeOperations(

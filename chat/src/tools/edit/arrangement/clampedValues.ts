@@ -1,5 +1,6 @@
 import type { EditArrangementOperation } from "@corvane/agent-contracts";
-import { AUDIO_CLIP_TIME_EPSILON_SECONDS, type ClipRecord } from "@corvane/project-ops";
+import type { ClipRecord } from "@corvane/project-ops";
+import { ROUNDING_SECONDS } from "./roundedEnds.ts";
 
 type Value =
   "lengthBeats" | "sourceDurationSeconds" | "sourceStartSeconds" | "gainDb" | "fadeInSeconds" | "fadeOutSeconds";
@@ -30,7 +31,7 @@ export function clampedValues(
   }
   return [...asked.values()].flatMap(({ clip, name, value }) => {
     const applied = name === "lengthBeats" ? clip.lengthBeats : clip.audioState?.[name];
-    if (applied === undefined || Math.abs(applied - value) <= AUDIO_CLIP_TIME_EPSILON_SECONDS) return [];
+    if (applied === undefined || Math.abs(applied - value) <= ROUNDING_SECONDS) return [];
     return `"${clip.name}" has ${name} ${Number(applied.toFixed(3))} and not ${value}: ${REASONS[name]}.`;
   });
 }

@@ -10,7 +10,7 @@ import { pickDefined } from "@corvane/sound-catalog";
 
 type ClipMove = OperationOf<"clip.move" | "clip.transfer" | "clip.update">;
 
-const isMove = (operation: ProjectOperation): operation is ClipMove =>
+export const isMove = (operation: ProjectOperation): operation is ClipMove =>
   operation.type === "clip.move" || operation.type === "clip.transfer" || operation.type === "clip.update";
 
 /** The edits one by one, but those of these kinds that follow on each other together. */
@@ -98,4 +98,4 @@ function placeOf(move: ClipMove): Partial<Place> {
   return pickDefined({ trackId, startBeat, contentOffsetBeats, name }) as Partial<Place>;
 }
 
-const movedClip = (clip: ClipRecord, move: ClipMove): ClipRecord => ({ ...clip, ...placeOf(move) });
+export const movedClip = (clip: ClipRecord, move: ClipMove): ClipRecord => ({ ...clip, ...placeOf(move) });

@@ -8,8 +8,15 @@ import {
   isAudioTrack,
   type ProjectOperation,
   type TrackRecord,
+  valuesEqual,
 } from "@corvane/project-ops";
-import { mergeTrackInstrumentSource, type TrackInstrumentSourceUpdate } from "@corvane/sound-catalog";
+import {
+  type DeviceKind,
+  macrosOfNewInstrument,
+  mergeTrackInstrumentSource,
+  normalizeTrackInstrumentSource,
+  type TrackInstrumentSourceUpdate,
+} from "@corvane/sound-catalog";
 import { EditDeviceValidationError } from "../../results/toolError.ts";
 import type { ResolvedDeviceEdit } from "./resolveAssignments.ts";
 
@@ -49,7 +56,8 @@ export function buildDeviceOperations(
     const { op, ...fields } = edit;
     add({ type: OPERATION_TYPES[op], trackId, ...fields } as ProjectOperation);
     if (index !== lastAssign) continue;
-    const instrumentSource = soundOfAssignment(requireInstrumentTrack(state, trackId), userPresetSound);
+    const formerKind = trackDeviceKind(requireInstrumentTrack(project, trackId));
+    const instrumentSource = soundOfAssignment(requireInstrumentTrack(state, trackId), formerKind, userPresetSound);
     if (instrumentSource) add({ type: "track.update", trackId, updates: { instrumentSource } });
   }
   return operations;
@@ -66,10 +74,17 @@ function assertFitsDevice(track: TrackRecord, edit: ResolvedDeviceEdit): void {
   }
 }
 
-/** The new preset's own: what the track had of another synthesizer sound would drown it. */
-function soundOfAssignment(track: TrackRecord, userPresetSound: TrackInstrumentSourceUpdate | undefined) {
-  const { synthPatch, synthVoice } = track.instrumentSource ?? {};
-  const hasOldSound = trackDeviceKind(track) === "synth" && Boolean(synthPatch || synthVoice);
-  if (!userPresetSound && !hasOldSound) return undefined;
-  return mergeTrackInstrumentSource(track.instrumentSource, userPresetSound ?? { synthPatch: null, synthVoice: null });
+/** The new preset's own: what the track had of another sound would drown it. Undefined when there is none of that. */
+function soundOfAssignment(
+  track: TrackRecord,
+  formerKind: DeviceKind,
+  userPresetSound: TrackInstrumentSourceUpdate | undefined,
+) {
+  const kind = trackDeviceKind(track);
+  const preset = kind === "synth" ? (userPresetSound ?? { synthPatch: null, synthVoice: null }) : {};
+  const sound = mergeTrackInstrumentSource(track.instrumentSource, {
+    ...preset,
+    ...macrosOfNewInstrument(kind, formerKind),
+  });
+  return valuesEqual(sound, normalizeTrackInstrumentSource(track.instrumentSource)) ? undefined : sound;
 }

@@ -12,6 +12,7 @@ import {
   type ClipRecord,
   firstAvailableDisplayName,
   isAudioTrack,
+  isClipCropped,
   type ProjectOperation,
   resolveClipByName,
   type TrackRecord,
@@ -43,8 +44,8 @@ interface PlannedTake {
   readonly operation: ProjectOperation;
   readonly clipName: string;
   readonly startBeat: number;
-  /** Notes, old or new, that end before their time or aren't heard at all. */
-  readonly brokenOff?: readonly string[];
+  /** Notes, old or new, that end before their time, aren't heard at all, or are heard again. */
+  readonly changedNotes?: readonly string[];
 }
 
 const ACTION = "record_midi";
@@ -71,7 +72,7 @@ export async function commitAgentMidiTake(take: AgentMidiTake): Promise<Committe
     operation,
     clipName,
     startBeat,
-    brokenOff = [],
+    changedNotes = [],
   } = clip
     ? planAppending(take, { clip, script: readClipScript(snapshot, clip.id), clips, meter })
     : planNewClip(take, { track, clips, meter });
@@ -91,7 +92,7 @@ export async function commitAgentMidiTake(take: AgentMidiTake): Promise<Committe
   const warnings = [
     ...tellNewPlace(found, Boolean(target.clipId && !clip)),
     ...overfullTracks(receipt, stateAfterCommit(port, state)).map((message) => ({ code: "TOO_MANY_NOTES", message })),
-    ...brokenOff.map((message) => ({ code: "NOTES_BROKEN_OFF", message })),
+    ...changedNotes.map((message) => ({ code: "NOTES_CHANGED", message })),
   ];
   return { ...committed, warnings };
 }
@@ -126,7 +127,10 @@ function planAppending(
   const later = clips.map((each) => each.startBeat).filter((beat) => beat > clip.startBeat);
   const nextStart = later.length > 0 ? Math.min(...later) : null;
   const { lengthBeats } = resolveTakeClipLayout(clip, placed, meter, nextStart);
-  const unheard = placed.filter(({ startBeats }) => startBeats >= window.contentOffsetBeats + lengthBeats).length;
+  const isHeard = ({ startBeats }: NoteValues) => startBeats < window.contentOffsetBeats + lengthBeats;
+  const unheard = placed.filter((note) => !isHeard(note)).length;
+  const formerNotes = projectRavoScriptToNotesWithId(script, null, meter).filter(isHeard);
+  const isHeardAgain = lengthBeats > window.lengthBeats && isClipCropped(window, formerNotes);
   return {
     operation: {
       type: "clip.content.replace",
@@ -137,9 +141,16 @@ function planAppending(
     },
     clipName: clip.name,
     startBeat: clip.startBeat,
-    brokenOff: [...brokenOffNotes(script, ravoscript, meter), ...(unheard > 0 ? [behindClip(unheard)] : [])],
+    changedNotes: [
+      ...brokenOffNotes(script, ravoscript, meter),
+      ...(unheard > 0 ? [behindClip(unheard)] : []),
+      ...(isHeardAgain ? [HEARD_AGAIN] : []),
+    ],
   };
 }
+
+const HEARD_AGAIN =
+  "The clip grew for the new notes, so those that had been cut off at its end sound again among them. Tell the user, or delete them.";
 
 const behindClip = (count: number): string =>
   `${count} of the notes can't be heard: they are kept in the clip, but lie behind its end, where the track's next clip begins. Tell the user, or move that one and resize this one.`;

@@ -10,7 +10,7 @@ import {
   buildMixRenderPlan,
   buildStemRenderPlans,
   cancelMediaExport,
-  explainUnusableSound,
+  explainUnusableSounds,
   loadExportAudioSettings,
   type MediaExportOutcome,
   onExportCommitting,
@@ -134,7 +134,7 @@ export function createExportAction(context: MediaActionContext, { action }: Expo
       refuse(
         "EXPORT_NOT_READY",
         isAboutSound
-          ? await explainUnusableSound(getWorkingAppView(), assetId)
+          ? await explainUnusableSounds(getWorkingAppView(), readiness.missingAssetIds)
           : (blocker?.message ?? "Export is not ready"),
       );
     }
@@ -221,8 +221,9 @@ const forAgent = ({ destination: { kind, displayName }, ...summary }: MediaExpor
 async function toOutcome(answer: MediaExportOutcome): Promise<MediaActionOutcome> {
   if (answer.status === "success") return { status: "success", kind: "export", export: forAgent(answer.export) };
   if (answer.status === "cancelled" || answer.code === "cancelled") return mediaActionCanceled("Export canceled");
-  const { code, missingAssetIds: [lostId] = [] } = answer;
-  const message = lostId ? await explainUnusableSound(getWorkingAppView(), lostId) : answer.message;
+  const { code, missingAssetIds = [] } = answer;
+  const message =
+    missingAssetIds.length > 0 ? await explainUnusableSounds(getWorkingAppView(), missingAssetIds) : answer.message;
   if (code === "rollback_incomplete") {
     const text = message || "Export rollback was incomplete and may require recovery.";
     return {

@@ -25,10 +25,12 @@ const PATIENCE_MS = 4000;
 
 interface MediaRequestCardProps extends Omit<ToolCallView, "callId"> {
   readonly toolCallId: string;
+  /** Whether the agent still works on the answer that has the call: others may come before it. */
+  readonly isAtWork: boolean;
 }
 
 /** Where the user imports, records or exports what the agent has asked for. */
-export function MediaRequestCard({ toolCallId, input, ...call }: MediaRequestCardProps) {
+export function MediaRequestCard({ toolCallId, input, isAtWork, ...call }: MediaRequestCardProps) {
   const { state = "input-streaming" } = call;
   const isOpen = state === "input-streaming" || state === "input-available";
   const registered = useMediaRequestSnapshot(toolCallId);
@@ -38,7 +40,7 @@ export function MediaRequestCard({ toolCallId, input, ...call }: MediaRequestCar
   return snapshot ? (
     <OpenRequest toolCallId={toolCallId} snapshot={snapshot} />
   ) : (
-    <MissingRequest input={input} isStreaming={state === "input-streaming"} />
+    <MissingRequest input={input} isAtWork={isAtWork} isStreaming={state === "input-streaming"} />
   );
 }
 
@@ -107,7 +109,11 @@ function promptText({ action, trackName, phase }: MediaRequestSnapshot, format: 
   return `Agent is requesting ${mediaActionNoun(action)}${settings}${track}${PHASE_TEXTS[phase] ?? ""}`;
 }
 
-function MissingRequest({ input, isStreaming }: { readonly input: unknown; readonly isStreaming: boolean }) {
+interface MissingRequestProps extends Pick<MediaRequestCardProps, "input" | "isAtWork"> {
+  readonly isStreaming: boolean;
+}
+
+function MissingRequest({ input, isAtWork, isStreaming }: MissingRequestProps) {
   const [isLate, setLate] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => setLate(true), PATIENCE_MS);
@@ -119,7 +125,7 @@ function MissingRequest({ input, isStreaming }: { readonly input: unknown; reado
     return <ActivityStatusRow testId={TEST_ID} status="failed" summary={`${label} is no longer available.`} />;
   }
   // A request that the agent is still writing can't have expired, nor one that is about to get its buttons.
-  if (!isLate || (isStreaming && !requestMediaActionInputSchema.safeParse(input).success)) {
+  if (!isLate || isAtWork || (isStreaming && !requestMediaActionInputSchema.safeParse(input).success)) {
     return <ActivityStatusRow testId={TEST_ID} status="running" summary="Requesting media" />;
   }
   return (

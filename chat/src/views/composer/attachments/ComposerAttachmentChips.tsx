@@ -3,6 +3,7 @@ import { type ComposerAttachment, composerAttachmentsStore } from "../../../stat
 import { AttachmentChip, type AttachmentChipIcon } from "../../transcript/attachments/AttachmentChip.tsx";
 import { attachmentDetailText, attachmentErrorText } from "../../transcript/attachments/attachmentTexts.ts";
 import { useCurrentModelCanListen } from "../../transcript/attachments/useCurrentModelCanListen.ts";
+import { unusableFilesHint } from "./unusableFilesHint.ts";
 import { isReadyAudio, useWarmListeningCopies } from "./useWarmListeningCopies.ts";
 
 interface ComposerAttachmentChipsProps {
@@ -17,6 +18,7 @@ export function ComposerAttachmentChips({ chatId, chips, isSendDue = false }: Co
   const modelCanListen = useCurrentModelCanListen();
   useWarmListeningCopies(chatId, chips, modelCanListen);
   if (chips.length === 0) return null;
+  const hint = unusableFilesHint(chips);
   return (
     <div className="composer-chips scroll" data-testid="composer-attachments">
       {chips.map((chip) => (
@@ -37,6 +39,7 @@ export function ComposerAttachmentChips({ chatId, chips, isSendDue = false }: Co
           }}
         />
       ))}
+      {hint && <p role="status">{hint}</p>}
     </div>
   );
 }

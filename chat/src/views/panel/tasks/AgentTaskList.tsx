@@ -50,7 +50,7 @@ export function AgentTaskList({ snapshot: { tasks, updatedAt } }: { readonly sna
         <span className="num label" aria-hidden="true">
           {finished}/{tasks.length}
         </span>
-        <span className="sr-only">{`${finished} of ${tasks.length} tasks finished`}</span>
+        <span className="studio-unseen">{`${finished} of ${tasks.length} tasks finished`}</span>
         <span className="grow" />
         <Icon name={isExpanded ? "chevron-down" : "chevron-right"} size={14} />
       </button>
@@ -61,7 +61,7 @@ export function AgentTaskList({ snapshot: { tasks, updatedAt } }: { readonly sna
             return (
               <li key={index} data-status={status}>
                 {icon ? <Icon name={icon} size={14} /> : <Spinner />}
-                <span className="sr-only">{label}: </span>
+                <span className="studio-unseen">{label}: </span>
                 <span className="task-text">{content}</span>
               </li>
             );

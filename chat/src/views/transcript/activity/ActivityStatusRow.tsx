@@ -60,7 +60,7 @@ export function ActivityStatusRow({ status, summary, details, actions, ...rest }
         )}
         {hasDetails && <Icon name="chevron-down" size={12} className="activity-chevron" />}
       </button>
-      <span className="sr-only">{activityStatusLabel(status)}</span>
+      <span className="studio-unseen">{activityStatusLabel(status)}</span>
       {actions && <div className="activity-actions">{actions}</div>}
       {isOpen && (
         <div id={detailsId} className="activity-details" data-testid={testId && `${testId}-details`}>

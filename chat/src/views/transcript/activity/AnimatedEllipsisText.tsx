@@ -25,7 +25,7 @@ export function AnimatedEllipsisText({ text, intervalMs = 400, className = "", .
   return (
     <span className={`ellipsis-text ${className}`}>
       {showPixelGrid && <PixelGridSpinner variant={pixelVariant} />}
-      <span className="sr-only">{ariaLabel}</span>
+      <span className="studio-unseen">{ariaLabel}</span>
       <span aria-hidden="true">
         {text}
         <span className="ellipsis-dots">{".".repeat(isStill ? 3 : step + 1)}</span>

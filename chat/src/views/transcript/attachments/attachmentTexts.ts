@@ -24,12 +24,13 @@ export function attachmentErrorText(code: string, kind?: ChatAttachmentKind): st
     case "too_many":
       return `Only ${CHAT_ATTACHMENT_MAX_PER_MESSAGE} files per message`;
     case "unreadable":
-      return "Couldn't read this file";
     case "no_path":
-      // Pasting or dragging is what has just failed.
-      return "Choose it with the paper clip";
+      return "Couldn't read this file";
     case "failed_to_parse":
       return kind === "audio" ? "Couldn't decode this audio file" : "Couldn't parse this MIDI file";
+    case "not_bound":
+      // Of a file that isn't sent, the copy stays for a day.
+      return "Attach it again";
     default:
       return "Couldn't store this file";
   }

@@ -206,7 +206,7 @@ export function ModelChangeMarkerRow({ marker: { text, model } }: { readonly mar
   return (
     <div role="note" className="model-change" title={note}>
       <span>{text}</span>
-      {note && <span className="sr-only">{note}</span>}
+      {note && <span className="studio-unseen">{note}</span>}
     </div>
   );
 }

@@ -22,6 +22,7 @@ interface TranscriptChat
   extends Operations,
     Pick<
       ChatContextValue,
+      | "isAssistantBusy"
       | "destructiveConfirmationsByToolCallId"
       | "agentMutationTurns"
       | "pendingQuestion"
@@ -51,12 +52,13 @@ export function TranscriptChatProvider({ children }: { readonly children: ReactN
         ]),
       ) as unknown as Operations,
   );
-  const { destructiveConfirmationsByToolCallId, agentMutationTurns, pendingQuestion } = chat;
+  const { isAssistantBusy, destructiveConfirmationsByToolCallId, agentMutationTurns, pendingQuestion } = chat;
   const { canEditHistoricalMessages, editingHistoricalMessageId } = chat;
   const { historicalMessageEditBusy, historicalMessageEditError } = chat;
   const value = useMemo(
     () => ({
       ...operations,
+      isAssistantBusy,
       destructiveConfirmationsByToolCallId,
       agentMutationTurns,
       pendingQuestion,
@@ -67,6 +69,7 @@ export function TranscriptChatProvider({ children }: { readonly children: ReactN
     }),
     [
       operations,
+      isAssistantBusy,
       destructiveConfirmationsByToolCallId,
       agentMutationTurns,
       pendingQuestion,

@@ -1,6 +1,6 @@
 // What a drag makes of clips: pure, from the pointer's place to what is to be written.
 
-import { cutToSongStart, earlyBeats } from "@corvane/page/project/edit";
+import { cutToSongStart, earlyBeats, isCutOut } from "@corvane/page/project/edit";
 import {
   type ClipRecord,
   isAudioTrack,
@@ -36,13 +36,20 @@ interface ClipDragPlace {
   /** From top to bottom. */
   readonly orderedTrackIds: readonly string[];
   readonly tracks: ReadonlyMap<string, Pick<TrackRecord, "trackKind">>;
+  /** All of the project. */
+  readonly clips: ReadonlyMap<string, ClipRecord>;
 }
 
 export function computeClipDragPreview(drag: ClipDragRecord, place: ClipDragPlace): ClipDragPreview {
   const { pointerBeat, trackId, tempo, snapBeat, tracks } = place;
   const [held, ...others] = drag.clips as [ClipRecord, ...ClipRecord[]];
   if (drag.mode === "move") {
-    return moveClips([held, ...others], movedStart(held, pointerBeat - drag.offsetBeats, place), place);
+    const savedTempo = normalizeAudioProjectTempo(tempo);
+    const isHit = others.length === 0 && isCutOut(held, place.clips, savedTempo);
+    const earlyOf = (clip: ClipRecord) => (isHit ? 0 : earlyBeats(clip, savedTempo));
+    const beats = movedStart(held, pointerBeat - drag.offsetBeats, earlyOf(held), place) - held.startBeat;
+    const earliest = Math.min(...drag.clips.map((clip) => clip.startBeat + earlyOf(clip)));
+    return moveClips([held, ...others], Math.max(beats, -earliest), place);
   }
   const minimumLengthBeats = held.audioState
     ? Math.min(SHORTEST_AUDIO_CLIP_BEATS, held.lengthBeats)
@@ -59,11 +66,10 @@ export function computeClipDragPreview(drag: ClipDragRecord, place: ClipDragPlac
  * On the grid. Far out, a clip goes by whole steps instead, and one that is only put on another track stays in time: an
  * upbeat would come late, and nobody would see it.
  */
-function movedStart(held: ClipRecord, beat: number, { trackId, snapBeat, isFarOut, tempo }: ClipDragPlace) {
+function movedStart(held: ClipRecord, beat: number, early: number, { trackId, snapBeat, isFarOut }: ClipDragPlace) {
   const { startBeat } = held;
   const way = beat - startBeat;
   const steps = snapBeat(Math.abs(way));
-  const early = earlyBeats(held, normalizeAudioProjectTempo(tempo));
   const isOnlyLifted = steps === 0 && trackId !== held.trackId;
   return isFarOut || isOnlyLifted ? startBeat + Math.sign(way) * steps : snapBeat(beat + early) - early;
 }
@@ -74,13 +80,9 @@ function movedStart(held: ClipRecord, beat: number, { trackId, snapBeat, isFarOu
  */
 function moveClips(
   clips: readonly [ClipRecord, ...ClipRecord[]],
-  startBeat: number,
+  beats: number,
   { trackId, orderedTrackIds, tempo }: ClipDragPlace,
 ): ClipDragPreview {
-  const [held] = clips;
-  const savedTempo = normalizeAudioProjectTempo(tempo);
-  const earliest = Math.min(...clips.map((clip) => clip.startBeat + earlyBeats(clip, savedTempo)));
-  const beats = Math.max(startBeat - held.startBeat, -earliest);
   const rows = clips.map((clip) => orderedTrackIds.indexOf(clip.trackId));
   const wantedRows = orderedTrackIds.indexOf(trackId) - rows[0]!;
   const movedRows = Math.min(Math.max(wantedRows, -Math.min(...rows)), orderedTrackIds.length - 1 - Math.max(...rows));

@@ -139,6 +139,7 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
     function previewAt(record: ClipDragRecord, point: GesturePoint, staysOnTrack: boolean) {
       const { tempo, snapBeat, isFarOut, resolveTrackIdFromClientY, orderedTrackIds } = latestHost.current;
       const ownTrackId = record.clips[0]!.trackId;
+      const { tracks, clips } = getAppView().entities;
       return computeClipDragPreview(record, {
         pointerBeat: beatAt(point),
         trackId: staysOnTrack ? ownTrackId : (resolveTrackIdFromClientY(point.clientY) ?? ownTrackId),
@@ -146,7 +147,8 @@ export function useClipDragController(drag: ClipDragState, host: ClipDragHost): 
         snapBeat,
         isFarOut,
         orderedTrackIds,
-        tracks: getAppView().entities.tracks,
+        tracks,
+        clips,
       });
     }
 

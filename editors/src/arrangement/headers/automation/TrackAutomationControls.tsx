@@ -1,7 +1,7 @@
 import { setTrackAutomationMode } from "@corvane/page/project/edit";
 import { useAutomationLanes, useTrackAutomationMode } from "@corvane/page/project/read";
 import { trackStyle } from "@corvane/page/theme";
-import { Button, DropdownSelect, IconButton } from "@corvane/page/ui";
+import { Button, DropdownSelect, IconButton, usePlatformAdapter } from "@corvane/page/ui";
 import type { AutomationLaneRecord, TrackRecord } from "@corvane/project-ops";
 import { automationTargetDisplayName } from "@corvane/sound-catalog";
 import { useMemo } from "react";
@@ -32,6 +32,7 @@ const MODES = [
   { value: "latch", label: "Latch" },
   { value: "write", label: "Write" },
 ] as const;
+type Mode = (typeof MODES)[number]["value"];
 
 interface TrackAutomationControlsProps {
   readonly projectId: string;
@@ -45,6 +46,7 @@ export function TrackAutomationControls({ projectId, track }: TrackAutomationCon
   const places = useLanePlaces(trackId, lanes);
   const mode = useTrackAutomationMode(trackId);
   const warn = useWarning();
+  const adapter = usePlatformAdapter();
   const options = useMemo(() => trackTargetOptions(track), [track]);
   const usedKeys = useMemo(
     () => new Set(options.filter((option) => findLaneForTargetOption(lanes, option)).map(({ key }) => key)),
@@ -54,6 +56,13 @@ export function TrackAutomationControls({ projectId, track }: TrackAutomationCon
     const option = options.find((each) => each.key === key);
     if (option) edit(option);
   };
+  function chooseMode(next: Mode) {
+    setTrackAutomationMode(trackId, next).catch((error) => warn(error, "Could not change automation mode"));
+    if (next === "read" || lanes.some((lane) => isWriteChosen(lane, track))) return;
+    const step =
+      lanes.length > 0 ? "Press “Write” beside a lane" : "Choose “Add automation”, then “Write” beside the lane";
+    adapter.notify("info", `“${name}” has no lane to record into yet. ${step}.`);
+  }
   return (
     <div className="track-automation" style={trackStyle(track.colorIndex ?? 0)}>
       {places.map(({ id, lane }) =>
@@ -81,19 +90,15 @@ export function TrackAutomationControls({ projectId, track }: TrackAutomationCon
           onSelect={withOption((option) => void addAutomationTarget(track, option, warn))}
         />
         <span className="grow" />
-        <DropdownSelect
-          label={`${name} automation mode`}
-          value={mode}
-          options={MODES}
-          onSelect={(next) => setMode(trackId, next, warn)}
-        />
+        <DropdownSelect label={`${name} automation mode`} value={mode} options={MODES} onSelect={chooseMode} />
       </div>
     </div>
   );
 }
 
-function setMode(trackId: string, mode: (typeof MODES)[number]["value"], warn: Warn): void {
-  setTrackAutomationMode(trackId, mode).catch((error) => warn(error, "Could not change automation mode"));
+function isWriteChosen(lane: AutomationLaneRecord, track: TrackRecord): boolean {
+  const targetKey = automationTargetKey(lane.target, laneContext(lane, track));
+  return isLaneEnabled(lane) && automationRecordingStore.getState().isAutomationWriteEnabled(targetKey);
 }
 
 interface LaneControlsProps extends TrackAutomationControlsProps {

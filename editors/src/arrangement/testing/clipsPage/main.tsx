@@ -1,5 +1,6 @@
 // The arrangement's lanes over the editor of an audio clip, with a real project under them.
 import { getAppView, selectionStore } from "@corvane/page/appState";
+import { onKeyObserved } from "@corvane/page/keyboard";
 import { applyClipUpdate, pasteClip, undoLastChange } from "@corvane/page/project/edit";
 import { useAppViewSelector } from "@corvane/page/project/read";
 import { mountTestPage } from "@corvane/page/testing/mount";
@@ -10,6 +11,9 @@ import { editorsState } from "../../../testing/editorsState.ts";
 import { AudioClipEditor, AudioClipEditorHeader, type AudioEditMode, useAudioClipEditorHeader } from "../../index.ts";
 import { useMissingSoundsLookout } from "../../waveform/missingSounds.ts";
 import { Lanes } from "./Lanes.tsx";
+
+// In the studio, the shell listens to the keys from the start.
+onKeyObserved(() => {});
 
 function Editor() {
   const [editMode, setEditMode] = useState<AudioEditMode>("trim");

@@ -128,7 +128,7 @@ export function InstrumentSelector(props: InstrumentSelectorProps) {
         }}
       >
         <b className="cut">{label}</b>
-        {isLoading && <span className="instrument-unseen">Instrument loading</span>}
+        {isLoading && <span className="studio-unseen">Instrument loading</span>}
         {isLoading ? <Spinner size={12} /> : <Icon name="chevron-down" size={12} />}
       </button>
       {isDisabled && (

@@ -121,6 +121,7 @@ export function LfoEditor(props: LfoEditorProps) {
                 {...LFO_RATE_HZ}
                 scale="log"
                 enabled={enabled && !rate.isBlocked}
+                title={rate.title}
                 centered
                 format={(hz) => `${hz.toFixed(2)} Hz`}
                 onChange={(hz) => {

@@ -66,7 +66,7 @@ export function ModMatrixGrid(props: ModMatrixGridProps) {
     <div ref={grid} role="grid" aria-label="Modulation matrix" className="mod-matrix scroll" style={COLUMNS}>
       <div role="row" className="mod-matrix-head">
         <span role="columnheader">
-          <span className="instrument-unseen">Modulation matrix</span>
+          <span className="studio-unseen">Modulation matrix</span>
           Routing
         </span>
         {MOD_MATRIX_SOURCES.map(({ id, label, title }) => {

@@ -93,6 +93,7 @@ export function FilterSection({ patch, instrumentAutomation, onPatchUpdate, modT
                 coarseStep={100}
                 scale={CUTOFF_SCALE}
                 enabled={isFree}
+                title={cutoff.title}
                 centered
                 format={formatFrequency}
                 onChange={cutoff.onChange}

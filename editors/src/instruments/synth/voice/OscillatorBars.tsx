@@ -126,6 +126,7 @@ function LevelCell({ patch, oscillatorKey, instrumentAutomation, onChange }: Osc
       max={100}
       coarseStep={5}
       enabled={enabled && !control.isBlocked}
+      title={control.title}
       format={percent}
       onChange={(value) => control.onChange(value / 100)}
       onDragStart={(value) => control.onDragStart(value / 100)}

@@ -49,6 +49,15 @@ function decayOf(params: Params & { decaySeconds: number }, hz: number, sampleRa
   return 2 * (fallen(35) - fallen(5));
 }
 
+test("sounds alike after a pause, whatever was heard before", () => {
+  const heard = (isEarlier: boolean) => {
+    const click = (frame: number) => (frame === 6 * RATE || (isEarlier && frame === 1000) ? 1 : 0);
+    return through(reverb({ decaySeconds: 0.5 }), soundOf(8 * RATE, click)).left.subarray(6 * RATE);
+  };
+  const [alone, later] = [heard(false), heard(true)];
+  expect(peakOf(alone.map((sample, frame) => sample - later[frame]!))).toBeLessThan(1e-5 * peakOf(alone));
+});
+
 test("begins after the pre-delay", () => {
   const { left } = through(
     reverb({ preDelayMs: 150 }),

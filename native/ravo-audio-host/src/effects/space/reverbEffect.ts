@@ -82,6 +82,10 @@ export class ReverbEffect implements EffectCore<DescriptorOf<"reverb">> {
     }
   }
 
+  passTime(frames: number): void {
+    this.#tank.passTime(frames);
+  }
+
   clear(): void {
     this.#preDelay.clear();
     this.#preDelayHead.arrive();

@@ -129,6 +129,14 @@ export class ReverbTank {
     }
   }
 
+  /** The modulation runs on through silence: otherwise, what sounded before would change what comes after it. */
+  passTime(frames: number): void {
+    const passed = this.#stretchFrame + frames;
+    const begun = Math.ceil(passed / STRETCH_FRAMES) - Math.ceil(this.#stretchFrame / STRETCH_FRAMES);
+    this.#sway(begun * STRETCH_FRAMES);
+    this.#stretchFrame = passed % STRETCH_FRAMES;
+  }
+
   clear(): void {
     this.#ring.fill(0);
     this.#damped.fill(0);
@@ -169,8 +177,12 @@ export class ReverbTank {
     for (let line = 0; line < LINES; line++) this.#damped[line] = settled(settings[DAMPED + line]!);
   }
 
+  #sway(frames: number) {
+    this.#swayAngle = (this.#swayAngle + (2 * Math.PI * SWAY_HZ * frames) / this.#sampleRate) % (2 * Math.PI);
+  }
+
   #moveOn() {
-    this.#swayAngle = (this.#swayAngle + (2 * Math.PI * SWAY_HZ * STRETCH_FRAMES) / this.#sampleRate) % (2 * Math.PI);
+    this.#sway(STRETCH_FRAMES);
     for (let line = 0; line < LINES; line++) {
       this.#sways[line] = this.#nextSways[line]!;
       this.#nextSways[line] = SWAY_SECONDS * Math.sin(this.#swayAngle + line);

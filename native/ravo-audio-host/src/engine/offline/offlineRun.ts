@@ -2,6 +2,7 @@ import type { AudioEngineCommand, AudioEngineConfig } from "@corvane/agent/audio
 import type { InstrumentSample } from "../../sampler/samplerVoice.ts";
 import { AudioEngine, type EngineOptions } from "../engine.ts";
 import { BLOCK_FRAMES } from "../parts.ts";
+import { NO_NOTES } from "../plan/plannedNotes.ts";
 import type { PreparedPlan } from "../plan/preparePlan.ts";
 
 /** What is to be rendered. It can be sent to other threads, which then share the memory of its samples. */
@@ -21,6 +22,7 @@ export class OfflineRun {
   readonly durationFrames: number;
   frame = 0;
   readonly droppedCommands: number;
+  readonly #plan: PreparedPlan | null;
 
   constructor(job: OfflineJob, options: EngineOptions = {}) {
     const { config, plan, commands, samples, durationSeconds } = job;
@@ -28,6 +30,7 @@ export class OfflineRun {
     this.durationFrames = Math.max(1, Math.round(durationSeconds * config.sampleRate));
     for (const sample of samples) this.engine.addSample(sample);
     this.engine.setPlan(plan);
+    this.#plan = plan;
     this.droppedCommands = commands.filter((command) => !this.engine.apply(command)).length;
     if (!commands.some(({ type }) => type === "set_transport")) {
       this.engine.apply({ type: "set_transport", playing: true, positionSeconds: 0 });
@@ -42,10 +45,16 @@ export class OfflineRun {
 
   /** Renders the next block and returns how many frames it has. */
   renderBlock(): number {
-    if (this.frame === this.durationFrames) this.engine.playback.finish();
+    if (this.frame === this.durationFrames && this.#plan) this.engine.setPlan(withoutMusic(this.#plan));
     const framesLeft = this.durationFrames - this.frame;
     const frames = this.engine.renderBlock(framesLeft > 0 ? Math.min(framesLeft, BLOCK_FRAMES) : BLOCK_FRAMES);
     this.frame += frames;
     return frames;
   }
 }
+
+/** What is left for the tail: its automation goes on, as when the song is played beyond its end. */
+const withoutMusic = (plan: PreparedPlan): PreparedPlan => ({
+  ...plan,
+  tracks: plan.tracks.map((track) => ({ ...track, notes: NO_NOTES, regions: [] })),
+});

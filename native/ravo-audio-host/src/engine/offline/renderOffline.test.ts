@@ -123,6 +123,26 @@ test("a tail ends when it can no longer be heard", async () => {
   expect(result).toMatchObject({ tailActiveAtCutoff: false, tailWasCut: false });
 });
 
+test("a tail follows the automation behind the song's end, as when it is played", async () => {
+  const effects = [descriptorOf("reverb", { wet: 0.5, decaySeconds: 5 })];
+  const points = [
+    { timeBeats: 2, value: 0 },
+    { timeBeats: 4, value: -30 },
+  ];
+  const automationLanes = [
+    { laneId: "volume", trackId: "track-1", target: { kind: "track", trackId: "track-1", param: "volume" }, points },
+    { laneId: "master", trackId: null, target: { kind: "master", param: "gain" }, points },
+  ] as const;
+  const plan = planOf([trackOf(1, [region(1, 0, 1)], { effects })], { automationLanes: [...automationLanes] });
+  const job = jobOf(plan, 1, { samples: [humming(1, 200, 2)] });
+  const { sound } = await rendered(job, { tailPolicy: { mode: "fixed_tail", fixedTailSeconds: 1.5 } });
+  const engine = engineWith(null);
+  for (const sample of job.samples) engine.addSample(sample);
+  engine.setPlan(job.plan);
+  engine.apply(start());
+  expect(firstDifference(listen(engine, 2.5), sound)).toBe(-1);
+});
+
 test("a song isn't longer for what has been faded out behind its end", async () => {
   const plan = planOf([trackOf(1, [region(1, 0, 0.5)])]);
   const lengthOf = async (songSeconds: number) => {

@@ -1,4 +1,8 @@
-import { type PlaybackAutomationTarget, playbackAutomationTargetIdentityKey } from "@corvane/agent/audioEngine";
+import {
+  type HeldAutomation,
+  type PlaybackAutomationTarget,
+  playbackAutomationTargetIdentityKey,
+} from "@corvane/agent/audioEngine";
 import { type AutomationCurve, AutomationReader } from "../plan/automationCurve.ts";
 import type { Transport } from "../transport.ts";
 import { SHORTEST_GLIDE_MS } from "./fader.ts";
@@ -14,8 +18,7 @@ interface MovingParameter<Target> {
   readonly key: string;
   /** Null where only a hand moves it. */
   readonly reader: AutomationReader | null;
-  /** What a hand holds in place of the curve. */
-  held: number | undefined;
+  held: HeldAutomation | undefined;
   readonly move: MoveParameter;
   /** The value that was set last. Undefined when it has to be set again. */
   value: number | undefined;
@@ -48,7 +51,7 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
     );
     for (const { target, key, held } of this.#parameters) {
       const isCurved = parameters.some((parameter) => parameter.key === key);
-      if (held !== undefined && !isCurved) parameters.push(this.#parameterOf(target, null, moverOf));
+      if (held !== undefined && held !== "own" && !isCurved) parameters.push(this.#parameterOf(target, null, moverOf));
     }
     const released = this.#parameters.filter(({ key }) => parameters.every((parameter) => parameter.key !== key));
     this.#parameters = parameters;
@@ -66,7 +69,7 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
     for (const parameter of this.#parameters) {
       const { kind } = parameter.target;
       const curveFrame = kind === "track" || kind === "master" ? faderFrame : frame;
-      const value = parameter.held ?? parameter.reader?.valueAt(curveFrame);
+      const value = heardValue(parameter, curveFrame);
       const isMoved = value !== undefined;
       if (value === parameter.value && isMoved === parameter.isMoved) continue;
       parameter.value = value;
@@ -81,7 +84,7 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
   }
 
   /** Puts a value in place of a parameter's curve while the song plays. Without a value, the curve counts again. */
-  hold(target: Target, value: number | undefined, moverOf: (target: Target) => MoveParameter): void {
+  hold(target: Target, value: HeldAutomation | undefined, moverOf: (target: Target) => MoveParameter): void {
     const key = playbackAutomationTargetIdentityKey(target);
     const known = this.#parameters.find((parameter) => parameter.key === key);
     const parameter = known ?? this.#parameterOf(target, null, moverOf);
@@ -115,4 +118,11 @@ export class Automation<Target extends PlaybackAutomationTarget = PlaybackAutoma
     const { held, isMoved = false } = before ?? {};
     return { target, key, reader, held, move: moverOf(target), value: undefined, isMoved };
   }
+}
+
+/** Undefined where the value that was set by hand counts. */
+function heardValue({ held, reader }: Pick<MovingParameter<unknown>, "held" | "reader">, frame: number) {
+  if (held === "own") return undefined;
+  if (typeof held === "number") return held;
+  return reader ? reader.valueAt(frame) : held?.untilPlanned;
 }

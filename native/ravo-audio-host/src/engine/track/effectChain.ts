@@ -104,6 +104,11 @@ export class EffectChain {
     return true;
   }
 
+  /** In the middle of the song, an LFO that starts anew is where it comes to from the song's start. */
+  locate(frame: number): void {
+    for (const { effect } of this.#effects) if (effect.isNew) effect.passTime(frame);
+  }
+
   process(block: StereoBlock, from: number, to: number): void {
     for (const effect of this.#effects) {
       if (effect.bus === null && !effect.effect.isGone) effect.process(block, from, to);

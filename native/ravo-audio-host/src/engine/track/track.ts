@@ -1,6 +1,7 @@
 import {
   EFFECT_BUS_IDS,
   type EffectDescriptor,
+  type HeldAutomation,
   type PlanContinuity,
   type PlaybackAutomationTarget,
   playbackAutomationTargetIdentityKey,
@@ -71,8 +72,7 @@ export class Track {
   #returns: readonly (readonly StereoBlock[])[] = [];
   readonly #notes: NotePlayer;
   readonly #automation: Automation;
-  /** What hands hold of effects. These may change their slots meanwhile. */
-  readonly #heldEffects = new Map<string, { readonly target: PlaybackAutomationTarget; readonly value: number }>();
+  readonly #held = new Map<string, { readonly target: PlaybackAutomationTarget; readonly value: HeldAutomation }>();
   readonly #delay: AlignmentDelay;
   readonly #hush: Hush;
   /** Null until the track is first in a plan. */
@@ -170,14 +170,17 @@ export class Track {
   }
 
   /** Lets a hand's value be heard in place of what the plan automates. Without a value, the plan's counts again. */
-  holdAutomation(target: PlaybackAutomationTarget, value: number | undefined): void {
-    if (target.kind === "effectInstance" || target.kind === "effect") {
-      const key = playbackAutomationTargetIdentityKey(target);
-      if (value === undefined) this.#heldEffects.delete(key);
-      else this.#heldEffects.set(key, { target, value });
-    }
+  holdAutomation(target: PlaybackAutomationTarget, value: HeldAutomation | undefined): void {
+    const key = playbackAutomationTargetIdentityKey(target);
+    if (value === undefined) this.#held.delete(key);
+    else this.#held.set(key, { target, value });
     const known = this.#withEffectSlot(target);
     if (this.isPlayed && known) this.#automation.hold(known, value, (each) => this.#moverOf(each));
+  }
+
+  /** What hands hold. */
+  get held(): Iterable<{ readonly target: PlaybackAutomationTarget; readonly value: HeldAutomation }> {
+    return this.#held.values();
   }
 
   /** Cuts samples and regions, of one scope or of all. `frame` is that of the timeline, or null. */
@@ -200,7 +203,10 @@ export class Track {
     this.#automation.endHolds(({ kind }) => kind === "effect");
     const released = this.#automation.setCurves(plan?.automation ?? [], (target) => this.#moverOf(target));
     if (plan) for (const target of released) this.#restore(target, plan);
-    for (const { target, value } of this.#heldEffects.values()) this.holdAutomation(target, value);
+    // Effects may have changed their slots.
+    for (const { target, value } of this.#held.values()) {
+      if (target.kind === "effectInstance" || target.kind === "effect") this.holdAutomation(target, value);
+    }
     const regions = this.instrument.regions.setRegions(plan?.regions ?? []);
     continuity.continued += regions.continued;
     continuity.released += regions.released;
@@ -212,13 +218,14 @@ export class Track {
     this.instrument.regions.cutAll();
     this.#automation.repeat();
     this.#automation.moveTo(frame);
+    this.effects.locate(frame);
     this.instrument.locate(seconds, beats);
     this.#notes.locate(frame);
   }
 
   /** Releases the project's notes, and what hands hold. What still sounds a little later is to be cut. */
   stop(): void {
-    this.#heldEffects.clear();
+    this.#held.clear();
     this.#automation.endHolds();
     this.#notes.endAll();
     this.instrument.regions.cutAll();

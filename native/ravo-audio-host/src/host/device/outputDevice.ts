@@ -66,7 +66,7 @@ export class OutputDevice {
   #output: Output | null = null;
   #endWatch = () => {};
   #returnTimer: NodeJS.Timeout | undefined;
-  /** How often the card was opened and never began to play. */
+  /** How often the card was opened and soon given up again. */
   #vainTries = 0;
 
   constructor(parts: OutputDeviceParts) {
@@ -185,8 +185,9 @@ export class OutputDevice {
     this.#output = output;
     if (output.card) {
       const { card } = output;
-      this.#endWatch = watchCard(this.#parts.engine.ring, this.#vainTries, (hasPlayed) => {
-        this.#vainTries = hasPlayed ? 0 : this.#vainTries + 1;
+      const terms = { vainTries: this.#vainTries, isRecording: () => this.#isRecording };
+      this.#endWatch = watchCard(this.#parts.engine.ring, terms, (hasLasted) => {
+        this.#vainTries = hasLasted ? 0 : this.#vainTries + 1;
         this.#replaceLost(card).catch((error) => logError(String(error)));
       });
     }

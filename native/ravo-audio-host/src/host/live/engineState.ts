@@ -19,6 +19,8 @@ export interface EngineState {
   readonly commands: readonly AudioEngineCommand[];
   readonly clock: number;
   readonly isPlaying: boolean;
+  /** What hands hold while the song plays. */
+  readonly holds: readonly AudioEngineCommand[];
   readonly positionSeconds: number;
   /** A scheduled start whose time or plan hasn't come yet. */
   readonly awaitedStart: SetTransportCommand | null;
@@ -39,13 +41,16 @@ export function stateOf(
     commands: commandsOf(engine),
     clock: Math.round((engine.clock / engine.sampleRate) * config.sampleRate),
     isPlaying,
+    holds: engine.tracks.all.flatMap(({ id: trackId, held }) =>
+      Array.from(held, (hold) => ({ type: "hold_automation" as const, trackId, ...hold })),
+    ),
     positionSeconds,
     awaitedStart: engine.playback.awaitedStart,
   };
 }
 
 export function engineFrom(state: EngineState, options: EngineOptions): AudioEngine {
-  const { config, samples, plan, fence, commands, clock, isPlaying, positionSeconds, awaitedStart } = state;
+  const { config, samples, plan, fence, commands, clock, isPlaying, holds, positionSeconds, awaitedStart } = state;
   const engine = new AudioEngine(config, options);
   for (const sample of samples) engine.addSample(sample);
   engine.setPlan(plan, fence);
@@ -53,6 +58,7 @@ export function engineFrom(state: EngineState, options: EngineOptions): AudioEng
   engine.clock = clock;
   if (isPlaying) engine.apply({ type: "set_transport", playing: true, positionSeconds });
   else engine.playback.transport.frame = Math.round(positionSeconds * config.sampleRate);
+  for (const hold of holds) engine.apply(hold);
   if (awaitedStart) engine.apply(awaitedStart);
   return engine;
 }

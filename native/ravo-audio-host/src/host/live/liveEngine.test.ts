@@ -196,6 +196,27 @@ test("a start that is still to come outlives a change of the sample rate", () =>
   expect(live.describe().transportBeats).toBeCloseTo(8 + 2 * (live.describe().scheduleClockSeconds! - 0.3), 3);
 });
 
+test("what a hand holds outlives a change of the sample rate", () => {
+  const { live, start, setTempo, play } = openEngine();
+  const tell = (...commands: AudioEngineCommand[]) => live.applyBatch({ batch: { version: 4, sequence: 2, commands } });
+  setTempo(120);
+  tell(synthOn(1));
+  start({ positionBeats: 0 });
+  const level = () => {
+    play();
+    tell({ type: "reset_diagnostics" });
+    play();
+    return live.describe().peakOutput;
+  };
+  expect(level()).toBeGreaterThan(0.01);
+  tell({ type: "hold_automation", trackId: 1, target: { kind: "track", trackId: "1", param: "volume" }, value: -70 });
+  expect(level()).toBeLessThan(0.001);
+  const plan = preparePlan(planOf([trackOf(1, [synthNote(60, 0, 60)])]), 44_100);
+  live.configure({ config: { ...CONFIG, sampleRate: 44_100 }, plan });
+  expect(level()).toBeLessThan(0.001);
+  expect(live.describe().activeSynthVoiceCount).toBeGreaterThan(0);
+});
+
 test("at rest nothing is computed, and a key is heard as soon as ever", () => {
   const { live, ring } = openEngine();
   const playSeconds = (seconds: number) => {

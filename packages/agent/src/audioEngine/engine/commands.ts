@@ -85,6 +85,13 @@ export interface InstrumentParamTarget {
   param: "levelDb" | "tone" | "attack" | "release";
 }
 
+/**
+ * What the engine plays in place of what the plan automates, in the unit of the target: a hand's value; "own", what the track
+ * has without automation, for a lane that the next plan won't have; or, for one that only the next plan will have, a value
+ * that counts until then.
+ */
+export type HeldAutomation = number | "own" | { readonly untilPlanned: number };
+
 export type AudioEngineCommand =
   | { type: "negotiate_version"; version: number }
   | { type: "configure"; config: AudioEngineConfig }
@@ -96,8 +103,8 @@ export type AudioEngineCommand =
   | { type: "set_effect"; trackId: number; slot: number; effect?: EffectDescriptor | null }
   | { type: "set_output_effect"; slot: number; effect?: EffectDescriptor | null }
   | { type: "set_param"; target: InstrumentParamTarget; value: number; rampMs?: number }
-  /** A hand's value in place of what the plan automates, until null or the stop, in the unit of the target. */
-  | { type: "hold_automation"; trackId: number; target: PlaybackAutomationTarget; value: number | null }
+  /** Until null or the stop. */
+  | { type: "hold_automation"; trackId: number; target: PlaybackAutomationTarget; value: HeldAutomation | null }
   | { type: "set_master"; gain: number; rampMs?: number }
   | { type: "set_calibration"; enabled: boolean; frequencyHz?: number; gain?: number }
   /** Null for none. */
@@ -179,7 +186,12 @@ const COMMAND_CHECKS: Record<AudioEngineCommandType, (command: Fields) => boolea
   set_output_effect: finite("slot"),
   set_param: ({ target, value }) => isRecord(target) && isFiniteNumber(value),
   hold_automation: ({ trackId, target, value }) =>
-    isFiniteNumber(trackId) && isPlaybackAutomationTarget(target) && (value === null || isFiniteNumber(value)),
+    isFiniteNumber(trackId) &&
+    isPlaybackAutomationTarget(target) &&
+    (value === null ||
+      value === "own" ||
+      isFiniteNumber(value) ||
+      (isRecord(value) && isFiniteNumber(value.untilPlanned))),
   set_master: finite("gain"),
   set_calibration: switched,
   set_metronome: ({ clicks }) => clicks === null || areClicks(clicks),

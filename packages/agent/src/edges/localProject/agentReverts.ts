@@ -42,6 +42,8 @@ export interface AgentRevertCommitted {
   readonly forced: boolean;
   /** Notes that the changes had replaced stay away: what stood in their place was changed again since. */
   readonly leavesNotes?: true;
+  /** Where clips lie that were copied from the changed ones since, and still play what was taken back. */
+  readonly laterCopies?: readonly string[];
   /** True when the request had been carried out before; it then comes without transition and patch. */
   readonly idempotent: boolean;
   readonly transition?: ProjectedOutcome["transition"];

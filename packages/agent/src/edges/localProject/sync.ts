@@ -110,6 +110,8 @@ export interface RebasedWork {
   readonly lostEnds?: readonly SavedEntity[];
   /** Cut here in a part that others have trimmed off since: they aren't cut there. */
   readonly lostCuts?: readonly SavedEntity[];
+  /** Undone here, or done again, while others have gone on with the same: it stays as they have it. */
+  readonly lostUndos?: readonly SavedEntity[];
   /** New, with clips that were made here where others have put theirs. */
   readonly ownTracks?: readonly SavedEntity[];
 }

@@ -3,9 +3,13 @@ import { createAuthClient } from "../../../session/createAuthClient.ts";
 import { AgentApiService } from "../../agentApiService.ts";
 import type { ServiceProgram } from "./serviceProgram.ts";
 
-/** A studio's page as far as it speaks to the service: signed in by itself, as at a first start. */
-export async function signInStudio(service: ServiceProgram, userId?: string) {
-  const first = await service.askAsOwner<{ refresh_token: string; user: AuthUser }>("/local/session", { userId });
+/**
+ * A studio's page as far as it speaks to the service: signed in by itself, as at a first start. With the id of an earlier
+ * one it is that studio, started again.
+ */
+export async function signInStudio(service: ServiceProgram, userId?: string, studioId?: string) {
+  const own = { userId, studioId };
+  const first = await service.askAsOwner<{ refresh_token: string; user: AuthUser }>("/local/session", own);
   let kept: string | null = JSON.stringify(first);
   const auth = createAuthClient({
     backendUrl: service.url,

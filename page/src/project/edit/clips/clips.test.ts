@@ -239,6 +239,41 @@ describe("a copy", () => {
     expect((await pasteClip())?.startBeat).toBeCloseTo(7.7);
   });
 
+  it("of a hit that was cut out of a loop of another tempo begins on the beat", async () => {
+    const hit = (number: number, startBeat: number, sourceStartSeconds: number) =>
+      testClip(number, 3, {
+        startBeat,
+        lengthBeats: 0.7,
+        asset: { ...asset, assetId: testId(50) },
+        audioState: { ...audioState, sourceStartSeconds, sourceDurationSeconds: 0.35, fadeOutSeconds: 0 },
+      });
+    await open([hit(13, 3.9, 0.45), hit(14, 3, 0)]);
+    selectionStore.getState().copyClipToArrangementClipboard(TAKE);
+    setCursor(VOICE, 16);
+    expect((await pasteClip())?.startBeat).toBe(16);
+    setCursor(VOICE, 4.1);
+    expect((await pasteClip())?.startBeat).toBeCloseTo(4.6);
+
+    // Where it was cut, it comes back as it was, and takes nothing from the next one.
+    const next = hit(15, 4.6, 0.8);
+    await open([hit(13, 3.9, 0.45), hit(14, 3, 0), next]);
+    setCursor(VOICE, 4.2);
+    await cutClip(TAKE);
+    expect((await pasteClip())?.startBeat).toBeCloseTo(3.9);
+    expect(getAppView().entities.clips.get(next.id)).toMatchObject({ startBeat: 4.6, lengthBeats: 0.7 });
+
+    const layer = testTrack(4, { trackKind: "audio" });
+    projectNumber += 1;
+    projectId = testId(projectNumber);
+    await openProject(
+      testProject(projectId, [testTrack(3, { trackKind: "audio" }), layer], [hit(13, 3.9, 0.45), hit(14, 3, 0)]),
+    );
+    setCursor(VOICE, 4.1);
+    selectionStore.getState().copyClipToArrangementClipboard(TAKE);
+    selectTrack(layer.id);
+    expect((await pasteClip())?.startBeat).toBeCloseTo(3.9);
+  });
+
   it("leaves the cursor where the user has pointed while it was being stored, and so does a clip that is split", async () => {
     const copied = duplicateClip(CHORUS);
     setCursor(BASS, 40);

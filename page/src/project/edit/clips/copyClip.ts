@@ -13,10 +13,10 @@ import type { NewClip } from "../../core/commands/clipCommands.ts";
 import { getActiveTimeSignature } from "../../read/notes/viewMeter.ts";
 import { selectProjectView } from "../../read/selectors/projectView.ts";
 import { requireClip } from "../openEntities.ts";
-import { clipNamesOf, finiteBeat, inActiveMeter, savedTempo } from "./clipEditContext.ts";
+import { clipNamesOf, finiteBeat, inActiveMeter, savedTempo, trackClips } from "./clipEditContext.ts";
 import { endOfClips, findClipAt, isInClip, moveCursorToStartOf, readCursorPlace, startOfClips } from "./cursorPlace.ts";
 import { deleteClip } from "./deleteClip.ts";
-import { cutToSongStart, earlyBeats, isOnGrid } from "./earlyHit.ts";
+import { beatMeantBy, cutToSongStart, earlyBeats, isCutOut, isOnGrid } from "./earlyHit.ts";
 import { beatsToRoomInTime } from "./findFreeClipStart.ts";
 import { insertClip } from "./insertClip.ts";
 
@@ -44,15 +44,22 @@ export interface PastePlace {
 export async function pasteClip(place: PastePlace = {}): Promise<ClipRecord | null> {
   const copied = selectionStore.getState().arrangementClipboard;
   if (!copied) return null;
-  const { clip, projectId, timeSignature } = copied;
+  const { projectId, timeSignature } = copied;
   const view = getAppView();
-  if (clip.asset && projectId !== view.projectId) {
+  if (copied.clip.asset && projectId !== view.projectId) {
     throw new Error(
       "A recording can't be pasted into another project. Export its track there, and import the audio file here.",
     );
   }
   const open = view.entities.clips.get(view.activeClipId ?? "");
-  const { isPointedAt, ...found } = findPastePlace(place, open ? [open] : [], [clip]);
+  const { isPointedAt, ...found } = findPastePlace(place, open ? [open] : [], [copied.clip]);
+  // Back where it was cut, on the beat it would lie over the next hit. On another track, it would be late beside itself.
+  const isChosen = isPointedAt && !view.arrangementCursor?.isWhereCut;
+  const isInPlace = !isChosen && found.startBeat === startOfClips([copied.clip]);
+  const clip =
+    isCutOut(copied.clip) && !isInPlace
+      ? { ...copied.clip, startBeat: beatMeantBy(copied.clip.startBeat, savedTempo()) }
+      : copied.clip;
   const placed = { ...clip, trackId: found.trackId, startBeat: found.startBeat - earlyBeats(clip) };
   const wayToRoom = isPointedAt ? 0 : beatsToRoomInTime(found.startBeat, [{ source: clip, placed }]);
   const meter = getActiveTimeSignature(view);
@@ -111,11 +118,22 @@ function clipsToPass(
   const clip = findClipAt(cursor);
   if (!clip) return null;
   const isSource = copied.some((source) => isInClip(cursor, source));
-  if (!isSource && cursor.broughtToClipId !== clip.id && !copied.some((source) => isSameContent(source, clip))) {
-    return null;
-  }
+  if (!isSource && cursor.broughtToClipId !== clip.id && !areEqualsAt(clip, copied)) return null;
   if (picked.includes(clip)) return picked;
   return isSource ? copied : [clip];
+}
+
+/** Whether each copy would take the place of its equal. In a song of loops, one of them often would. */
+function areEqualsAt(clip: ClipRecord, copied: readonly ClipboardClip[]): boolean {
+  const { trackOrder } = selectProjectView(getAppView());
+  const rows = copied.map(({ trackId }) => trackOrder.indexOf(trackId));
+  const down = trackOrder.indexOf(clip.trackId) - Math.min(...rows);
+  const way = clip.startBeat - Math.min(...copied.map(({ startBeat }) => startBeat));
+  return copied.every((source, index) =>
+    trackClips(trackOrder[rows[index]! + down] ?? "").some(
+      (other) => Math.abs(source.startBeat + way - other.startBeat) < 1e-6 && isSameContent(source, other),
+    ),
+  );
 }
 
 const isSameContent = (one: ClipboardClip, other: ClipRecord): boolean =>

@@ -1,5 +1,6 @@
 // Who comes in with the count-in plays the first note a touch early. A take's clip begins with it, just before its beat.
 import { type ClipRecord, type ProjectTempo, sliceWindow } from "@corvane/project-ops";
+import { getAppView } from "../../../appState/appView.ts";
 import { savedTempo } from "./clipEditContext.ts";
 
 /** Sound that begins earlier is something else. */
@@ -27,6 +28,31 @@ export function earlyBeats({ startBeat, lengthBeats, asset }: Place, tempo = sav
   const early = asset ? beatMeantBy(startBeat, tempo) - startBeat : 0;
   // One that is over by then isn't meant for the beat.
   return early < lengthBeats ? early : 0;
+}
+
+type Sound = Partial<Pick<ClipRecord, "asset" | "audioState">>;
+
+/** Copies begin at the same place in the file, but for rounding. */
+const SAME_START_SECONDS = 0.001;
+const startSeconds = ({ audioState }: Sound): number => audioState?.sourceStartSeconds ?? 0;
+
+/**
+ * It begins where somebody has cut it, as the hits of a loop in another tempo do, since another clip plays what comes
+ * before it; or as a song whose silent start was trimmed, since its file would begin on the grid, where it was dropped:
+ * a take's never does. By itself, it goes to the beat with that, however early it began.
+ */
+export function isCutOut(
+  clip: Sound & Pick<ClipRecord, "startBeat">,
+  clips: ReadonlyMap<string, Sound> = getAppView().entities.clips,
+  tempo = savedTempo(),
+): boolean {
+  const start = startSeconds(clip) - SAME_START_SECONDS;
+  if (start <= 0) return false;
+  const assetId = clip.asset?.assetId;
+  return (
+    isOnGrid(clip.startBeat - (startSeconds(clip) * tempo) / 60) ||
+    clips.values().some((other) => other.asset?.assetId === assetId && startSeconds(other) < start)
+  );
 }
 
 type Window = Pick<ClipRecord, "startBeat" | "lengthBeats" | "contentOffsetBeats" | "audioState">;

@@ -74,8 +74,16 @@ it("asks what is open about a file, remembers it, and imports", async () => {
   await dialog.getByRole("button", { name: "Import" }).click();
   await shows("Bass: Verse", "My song 2: My song 2", "Lead: Lead", "Duo – Part 2: Duo – Part 2");
 
-  // The track that was to be filled is deleted while the dialog asks.
   await inPage("probe.undo()");
+  // Also pressed before there is anything of the file, an undo is meant for it.
+  await pick(midiFile("Trio.mid", "Trio"));
+  await dialog.getByText("uses a different tempo or time signature").waitFor();
+  const undone = inPage("probe.undo()");
+  await page.keyboard.press("Enter");
+  await undone;
+  await shows("Bass: Verse", "My song 2: My song 2", "Keys");
+
+  // The track that was to be filled is deleted while the dialog asks.
   await inPage(`probe.selectTrack("${testId(2)}")`);
   await pick(midiFile("Solo.mid", "Solo"));
   await dialog.getByText("uses a different tempo or time signature").waitFor();
@@ -109,6 +117,28 @@ it("says that nothing was imported when the project was left while sounds were f
   await page.evaluate("bringSounds()");
   await page.getByText("“Left” wasn't imported: its project was left before that was done.").waitFor();
   expect(await page.evaluate("probe.isWindowHeld()")).toBe(false);
+});
+
+it("says that nothing was imported when another project was opened while the file was read", async () => {
+  const { page } = studio;
+  const open = (number: number) =>
+    page.evaluate(`probe.open(${JSON.stringify(testProject(testId(730_020 + number), [testTrack(1)], []))})`);
+  await open(1);
+  await page.evaluate(() => {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const { arrayBuffer } = File.prototype;
+    File.prototype.arrayBuffer = async function () {
+      File.prototype.arrayBuffer = arrayBuffer;
+      await promise;
+      return arrayBuffer.call(this);
+    };
+    Object.assign(globalThis, { readOn: resolve });
+  });
+  await page.getByLabel("MIDI file").setInputFiles(midiFile("Slow.mid", "Lead"));
+  await open(2);
+  await page.evaluate("readOn()");
+  await page.getByText("“Slow” wasn't imported: its project was left before that was done.").waitFor();
+  expect(await page.getByRole("listitem").count()).toBe(1);
 });
 
 it("asks only what isn't clear", () => {

@@ -14,7 +14,8 @@ import { errorMessageOf } from "../../../log/logText.ts";
 import { messageOf } from "../../../log/messageOf.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { telemetryTracker } from "../../../telemetry/telemetryTracker.ts";
-import { reserveHistoryPlace } from "../../core/history/reserveHistoryPlace.ts";
+import type { HistoryGesture } from "../../core/history/historyGesture.ts";
+import { inHistoryPlace } from "../../core/history/reserveHistoryPlace.ts";
 import { importedTrackBaseName } from "../../read/midiFiles/fileNames.ts";
 import { midiImportLayout, midiImportTrackParts } from "../../read/midiFiles/importLayout.ts";
 import { midiImportNotices } from "../../read/midiFiles/importNotices.ts";
@@ -100,6 +101,14 @@ export function useMidiUpload({
       return report("MIDI file is too large (max 10MB).");
     }
     setError(null);
+    // Also an undo that is pressed while the file is read is meant for it.
+    await inHistoryPlace("arrangement", (gesture) => readAndImport(file, gesture));
+  }
+
+  async function readAndImport(file: File, gesture: HistoryGesture): Promise<void> {
+    // Another one may be open once the file is read.
+    const { projectId } = getAppView();
+    if (!projectId) return report("No project selected.");
     let midi: MidiFileImport;
     try {
       midi = await importMidiFileToRavoScript(file);
@@ -107,10 +116,9 @@ export function useMidiUpload({
       pageLogger.error("[useMidiUpload] Failed to parse MIDI file:", error);
       return report(/bad midi file/i.test(errorMessageOf(error, "")) ? "Error: Bad MIDI File" : FAILED);
     }
-    if (!getAppView().projectId) return report("No project selected.");
     const before = getAppView();
     try {
-      const trackId = await importIntoOpenProject(file.name, midi);
+      const trackId = await importIntoProject(projectId, file.name, midi, gesture);
       if (!trackId) return;
       onSuccess?.(trackId);
       const { tempo } = getAppView().activeCompositionSettings;
@@ -128,9 +136,18 @@ export function useMidiUpload({
   }
 
   /** Null when the user cancels. */
-  async function importIntoOpenProject(fileName: string, midi: MidiFileImport): Promise<string | null> {
+  async function importIntoProject(
+    projectId: string,
+    fileName: string,
+    midi: MidiFileImport,
+    gesture: HistoryGesture,
+  ): Promise<string | null> {
+    const baseName = importedTrackBaseName(fileName);
+    const requireOpen = () => {
+      if (!isStillOpen(projectId)) throw new Error(leftTooEarly([{ name: baseName }]));
+    };
+    requireOpen();
     const view = getAppView();
-    const { projectId } = view;
     const selectedTrack = view.entities.tracks.get(view.trackId);
     const partCount = midi.tracks.length;
     const fileTiming = { tempo: clampTempoBpm(midi.tempo), timeSignature: midi.timeSignature };
@@ -155,7 +172,6 @@ export function useMidiUpload({
         projectHasContent: projectHasContent(view) || (isTakeInProject?.() ?? false),
       }),
     });
-    const baseName = importedTrackBaseName(fileName);
     const decision = await decide(prompt, {
       ...prompt,
       fileName: baseName,
@@ -165,13 +181,9 @@ export function useMidiUpload({
       projectTiming,
     });
     if (!decision) return null;
-    const requireOpen = () => {
-      if (!isStillOpen(projectId)) throw new Error(leftTooEarly([{ name: baseName }]));
-    };
     requireOpen();
 
     const isStillThere = notePlace();
-    const place = reserveHistoryPlace("arrangement");
     const releaseWindow = holdWindow("file");
     setIsUploading(true);
     try {
@@ -187,7 +199,7 @@ export function useMidiUpload({
             : ({ kind: "new-track", belowTrackId: selectedTrack?.id ?? null } as const),
         timing: decision.applyFileTiming ? fileTiming : null,
       };
-      const { trackId, trackIds } = await importMidiParts(request, { isStillThere, gesture: place.gesture });
+      const { trackId, trackIds } = await importMidiParts(request, { isStillThere, gesture });
       const trackName = getAppView().entities.tracks.get(trackId)?.name ?? baseName;
       pageLogger.info("[useMidiUpload] Successfully imported MIDI file:", trackName);
       const lines = parts.flatMap(({ ravoscript }) => ravoscript.split("\n"));
@@ -196,7 +208,6 @@ export function useMidiUpload({
       return trackId;
     } finally {
       releaseWindow();
-      place.release();
       setIsUploading(false);
     }
   }

@@ -1,7 +1,7 @@
 // How long a MIDI clip is for its notes: whole bars, and never shorter than it was.
 
 import { type MeterOrUnits, parseRavoScript, resolveMeter } from "@corvane/midi-shared";
-import { barsUntil, type ClipRecord, fitClipLengthToNotes, type NoteSpan } from "@corvane/project-ops";
+import { barsUntil, type ClipRecord, fitClipLengthToNotes, isClipCropped, type NoteSpan } from "@corvane/project-ops";
 
 type ClipPlace = Pick<ClipRecord, "startBeat" | "lengthBeats" | "contentOffsetBeats">;
 
@@ -38,6 +38,10 @@ export function resolveTakeClipLayout(
     { unitsPerBar, nextClipStartBeat: nextClipStartBeat ?? undefined },
   );
 }
+
+/** Whether notes were cut off at its end, which would sound again if it grew. */
+export const hidesCutNotes = (clip: ClipPlace & Pick<ClipRecord, "ravoscript">, meter: MeterOrUnits): boolean =>
+  isClipCropped(clip, noteSpans(clip.ravoscript, meter));
 
 function noteSpans(script: string, meter: MeterOrUnits): readonly NoteSpan[] {
   const { notes, chords } = parseRavoScript(script, meter);

@@ -1,3 +1,4 @@
+import { valuesEqual } from "@corvane/project-ops";
 import {
   copySynthFactoryPresetPatch,
   type DeviceKind,
@@ -5,6 +6,7 @@ import {
   inferDeviceKindFromAssignment,
   isSynthFactoryPresetId,
   isUserPresetId,
+  macrosOfNewInstrument,
   mergeTrackInstrumentSource,
   normalizeTrackInstrumentSource,
   type SynthPatch,
@@ -67,7 +69,9 @@ export function resolveInstrumentChange(
 
   const { drumPads, ...withoutPads } = normalizeTrackInstrumentSource(current.instrumentSource);
   const dropsPads = isOther && drumPads !== undefined;
-  const base: TrackInstrumentSource = dropsPads || !drumPads ? withoutPads : { ...withoutPads, drumPads };
+  const former: TrackInstrumentSource = dropsPads || !drumPads ? withoutPads : { ...withoutPads, drumPads };
+  const newMacros = asksForPreset ? macrosOfNewInstrument(device.deviceKind, before.deviceKind) : {};
+  const base = mergeTrackInstrumentSource(former, newMacros);
   const update =
     typeof instrumentSource === "function"
       ? instrumentSource({ ...device, instrumentSource: base })
@@ -93,7 +97,7 @@ export function resolveInstrumentChange(
   // A change of one knob lies over what the preset says of the others.
   const presetPatch = presetPatchOf({ ...device, instrumentSource: base });
   if (update) return changed(mergeTrackInstrumentSource(base, update, presetPatch));
-  return dropsPads ? changed(base) : { ...assignment };
+  return dropsPads || !valuesEqual(former, base) ? changed(base) : { ...assignment };
 }
 
 /** What a synthesizer plays as long as nobody has turned anything. */

@@ -29,7 +29,7 @@ export interface ParameterChange<Value> {
 }
 
 /** How to write a change, and what to show of it until it is stored. */
-interface ParameterPlan {
+export interface ParameterPlan {
   readonly ops: readonly ProjectOperation[];
   readonly fields: Partial<TrackRecord>;
 }

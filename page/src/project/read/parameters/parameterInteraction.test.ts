@@ -156,14 +156,25 @@ it("never brings an instrument back that others have replaced", async () => {
 
 // A synthesizer that was reset has a voice, and a patch as soon as a knob of it is turned.
 it.each([
-  ["Sine Wave", {}],
-  ["Piano:default", { synthPatch: { filter: { q: 3 } } }],
-])("gives the track %s alone after a synthesizer with a voice", async (presetId, turned) => {
+  ["Sine Wave", {}, 0],
+  ["Piano:default", { synthPatch: { filter: { q: 3 } } }, -3],
+])("gives the track %s alone after a synthesizer with a voice", async (presetId, turned, level) => {
   const instrumentSource = { levelDb: -3, synthVoice: SYNTH_WAVEFORM_VOICE_PARAMS.saw, ...turned };
   await open({ presetId: "Saw Wave", instrumentId: "Saw Wave", deviceKind: "synth", instrumentSource });
   expect(await applyParameterEdit(device, { presetId })).toBe("committed");
   const { levelDb, synthVoice, synthPatch } = track().instrumentSource!;
-  expect([track().presetId, levelDb, synthVoice, synthPatch]).toEqual([presetId, -3, undefined, undefined]);
+  expect([track().presetId, levelDb, synthVoice, synthPatch]).toEqual([presetId, level, undefined, undefined]);
+});
+
+it.each([
+  ["Sine Wave", "synth", { levelDb: 0 }],
+  ["ravo.synth.factory.bass.02", "synth", { levelDb: 0 }],
+  ["Tr808:default", "drums", { levelDb: 0, attack: 0.5 }],
+])("plays %s as it is after a sampler that was turned down", async (presetId, deviceKind, instrumentSource) => {
+  const turnedDown = { instrumentSource: { levelDb: -11, attack: 0.7 } };
+  await open({ presetId: "Piano:default", instrumentId: "Piano", deviceKind: "sampler", ...turnedDown });
+  expect(await applyParameterEdit(device, { presetId })).toBe("committed");
+  expect(track()).toMatchObject({ presetId, deviceKind, instrumentSource });
 });
 
 it("sends of an oscillator only what was turned", async () => {
@@ -265,6 +276,19 @@ it("goes back to the project's value when the store refuses", async () => {
   expect([readTrackMixerValue(TRACK)?.volume, player.applyMixerRuntime.mock.lastCall?.[1].volume]).toEqual([
     0.85, 0.85,
   ]);
+});
+
+it("lets the sound follow a new instrument once the store has it, when that came too late for the plan", async () => {
+  const refreshes = vi.fn(async () => ({ ok: true })).mockResolvedValueOnce({ ok: false });
+  playbackRefresh.bind(refreshes);
+  player.applyDeviceRuntime.mockResolvedValueOnce(true);
+  const client = createSidecarAudioClient();
+  client.resyncTracks();
+  await client.idle();
+  expect(refreshes).toHaveBeenCalledTimes(1);
+  await others(update({ name: "Bass" }));
+  await others(update({ name: "Lead" }));
+  expect(refreshes).toHaveBeenCalledTimes(2);
 });
 
 it("hands the project's changes on to the player, but for what a hand is on", async () => {

@@ -10,6 +10,7 @@ import { entityIntentStore } from "../entityIntentSlice.ts";
 import type { TrackMix } from "../selectors/trackRecords.ts";
 import { deviceParameters } from "./deviceParameters.ts";
 import { effectParameters } from "./effectParameters.ts";
+import type { JointWrite } from "./jointWrite.ts";
 import { mixerParameters } from "./mixerParameters.ts";
 import {
   NOTHING_TO_WRITE,
@@ -73,6 +74,16 @@ export function previewParameterInteraction<Domain extends ParameterDomain>(
   schedulePreview(key, generation, merged, () => applyPreview(target, generation, merged));
 }
 
+/** For what must not wait for the next picture. */
+export function playParameterAtOnce<Domain extends ParameterDomain>(
+  target: ParameterTarget<Domain>,
+  generation: number,
+  updates: ParameterUpdates<Domain>,
+): void {
+  previewParameterInteraction(target, generation, updates);
+  flushPreview(parameterPreviewKey(target));
+}
+
 export const parameterPreviewKey = ({ domain, trackId }: ParameterTarget): string => `${domain}:${trackId}`;
 
 function applyPreview<Domain extends ParameterDomain>(
@@ -90,11 +101,12 @@ function applyPreview<Domain extends ParameterDomain>(
   if (runtime) adapter.play(runtime, trackId, value, generation);
 }
 
-/** Lets go of a control, and writes what was changed at it. */
+/** Lets go of a control, and writes what was changed at it, with a joint write as soon as that is submitted. */
 export async function commitParameterInteraction(
   target: ParameterTarget,
   generation: number,
   gesture?: HistoryGesture,
+  joint?: JointWrite,
 ): Promise<ParameterCommitResult> {
   const { domain, trackId } = target;
   const failure = moveOrCancel(target, generation, () => flushPreview(parameterPreviewKey(target)));
@@ -104,7 +116,7 @@ export async function commitParameterInteraction(
   const { setParameterOverlay, adoptParameterOverlay } = parameterInteractionStore.getState();
   setParameterOverlay(trackId, domain, { ...overlay, committedGeneration: generation } as typeof overlay);
 
-  const result = await persistParameterOverlay(target, generation, gesture);
+  const result = await persistParameterOverlay(target, generation, gesture, joint);
   if (getParameterOverlay(target)?.generation !== generation) return result === "committed" ? result : "superseded";
   adoptParameterOverlay(trackId, domain);
   restoreRuntime(target, generation);
@@ -131,6 +143,7 @@ async function persistParameterOverlay<Domain extends ParameterDomain>(
   target: ParameterTarget<Domain>,
   generation: number,
   gesture: HistoryGesture | undefined,
+  joint: JointWrite | undefined,
 ): Promise<ParameterCommitResult> {
   const { domain, trackId } = target;
   const adapter: ParameterDomainAdapter<Domain> = PARAMETER_DOMAIN_ADAPTERS[domain];
@@ -139,9 +152,14 @@ async function persistParameterOverlay<Domain extends ParameterDomain>(
     const track = entities.tracks.get(trackId);
     const overlay = getParameterOverlay(target);
     if (overlay?.generation !== generation) return "superseded";
-    const { ops, fields } = track ? adapter.planCommit(track, overlay, entities) : NOTHING_TO_WRITE;
+    const plan = track ? adapter.planCommit(track, overlay, entities) : NOTHING_TO_WRITE;
+    const { ops, fields } = plan;
     if (ops.length === 0) return "committed";
     entityIntentStore.getState().beginEntityIntent("track", trackId);
+    if (joint) {
+      await joint.add(trackId, plan);
+      return "committed";
+    }
     await commitProjectMutation({
       projectId,
       ops,
@@ -179,15 +197,18 @@ export async function applyParameterEdit<Domain extends ParameterDomain>(
   target: ParameterTarget<Domain>,
   updates: ParameterUpdates<Domain>,
   gesture?: HistoryGesture,
+  joint?: JointWrite,
 ): Promise<ParameterCommitResult> {
   const present = getParameterOverlay(target);
   if (present && !isBeingCommitted(present)) {
-    previewParameterInteraction(target, present.generation, updates);
+    // The first movement of a knob may just have taken it from its lane: its own value would be heard until the next picture.
+    const preview = present.value === present.before ? playParameterAtOnce : previewParameterInteraction;
+    preview(target, present.generation, updates);
     return "superseded";
   }
   const generation = startOverlay(target);
   const failure = moveOrCancel(target, generation, () => previewParameterInteraction(target, generation, updates));
-  return failure ?? commitParameterInteraction(target, generation, gesture);
+  return failure ?? commitParameterInteraction(target, generation, gesture, joint);
 }
 
 /** As the track is heard at this moment; null for a track that there isn't. */

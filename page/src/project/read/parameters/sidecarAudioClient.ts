@@ -2,6 +2,7 @@ import { isAudioTrack } from "@corvane/project-ops";
 import { getAppView } from "../../../appState/appView.ts";
 import type { AudioProjectionSink } from "../../../appState/audioProjection.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
+import { onProjectAdoption } from "../../core/adoption/adoptionSummary.ts";
 import { currentProjectSession } from "../../core/projectSession.ts";
 import { trackInstrumentOf } from "../selectors/trackRecords.ts";
 import { effectParameters } from "./effectParameters.ts";
@@ -45,7 +46,14 @@ export function createSidecarAudioClient(onEffectsApplied: () => void = () => {}
     const loading = Promise.all(trackIds.map(applyInstrument));
     instruments = instruments.then(async () => {
       const instrumentTrackIds = (await loading).filter((trackId) => trackId !== null);
-      if (instrumentTrackIds.length > 0) await refresh({ reason: "adoption", instrumentTrackIds });
+      if (instrumentTrackIds.length === 0) return;
+      const follow = () => refresh({ reason: "adoption", instrumentTrackIds });
+      if (await follow()) return;
+      // The plan is made of what the store has, and that may not have the edit yet.
+      const stop = onProjectAdoption(() => {
+        stop();
+        void follow();
+      });
     });
   }
 
@@ -87,10 +95,12 @@ async function applyInstrument(trackId: string): Promise<string | null> {
   }
 }
 
-async function refresh(request: Parameters<typeof requestPlaybackRefresh>[0]): Promise<void> {
+/** Ends with false when the sound couldn't follow. */
+async function refresh(request: Parameters<typeof requestPlaybackRefresh>[0]): Promise<boolean> {
   try {
-    await requestPlaybackRefresh(request);
+    return (await requestPlaybackRefresh(request)).ok;
   } catch (error) {
     pageLogger.error("[sidecarAudioClient] Playback refresh failed", error);
+    return false;
   }
 }

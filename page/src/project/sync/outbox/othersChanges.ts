@@ -7,7 +7,7 @@ const holds = new Set<Hold>();
 
 /**
  * Lets what other devices change wait until the answered operation is called: an export is thrown away when the project
- * changes under it, and its user can't keep others from working.
+ * changes under it, a take is played to the song as it is, and its user can't keep others from working.
  */
 export function holdOthersChanges(projectId: string): () => void {
   const { promise: end, resolve } = Promise.withResolvers<void>();

@@ -37,7 +37,8 @@ export async function reportRebasedWork(
     (name) => `Another device has replaced an instrument that you had chosen: ${name}. Choose it again to get it back`,
     nameReplaced,
   );
-  const { hiddenNotes = [], hiddenNotesOfOthers = [], lostTrims = [], lostEnds = [], lostCuts = [] } = saved;
+  const { hiddenNotes = [], hiddenNotesOfOthers = [] } = saved;
+  const { lostTrims = [], lostEnds = [], lostCuts = [], lostUndos = [] } = saved;
   tell(
     hiddenNotes,
     (name) =>
@@ -58,6 +59,7 @@ export async function reportRebasedWork(
       `${name} isn't trimmed as you had it: another device has moved the same end. Trim it again to get yours back`,
   );
   tell(lostCuts, (name) => `Your cut in ${name} is gone: another device has made the clip shorter there`);
+  tell(lostUndos, (name) => `Your undo or redo in ${name} was left out: another device has changed the same since`);
   tell(ownTracks, (name) => `What you added is on the new track ${name}: another device has used its place`);
 }
 

@@ -196,17 +196,17 @@ describe("what can be taken back of a turn", () => {
 });
 
 describe("the turns", () => {
-  it("come with the newest first, and only when they have ended", () => {
+  it("come with the newest first, also when the clock was set back, and only when they have ended", () => {
     const store = openSong();
     playAgentTurn(store, "one", { changes: { a: [tempo(90)] }, terminalAt: 1000 });
     playAgentTurn(store, "two", { changes: { b: [tempo(91)] }, terminalAt: 2000 });
-    playAgentTurn(store, "again", { changes: { c: [tempo(92)] }, terminalAt: 3000, assistantMessageId: "one-answer" });
+    playAgentTurn(store, "again", { changes: { c: [tempo(92)] }, terminalAt: 500, assistantMessageId: "one-answer" });
     playAgentTurn(store, "open", { changes: { d: [tempo(93)] } });
     store.db.exec("UPDATE agent_runs SET terminal_at = NULL, lifecycle = 'running' WHERE run_id = 'open'");
     const turns = listAgentMutationTurns(store, PROJECT_ID);
     const outlines = turns.map(({ mutations, ...turn }) => [turn, mutations.map((one) => one.receiptReference)]);
     expect(outlines).toEqual([
-      [{ assistantMessageId: "one-answer", runId: "again", terminalAt: 3000 }, ["c", "a"]],
+      [{ assistantMessageId: "one-answer", runId: "again", terminalAt: 500 }, ["c", "a"]],
       [{ assistantMessageId: "two-answer", runId: "two", terminalAt: 2000 }, ["b"]],
     ]);
     expect(() => listAgentMutationTurns(store, "none")).toThrow('Project state not found for project "none"');

@@ -83,14 +83,17 @@ interface AgentChange extends LoggedReceipt, PreviewedMutation {
   readonly receipt: LocalMutationReceipt;
 }
 
-/** Of the runs that have come to an end, the last one first, each in the order of its steps. */
+/**
+ * Of the runs that have come to an end, the one that changed the project last first, each in the order of its steps. Their
+ * times don't say that where the clock was set back.
+ */
 function readChanges(connected: Connected, projectId: string): AgentChange[] {
   const query = statement<ChangeRow>(
     connected,
     `SELECT run.assistant_message_id, run.run_id, run.terminal_at, step.ordinal, step.tool_name, step.mutation_action,
        step.affected_entity_references_json, operation.receipt_reference, log.local_sequence, log.metadata_json
      ${COMMITTED_AGENT_CHANGES} AND run.assistant_message_id <> '' AND run.terminal_at IS NOT NULL
-     ORDER BY run.terminal_at DESC, run.run_id DESC, step.ordinal, step.attempt`,
+     ORDER BY MAX(log.local_sequence) OVER (PARTITION BY run.run_id) DESC, step.ordinal, step.attempt`,
   );
   const skipped: string[] = [];
   const changes = query.all(projectId).flatMap((row) => {

@@ -9,6 +9,7 @@ const agentRevertMetadataSchema = z.object({
   canonicalReceiptReferences: z.array(z.string().min(1)).readonly(),
   mode: revertMode,
   leavesNotes: z.literal(true).optional(),
+  laterCopies: z.array(z.string()).readonly().optional(),
 });
 
 /** What a revert took back, and how. */

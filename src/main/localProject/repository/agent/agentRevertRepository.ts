@@ -1,24 +1,29 @@
-import type {
-  AgentRevertCommitted,
-  AgentRevertRequest,
-  AgentRevertResult,
-  LocalMutationResult,
-  MutationImpact,
-  OperationMetadata,
-  OperationStatus,
+import {
+  type AgentRevertCommitted,
+  type AgentRevertRequest,
+  type AgentRevertResult,
+  type LocalMutationResult,
+  type MutationImpact,
+  notesWrittenBy,
+  type OperationMetadata,
+  type OperationStatus,
 } from "@corvane/agent";
 import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
-import { isRecord } from "@corvane/sound-catalog";
+import { isRecord, pickDefined } from "@corvane/sound-catalog";
 import type Database from "better-sqlite3";
 import { readLocalMutationReceipt, resolveLocalMutationReceiptInverse } from "../../mutationReceipt.ts";
 import type { HistoryStepCache } from "../edits/historyStepCache.ts";
 import { playLostSound } from "../edits/lostSounds.ts";
 import { statement } from "../statement.ts";
+import { withoutTakenBack } from "../sync/carriedSteps.ts";
+import { isOfClips } from "../sync/clipHistory.ts";
+import type { ReplayedRevert } from "../sync/replayedUndo.ts";
 import { withPartsBefore, withPartsByNow } from "../sync/returnedParts.ts";
 import { readListableMutationReceipt } from "./agentMutationTurns.ts";
 import { AgentRevertRejectedError } from "./agentRevertError.ts";
 import { AGENT_REVERT_METADATA_KEY, type AgentRevertMetadata, readAgentRevertMetadata } from "./agentRevertMetadata.ts";
 import { findReverted } from "./committedAgentChanges.ts";
+import { findLaterCopies } from "./laterCopies.ts";
 import { readMovedSounds } from "./movedSounds.ts";
 import { readCutsSince } from "./notesInPieces.ts";
 import { readNotesSince } from "./notesSince.ts";
@@ -31,6 +36,9 @@ export type CommitRevert = (
   operations: readonly ProjectOperation[],
   metadata: OperationMetadata,
 ) => Pick<LocalMutationResult, "transition" | "patch" | "operation"> & MutationImpact;
+
+/** The operations that leave all as it would be without these entries. Undefined where others' work stands against that. */
+export type ReplayWithout = (entryIds: readonly string[]) => ReplayedRevert | undefined;
 
 /** The entry in the operation log that a client operation id leads to. */
 interface ReceiptRow {
@@ -53,7 +61,12 @@ export class AgentRevertRepository {
   }
 
   /** Works on the live snapshot, within the transaction in which that was read. */
-  execute(request: AgentRevertRequest, live: EngineProjectSnapshot, commit: CommitRevert): AgentRevertResult {
+  execute(
+    request: AgentRevertRequest,
+    live: EngineProjectSnapshot,
+    commit: CommitRevert,
+    replay: ReplayWithout = () => undefined,
+  ): AgentRevertResult {
     this.validateInput(request);
     const { projectId, clientOpId, canonicalReceiptReferences: references, mode } = request;
     const earlier = this.findReceiptRow(projectId, clientOpId);
@@ -75,7 +88,12 @@ export class AgentRevertRepository {
       found = withPartsBefore(found, { before, after });
       return { ...carried, soundsSince: readMovedSounds(this, live, receipt) };
     });
-    const plan = planRevert(live, withSounds, undone, request, cuts, notes);
+    const entryIds = references.map((reference) => this.findReceiptRow(projectId, reference)!.id);
+    const standing = withoutTakenBack(this, projectId, entryIds);
+    const replayed = replay(standing);
+    const plan = replayed
+      ? { ...replayed, status: "planned" as const, leavesNotes: false }
+      : planRevert(live, withSounds, undone, request, cuts, notes);
     // Nobody is asked for what is refused also by force.
     const forced =
       plan.status === "conflict"
@@ -86,9 +104,16 @@ export class AgentRevertRepository {
     }
     if (plan.status === "conflict") return forced.status === "planned" ? toldAsForced(plan, forced) : plan;
 
-    const left = plan.leavesNotes && ({ leavesNotes: true } as const);
+    const laterCopies = findLaterCopies(this, receipts, plan.snapshot);
+    const left = {
+      ...(plan.leavesNotes && { leavesNotes: true as const }),
+      ...(laterCopies.length > 0 && { laterCopies }),
+    };
     const metadata: AgentRevertMetadata = { version: 1, canonicalReceiptReferences: references, mode, ...left };
-    const result = commit(plan.operations, { [AGENT_REVERT_METADATA_KEY]: metadata });
+    // Others may change these clips while it waits. Then it is planned anew, as an undo is, unless it does more than that.
+    const isLikeUndo = mode === "guarded" && plan.operations.every((op) => isOfClips(op) && !notesWrittenBy(op));
+    const takesBack = replayed || isLikeUndo ? standing : [];
+    const result = commit(plan.operations, { [AGENT_REVERT_METADATA_KEY]: { ...metadata, takesBack } });
     return {
       status: "reverted",
       revertedReceiptReferences: references,
@@ -177,7 +202,7 @@ export class AgentRevertRepository {
       resultingWorkingGeneration: receipt.resultingWorkingGeneration,
       localOperationId: row.id,
       forced: mode === "force",
-      ...(revert.leavesNotes && { leavesNotes: true }),
+      ...pickDefined({ leavesNotes: revert.leavesNotes, laterCopies: revert.laterCopies }),
       idempotent: true,
     };
   }

@@ -159,6 +159,34 @@ describe("taking the agent's changes back", () => {
     expect(look()).toEqual(before);
   });
 
+  it("says where copies lie that still have what was taken back", () => {
+    const { apply, revert } = openSong();
+    const copyTo = (startBeat: number, newClipId: string, name: string, sourceClipId = CLIP_ID): ProjectOperation => {
+      return { type: "clip.duplicate", sourceClipId, newClipId, startBeat, name };
+    };
+    apply("before", write("N: C4 @1:1 → 1"), copyTo(16, testId(60), "Own"));
+    apply("agent", copyTo(24, testId(63), "Own again"), write("N: D4 @1:1 → 1"));
+    apply("user", copyTo(32, testId(61), "Verse 2"), copyTo(48, testId(62), "Verse 3"));
+    apply("own copy", copyTo(64, testId(64), "Own once more", testId(60)));
+    apply("own notes", updateClip({ ravoscript: "N: E4 @1:1 → 1" }, testId(62)));
+    apply("cut", { type: "clip.split", clipId: testId(61), splitBeat: 34, createdClipId: testId(65) });
+    const laterCopies = ['"Verse 2" in bar 9 of "Bass"', expect.stringContaining("in bar 9")];
+    expect(revert(["agent"])).toMatchObject({ status: "reverted", laterCopies });
+    expect(revert(["agent"])).toMatchObject({ idempotent: true, laterCopies });
+
+    const recorded = openSong({ trackKind: "audio" }, recording);
+    recorded.apply("agent", updateClip({ audioState: { ...recording.audioState!, reversed: true } }));
+    recorded.apply("user", copyTo(32, testId(61), "Verse 2"));
+    expect(recorded.revert(["agent"])).toMatchObject({ status: "reverted", laterCopies: laterCopies.slice(0, 1) });
+
+    const sung = openSong({ trackKind: "audio" }, recording);
+    sung.apply("agent", updateClip({ audioState: { ...recording.audioState!, gainDb: 12 } }));
+    const splitBeat = recording.startBeat + 2;
+    sung.apply("cut", { type: "clip.split", clipId: CLIP_ID, splitBeat, createdClipId: testId(60) });
+    sung.apply("user", copyTo(32, testId(61), "Verse 2"));
+    expect(sung.revert(["agent"])).toMatchObject({ status: "reverted", laterCopies: laterCopies.slice(0, 1) });
+  });
+
   it("takes notes back in all pieces that their clip was cut into since, and leaves what was written there", () => {
     const { apply, revert, look } = openSong();
     apply("notes", write("N: C4 @1:1 → 1\nN: E4 @1:3 → 1\nN: G4 @1:4 → 1"));

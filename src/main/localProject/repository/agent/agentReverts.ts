@@ -7,6 +7,7 @@ import { mutationImpactOf } from "../edits/repeatedMutation.ts";
 import { projectedState } from "../projectedOutcome.ts";
 import { inTransaction } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { planReplayedRevert } from "../sync/replayedUndo.ts";
 import type { CommitRevert } from "./agentRevertRepository.ts";
 
 /** Takes back what the agent did, as one new change of the project. */
@@ -18,10 +19,12 @@ export function revertAgentMutations(store: LocalProjectStore, request: AgentRev
 export function revertAgentMutationsTx(store: LocalProjectStore, request: AgentRevertRequest): AgentRevertResult {
   const { projectId, clientOpId } = request;
   const basis = readMutationBasis(store, projectId);
-  return store.agentReverts.execute(request, basis.snapshot, (ops, metadata) =>
+  const commit: CommitRevert = (ops, metadata) =>
     ops.length > 0
       ? applyOnBasisTx(store, basis, { projectId, clientOpId, ops, metadata })
-      : recordNothingLeft(store, basis, clientOpId, metadata),
+      : recordNothingLeft(store, basis, clientOpId, metadata);
+  return store.agentReverts.execute(request, basis.snapshot, commit, (ids) =>
+    planReplayedRevert(store, basis.snapshot, ids),
   );
 }
 

@@ -126,6 +126,9 @@ describe("the schedule", () => {
       false,
     ]);
     expect(assetRow(store, "a").local_gc_after).toBe(110);
+    // It may have been found unused while the others were still being imported.
+    scheduleUnreferencedAssetGc(store, PROJECT_ID, "a", 20, 0);
+    expect(assetRow(store, "a").local_gc_after).toBe(20);
   });
 
   it("is kept for all other projects when one can't say what it uses", () => {
@@ -169,6 +172,11 @@ describe("the deletion of an unused file", () => {
     const copyFrom = (days: number) => `${store.db.name}.copy-${days * DAY}`;
     writeFileSync(copyFrom(3), "");
     expect(claimNextLocalAssetGcCandidate(store, 9 * DAY)).toBeNull();
+    // That copy may still have been written then.
+    insertTestAsset(store, "meanwhile", { created_at: 3 * DAY + 60_000, local_gc_after: 5 * DAY + 1 });
+    expect(claimNextLocalAssetGcCandidate(store, 9 * DAY)).toBeNull();
+    insertTestAsset(store, "later", { created_at: 4 * DAY, local_gc_after: 5 * DAY });
+    expect(claimNextLocalAssetGcCandidate(store, 9 * DAY)?.assetId).toBe("later");
     renameSync(copyFrom(3), copyFrom(4));
     expect(claimNextLocalAssetGcCandidate(store, 9 * DAY)?.assetId).toBe("a");
   });

@@ -31,9 +31,10 @@ export function claimNextLocalAssetGcCandidate(
 ): LocalAssetGcClaim | null {
   return inTransaction(store, () => {
     // A copy of the database needs the files that were in use when it was made.
-    const oldestCopy = listDatabaseCopies(store.db.name).at(-1)?.madeAt ?? now;
+    const copies = listDatabaseCopies(store.db.name);
+    const oldestCopy = copies.at(-1)?.madeAt ?? now;
     const dueUntil = Math.min(now, oldestCopy + DEFAULT_LOCAL_GC_GRACE_PERIOD_MS);
-    for (const asset of firstDueAssetOfEachProject(store, now, dueUntil)) {
+    for (const asset of firstDueAssetOfEachProject(store, now, dueUntil, (copies[0]?.madeAt ?? 0) + LONGEST_COPY_MS)) {
       const referenced = tryCollectReferencedAssetIds(store, asset.project_id, now);
       if (!referenced) continue;
       if (referenced.includes(asset.asset_id)) {
@@ -54,16 +55,25 @@ export function claimNextLocalAssetGcCandidate(
   });
 }
 
-/** The earliest first. */
-function firstDueAssetOfEachProject(store: LocalProjectStore, now: number, dueUntil: number): ProjectAssetRow[] {
+/** A copy has the time at which it was begun, and holds what came until its end. */
+const LONGEST_COPY_MS = 10 * 60_000;
+
+/** The earliest first. What came after the latest copy is in none. */
+function firstDueAssetOfEachProject(
+  store: LocalProjectStore,
+  now: number,
+  dueUntil: number,
+  copiedUntil: number,
+): ProjectAssetRow[] {
   const query = statement<ProjectAssetRow>(
     store,
     `SELECT *, MIN(local_gc_after) FROM project_assets
      WHERE storage_mode = 'collected' AND local_state = 'present' AND local_relative_path <> ''
-       AND local_gc_after <= ? AND local_gc_claim_id IS NULL AND COALESCE(local_gc_next_attempt_at, 0) <= ?
+       AND local_gc_after <= CASE WHEN created_at > ? THEN ? ELSE ? END
+       AND local_gc_claim_id IS NULL AND COALESCE(local_gc_next_attempt_at, 0) <= ?
      GROUP BY project_id ORDER BY local_gc_after`,
   );
-  return query.all(dueUntil, now);
+  return query.all(copiedUntil, now, dueUntil, now);
 }
 
 /** Null for a project that can't say what it uses, which the pass over all schedules reports. */

@@ -70,7 +70,7 @@ export function scheduleUnreferencedAssetGc(
     const isDeletable =
       asset?.storage_mode === "collected" && asset.local_state === "present" && asset.local_relative_path;
     if (!isDeletable) return { scheduled: false };
-    if (asset.local_gc_after !== null) return { scheduled: true };
+    if (asset.local_gc_after !== null && asset.local_gc_after <= now + gracePeriodMs) return { scheduled: true };
     if (collectReferencedAssetIds(store, projectId, now).includes(assetId)) return { scheduled: false };
     statement(
       store,

@@ -1,4 +1,4 @@
-import { type HistoryRestoreRequest, reencodeNotes } from "@corvane/agent";
+import { type HistoryRestoreRequest, reencodeNotes, takeBackBesideOthers } from "@corvane/agent";
 import {
   type ClipRecord,
   type EngineProjectSnapshot,
@@ -60,6 +60,12 @@ export function withEndsElsewhere<Request extends HistoryRestoreRequest>(
       left[holder.id] = { ...(left[holder.id] ?? holder), ...placeOf(holder) };
       reached[holder.id] = { ...(reached[holder.id] ?? inMeter(holder)), ...placeOf(ended) };
       reached[clip.id] = { ...target, ...placeOf(withSettingsOf(target, clip)) };
+      // What was written only in the piece is in its clip since they are one again.
+      if (isJoined && !was) {
+        const { ravoscript } = reached[holder.id]!;
+        const written = takeBackBesideOthers(target.ravoscript, inMeter(clip).ravoscript, ravoscript, meters[1]);
+        reached[holder.id] = { ...reached[holder.id]!, ravoscript: written };
+      }
     }
     // All else that was done to the piece was done to its clip as well.
     if (isJoined && left[holder.id]) {

@@ -4,23 +4,17 @@ import type { LocalProjectStore } from "../store.ts";
 import { inMeterOf, withCarriedSteps } from "../sync/carriedSteps.ts";
 import { tellTakenBack, withNotesWithout } from "../sync/notesHistory.ts";
 import { withInstrumentsOfOthers } from "../sync/replacedInstruments.ts";
-import { withPartsByNow, withPartsSince } from "../sync/returnedParts.ts";
+import { planReplayedUndo } from "../sync/replayedUndo.ts";
+import { withPartsSince } from "../sync/returnedParts.ts";
 import { withSamePieces } from "../sync/samePieces.ts";
 import { withNotesShownElsewhere, withoutShownClips } from "../sync/shownPieces.ts";
 import { withEndsElsewhere } from "./endsElsewhere.ts";
-import { withoutFormerRoom } from "./formerRoom.ts";
 import { findImportedTiming, withTimingBefore, withTimingOfOthers } from "./importedTiming.ts";
 import { withoutLostClips } from "./lostSounds.ts";
 import { asCuts, withCutsInPlace } from "./redoneCuts.ts";
-import { planBesideParts, withoutTurnedFronts } from "./stayingParts.ts";
-import { withPartsTurnedBack } from "./turnedBack.ts";
+import { planBesideParts } from "./stayingParts.ts";
 
 type HistoryPlan = ResolvedCommandTally & { readonly ops: readonly ProjectOperation[] };
-
-interface CarriedPlan extends HistoryPlan {
-  /** Parts that stay where others have moved them. */
-  readonly stayingCount?: number;
-}
 
 /** The operations that undo or redo steps on the project as others have left it. */
 export function planHistoryCommand(
@@ -29,31 +23,28 @@ export function planHistoryCommand(
   command: HistoryRestoreRequest,
 ): HistoryPlan {
   const { projectId } = live;
+  const replayed = planReplayedUndo(store, live, command);
+  if (replayed) return replayed;
   const asked = withSamePieces(store, live, command);
   const timing = findImportedTiming(store, live, command);
   const steps = withTimingBefore(withCarriedSteps(store, projectId, asked), asked, timing);
-  const parts = withPartsSince(store, live, withPartsTurnedBack(store, live, steps));
-  const carried = withPartsByNow(store, live, parts);
-  const { step, keptCount } = withTimingOfOthers(live, withoutFormerRoom(store, live, carried, asked), timing);
-  const { stayingCount = 0, ...plan } = planCarriedStep(store, live, step);
-  // Without a word, the edit before this one would be undone instead.
-  const untoldCount = plan.restored === 0 ? stayingCount : 0;
-  return { ...plan, skipped: plan.skipped + keptCount + untoldCount };
+  const { step, keptCount } = withTimingOfOthers(live, withPartsSince(store, live, steps), timing);
+  const plan = planCarriedStep(store, live, step);
+  return { ...plan, skipped: plan.skipped + keptCount };
 }
 
 /** The same for steps that are as they have become since (`withCarriedSteps`). */
-export function planCarriedStep(
+function planCarriedStep(
   store: LocalProjectStore,
   live: EngineProjectSnapshot,
   carried: HistoryRestoreRequest,
-): CarriedPlan {
+): HistoryPlan {
   const asLeft = withInstrumentsOfOthers(
     store,
     live.projectId,
     withNotesShownElsewhere(live, inMeterOfToday(live, carried)),
   );
-  const { step: apart, turnedCount } = withoutTurnedFronts(live, asLeft);
-  const cut = withCutsInPlace(store, live, apart);
+  const cut = withCutsInPlace(store, live, asLeft);
   const { step: found, lostCount } = withoutLostClips(store, live, cut.step);
   const { step: shown, shownCount } = withoutShownClips(live, found);
   const { step, taken } = withNotesWithout(store, live, withEndsElsewhere(store, live, shown));
@@ -62,7 +53,7 @@ export function planCarriedStep(
     ...plan,
     ops: tellTakenBack(asCuts(live, plan.ops), taken),
     restored: plan.restored + shownCount + cut.madeCount,
-    skipped: plan.skipped + turnedCount + lostCount + cut.lostCount + taken.filter(({ isUnseen }) => isUnseen).length,
+    skipped: plan.skipped + lostCount + cut.lostCount + taken.filter(({ isLost }) => isLost).length,
     ...(lostCount > 0 && { placesTaken: undefined }),
   };
 }

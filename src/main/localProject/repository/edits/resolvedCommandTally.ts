@@ -21,7 +21,7 @@ export const commandMetadata = (
 
 /** The entries that an undo or redo takes back, by their ids. */
 export function readTakenBack(metadata: OperationMetadata | undefined): readonly string[] {
-  const stored = metadata?.[RESOLVED_COMMAND_METADATA_KEY];
+  const stored = metadata?.[RESOLVED_COMMAND_METADATA_KEY] ?? metadata?.[AGENT_REVERT_METADATA_KEY];
   return isRecord(stored) && Array.isArray(stored.takesBack) ? stored.takesBack : [];
 }
 

@@ -2,7 +2,7 @@ import { indexById } from "@corvane/project-ops";
 import { expect, it } from "vitest";
 import { openTestStore } from "../../testing/openTestStore.ts";
 import { testClip, testId, testSnapshot } from "../../testing/projects.ts";
-import { planBesideParts, withoutTurnedFronts } from "./stayingParts.ts";
+import { planBesideParts } from "./stayingParts.ts";
 
 it("doesn't look through all clips of a step for each of them: another meter and deleted tracks reach thousands", () => {
   const clips = Array.from({ length: 50 }, (_, index) => testClip({ id: testId(index + 11), startBeat: 4 * index }));
@@ -16,7 +16,6 @@ it("doesn't look through all clips of a step for each of them: another meter and
   const all = { tracks: {}, clips: watched, automationLanes: {} };
   const meter = { before: "4/4", after: "4/4" };
   const undo = (after: typeof all) => ({ direction: "undo", bases: [{ before: all, after, meter }] }) as const;
-  withoutTurnedFronts(testSnapshot({ clips }), undo(all));
   const back = planBesideParts(openTestStore(), undo({ ...all, clips: {} }), testSnapshot({ clips: [] }));
   expect(back.restored).toBe(clips.length);
   expect(looks).toBeLessThan(clips.length);

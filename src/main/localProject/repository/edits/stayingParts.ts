@@ -2,7 +2,6 @@ import { type HistoryRestoreRequest, planRestoreRequest } from "@corvane/agent";
 import {
   type ClipRecord,
   type EngineProjectSnapshot,
-  findClip,
   indexById,
   type ProjectTempo,
   selectById,
@@ -16,7 +15,6 @@ import { along, inOneDirection, isTurned } from "../sync/heardSounds.ts";
 import { deletedIds } from "../sync/keptWork.ts";
 import { windowBehindFront } from "../sync/movedFronts.ts";
 import { findRemadeParts, haveSameContent } from "../sync/remadeParts.ts";
-import { withoutClips } from "./lostSounds.ts";
 
 /**
  * The plan for one step. A part that was cut off a clip stays where others have moved or changed it since: undone, the cut gives
@@ -82,37 +80,7 @@ export function planBesideParts(store: LocalProjectStore, step: HistoryRestoreRe
   const [before, after] = isUndo ? [side, left] : [left, side];
   const beside = { ...basis, before: { ...basis.before, ...before }, after: { ...basis.after, ...after } };
   const planned = planRestoreRequest({ ...step, bases: [beside] }, live);
-  return { ...planned, skipped: planned.skipped + fronts.size, stayingCount: lost.size };
-}
-
-/**
- * The step without the cuts that it would undo where others have turned only what lies before them around: joined, the rest would
- * play backwards as well. And how many those are.
- */
-export function withoutTurnedFronts(
-  live: EngineProjectSnapshot,
-  step: HistoryRestoreRequest,
-): { readonly step: HistoryRestoreRequest; readonly turnedCount: number } {
-  const kept = new Set<string>();
-  let turnedCount = 0;
-  for (const { before, after } of step.bases) {
-    const [from, to] = step.direction === "undo" ? [after.clips, before.clips] : [before.clips, after.clips];
-    const isTurnedSince = (part: ClipRecord) => isTurned(part, findClip(live, part.id)!);
-    const parts = Object.values(from).filter(({ id }) => !to[id] && findClip(live, id));
-    for (const clip of Object.values(to)) {
-      const left = from[clip.id];
-      if (!left || isTurned(left, clip) || !findClip(live, clip.id)) continue;
-      const joined = parts.filter((part) => haveSameContent(part, clip));
-      if (!isTurnedSince(left) || joined.every(isTurnedSince)) continue;
-      turnedCount++;
-      for (const { id } of [clip, ...joined]) kept.add(id);
-    }
-  }
-  if (turnedCount === 0) return { step, turnedCount };
-  const bases = step.bases.map((basis) => {
-    return { ...basis, before: withoutClips(basis.before, kept), after: withoutClips(basis.after, kept) };
-  });
-  return { step: { ...step, bases }, turnedCount };
+  return { ...planned, skipped: planned.skipped + fronts.size + lost.size };
 }
 
 /** Whether the part goes on with the clip's notes or sound behind what was left of that. */

@@ -129,6 +129,21 @@ it.each([take, written])(
   },
 );
 
+it.each([take, written])("says so when only some of the parts are joined again", (clip) => {
+  const [cutting, moving] = connectTwo(clip);
+  const again = { type: "clip.split", clipId: testId(12), splitBeat: 14, createdClipId: testId(13) } as const;
+  cutting.edit([cut(clip), again], "latest");
+  bringInStep([cutting, moving]);
+  moving.edit([{ type: "clip.move", clipId: testId(13), startBeat: 40 }], "latest");
+  bringInStep([cutting, moving]);
+  expect(cutting.takeBack("undo")).toBe(1);
+  const places = cutting.state.workingSnapshot.clips.map(({ startBeat, lengthBeats }) => [startBeat, lengthBeats]);
+  expect(places).toEqual([
+    [8, 6],
+    [40, 2],
+  ]);
+});
+
 it.each<[string, ProjectOperation]>([
   ["trims its end", { type: "clip.resize", clipId, lengthBeats: 6 }],
   ["cuts it, too, before that place", { type: "clip.split", clipId, splitBeat: 10, createdClipId: testId(13) }],

@@ -1,17 +1,22 @@
 import type { OperationMetadata } from "@corvane/agent";
 import {
+  type AutomationLaneRecord,
   type ClipRecord,
+  cloneAudioStateWithoutCrossfade,
   createdIds,
   type EngineProjectSnapshot,
   findClip,
   findTrack,
+  hasSameSound,
   locallyCreatedIds,
   type OperationOf,
   type ProjectOperation,
   recreateMissingOps,
   selectById,
   splitWindow,
+  type TrackRecord,
   targetsOf,
+  valuesEqual,
 } from "@corvane/project-ops";
 import { readLocalMutationReceipt } from "../../mutationReceipt.ts";
 import { type CutOptions, contentStart, lengthOf, playSamePart, setsWindow } from "./carriedCuts.ts";
@@ -46,9 +51,9 @@ export function undecidedClips(conflictedOps: readonly ProjectOperation[]): Unde
 }
 
 /**
- * A copy is the user's own from the moment when it is made. When others have deleted its original since, or other clips of
- * the track that it was made from, it is made of what it held. A clip counts as there that is `returning`, or that the user
- * still has to decide about.
+ * A copy is the user's own from the moment when it is made. When others have deleted its original since, or have changed the
+ * track that it was made from or what lies on that, it is made of what it held. A clip counts as there that is `returning`,
+ * or that the user still has to decide about.
  */
 export function withCopiesOfTheirOwn(
   live: EngineProjectSnapshot,
@@ -66,12 +71,15 @@ export function withCopiesOfTheirOwn(
   /** Then the copy brings it back, as any new clip does. */
   const isTrackGone = (trackId: string | undefined) =>
     trackId !== undefined && ![made, undecided.made].some((ids) => ids.has(trackId)) && !findTrack(live, trackId);
-  const copying = ops.some((op) => copiesIn(op).length > 0) ? readLocalMutationReceipt(metadata) : null;
+  const isCopying = ops.some(({ type }) => type === "clip.duplicate" || type === "track.duplicate");
+  const copying = isCopying ? readLocalMutationReceipt(metadata) : null;
   /** Whether others have cut or trimmed an original: the copy would lose what they have taken off that. */
   const isOfOtherPart = (op: ProjectOperation) =>
     copiesIn(op).some(([sourceId, copyId]) => {
       const [source, copy] = [findClip(live, sourceId), copying?.revert.afterSnapshots.clips[copyId]];
-      return source && copy && !playSamePart(source, copy, live.project.tempo);
+      if (!source || !copy) return false;
+      const isRewritten = op.type === "track.duplicate" && !hasSameContent(source, copy);
+      return isRewritten || !playSamePart(source, copy, live.project.tempo);
     });
   const hasOriginal = (op: ProjectOperation): boolean => {
     switch (op.type) {
@@ -105,10 +113,19 @@ export function withCopiesOfTheirOwn(
         const present = live.clips.filter(({ trackId }) => trackId === op.sourceTrackId);
         const lanes = Object.keys(op.automationLaneIds ?? {});
         const presentLanes = (live.automationLanes ?? []).filter(({ trackId }) => trackId === op.sourceTrackId);
+        const [source, copy] = [
+          findTrack(live, op.sourceTrackId),
+          copying?.revert.afterSnapshots.tracks[op.newTrackId],
+        ];
         return (
-          live.tracks.some(({ id }) => id === op.sourceTrackId) &&
+          source !== undefined &&
+          (!copy || isHeardAs(source, copy)) &&
           hasSame(sources, present) &&
           hasSame(lanes, presentLanes) &&
+          presentLanes.every((lane) => {
+            const copied = copying?.revert.afterSnapshots.automationLanes[op.automationLaneIds?.[lane.id] ?? ""];
+            return !copied || hasSameMoves(lane, copied);
+          }) &&
           !isOfOtherPart(op)
         );
       }
@@ -137,47 +154,59 @@ export function withCopiesOfTheirOwn(
   const carried = ops.flatMap((op) => {
     if (!orphaned.has(op)) return targetsOf(op).some(isOver) ? [] : [op];
     const ids = createdIds(op);
-    const copies = copiesOfStandingClips(live, op, clips);
-    const copied = new Set(copies.map(({ newClipId }) => newClipId));
-    const left = held.clips.filter(({ id }) => !copied.has(id));
-    const pieces =
-      op.type === "clip.split" ? inPresentTempo(live, left, receipt.revert.beforeSnapshots.clips[op.clipId]) : left;
-    const rest = {
-      ...held,
-      clips: op.type === "clip.split" ? withoutEndsOfOthers(live, op, pieces, cutOptions) : left,
-    };
-    const made = ids.filter((id) => !copied.has(id));
-    const creations = recreateMissingOps(rest, { tracks: made, clips: made, automationLanes: made });
-    return [...(op.type === "clip.split" ? creations.flatMap(makeAsPart) : creations), ...copies];
+    const remake = (all: Parameters<typeof recreateMissingOps>[0]) =>
+      recreateMissingOps(all, { tracks: ids, clips: ids, automationLanes: ids });
+    if (op.type !== "clip.split") return remake(held);
+    const pieces = inPresentTempo(live, held.clips, receipt.revert.beforeSnapshots.clips[op.clipId]);
+    return remake({ ...held, clips: withoutEndsOfOthers(live, op, pieces, cutOptions) }).flatMap(makeAsPart);
   });
   // An entry that has nothing left to do still has to do something: the service takes no empty one.
   const [track] = live.tracks;
   return carried.length > 0 || !track ? carried : [leaveTrack(track.id)];
 }
 
+/** Whether others have changed a track that the waiting operations copy, or what lies on it. */
+export function mustKeepCopiedTracks(
+  before: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  operations: readonly ProjectOperation[],
+): boolean {
+  return operations.some((op) => {
+    if (op.type !== "track.duplicate") return false;
+    const [earlier, later] = [findTrack(before, op.sourceTrackId), findTrack(after, op.sourceTrackId)];
+    if (earlier && later && earlier !== later && !isHeardAs(earlier, later)) return true;
+    const lanes = new Map(before.automationLanes?.map((lane) => [lane.id, lane]));
+    const isMovedAnew = after.automationLanes?.some((lane) => {
+      const known = op.automationLaneIds?.[lane.id] && lanes.get(lane.id);
+      return known && known !== lane && !hasSameMoves(known, lane);
+    });
+    if (isMovedAnew) return true;
+    return Object.keys(op.clipIds).some((id) => {
+      const [known, clip] = [findClip(before, id), findClip(after, id)];
+      return known && clip && known !== clip && !hasSameContent(known, clip);
+    });
+  });
+}
+
+/** Whether the two have the same instrument, effects and place in the mix. */
+function isHeardAs(track: TrackRecord, other: TrackRecord): boolean {
+  const settingsOf = ({ effects = {}, volume, pan, muted, solo }: TrackRecord) => [effects, volume, pan, muted, solo];
+  return hasSameSound(track, other) && valuesEqual(settingsOf(track), settingsOf(other));
+}
+
+const hasSameMoves = (lane: AutomationLaneRecord, other: AutomationLaneRecord): boolean =>
+  lane.enabled === other.enabled && valuesEqual(lane.points, other.points);
+
+/** A copy goes into no crossfade. */
+function hasSameContent(clip: ClipRecord, other: ClipRecord): boolean {
+  const [state, otherState] = [clip, other].map(({ audioState }) => cloneAudioStateWithoutCrossfade(audioState));
+  return clip.startBeat === other.startBeat && clip.ravoscript === other.ravoscript && valuesEqual(state, otherState);
+}
+
 /** The clips that the operation copies, each with its copy. */
 function copiesIn(op: ProjectOperation): readonly (readonly [sourceId: string, copyId: string])[] {
   if (op.type === "clip.duplicate") return [[op.sourceClipId, op.newClipId]];
   return op.type === "track.duplicate" ? Object.entries(op.clipIds) : [];
-}
-
-/**
- * What others have written in the original since, the copy has shown too: whoever deleted the original then relied on that.
- * Only where a clip still takes the same place is there surely room for such a copy.
- */
-function copiesOfStandingClips(
-  live: EngineProjectSnapshot,
-  op: ProjectOperation,
-  held: Readonly<Record<string, ClipRecord>>,
-): Extract<ProjectOperation, { type: "clip.duplicate" }>[] {
-  if (op.type !== "track.duplicate") return [];
-  return Object.entries(op.clipIds).flatMap(([sourceClipId, newClipId]) => {
-    const [source, copy] = [findClip(live, sourceClipId), held[newClipId]];
-    if (!source || !copy || source.asset || source.ravoscript === copy.ravoscript) return [];
-    const { startBeat, name } = copy;
-    if (source.startBeat !== startBeat || source.lengthBeats !== copy.lengthBeats) return [];
-    return [{ type: "clip.duplicate", sourceClipId, newClipId, trackId: op.newTrackId, startBeat, name }];
-  });
 }
 
 /** The pieces of a sound follow one another sooner or later when others have changed the tempo since it was cut. */

@@ -169,6 +169,27 @@ export function endAtCuts(
   return staying.size === 0 ? ended : ended.filter((op) => op.type !== "clip.delete" || !staying.has(op.clipId));
 }
 
+/**
+ * An earlier plan has joined pieces of others to one that is placed or deleted here. Those of them that stay after all, since others
+ * have worked in them, aren't to be heard in that as well: it ends before them.
+ */
+export function endAtKeptPieces(
+  live: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+  metadata: OperationMetadata | undefined,
+  keptIds: readonly string[],
+): readonly ProjectOperation[] {
+  if (keptIds.length === 0) return ops;
+  const own = readLocalMutationReceipt(metadata)?.revert.beforeSnapshots.clips ?? {};
+  const kept = selectById(live.clips, keptIds).filter(({ id }) => !own[id]);
+  return ops.map((op) => {
+    if (op.type !== "clip.update" || op.patch.lengthBeats === undefined || own[op.clipId]) return op;
+    const clip = findClip(live, op.clipId);
+    const end = clip && windowBefore(kept, { ...clip, lengthBeats: op.patch.lengthBeats }, live.project.tempo);
+    return end ? { ...op, patch: { ...op.patch, ...end } } : op;
+  });
+}
+
 /** Others have put something over the end, or the front, that was trimmed off here: what is left of the clip lies beside that. */
 export function leaveCoveredEnds(
   live: EngineProjectSnapshot,

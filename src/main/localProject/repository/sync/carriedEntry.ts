@@ -3,7 +3,7 @@ import type { EngineProjectSnapshot, ProjectOperation } from "@corvane/project-o
 import { type CopyOptions, withCopiesOfTheirOwn } from "./carriedCopies.ts";
 import { withMovedCuts } from "./carriedCuts.ts";
 import { fitEffects } from "./carriedEffects.ts";
-import { carryEndsOver, endAtCuts, leaveCoveredEnds } from "./carriedEnds.ts";
+import { carryEndsOver, endAtCuts, endAtKeptPieces, leaveCoveredEnds } from "./carriedEnds.ts";
 import { carryInstrumentsOver, type InstrumentOptions } from "./carriedInstruments.ts";
 import { carryLanesOver } from "./carriedLanes.ts";
 import { carryMovesOver } from "./carriedMoves.ts";
@@ -85,7 +85,8 @@ export function carryEntryOver(
   const kept = keepWorkOfOthers(joinedNotes.live, joinedNotes.ops, metadata, deleted.piecesOf);
   const inTheWay = keepWorkOfOthers(live, room, metadata);
   const making = room.filter((op) => inTheWay.ops.includes(op));
-  const clips = returnClipsFor(live, kept.ops, metadata, options);
+  const keptIds = kept.clips.map(({ id }) => id);
+  const clips = returnClipsFor(live, endAtKeptPieces(live, kept.ops, metadata, keptIds), metadata, options);
   const shown = options.former?.workingSnapshot;
   const placed = onLaterTracks(clips.ops, live, shown);
   const back = returnTracksFor({ ops: placed, metadata }, live, options.former);
@@ -123,6 +124,7 @@ export function carryEntryOver(
       ownTracks: instruments.ownTracks,
       replacedInstruments: instruments.replacedInstruments,
       lostCuts: cut.lostCuts,
+      lostUndos: [],
     },
   };
 }

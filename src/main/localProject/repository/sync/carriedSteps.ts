@@ -18,9 +18,10 @@ import {
   valuesEqual,
 } from "@corvane/project-ops";
 import { changedEntityIds, retimedClips } from "../../mutationReceipt.ts";
+import { AGENT_REVERT_METADATA_KEY } from "../agent/agentRevertMetadata.ts";
 import { RESOLVED_COMMAND_METADATA_KEY } from "../edits/resolvedCommandTally.ts";
 import { applyOpsToSnapshot, pinSnapshotRevision } from "../replay.ts";
-import { statement } from "../statement.ts";
+import { type Connected, statement } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
 
 /** Entries that waited when others' work came in underneath, and the confirmed snapshot that they were put on then. */
@@ -166,17 +167,37 @@ export function entriesTakenBack(
 }
 
 /** Tells what an entry takes back, without reading the rest of its metadata, which is by far the larger part. */
-export function takenBackReader(store: LocalProjectStore): (entryId: string) => readonly string[] {
+export function takenBackReader(store: Connected): (entryId: string) => readonly string[] {
   const query = statement<{ takesBack: string | null }>(
     store,
-    `SELECT json_extract(metadata_json, '$.${RESOLVED_COMMAND_METADATA_KEY}.takesBack') AS takesBack
+    `SELECT coalesce(
+       json_extract(metadata_json, '$.${RESOLVED_COMMAND_METADATA_KEY}.takesBack'),
+       json_extract(metadata_json, '$.${AGENT_REVERT_METADATA_KEY}.takesBack')
+     ) AS takesBack
      FROM project_operation_log WHERE id = ?`,
   );
   return (entryId) => JSON.parse(query.get(entryId)?.takesBack ?? "[]");
 }
 
+/** Without those that an undo has taken back since: who takes them back once more would do them again. */
+export function withoutTakenBack(store: Connected, projectId: string, entryIds: readonly string[]): readonly string[] {
+  const query = statement<{ id: string }>(
+    store,
+    `SELECT id FROM project_operation_log
+     WHERE project_id = ? AND status <> 'tombstoned' AND local_sequence > (
+       SELECT MIN(local_sequence) FROM project_operation_log WHERE id IN (SELECT value FROM json_each(?))
+     ) AND instr(metadata_json, '"takesBack"') > 0 AND json_valid(metadata_json) ORDER BY local_sequence DESC`,
+  );
+  const takenBackBy = takenBackReader(store);
+  const gone = new Set<string>();
+  for (const { id } of query.all(projectId, JSON.stringify(entryIds))) {
+    if (!gone.has(id)) for (const taken of takenBackBy(id)) gone.add(taken);
+  }
+  return entryIds.filter((id) => !gone.has(id));
+}
+
 /** By client operation id. An entry that holds other edits, too, has no step for these alone, and is left out. */
-function entriesOf(
+export function entriesOf(
   store: LocalProjectStore,
   projectId: string,
   clientOpIds: readonly string[],

@@ -8,8 +8,7 @@ import { carryReplayOver } from "../replay.ts";
 import type { LocalProjectStore } from "../store.ts";
 import { cameWithSnapshot, insertSettledEntry, markOwnOperationConfirmed } from "./acceptedOperations.ts";
 import { advanceConfirmedSnapshot } from "./confirmedAdvance.ts";
-import { rememberNotes } from "./notesHistory.ts";
-import { applyAcceptedOps, assertContiguous, takeInRemoteHistory } from "./remoteHistory.ts";
+import { applyAcceptedOps, assertContiguous, rememberEdit, takeInRemoteHistory } from "./remoteHistory.ts";
 
 /** What was sent can't be confirmed: it has been taken back since, or is another device's. */
 export class ConfirmStatusConflictError extends Error {
@@ -49,7 +48,7 @@ export function confirmOperationTx(store: LocalProjectStore, input: ConfirmOpera
   const confirmedSnapshot = isTakenIn
     ? before.confirmedSnapshot
     : applyAcceptedOps(before.confirmedSnapshot, { revision: remoteRevision, ops, occurredAt: now }, entry);
-  if (!isTakenIn) rememberNotes(store, [before.confirmedSnapshot, confirmedSnapshot], entry?.ops ?? ops, entry);
+  if (!isTakenIn) rememberEdit(store, [before.confirmedSnapshot, confirmedSnapshot], entry?.ops ?? ops, entry);
   if (entry) {
     carryReplayOver(before.confirmedSnapshot, confirmedSnapshot, entry);
     markOwnOperationConfirmed(store, entry.id, remoteRevision, source, now);

@@ -20,6 +20,7 @@ import { takeInCloudName } from "../projects/cloudDiscovery.ts";
 import { hasReplay, moveReplay, type ReplayResult, rebuildWorkingSnapshot, tryReplayPendingOps } from "../replay.ts";
 import { clearReplayBasisWhenSettled, retainsStoredWorkingSnapshot } from "../replayBasis.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { mustKeepCopiedTracks } from "./carriedCopies.ts";
 import { mustCarryWindowsOver } from "./carriedCuts.ts";
 import { mustPlaceEffects } from "./carriedEffects.ts";
 import { mustCarryInstrumentsOver } from "./carriedInstruments.ts";
@@ -41,6 +42,7 @@ import {
   rebasePendingOperations,
 } from "./pendingRebase.ts";
 import { clearConflictContextWhenSettled, conflictOfReplay, persistConflict } from "./replayConflict.ts";
+import { mustReplayUndo } from "./replayedUndo.ts";
 import { mustTakeReturnedPartsAlong } from "./returnedParts.ts";
 import { mustLeaveShownPieces } from "./shownPieces.ts";
 import { mayMeetUndone } from "./undoneEntries.ts";
@@ -125,6 +127,7 @@ const MUSTS = [
   mustCarryLanesOver,
   mustCarrySettingsOver,
   mustCarryInstrumentsOver,
+  mustKeepCopiedTracks,
   mustKeepWork,
   mustCarryWindowsOver,
   mustLeaveMovedClips,
@@ -155,6 +158,7 @@ function carryPendingOver(
     const ops = pending.flatMap(opsOf);
     return (
       MUSTS.some((must) => must(confirmedSnapshot, confirmed, ops)) ||
+      mustReplayUndo(store, confirmedSnapshot, confirmed, pending) ||
       mayMeetUndone(store, confirmedSnapshot, confirmed, ops)
     );
   };

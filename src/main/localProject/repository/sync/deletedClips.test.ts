@@ -190,7 +190,7 @@ describe("a copy stays when another device deletes", () => {
   });
 });
 
-it("a copied track keeps what others had written in its original before that was deleted here", () => {
+it("a copied track stays as it was made when others write in its original before that is deleted here", () => {
   const store = openSong();
   const copyTrackId = testId(62);
   const clipIds = { [clip.id]: testId(60), [other.id]: testId(61) };
@@ -199,7 +199,7 @@ it("a copied track keeps what others had written in its original before that was
   edit(store, "delete", deleteTrack);
   catchUp(store, { ...createClip, clip: { ...content, id: testId(63), name: "New", startBeat: 20 } });
   const copied = present(store).clips.filter(({ trackId }) => trackId === copyTrackId);
-  expect(copied.map(({ ravoscript }) => ravoscript).sort()).toEqual(["", `${C}\n${G}`]);
+  expect(copied.map(({ ravoscript }) => ravoscript).sort()).toEqual(["", C]);
 });
 
 it("keeps what others have written in a track that was deleted here and is back", () => {
@@ -661,9 +661,10 @@ it("keeps a clip that replaced one with others' notes, though the track of both 
   const inOther = (ravoscript: string): ProjectOperation =>
     ({ ...write(ravoscript), clipId: other.id }) as ProjectOperation;
   edit(store, "beside", inOther(E));
-  expect(catchUp(store, write(C, D), inOther(D))).toHaveProperty("replayConflict");
-  resolveConflict(store, { projectId: PROJECT_ID, action: "keep-local", requestKey: "key:force" });
-  expect(notes(store)).toMatchObject({ Anew: [G] });
+  expect(catchUp(store, write(C, D), inOther(D))).not.toHaveProperty("replayConflict");
+  expect(notes(store)).toMatchObject({ Verse: [C, D], Anew: [G] });
+  const written = present(store).clips.find(({ id }) => id === other.id);
+  expect(written?.ravoscript.split("\n").sort()).toEqual([D, E]);
 });
 
 it("keeps notes in the copy of a clip that others delete while the user has to decide about a cut of it", () => {

@@ -678,6 +678,60 @@ it.each<[string, object, ProjectOperation[]]>([
   expect(present(store).tracks).toMatchObject([{ instrumentSource: { synthPatch: { oscA } } }]);
 });
 
+it("leaves a copied track as it was heard, with what was set of it, whatever others make of the original", () => {
+  const tracks = [testTrack({ presetId: "Sine Wave" })];
+  const clips = [testClip({ ravoscript: "N: C4 @2:1 → 1" })];
+  const store = openSeededStore("cloud_backed", testSnapshot({ tracks, clips }));
+  const [copyId, clipIds] = [testId(62), { [testClip().id]: testId(60) }];
+  edit(store, "copy", { type: "track.duplicate", sourceTrackId: trackId, newTrackId: copyId, clipIds });
+  const set = { instrumentSource: { tone: 0.8 }, pan: 0.5 };
+  edit(store, "set", { type: "track.update", trackId: copyId, updates: set as never });
+  const copied = () => present(store).clips.find(({ trackId }) => trackId === copyId)?.ravoscript;
+  const rewrite = (ravoscript: string): ProjectOperation => {
+    return { type: "clip.update", clipId: testClip().id, patch: { ravoscript } };
+  };
+  catchUp(store, rewrite("N: G4 @2:1 → 1"));
+  expect(copied()).toBe("N: C4 @2:1 → 1");
+  const updates = { instrumentId: "Warm Bass", presetId: "Warm Bass", muted: true };
+  const others = [
+    { type: "track.update", trackId, updates },
+    { type: "effect.add", trackId, kind: "reverb" },
+    { type: "project.update", updates: { timeSignature: "3/4" } },
+    rewrite("N: G4 @2:2 → 1"),
+  ] as const;
+  expect(catchUp(store, ...others)).not.toHaveProperty("droppedOperations");
+  expect(copied()).toBe("N: C4 @2:2 → 1");
+  expect(present(store).tracks[1]).toMatchObject({ presetId: "Sine Wave", effects: {}, ...set });
+  expect(present(store).tracks[1]?.muted).toBeFalsy();
+});
+
+it("leaves the clips of a copied track in their places when others move the original's", () => {
+  const store = openSeededStore("cloud_backed", testSnapshot({ clips: [testClip({ startBeat: 8 })] }));
+  const [clipId, copyId] = [testClip().id, testId(60)];
+  const ids = { newTrackId: testId(62), clipIds: { [clipId]: copyId } };
+  edit(store, "copy", { type: "track.duplicate", sourceTrackId: trackId, ...ids });
+  catchUp(store, { type: "clip.move", clipId, startBeat: 40 });
+  expect(
+    present(store)
+      .clips.map(({ id, startBeat }) => [id, startBeat])
+      .sort(),
+  ).toEqual([
+    [clipId, 40],
+    [copyId, 8],
+  ]);
+});
+
+it("leaves the automation of a copied track as it was when others draw in the original's", () => {
+  const [laneId, copyId] = [testId(70), testId(71)];
+  const points = [{ timeBeats: 0, value: -6 }];
+  const lane = { id: laneId, trackId, target: { kind: "track", trackId, param: "volume" }, points } as const;
+  const store = openSeededStore("cloud_backed", testSnapshot({ automationLanes: [lane] }));
+  const ids = { newTrackId: testId(62), clipIds: {}, automationLaneIds: { [laneId]: copyId } };
+  edit(store, "copy", { type: "track.duplicate", sourceTrackId: trackId, ...ids });
+  catchUp(store, { type: "automation.points.replace", laneId, points: [{ timeBeats: 0, value: -20 }] });
+  expect(present(store).automationLanes).toMatchObject([{ points: [{ value: -20 }] }, { id: copyId, points }]);
+});
+
 it("copies a track with the clips that it had, whatever another device has put on it since", () => {
   const clips = [testClip({ name: "Verse" })];
   const store = openSeededStore("cloud_backed", testSnapshot({ clips }));

@@ -1,7 +1,6 @@
 import {
   findLastStanding,
   type HistoryRestoreRequest,
-  type LocalProjectOperation,
   mergeHistorySteps,
   type NotesEdit,
   normalizeHistoryMeter,
@@ -17,7 +16,6 @@ import {
   selectById,
   valuesEqual,
 } from "@corvane/project-ops";
-import { readTakenBack } from "../edits/resolvedCommandTally.ts";
 import { loadPendingOperationsForFold } from "../operationLog.ts";
 import { requireProjectState } from "../projectStateRows.ts";
 import type { LocalProjectStore } from "../store.ts";
@@ -35,19 +33,15 @@ export interface ConfirmedNotes extends NotesEdit {
 
 const MOST_KEPT = 100;
 
-/** Kept for as long as there is an undo, which ends with the studio, too. */
-export function rememberNotes(
-  store: LocalProjectStore,
+export function withNotesEdit(
+  earlier: readonly ConfirmedNotes[],
   [before, after]: readonly [EngineProjectSnapshot, EngineProjectSnapshot],
   ops: readonly ProjectOperation[],
-  own: LocalProjectOperation | null,
-): void {
-  const { projectId, revision } = after;
+  taken: Pick<ConfirmedNotes, "id" | "revision" | "isOwn" | "takesBack">,
+): readonly ConfirmedNotes[] {
   const meter = normalizeHistoryMeter(after.project.timeSignature);
   // Texts of two meters can't be put on top of each other.
-  if (meter !== normalizeHistoryMeter(before.project.timeSignature)) return;
-  // It comes a second time when it couldn't be taken in before.
-  const earlier = store.confirmedNotes.get(projectId)?.filter((each) => each.revision < revision) ?? [];
+  if (meter !== normalizeHistoryMeter(before.project.timeSignature)) return earlier;
   const written = ops.flatMap((op) => notesWrittenBy(op) ?? []);
   const clipIds = new Set(written.flatMap(({ clipId }) => clipId ?? []));
   const edits = [...clipIds].flatMap((clipId): ConfirmedNotes[] => {
@@ -56,23 +50,25 @@ export function rememberNotes(
     if (found === undefined || left === undefined) return [];
     const known = earlier.filter((edit) => edit.clipId === clipId);
     const broughtBack = readBroughtBack(ops, clipId);
-    const takesBack = own ? readTakenBack(own.metadata) : broughtBack ? [] : findTakenBack(known, found, texts);
-    const edit = { id: own?.id ?? `${revision}`, takesBack, clipId, meter, revision, isOwn: own !== null, found, left };
+    const takesBack = taken.isOwn ? taken.takesBack : broughtBack ? [] : findTakenBack(known, found, texts);
+    const edit = { ...taken, takesBack, clipId, meter, found, left };
     return [broughtBack ? { ...edit, broughtBack } : edit];
   });
-  if (edits.length > 0) store.confirmedNotes.set(projectId, [...earlier, ...edits].slice(-MOST_KEPT));
+  return [...earlier, ...edits].slice(-MOST_KEPT);
 }
 
 /**
  * What another's edit takes back: the last one that stands, if it leaves what that had found, or those that it goes back to step by
- * step before it writes its own text (`writeTakenBack`).
+ * step before it writes its own text (`writeTakenBack`). What was written here others can only change back by hand, which is an edit
+ * like any other.
  */
 function findTakenBack(earlier: readonly ConfirmedNotes[], found: string, texts: readonly string[]): readonly string[] {
+  const theirs = earlier.filter(({ isOwn }) => !isOwn);
   if (texts.length === 1) {
     const last = findLastStanding(earlier);
-    return last && last.found === texts[0] && last.found !== found ? [last.id] : [];
+    return theirs.some((edit) => edit === last && edit.found === texts[0] && edit.found !== found) ? [last!.id] : [];
   }
-  const steps = texts.slice(0, -1).map((text) => earlier.findLast((edit) => edit.found === text)?.id);
+  const steps = texts.slice(0, -1).map((text) => theirs.findLast((edit) => edit.found === text)?.id);
   // Some were never sent, but not the first of them, which comes last.
   return steps.at(-1) ? steps.filter((id) => id !== undefined) : [];
 }
@@ -87,8 +83,10 @@ interface NotesTakenBack {
   readonly text: string;
   /** What is to be written before that, so that others know what is taken back. */
   readonly steps: readonly string[];
-  /** The clip has the same notes as before: what was changed has been deleted or changed since. */
-  readonly isUnseen: boolean;
+  /** The clip has the same notes as before. */
+  readonly isSame: boolean;
+  /** That is so since what was changed has been deleted or changed since, and not back to what it was. */
+  readonly isLost: boolean;
 }
 
 /**
@@ -121,9 +119,10 @@ export function takeNotesBack(
   if (without === undefined || present === undefined) return undefined;
   const text = haveSameLines(without, present) ? present : without;
   const own = edits.filter(({ id }) => undone.includes(id)).reverse();
-  const isUnseen = text === present && own.some(({ found, left }) => found !== text || found === left);
-  const isPlain = own.length === 1 && own[0] === findLastStanding(edits) && own[0]!.found === text && !isUnseen;
-  return { clip, text, isUnseen, steps: isPlain ? [] : own.map(({ found }) => found) };
+  const isSame = text === present;
+  const isLost = isSame && own.some(({ found, left }) => found !== text || found === left);
+  const isPlain = own.length === 1 && own[0] === findLastStanding(edits) && own[0]!.found === text && !isSame;
+  return { clip, text, isSame, isLost, steps: isPlain ? [] : own.map(({ found }) => found) };
 }
 
 const haveSameLines = (one: string, other: string): boolean =>
@@ -186,7 +185,7 @@ export function tellTakenBack(
   ops: readonly ProjectOperation[],
   taken: readonly NotesTakenBack[],
 ): readonly ProjectOperation[] {
-  const unseen = taken.flatMap(({ clip, text, isUnseen }) => (isUnseen ? writeNotes(clip.id, text) : []));
+  const unseen = taken.flatMap(({ clip, text, isSame }) => (isSame ? writeNotes(clip.id, text) : []));
   return [...ops, ...unseen].flatMap((op) => {
     const clipId = notesWrittenBy(op)?.clipId;
     const own = taken.find(({ clip }) => clip.id === clipId);

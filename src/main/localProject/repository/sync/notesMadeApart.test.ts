@@ -88,6 +88,26 @@ it.each([
 );
 
 it.each([
+  ["who raised them", [0, 1]],
+  ["who lowered them", [1, 0]],
+])(
+  "has the notes as at first when both undo that one has raised them and the other has lowered them by hand: first the one %s",
+  (_, order) => {
+    const project = testSnapshot({ projectId: testId(90), clips: [testClip({ ravoscript: found.join("\n") })] });
+    const { service, devices } = connectDevices([openTestStore(), openTestStore()], project);
+    for (const [index, text] of [higher, found].entries()) {
+      devices[index]!.edit([{ type: "clip.content.replace", clipId, ravoscript: text.join("\n") }], "latest");
+      bringInStep(devices);
+    }
+    for (const index of order) {
+      devices[index]!.takeBack("undo");
+      bringInStep(devices);
+    }
+    expect(findClip(service.snapshot, clipId)!.ravoscript.split("\n").sort()).toEqual(found);
+  },
+);
+
+it.each([
   ["raised", (line: string) => line.replace("F4", "F#4")],
   ["softened", (line: string) => `${line} ~50`],
   ["moved", (line: string) => line.replace("@1:", "@2:")],

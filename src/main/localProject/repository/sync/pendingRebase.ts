@@ -55,7 +55,7 @@ import { usedClips } from "./lostCuts.ts";
 import { takeNotesBack, writeTakenBack } from "./notesHistory.ts";
 import { findRemadeParts, piecesMadeBy } from "./remadeParts.ts";
 import { rememberReplacedInstruments } from "./replacedInstruments.ts";
-import { planUndoAnew } from "./replannedUndo.ts";
+import { waitingUndoReplayer } from "./replayedUndo.ts";
 import { findLostClips, withWholeClips, writtenClips } from "./returnedClips.ts";
 import { withReturnedPartsAlong } from "./returnedParts.ts";
 import { giveUpEntry, rewriteEntry } from "./rewrittenEntries.ts";
@@ -89,6 +89,7 @@ const NOTHING_SAVED: SavedWork = {
   ownTracks: [],
   replacedInstruments: [],
   lostCuts: [],
+  lostUndos: [],
 };
 
 export const NO_REBASE_NEWS: RebaseNews = {
@@ -333,6 +334,7 @@ function tryPending(
   const carried = new Map<string, CarriedEntry>();
   const appliedOps = new Map<string, readonly ProjectOperation[]>();
   const met = new Map<string, MetInstrument>();
+  const replayUndo = waitingUndoReplayer(store, confirmed, pending);
   const conflictedOps = unsettledOps(store, projectId, ["conflict"]);
   const piecesUnseenBy = piecesCutSince(store, confirmed, pending, former);
   const slippedSince = onceForEachRevision((entry) => soundsSlippedSince(store, entry));
@@ -388,10 +390,11 @@ function tryPending(
       found = before && tryReplayPendingOps(before, [entry]).workingSnapshot;
       // Until the user has decided about a deletion, what it was to delete stands. Its undo has to stay as it is until then.
       if (entry.ops.flatMap(createdIds).some((id) => deletedUndecided.has(id))) return entry.ops;
-      const planned = planUndoAnew(store, snapshot, entry);
+      const planned = replayUndo(snapshot, entry, appliedOps);
       if (planned) {
-        carried.set(entry.id, { ops: planned, foundClips: undefined, lostSounds: [], saved: NOTHING_SAVED });
-        return planned;
+        const { ops, lostUndos } = planned;
+        carried.set(entry.id, { ops, foundClips: undefined, lostSounds: [], saved: { ...NOTHING_SAVED, lostUndos } });
+        return ops;
       }
       const fitting = carryEntryOver(snapshot, entry, {
         ...carryOptions,

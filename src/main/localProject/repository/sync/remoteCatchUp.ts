@@ -34,8 +34,7 @@ import { linesOf } from "./carriedNotes.ts";
 import { advanceConfirmedSnapshot } from "./confirmedAdvance.ts";
 import { slippedSounds } from "./heardSounds.ts";
 import { deletedIds } from "./keptWork.ts";
-import { rememberNotes } from "./notesHistory.ts";
-import { applyAcceptedOps, assertContiguous, takeInRemoteHistory } from "./remoteHistory.ts";
+import { applyAcceptedOps, assertContiguous, rememberEdit, takeInRemoteHistory } from "./remoteHistory.ts";
 import { SHARED_CHANGES_METADATA_KEY, sharedChanges } from "./sharedChanges.ts";
 import { leaveUnsentUndone } from "./undoneEntries.ts";
 
@@ -254,7 +253,7 @@ export function applyRemoteOperation(
   const snapshot = isBootstrap(operation)
     ? pinSnapshotRevision(storableSnapshot(entityBootstrapSnapshot!), revision)
     : applyAcceptedOps(confirmed, { revision, ops, occurredAt }, known);
-  rememberNotes(store, [confirmed, snapshot], ops.length > 0 ? ops : (known?.ops ?? []), known);
+  rememberEdit(store, [confirmed, snapshot], ops.length > 0 ? ops : (known?.ops ?? []), known);
   if (known) markOwnOperationConfirmed(store, known.id, revision, source, occurredAt);
   else {
     const slipped = slippedSounds(confirmed, snapshot, ops);

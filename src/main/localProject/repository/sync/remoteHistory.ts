@@ -1,10 +1,13 @@
 import type { CatalogLifecycle, LocalProjectOperation } from "@corvane/agent";
 import type { ConfirmedRevision, EngineProjectSnapshot, ProjectOperation } from "@corvane/project-ops";
+import { readTakenBack } from "../edits/resolvedCommandTally.ts";
 import { isLocalFirstLifecycle, projectLifecycleTx } from "../projects/projectLifecycle.ts";
 import { applyOpsToSnapshot, pinSnapshotRevision, ReplayGeneratedIdError } from "../replay.ts";
 import { inTransaction } from "../statement.ts";
 import type { LocalProjectStore } from "../store.ts";
+import { emptyHistory, withEdit } from "./clipHistory.ts";
 import { blockProjectSync } from "./conflictContext.ts";
+import { withNotesEdit } from "./notesHistory.ts";
 
 // What a confirmation and a catch-up have in common: both take the hosted service's history in, revision by revision.
 
@@ -72,4 +75,27 @@ export function applyAcceptedOps(
   if (accepted.length === 0) return pinSnapshotRevision(snapshot, revision);
   const applied = applyOpsToSnapshot(snapshot, accepted, own?.operationTime ?? occurredAt, "latest");
   return pinSnapshotRevision(applied.snapshot, revision);
+}
+
+/** For the undo of what others have changed as well. Kept for as long as there is one, which ends with the studio, too. */
+export function rememberEdit(
+  store: LocalProjectStore,
+  sides: readonly [EngineProjectSnapshot, EngineProjectSnapshot],
+  ops: readonly ProjectOperation[],
+  own: LocalProjectOperation | null,
+): void {
+  const [before, { projectId, revision }] = sides;
+  const { confirmedNotes, clipHistories } = store;
+  const taken = {
+    id: own?.id ?? `${revision}`,
+    revision,
+    isOwn: own !== null,
+    takesBack: readTakenBack(own?.metadata),
+  };
+  // It comes a second time when it couldn't be taken in before.
+  const isEarlier = (edit: { readonly revision?: number }) => edit.revision! < revision;
+  const notes = confirmedNotes.get(projectId)?.filter(isEarlier) ?? [];
+  confirmedNotes.set(projectId, withNotesEdit(notes, sides, ops, taken));
+  const clips = clipHistories.get(projectId) ?? emptyHistory(before);
+  clipHistories.set(projectId, withEdit({ ...clips, edits: clips.edits.filter(isEarlier) }, sides, ops, taken));
 }

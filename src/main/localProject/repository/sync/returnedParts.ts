@@ -26,7 +26,6 @@ import { afterOps } from "./carriedCuts.ts";
 import { linesOf } from "./carriedNotes.ts";
 import { areOfOneClip, clipBefore, newSince, placeOf, showSamePart } from "./cutPieces.ts";
 import { takesPiecesAlong } from "./followClip.ts";
-import { isTurned } from "./heardSounds.ts";
 import {
   changedClips,
   changeOf,
@@ -97,8 +96,7 @@ export function withPartsByNow<Request extends HistoryRestoreRequest>(
   const { before, after } = basis;
   const away = partsAsLeft(live, basis).filter((part) => {
     const left = after.clips[part.id];
-    // What a part plays that is turned back tells `withPartsTurnedBack`.
-    return !left || (takesPiecesAlong(left, part) && !isTurned(left, part));
+    return !left || takesPiecesAlong(left, part);
   });
   const edit = away.length > 0 ? placeOf(store, live.projectId, request.clientOpIds?.[0]) : undefined;
   if (!edit) return request;
@@ -111,13 +109,12 @@ export function withPartsByNow<Request extends HistoryRestoreRequest>(
 
 /**
  * The steps with the parts of their clips that weren't there at the edits: they were cut off since, or have come back. What was done to
- * all of a clip is taken back in them, or done again, and so are its notes. Those of a waiting undo are `made` by others.
+ * all of a clip is taken back in them, or done again, and so are its notes.
  */
 export function withPartsSince<Request extends HistoryRestoreRequest>(
   store: LocalProjectStore,
   live: EngineProjectSnapshot,
   request: Request,
-  made?: ReadonlySet<string>,
 ): Request {
   const isUndo = request.direction === "undo";
   /** What the steps that come before leave in the parts. */
@@ -142,7 +139,7 @@ export function withPartsSince<Request extends HistoryRestoreRequest>(
     const [left, reached] = [{ ...from }, { ...to }];
     for (const present of live.clips) {
       const { id } = present;
-      if (!known.has(id) || from[id] || to[id] || made?.has(id) === false) continue;
+      if (!known.has(id) || from[id] || to[id]) continue;
       const part = states.get(id) ?? present;
       const clip = written.find((each) => areOfOneClip(each.id, id, cuts));
       const ravoscript = clip

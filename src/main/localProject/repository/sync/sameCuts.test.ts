@@ -129,6 +129,27 @@ it("lets one write in the end that the other has cut again", () => {
   }
 });
 
+it("plays each part once when one has cut the end again, moved some of it and written in the next, and the other has deleted it", () => {
+  const { here, there } = openDevices(verse);
+  const [end, next, piece] = [testId(200), testId(201), testId(300)];
+  here.edit(ltr(verse.id, 2), "latest");
+  here.edit([{ type: "clip.update", clipId: next, patch: { ravoscript: "N: E4 @2:1 → 1" } }], "latest");
+  here.edit([{ type: "clip.move", clipId: end, startBeat: 40 }], "latest");
+  there.edit([{ type: "clip.split", clipId: verse.id, splitBeat: 2, createdClipId: piece }], "latest");
+  there.edit([{ type: "clip.delete", clipId: piece }], "latest");
+  for (const _ of "123") {
+    here.send();
+    here.receive();
+    there.catchUp();
+  }
+  exchange(there, here);
+  expect(partsOf(here).toSorted(([, one], [, other]) => one! - other!)).toEqual([
+    [0, 0, 2],
+    [40, 2, 2],
+    [4, 4, 2],
+  ]);
+});
+
 it("makes the end shorter that others have cut off", () => {
   const { here, there } = openDevices(verse);
   here.edit([{ type: "clip.resize", clipId: verse.id, lengthBeats: 7 }], "latest");

@@ -70,7 +70,7 @@ function followChange(
 }
 
 /** Where the sound doesn't reach that far, the clip has been drawn out since: then it is turned around by itself. */
-export function mirrored(clip: ClipRecord, mirror: number): ClipRecord {
+function mirrored(clip: ClipRecord, mirror: number): ClipRecord {
   const state = clip.audioState!;
   const latest = (knownDuration(clip.asset) ?? Number.POSITIVE_INFINITY) - state.sourceDurationSeconds;
   const start = mirror - sourceWindowEnd(state);

@@ -190,6 +190,13 @@ mountChatPage({
       await playTurn("fifth", [["edit_project", { type: "project.update", updates: { tempo: 100 } }]]);
       await refreshWorkingProjection(session, "boot");
     },
+    /** The agent begins another turn, by a clock that was set back meanwhile. */
+    async begin() {
+      const store = requireLocalProjectBridge();
+      const { workingGeneration: startingWorkingGeneration } = (await store.getProjectState(projectId))!;
+      const run = { runId: crypto.randomUUID(), projectId, chatId, userMessageId: "sixth-question" };
+      await store.createAgentRun({ ...run, startingWorkingGeneration, createdAt: 1 });
+    },
     async scripts() {
       const state = await requireLocalProjectBridge().getProjectState(projectId);
       return Object.fromEntries(state!.workingSnapshot.clips.map((each) => [each.name, each.ravoscript]));

@@ -31,6 +31,7 @@ interface Shown {
   readonly localToolInteractions?: boolean;
   readonly usedSuggestions: Readonly<Record<string, boolean>>;
   readonly refusesMessages?: boolean;
+  readonly isAssistantBusy?: boolean;
 }
 
 let shown: Shown = { calls: [], media: {}, usedSuggestions: {} };
@@ -84,10 +85,14 @@ const media: MediaRequests = {
 };
 
 function Cards() {
-  const { calls, usedSuggestions, mutationTurn, ...options } = useSyncExternalStore(subscribe, () => shown);
+  const { calls, usedSuggestions, mutationTurn, isAssistantBusy, ...options } = useSyncExternalStore(
+    subscribe,
+    () => shown,
+  );
   const pendingQuestion = useSyncExternalStore(subscribe, () => questions.pending);
   const transcript = {
     hasUserRepliedAfter: false,
+    isAssistantBusy,
     usedSuggestions,
     pendingQuestion,
     mutationTurn,

@@ -11,6 +11,8 @@ mountTestPage({
   probe: {
     beginOpening: () => sessionStore.setState({ projectId: "song" }),
     openWorkspace: () => shellStore.setState({ rightPanelOpen: true }),
+    hideArrangement: () => shellStore.setState({ arrangementViewVisible: false }),
+    isArrangementShown: () => shellStore.getState().arrangementViewVisible,
   },
   view: <StudioWindowBar />,
 });

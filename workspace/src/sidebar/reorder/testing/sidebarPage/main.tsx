@@ -1,7 +1,9 @@
 // A list of projects, each with an agent in it, for the main process that the test stands for.
 import "../../../../boot/strictPage.ts";
 import { mountTestPage } from "@corvane/page/testing/mount";
-import { useState } from "react";
+import { type ComponentProps, useState } from "react";
+import { ProjectMenu } from "../../../menus/ProjectMenu.tsx";
+import type { MenuAnchor } from "../../../menus/SidebarMenu.tsx";
 import { ProjectHeaderRow } from "../../../rows/ProjectHeaderRow.tsx";
 import type { SidebarRowHost } from "../../../rows/sidebarRowHost.ts";
 import { useCollapsedProjects } from "../../../useCollapsedProjects.ts";
@@ -11,9 +13,17 @@ import { useKeyboardMoves } from "../../useKeyboardMoves.ts";
 
 const PROJECTS = [..."abcd"].map((name) => ({ id: name, name }));
 
+const menuProps = (anchor: MenuAnchor) =>
+  ({ project: PROJECTS[0], anchor }) as unknown as ComponentProps<typeof ProjectMenu>;
+
 function Projects() {
   const [openProjectId, setOpenProjectId] = useState("a");
-  const host = { openProjectId, actions: { openProject: setOpenProjectId } } as unknown as SidebarRowHost;
+  const [menuAnchor, setMenuAnchor] = useState<MenuAnchor | null>(null);
+  const host = {
+    openProjectId,
+    actions: { openProject: setOpenProjectId },
+    onProjectMenu: (_: string, anchor: MenuAnchor) => setMenuAnchor(anchor),
+  } as unknown as SidebarRowHost;
   const { order, canMove, moveToGap, moveByStep } = useSidebarProjectOrder({
     projects: PROJECTS,
     areProjectsLoaded: true,
@@ -50,6 +60,7 @@ function Projects() {
         )}
       </ProjectReorderList>
       <p data-testid="message">{message}</p>
+      {menuAnchor && <ProjectMenu {...menuProps(menuAnchor)} />}
     </div>
   );
 }

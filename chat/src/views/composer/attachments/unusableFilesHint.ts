@@ -1,0 +1,28 @@
+import { fileRemedies } from "@corvane/editors/media";
+import type { ComposerAttachment } from "../../../state/composerAttachmentsSlice.ts";
+import { sendObstacle } from "../../../state/composerDecisions.ts";
+
+const TEXT = /\.(txt|pdf|docx?|rtf|odt|md|pages)$/i;
+
+/** What helps where files can't be attached, and why the message waits. */
+export function unusableFilesHint(chips: readonly ComposerAttachment[]): string | null {
+  const obstacle = sendObstacle(chips);
+  if (!obstacle) return null;
+  const failed = chips.filter((chip) => chip.status === "error");
+  const refused = failed.filter(({ error }) => error === "unsupported_type").map(({ fileName }) => fileName);
+  const isUnread = (fileKind: string) =>
+    failed.some(({ error, kind }) => error === "failed_to_parse" && kind === fileKind);
+  return [
+    ...fileRemedies(refused),
+    refused.some((name) => TEXT.test(name)) && "Paste lyrics and other words into the message.",
+    isUnread("audio") && "Convert a sound that plays elsewhere to WAV. If it plays nowhere, copy or export it again.",
+    isUnread("midi") && "Copy or export the MIDI file again.",
+    failed.some(({ error }) => error === "unreadable" || error === "no_path") &&
+      "Check that the file is still there, its disk is connected, and you may open it, then attach it again.",
+    failed.some(({ error }) => error === "storage_failed") &&
+      "Make room on your disk if it is full, then attach again.",
+    `${obstacle}.`,
+  ]
+    .filter(Boolean)
+    .join(" ");
+}

@@ -1,0 +1,61 @@
+import { beatsToBarBeatParts } from "@corvane/midi-shared";
+import {
+  type ClipRecord,
+  createdIds,
+  type EngineProjectSnapshot,
+  findTrack,
+  type ProjectOperation,
+  valuesEqual,
+} from "@corvane/project-ops";
+import { type Connected, statement } from "../statement.ts";
+import type { LoggedReceipt } from "./withoutUndone.ts";
+
+/**
+ * Where clips lie that were copied since from what the changes had made, and still play that once the changes are taken back:
+ * bars in another key, say, in the middle of the song.
+ */
+export function findLaterCopies(
+  store: Connected,
+  changes: readonly LoggedReceipt[],
+  reached: EngineProjectSnapshot,
+): readonly string[] {
+  const { projectId, project, clips } = reached;
+  const changed = changes.flatMap(({ inverse: { beforeSnapshots: before, afterSnapshots: after } }) =>
+    Object.values(after.clips)
+      .map((clip) => ({ clip, former: before.clips[clip.id] }))
+      .filter(({ clip, former }) => (clip.asset || clip.ravoscript.trim()) && !(former && playTheSame(former, clip))),
+  );
+  if (changed.length === 0) return [];
+  const query = statement<{ ops_json: string }>(
+    store,
+    `SELECT ops_json FROM project_operation_log
+     WHERE project_id = ? AND local_sequence > ? AND status <> 'tombstoned'
+       AND (instr(ops_json, '"clip.create"') > 0 OR instr(ops_json, '"clip.split"') > 0
+         OR instr(ops_json, '.duplicate"') > 0)`,
+  );
+  const since = query.all(projectId, Math.min(...changes.map(({ localSequence }) => localSequence)));
+  const made = new Set(
+    since.flatMap(({ ops_json }) => (JSON.parse(ops_json) as ProjectOperation[]).flatMap(createdIds)),
+  );
+  // What the changes had only copied, or brought back, was in the song without them.
+  const { later = [], own = [] } = Object.groupBy(clips, ({ id }) => (made.has(id) ? "later" : "own"));
+  const stays = (copy: ClipRecord, areSame: typeof playTheSame) =>
+    changed.some(({ clip, former }) => areSame(clip, copy) && !(former && areSame(former, clip))) &&
+    !own.some((clip) => areSame(clip, copy));
+  return later
+    .filter((copy) => stays(copy, playTheSame) || stays(copy, soundAlike))
+    .map(({ name, trackId, startBeat }) => {
+      const { bar } = beatsToBarBeatParts(startBeat, project.timeSignature ?? undefined);
+      return `"${name}" in bar ${bar} of "${findTrack(reached, trackId)?.name}"`;
+    });
+}
+
+/** Whether both play the same notes, or the same recording as loud and in the same direction: one may have been cut since. */
+const soundAlike = (one: ClipRecord, other: ClipRecord): boolean =>
+  one.ravoscript === other.ravoscript &&
+  one.asset?.assetId === other.asset?.assetId &&
+  one.audioState?.gainDb === other.audioState?.gainDb &&
+  one.audioState?.reversed === other.audioState?.reversed;
+
+const playTheSame = (one: ClipRecord, other: ClipRecord): boolean =>
+  soundAlike(one, other) && valuesEqual(one.audioState ?? null, other.audioState ?? null);

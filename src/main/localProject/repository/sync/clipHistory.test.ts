@@ -1,0 +1,26 @@
+import { findClip, type ProjectOperation } from "@corvane/project-ops";
+import { expect, it } from "vitest";
+import { testClip, testId, testSnapshot } from "../../testing/projects.ts";
+import { afterOps } from "./carriedCuts.ts";
+import { emptyHistory, turnEdits, withEdit } from "./clipHistory.ts";
+
+it("knows the latest edits also after thousands, on what the oldest have left", () => {
+  const [verse, other, end] = [testId(11), testId(12), testId(20)];
+  const clips = [testClip({ id: verse, lengthBeats: 16 }), testClip({ id: other, startBeat: 100 })];
+  let song = testSnapshot({ clips });
+  let history = emptyHistory(song);
+  const edit = (id: string, isOwn: boolean, op: ProjectOperation) => {
+    const after = afterOps(song, [op]);
+    history = withEdit(history, [song, after], [op], { id, isOwn, takesBack: [] });
+    song = after;
+  };
+  edit("cut", false, { type: "clip.split", clipId: verse, splitBeat: 6, createdClipId: end });
+  for (let place = 0; place < 999; place++) {
+    edit(`${place}`, true, { type: "clip.move", clipId: other, startBeat: 200 + place });
+  }
+  edit("mine", true, { type: "clip.move", clipId: end, startBeat: 40 });
+  edit("theirs", false, { type: "clip.resize", clipId: end, lengthBeats: 4 });
+  const left = { ...findClip(song, end), startBeat: 6, lengthBeats: 4 };
+  expect(turnEdits(history, song, ["mine"])).toMatchObject({ to: { [end]: left }, leftCount: 0 });
+  expect(turnEdits(history, song, ["cut"])).toBeUndefined();
+});

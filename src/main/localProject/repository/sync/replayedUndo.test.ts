@@ -1,0 +1,325 @@
+import {
+  type AudioClipStateV1,
+  type ClipRecord,
+  type EngineProjectSnapshot,
+  findClip,
+  trimClipEndToBeat,
+  trimClipStartToBeat,
+} from "@corvane/project-ops";
+import { expect, it } from "vitest";
+import { testAudioClip } from "../../testing/audioClips.ts";
+import { openTestStore } from "../../testing/openTestStore.ts";
+import { TRACK_ID, testAsset, testClip, testId, testSnapshot, testTrack } from "../../testing/projects.ts";
+import { bringInStep, connectDevices, type SyncedDevice } from "../../testing/syncedDevice.ts";
+import { revertAgentMutations } from "../agent/agentReverts.ts";
+import { applyResolvedCommand } from "../edits/resolvedCommand.ts";
+
+// Two people work with the same clip and undo all of it: whatever came in between, it plays as at first.
+
+const [CLIP, PIECE, LAST] = [testId(11), testId(20), testId(21)];
+
+function recording(): ClipRecord {
+  const asset = testAsset(100, { durationSeconds: 24 });
+  const clip = testAudioClip(11, { id: CLIP, startBeat: 0, lengthBeats: 16, asset });
+  return { ...clip, audioState: { ...clip.audioState!, sourceStartSeconds: 8, sourceDurationSeconds: 8 } };
+}
+
+function shareRecording() {
+  const seed = testSnapshot({ tracks: [testTrack({ trackKind: "audio" })], clips: [recording()] }, { tempo: 120 });
+  const store = openTestStore();
+  const { service, devices } = connectDevices([store, openTestStore()], seed);
+  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  return { seed, store, service, devices, here, there };
+}
+
+type Step = (device: SyncedDevice) => unknown;
+
+const clipOf = ({ state }: SyncedDevice, clipId: string) => findClip(state.workingSnapshot, clipId)!;
+const cut =
+  (clipId: string, beats: number, createdClipId: string): Step =>
+  (device) => {
+    const splitBeat = clipOf(device, clipId).startBeat + beats;
+    device.edit([{ type: "clip.split", clipId, splitBeat, createdClipId }], "latest");
+  };
+const move =
+  (clipId: string, startBeat: number): Step =>
+  (device) =>
+    device.edit([{ type: "clip.move", clipId, startBeat }], "latest");
+const remove =
+  (clipId: string): Step =>
+  (device) =>
+    device.edit([{ type: "clip.delete", clipId }], "latest");
+const set =
+  (clipId: string, change: (state: AudioClipStateV1) => Partial<AudioClipStateV1>): Step =>
+  (device) => {
+    const audioState = clipOf(device, clipId).audioState!;
+    const patch = { audioState: { ...audioState, ...change(audioState) } };
+    device.edit([{ type: "clip.update", clipId, patch }], "latest");
+  };
+const turn = (clipId: string) => set(clipId, ({ reversed }) => ({ reversed: !reversed }));
+const slip = (clipId: string, seconds: number) =>
+  set(clipId, ({ sourceStartSeconds }) => ({ sourceStartSeconds: sourceStartSeconds + seconds }));
+const trim =
+  (clipId: string, edge: "front" | "end", beats: number): Step =>
+  (device) => {
+    const clip = clipOf(device, clipId);
+    const options = { minimumLengthBeats: 1 };
+    const window =
+      edge === "front"
+        ? trimClipStartToBeat(clip, clip.startBeat + beats, 120, options)
+        : trimClipEndToBeat(clip, clip.startBeat + clip.lengthBeats - beats, 120, options);
+    const { startBeat, lengthBeats, audioState } = window!;
+    device.edit(
+      [{ type: "clip.update", clipId, patch: { startBeat, lengthBeats, audioState: audioState! } }],
+      "latest",
+    );
+  };
+const undo: Step = (device) => expect(device.takeBack("undo")).toBe(0);
+/** Before it is sent. */
+const doAgain =
+  (step: Step): Step =>
+  (device) => {
+    step(device);
+    undo(device);
+    device.takeBack("redo");
+  };
+
+/** Parts that lie beside each other and go on with the sound are one. */
+const heardIn = ({ clips }: EngineProjectSnapshot) =>
+  clips
+    .flatMap(({ startBeat, lengthBeats, audioState }) => {
+      const { sourceStartSeconds: start, sourceDurationSeconds: seconds, reversed, gainDb } = audioState!;
+      return Array.from({ length: lengthBeats }, (_, beat) => {
+        const heard = ((beat + 0.5) * seconds) / lengthBeats;
+        return [startBeat + beat, reversed ? start + seconds - heard : start + heard, reversed, gainDb];
+      });
+    })
+    .sort(([one], [other]) => Number(one) - Number(other));
+
+it.each<[string, readonly (readonly [device: 0 | 1, step: Step])[], readonly (0 | 1)[]]>([
+  ["one cuts it, the other deletes the end", [[1, cut(CLIP, 8, PIECE)], [0, remove(PIECE)]], [0, 1]], // biome-ignore format: a row
+  ["one turns it around and moves it, the other cuts it and slips the front", [[0, turn(CLIP)], [0, move(CLIP, 40)], [1, cut(CLIP, 6, PIECE)], [1, slip(CLIP, -2)]], [1, 1, 0, 0]], // biome-ignore format: a row
+  ["one trims its end, the other cuts it twice and turns the last part around", [[1, trim(CLIP, "end", 2)], [0, cut(CLIP, 4, PIECE)], [0, cut(PIECE, 6, LAST)], [0, turn(LAST)]], [1, 0, 0, 0]], // biome-ignore format: a row
+  ["one trims its front, the other turns it around and moves it", [[1, trim(CLIP, "front", 2)], [0, turn(CLIP)], [0, move(CLIP, 40)]], [0, 0, 1]], // biome-ignore format: a row
+  ["one trims its front, the other turns it around, and both undo, the first one first", [[0, trim(CLIP, "front", 2)], [1, turn(CLIP)], [0, undo], [0, turn(CLIP)]], []], // biome-ignore format: a row
+  ["one moves it, the other cuts it, undoes that and does it again, and the cut stays", [[0, move(CLIP, 40)], [1, doAgain(cut(CLIP, 4, PIECE))]], [0]], // biome-ignore format: a row
+])("plays a recording as at first once all else is undone at the same time: %s", (_, steps, undos) => {
+  const { seed, service, devices } = shareRecording();
+  for (const [index, step] of steps) {
+    step(devices[index]!);
+    bringInStep(devices);
+  }
+  for (const index of undos) undo(devices[index]!);
+  bringInStep(devices, { decide: ({ isInConflict }) => expect(isInConflict).toBe(false) });
+  expect(heardIn(service.snapshot)).toEqual(heardIn(seed));
+});
+
+const verse = testClip({ id: CLIP, name: "Verse", lengthBeats: 16, ravoscript: "N: C4 @1:1 → 1\nN: D4 @3:4 → 1" });
+const write =
+  (clipId: string, note: string): Step =>
+  (device) => {
+    const ravoscript = `${clipOf(device, clipId).ravoscript}\n${note}`;
+    device.edit([{ type: "clip.content.replace", clipId, ravoscript }], "latest");
+  };
+const writeBehindEnd =
+  (clipId: string): Step =>
+  (device) => {
+    const { ravoscript, lengthBeats } = clipOf(device, clipId);
+    const more = { ravoscript: `${ravoscript}\nN: G4 @5:1 → 1`, lengthBeats: lengthBeats + 4 };
+    device.edit([{ type: "clip.content.replace", clipId, ...more }], "latest");
+  };
+const lengthen =
+  (clipId: string, lengthBeats: number): Step =>
+  (device) =>
+    device.edit([{ type: "clip.resize", clipId, lengthBeats }], "latest");
+const setTempo: Step = (device) => device.edit([{ type: "project.update", updates: { tempo: 90 } }], "latest");
+
+it.each<[string, readonly (readonly [device: 0 | 1, step: Step])[], readonly (0 | 1)[], string?]>([
+  ["one cuts it, the other deletes the end", [[1, cut(CLIP, 8, PIECE)], [0, remove(PIECE)]], [0, 1]], // biome-ignore format: a row
+  ["one cuts it, the other moves the front, deletes the end and moves the front again", [[0, cut(CLIP, 6, PIECE)], [1, move(CLIP, 40)], [1, remove(PIECE)], [1, move(CLIP, 64)]], [0, 1, 1, 1]], // biome-ignore format: a row
+  ["one cuts it, the other writes in the end, and that stays", [[0, cut(CLIP, 8, PIECE)], [1, write(PIECE, "N: G4 @4:1 → 1")]], [0], "\nN: G4 @4:1 → 1"], // biome-ignore format: a row
+  ["one writes behind its end, the other cuts it, and the first one undoes first", [[1, writeBehindEnd(CLIP)], [0, cut(CLIP, 4, PIECE)], [1, undo], [0, undo]], []], // biome-ignore format: a row
+  ["one cuts it, the other writes behind its end, and the first one undoes first", [[0, cut(CLIP, 4, PIECE)], [1, writeBehindEnd(PIECE)], [0, undo], [1, undo]], []], // biome-ignore format: a row
+  ["one moves it, the other lengthens it and cuts it behind its former end", [[0, move(CLIP, 40)], [1, lengthen(CLIP, 20)], [1, cut(CLIP, 17, PIECE)]], [1, 1, 0]], // biome-ignore format: a row
+  ["one cuts it, the other deletes the end, and the tempo is another since", [[1, cut(CLIP, 8, PIECE)], [0, remove(PIECE)], [0, undo], [0, remove(PIECE)], [1, setTempo], [1, undo]], [0, 1]], // biome-ignore format: a row
+])(
+  "has all notes in one clip as at first once all else is undone at the same time: %s",
+  (_, steps, undos, more = "") => {
+    const { service, devices } = connectDevices([openTestStore(), openTestStore()], testSnapshot({ clips: [verse] }));
+    for (const [index, step] of steps) {
+      step(devices[index]!);
+      bringInStep(devices);
+    }
+    for (const index of undos) undo(devices[index]!);
+    // What is done since to the track, but not to its clips, makes no difference.
+    devices[1]!.edit([{ type: "track.update", trackId: verse.trackId, updates: { volume: 0.5 } }], "latest");
+    bringInStep(devices, { decide: ({ isInConflict }) => expect(isInConflict).toBe(false) });
+    const { startBeat, lengthBeats, contentOffsetBeats, ravoscript } = verse;
+    const expected = { startBeat, lengthBeats, contentOffsetBeats, ravoscript: ravoscript + more };
+    expect(service.snapshot.clips).toMatchObject([expected]);
+  },
+);
+
+it("takes back all of a gesture that has moved a clip and then written in it, when others have moved another one", () => {
+  const stores = [openTestStore(), openTestStore()] as const;
+  const other = testClip({ id: PIECE, name: "Other", startBeat: 16, lengthBeats: 16 });
+  const seed = testSnapshot({ clips: [verse, other] });
+  const { service, devices } = connectDevices(stores, seed);
+  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  move(PIECE, 80)(there);
+  bringInStep(devices);
+  for (const step of [move(CLIP, 40), write(CLIP, "N: G4 @4:1 → 1")]) step(here);
+  const { projectId } = seed;
+  const clientOpIds = here.edits;
+  const bases = clientOpIds.map((id) => stores[0].historySteps.recall(projectId, id)!);
+  const command = { kind: "history.restore", direction: "undo", bases, clientOpIds } as const;
+  applyResolvedCommand(stores[0], { projectId, clientOpId: "undo", command });
+  bringInStep(devices);
+  const { startBeat, ravoscript } = verse;
+  expect(findClip(service.snapshot, CLIP)).toMatchObject({ startBeat, ravoscript });
+});
+
+it("takes back a copy and its cut while others work in another clip", () => {
+  const other = testClip({ id: LAST, name: "Other", startBeat: 16, lengthBeats: 16 });
+  const seed = testSnapshot({ clips: [verse, other] });
+  const { service, devices } = connectDevices([openTestStore(), openTestStore()], seed);
+  const [here, there] = devices as [SyncedDevice, SyncedDevice];
+  const copyId = testId(22);
+  const copy: Step = (device) =>
+    device.edit([{ type: "clip.duplicate", sourceClipId: CLIP, newClipId: copyId, startBeat: 40 }], "latest");
+  for (const step of [copy, cut(copyId, 8, PIECE)]) {
+    step(here);
+    bringInStep(devices);
+  }
+  undo(here);
+  undo(here);
+  move(LAST, 80)(there);
+  there.send();
+  there.receive();
+  bringInStep(devices);
+  expect(service.snapshot.clips.map(({ id }) => id)).toEqual([CLIP, LAST]);
+});
+
+it.each([
+  ["first", []],
+  ["second in that place", [cut(CLIP, 8, LAST), undo]],
+])("leaves a part where others have put it when its cut, the %s, is undone apart, and says so", (_, steps) => {
+  const { service, devices, here, there } = shareRecording();
+  for (const step of [...steps, cut(CLIP, 8, PIECE)]) {
+    step(here);
+    bringInStep(devices);
+  }
+  undo(here);
+  move(PIECE, 40)(there);
+  there.send();
+  there.receive();
+  bringInStep(devices);
+  expect(findClip(service.snapshot, PIECE)).toMatchObject({ startBeat: 40, lengthBeats: 8 });
+  expect(here.news.flatMap(({ lostUndos = [] }) => lostUndos)).toEqual([{ id: CLIP, name: recording().name }]);
+});
+
+it("says so when a move that is done again apart is left out, since others have moved the clip", () => {
+  const { service, devices } = connectDevices([openTestStore(), openTestStore()], testSnapshot({ clips: [verse] }));
+  const [here, there] = [devices[0]!, devices[1]!];
+  for (const step of [move(CLIP, 40), undo]) {
+    step(here);
+    bringInStep(devices);
+  }
+  here.takeBack("redo");
+  move(CLIP, 80)(there);
+  there.send();
+  there.receive();
+  bringInStep(devices);
+  expect(findClip(service.snapshot, CLIP)).toMatchObject({ startBeat: 80 });
+  expect(here.news.flatMap(({ lostUndos = [] }) => lostUndos)).toEqual([{ id: CLIP, name: verse.name }]);
+});
+
+it("plays a recording as at first once the agent's turn is taken back that has turned it around, and another person's trim", () => {
+  const { seed, service, devices, here, there } = shareRecording();
+  turn(CLIP)(here);
+  move(CLIP, 40)(here);
+  bringInStep(devices);
+  trim(CLIP, "front", 2)(there);
+  bringInStep(devices);
+  for (const _ of "12") here.revert(0, "guarded");
+  undo(there);
+  bringInStep(devices, { decide: ({ isInConflict }) => expect(isInConflict).toBe(false) });
+  expect(heardIn(service.snapshot)).toEqual(heardIn(seed));
+});
+
+it("plays a recording as at first, also if another person has cut it before the taking back of the agent's turn was sent", () => {
+  const { seed, service, devices, here, there } = shareRecording();
+  turn(CLIP)(here);
+  bringInStep(devices);
+  here.revert(0, "guarded");
+  cut(CLIP, 7, PIECE)(there);
+  there.send();
+  bringInStep(devices);
+  expect(heardIn(service.snapshot)).toEqual(heardIn(seed));
+});
+
+it("undoes and redoes the taking back of the agent's turn by itself, whatever another person has done to the clip", () => {
+  const { service, devices, here, there } = shareRecording();
+  move(CLIP, 40)(here);
+  bringInStep(devices);
+  trim(CLIP, "end", 4)(there);
+  bringInStep(devices);
+  const places = [() => here.revert(0, "guarded"), () => undo(here), () => here.takeBack("redo"), () => undo(here)].map(
+    (act) => {
+      act();
+      bringInStep(devices);
+      const { startBeat, lengthBeats } = findClip(service.snapshot, CLIP)!;
+      return [startBeat, lengthBeats];
+    },
+  );
+  expect(places).toEqual([0, 40, 0, 40].map((startBeat) => [startBeat, 12]));
+});
+
+it("takes the agent's edit of a clip and its track back as a whole, also where another person has changed the clip", () => {
+  const { seed, service, devices, here, there } = shareRecording();
+  const named = { type: "track.update", trackId: TRACK_ID, updates: { name: "Voice" } } as const;
+  here.edit([{ type: "clip.move", clipId: CLIP, startBeat: 40 }, named], "latest");
+  bringInStep(devices);
+  trim(CLIP, "end", 4)(there);
+  bringInStep(devices);
+  here.revert(0, "guarded");
+  bringInStep(devices);
+  expect(service.snapshot.tracks[0]!.name).toBe(seed.tracks[0]!.name);
+  expect(findClip(service.snapshot, CLIP)).toMatchObject({ startBeat: 0, lengthBeats: 12 });
+});
+
+it("undoes the taking back of the agent's turn in all parts of a clip that others have cut since, also if it couldn't be sent at once", () => {
+  const { service, devices, here, there } = shareRecording();
+  move(CLIP, 40)(here);
+  bringInStep(devices);
+  here.revert(0, "guarded");
+  here.sendInVain();
+  undo(here);
+  here.takeBack("redo");
+  cut(CLIP, 6, PIECE)(there);
+  there.send();
+  bringInStep(devices);
+  undo(here);
+  bringInStep(devices);
+  expect(service.snapshot.clips.map(({ startBeat }) => startBeat)).toEqual([40, 46]);
+});
+
+it.each([
+  ["has changed the clip", true],
+  ["changes the clip before that is sent", false],
+])("takes back the rest of the agent's turn after the last of it was undone, when another person %s", (_, isBefore) => {
+  const { seed, store, service, devices, here, there } = shareRecording();
+  for (const place of [40, 64]) move(CLIP, place)(here);
+  const canonicalReceiptReferences = here.edits.toReversed();
+  bringInStep(devices);
+  if (isBefore) trim(CLIP, "end", 4)(there);
+  bringInStep(devices);
+  undo(here);
+  bringInStep(devices);
+  const request = { projectId: seed.projectId, clientOpId: testId(999), canonicalReceiptReferences };
+  expect(revertAgentMutations(store, { ...request, mode: "guarded" }).status).toBe("reverted");
+  if (!isBefore) trim(CLIP, "end", 4)(there);
+  there.send();
+  bringInStep(devices);
+  expect(findClip(service.snapshot, CLIP)).toMatchObject({ startBeat: 0, lengthBeats: 12 });
+});

@@ -1,0 +1,185 @@
+import {
+  type HistoryRestoreRequest,
+  type LocalProjectOperation,
+  mergeHistorySteps,
+  normalizeHistoryMeter,
+  planRestoreRequest,
+} from "@corvane/agent";
+import {
+  createdIds,
+  type EngineProjectSnapshot,
+  type HistoryStepBasis,
+  type ProjectOperation,
+  targetsOf,
+  valuesEqual,
+  withoutGuardVersion,
+} from "@corvane/project-ops";
+import { readTakenBack } from "../edits/resolvedCommandTally.ts";
+import { loadPendingOperationsForFold } from "../operationLog.ts";
+import { requireProjectState } from "../projectStateRows.ts";
+import type { LocalProjectStore } from "../store.ts";
+import { afterOps } from "./carriedCuts.ts";
+import type { SavedWork } from "./carriedEntry.ts";
+import { entriesOf, entriesTakenBack, takenBackReader } from "./carriedSteps.ts";
+import {
+  areTurned,
+  type ClipHistory,
+  emptyHistory,
+  haveOthersChanged,
+  isOfClips,
+  rootsOf,
+  turnEdits,
+  withEdit,
+} from "./clipHistory.ts";
+import { leaveTrack } from "./idleOperation.ts";
+
+type RestorePlan = ReturnType<typeof planRestoreRequest>;
+
+/** Tells what was done to the clips, with what waits on top. Nothing if that was all done here. */
+function historyOf(store: LocalProjectStore, confirmed: EngineProjectSnapshot) {
+  let history = store.clipHistories.get(confirmed.projectId);
+  const edits = [...(history?.edits ?? []), ...(store.confirmedNotes.get(confirmed.projectId) ?? [])];
+  if (edits.every(({ isOwn }) => isOwn)) return undefined;
+  const takenBackBy = takenBackReader(store);
+  const taken = new Set<string>();
+  let reached = confirmed;
+  return (waiting: readonly Pick<LocalProjectOperation, "id" | "ops">[]): ClipHistory => {
+    for (const { id, ops } of waiting) {
+      if (taken.has(id)) continue;
+      taken.add(id);
+      const after = afterOps(reached, ops);
+      history = withEdit(history!, [reached, after], ops, { id, isOwn: true, takesBack: takenBackBy(id) });
+      reached = after;
+    }
+    return history!;
+  };
+}
+
+/** The plan for an undo or redo of clips that others have changed as well. Undefined where their history isn't known. */
+export function planReplayedUndo(
+  store: LocalProjectStore,
+  live: EngineProjectSnapshot,
+  { bases, clientOpIds }: HistoryRestoreRequest,
+): RestorePlan | undefined {
+  const { confirmedSnapshot } = requireProjectState(store, live.projectId);
+  const historyWith = bases.length > 0 ? historyOf(store, confirmedSnapshot) : undefined;
+  if (!historyWith || !isOfClipsOnly(mergeHistorySteps(bases))) return undefined;
+  const history = historyWith(loadPendingOperationsForFold(store, live.projectId));
+  // A gesture may have written notes as well, of which nothing is known there. Nor is an undo that was done again before it was sent.
+  const takenBackBy = takenBackReader(store);
+  const known = new Set(history.edits.map(({ id }) => id));
+  const entries = [...entriesOf(store, live.projectId, clientOpIds ?? []).values()];
+  if (entries.some((id) => !known.has(id) && takenBackBy(id).length === 0)) return undefined;
+  return planTurned(store, history, live, entriesTakenBack(store, live.projectId, clientOpIds));
+}
+
+export interface ReplayedRevert {
+  readonly operations: readonly ProjectOperation[];
+  /** What they lead to. */
+  readonly snapshot: EngineProjectSnapshot;
+}
+
+/** The same for the agent's work. Undefined also where not all of it could be taken back. */
+export function planReplayedRevert(
+  store: LocalProjectStore,
+  live: EngineProjectSnapshot,
+  ids: readonly string[],
+): ReplayedRevert | undefined {
+  const { confirmedSnapshot } = requireProjectState(store, live.projectId);
+  const history = historyOf(store, confirmedSnapshot)?.(loadPendingOperationsForFold(store, live.projectId));
+  const edits = history?.edits.filter(({ id }) => ids.includes(id)) ?? [];
+  if (!history || edits.length < ids.length || edits.some(({ deeds }) => deeds.length === 0)) return undefined;
+  const plan = planTurned(store, history, live, ids);
+  if (!plan || plan.skipped > 0 || plan.kept.length > 0 || plan.onNewTrack) return undefined;
+  const operations = plan.ops.map(withoutGuardVersion);
+  const snapshot = afterOps(live, operations);
+  const isRefused = operations.length > 0 && snapshot === live;
+  return isRefused ? undefined : { operations, snapshot };
+}
+
+const isOfClipsOnly = ({ before, after }: HistoryStepBasis): boolean =>
+  valuesEqual({ ...before, clips: {} }, { ...after, clips: {} });
+
+/** Clips in which nobody else has worked need none of this: an undo leaves them just as they were. */
+function planTurned(
+  store: LocalProjectStore,
+  history: ClipHistory,
+  live: EngineProjectSnapshot,
+  ids: readonly string[],
+): RestorePlan | undefined {
+  const notes = store.confirmedNotes.get(live.projectId) ?? [];
+  const writtenByOthers = notes.flatMap(({ isOwn, clipId }) => (isOwn ? [] : clipId));
+  if (!haveOthersChanged(history, ids, writtenByOthers)) return undefined;
+  const turned = turnEdits(history, live, ids);
+  if (!turned) return undefined;
+  const nothing = { ops: [], restored: 0, skipped: 0, meterSkipped: 0, kept: [] };
+  // Others have done that already.
+  if (areTurned(history, ids)) return nothing;
+  const { from, to, leftCount } = turned;
+  if (Object.keys({ ...from, ...to }).length === 0) return { ...nothing, skipped: Math.max(1, leftCount) };
+  const meter = normalizeHistoryMeter(live.project.timeSignature);
+  const [before, after] = [from, to].map((clips) => ({ tracks: {}, automationLanes: {}, clips }));
+  const basis = { before: before!, after: after!, meter: { before: meter, after: meter } };
+  const plan = planRestoreRequest({ direction: "redo", bases: [basis] }, live);
+  return { ...plan, skipped: plan.skipped + leftCount };
+}
+
+interface ReplayedUndo extends Pick<SavedWork, "lostUndos"> {
+  readonly ops: readonly ProjectOperation[];
+}
+
+/** Tells what a waiting undo comes to on what others have made of its clips meanwhile. */
+export function waitingUndoReplayer(
+  store: LocalProjectStore,
+  confirmed: EngineProjectSnapshot,
+  pending: readonly LocalProjectOperation[],
+) {
+  let history: ReturnType<typeof historyOf>;
+  return (
+    live: EngineProjectSnapshot,
+    entry: LocalProjectOperation,
+    appliedOps: ReadonlyMap<string, readonly ProjectOperation[]>,
+  ): ReplayedUndo | undefined => {
+    const ids = readTakenBack(entry.metadata);
+    if (ids.length === 0 || !entry.ops.every(isOfClips)) return undefined;
+    const place = pending.indexOf(entry);
+    const earlier = pending.slice(0, place).flatMap(({ id }) => {
+      const ops = appliedOps.get(id);
+      return ops ? { id, ops } : [];
+    });
+    history ??= historyOf(store, confirmed);
+    const known = history?.(earlier);
+    const plan = known && planTurned(store, known, live, ids);
+    if (!plan || plan.onNewTrack || plan.kept.length > 0) return undefined;
+    // What was done since was done to the clips as the undo has left them here.
+    const touched = new Set(clipsIn([...entry.ops, ...plan.ops]));
+    const isGoingOn = ({ ops, metadata }: LocalProjectOperation) =>
+      readTakenBack(metadata).length === 0 && clipsIn(ops).some((id) => touched.has(id));
+    if (pending.slice(place + 1).some(isGoingOn)) return undefined;
+    if (plan.ops.length > 0) return { ops: plan.ops.map(withoutGuardVersion), lostUndos: [] };
+    const clip = live.clips.find(({ id }) => entry.ops.some((op) => op.type === "clip.update" && op.clipId === id));
+    const lostUndos = plan.skipped > 0 && clip ? [{ id: clip.id, name: clip.name }] : [];
+    return { ops: [leaveTrack(live.tracks[0]!.id)], lostUndos };
+  };
+}
+
+/** Those that the operations make or are about. */
+const clipsIn = (ops: readonly ProjectOperation[]): readonly string[] =>
+  ops.flatMap((op) => [...createdIds(op), ...targetsOf(op).flatMap(({ kind, id }) => (kind === "clip" ? id : []))]);
+
+/** Whether others have changed clips of which an undo waits. */
+export function mustReplayUndo(
+  store: LocalProjectStore,
+  before: EngineProjectSnapshot,
+  confirmed: EngineProjectSnapshot,
+  waiting: readonly LocalProjectOperation[],
+): boolean {
+  const [known, left] = [before, confirmed].map(({ clips }) => new Set(clips));
+  const changed = [...known!.symmetricDifference(left!)].map(({ id }) => id);
+  if (changed.length === 0) return false;
+  const takenBackBy = takenBackReader(store);
+  const undone = waiting.filter(({ id, ops }) => ops.some(isOfClips) && takenBackBy(id).length > 0);
+  const history = store.clipHistories.get(confirmed.projectId) ?? emptyHistory(confirmed);
+  const touched = undone.flatMap(({ ops }) => clipsIn(ops));
+  return !rootsOf(history, changed).isDisjointFrom(rootsOf(history, touched));
+}
