@@ -162,6 +162,9 @@ it("brings the instruments that a file names; where that fails, what is here pla
   expect(install).not.toHaveBeenCalled();
   expect(await chosen(true)).toEqual(["Flute", "Grand", "Flute", undefined, "Grand", "StandardKit1"]);
   expect(install.mock.calls.map(([id]) => id)).toEqual(["Flute", "Harpsichord", "StandardKit1"]);
+  here.clear();
+  // With nothing here at all, the tracks name what the studio then offers to download.
+  expect(await chosen(false)).toEqual(["Flute", "Harpsichord", "Flute", undefined, "Grand", "StandardKit1"]);
 });
 
 it("draws what is about to happen", () => {

@@ -44,13 +44,13 @@ export async function chooseDevices(
     });
     await bringInstruments([...new Set(wanted)].filter((id) => !isComing(id)));
   }
-  const coming = presets.filter(({ id }) => isComing(instrumentBaseId(id)));
+  const melodic = presets.filter(({ deviceKind }) => deviceKind !== "drums");
+  const coming = melodic.filter(({ id }) => isComing(instrumentBaseId(id)));
+  // Where nothing is here to stand in, the tracks name what they lack: the studio tells of it, and offers to download it.
+  const playing = coming.length > 0 ? coming : melodic;
   return parts.map(({ instrument, percussion }) => {
-    if (percussion) {
-      const kit = [FULL_KIT, STARTER_KIT].find(isComing);
-      return kit === undefined ? undefined : resolveInstrumentAssignment(kit, "drums");
-    }
-    const preset = nearestPreset(instrument || UNNAMED, coming);
+    if (percussion) return resolveInstrumentAssignment([FULL_KIT, STARTER_KIT].find(isComing) ?? FULL_KIT, "drums");
+    const preset = nearestPreset(instrument || UNNAMED, playing);
     return preset && resolveInstrumentAssignment(preset.id, preset.deviceKind);
   });
 }
