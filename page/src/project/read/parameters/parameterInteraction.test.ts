@@ -7,6 +7,7 @@ import { closeProjectProjection } from "../../core/adoption/publishProjection.ts
 import { beginHistoryGesture } from "../../core/history/historyGesture.ts";
 import { currentHistory } from "../../core/history/undoHistory.ts";
 import { submitProjectOps } from "../../core/mutations/submitProjectMutation.ts";
+import { getWorkingAppView } from "../../core/projection/workingAppView.ts";
 import { openProject, openStudioPage, type StudioPage } from "../../core/testing/openStudioPage.ts";
 import { testId, testProject, testTrack } from "../../core/testing/projects.ts";
 import type { ResolvedDevice } from "./instrumentChange.ts";
@@ -289,6 +290,28 @@ it("lets the sound follow a new instrument once the store has it, when that came
   await others(update({ name: "Bass" }));
   await others(update({ name: "Lead" }));
   expect(refreshes).toHaveBeenCalledTimes(2);
+});
+
+it("waits with that for the edit itself, not for one that is stored before it", async () => {
+  const planned: unknown[] = [];
+  playbackRefresh.bind(async () => {
+    planned.push(getWorkingAppView().entities.tracks.get(TRACK)?.presetId);
+    return { ok: planned.length > 1 };
+  });
+  const late = Promise.withResolvers<void>();
+  page.intercept((_name, _args, send) => late.promise.then(send));
+  const presetId = "Piano:default";
+  const edits = [
+    others(update({ name: "Bass" })),
+    submitProjectOps(projectId, [update({ presetId })], { tracks: { [TRACK]: { presetId } } }),
+  ];
+  const client = createSidecarAudioClient();
+  player.applyDeviceRuntime.mockResolvedValueOnce(true);
+  client.resyncTracks();
+  await client.idle();
+  late.resolve();
+  await Promise.all(edits);
+  await vi.waitFor(() => expect(planned).toEqual(["Sine Wave", presetId]));
 });
 
 it("hands the project's changes on to the player, but for what a hand is on", async () => {

@@ -3,7 +3,7 @@ import { getAppView } from "../../../appState/appView.ts";
 import type { AudioProjectionSink } from "../../../appState/audioProjection.ts";
 import { pageLogger } from "../../../log/pageLogger.ts";
 import { onProjectAdoption } from "../../core/adoption/adoptionSummary.ts";
-import { currentProjectSession } from "../../core/projectSession.ts";
+import { currentProjectSession, pendingSessionIntents } from "../../core/projectSession.ts";
 import { trackInstrumentOf } from "../selectors/trackRecords.ts";
 import { effectParameters } from "./effectParameters.ts";
 import { mixerParameters } from "./mixerParameters.ts";
@@ -48,12 +48,9 @@ export function createSidecarAudioClient(onEffectsApplied: () => void = () => {}
       const instrumentTrackIds = (await loading).filter((trackId) => trackId !== null);
       if (instrumentTrackIds.length === 0) return;
       const follow = () => refresh({ reason: "adoption", instrumentTrackIds });
-      if (await follow()) return;
       // The plan is made of what the store has, and that may not have the edit yet.
-      const stop = onProjectAdoption(() => {
-        stop();
-        void follow();
-      });
+      const stored = nextStored(instrumentTrackIds);
+      if (!(await follow())) void stored.then(follow);
     });
   }
 
@@ -80,6 +77,19 @@ export function createSidecarAudioClient(onEffectsApplied: () => void = () => {}
       await Promise.all([instruments, geometry]);
     },
   };
+}
+
+/** Ends with the next state of the store that has all that was done to these tracks, and not just an earlier edit. */
+function nextStored(trackIds: readonly string[]): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const stop = onProjectAdoption(() => {
+    const session = currentProjectSession();
+    const underWay = session ? pendingSessionIntents(session) : [];
+    if (underWay.some(({ patch }) => trackIds.some((id) => patch.tracks?.[id]))) return;
+    stop();
+    resolve();
+  });
+  return promise;
 }
 
 /** Answers the track if it has got another instrument. */
