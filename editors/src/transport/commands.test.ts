@@ -104,6 +104,18 @@ it("leaves the automation alone that it jumps over while a latch holds", async (
   ]);
 });
 
+it("shows where the song will start from, with the loop and after it", async () => {
+  openTransport();
+  await runTransportCommand({ action: "seek", positionBeats: 20 });
+  for (const [enabled, playheadPosition] of [
+    [true, 0],
+    [false, 20],
+  ] as const) {
+    await runTransportCommand({ action: "loop", startBeats: 0, endBeats: 16, enabled });
+    expect(state()).toMatchObject({ playheadPosition, playbackStartPosition: 20 });
+  }
+});
+
 it("lets a part be heard, and is then as it was before", async () => {
   const clips = [testClip(1, { startBeat: 8, lengthBeats: 0.5, ravoscript: "N: C4 @1:1 → 1" })];
   const { host } = openTransport({ clips });

@@ -331,8 +331,9 @@ export class TransportCommandRuntime {
     const start = isFiniteNumber(startBeats) ? clampBeatPosition(startBeats) : loopStart;
     const end = Math.max(start + 1, isFiniteNumber(endBeats) ? endBeats : loopEnd);
     applyTransportLoop({ start, end, enabled });
-    const { isLooping, isPlaying, setTransportState } = transport();
-    if (isLooping && !isPlaying) setTransportState({ currentTime: resolvePlayStartPosition(transport()) });
+    const { isPlaying, setTransportState } = transport();
+    // Also without the loop: the playhead left at its start would stand elsewhere than the next take begins.
+    if (!isPlaying) setTransportState({ currentTime: resolvePlayStartPosition(transport()) });
     return this.#whilePlaying(
       (player) => {
         // What the loop is by then: whoever has changed it again, has changed it here too.
