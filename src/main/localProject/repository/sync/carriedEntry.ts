@@ -25,7 +25,7 @@ import { deletedIds, keepWorkOfOthers } from "./keptWork.ts";
 import { type LostCutOptions, leaveLostCuts } from "./lostCuts.ts";
 import { tellLostEnds } from "./lostEnds.ts";
 import { type ReturnOptions, returnClipsFor } from "./returnedClips.ts";
-import { onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
+import { besideSameTracks, onLaterTracks, returnTracksFor, withoutStandingTracks } from "./returnedTracks.ts";
 import { leaveTrimsOfJoined, type UncutPiece } from "./samePieces.ts";
 
 export interface CarryOptions
@@ -96,7 +96,8 @@ export function carryEntryOver(
   const cleared = deletedIds(making);
   const staying = cleared.size > 0 ? written.clips.filter(({ id }) => !cleared.has(id)) : written.clips;
   const found = { ...written, clips: clips.clips.length > 0 ? [...staying, ...clips.clips] : staying };
-  const notes = carryNotesOver(found, { metadata, ops: tracks.ops }, options.piecesOf, options.takeBack);
+  const ordered = besideSameTracks(tracks.ops, live, shown);
+  const notes = carryNotesOver(found, { metadata, ops: ordered }, options.piecesOf, options.takeBack);
   const set = carrySettingsOver(live, { metadata, ops: notes });
   const trimmed = carryTrimsOver(live, set, metadata, options.piecesOf);
   const levelled = setPiecesOfOthers(live, trimmed, metadata, options.piecesOf);

@@ -44,6 +44,7 @@ import {
 import { clearConflictContextWhenSettled, conflictOfReplay, persistConflict } from "./replayConflict.ts";
 import { mustReplayUndo } from "./replayedUndo.ts";
 import { mustTakeReturnedPartsAlong } from "./returnedParts.ts";
+import { mustPlaceTracks } from "./returnedTracks.ts";
 import { mustLeaveShownPieces } from "./shownPieces.ts";
 import { mayMeetUndone } from "./undoneEntries.ts";
 
@@ -133,6 +134,7 @@ const MUSTS = [
   mustLeaveMovedClips,
   mustLeaveShownPieces,
   mustPlaceEffects,
+  mustPlaceTracks,
   mustTakeReturnedPartsAlong,
 ];
 

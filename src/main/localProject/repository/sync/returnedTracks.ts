@@ -144,6 +144,36 @@ export function withoutStandingTracks(
   return [...back.map((clipId) => ({ type: "clip.delete", clipId }) as const), ...rest];
 }
 
+/** Whether a new track may have others beside it than it was put between. */
+export const mustPlaceTracks = (
+  { tracks }: EngineProjectSnapshot,
+  after: EngineProjectSnapshot,
+  ops: readonly ProjectOperation[],
+): boolean => ops.some(createdTrackId) && tracks.some(({ id }, index) => id !== after.tracks[index]?.id);
+
+/** The operations with new tracks where they were `shown` among the others, which may have other numbers by now. */
+export function besideSameTracks(
+  ops: readonly ProjectOperation[],
+  live: EngineProjectSnapshot,
+  shown: EngineProjectSnapshot | undefined,
+): readonly ProjectOperation[] {
+  if (!shown || !ops.some(createdTrackId)) return ops;
+  const order = live.tracks.map(({ id }) => id);
+  const seen = shown.tracks.map(({ id }) => id);
+  return ops.map((op) => {
+    const id = createdTrackId(op);
+    if (op.type !== "track.create" || id === undefined || op.track.orderIndex === undefined) return op;
+    const place = Math.max(0, seen.indexOf(id));
+    const below = seen.includes(id) && seen.slice(place).find((other) => order.includes(other));
+    const above = seen.slice(0, place).findLast((other) => order.includes(other));
+    let { orderIndex } = op.track;
+    if (below) orderIndex = order.indexOf(below);
+    else if (above) orderIndex = order.indexOf(above) + 1;
+    order.splice(orderIndex, 0, id);
+    return orderIndex === op.track.orderIndex ? op : { ...op, track: { ...op.track, orderIndex } };
+  });
+}
+
 function createdTrackId(op: ProjectOperation): string | undefined {
   return op.type === "track.create" ? op.track.id : undefined;
 }

@@ -277,6 +277,16 @@ it("leaves what others' work has kept or brought back, and says so", () => {
   );
 });
 
+it("brings a track back between the same two as before when others have put one above them", () => {
+  const store = openSong();
+  edit(store, "mine", { type: "track.delete", trackId: audioTrackId });
+  const remoteRevision = confirmedRevision(6);
+  confirmOperation(store, { projectId: PROJECT_ID, clientOpId: "mine", remoteRevision, ops: [], source: "http" });
+  takeBack(store, "mine", "undo");
+  catchUp(store, { type: "track.create", track: { id: testId(50), name: "Theirs", orderIndex: 0 } });
+  expect(present(store).tracks.map(({ name }) => name)).toEqual(["Theirs", "Track", "Audio", "Third"]);
+});
+
 it("undoes each change of a track that others had deleted and these have brought back", () => {
   const store = openSong();
   edit(store, "notes", notes("N: C4 @1:1 → 2"));
