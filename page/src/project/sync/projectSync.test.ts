@@ -96,7 +96,7 @@ describe("an edit that the service doesn't take", () => {
     while (!(await isSo())) await vi.advanceTimersByTimeAsync(250);
   }
 
-  it.each(["fetch failed", "API request failed (503)", "API request failed (401)"])(
+  it.each(["fetch failed", "API request failed (503)", "API request failed (401)", "API request failed (403)"])(
     "since it can't be reached (%s) is sent until it can, and said to wait",
     async (refusal) => {
       let tries = 0;
@@ -403,19 +403,17 @@ it("says that edits wait before it asks the service what it has", async () => {
 it("takes in what others have changed during an export once that has ended", async () => {
   const { holdOthersChanges } = await import("./outbox/othersChanges.ts");
   const release = holdOthersChanges(projectId);
-  let isListed = false;
-  changeHistory = (event) => {
-    isListed = true;
-    return event;
-  };
+  const told: ProjectSyncStatus["status"][] = [];
+  onTestFinished(studio.page.coordinator.worker.onStatus(({ status }) => told.push(status)));
   await editElsewhere(addTrack("Theirs"));
   const catchingUp = studio.page.coordinator.catchUpFromConfirmed(projectId);
-  await vi.waitFor(() => expect(isListed).toBe(true));
+  await vi.waitFor(() => expect(told.at(-1)).toBe("syncing"));
   await studio.page.bridge().listProjectAssets(projectId);
   expect(onPage()).toEqual([]);
   release();
   await catchingUp;
   await vi.waitFor(() => expect(onPage()).toEqual(["Theirs"]));
+  await vi.waitFor(() => expect(told.at(-1)).toBe("synced"));
 });
 
 it("takes in what others have changed once there is room on the disk, and doesn't call the project synced until then", async () => {

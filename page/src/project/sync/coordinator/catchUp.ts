@@ -39,6 +39,7 @@ async function catchUpAfter(
     const known = listed.find(({ revision }) => revision === confirmed);
     const events = listed.filter(({ revision }) => revision > confirmed);
     let outcome: RemoteEventsOutcome;
+    await sync.worker.untilOthersMayChange(projectId);
     try {
       outcome = await applyRemoteProjectEvents(projectId, events, known);
     } catch (error) {

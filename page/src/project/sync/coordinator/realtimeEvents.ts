@@ -40,6 +40,7 @@ export async function followCloudRevision(sync: ProjectSync, projectId: string, 
 async function applyLiveRemoteProjectEvent(sync: ProjectSync, event: ProjectSyncEvent): Promise<void> {
   const { projectId } = event;
   if (await isProjectSyncBlocked(sync, projectId)) return;
+  await sync.worker.untilOthersMayChange(projectId);
   try {
     const outcome = await applyRemoteProjectEvents(projectId, [event]);
     if (outcome.status === "replay_conflict") await handleReplayConflict(sync, projectId, outcome.replayConflict);

@@ -2,7 +2,6 @@ import type { ConflictContext, RemoteCatchUpOperation } from "@corvane/agent";
 import { buildEngineProjectSnapshot, confirmedRevision, type ProjectSyncEvent } from "@corvane/project-ops";
 import { requireLocalProjectBridge } from "../../core/store/localProjectBridge.ts";
 import { adoptSyncedWork } from "./adoptSyncedWork.ts";
-import { untilOthersMayChange } from "./othersChanges.ts";
 import { reportRebasedWork } from "./rebasedWork.ts";
 
 export type RemoteEventsOutcome = {
@@ -25,7 +24,6 @@ export async function applyRemoteProjectEvents(
   events: readonly ProjectSyncEvent[],
   known?: ProjectSyncEvent,
 ): Promise<RemoteEventsOutcome> {
-  await untilOthersMayChange(projectId);
   const reply = await requireLocalProjectBridge().applyRemoteCatchUp({
     projectId,
     operations: events.map(toCatchUpOperation),

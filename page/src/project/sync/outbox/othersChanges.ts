@@ -19,6 +19,8 @@ export function holdOthersChanges(projectId: string): () => void {
   };
 }
 
+export const areOthersHeld = (projectId: string): boolean => [...holds].some((hold) => hold.projectId === projectId);
+
 export async function untilOthersMayChange(projectId: string): Promise<void> {
   for (const hold of holds) if (hold.projectId === projectId) await hold.end;
 }

@@ -25,8 +25,9 @@ import { isOffline } from "../network.ts";
 import type { ApplyOpsRequest } from "../realtime/realtimeMessages.ts";
 import { canSendFor, findWaitingEntry, hasDurableBlock, isCloudDrainEnabled } from "./cloudOutbox.ts";
 import { confirmProjectEvent, type EventConfirmation } from "./confirmProjectEvent.ts";
+import { areOthersHeld, untilOthersMayChange } from "./othersChanges.ts";
 import { LONGEST_RETRY_DELAY_MS, outboxRetryDelayMs } from "./retryDelay.ts";
-import { isRefusal, isServiceUnreachable, mayHaveBeenAccepted, saysStoreIsFull } from "./sendFailure.ts";
+import { isRefusal, mayHaveBeenAccepted, saysNothingOfEdit, saysStoreIsFull } from "./sendFailure.ts";
 
 export type ProjectSyncState = "synced" | "offline" | "conflict" | "dead" | "syncing";
 
@@ -103,6 +104,8 @@ export class OutboxDrainWorker {
   readonly #openingProjects = new Set<string>();
   /** Projects that lack edits of others which are known to be there. */
   readonly #behindProjects = new Set<string>();
+  /** Projects for which such edits wait until a take or an export has ended. */
+  readonly #heldProjects = new Set<string>();
   /**
    * Projects that have been compared with the service since it was last out of reach. It may have come back without its
    * latest edits, and others may have gone on from there: an edit on top would hide that.
@@ -203,6 +206,16 @@ export class OutboxDrainWorker {
   caughtUp(projectId: string): void {
     this.#fullDisks.delete(projectId);
     if (this.#behindProjects.delete(projectId)) this.#emitStatus(projectId);
+  }
+
+  /** For who has edits of others to take in. */
+  async untilOthersMayChange(projectId: string): Promise<void> {
+    if (!areOthersHeld(projectId)) return;
+    this.#heldProjects.add(projectId);
+    this.#emitStatus(projectId);
+    await untilOthersMayChange(projectId);
+    this.#heldProjects.delete(projectId);
+    this.#emitStatus(projectId);
   }
 
   scheduleRetryWakeForProject(projectId: string): void {
@@ -313,7 +326,7 @@ export class OutboxDrainWorker {
       event = await this.#ports.applyHttp(projectId, { clientOpId, baseRevision, ops: opsForSend(entry) });
     } catch (error) {
       const snapshot = conflictSnapshotOf(error);
-      if (!snapshot && isServiceUnreachable(error)) return this.#sendAgainLater(entry);
+      if (!snapshot && saysNothingOfEdit(error)) return this.#sendAgainLater(entry);
       this.#unreachableTries.delete(projectId);
       const reason = errorMessageOf(error, "The change could not be sent");
       if (!snapshot) return this.#handleFailedSend(entry, error, reason);
@@ -451,7 +464,8 @@ export class OutboxDrainWorker {
       const tries = pendingCount === 0 ? this.#connectionLosses : this.#unreachableTries;
       const isOpening = this.#openingProjects.has(projectId);
       if (!fullDisk && !isOpening && (tries.get(projectId) ?? 0) > 1) return "offline";
-      const isInStep = pendingCount === 0 && !isOpening && !this.#behindProjects.has(projectId);
+      const isBehind = this.#behindProjects.has(projectId) || this.#heldProjects.has(projectId);
+      const isInStep = pendingCount === 0 && !isOpening && !isBehind;
       return isInStep ? "synced" : "syncing";
     };
     const status = state();

@@ -9,6 +9,10 @@ export function isServiceUnreachable(error: unknown): boolean {
   return status === undefined || PASSING_STATUSES.includes(status);
 }
 
+/** Also one who isn't let in, for as long as that lasts: with nobody else's edits in the way, there is nothing to decide. */
+export const saysNothingOfEdit = (error: unknown): boolean =>
+  isServiceUnreachable(error) || describeApiError(error).status === 403;
+
 /** Whether the store on this device had no room: its sentence for the user says so. That is nobody's conflict. */
 export const saysStoreIsFull = (message: string): boolean => message.startsWith("Your disk is full");
 
