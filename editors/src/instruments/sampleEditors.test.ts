@@ -68,6 +68,12 @@ it("puts dropped samples on a kit's pads, and gives the kit's back", async () =>
     "2 files were skipped. Pads take audio files, up to note 127.",
   ]);
 
+  await drop(["Two.wav", "Three.wav"], "drum-pad-125");
+  const { name } = await page.evaluate(() => probe.track());
+  await expect
+    .poll(() => page.evaluate(() => probe.notices.at(-1)))
+    .toBe(`“Two” was replaced in the instrument of “${name}”. Undo brings it back.`);
+
   await page.getByTestId("drum-pad-overview-row-40").click();
   await drop(["Two.wav"], "drum-pad-38");
   await expect.poll(() => pad(38).getAttribute("data-pad-source")).toBe("user");
@@ -109,7 +115,6 @@ it("puts dropped samples on a kit's pads, and gives the kit's back", async () =>
   }, testId(1));
   expect(await load("Two.wav")).toEqual({ status: "loaded", warnings: [] });
   expect(await pad(50).getAttribute("data-pad-source")).toBe("user");
-  const { name } = await page.evaluate(() => probe.track());
   for (const [note, former] of [
     [50, "Two"],
     [38, "Snare"],

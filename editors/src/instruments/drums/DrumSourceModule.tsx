@@ -1,6 +1,6 @@
 import "./drums.css";
 import { listDrumPads, type DrumPad as UserPad } from "@corvane/page/project/read";
-import { Icon, MenuButton } from "@corvane/page/ui";
+import { Icon, MenuButton, usePlatformAdapter } from "@corvane/page/ui";
 import { drumKitPadsOfTrack } from "@corvane/playback/library";
 import type { TrackInstrumentSource } from "@corvane/sound-catalog";
 import { useMemo } from "react";
@@ -17,7 +17,7 @@ import { numberAndName } from "./DrumPad.tsx";
 import { DrumPadGrid } from "./DrumPadGrid.tsx";
 import { drumPadGridPlace, drumPadGridStore } from "./drumPadGridSlice.ts";
 import { windowNotes } from "./drumPadWindow.ts";
-import { skippedPadFilesMessage } from "./loadSamplesOntoDrumPads.ts";
+import { replacedPadsNotice, skippedPadFilesMessage } from "./loadSamplesOntoDrumPads.ts";
 import { padCountFrom, placeSamplesOnDrumPads } from "./placeSamplesOnDrumPads.ts";
 import { type PadSource, usePadAudition } from "./usePadAudition.ts";
 import { useSoundingPads } from "./useSoundingPads.ts";
@@ -51,10 +51,15 @@ export function DrumSourceModule({
     if (userPads.has(note)) return "user";
     return kitLabels.has(note) ? "kit" : "empty";
   };
+  const { notify } = usePlatformAdapter();
   const samples = useSampleImport<number>({
     trackId,
-    assign: (note, imported, gesture) =>
-      placeSamplesOnDrumPads(trackId, note, imported, (edit) => onSoundChange(edit, gesture)),
+    async assign(note, imported, gesture) {
+      // Whoever drops several files on a pad may mean that one alone.
+      const notices = replacedPadsNotice(trackId, note + 1, imported.length - 1);
+      await placeSamplesOnDrumPads(trackId, note, imported, (edit) => onSoundChange(edit, gesture));
+      for (const notice of notices) notify("info", notice);
+    },
     sampleKey: (note) => padContentKey(userPads.get(note)),
     skippedMessage: skippedPadFilesMessage,
     maxFiles: padCountFrom,

@@ -23,9 +23,6 @@ export async function loadSamplesOntoDrumPads(
   }
   const count = padCountFrom(target);
   const skipped = files.slice(count).map(({ name }) => name);
-  const replaced = pads
-    .filter(({ midiNote }) => midiNote >= target && midiNote < target + files.length)
-    .map(({ label }) => label);
   return importForSound({
     trackId,
     slot: String(target),
@@ -35,9 +32,22 @@ export async function loadSamplesOntoDrumPads(
     failure: "The samples couldn't be loaded onto the pads.",
     warnings: [
       ...(skipped.length === 0 ? [] : [`Drum pads end at note 127, so ${skippedFiles(skipped)} skipped.`]),
-      ...replacedSoundNotice(track.name, replaced),
+      ...replacedPadsNotice(trackId, target, files.length),
     ],
   });
+}
+
+/** Asked before the samples are there. */
+export function replacedPadsNotice(trackId: string, firstNote: number, count: number): readonly string[] {
+  const track = getProjectView().tracks.get(trackId);
+  if (!track) return [];
+  const replaced = drumPadsOfTrack(track).filter(
+    ({ midiNote }) => midiNote >= firstNote && midiNote < firstNote + count,
+  );
+  return replacedSoundNotice(
+    track.name,
+    replaced.map(({ label }) => label),
+  );
 }
 
 /** What a drop on a pad leaves out. */
