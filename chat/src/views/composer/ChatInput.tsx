@@ -24,6 +24,7 @@ import { ModelEffortPicker } from "./model/ModelEffortPicker.tsx";
 import type { ModelControl } from "./model/useModelControl.ts";
 import { QueuedFollowUpChips } from "./QueuedFollowUpChips.tsx";
 import { SignInAgainBanner, useDraftFromBeforeSignIn } from "./SignInAgainBanner.tsx";
+import { isForNextChat } from "./typeAhead.ts";
 import { useComposerDraft } from "./useComposerDraft.ts";
 import { useSendOnceRead } from "./useSendOnceRead.ts";
 import { useWriteOn } from "./useWriteOn.ts";
@@ -76,7 +77,7 @@ export function ChatInput({
   const situation = { authError: !!authError, isContextFull, isAssistantBusy, hasText, isAtConcurrentCap };
 
   function perform(action: ReturnType<typeof decideComposerSendAction | typeof decideComposerSteerAction>) {
-    if (action === "noop") return;
+    if (action === "noop" || isForNextChat()) return;
     if (action === "context-full") return onContextFull();
     const attachments = composerMessageAttachments(currentChatId);
     if (!attachments) return;

@@ -52,13 +52,20 @@ export function keepEarlyTyping(): EarlyTyping {
   };
 }
 
+let isWrittenForNext = (): boolean => false;
+
+/** Whether what is written here goes along to a chat that is still to come, and isn't to be sent in this one. */
+export const isForNextChat = (): boolean => isWrittenForNext();
+
 /** Who was writing to the chat before goes on there until another one is shown, which then gets these letters. */
 function bringLettersAlong(): () => void {
-  const left = chatStore.getState().currentChatId;
+  const { currentChatId: left, startPrompt } = chatStore.getState();
   if (!left) return () => {};
   const readDraft = () => chatStore.getState().composerDraftsByChatId.get(left) ?? "";
   const before = readDraft();
-  const stop = chatStore.subscribe(({ currentChatId }) => {
+  const isWritten = () => readDraft() !== before || chatStore.getState().startPrompt !== startPrompt;
+  isWrittenForNext = isWritten;
+  const unsubscribe = chatStore.subscribe(({ currentChatId }) => {
     if (currentChatId === left) return;
     stop();
     const draft = readDraft();
@@ -66,19 +73,29 @@ function bringLettersAlong(): () => void {
     chatStore.getState().setComposerDraft(left, before);
     setCurrentComposerDraft((next) => draft.slice(before.length) + next);
   });
+  function stop() {
+    unsubscribe();
+    if (isWrittenForNext === isWritten) isWrittenForNext = () => false;
+  }
   return stop;
 }
 
-/** Until this chat has come, which then gets the focus. Who presses something else meanwhile goes on there. */
+/**
+ * Until this chat has come, which then gets the focus. Who presses something else meanwhile goes on there, but for the message:
+ * that is the new chat's.
+ */
 export async function typeAhead<Chat extends { readonly id: string }>(coming: Promise<Chat>): Promise<Chat> {
   const typing = keepEarlyTyping();
-  window.addEventListener("pointerdown", typing.release, { capture: true, once: true });
+  const onPress = ({ target }: PointerEvent) => {
+    if (!(target instanceof Element && target.closest(".composer-box"))) typing.release();
+  };
+  window.addEventListener("pointerdown", onPress, { capture: true });
   try {
     const chat = await coming;
     if (!typing.isOver()) shellStore.getState().requestComposerFocus(chat.id);
     return chat;
   } finally {
-    window.removeEventListener("pointerdown", typing.release, { capture: true });
+    window.removeEventListener("pointerdown", onPress, { capture: true });
     typing.end();
   }
 }

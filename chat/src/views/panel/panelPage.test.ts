@@ -116,7 +116,9 @@ it("takes along what is typed in another chat's message while a chat is being ma
   await area().click();
   await page.keyboard.type("Later");
   await page.evaluate("globalThis.showChat = probe.beginChat()");
+  await area().click();
   await page.keyboard.type("Wri");
+  await page.keyboard.press("Enter");
   expect(await area().inputValue()).toBe("LaterWri");
   await button("1").evaluate((element: HTMLElement) => element.click());
   await page.getByTestId("studio-empty-chat-drop-zone").waitFor();

@@ -25,6 +25,7 @@ import { keysToMessage } from "../../composer/keysToMessage.ts";
 import { ModelNotice, useNeedsModel } from "../../composer/ModelNotice.tsx";
 import { ModelEffortPicker } from "../../composer/model/ModelEffortPicker.tsx";
 import type { ModelControl } from "../../composer/model/useModelControl.ts";
+import { isForNextChat } from "../../composer/typeAhead.ts";
 import { useSendOnceRead } from "../../composer/useSendOnceRead.ts";
 import { useWriteOn } from "../../composer/useWriteOn.ts";
 import { ProjectSelector } from "./ProjectSelector.tsx";
@@ -62,6 +63,7 @@ export function EmptyComposerView({ modelControl, ...submission }: EmptyComposer
 
   function submit(event?: FormEvent) {
     event?.preventDefault();
+    if (isForNextChat()) return;
     if (onceRead.isReading) return onceRead.defer("send");
     if (!canSend) {
       if (!prompt.trim() && chips.length === 0) setErrorText("Please enter a prompt");
