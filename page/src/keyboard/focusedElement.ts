@@ -63,6 +63,7 @@ export function selectedPageText(): string {
 
 const ROLES = ["button", "link", "tab", "switch", "checkbox", "radio", "option", "treeitem"];
 const PRESSABLE = `button, a[href], summary, [role^=menuitem], ${ROLES.map((role) => `[role=${role}]`).join(", ")}`;
+const GREYED = "[aria-disabled=true]:not([aria-busy=true])";
 /** Where the focus means an editor's content, and no control. */
 export const EDITOR = "[data-editor-keys]";
 
@@ -160,6 +161,8 @@ export function isForFocusedControl(event: KeyboardEvent, isInDialog: boolean): 
   const isInEditor = focused!.matches(EDITOR);
   if (key.startsWith("Arrow")) return !isInEditor;
   if (shiftKey || ctrlKey || altKey || metaKey) return false;
+  // A button that has done all that it can keeps the focus, greyed out: Space presses nothing there.
+  if (key === " " && !isInDialog && focused!.matches(GREYED)) return false;
   if ((key === "Enter" || key === " ") && focused!.matches(PRESSABLE)) return true;
   return ["Enter", "Delete", "Backspace"].includes(key) && !isInEditor;
 }

@@ -182,6 +182,12 @@ test("Enter and Space press a button that was reached by keyboard, and play afte
   expect(await takeLog()).toEqual(["Mute", "transport.play-stop key", "edit.insert key"]);
   await press("Tab", "Space");
   expect(await takeLog()).toEqual(["Solo"]);
+  // A button that has greyed out under the focus has nothing to press.
+  const solo = page.getByRole("button", { name: "Solo" });
+  await solo.evaluate((button) => button.setAttribute("aria-disabled", "true"));
+  await press("Space");
+  expect(await takeLog()).toEqual(["transport.play-stop key"]);
+  await solo.evaluate((button) => button.removeAttribute("aria-disabled"));
   // The menu moves the focus by itself.
   await press("ArrowDown");
   await page.getByRole("menuitem").focus();

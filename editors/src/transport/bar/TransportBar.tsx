@@ -1,6 +1,6 @@
 import { compositionStore } from "@corvane/page/appState";
 import { useIsProjectRead } from "@corvane/page/project/read";
-import { formatCommandTitle, IconButton } from "@corvane/page/ui";
+import { formatCommandTitle, IconButton, useEscapeKey } from "@corvane/page/ui";
 import { readPlayheadBeats, transportStore } from "@corvane/playback/host";
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { ReservedWidthNumber } from "./ReservedWidthNumber.tsx";
@@ -105,7 +105,9 @@ function PlayButton({
   );
 }
 
-function RecordButton({ handleToggleRecord, isRecording, isSaving, isCountIn, isStarting }: TransportBarControls) {
+function RecordButton(controls: TransportBarControls) {
+  const { handleToggleRecord, handleTogglePlay, isRecording, isSaving, isCountIn, isStarting } = controls;
+  useEscapeKey(handleTogglePlay, { when: isCountIn || isStarting });
   const waitLabel = isSaving ? "Saving the take…" : isCountIn ? "Count-in..." : isStarting ? "Starting..." : null;
   const label = waitLabel ?? (isRecording ? "Stop recording" : "Record");
   return (

@@ -55,6 +55,8 @@ export function stepsNumber(event: KeyboardEvent<HTMLInputElement>, { min, max, 
   if (Number.isNaN(stepped)) return true;
   currentTarget.select();
   document.execCommand("insertText", false, String(Number(Math.min(max, Math.max(min, stepped)).toPrecision(6))));
+  // What is typed next is another number, and no further digits of this one.
+  currentTarget.select();
   return true;
 }
 

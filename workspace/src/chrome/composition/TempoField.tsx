@@ -94,6 +94,8 @@ export function TempoField({ projectId, tempo }: { readonly projectId: string; r
     // As if it were typed: an undo takes that back, and not what was done before.
     event.currentTarget.select();
     document.execCommand("insertText", false, String(clampTempoBpm(readTypedTempo(text, tempo) + step)));
+    // Digits that are typed next are another tempo, as when the field was entered.
+    event.currentTarget.select();
   }
 
   return (

@@ -37,6 +37,8 @@ it("goes up and down by key, and no further than a tempo can", async () => {
   await field.fill("20");
   await field.press("ArrowDown");
   expect(await field.inputValue()).toBe("20");
+  await page.keyboard.type("95");
+  expect(await field.inputValue()).toBe("95");
 });
 
 it("leaves the field and the tempo on Escape, so that the next keys are for what is chosen", async () => {
